@@ -1,0 +1,11 @@
+#pragma once
+#include <nolvaret/Interfaces.h>
+
+Z_INTERFACE(IZAudio_I,         "7F366160-473F-4AD5-A5C2-428FE0C8E03E")
+
+struct IZAudio_I : IUnknown {    // a track to the object that owns it
+    virtual HRESULT TrackModeSet_I(IZAudioTrack* track, eZAudioTrackMode mode, int32_t addToTrack, double addGain) = 0;
+    virtual HRESULT TrackChannelsSet_I(IZAudioTrack* track, int32_t outputChannels) = 0;
+    virtual HRESULT TrackOrderSet_I(IZAudioTrack* track, int32_t order) = 0;
+    virtual HRESULT TrackOrderGet_I(IZAudioTrack* track, int32_t* order) = 0;
+};

@@ -1,0 +1,32 @@
+// How a reader hands frames to the object that plays them, and how that object steers the reader.
+#pragma once
+#include "foundation/FrameInterfaces.h"
+
+#define Z_RESERVED(slot) virtual HRESULT Reserved##slot() { return E_NOTIMPL; }    // keeps the next slots in place
+
+Z_INTERFACE(IZObject_I,        "5F367A21-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZPacker_I,        "4F366A00-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZReceiver_I,      "4F367A10-473F-4AD5-A5C2-428FE0C8E03E")
+
+struct IZReceiver_I : IUnknown {
+    virtual HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) = 0;
+    // flags & 3: 0 the stream ends, 1 the sender leaves too, 2 and 3 it only leaves.
+    virtual HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) = 0;
+    // flags: 1 begins a flush, 0 ends it.
+    virtual HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* sender, uint32_t flags) = 0;
+};
+
+struct IZObject_I : IUnknown {};    // a base without methods; the same pointer as IZPacker_I
+
+struct IZPacker_I : IZObject_I {
+    virtual HRESULT PackerOpen_I(IUnknown* receiver) = 0;
+    virtual HRESULT PackerClose_I() = 0;
+    virtual HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) = 0;    // 0: tells the old one the end
+    virtual HRESULT PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) = 0;
+    virtual HRESULT PackerReceiverGet_I(eZState* state, IUnknown** receiver) = 0;
+    Z_RESERVED(8)
+    virtual HRESULT PackerCurrentSourceSet_I(int32_t flag, IUnknown* owner, IUnknown* source, const char16_t* name) = 0;
+    virtual HRESULT PackerFormatSet_I(const char16_t* channel, IUnknown* unused, const Z_AV_PROPS* props) = 0;
+};
+
+#undef Z_RESERVED

@@ -1,0 +1,6 @@
+// Everything that a client needs.
+#pragma once
+#include <nolvaret/BStr.h>
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Frames.h>
+#include <nolvaret/Interfaces.h>

@@ -1,0 +1,158 @@
+// Counted COM objects: one interface list for each class, from which QueryInterface is made.
+//
+//   class Clock final : public ComObject<Clock, IZProps, IZObject> {
+//   public:
+//       using Exposes = Interfaces<IZProps, IZObject>;
+//       ...
+//   };
+//   ComPtr<Clock> clock = MakeObject<Clock>(arguments);
+#pragma once
+#include <atomic>
+#include <new>
+#include <utility>
+
+#include <nolvaret/ComPtr.h>
+
+namespace nolvaret {
+
+// Turns exceptions into results: no exception leaves an interface method.
+template <class Body>
+HRESULT ComCall(Body&& body) noexcept {
+    try {
+        return body();
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
+    } catch (...) {
+        return E_FAIL;
+    }
+}
+
+// The interfaces that a class answers, in the order of the search. The first one also answers IID_IUnknown, so it is
+// the object's identity.
+template <class First, class... More>
+struct Interfaces {
+    template <class Object>
+    static IUnknown* Identity(Object* object) {
+        return static_cast<First*>(object);
+    }
+    template <class Object>
+    static void* Find(Object* object, const GUID& id) {
+        if (id == IID_IUnknown) return static_cast<First*>(object);
+        void* found = nullptr;
+        auto matches = [&]<class Interface>(Interface* (*)()) {
+            if (id != IdOf<Interface>()) return false;
+            found = static_cast<Interface*>(object);
+            return true;
+        };
+        (void)(matches(static_cast<First* (*)()>(nullptr)) || ... || matches(static_cast<More* (*)()>(nullptr)));
+        return found;
+    }
+};
+
+// Everything that the module keeps alive counts here; DllCanUnloadNow asks.
+class ModuleLock {
+public:
+    ModuleLock() { count_.fetch_add(1, std::memory_order_relaxed); }
+    ~ModuleLock() { count_.fetch_sub(1, std::memory_order_release); }
+    ModuleLock(const ModuleLock&) : ModuleLock() {}
+    ModuleLock& operator=(const ModuleLock&) = default;
+    static int Count() { return count_.load(std::memory_order_acquire); }
+
+private:
+    inline static std::atomic<int> count_{0};
+};
+
+// Reference count, QueryInterface and aggregation for the class `Derived`, which is made of `Bases`: interfaces, or
+// classes that implement one. Born with one reference, that of its maker.
+template <class Derived, class... Bases>
+class ComObject : public Bases... {
+public:
+    ComObject() = default;
+    ComObject(const ComObject&) = delete;
+    ComObject& operator=(const ComObject&) = delete;
+
+    HRESULT QueryInterface(const GUID& id, void** object) override {
+        return outer_ ? outer_->QueryInterface(id, object) : QueryInner(id, object);
+    }
+    uint32_t AddRef() override { return outer_ ? outer_->AddRef() : AddRefInner(); }
+    uint32_t Release() override { return outer_ ? outer_->Release() : ReleaseInner(); }
+
+    // For those who know the object without owning it: adds a reference unless the last one has gone.
+    bool AddRefIfAlive() {
+        uint32_t count = references_.load(std::memory_order_relaxed);
+        while (count != 0 && count < kDying)
+            if (references_.compare_exchange_weak(count, count + 1, std::memory_order_acquire)) return true;
+        return false;
+    }
+
+    // The object's identity: what QueryInterface gives for IID_IUnknown.
+    IUnknown* Identity() {
+        return outer_ ? outer_ : Derived::Exposes::Identity(static_cast<Derived*>(this));
+    }
+
+    // Makes the object a part of `outer`, which then answers for it. Returns the object's own IUnknown, through which
+    // `outer` holds it; before anybody else knows the object.
+    IUnknown* Aggregate(IUnknown* outer) {
+        outer_ = outer;
+        return &inner_;
+    }
+
+protected:
+    ~ComObject() = default;
+
+    // Called at the last Release with every member still there. Others may take and drop references meanwhile.
+    virtual void FinalRelease() {}
+
+private:
+    static constexpr uint32_t kDying = 0x40000000;
+
+    // What an outer object holds: the same object, answering for itself.
+    struct Inner final : IUnknown {
+        explicit Inner(ComObject* owner) : owner(owner) {}
+        HRESULT QueryInterface(const GUID& id, void** object) override {
+            if (!object) return E_POINTER;
+            if (id != IID_IUnknown) return owner->QueryInner(id, object);
+            AddRef();
+            *object = static_cast<IUnknown*>(this);
+            return S_OK;
+        }
+        uint32_t AddRef() override { return owner->AddRefInner(); }
+        uint32_t Release() override { return owner->ReleaseInner(); }
+        ComObject* owner;
+    };
+
+    HRESULT QueryInner(const GUID& id, void** object) {
+        if (!object) return E_POINTER;
+        *object = Derived::Exposes::Find(static_cast<Derived*>(this), id);
+        if (!*object) return E_NOINTERFACE;
+        AddRef();
+        return S_OK;
+    }
+    uint32_t AddRefInner() { return references_.fetch_add(1, std::memory_order_relaxed) + 1; }
+    uint32_t ReleaseInner() {
+        uint32_t left = references_.fetch_sub(1, std::memory_order_acq_rel) - 1;
+        if (left == 0) {
+            references_.store(kDying, std::memory_order_relaxed);
+            FinalRelease();
+            delete static_cast<Derived*>(this);
+        }
+        return left;
+    }
+
+    std::atomic<uint32_t> references_{1};
+    IUnknown* outer_ = nullptr;
+    Inner inner_{this};
+};
+
+// A new object of a class made with ComObject.
+template <class Object, class... Arguments>
+ComPtr<Object> MakeObject(Arguments&&... arguments) {
+    return ComPtr<Object>::Attach(new Object(std::forward<Arguments>(arguments)...));
+}
+
+// Whether two pointers name one object, whatever interfaces they are.
+inline bool IsSameObject(IUnknown* a, IUnknown* b) {
+    return a == b || (a && b && QueryFor<IUnknown>(a) == QueryFor<IUnknown>(b));
+}
+
+}    // namespace nolvaret
