@@ -8,10 +8,18 @@
 //   ComPtr<Clock> clock = MakeObject<Clock>(arguments);
 #pragma once
 #include <atomic>
+#include <mutex>
 #include <new>
 #include <utility>
 
 #include <nolvaret/ComPtr.h>
+
+// Leads to an object without keeping it alive. Every object made with ComObject answers this interface with a link of its
+// own, also when it is known only as an IUnknown.
+Z_INTERFACE(IZLink_I, "45BF678A-B949-4CEE-8399-A237FFBEA7E5")
+struct IZLink_I : IUnknown {
+    virtual IUnknown* LinkedObject_I() = 0;    // with a reference; null once the last one has gone
+};
 
 namespace nolvaret {
 
@@ -80,8 +88,14 @@ public:
     // For those who know the object without owning it: adds a reference unless the last one has gone.
     bool AddRefIfAlive() {
         uint32_t count = references_.load(std::memory_order_relaxed);
-        while (count != 0 && count < kDying)
-            if (references_.compare_exchange_weak(count, count + 1, std::memory_order_acquire)) return true;
+        while (count < kDying) {
+            if (!references_.compare_exchange_weak(count, count + 1, std::memory_order_acquire)) continue;
+            if (outer_) {    // its own references are the outer object's: what we give out must be one of those
+                outer_->AddRef();
+                ReleaseInner();
+            }
+            return true;
+        }
         return false;
     }
 
@@ -98,7 +112,12 @@ public:
     }
 
 protected:
-    ~ComObject() = default;
+    ~ComObject() {
+        if (Link* link = link_.load(std::memory_order_acquire)) {
+            link->Cut();
+            link->Release();
+        }
+    }
 
     // Called at the last Release with every member still there. Others may take and drop references meanwhile.
     virtual void FinalRelease() {}
@@ -121,25 +140,68 @@ private:
         ComObject* owner;
     };
 
+    struct Link final : IZLink_I {
+        explicit Link(ComObject* owner) : owner(owner) {}
+        HRESULT QueryInterface(const GUID& id, void** object) override {
+            if (!object) return E_POINTER;
+            *object = id == IID_IUnknown || id == IID_IZLink_I ? this : nullptr;
+            if (!*object) return E_NOINTERFACE;
+            AddRef();
+            return S_OK;
+        }
+        uint32_t AddRef() override { return references.fetch_add(1, std::memory_order_relaxed) + 1; }
+        uint32_t Release() override {
+            uint32_t left = references.fetch_sub(1, std::memory_order_acq_rel) - 1;
+            if (left == 0) delete this;
+            return left;
+        }
+        IUnknown* LinkedObject_I() override {
+            std::lock_guard hold(lock);
+            return owner && owner->AddRefIfAlive() ? owner->Identity() : nullptr;
+        }
+        void Cut() {
+            std::lock_guard hold(lock);
+            owner = nullptr;
+        }
+        std::atomic<uint32_t> references{1};
+        std::mutex lock;
+        ComObject* owner;
+    };
+
     HRESULT QueryInner(const GUID& id, void** object) {
         if (!object) return E_POINTER;
         *object = Derived::Exposes::Find(static_cast<Derived*>(this), id);
-        if (!*object) return E_NOINTERFACE;
+        if (!*object) return id == IID_IZLink_I ? LinkGet(object) : E_NOINTERFACE;
         AddRef();
+        return S_OK;
+    }
+    HRESULT LinkGet(void** object) {    // most objects never need one
+        Link* link = link_.load(std::memory_order_acquire);
+        if (!link) {
+            Link* made = new (std::nothrow) Link(this);
+            if (!made) return E_OUTOFMEMORY;
+            if (link_.compare_exchange_strong(link, made, std::memory_order_acq_rel))
+                link = made;
+            else
+                made->Release();
+        }
+        link->AddRef();
+        *object = static_cast<IZLink_I*>(link);
         return S_OK;
     }
     uint32_t AddRefInner() { return references_.fetch_add(1, std::memory_order_relaxed) + 1; }
     uint32_t ReleaseInner() {
-        uint32_t left = references_.fetch_sub(1, std::memory_order_acq_rel) - 1;
-        if (left == 0) {
-            references_.store(kDying, std::memory_order_relaxed);
-            FinalRelease();
-            delete static_cast<Derived*>(this);
-        }
-        return left;
+        // In one step to kDying: a thread of the object may take and drop a reference at this moment.
+        uint32_t count = references_.load(std::memory_order_relaxed);
+        while (!references_.compare_exchange_weak(count, count == 1 ? kDying : count - 1, std::memory_order_acq_rel)) {}
+        if (count != 1) return count - 1;
+        FinalRelease();
+        delete static_cast<Derived*>(this);
+        return 0;
     }
 
     std::atomic<uint32_t> references_{1};
+    std::atomic<Link*> link_{nullptr};
     IUnknown* outer_ = nullptr;
     Inner inner_{this};
 };
