@@ -113,16 +113,20 @@ Z_INTERFACE(IConnectionPoint,          "B196B286-BAB4-101A-B69C-00AA00341D07")
 Z_INTERFACE(IEnumConnectionPoints,     "B196B285-BAB4-101A-B69C-00AA00341D07")
 Z_INTERFACE(IEnumConnections,          "B196B287-BAB4-101A-B69C-00AA00341D07")
 
+#pragma GCC visibility push(default)
+extern "C" {
 // What ZPlaylist.so exports.
-extern "C" HRESULT DllGetClassObject(const GUID& classId, const GUID& id, void** object);
-extern "C" HRESULT DllCanUnloadNow();
-extern "C" HRESULT DllRegisterServer();
-extern "C" HRESULT DllUnregisterServer();
+HRESULT DllGetClassObject(const GUID& classId, const GUID& id, void** object);
+HRESULT DllCanUnloadNow();
+HRESULT DllRegisterServer();
+HRESULT DllUnregisterServer();
 
 // The module also exports what a client and a plug-in need of the platform.
-extern "C" BSTR SysAllocString(const char16_t* text);
-extern "C" BSTR SysAllocStringLen(const char16_t* text, uint32_t length);
-extern "C" uint32_t SysStringLen(BSTR text);
-extern "C" void SysFreeString(BSTR text);
-extern "C" HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, uint32_t context, const GUID& id,
-                                    void** object);    // context is not used
+BSTR SysAllocString(const char16_t* text);
+BSTR SysAllocStringLen(const char16_t* text, uint32_t length);    // without a text: zeros
+uint32_t SysStringLen(BSTR text);
+void SysFreeString(BSTR text);
+HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, uint32_t context, const GUID& id,
+                         void** object);    // context is not used
+}
+#pragma GCC visibility pop

@@ -9,10 +9,11 @@
 #pragma once
 #include <atomic>
 #include <mutex>
-#include <new>
 #include <utility>
 
 #include <nolvaret/ComPtr.h>
+
+#include "platform/system/ComCall.h"
 
 // Leads to an object without keeping it alive. Every object made with ComObject answers this interface with a link of its
 // own, also when it is known only as an IUnknown.
@@ -22,18 +23,6 @@ struct IZLink_I : IUnknown {
 };
 
 namespace nolvaret {
-
-// Turns exceptions into results: no exception leaves an interface method.
-template <class Body>
-HRESULT ComCall(Body&& body) noexcept {
-    try {
-        return body();
-    } catch (const std::bad_alloc&) {
-        return E_OUTOFMEMORY;
-    } catch (...) {
-        return E_FAIL;
-    }
-}
 
 // The interfaces that a class answers, in the order of the search. The first one also answers IID_IUnknown, so it is
 // the object's identity.

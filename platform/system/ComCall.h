@@ -1,0 +1,20 @@
+// Turns exceptions into results: none leaves an interface method or ends a thread of ours.
+#pragma once
+#include <new>
+
+#include <nolvaret/Results.h>
+
+namespace nolvaret {
+
+template <class Body>
+HRESULT ComCall(Body&& body) noexcept {
+    try {
+        return body();
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
+    } catch (...) {
+        return E_FAIL;
+    }
+}
+
+}    // namespace nolvaret

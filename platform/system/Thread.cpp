@@ -1,0 +1,14 @@
+#include "platform/system/Thread.h"
+
+#include <pthread.h>
+
+#include <string>
+
+namespace nolvaret {
+
+void NameThread(const char* name) {
+    // A longer name would be refused whole.
+    pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
+}
+
+}    // namespace nolvaret

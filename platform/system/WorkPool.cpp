@@ -1,0 +1,122 @@
+#include "platform/system/WorkPool.h"
+
+#include <condition_variable>
+#include <cstdio>
+#include <deque>
+#include <map>
+#include <system_error>
+#include <thread>
+
+#include "platform/system/ComCall.h"
+#include "platform/system/Lock.h"
+#include "platform/system/Thread.h"
+
+namespace nolvaret {
+namespace {
+
+using Work = std::function<void()>;
+using Clock = std::chrono::steady_clock;
+
+// A thread without work stays this long.
+constexpr std::chrono::seconds kIdle{10};
+
+class Pool {
+public:
+    // Never destroyed: its threads may still work while the process ends.
+    static Pool& Get() {
+        static Pool& pool = *new Pool;
+        return pool;
+    }
+
+    void Queue(Work work) {
+        Hold hold(lock_);
+        queue_.push_back(std::move(work));
+        if (queue_.size() <= idle_)
+            wake_.notify_one();
+        else
+            AddThread();
+    }
+
+    void QueueAt(Clock::time_point time, Work work) {
+        Hold hold(lock_);
+        if (!timer_) {
+            std::thread([this] { RunTimer(); }).detach();
+            timer_ = true;
+        }
+        later_.emplace(time, std::move(work));
+        timerWake_.notify_one();
+    }
+
+private:
+    void AddThread() REQUIRES(lock_) {
+        try {
+            std::thread([this] { Run(); }).detach();
+            ++threads_;
+        } catch (const std::system_error&) {
+            // The system gives no more threads: the next free one takes it.
+            if (threads_ > 0) return;
+            queue_.pop_back();
+            throw;
+        }
+    }
+
+    void Run() {
+        NameThread("work");
+        Hold hold(lock_);
+        while (WaitForWork(hold)) {
+            Work work = std::move(queue_.front());
+            queue_.pop_front();
+            hold.unlock();
+            if (FAILED(ComCall([&] { return work(), S_OK; }))) std::fputs("nolvaret: background work failed\n", stderr);
+            work = nullptr;    // what it holds goes with the lock free
+            hold.lock();
+        }
+        --threads_;
+    }
+
+    // False when nothing came for a while.
+    bool WaitForWork(Hold& hold) REQUIRES(lock_) {
+        auto end = Clock::now() + kIdle;
+        ++idle_;
+        while (queue_.empty() && wake_.wait_until(hold, end) == std::cv_status::no_timeout) {}
+        --idle_;
+        return !queue_.empty();
+    }
+
+    [[noreturn]] void RunTimer() {
+        NameThread("work timer");
+        Hold hold(lock_);
+        for (;;) {
+            if (later_.empty()) {
+                timerWake_.wait(hold);
+            } else if (auto first = later_.begin(); first->first > Clock::now()) {
+                timerWake_.wait_until(hold, Clock::time_point(first->first));
+            } else {
+                Work work = std::move(first->second);
+                later_.erase(first);
+                hold.unlock();
+                Queue(std::move(work));
+                hold.lock();
+            }
+        }
+    }
+
+    Lock lock_;
+    std::condition_variable_any wake_;
+    std::condition_variable_any timerWake_;
+    std::deque<Work> queue_ GUARDED_BY(lock_);
+    std::multimap<Clock::time_point, Work> later_ GUARDED_BY(lock_);
+    size_t idle_ GUARDED_BY(lock_) = 0;
+    size_t threads_ GUARDED_BY(lock_) = 0;
+    bool timer_ GUARDED_BY(lock_) = false;
+};
+
+}    // namespace
+
+void QueueWork(Work work) { Pool::Get().Queue(std::move(work)); }
+
+void QueueWorkAfter(std::chrono::nanoseconds delay, Work work) {
+    Pool::Get().QueueAt(Clock::now() + delay, std::move(work));
+}
+
+}    // namespace nolvaret
