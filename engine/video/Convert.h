@@ -1,0 +1,62 @@
+// Pixel work on pictures in memory: no frames, no COM, no state. Any thread may call; large pictures are split over the
+// cores. The source is never written and must not overlap the target. What can't be converted fails with
+// VIDEO_E_NO_CONVERSION before the target is touched.
+#pragma once
+#include "video/ImageView.h"
+
+namespace nolvaret {
+
+// How missing samples are found. The values are those that "scaling_quality" stands for.
+enum class Resampling {
+    Nearest = 1,
+    Linear = 2,
+    Cubic = 4,
+    SoftCubic = 5,
+    CatmullRom = 6,
+    SharpCubic = 7,
+    Average = 8,    // of all source pixels that fall onto a target pixel; only for smaller pictures, else Cubic
+    Lanczos = 16,
+};
+
+// ---- From one picture into another, whole onto whole ----
+
+// Another pixel format, or the same: a copy. Takes the part that both sizes share, from the top left corner. Pictures of
+// opposite field order are shifted by one row, so that the fields stay in time order. YUV and RGB meet in BT.601, HDYC
+// and RGB in BT.709.
+HRESULT ConvertImage(const ImageView& source, const ImageView& target);
+
+// Another size, and another pixel format if they differ. Interlaced pictures are scaled field by field; a progressive
+// target gets the source's first field. A FieldView as the source gives a whole picture with the missing rows
+// interpolated at their place. Always BT.601.
+HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling how = Resampling::Cubic);
+
+// A quarter turn, scaled to the target if that has another size. Both have the same pixel format. E_NOTIMPL for v210 and
+// other formats that can't be turned.
+HRESULT RotateImage(const ImageView& source, const ImageView& target, bool left);
+
+// ---- In place ----
+
+// A colour is 0xAABBGGRR. Opacity below 1 blends it over the picture, alpha included, where the format has 8 bits.
+// S_FALSE: too transparent to change anything.
+HRESULT FillImage(const ImageView& image, uint32_t colour, double opacity = 1.0);
+inline constexpr uint32_t kOpaqueBlack = 0xFF000000;
+
+enum class Mirror { LeftRight = 1, UpsideDown = 2, Both = 3 };
+// An interlaced picture that was turned upside down moves up by a row, which keeps its field order. E_NOTIMPL for planar
+// formats, and for v210 unless upside down.
+HRESULT MirrorImage(const ImageView& image, Mirror how);
+
+// ---- As format records say ----
+
+struct FitOptions {
+    int field = -1;         // 0, 1: only the field shown first, second. Else the whole picture
+    int quality = 0;        // "scaling_quality"; below 1: chosen by the formats
+    bool isPart = false;    // the source is a window of a larger picture
+};
+
+// Fits a picture into a target of any size, pixel format and interlacing: by the scale type of the source, else of the
+// target, on black. Every pixel of the target is written. E_INVALIDARG when a record describes no picture.
+HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target, void* targetPixels,
+                   const FitOptions& options = {});
+
+}    // namespace nolvaret

@@ -1,0 +1,34 @@
+// Sizes, shapes and parts of pictures, from their format records alone.
+#pragma once
+#include <nolvaret/Records.h>
+
+#include "video/Convert.h"
+
+namespace nolvaret {
+
+// Bytes of a picture with its chroma; `compact` ignores the record's row bytes. 0 for no picture, and above 2 GB.
+uint32_t GetVideoFrameBytes(const Z_VID_PROPS* props, bool compact = false);
+
+// The first row in memory is the lowest one of the picture.
+bool IsBottomUpRgb(const Z_VID_PROPS& props);
+
+double GetPixelAspect(const Z_VID_PROPS* props);    // 1.0 without a picture
+
+// A part of a picture, as a record of its own over the same memory. The address, when given, moves to the part's first
+// byte. Edges as in ClipToPicture. Planar pictures can't be described this way: both stay as they are.
+Z_VID_PROPS CropVideoProps(const Z_VID_PROPS& props, const Z_RECT& rect, uint8_t** pixels = nullptr);
+
+// One field of a picture: 0 the one shown first, 1 the other. Planar pictures as above.
+Z_VID_PROPS GetFieldVideoProps(const Z_VID_PROPS& props, int field, uint8_t** pixels = nullptr);
+
+struct ScaleRects {
+    Z_RECT source;    // what is shown
+    Z_RECT target;    // where
+};
+// By the source's scale type, else the target's, else the one that suits both.
+ScaleRects CalcScaleRects(const Z_VID_PROPS& source, const Z_VID_PROPS& target);
+
+// The level that "scaling_quality" asks for, or the automatic one when it is below 1. Field as in FitOptions.
+int ChooseScalingQuality(int quality, const Z_VID_PROPS& source, const Z_VID_PROPS& target, int field);
+
+}    // namespace nolvaret
