@@ -1,0 +1,121 @@
+// Named values in the order in which they were added, found by name in constant time. A to Z count as a to z; every other
+// character counts as it is. No lock in it.
+#pragma once
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace nolvaret {
+
+bool SameName(std::string_view a, std::string_view b);
+size_t HashName(std::string_view name);
+
+// Names handed to a call: {"a", "b"} or an array of std::string_view. No names and no list are the same.
+struct Names : std::span<const std::string_view> {
+    using span::span;
+    Names(std::initializer_list<std::string_view> names) : span(names.begin(), names.size()) {}
+
+    int Find(std::string_view name) const;        // A to Z as a to z; -1 when it isn't there
+    bool Has(std::string_view exactly) const;
+};
+
+template <class T>
+class NameList {
+public:
+    struct Entry {
+        std::string name;
+        T value;
+        size_t hash;
+        int32_t next = -1;    // the next one in its bucket
+    };
+
+    int Count() const { return static_cast<int>(entries_.size()); }
+    Entry& operator[](int position) { return entries_[position]; }
+    const Entry& operator[](int position) const { return entries_[position]; }
+    auto begin() { return entries_.begin(); }
+    auto end() { return entries_.end(); }
+    auto begin() const { return entries_.begin(); }
+    auto end() const { return entries_.end(); }
+
+    // The position of the n-th entry of that name, or -1.
+    int Find(std::string_view name, int n = 0) const {
+        if (buckets_.empty() || n < 0) return -1;
+        size_t hash = HashName(name);
+        for (int32_t at = buckets_[hash % buckets_.size()].first; at >= 0; at = entries_[at].next)
+            if (entries_[at].hash == hash && SameName(entries_[at].name, name) && n-- == 0) return at;
+        return -1;
+    }
+
+    // Before the entry at `position`; at the end when there is none.
+    T& Insert(std::string_view name, T value, int position = -1) {
+        if (position < 0 || position >= Count()) {
+            entries_.push_back({std::string(name), std::move(value), HashName(name)});
+            if (entries_.size() > buckets_.size()) {
+                Index();
+            } else {
+                Enter(Count() - 1);
+            }
+            return entries_.back().value;
+        }
+        entries_.insert(entries_.begin() + position, {std::string(name), std::move(value), HashName(name)});
+        Index();
+        return entries_[position].value;
+    }
+
+    void Rename(int position, std::string_view name) {
+        entries_[position].name = name;
+        entries_[position].hash = HashName(name);
+        Index();
+    }
+
+    T Remove(int position) {
+        T value = std::move(entries_[position].value);
+        entries_.erase(entries_.begin() + position);
+        Index();
+        return value;
+    }
+
+    // Takes out all entries for which `leaves` is true.
+    template <class Test>
+    std::vector<T> RemoveIf(Test leaves) {
+        std::vector<T> gone;
+        std::vector<Entry> stay;
+        for (Entry& entry : entries_) {
+            if (leaves(entry)) {
+                gone.push_back(std::move(entry.value));
+            } else {
+                stay.push_back(std::move(entry));
+            }
+        }
+        entries_ = std::move(stay);
+        Index();
+        return gone;
+    }
+
+private:
+    struct Bucket {
+        int32_t first = -1, last = -1;
+    };
+
+    void Index() {
+        size_t size = 4;
+        while (size < entries_.size()) size *= 2;
+        buckets_.assign(entries_.empty() ? 0 : size, {});
+        for (int i = 0; i < Count(); ++i) Enter(i);
+    }
+    void Enter(int position) {
+        Bucket& bucket = buckets_[entries_[position].hash % buckets_.size()];
+        (bucket.last < 0 ? bucket.first : entries_[bucket.last].next) = position;
+        bucket.last = position;
+        entries_[position].next = -1;
+    }
+
+    std::vector<Entry> entries_;
+    std::vector<Bucket> buckets_;
+};
+
+}    // namespace nolvaret
