@@ -1,0 +1,68 @@
+// Counted objects without interfaces of their own, and references that several threads read and replace.
+#pragma once
+#include <mutex>
+#include <shared_mutex>
+#include <utility>
+
+#include "platform/com/Object.h"
+
+namespace nolvaret {
+
+// Base of internal objects that travel as IUnknown. Made with MakeObject, as all counted objects are.
+class AutoObjBase : public ComObject<AutoObjBase, IUnknown> {
+public:
+    using Exposes = Interfaces<IUnknown>;
+    virtual ~AutoObjBase() = default;
+};
+
+// Any value as a counted object, so that values of many types fit into one map:
+//   if (auto* held = dynamic_cast<ObjectVal<Limiter>*>(object.Get())) held->value.Run();
+template <class T>
+class ObjectVal final : public AutoObjBase {
+public:
+    template <class... Arguments>
+    explicit ObjectVal(Arguments&&... arguments) : value{std::forward<Arguments>(arguments)...} {}
+    T value;
+};
+
+// A reference that any thread may read or replace. The old object is released after the lock, so its destructor may use
+// the holder again.
+template <class T>
+class CAutoObj {
+public:
+    CAutoObj() = default;
+    CAutoObj(ComPtr<T> object) : held_(std::move(object)) {}
+    CAutoObj(const CAutoObj& other) : held_(other.Get()) {}
+    CAutoObj& operator=(const CAutoObj& other) {
+        Set(other.Get());
+        return *this;
+    }
+    CAutoObj& operator=(ComPtr<T> object) {
+        Set(std::move(object));
+        return *this;
+    }
+
+    ComPtr<T> Get() const {
+        std::shared_lock hold(lock_);
+        return held_;
+    }
+    void Set(ComPtr<T> object) { Exchange(std::move(object)); }
+    void Release() { Exchange(nullptr); }
+    ComPtr<T> Detach() { return Exchange(nullptr); }
+
+    // Puts in another object and returns the old one.
+    ComPtr<T> Exchange(ComPtr<T> object) {
+        std::lock_guard hold(lock_);
+        std::swap(held_, object);
+        return object;
+    }
+
+    // Holds the source's interface T; nothing when the source has none.
+    void AssignQI(IUnknown* source) { Set(QueryFor<T>(source)); }
+
+private:
+    mutable std::shared_mutex lock_;
+    ComPtr<T> held_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,23 @@
+// Dates and times of day. Year, month and day 0 mean a time of day. A file time counts 100 ns since 1601.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include <nolvaret/Records.h>
+
+namespace nolvaret {
+
+// "10:20:30.5", "20:30", "45" (minutes), "1h30m", "5s", with a date before it: "2024-05-17", "17/05/2024", "17.05.2024".
+Z_DATETIME ParseTimeValueText(std::string_view text, bool timeOnly = false);
+std::string FormatTimeValueText(const Z_DATETIME& time, bool timeOnly = false);    // "2024-05-17 10:20:30.250"
+
+// Start times in playlists: "2024/05/7 10:20:30.250". Slashes are read in this order here, and the digits behind the
+// point are milliseconds as they stand.
+Z_DATETIME ParseDateTimeText(std::string_view text);
+std::string FormatSystemTime(const Z_DATETIME& time);
+
+Z_DATETIME FileTimeToDateTime(int64_t fileTime);
+int64_t GetLocalFileTime();    // now, on the local wall clock
+
+}    // namespace nolvaret

@@ -1,0 +1,104 @@
+// Threads with a way to end: a run flag, a wake-up and a stop that waits.
+//
+//   class Opener {
+//   public:
+//       ~Opener() { thread_.Stop(); }      // first, while everything is still there
+//       void Post(Target target);          // queue_.push_back(target), then thread_.Signal()
+//
+//   private:
+//       void Run(ThreadControl& thread) {
+//           while (thread.Wait())
+//               while (auto target = Take()) Open(*target);
+//       }
+//       CSimpleThread<Opener> thread_;     // started with thread_.Start("opener", this, &Opener::Run)
+//   };
+#pragma once
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <thread>
+#include <typeinfo>
+
+#include <nolvaret/Results.h>
+
+#include "foundation/RefTime.h"
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+inline constexpr uint32_t INFINITE = 0xFFFFFFFF;    // milliseconds
+
+// What a thread and its owner hold together. It outlives the owner: after a call that may have ended the owner, a body
+// touches only this until Runs() has said true.
+class ThreadControl {
+public:
+    bool Runs() const;    // false: return from the body now
+
+    // Sleeps until somebody signals, the time has passed or the thread is to end, and returns Runs(). A signal that
+    // came before counts, once.
+    bool Wait(int64_t time = kEndOfTime);
+    // Sleeps through signals, which the next Wait finds; only a stop ends it early.
+    bool Sleep(int64_t time);
+
+private:
+    friend class WorkerThread;
+    void Run(const char* name, std::function<void(ThreadControl&)>& body);
+
+    mutable Lock lock_;
+    std::condition_variable_any changed_;
+    bool run_ GUARDED_BY(lock_) = true;
+    bool signalled_ GUARDED_BY(lock_) = false;
+    bool ended_ GUARDED_BY(lock_) = false;
+};
+
+// One thread at a time, which can be started again.
+class WorkerThread {
+public:
+    using Body = std::function<void(ThreadControl&)>;
+
+    explicit WorkerThread(const std::type_info& owner) : owner_(owner) {}
+    // Asks a thread that still runs to end and waits for it, or lets it go when it is the caller.
+    ~WorkerThread();
+    WorkerThread(const WorkerThread&) = delete;
+    WorkerThread& operator=(const WorkerThread&) = delete;
+
+    // Stops the thread before it, then runs the body on a new one. The name shows in gdb and top: 15 characters.
+    HRESULT Start(const char* name, Body body);
+
+    // Asks the thread to end and waits: S_OK when it has ended, S_FALSE when there was none, Z_E_OWN_THREAD at once when
+    // it is the caller. After the time Z_E_TIMEOUT: the thread is let go, and another may be started. So only a body
+    // that owns all it touches, because it may sit in a client's call, is stopped with a time.
+    HRESULT Stop(uint32_t milliseconds = INFINITE);
+
+    // Wakes the body. False when no thread runs.
+    bool Signal();
+
+    enum class State { None, Runs, Ending };
+    State GetState();
+
+private:
+    std::shared_ptr<ThreadControl> Current();
+    void Collect(const std::shared_ptr<ThreadControl>& ended);
+    HRESULT StopCurrent(uint32_t milliseconds);
+
+    const std::type_info& owner_;
+    Lock control_;    // Start and Stop, also while they wait > state_
+    Lock state_;
+    std::shared_ptr<ThreadControl> current_ GUARDED_BY(state_);
+    std::thread thread_ GUARDED_BY(state_);
+};
+
+// A thread of the class `Owner`.
+template <class Owner>
+class CSimpleThread : public WorkerThread {
+public:
+    CSimpleThread() : WorkerThread(typeid(Owner)) {}
+
+    using WorkerThread::Start;
+    HRESULT Start(const char* name, Owner* owner, void (Owner::*body)(ThreadControl&)) {
+        return Start(name, [owner, body](ThreadControl& thread) { (owner->*body)(thread); });
+    }
+};
+
+}    // namespace nolvaret

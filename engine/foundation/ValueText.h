@@ -1,0 +1,86 @@
+// The texts of values, as clients write options and stored files keep them. Nothing is refused: a text without a value
+// gives 0, false or the default. Numbers outside a type's range give the nearest value, unless it says otherwise.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include <nolvaret/Records.h>
+
+namespace nolvaret {
+
+// The numbers are stored and compared as they stand.
+enum class ValueType : uint32_t {
+    Text = 0,
+    Bool = 1,
+    Int = 2,
+    HexInt = 3,
+    Int64 = 4,
+    HexInt64 = 5,
+    Size = 6,
+    Double = 7,
+    Guid = 8,
+    FourCC = 9,
+    Color = 10,
+    Time = 11,
+    Elapsed = 12,    // seconds since a reading of ProcessClock(); its text is made anew for every read
+};
+
+enum class SizeUnit : uint32_t { None, Percent, Pixels, Points };
+struct SizeWithUnit {
+    double value = 0;    // 50% is 50
+    SizeUnit unit = SizeUnit::None;
+};
+
+// The value beside a text. Which member counts, the type says.
+union Value {
+    bool flag;
+    int32_t int32;
+    uint32_t uint32;    // HexInt, FourCC, Color
+    int64_t int64;      // also the start of Elapsed
+    uint64_t uint64;
+    double real;
+    SizeWithUnit size;
+    GUID guid;
+    Z_DATETIME time;
+
+    Value() : time{} {}
+};
+
+// The value of a text; an empty one is 0. Text and Elapsed have none and leave the value as it is.
+void ParseValueText(std::string_view text, ValueType type, Value& value);
+// Empty for ValueType::Text, whose text is the value.
+std::string FormatValueText(ValueType type, const Value& value);
+
+// "1", "true", "yes", "on" or a number above 0.
+bool ParseBoolText(std::string_view text);
+// The words of ParseBoolText as 0 and 1, else a number; the default for a text without a value, and for "00".
+int32_t ParseIntOrBool(std::string_view text, int32_t otherwise);
+
+// "0x1F" is hexadecimal, "010" octal, and K, M and G (T for the 64-bit forms) right behind the digits multiply by 1000
+// and so on. ParseInt keeps the low 32 bits: "5G" is 705032704.
+int32_t ParseInt(std::string_view text);
+int64_t ParseInt64(std::string_view text);
+uint64_t ParseUInt64(std::string_view text);
+
+// "50%" is 0.5.
+double ParseDouble(std::string_view text);
+// No number of decimals means six. With six, or three and more, zeros at the end go, but one decimal stays: "3.0".
+std::string FormatDouble(double value, int decimals = -1);
+
+SizeWithUnit ParseSizeWithUnit(std::string_view text);    // "12.5%", "10px", "8pt"
+std::string FormatSizeWithUnit(const SizeWithUnit& size);
+
+// Takes any text with 32 hexadecimal digits in pairs; all zero when there are fewer.
+GUID ParseGuidText(std::string_view text);
+std::string FormatGuid(const GUID& id);    // "{00112233-4455-6677-8899-AABBCCDDEEFF}"
+
+int HexDigitValue(char digit);    // -1 when it is none
+
+// The number at the start of a text, which then begins behind it; leading white space is passed over. Without a number
+// the result is 0 and the text stays. Base 0 takes "0x" for hexadecimal and a leading 0 for octal.
+int64_t ReadInteger(std::string_view& text, int base = 0);
+int32_t ReadInt(std::string_view& text, int base = 0);
+double ReadDouble(std::string_view& text);
+
+}    // namespace nolvaret
