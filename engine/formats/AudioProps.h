@@ -1,9 +1,9 @@
-// What a Z_AUD_PROPS means, and sound counted in bytes, samples and time (100 ns). An unusable record gives 0; a null one
-// is unusable. Samples are counted per channel.
+// What a Z_AUD_PROPS means, and sound counted in bytes, samples and time (100 ns). An unusable record gives 0; a null
+// one is unusable. Samples are counted per channel.
 #pragma once
-#include <string>
-
 #include <nolvaret/Records.h>
+
+#include <string>
 
 namespace nolvaret {
 
@@ -21,7 +21,7 @@ bool AudioPropsMatch(const Z_AUD_PROPS* a, const Z_AUD_PROPS* b);
 // The request, with what it leaves open taken from a valid default.
 Z_AUD_PROPS AudioPropsResolve(const Z_AUD_PROPS* request, const Z_AUD_PROPS* fallback);
 
-int AudioBytesPerSample(int32_t bitsPerSample);      // of one channel: 20 and 24 bits take 3, float (-32) takes 4
+int AudioBytesPerSample(int32_t bitsPerSample);       // of one channel: 20 and 24 bits take 3, float (-32) takes 4
 int32_t AudioBlockAlign(const Z_AUD_PROPS* props);    // one sample of every channel; 0 for an invalid record
 
 int64_t AudioPropsBytesToSamples(const Z_AUD_PROPS* props, int64_t bytes);

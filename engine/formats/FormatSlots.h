@@ -1,10 +1,10 @@
-// The formats of one object: what arrives (eZFT_Input), what the client wants (eZFT_Convert), what the client knows better
-// than the source (eZFT_Override), and what comes out (eZFT_Output, computed). Any thread may call; what is returned is
-// a copy.
+// The formats of one object: what arrives (eZFT_Input), what the client wants (eZFT_Convert), what the client knows
+// better than the source (eZFT_Override), and what comes out (eZFT_Output, computed). Any thread may call; what is
+// returned is a copy.
 #pragma once
-#include <vector>
-
 #include <nolvaret/Records.h>
+
+#include <vector>
 
 #include "platform/system/Lock.h"
 
@@ -15,8 +15,8 @@ public:
     enum Change : int { kVideoChanged = 1, kAudioChanged = 2 };
 
     // What a frame of format `input` comes out as; the frame's format becomes eZFT_Input. The corrections of
-    // eZFT_Override are written into `input`. Without an input, the last one counts. Returns Change bits: what has to be
-    // converted. Called for every frame.
+    // eZFT_Override are written into `input`. Without an input, the last one counts. Returns Change bits: what has to
+    // be converted. Called for every frame.
     int ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output);
 
     // eZFT_Override has no sound.
@@ -48,6 +48,10 @@ public:
 
 private:
     static constexpr int kTypes = 4;
+
+    // Where a stored type is kept; eZFT_Override has no sound.
+    Z_VID_PROPS* VideoSlot(eZFormatType type) REQUIRES(lock_);
+    Z_AUD_PROPS* AudioSlot(eZFormatType type) REQUIRES(lock_);
 
     Lock lock_;
     Z_AV_PROPS input_ GUARDED_BY(lock_){};

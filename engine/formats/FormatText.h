@@ -1,10 +1,10 @@
 // Formats as clients read them in lists, statistics and traces. Clients match on these texts: change no character.
 #pragma once
+#include <nolvaret/Records.h>
+
 #include <span>
 #include <string>
 #include <string_view>
-
-#include <nolvaret/Records.h>
 
 namespace nolvaret {
 

@@ -1,5 +1,5 @@
-// Frame rates as durations in 100 ns. What lies close to a standard rate counts as that rate, so that durations measured
-// or rounded elsewhere don't drift.
+// Frame rates as durations in 100 ns. What lies close to a standard rate counts as that rate, so that durations
+// measured or rounded elsewhere don't drift.
 #pragma once
 #include <cstdint>
 
@@ -9,7 +9,7 @@ namespace nolvaret {
 double SnapFrameDuration(int64_t* duration, bool* snapped = nullptr);
 
 // The fallback is a duration, for a rate that isn't positive.
-double FrameDurationFromRate(double fps, double fallback);     // exact
-int64_t FpsToFrameDuration(double fps, int64_t fallback);      // rounded
+double FrameDurationFromRate(double fps, double fallback);    // exact
+int64_t FpsToFrameDuration(double fps, int64_t fallback);     // rounded
 
 }    // namespace nolvaret

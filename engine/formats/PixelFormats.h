@@ -1,5 +1,5 @@
-// Pixel formats and the sizes of rows and pictures. Sizes are computed in 64 bits: a width below 1, or a picture of more
-// than 2^31 - 1 bytes, gives 0 or is refused.
+// Pixel formats and the sizes of rows and pictures. Sizes are computed in 64 bits: a width below 1, or a picture of
+// more than 2^31 - 1 bytes, gives 0 or is refused.
 #pragma once
 #include <nolvaret/Records.h>
 
@@ -10,8 +10,8 @@ struct PixelFormatEntry {
     uint8_t bits;          // per pixel
     uint8_t xSub, ySub;    // pixels to one chroma sample
     bool planar;
-    bool isRgb;            // rows bottom-up unless the height is negative
-    bool supported;        // accepted from clients, and produced
+    bool isRgb;        // rows bottom-up unless the height is negative
+    bool supported;    // accepted from clients, and produced
 };
 
 // The formats that a media type may name; these positions are what look-ups return.

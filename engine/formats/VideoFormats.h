@@ -1,10 +1,10 @@
 // The standard video formats, and what a Z_VID_PROPS means: its format, field order, size and aspect ratio. No locks,
 // nothing allocated: all of this may be called for every frame. A null record gives a neutral answer.
 #pragma once
+#include <nolvaret/Records.h>
+
 #include <span>
 #include <string_view>
-
-#include <nolvaret/Records.h>
 
 namespace nolvaret {
 
