@@ -1,0 +1,55 @@
+// The pulled side of a sender: readers that take its frames at their own pace.
+#pragma once
+#include <memory>
+
+#include "exchange/ExchangeInterfaces.h"
+#include "proptree/PropertyTree.h"
+
+namespace nolvaret {
+
+class ExternalClients;
+class FrameSource;
+
+// Any thread may call; frames are put by one at a time. A reader is made by its first call, with id 0, and has a queue of
+// its own, of a few frames: a slow one loses the oldest.
+class IZSourceImpl : public IZSource_I, public IZFExternal {
+public:
+    // ---- IZSource_I ----
+    HRESULT SourceFrameGet(int64_t maxWait, IZFrame** frame, int32_t flags) override;
+    HRESULT SourceFrameGetEx(int64_t* reader, int64_t maxWait, IZFrame** frame, int32_t flags) override;
+    HRESULT SourceReaderAttach_I(int64_t* reader) override;
+    HRESULT SourceReaderDetach_I(int64_t reader) override;
+
+    // ---- IZFExternal, which IZSource_I repeats ----
+    HRESULT GetCurrentProcessId(uint32_t* process) override;
+    HRESULT ClientAttach(uint32_t process) override;
+    HRESULT ClientDetach(uint32_t process) override;
+    HRESULT ClientsCheck(int32_t* noClientsFd) override;
+
+    // ---- For the object itself ----
+
+    // Gives the frame to every reader. With `wait` set it first waits for readers that hold the object back, and for one
+    // to come when there is none. S_FALSE: nobody reads; EXCHANGE_E_CLOSED: only a pure Break frame opens the source again.
+    HRESULT SourcePutFrame(IUnknown* frame, bool wait);
+    // Readers get what is queued, then E_ABORT until the next pure Break frame.
+    HRESULT ReadersFlush_I(bool resetEnd = true);
+    // Readers get what is queued, then Z_E_END_OF_MEDIA until the next pure Break frame.
+    HRESULT SignalStop_I();
+    // Of the last frame; Z_E_EMPTY before the first and after a flush.
+    HRESULT SourcePropsGet_I(Z_AV_PROPS* props);
+
+protected:
+    IZSourceImpl();
+    ~IZSourceImpl();
+
+    void InitSource();    // from the object's constructor: binds its options
+    FrameSource& Source() { return *source_; }
+
+    virtual PropertyTree& Tree() = 0;
+
+private:
+    std::shared_ptr<FrameSource> source_;
+    std::unique_ptr<ExternalClients> clients_;
+};
+
+}    // namespace nolvaret
