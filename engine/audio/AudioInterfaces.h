@@ -1,7 +1,7 @@
 #pragma once
 #include <nolvaret/Interfaces.h>
 
-Z_INTERFACE(IZAudio_I,         "7F366160-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZAudio_I, "7F366160-473F-4AD5-A5C2-428FE0C8E03E")
 
 struct IZAudio_I : IUnknown {    // a track to the object that owns it
     virtual HRESULT TrackModeSet_I(IZAudioTrack* track, eZAudioTrackMode mode, int32_t addToTrack, double addGain) = 0;

@@ -1,0 +1,87 @@
+#include "audio/Resampler.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+
+namespace nolvaret {
+namespace {
+
+constexpr size_t kAhead = PolyphaseFilter::kTaps / 2;    // input samples that the filter reads past its place
+constexpr size_t kBehind = PolyphaseFilter::kTaps - kAhead - 1;
+
+}    // namespace
+
+void Resampler::Configure(int32_t fromRate, int32_t toRate, SampleType type) {
+    if (fromRate <= 0 || toRate <= 0) fromRate = toRate = 1;
+    const auto common = uint32_t(std::gcd(fromRate, toRate));
+    const uint32_t from = uint32_t(fromRate) / common, to = uint32_t(toRate) / common;
+    if (from == from_ && to == to_ && type == type_) return;
+    filter_ = from == to ? nullptr : std::make_unique<PolyphaseFilter>(from, to);
+    from_ = from, to_ = to, type_ = type;
+    Reset();
+}
+
+void Resampler::Reset() {
+    work_.clear();
+    position_ = {};
+    held_ = kBehind;
+}
+
+size_t Resampler::OutputRoom(size_t samples) const {
+    return filter_ ? (held_ + samples + kAhead) * to_ / from_ + 2 : samples;
+}
+
+size_t Resampler::Process(const void* const* input, size_t samples, void* const* output, size_t channels) {
+    if (channels == 0) return 0;
+    if (filter_) {
+        Append(input, samples, channels);
+        return Run(output, channels);
+    }
+    for (size_t c = 0; c < channels; ++c) std::memcpy(output[c], input[c], samples * SampleBytes(type_));
+    return samples;
+}
+
+size_t Resampler::Drain(void* const* output, size_t channels) {
+    if (!filter_ || channels == 0) return 0;
+    Append(nullptr, kAhead, channels);
+    const size_t count = Run(output, channels);
+    Reset();
+    return count;
+}
+
+// Without input: silence.
+void Resampler::Append(const void* const* input, size_t samples, size_t channels) {
+    work_.resize(channels);
+    for (size_t c = 0; c < channels; ++c) {
+        work_[c].resize(std::max(work_[c].size(), held_ + samples));
+        if (input)
+            ConvertRow(type_, input[c], SampleType::Float, work_[c].data() + held_, samples, FullScale::PowerOfTwo);
+        else
+            std::fill_n(work_[c].data() + held_, samples, 0.0f);
+    }
+    held_ += samples;
+}
+
+size_t Resampler::Run(void* const* output, size_t channels) {
+    const FilterPosition begin = position_;
+    size_t count = 0;
+    const size_t room = type_ == SampleType::Float ? 0 : OutputRoom(0);
+    scratch_.resize(std::max(scratch_.size(), 2 * room));
+    for (size_t c = 0; c < channels; c += 2) {
+        const bool two = c + 1 < channels;
+        auto target = [&](size_t i) { return room ? &scratch_[i * room] : static_cast<float*>(output[c + i]); };
+        position_ = begin;
+        count = RunFilter(*filter_, position_, held_, work_[c].data(), two ? work_[c + 1].data() : nullptr, target(0),
+                          two ? target(1) : nullptr);
+        for (size_t i = 0; room && i <= size_t(two); ++i)
+            ConvertRow(SampleType::Float, target(i), type_, output[c + i], count, FullScale::PowerOfTwo);
+    }
+    const size_t used = std::min(position_.start, held_);
+    for (auto& work : work_) std::copy(work.data() + used, work.data() + held_, work.data());
+    position_.start -= used;
+    held_ -= used;
+    return count;
+}
+
+}    // namespace nolvaret
