@@ -1,0 +1,267 @@
+#include "packer/FrameOutlet.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "packer/FrameFlags.h"
+
+namespace nolvaret {
+
+// Counts a call downstream, for whoever closes the packer meanwhile.
+class FrameOutlet::Delivery {
+public:
+    explicit Delivery(FrameOutlet& outlet) : outlet_(outlet) {
+        Hold hold(outlet_.lock_);
+        outlet_.calls_.push_back({std::this_thread::get_id(), false});
+        flushes = outlet_.flushes_;
+    }
+    ~Delivery() {
+        Hold hold(outlet_.lock_);
+        auto& calls = outlet_.calls_;
+        auto own = std::find_if(calls.begin(), calls.end(),
+                                [](const InCall& call) { return call.thread == std::this_thread::get_id(); });
+        calls.erase(own);
+        if (outlet_.closers_ > 0) outlet_.wake_.notify_all();
+    }
+    Delivery(const Delivery&) = delete;
+    Delivery& operator=(const Delivery&) = delete;
+
+    uint64_t flushes;    // at the start
+
+private:
+    FrameOutlet& outlet_;
+};
+
+void FrameOutlet::Open() {
+    Hold hold(lock_);
+    stopped_ = false;
+    flushing_ = false;
+}
+
+void FrameOutlet::Close() {
+    ReceiverLink receiver, wanted;
+    ComPtr<IUnknown> source, owner;
+    {
+        Hold hold(lock_);
+        stopped_ = true;
+        ++receiverCalls_;
+        std::swap(receiver, receiver_);
+        std::swap(wanted, wanted_);
+        std::swap(source, source_);
+        std::swap(owner, owner_);
+        sourceAborted_ = false;
+        newlyConnected_ = false;
+        wake_.notify_all();
+    }
+    if (ComPtr<IZReceiver_I> old = receiver.Get()) old->ReceiverPutEOS_I(nullptr, nullptr, 0);
+}
+
+void FrameOutlet::WaitIdle() {
+    Hold hold(lock_);
+    // Two receivers may close us at once, each from its own delivery: they don't wait for each other.
+    MarkOwnCalls(true);
+    ++closers_;
+    wake_.notify_all();
+    while (std::any_of(calls_.begin(), calls_.end(), [](const InCall& call) { return !call.closing; })) wake_.wait(hold);
+    --closers_;
+    MarkOwnCalls(false);
+}
+
+void FrameOutlet::MarkOwnCalls(bool closing) {
+    for (InCall& call : calls_)
+        if (call.thread == std::this_thread::get_id()) call.closing = closing;
+}
+
+HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {
+    ReceiverLink next(receiver), previous, wanted = next;
+    uint64_t call;
+    {
+        Hold hold(lock_);
+        if (next == wanted_ && (next || !receiver)) return S_FALSE;
+        std::swap(wanted, wanted_);
+        std::swap(previous, receiver_);
+        call = ++receiverCalls_;
+    }
+    // With the lock free: both may wait for a thread that wants this packer.
+    if (ComPtr<IZReceiver_I> old = endOldOne ? previous.Get() : nullptr) old->ReceiverPutEOS_I(nullptr, nullptr, 0);
+    if (!next) return S_OK;
+    if (ComPtr<IZReceiver_I> coming = next.Get()) coming->ReceiverPutFlush_I(nullptr, nullptr, 0);
+
+    Hold hold(lock_);
+    if (call != receiverCalls_) return S_OK;    // a later call or a close has overtaken us
+    std::swap(receiver_, next);
+    newlyConnected_ = true;
+    stopped_ = false;
+    wake_.notify_all();
+    return S_OK;
+}
+
+ComPtr<IZReceiver_I> FrameOutlet::Receiver() {
+    Hold hold(lock_);
+    return receiver_.Get();
+}
+
+bool FrameOutlet::Stopped() {
+    Hold hold(lock_);
+    return stopped_;
+}
+
+void FrameOutlet::SetSource(IUnknown* owner, IUnknown* source, const char16_t* name) {
+    ComPtr<IUnknown> nextOwner(owner), nextSource = QueryFor<IUnknown>(source);
+    auto nextName = name ? std::make_shared<const std::u16string>(name) : nullptr;
+    Hold hold(lock_);
+    std::swap(owner_, nextOwner);
+    std::swap(name_, nextName);
+    if (nextSource == source_ && !sourceAborted_) return;
+    std::swap(source_, nextSource);
+    sourceAborted_ = false;
+    wake_.notify_all();
+}
+
+bool FrameOutlet::IsSource(IUnknown* object) {
+    ComPtr<IUnknown> identity = QueryFor<IUnknown>(object);
+    Hold hold(lock_);
+    return MayDeliver(identity.Get());
+}
+
+bool FrameOutlet::AbortSource(IUnknown* source) {
+    ComPtr<IUnknown> identity = QueryFor<IUnknown>(source), aborted;
+    Hold hold(lock_);
+    if (!identity || identity != source_) return false;
+    std::swap(aborted, source_);
+    sourceAborted_ = true;
+    wake_.notify_all();
+    return true;
+}
+
+ComPtr<IUnknown> FrameOutlet::Owner(IUnknown* self) {
+    Hold hold(lock_);
+    return owner_ ? owner_ : ComPtr<IUnknown>(self);
+}
+
+std::u16string FrameOutlet::SourceName() {
+    Hold hold(lock_);
+    return name_ ? *name_ : std::u16string();
+}
+
+void FrameOutlet::SetNonBlocking(bool nonBlocking) {
+    Hold hold(lock_);
+    nonBlocking_ = nonBlocking;
+}
+
+void FrameOutlet::BeginFlush() {
+    Hold hold(lock_);
+    flushing_ = true;
+    ++flushes_;
+    wake_.notify_all();
+}
+
+void FrameOutlet::EndFlush() {
+    Hold hold(lock_);
+    flushing_ = false;
+    ++flushes_;
+    wake_.notify_all();
+}
+
+bool FrameOutlet::Flushing() {
+    Hold hold(lock_);
+    return flushing_;
+}
+
+bool FrameOutlet::MayDeliver(IUnknown* caller) const {
+    if (!caller) return true;
+    return source_ ? source_ == caller : !sourceAborted_;
+}
+
+HRESULT FrameOutlet::Wait(bool noWait, IUnknown* caller, IUnknown* self, Target* target, bool* newlyConnected) {
+    ComPtr<IUnknown> identity = QueryFor<IUnknown>(caller);
+    Hold hold(lock_);
+    return Wait(hold, noWait, identity.Get(), self, flushes_, target, newlyConnected);
+}
+
+HRESULT FrameOutlet::Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* self, uint64_t flushes, Target* target,
+                          bool* newlyConnected) {
+    for (;;) {
+        if (!noWait) {    // all again after every wake-up: the source may have changed along with the receiver
+            if (!MayDeliver(caller)) return PACKER_E_NOT_CURRENT;
+            if (flushing_ || flushes != flushes_) return E_ABORT;
+            if (stopped_) return PACKER_E_STOPPED;
+        }
+        target->receiver = receiver_.Get();
+        if (target->receiver) break;
+        if (noWait) return S_FALSE;
+        wake_.wait(hold);
+    }
+    target->owner = owner_ ? owner_ : ComPtr<IUnknown>(self);
+    target->name = name_;
+    if (newlyConnected) *newlyConnected = std::exchange(newlyConnected_, false);
+    return S_OK;
+}
+
+HRESULT FrameOutlet::Pause(uint64_t flushes, bool needsReceiver) {
+    Hold hold(lock_);
+    wake_.wait_for(hold, std::chrono::milliseconds(1));
+    if (needsReceiver && !receiver_) return PACKER_E_NO_RECEIVER;
+    if (flushing_ || flushes != flushes_) return E_ABORT;
+    return stopped_ ? PACKER_E_STOPPED : S_OK;
+}
+
+HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* frame) {
+    Delivery delivery(*this);
+    // The last references may be dropped here, and with them the packer's object: after that only this block is touched.
+    ComPtr<IUnknown> keep(self), caller = QueryFor<IUnknown>(source);
+    Z_TIME time{};
+    if (HRESULT hr = frame->FrameTimeGet(&time); FAILED(hr)) return hr;
+    for (;;) {
+        Target target;
+        bool newlyConnected = false;
+        HRESULT hr;
+        {
+            Hold hold(lock_);
+            bool noWait = nonBlocking_ || (time.eFFlags & (eZFF_Live | eZFF_Net));
+            hr = Wait(hold, noWait, caller.Get(), self, delivery.flushes, &target, &newlyConnected);
+        }
+        if (hr != S_OK) return hr;
+        if (newlyConnected) {
+            time.eFFlags = WithBreak(time.eFFlags);
+            frame->FrameTimeSet(&time);
+        }
+        hr = target.receiver->ReceiverPutFrame_I(target.Name(), target.owner.Get(), frame);
+        if (hr != PACKER_E_NOT_NOW) return hr;
+        target = {};
+        if (hr = Pause(delivery.flushes, true); hr != S_OK) return hr;
+    }
+}
+
+HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags) {
+    Delivery delivery(*this);
+    ComPtr<IUnknown> keep(self), caller = QueryFor<IUnknown>(source);
+    for (;;) {
+        Target target;
+        HRESULT hr;
+        {
+            Hold hold(lock_);
+            bool noWait = nonBlocking_ || !source;
+            hr = Wait(hold, noWait, caller.Get(), self, delivery.flushes, &target, nullptr);
+        }
+        if (hr != S_OK) return source ? hr : PACKER_E_NO_RECEIVER;
+        hr = target.receiver->ReceiverPutEOS_I(source ? target.Name() : nullptr, target.owner.Get(), flags);
+        if (hr != PACKER_E_NOT_NOW || !source) return hr;
+        target = {};
+        if (hr = Pause(delivery.flushes, false); hr != S_OK) return hr;
+    }
+}
+
+HRESULT FrameOutlet::PutFlush(IUnknown* self, uint32_t flags) {
+    Delivery delivery(*this);
+    ComPtr<IUnknown> keep(self);
+    Target target;
+    {
+        Hold hold(lock_);
+        if (Wait(hold, true, nullptr, self, 0, &target, nullptr) != S_OK) return S_OK;
+    }
+    target.receiver->ReceiverPutFlush_I(nullptr, target.owner.Get(), flags);
+    return S_OK;
+}
+
+}    // namespace nolvaret

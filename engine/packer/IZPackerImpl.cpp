@@ -1,0 +1,125 @@
+#include "packer/IZPackerImpl.h"
+
+#include "packer/FrameIntake.h"
+#include "packer/FrameOutlet.h"
+
+namespace nolvaret {
+
+// A delivery may end this object, and with it `outlet_` and `intake_`: calls that reach a receiver keep their own hold.
+
+IZPackerImpl::IZPackerImpl() : outlet_(std::make_shared<FrameOutlet>()), intake_(std::make_shared<FrameIntake>()) {}
+
+IZPackerImpl::~IZPackerImpl() = default;
+
+void IZPackerImpl::InitPacker(bool) {}
+
+HRESULT IZPackerImpl::ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
+    if (!frame) return E_INVALIDARG;
+    Z_TIME time;
+    Z_AV_PROPS props;
+    int32_t audioSize = 0, videoSize = 0;
+    uint8_t *audio = nullptr, *video = nullptr;
+    if (HRESULT hr = frame->FrameAllGet_I(&time, &props, &audioSize, &audio, &videoSize, &video); FAILED(hr)) return hr;
+    if (HRESULT hr = intake_->SetFormat(channel ? channel : u"", props); FAILED(hr)) return hr;
+    if (!audio && !video) return S_OK;
+    if (outlet_->Stopped()) return PACKER_E_STOPPED;
+    return PackerDeliverFrame_I(sender, frame);
+}
+
+HRESULT IZPackerImpl::ReceiverPutEOS_I(const char16_t*, IUnknown* sender, uint32_t flags) {
+    if (outlet_->Stopped()) return PACKER_E_STOPPED;
+    return PackerDeliverEOS_I(sender, flags);
+}
+
+HRESULT IZPackerImpl::ReceiverPutFlush_I(const char16_t*, IUnknown* sender, uint32_t flags) {
+    if (flags)
+        outlet_->BeginFlush();
+    else
+        outlet_->EndFlush();
+    return PackerDeliverFlush_I(sender, flags);
+}
+
+HRESULT IZPackerImpl::PackerOpen_I(IUnknown* receiver) {
+    outlet_->Open();
+    if (receiver) outlet_->SetReceiver(receiver, true);
+    return S_OK;
+}
+
+HRESULT IZPackerImpl::PackerClose_I() {
+    std::shared_ptr<FrameOutlet> outlet = outlet_;
+    std::shared_ptr<FrameIntake> intake = intake_;
+    outlet->Close();
+    intake->Reset();
+    outlet->WaitIdle();
+    return S_OK;
+}
+
+HRESULT IZPackerImpl::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    std::shared_ptr<FrameOutlet> outlet = outlet_;
+    return outlet->SetReceiver(receiver, flags == 0);
+}
+
+HRESULT IZPackerImpl::PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) {
+    Z_AV_PROPS format = intake_->Format();
+    if (video) *video = format.vidProps;
+    if (audio) *audio = format.audProps;
+    return S_OK;
+}
+
+HRESULT IZPackerImpl::PackerReceiverGet_I(eZState* state, IUnknown** receiver) {
+    if (state) *state = outlet_->Stopped() ? eZS_Stopped : eZS_Running;
+    ComPtr<IZReceiver_I> connected = outlet_->Receiver();
+    if (!connected) return S_FALSE;
+    if (receiver) *receiver = connected.As<IUnknown>().Detach();
+    return S_OK;
+}
+
+HRESULT IZPackerImpl::PackerCurrentSourceSet_I(int32_t, IUnknown* owner, IUnknown* source, const char16_t* name) {
+    // The object names itself as owner; a reference to itself would keep it alive for ever.
+    outlet_->SetSource(IsSameObject(owner, Identity()) ? nullptr : owner, source, name);
+    return S_OK;
+}
+
+HRESULT IZPackerImpl::PackerFormatSet_I(const char16_t* channel, IUnknown*, const Z_AV_PROPS* props) {
+    if (!props) return E_POINTER;
+    HRESULT hr = intake_->SetFormat(channel ? channel : u"", *props);
+    return FAILED(hr) ? hr : S_OK;
+}
+
+HRESULT IZPackerImpl::PackerReceiverWait_I(bool noWait, IUnknown* caller, IZReceiver_I** receiver, IUnknown** owner,
+                                           bool* newlyConnected) {
+    std::shared_ptr<FrameOutlet> outlet = outlet_;
+    FrameOutlet::Target target;
+    HRESULT hr = outlet->Wait(noWait, caller, Identity(), &target, newlyConnected);
+    if (hr != S_OK) return hr;
+    if (receiver) *receiver = target.receiver.Detach();
+    if (owner) *owner = target.owner.Detach();
+    return S_OK;
+}
+
+HRESULT IZPackerImpl::PackerDeliverFrame_I(IUnknown* source, IZFFrame_I* frame) {
+    std::shared_ptr<FrameOutlet> outlet = outlet_;
+    return outlet->PutFrame(source, Identity(), frame);
+}
+
+HRESULT IZPackerImpl::PackerDeliverEOS_I(IUnknown* source, uint32_t flags) {
+    std::shared_ptr<FrameOutlet> outlet = outlet_;
+    return outlet->PutEOS(source, Identity(), flags);
+}
+
+HRESULT IZPackerImpl::PackerDeliverFlush_I(IUnknown*, uint32_t flags) {
+    std::shared_ptr<FrameOutlet> outlet = outlet_;
+    return outlet->PutFlush(Identity(), flags);
+}
+
+bool IZPackerImpl::PackerIsCurrentSource_I(IUnknown* object) { return outlet_->IsSource(object); }
+
+bool IZPackerImpl::PackerSourceAbort_I(IUnknown* source) { return outlet_->AbortSource(source); }
+
+ComPtr<IUnknown> IZPackerImpl::PackerOwnerGet_I() { return outlet_->Owner(Identity()); }
+
+std::u16string IZPackerImpl::PackerSourceNameGet_I() { return outlet_->SourceName(); }
+
+void IZPackerImpl::PackerNonBlockingSet_I(bool nonBlocking) { outlet_->SetNonBlocking(nonBlocking); }
+
+}    // namespace nolvaret

@@ -1,0 +1,77 @@
+// The frame intake that every player object and every reader carries. Frames come in through IZReceiver_I, from one
+// source channel or several, and go on to the one object that plays them. Nothing is queued: a frame runs on its sender's
+// thread down to the last receiver, and that blocking call is the back-pressure.
+#pragma once
+#include <memory>
+#include <string>
+
+#include <nolvaret/ComPtr.h>
+
+#include "packer/PackerInterfaces.h"
+
+namespace nolvaret {
+
+class FrameIntake;
+class FrameOutlet;
+class PropertyTree;
+
+// Any thread may call. No call waits for a delivery that it is made from, so a client may close, stop or release the
+// object inside its own callback.
+//
+// Players put their own steps in place of the three Receiver calls and end in the Deliver functions below. Readers put
+// their opening and closing around PackerOpen_I and PackerClose_I. All of them close the packer before they are destroyed.
+class IZPackerImpl : public IZPacker_I, public IZReceiver_I {
+public:
+    // ---- IZReceiver_I: from the senders, on their threads ----
+    HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) override;
+    HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override;
+    HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override;
+
+    // ---- IZPacker_I ----
+    HRESULT PackerOpen_I(IUnknown* receiver) override;
+    HRESULT PackerClose_I() override;
+    // The receiver is not kept alive, because it usually owns this packer. One that has gone counts as none.
+    HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
+    HRESULT PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) override;
+    HRESULT PackerReceiverGet_I(eZState* state, IUnknown** receiver) override;
+    HRESULT PackerCurrentSourceSet_I(int32_t flag, IUnknown* owner, IUnknown* source, const char16_t* name) override;
+    HRESULT PackerFormatSet_I(const char16_t* channel, IUnknown* unused, const Z_AV_PROPS* props) override;
+
+    // ---- For the object's own steps ----
+
+    // Waits until a receiver is connected and `caller` may deliver. The out-pointers may be null.
+    // S_OK; S_FALSE: no receiver and noWait; PACKER_E_NOT_CURRENT; PACKER_E_STOPPED; E_ABORT: a flush.
+    HRESULT PackerReceiverWait_I(bool noWait, IUnknown* caller, IZReceiver_I** receiver, IUnknown** owner,
+                                 bool* newlyConnected);
+    // Hand on to the receiver. They wait for one, and offer again every millisecond what it can't take now.
+    HRESULT PackerDeliverFrame_I(IUnknown* source, IZFFrame_I* frame);
+    HRESULT PackerDeliverEOS_I(IUnknown* source, uint32_t flags);
+    HRESULT PackerDeliverFlush_I(IUnknown* source, uint32_t flags);
+
+    // True also when there is no current source, or no object.
+    bool PackerIsCurrentSource_I(IUnknown* object);
+    // Refuses this source from now on and wakes its waiting delivery. False when it is not the current one.
+    bool PackerSourceAbort_I(IUnknown* source);
+    // The object that stands for this packer downstream: the owner given with the current source, else the object itself.
+    ComPtr<IUnknown> PackerOwnerGet_I();
+    // The name given with the current source.
+    std::u16string PackerSourceNameGet_I();
+    // Deliveries don't wait for a receiver while this is set.
+    void PackerNonBlockingSet_I(bool nonBlocking);
+
+protected:
+    IZPackerImpl();
+    ~IZPackerImpl();
+
+    // From the object's constructor. singleInput: every format is taken whole, channels are never joined.
+    void InitPacker(bool singleInput = false);
+
+    virtual IUnknown* Identity() = 0;
+    virtual PropertyTree& Tree() = 0;
+
+private:
+    std::shared_ptr<FrameOutlet> outlet_;
+    std::shared_ptr<FrameIntake> intake_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,39 @@
+// The way to the object that plays our frames.
+#pragma once
+#include "packer/PackerInterfaces.h"
+#include "platform/com/Object.h"
+
+namespace nolvaret {
+
+// That object usually owns us, so we don't own it: we keep its link, and take a reference for the time of a call. An
+// object that gives no link is held by reference.
+class ReceiverLink {
+public:
+    ReceiverLink() = default;
+    // Empty when the object takes no frames.
+    explicit ReceiverLink(IUnknown* object) {
+        ComPtr<IZReceiver_I> receiver = QueryFor<IZReceiver_I>(object);
+        if (!receiver) return;
+        receiver_ = receiver.Get();
+        link_ = QueryFor<IZLink_I>(object);
+        key_ = link_ ? ComPtr<IUnknown>(link_) : QueryFor<IUnknown>(object);
+    }
+
+    explicit operator bool() const { return receiver_ != nullptr; }
+    // Whether both lead to one object. An address that is used again doesn't deceive us.
+    friend bool operator==(const ReceiverLink& a, const ReceiverLink& b) { return a.key_ == b.key_; }
+
+    // Empty when the object has gone.
+    ComPtr<IZReceiver_I> Get() const {
+        if (!link_) return receiver_;
+        ComPtr<IUnknown> alive = ComPtr<IUnknown>::Attach(link_->LinkedObject_I());
+        return alive ? ComPtr<IZReceiver_I>(receiver_) : ComPtr<IZReceiver_I>();
+    }
+
+private:
+    ComPtr<IUnknown> key_;    // the link, or the object itself: keeps the address ours
+    ComPtr<IZLink_I> link_;
+    IZReceiver_I* receiver_ = nullptr;
+};
+
+}    // namespace nolvaret
