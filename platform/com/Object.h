@@ -7,16 +7,16 @@
 //   };
 //   ComPtr<Clock> clock = MakeObject<Clock>(arguments);
 #pragma once
+#include <nolvaret/ComPtr.h>
+
 #include <atomic>
 #include <mutex>
 #include <utility>
 
-#include <nolvaret/ComPtr.h>
-
 #include "platform/system/ComCall.h"
 
-// Leads to an object without keeping it alive. Every object made with ComObject answers this interface with a link of its
-// own, also when it is known only as an IUnknown.
+// Leads to an object without keeping it alive. Every object made with ComObject answers this interface with a link of
+// its own, also when it is known only as an IUnknown.
 Z_INTERFACE(IZLink_I, "45BF678A-B949-4CEE-8399-A237FFBEA7E5")
 struct IZLink_I : IUnknown {
     virtual IUnknown* LinkedObject_I() = 0;    // with a reference; null once the last one has gone
@@ -89,9 +89,7 @@ public:
     }
 
     // The object's identity: what QueryInterface gives for IID_IUnknown.
-    IUnknown* Identity() {
-        return outer_ ? outer_ : Derived::Exposes::Identity(static_cast<Derived*>(this));
-    }
+    IUnknown* Identity() { return outer_ ? outer_ : Derived::Exposes::Identity(static_cast<Derived*>(this)); }
 
     // Makes the object a part of `outer`, which then answers for it. Returns the object's own IUnknown, through which
     // `outer` holds it; before anybody else knows the object.
@@ -182,7 +180,8 @@ private:
     uint32_t ReleaseInner() {
         // In one step to kDying: a thread of the object may take and drop a reference at this moment.
         uint32_t count = references_.load(std::memory_order_relaxed);
-        while (!references_.compare_exchange_weak(count, count == 1 ? kDying : count - 1, std::memory_order_acq_rel)) {}
+        while (!references_.compare_exchange_weak(count, count == 1 ? kDying : count - 1, std::memory_order_acq_rel)) {
+        }
         if (count != 1) return count - 1;
         FinalRelease();
         delete static_cast<Derived*>(this);

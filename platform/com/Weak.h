@@ -1,10 +1,10 @@
 // Knowing an object without keeping it alive: items know their list this way, and the table of running objects its
 // entries.
 #pragma once
+#include <nolvaret/ComPtr.h>
+
 #include <memory>
 #include <mutex>
-
-#include <nolvaret/ComPtr.h>
 
 namespace nolvaret {
 

@@ -1,8 +1,8 @@
 // Turns exceptions into results: none leaves an interface method or ends a thread of ours.
 #pragma once
-#include <new>
-
 #include <nolvaret/Results.h>
+
+#include <new>
 
 namespace nolvaret {
 

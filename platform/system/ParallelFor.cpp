@@ -74,7 +74,8 @@ public:
             tasks_.push_back(&task);
         }
         for (; wanted > 0; --wanted) wake_.notify_one();
-        while (task.RunOne()) {}
+        while (task.RunOne()) {
+        }
         Hold hold(lock_);
         std::erase(tasks_, &task);
         while (task.helpers > 0) left_.wait(hold);
@@ -93,7 +94,8 @@ private:
             Task& task = *tasks_.front();
             ++task.helpers;
             hold.unlock();
-            while (task.RunOne()) {}
+            while (task.RunOne()) {
+            }
             hold.lock();
             std::erase(tasks_, &task);    // nothing left in it for others
             if (--task.helpers == 0) left_.notify_all();

@@ -78,7 +78,8 @@ private:
     bool WaitForWork(Hold& hold) REQUIRES(lock_) {
         auto end = Clock::now() + kIdle;
         ++idle_;
-        while (queue_.empty() && wake_.wait_until(hold, end) == std::cv_status::no_timeout) {}
+        while (queue_.empty() && wake_.wait_until(hold, end) == std::cv_status::no_timeout) {
+        }
         --idle_;
         return !queue_.empty();
     }

@@ -1,10 +1,10 @@
+#include <gtest/gtest.h>
+
 #include <atomic>
 #include <latch>
 #include <memory>
 #include <stdexcept>
 #include <vector>
-
-#include <gtest/gtest.h>
 
 #include "platform/system/ParallelFor.h"
 #include "platform/system/WorkPool.h"
@@ -21,14 +21,16 @@ void Spin() {
 TEST(ParallelFor, RunsEachPartOnceAlsoWhenNested) {
     for (int parts : {0, 1, 2, 7, 64}) {
         std::vector<std::atomic<int>> runs(parts * 8);
-        EXPECT_EQ(ParallelFor(parts, [&](int outer) {
-            Spin();
-            return ParallelFor(8, [&](int inner) {
-                Spin();
-                ++runs[outer * 8 + inner];
-                return S_OK;
-            });
-        }), S_OK);
+        EXPECT_EQ(ParallelFor(parts,
+                              [&](int outer) {
+                                  Spin();
+                                  return ParallelFor(8, [&](int inner) {
+                                      Spin();
+                                      ++runs[outer * 8 + inner];
+                                      return S_OK;
+                                  });
+                              }),
+                  S_OK);
         for (auto& count : runs) EXPECT_EQ(count, 1) << parts;
     }
 }

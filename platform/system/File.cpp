@@ -1,0 +1,125 @@
+#include "platform/system/File.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <system_error>
+#include <utility>
+
+namespace nolvaret {
+namespace {
+
+class OpenFile {
+public:
+    explicit OpenFile(int descriptor) : descriptor_(descriptor) {}
+    ~OpenFile() {
+        if (descriptor_ >= 0) close(descriptor_);
+    }
+    OpenFile(const OpenFile&) = delete;
+    OpenFile& operator=(const OpenFile&) = delete;
+
+    operator int() const { return descriptor_; }
+    // Some file systems tell only now that a write has failed.
+    bool Close() { return close(std::exchange(descriptor_, -1)) == 0; }
+
+private:
+    int descriptor_;
+};
+
+bool WriteAll(int file, std::string_view content) {
+    while (!content.empty()) {
+        ssize_t written = write(file, content.data(), content.size());
+        if (written < 0 && errno == EINTR) continue;
+        if (written < 0) return false;
+        content.remove_prefix(static_cast<size_t>(written));
+    }
+    return true;
+}
+
+// A new file beside another, with a name that is free and short: the other name may be as long as can be.
+int CreateBeside(const std::filesystem::path& target, std::string& path) {
+    static std::atomic<unsigned> count{0};
+    for (;;) {
+        std::string name = ".nolvaret-" + std::to_string(getpid()) + "-" + std::to_string(++count);
+        path = target.parent_path() / name;
+        int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        if (file >= 0 || errno != EEXIST) return file;
+    }
+}
+
+// The new file gets the old one's rights, and its owner where we may give files away.
+bool TakeRights(int file, const std::filesystem::path& old) {
+    struct stat rights;
+    if (stat(old.c_str(), &rights) != 0) return errno == ENOENT;
+    if (!S_ISREG(rights.st_mode)) return errno = EINVAL, false;
+    if (access(old.c_str(), W_OK) != 0) return false;
+    (void)!fchown(file, rights.st_uid, rights.st_gid);
+    return fchmod(file, rights.st_mode & 07777) == 0;
+}
+
+}    // namespace
+
+HRESULT ResultOfErrno(int error) {
+    switch (error) {
+        case 0:
+            return S_OK;
+        case ENOENT:
+        case ENOTDIR:
+            return Z_E_NO_ENTRY;
+        case EACCES:
+        case EPERM:
+        case EROFS:
+            return E_ACCESSDENIED;
+        case EEXIST:
+            return Z_E_EXISTS;
+        case EBUSY:
+        case ETXTBSY:
+            return Z_E_BUSY;
+        case ENOMEM:
+            return E_OUTOFMEMORY;
+        case EINVAL:
+        case EISDIR:
+            return E_INVALIDARG;
+        case ENOSPC:
+        case EDQUOT:
+            return HRESULT_FROM_WIN32(112);    // the disk is full
+        default:
+            return E_FAIL;
+    }
+}
+
+HRESULT ReadFile(const std::string& path, std::string& content) {
+    OpenFile file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file < 0) return ResultOfErrno(errno);
+    content.clear();
+    for (char block[65536];;) {
+        ssize_t size = read(file, block, sizeof block);
+        if (size == 0) return S_OK;
+        if (size > 0)
+            content.append(block, static_cast<size_t>(size));
+        else if (errno != EINTR)
+            return ResultOfErrno(errno);
+    }
+}
+
+HRESULT ReplaceFile(const std::string& path, std::string_view content) {
+    std::error_code error;
+    std::filesystem::path target = std::filesystem::weakly_canonical(path, error);
+    if (error) return ResultOfErrno(error.value());
+    std::string beside;
+    OpenFile file(CreateBeside(target, beside));
+    if (file < 0) return ResultOfErrno(errno);
+    if (TakeRights(file, target) && WriteAll(file, content) && fsync(file) == 0 && file.Close() &&
+        rename(beside.c_str(), target.c_str()) == 0)
+        return S_OK;
+    HRESULT hr = ResultOfErrno(errno);
+    unlink(beside.c_str());
+    return hr;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,19 @@
+// Files as a whole. A path is UTF-8 and goes to the system unchanged.
+#pragma once
+#include <nolvaret/Results.h>
+
+#include <string>
+#include <string_view>
+
+namespace nolvaret {
+
+// What an errno means to a client.
+HRESULT ResultOfErrno(int error);
+
+HRESULT ReadFile(const std::string& path, std::string& content);
+
+// Gives a file a new content, or leaves it as it was: written beside it, checked, and renamed. Makes the file when
+// there is none, but no folder; keeps the owner and the access rights of one that is there, and follows a link to it.
+HRESULT ReplaceFile(const std::string& path, std::string_view content);
+
+}    // namespace nolvaret

@@ -1,0 +1,80 @@
+// The user's stored settings: typed values under key paths such as "Software\Brimlecore\Nolvaret\ZPlaylist". One text
+// file, which several processes share and people edit:
+//
+//   [Software\Brimlecore\Nolvaret\ZFile]
+//   auto_start = 1                      a 32-bit number
+//   cache = 0x0000000100000000          a 64-bit number
+//   "a name with blanks" = "a text"     \\ \" \n \r \0 as in C
+//
+// Any thread may call. Keys and names are compared without regard to the case of ASCII letters.
+#pragma once
+#include <nolvaret/Results.h>
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+using SettingsValue = std::variant<uint32_t, uint64_t, std::string>;
+
+struct LessNoCase {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const;
+};
+using SettingsKey = std::map<std::string, SettingsValue, LessNoCase>;    // by name; "" is the key's unnamed value
+using SettingsKeys = std::map<std::string, SettingsKey, LessNoCase>;     // by path
+
+class Settings {
+public:
+    // The store of this user: the file that NOLVARET_SETTINGS names, else nolvaret/settings.ini in the configuration
+    // folder.
+    static Settings& OfUser();
+
+    explicit Settings(std::string path) : path_(std::move(path)) {}
+
+    // The values of a key as they are now; empty when there is no such key. Costs a look-up unless the file has
+    // changed.
+    std::shared_ptr<const SettingsKey> Read(std::string_view key);
+
+    // Stores the values that differ from the stored ones, all others stay. Writes nothing when none does.
+    HRESULT Write(std::string_view key, const SettingsKey& values);
+
+    // Removes a key and those below it.
+    HRESULT Remove(std::string_view key);
+
+    // Counts the changes that were seen, so that others can keep what they made of a setting.
+    uint64_t Version();
+
+private:
+    struct Stamp {
+        uint64_t device = 0, file = 0, size = 0;
+        int64_t changed = 0;    // ns
+        bool operator==(const Stamp&) const = default;
+    };
+
+    struct Content {
+        std::string text;
+        std::string problem;    // why the file isn't used, and isn't ours to change
+        SettingsKeys keys;
+    };
+
+    Content Load() const;
+    void Refresh() REQUIRES(lock_);
+    HRESULT Change(const std::function<std::string(std::string_view text)>& edit) EXCLUDES(lock_);
+
+    const std::string path_;
+    Lock lock_;
+    Stamp stamp_ GUARDED_BY(lock_);
+    bool settled_ GUARDED_BY(lock_) = false;    // a later change would show in the stamp
+    std::shared_ptr<const Content> content_ GUARDED_BY(lock_) = std::make_shared<Content>();
+    uint64_t version_ GUARDED_BY(lock_) = 0;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,116 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "platform/system/File.h"
+#include "platform/system/ParallelFor.h"
+#include "platform/system/Settings.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr std::string_view kKey = "Software\\Brimlecore\\Nolvaret\\ZFile";
+
+class SettingsTest : public testing::Test {
+protected:
+    SettingsTest() { std::filesystem::create_directories(folder_); }
+    ~SettingsTest() override { std::filesystem::remove_all(folder_); }
+
+    std::string Text() const {
+        std::string text;
+        EXPECT_EQ(ReadFile(path_, text), S_OK);
+        return text;
+    }
+    // As an editor or another process does it.
+    void SetText(std::string_view text) { ASSERT_EQ(ReplaceFile(path_, text), S_OK); }
+
+    const std::filesystem::path folder_ = testing::TempDir() + "nolvaret-settings-" + std::to_string(getpid());
+    const std::string path_ = folder_ / "made on demand" / "settings.ini";
+};
+
+TEST_F(SettingsTest, KeepsEveryValueAndWritesOnlyWhatDiffers) {
+    const SettingsKey values = {{"", "unnamed"},
+                                {"small", 7u},
+                                {"wide", uint64_t{7}},
+                                {"preview.type", ""},
+                                {"odd = name]", std::string("a\\b\"c\nd\r\0e \xFF", 12)}};
+    Settings settings(path_);
+    EXPECT_TRUE(settings.Read(kKey)->empty());
+    ASSERT_EQ(settings.Write(kKey, values), S_OK);
+    EXPECT_EQ(*settings.Read("SOFTWARE\\brimlecore\\Nolvaret\\ZFile"), values);
+    EXPECT_EQ(*Settings(path_).Read(kKey), values);
+
+    struct stat before, after;
+    stat(path_.c_str(), &before);
+    EXPECT_EQ(settings.Write(kKey, {{"SMALL", 7u}, {"preview.type", ""}}), S_OK);
+    stat(path_.c_str(), &after);
+    EXPECT_EQ(before.st_ino, after.st_ino);
+    EXPECT_EQ(before.st_ctim.tv_nsec, after.st_ctim.tv_nsec);
+}
+
+TEST_F(SettingsTest, AWriteLeavesTheRestAsSomebodyWroteIt) {
+    Settings settings(path_);
+    ASSERT_EQ(settings.Write("Other", {{"x", 1u}}), S_OK);
+    SetText("# by hand\n[A]\n  one=1\n\n; note\n[A\\B]\ntwo = 2\n[Ab]\nthree = \"3\"\n");
+    EXPECT_EQ(std::get<uint32_t>(settings.Read("a")->at("one")), 1u);    // seen at once
+    ASSERT_EQ(settings.Write("A", {{"one", 10u}, {"new", "text"}}), S_OK);
+    ASSERT_EQ(settings.Write("C", {{"four", 4u}}), S_OK);
+    EXPECT_EQ(
+        Text(),
+        "# by hand\n[A]\none = 10\nnew = \"text\"\n\n; note\n[A\\B]\ntwo = 2\n[Ab]\nthree = \"3\"\n\n[C]\nfour = 4\n");
+    ASSERT_EQ(settings.Remove("a"), S_OK);
+    EXPECT_EQ(Text(), "# by hand\n[Ab]\nthree = \"3\"\n\n[C]\nfour = 4\n");
+}
+
+TEST_F(SettingsTest, AFileThatIsNotUnderstoodGivesDefaultsAndStaysAsItIs) {
+    Settings settings(path_);
+    ASSERT_EQ(settings.Write(kKey, {{"x", 1u}}), S_OK);
+    for (std::string text : {"[A]\nx = 192", "[A]\nx = \"cut", "[A]\nx = 1\nx = 99999999999\n", "x = 1\n", "<html>\n",
+                             "[A]\nx = \"\\q\"\n"}) {
+        SetText(text);
+        testing::internal::CaptureStderr();
+        EXPECT_TRUE(settings.Read("A")->empty()) << text;
+        EXPECT_EQ(settings.Write("A", {{"y", 2u}}), E_ACCESSDENIED) << text;
+        EXPECT_EQ(settings.Remove("A"), E_ACCESSDENIED) << text;
+        std::string message = testing::internal::GetCapturedStderr();
+        EXPECT_EQ(std::count(message.begin(), message.end(), '\n'), 1) << message;
+        EXPECT_NE(message.find(path_), message.npos) << message;
+        EXPECT_EQ(Text(), text);
+    }
+    SetText("[A]\nx = 1\n");
+    EXPECT_EQ(settings.Read("A")->size(), 1u);    // mended
+}
+
+// Several stores on one file stand for several processes.
+TEST_F(SettingsTest, NothingIsLostWhenManyWriteAtOnce) {
+    EXPECT_EQ(
+        ParallelFor(
+            24,
+            [&](int part) {
+                return Settings(path_).Write(kKey, {{"value" + std::to_string(part), static_cast<uint32_t>(part)}});
+            }),
+        S_OK);
+    EXPECT_EQ(Settings(path_).Read(kKey)->size(), 24u);
+}
+
+TEST_F(SettingsTest, AReplacedFileKeepsItsRightsAndItsLink) {
+    std::string file = folder_ / "file", link = folder_ / std::string(255, 'n');
+    ASSERT_EQ(ReplaceFile(file, "one"), S_OK);
+    chmod(file.c_str(), 0640);
+    std::filesystem::create_symlink("file", link);
+    ASSERT_EQ(ReplaceFile(link, "two"), S_OK);
+    std::string text;
+    EXPECT_EQ(ReadFile(file, text), S_OK);
+    EXPECT_EQ(text, "two");
+    struct stat rights;
+    stat(file.c_str(), &rights);
+    EXPECT_EQ(rights.st_mode & 07777, 0640u);
+    EXPECT_EQ(ReplaceFile(folder_ / "none" / "file", "x"), Z_E_NO_ENTRY);
+    EXPECT_EQ(ReplaceFile("/dev/null", "x"), E_INVALIDARG);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 2);    // nothing left over
+}
+
+}    // namespace
+}    // namespace nolvaret

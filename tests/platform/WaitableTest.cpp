@@ -1,0 +1,125 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <ctime>
+#include <thread>
+
+#include "platform/system/LocalTime.h"
+#include "platform/system/Waitable.h"
+
+namespace nolvaret {
+namespace {
+
+TEST(Waitable, TheLowestIndexWinsAndIsTaken) {
+    Event first, second, third(Event::Manual);
+    Waitable* things[] = {&first, &second, &third};
+    EXPECT_EQ(WaitAny(things, 0), -1);
+    EXPECT_EQ(WaitAny(things, 1), -1);    // now they have descriptors
+    third.Set();
+    second.Set();
+    first.Set();
+    EXPECT_EQ(WaitAny(things, INFINITE), 0);
+    EXPECT_EQ(WaitAny(things, INFINITE), 1);
+    EXPECT_EQ(WaitAny(things, INFINITE), 2);
+    EXPECT_EQ(WaitAny(things, INFINITE), 2);
+    third.Reset();
+    EXPECT_EQ(WaitAny(things, 0), -1);
+}
+
+// Each round wakes exactly one of the waiting threads, however they wait.
+TEST(Waitable, AnAutomaticEventWakesOneThread) {
+    Event event, stop(Event::Manual), taken;
+    std::atomic<int> count = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 2; ++i)
+        threads.emplace_back([&] {
+            Waitable* things[] = {&stop, &event};
+            while (WaitAny(things, INFINITE) == 1) ++count, taken.Set();
+        });
+    threads.emplace_back([&] {
+        while (event.Wait(INFINITE), !stop.Wait(0)) ++count, taken.Set();
+    });
+    for (int i = 0; i < 300; ++i) {
+        event.Set();
+        taken.Wait(INFINITE);
+    }
+    stop.Set();
+    event.Set();
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(count, 300);
+}
+
+TEST(Waitable, AllAreTakenTogetherOrNone) {
+    Event a, b, manual(Event::Manual, true);
+    Waitable* all[] = {&b, &manual, &a};
+    a.Set();
+    EXPECT_FALSE(WaitAll(all, 1));
+    EXPECT_TRUE(a.Wait(0));
+    a.Set();
+    std::thread other([&] { b.Set(); });
+    EXPECT_TRUE(WaitAll(all, INFINITE));
+    other.join();
+    EXPECT_FALSE(a.Wait(0));
+    EXPECT_FALSE(b.Wait(0));
+    EXPECT_TRUE(manual.Wait(0));
+}
+
+TEST(Waitable, TimersProcessesAndThreadsEnd) {
+    Timer once, again;
+    once.Start(std::chrono::hours(1));
+    again.Start(std::chrono::microseconds(100), std::chrono::microseconds(100));
+    Waitable* timers[] = {&once, &again};
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(WaitAny(timers, INFINITE), 1);
+    again.Stop();
+    EXPECT_EQ(WaitAny(timers, 0), -1);
+    once.Start({});
+    EXPECT_EQ(WaitAny(timers, INFINITE), 0);
+
+    int gate[2];
+    ASSERT_EQ(pipe(gate), 0);
+    pid_t child = fork();
+    if (child == 0) {
+        char byte;
+        close(gate[1]);
+        _exit(static_cast<int>(read(gate[0], &byte, 1)));
+    }
+    close(gate[0]);
+    ProcessEnd process(child);
+    Waitable* one[] = {&process};
+    EXPECT_EQ(WaitAny(one, 0), -1);
+    close(gate[1]);
+    EXPECT_EQ(WaitAny(one, INFINITE), 0);
+    waitpid(child, nullptr, 0);
+
+    std::shared_ptr<Event> end;
+    Event known, go;
+    std::thread thread([&] {
+        end = EndOfThisThread();
+        known.Set();
+        go.Wait(INFINITE);
+    });
+    known.Wait(INFINITE);
+    EXPECT_FALSE(end->Wait(0));
+    go.Set();
+    EXPECT_TRUE(end->Wait(INFINITE));
+    thread.join();
+}
+
+TEST(LocalTime, ComesBackAndCarriesOn) {
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    using namespace std::chrono;
+    auto noon = system_clock::time_point(sys_days(year(2024) / 5 / 17)) + hours(10) + milliseconds(123);
+    LocalTime local = ToLocalTime(noon);
+    EXPECT_EQ(std::tie(local.year, local.month, local.day, local.weekday), std::make_tuple(2024, 5, 17, 5));
+    EXPECT_EQ(std::tie(local.hour, local.minute, local.second, local.millisecond), std::make_tuple(12, 0, 0, 123));
+    EXPECT_EQ(FromLocalTime(local), noon);
+    local.day += 31;
+    EXPECT_EQ(FromLocalTime(local), noon + days(31));
+    EXPECT_EQ(ToLocalTime(system_clock::time_point(milliseconds(-1))).millisecond, 999);
+}
+
+}    // namespace
+}    // namespace nolvaret
