@@ -2,12 +2,13 @@
 // when it is asked for.
 #pragma once
 #include <bit>
-#include <concepts>
 #include <cstdint>
 #include <string>
 #include <string_view>
 #include <type_traits>
 #include <vector>
+
+#include "foundation/ValueText.h"
 
 namespace nolvaret {
 
@@ -18,28 +19,23 @@ enum class Color : uint32_t {};     // 0xAABBGGRR
 
 namespace XMLParse {
 
-enum class ValueType : uint8_t {
-    Text = 0,
-    Bool = 1,
-    Int = 2,
-    Hex = 3,
-    Int64 = 4,
-    Double = 7,
-    FourCC = 9,
-    Color = 10,
-    Elapsed = 12,    // the seconds since a moment; the number is that moment, in 100 ns of the process's clock
-};
-
 // A number travels as its type and 64 bits.
 template <class T>
 inline constexpr ValueType kTypeOf = ValueType::Text;
-template <> inline constexpr ValueType kTypeOf<bool> = ValueType::Bool;
-template <> inline constexpr ValueType kTypeOf<int32_t> = ValueType::Int;
-template <> inline constexpr ValueType kTypeOf<uint32_t> = ValueType::Hex;
-template <> inline constexpr ValueType kTypeOf<int64_t> = ValueType::Int64;
-template <> inline constexpr ValueType kTypeOf<double> = ValueType::Double;
-template <> inline constexpr ValueType kTypeOf<FourCC> = ValueType::FourCC;
-template <> inline constexpr ValueType kTypeOf<Color> = ValueType::Color;
+template <>
+inline constexpr ValueType kTypeOf<bool> = ValueType::Bool;
+template <>
+inline constexpr ValueType kTypeOf<int32_t> = ValueType::Int;
+template <>
+inline constexpr ValueType kTypeOf<uint32_t> = ValueType::HexInt;
+template <>
+inline constexpr ValueType kTypeOf<int64_t> = ValueType::Int64;
+template <>
+inline constexpr ValueType kTypeOf<double> = ValueType::Double;
+template <>
+inline constexpr ValueType kTypeOf<FourCC> = ValueType::FourCC;
+template <>
+inline constexpr ValueType kTypeOf<Color> = ValueType::Color;
 
 template <class T>
 concept Number = kTypeOf<T> != ValueType::Text;
@@ -62,44 +58,45 @@ constexpr T FromBits(uint64_t bits) {
 }
 
 // A number or a text on its way into an attribute. The text is lent for the call.
-struct Value {
+struct AttributeValue {
     template <Number T>
-    Value(T number) : type(kTypeOf<T>), bits(ToBits(number)) {}
-    Value(ValueType type, uint64_t bits) : type(type), bits(bits) {}
-    Value(std::string_view text) : text(text) {}
-    Value(const std::string& text) : text(text) {}
-    Value(const char* text) : text(text ? text : "") {}
+    AttributeValue(T number) : type(kTypeOf<T>), bits(ToBits(number)) {}
+    AttributeValue(ValueType type, uint64_t bits) : type(type), bits(bits) {}
+    AttributeValue(std::string_view text) : text(text) {}
+    AttributeValue(const std::string& text) : text(text) {}
+    AttributeValue(const char* text) : text(text ? text : "") {}
 
     ValueType type = ValueType::Text;
     uint64_t bits = 0;
     std::string_view text;
 };
 
-// Guarded by the lock of its node, for reading too: a read may convert.
+// The lock of its node guards it, for reading too: a read may convert.
 class XMLAttribute {
 public:
-    XMLAttribute() = default;
-    explicit XMLAttribute(const Value& value) { Set(value); }
+    explicit XMLAttribute(const AttributeValue& value) { Set(value); }
 
-    void Set(const Value& value);
+    void Set(const AttributeValue& value);
     const std::string& GetText();
-    // The value as that type. The attribute stays of that type, but keeps a text that was set: "10K" read as an integer
+    // The value as that type. The attribute stays of that type but keeps a text that was set: "10K" read as an integer
     // is 10000 and still "10K". An elapsed time gives the number of this moment and runs on.
     uint64_t GetTypedValue(ValueType type);
 
-    // Handles that show this value (Option.h).
+    // The handles that show this value (Option.h). A number that only one of them shows lives in its slot: the handle
+    // writes there without a lock, and we look there before we answer.
     void Attach(Slot& slot);
-    bool Detach(Slot& slot);
-    void DetachAll();    // the attribute leaves its node: they show what they show without it
-    void TakeSlots(XMLAttribute& other);
+    void Detach(Slot& slot);
+    void DetachAll();                          // the attribute goes; its handles show what they show without it
+    void TakeSlots(XMLAttribute& replaced);    // this one takes the other's place
 
 private:
+    uint64_t Convert(ValueType type);
     void Pull();
-    void Push();
+    void Show(Slot& slot);
 
     std::string text_;
     uint64_t bits_ = 0;
-    uint64_t shown_ = 0;    // what the only slot holds as long as nobody wrote there
+    uint64_t shown_ = 0;    // what we put into the only slot: another number there was written by its handle
     ValueType type_ = ValueType::Text;
     bool textValid_ = true;
     std::vector<Slot*> slots_;

@@ -9,9 +9,11 @@
 #include <utility>
 #include <vector>
 
+#include "foundation/TextTools.h"
+
 namespace nolvaret {
 
-bool SameName(std::string_view a, std::string_view b);
+
 size_t HashName(std::string_view name);
 
 // Names handed to a call: {"a", "b"} or an array of std::string_view. No names and no list are the same.
@@ -46,7 +48,7 @@ public:
         if (buckets_.empty() || n < 0) return -1;
         size_t hash = HashName(name);
         for (int32_t at = buckets_[hash % buckets_.size()].first; at >= 0; at = entries_[at].next)
-            if (entries_[at].hash == hash && SameName(entries_[at].name, name) && n-- == 0) return at;
+            if (entries_[at].hash == hash && EqualNoCase(entries_[at].name, name) && n-- == 0) return at;
         return -1;
     }
 
@@ -83,15 +85,15 @@ public:
     template <class Test>
     std::vector<T> RemoveIf(Test leaves) {
         std::vector<T> gone;
-        std::vector<Entry> stay;
         for (Entry& entry : entries_) {
             if (leaves(entry)) {
                 gone.push_back(std::move(entry.value));
-            } else {
-                stay.push_back(std::move(entry));
+            } else if (!gone.empty()) {
+                *(&entry - gone.size()) = std::move(entry);
             }
         }
-        entries_ = std::move(stay);
+        if (gone.empty()) return gone;
+        entries_.erase(entries_.end() - gone.size(), entries_.end());
         Index();
         return gone;
     }

@@ -1,8 +1,11 @@
 // What a node answers as a COM object. Each method checks its arguments and calls one operation of the tree.
 #pragma once
+#include <nolvaret/ComPtr.h>
 #include <nolvaret/Interfaces.h>
 
 namespace nolvaret::XMLParse {
+
+class CoXMLNode;
 
 class IZNodeImpl : public IZNode {
 public:
@@ -47,6 +50,9 @@ public:
     HRESULT NodeClone(IZNode** clone) override;
     HRESULT NodeSet(IZNode* source, eZUpdateType type) override;
     HRESULT NodeInfoGet(const char16_t* infoType, BSTR* description) override;
+
+private:
+    ComPtr<CoXMLNode> Self();
 };
 
 }    // namespace nolvaret::XMLParse

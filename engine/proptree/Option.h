@@ -13,15 +13,17 @@
 // A handle shows what a client set under that name a moment ago, whatever happened to the tree meanwhile: replaced as a
 // whole, nodes and attributes removed, renamed and added again. Any thread may call Get and Set.
 #pragma once
-#include <atomic>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <type_traits>
 
 #include "proptree/PropertyTree.h"
+#include "proptree/Slot.h"
 
 namespace nolvaret {
+
+struct Binding;
 
 template <class T>
 using OptionValue = std::conditional_t<std::is_same_v<T, std::string>, std::string_view, T>;
@@ -42,36 +44,27 @@ struct Undeclared {
     OptionValue<T> absent{};
 };
 
-// What a handle and the attribute that it shows share. The value has a cache line of its own, because others may be
-// written by other threads.
-struct alignas(64) Slot {
-    std::atomic<uint64_t> value{0};      // of a text option: how often the text changed
-    std::atomic<bool> direct{false};     // a number stored here is the attribute's
-    XMLParse::ValueType type = XMLParse::ValueType::Text;
-    uint64_t absent = 0;
-};
-
-// The part of a handle that is the same for all types.
-class BoundSlot {
+// What handles of all types have in common. A cache line of its own: the neighbours may be written by other threads.
+class alignas(64) BoundSlot {
 public:
     BoundSlot() = default;
-    ~BoundSlot();
+    ~BoundSlot() { Unbind(); }
     BoundSlot(const BoundSlot&) = delete;
     BoundSlot& operator=(const BoundSlot&) = delete;
 
 protected:
-    void Bind(PropertyTree& tree, std::string_view node, std::string_view path, const XMLParse::Value& absent,
-              const XMLParse::Value* declared);
-    void SetThroughTree(const XMLParse::Value& value);
+    void Bind(PropertyTree& tree, std::string_view node, std::string_view path, const XMLParse::AttributeValue& absent);
+
+    void SetThroughTree(const XMLParse::AttributeValue& value);
     std::string GetText() const;
 
     Slot slot_;
 
 private:
-    friend class Bindings;
     void Unbind();
 
-    std::shared_ptr<Bindings> bindings_;
+    std::shared_ptr<Bindings> bindings_;    // also when the tree ends before the handle
+    Binding* binding_ = nullptr;
 };
 
 template <class T>
@@ -80,14 +73,13 @@ public:
     Bound() = default;
     Bound(PropertyTree& tree, const Option<T>& option, std::string_view node = {}) { Bind(tree, option, node); }
 
-    // `node` is the path of the node that the option's path starts from. Before other threads know the handle, or when it
-    // is known that none uses it.
+    // `node` is the path of the node where the option's path begins. While no other thread uses the handle.
     void Bind(PropertyTree& tree, const Option<T>& option, std::string_view node = {}) {
-        XMLParse::Value declared(option.declared);
-        BoundSlot::Bind(tree, node, option.path, option.absent, &declared);
+        BoundSlot::Bind(tree, node, option.path, option.absent);
+        SetThroughTree(option.declared);
     }
     void Bind(PropertyTree& tree, const Undeclared<T>& option, std::string_view node = {}) {
-        BoundSlot::Bind(tree, node, option.path, option.absent, nullptr);
+        BoundSlot::Bind(tree, node, option.path, option.absent);
     }
 
     T Get() const { return XMLParse::FromBits<T>(slot_.value.load()); }
@@ -106,17 +98,17 @@ public:
     Bound(PropertyTree& tree, const Option<std::string>& option, std::string_view node = {}) { Bind(tree, option, node); }
 
     void Bind(PropertyTree& tree, const Option<std::string>& option, std::string_view node = {}) {
-        XMLParse::Value declared(option.declared);
-        BoundSlot::Bind(tree, node, option.path, option.absent, &declared);
+        BoundSlot::Bind(tree, node, option.path, option.absent);
+        SetThroughTree(option.declared);
     }
     void Bind(PropertyTree& tree, const Undeclared<std::string>& option, std::string_view node = {}) {
-        BoundSlot::Bind(tree, node, option.path, option.absent, nullptr);
+        BoundSlot::Bind(tree, node, option.path, option.absent);
     }
 
     std::string Get() const { return GetText(); }
     void Set(std::string_view text) { SetThroughTree(text); }
 
-    // Whether the text changed since `seen`, which starts at 0 and is the reader's own. True the first time.
+    // Whether the text changed since the reader's own `seen`, which starts at 0: true the first time.
     bool Changed(uint64_t& seen) const {
         uint64_t now = slot_.value.load();
         return now != seen && (seen = now, true);

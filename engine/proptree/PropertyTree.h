@@ -20,7 +20,7 @@ public:
     // The root for an empty path, else the node below it, made when it is missing.
     XMLParse::XMLNodePtr GetPropsNode(std::string_view path = {});
     // The same without making anything; empty when it is missing.
-    XMLParse::XMLNodePtr FindPropsNode(std::string_view path = {});
+    XMLParse::XMLNodePtr FindPropsNode(std::string_view path = {}) const;
     // Makes another node the root, so that an inner object uses its owner's options. What was bound follows. Gives the
     // root now in force; an empty node changes nothing.
     XMLParse::XMLNodePtr SetPropsNode(const XMLParse::XMLNodePtr& root);
@@ -33,11 +33,11 @@ public:
     HRESULT ParseText(std::string_view xml);
 
     // By path below the root, as SetNodeAttribute and GetNodeAttribute do.
-    bool Set(std::string_view path, const XMLParse::Value& value) {
+    bool Set(std::string_view path, const XMLParse::AttributeValue& value) {
         return SetNodeAttribute(FindPropsNode(), path, value, true);
     }
     template <class T>
-    auto Get(std::string_view path, const T& fallback, bool* found = nullptr) {
+    auto Get(std::string_view path, const T& fallback, bool* found = nullptr) const {
         return GetNodeAttribute(FindPropsNode(), path, fallback, found);
     }
 

@@ -1,0 +1,82 @@
+#include "proptree/Bindings.h"
+
+#include <algorithm>
+
+namespace nolvaret {
+
+using XMLParse::PathSegment;
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+uint64_t NameBit(std::string_view name) { return name.empty() ? ~uint64_t{0} : uint64_t{1} << HashName(name) % 64; }
+
+}    // namespace
+
+Binding::Binding(Slot& slot, std::string fullPath, std::string_view absentText)
+    : slot(slot), path(std::move(fullPath)), absentText(absentText) {
+    PathSegment segment;
+    std::string_view rest = path;
+    for (bool more = true; more;) {
+        more = XMLParse::SplitPath(rest, &segment);
+        names |= NameBit(segment.name);
+    }
+    attribute = segment.name;
+}
+
+void Bindings::SetRoot(XMLNodePtr root, const std::shared_ptr<Bindings>& self) {
+    if (root) {
+        Hold hold(root->childrenLock_);
+        root->trees_.push_back(self);
+    }
+    if (XMLNodePtr old = root_.Exchange(std::move(root))) {
+        Hold hold(old->childrenLock_);
+        old->trees_.erase(std::find(old->trees_.begin(), old->trees_.end(), self));
+    }
+    Changed({});
+}
+
+Binding* Bindings::Add(std::unique_ptr<Binding> binding) {
+    Hold hold(lock_);
+    bindings_.push_back(std::move(binding));
+    Binding* added = bindings_.back().get();
+    std::vector<XMLNodePtr> none;
+    Follow(*added, none);
+    return added;
+}
+
+void Bindings::Remove(Binding* binding) {
+    std::unique_ptr<Binding> gone;    // ends with the lock free, as it may be the last to hold its node
+    Hold hold(lock_);
+    auto at = std::find_if(bindings_.begin(), bindings_.end(), [&](auto& each) { return each.get() == binding; });
+    gone = std::move(*at);
+    bindings_.erase(at);
+    if (gone->node) gone->node->Hide(gone->attribute, gone->slot);
+}
+
+void Bindings::Changed(std::string_view name) {
+    std::vector<XMLNodePtr> left;    // likewise
+    Hold hold(lock_);
+    for (auto& binding : bindings_)
+        if (binding->names & NameBit(name)) Follow(*binding, left);
+}
+
+void Bindings::Restore(Binding* binding) {
+    std::vector<XMLNodePtr> left;
+    Hold hold(lock_);
+    Follow(*binding, left);
+}
+
+void Bindings::Follow(Binding& binding, std::vector<XMLNodePtr>& left) {
+    PathSegment last;
+    XMLNodePtr node = XMLParse::FindNode(Root(), binding.path, &last);
+    if (binding.node && binding.node != node) binding.node->Hide(binding.attribute, binding.slot);
+    if (node && !node->Show(binding.attribute, binding.slot)) node = nullptr;
+    if (!node && (binding.node || binding.slot.type != ValueType::Text)) binding.slot.ShowAbsent();
+    if (binding.node != node) {
+        left.push_back(std::move(binding.node));
+        binding.node = std::move(node);
+    }
+}
+
+}    // namespace nolvaret

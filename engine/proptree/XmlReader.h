@@ -1,0 +1,32 @@
+// Texts into property nodes: XML, and lists of attributes as in a='1' b="two words" c=3.
+//
+// The reader takes what people write by hand: no markup is refused, a missing end is the end of the text, an end tag that
+// fits nothing is passed over. Only a text without any element is an error, or one nested more than 512 deep.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include <nolvaret/Enums.h>
+
+#include "proptree/Node.h"
+
+namespace nolvaret::XMLParse {
+
+// The first element of the text becomes the node: its name, attributes and children. On failure the node stays as it was.
+HRESULT ParseText(const XMLNodePtr& node, std::string_view xml);
+
+// A file in any encoding that DecodeTextBytes knows.
+HRESULT LoadXMLFromFile(const XMLNodePtr& node, const std::string& path);
+
+struct AttributeListOptions {
+    eZUpdateType update = eZUT_Update;
+    bool bareNames = false;    // a name without "=" is set to an empty text, not passed over
+    bool paths = false;        // names are paths, whose nodes are made
+};
+
+// True when it set anything. `names` gets the names in the text that have a value.
+bool ParseAttributes(const XMLNodePtr& node, std::string_view list, const AttributeListOptions& options = {},
+                     std::vector<std::string>* names = nullptr);
+
+}    // namespace nolvaret::XMLParse
