@@ -1,0 +1,283 @@
+#include "family/frames/Picture.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <initializer_list>
+#include <numeric>
+
+#include "family/frames/Checksum.h"
+#include "formats/FormatCompare.h"
+#include "formats/PixelFormats.h"
+#include "formats/VideoFormats.h"
+#include "video/Convert.h"
+#include "video/Geometry.h"
+
+namespace nolvaret {
+namespace {
+
+// The identity of a part of a picture: the same for every equal part, so that a still that is cropped for each frame
+// anew remains one picture. Plain identities count from 1 and never reach bit 62.
+int64_t PartId(int64_t whole, std::initializer_list<int64_t> part) {
+    uint64_t id = uint64_t(whole);
+    for (int64_t number : part) {
+        id = (id ^ uint64_t(number)) * 0x9E3779B97F4A7C15;
+        id ^= id >> 29;
+    }
+    return int64_t((id >> 2) | uint64_t(1) << 62);
+}
+
+bool IsYuv422(eZFCC format) { return format == eZFCC_UYVY || format == eZFCC_HDYC; }
+
+// Whether pixels of the one format are right ones of the other too: RGB32 always has alpha 255.
+bool IsSameInMemory(eZFCC pixels, eZFCC format) {
+    return pixels == format || (IsYuv422(pixels) && IsYuv422(format)) ||
+           (pixels == eZFCC_RGB32 && format == eZFCC_ARGB32);
+}
+
+// Bytes from the first to the last one that the picture shows.
+int64_t ShownBytes(const ImageView& image, const uint8_t* pixels) {
+    int64_t end = 0;
+    for (const ImagePlane& plane : image.planes) {
+        if (!plane.data) continue;
+        const uint8_t* lowest = plane.data + std::max<ptrdiff_t>(0, plane.pitch * (plane.height - 1));
+        end = std::max<int64_t>(end, lowest + plane.rowBytes - pixels);
+    }
+    return end;
+}
+
+bool HasCompactRows(const Z_VID_PROPS& format) {
+    return format.nRowBytes == GetFourCCRowBytes(format.fccType, format.nWidth);
+}
+
+// Takes the format, which has its row bytes, if the memory holds such a picture.
+HRESULT SetFormat(Picture* picture, const Z_VID_PROPS& format) {
+    const ImageView image = MakeImageView(format, picture->pixels);
+    if (!image || image.planes[0].rowBytes > std::abs(image.planes[0].pitch)) return E_INVALIDARG;
+    const int64_t room = picture->memory->Data() + picture->memory->Size() - picture->pixels;
+    const int64_t shown = ShownBytes(image, picture->pixels);
+    if (shown > room) return E_INVALIDARG;
+    // Of compact rows the last one counts whole: that is what clients compute.
+    picture->size = int32_t(HasCompactRows(format) ? std::min<int64_t>(GetVideoFrameBytes(&format), room) : shown);
+    picture->format = format;
+    return S_OK;
+}
+
+// A record that names a standard format alone means that format's size.
+Z_VID_PROPS WithSize(const Z_VID_PROPS& format) {
+    if (format.nWidth != 0 && format.nHeight != 0) return format;
+    const Z_VID_PROPS standard = MakeVideoProps(format.eVideoFormat, format.fccType);
+    return MergeVideoProps(&format, &standard);
+}
+
+int WithSign(int height, int sign) { return sign < 0 ? -std::abs(height) : std::abs(height); }
+
+struct Aspect {
+    int64_t x, y;
+};
+
+Aspect DisplayAspect(const Z_VID_PROPS& format) {
+    if (format.nAspectX > 0 && format.nAspectY > 0) return {format.nAspectX, format.nAspectY};
+    return {format.nWidth, std::abs(format.nHeight)};
+}
+
+void SetAspect(Aspect aspect, Z_VID_PROPS* format) {
+    const int64_t common = std::gcd(aspect.x, aspect.y);
+    const int64_t fit = std::max(aspect.x, aspect.y) / common / INT16_MAX + 1;
+    format->nAspectX = int16_t(aspect.x / common / fit);
+    format->nAspectY = int16_t(aspect.y / common / fit);
+}
+
+// The rows of a field: even (0) or odd (1).
+int FieldRows(const ImageView& image, int field) { return image.fieldOrder < 0 ? 1 - field : field; }
+
+// Under the other format's name where that means the same bytes, so that a conversion leaves them alone.
+ImageView ViewAs(const Picture& picture, eZFCC format) {
+    ImageView view = picture.View();
+    if (IsSameInMemory(view.format, format)) view.format = format;
+    return view;
+}
+
+// A copy of what a view shows, in memory of its own.
+HRESULT CopyView(const ImageView& view, Z_VID_PROPS format, Picture* picture) {
+    format.nWidth = view.width;
+    format.nHeight = WithSign(view.height, format.nHeight);
+    Picture copy;
+    if (HRESULT hr = MakePicture(format, &copy); FAILED(hr)) return hr;
+    if (HRESULT hr = ConvertImage(view, copy.View()); FAILED(hr)) return hr;
+    *picture = std::move(copy);
+    return S_OK;
+}
+
+}    // namespace
+
+int64_t NewPictureId() {
+    static std::atomic<int64_t> last{0};
+    return ++last;
+}
+
+Picture MakePicture(int64_t size) {
+    // Two spare rows and 64 bytes, whatever the rows will be: those of 32 KB and below, and of pictures with 32 rows.
+    const int64_t spare = std::min(2 * size, std::max<int64_t>(64 << 10, size / 16)) + 64;
+    Picture picture;
+    picture.memory = Buffer::Make(size, spare);
+    picture.pixels = picture.memory->Data();
+    picture.size = int32_t(size);
+    picture.id = NewPictureId();
+    return picture;
+}
+
+HRESULT MakePicture(const Z_VID_PROPS& format, Picture* picture) {
+    Z_VID_PROPS compact = WithSize(format);
+    compact.nRowBytes = GetFourCCRowBytes(compact.fccType, compact.nWidth);
+    const int64_t size = GetVideoFrameBytes(&compact, true);
+    if (compact.nRowBytes <= 0 || size == 0) return E_INVALIDARG;
+    Picture made = MakePicture(size);
+    HRESULT hr = SetFormat(&made, compact);
+    if (SUCCEEDED(hr)) *picture = std::move(made);
+    return hr;
+}
+
+HRESULT RelabelPicture(const Picture& source, const Z_VID_PROPS& format, Picture* picture) {
+    Z_VID_PROPS next = format;
+    const Z_VID_PROPS& now = source.format;
+    if (source.HasFormat()) {
+        if (next.nWidth == 0 || next.nHeight == 0) {
+            next.nWidth = now.nWidth;
+            next.nHeight = now.nHeight;
+        }
+        if (!IsSameInMemory(now.fccType, next.fccType)) next.fccType = now.fccType;
+        next.nRowBytes = now.nRowBytes;
+        // The chroma's place follows from the height.
+        if (IsPlanarFourCC(now.fccType) && std::abs(next.nHeight) != std::abs(now.nHeight)) return E_INVALIDARG;
+    } else {
+        next = WithSize(next);
+        next.nRowBytes = next.nRowBytes ? std::abs(next.nRowBytes) : GetFourCCRowBytes(next.fccType, next.nWidth);
+        if (next.nWidth == 0 || next.nHeight == 0) {    // still no format; the record is about something else
+            *picture = source;
+            return S_OK;
+        }
+    }
+    Picture labelled = source;
+    if (HRESULT hr = SetFormat(&labelled, next); FAILED(hr)) return hr;
+    if (source.HasFormat() && (next.nWidth != now.nWidth || next.nHeight != now.nHeight))
+        labelled.id = PartId(source.id, {next.nWidth, next.nHeight});
+    *picture = std::move(labelled);
+    return S_OK;
+}
+
+Z_VID_PROPS FormatOfCopy(const Z_VID_PROPS& source, eZFCC format, bool bottomUp) {
+    Z_VID_PROPS copy = source;
+    if (format != eZFCC_Default) copy.fccType = format;
+    if (copy.fccType == eZFCC_Default) return copy;    // a record without a picture
+    const bool convert = !IsSameInMemory(source.fccType, copy.fccType);
+    if (IsRGBFourCC(copy.fccType))
+        copy.nHeight = WithSign(source.nHeight, bottomUp ? 1 : convert ? -1 : source.nHeight);
+    else
+        copy.nHeight = std::abs(source.nHeight);
+    if (convert) copy.nRowBytes = GetFourCCRowBytes(copy.fccType, copy.nWidth);
+    return copy;
+}
+
+HRESULT CopyPicture(const Picture& source, eZFCC format, bool bottomUp, bool own, Picture* picture) {
+    if (!source.HasFormat()) {    // bytes that can only stay what they are
+        if (format != eZFCC_Default) return E_INVALIDARG;
+        Picture copy = own ? MakePicture(source.size) : source;
+        if (own) std::memcpy(copy.pixels, source.pixels, size_t(source.size));
+        *picture = std::move(copy);
+        return S_OK;
+    }
+    const Z_VID_PROPS next = FormatOfCopy(source.format, format, bottomUp);
+    if (own || next.nHeight != source.format.nHeight || !IsSameInMemory(source.format.fccType, next.fccType))
+        return CopyView(ViewAs(source, next.fccType), next, picture);
+    *picture = source;
+    picture->format = next;
+    return S_OK;
+}
+
+HRESULT CutPicture(const Picture& source, int field, const Z_RECT* part, Picture* picture) {
+    if (!source.HasFormat()) return E_INVALIDARG;
+    const ImageView whole = source.View();
+    const Z_RECT all{0, 0, whole.width, whole.height};
+    const Z_RECT shown = part ? ClipToPicture(whole, *part) : all;
+    const int width = shown.nRight - shown.nLeft, height = shown.nBottom - shown.nTop;
+    if (width <= 0 || height <= 0 || (field >= 0 && height < 2)) return E_INVALIDARG;
+    if (field < 0 && width == whole.width && height == whole.height) return *picture = source, S_OK;
+
+    Aspect aspect = DisplayAspect(source.format);
+    aspect = {aspect.x * width * whole.height, aspect.y * height * whole.width};
+    Picture cut = source;
+    if (IsPlanarFourCC(source.format.fccType)) {
+        ImageView view = RegionView(whole, shown);
+        if (field >= 0) view = FieldView(view, FieldRows(whole, field));
+        Z_VID_PROPS format = source.format;
+        format.eVideoFormat = eZVF_Custom;
+        if (field >= 0) format.eInterlace = eZI_Progressive;
+        if (HRESULT hr = CopyView(view, format, &cut); FAILED(hr)) return hr;
+    } else {
+        Z_VID_PROPS format = CropVideoProps(source.format, shown, &cut.pixels);
+        if (field >= 0) format = GetFieldVideoProps(format, field, &cut.pixels);
+        format.eVideoFormat = eZVF_Custom;
+        if (HRESULT hr = SetFormat(&cut, format); FAILED(hr)) return hr;
+    }
+    SetAspect(aspect, &cut.format);
+    cut.id = PartId(source.id, {field, shown.nLeft, shown.nTop, shown.nRight, shown.nBottom});
+    *picture = std::move(cut);
+    return S_OK;
+}
+
+HRESULT DeinterlacePicture(const Picture& source, int field, Picture* picture) {
+    const ImageView whole = source.View();
+    if (whole.fieldOrder == 0) return S_FALSE;
+    Z_VID_PROPS progressive = source.format;
+    progressive.eVideoFormat = eZVF_Custom;
+    progressive.eInterlace = eZI_Progressive;
+    Picture made;
+    if (HRESULT hr = MakePicture(progressive, &made); FAILED(hr)) return hr;
+    if (HRESULT hr = ScaleImage(FieldView(whole, FieldRows(whole, field)), made.View()); FAILED(hr)) return hr;
+    made.format.eVideoFormat = source.format.eVideoFormat;
+    made.format.eInterlace = source.format.eInterlace;
+    *picture = std::move(made);
+    return S_OK;
+}
+
+HRESULT ConvertPicture(const Picture& source, const Z_VID_PROPS& target, Picture* picture) {
+    if (!source.HasFormat()) return E_INVALIDARG;
+    const Z_VID_PROPS& now = source.format;
+    Z_VID_PROPS next = MergeVideoProps(&target, &now);
+    if (target.nWidth > 0) next.nWidth = target.nWidth;    // an odd one too
+    if (!IsRGBFourCC(next.fccType)) next.nHeight = std::abs(next.nHeight);
+    const bool sameShape = next.nWidth == now.nWidth && std::abs(next.nHeight) == std::abs(now.nHeight) &&
+                           GetFieldOrder(&next) == GetFieldOrder(&now) &&
+                           (next.eScaleType == eZST_IgnoreAR ||
+                            std::abs(GetVideoAspectRatio(&next) - GetVideoAspectRatio(&now)) < 0.01);
+    if (sameShape && next.nHeight == now.nHeight && IsSameInMemory(now.fccType, next.fccType)) {
+        next.nRowBytes = now.nRowBytes;
+        *picture = source;
+        picture->format = next;
+        return S_OK;
+    }
+    if (sameShape) return CopyView(ViewAs(source, next.fccType), next, picture);
+
+    Picture made;
+    if (HRESULT hr = MakePicture(next, &made); FAILED(hr)) return hr;
+    Z_VID_PROPS from = now;
+    if (target.eScaleType != eZST_Default) from.eScaleType = target.eScaleType;
+    FitOptions options;
+    options.isPart = source.pixels != source.memory->Data();
+    HRESULT hr = FitPicture(from, source.pixels, made.format, made.pixels, options);
+    if (FAILED(hr)) return hr;
+    *picture = std::move(made);
+    return S_OK;
+}
+
+uint32_t PictureChecksum(const Picture& picture) {
+    uint32_t sum = 0;
+    for (const ImagePlane& plane : picture.View().planes)
+        for (int y = 0; plane.data && y < plane.height; ++y)
+            sum = Checksum(sum, plane.data + y * plane.pitch, size_t(plane.rowBytes));
+    return sum;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,136 @@
+#include "family/frames/PictureFile.h"
+
+#include <cstring>
+#include <memory>
+#include <string_view>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavutil/imgutils.h>
+#include <libavutil/pixdesc.h>
+#include <libswscale/swscale.h>
+}
+
+#include "platform/system/File.h"
+
+namespace nolvaret {
+namespace {
+
+using namespace std::string_view_literals;
+
+template <class T, void (*free)(T**)>
+struct Free {
+    void operator()(T* object) const { free(&object); }
+};
+using CodecContext = std::unique_ptr<AVCodecContext, Free<AVCodecContext, avcodec_free_context>>;
+using PacketPtr = std::unique_ptr<AVPacket, Free<AVPacket, av_packet_free>>;
+using FramePtr = std::unique_ptr<AVFrame, Free<AVFrame, av_frame_free>>;
+struct FreeScaler {
+    void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
+};
+
+// A file is what it begins with; its name may say anything.
+constexpr struct {
+    size_t at;
+    std::string_view mark;
+    AVCodecID codec;
+} kFileTypes[] = {
+    {0, "\x89PNG\r\n"sv, AV_CODEC_ID_PNG},
+    {0, "\xFF\xD8\xFF"sv, AV_CODEC_ID_MJPEG},
+    {0, "BM"sv, AV_CODEC_ID_BMP},
+    {0, "II*\0"sv, AV_CODEC_ID_TIFF},
+    {0, "MM\0*"sv, AV_CODEC_ID_TIFF},
+    {0, "GIF8"sv, AV_CODEC_ID_GIF},
+    {8, "WEBPVP8"sv, AV_CODEC_ID_WEBP},
+    {0, "8BPS"sv, AV_CODEC_ID_PSD},
+    {4, "jP  \r\n\x87\n"sv, AV_CODEC_ID_JPEG2000},
+    {0, "\xFF\x4F\xFF\x51"sv, AV_CODEC_ID_JPEG2000},
+    {0, "SDPX"sv, AV_CODEC_ID_DPX},
+    {0, "XPDS"sv, AV_CODEC_ID_DPX},
+    {0, "\x76\x2F\x31\x01"sv, AV_CODEC_ID_EXR},
+};
+
+// Truevision files begin with numbers: do they make sense?
+bool IsTarga(std::string_view file) {
+    if (file.size() < 18) return false;
+    auto byte = [&](size_t at) { return static_cast<unsigned char>(file[at]); };
+    const int kind = byte(2) & 7, depth = byte(16);
+    const bool sensible = (byte(2) & ~11) == 0 && kind >= 1 && kind <= 3 && byte(1) == (kind == 1);
+    return sensible && (depth == 8 || depth == 15 || depth == 16 || depth == 24 || depth == 32) &&
+           (byte(12) | byte(13)) && (byte(14) | byte(15));
+}
+
+AVCodecID FileType(std::string_view file) {
+    for (const auto& type : kFileTypes)
+        if (file.size() > type.at && file.substr(type.at, type.mark.size()) == type.mark) return type.codec;
+    return IsTarga(file) ? AV_CODEC_ID_TARGA : AV_CODEC_ID_NONE;
+}
+
+// The first picture of the file.
+FramePtr Decode(std::string_view file) {
+    const AVCodec* codec = avcodec_find_decoder(FileType(file));
+    CodecContext context(codec ? avcodec_alloc_context3(codec) : nullptr);
+    PacketPtr packet(av_packet_alloc());
+    FramePtr frame(av_frame_alloc());
+    if (!context || !packet || !frame || file.size() > INT32_MAX / 2) return nullptr;
+    context->max_pixels = INT32_MAX / 4;    // what fits into a frame
+    context->thread_count = 1;
+    if (avcodec_open2(context.get(), codec, nullptr) < 0 || av_new_packet(packet.get(), int(file.size())) < 0)
+        return nullptr;
+    std::memcpy(packet->data, file.data(), file.size());
+    if (avcodec_send_packet(context.get(), packet.get()) < 0) return nullptr;
+    avcodec_send_packet(context.get(), nullptr);    // that was all: no waiting for more
+    return avcodec_receive_frame(context.get(), frame.get()) < 0 ? nullptr : std::move(frame);
+}
+
+HRESULT ToArgb(const AVFrame& frame, const ImagePlane& target) {
+    const auto format = AVPixelFormat(frame.format);
+    std::unique_ptr<SwsContext, FreeScaler> scaler(
+        sws_getContext(frame.width, frame.height, format, frame.width, frame.height, AV_PIX_FMT_BGRA,
+                       SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP, nullptr, nullptr,
+                       nullptr));
+    if (!scaler) return FILE_E_BAD_IMAGE;
+    const int* bt601 = sws_getCoefficients(SWS_CS_ITU601);
+    sws_setColorspaceDetails(scaler.get(), bt601, frame.color_range == AVCOL_RANGE_JPEG, bt601, 1, 0, 1 << 16, 1 << 16);
+    uint8_t* rows[4] = {target.data};
+    const int pitch[4] = {int(target.pitch)};
+    const int done = sws_scale(scaler.get(), frame.data, frame.linesize, 0, frame.height, rows, pitch);
+    return done == frame.height ? S_OK : FILE_E_BAD_IMAGE;
+}
+
+bool HasAlpha(const AVFrame& frame) {
+    const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(AVPixelFormat(frame.format));
+    return format && (format->flags & (AV_PIX_FMT_FLAG_ALPHA | AV_PIX_FMT_FLAG_PAL));
+}
+
+void Premultiply(const ImagePlane& plane) {
+    for (int y = 0; y < plane.height; ++y) {
+        uint8_t* pixel = plane.data + y * plane.pitch;
+        for (int x = 0; x < plane.rowBytes; x += 4, pixel += 4)
+            for (int i = 0; i < 3; ++i) pixel[i] = uint8_t((pixel[i] * pixel[3] + 127) / 255);
+    }
+}
+
+}    // namespace
+
+HRESULT ReadPictureFile(const std::string& path, Picture* picture) {
+    std::string file;
+    if (HRESULT hr = ReadFile(path, file); FAILED(hr)) return hr;
+    FramePtr frame = Decode(file);
+    if (!frame) return FILE_E_BAD_IMAGE;
+
+    Z_VID_PROPS format{};
+    format.fccType = eZFCC_ARGB32;
+    format.nWidth = frame->width;
+    format.nHeight = -frame->height;
+    format.eInterlace = eZI_Progressive;
+    Picture made;
+    if (HRESULT hr = MakePicture(format, &made); FAILED(hr)) return hr;
+    const ImagePlane rows = made.View().planes[0];
+    if (HRESULT hr = ToArgb(*frame, rows); FAILED(hr)) return hr;
+    if (HasAlpha(*frame)) Premultiply(rows);
+    *picture = std::move(made);
+    return S_OK;
+}
+
+}    // namespace nolvaret
