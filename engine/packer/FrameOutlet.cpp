@@ -62,7 +62,8 @@ void FrameOutlet::WaitIdle() {
     MarkOwnCalls(true);
     ++closers_;
     wake_.notify_all();
-    while (std::any_of(calls_.begin(), calls_.end(), [](const InCall& call) { return !call.closing; })) wake_.wait(hold);
+    while (std::any_of(calls_.begin(), calls_.end(), [](const InCall& call) { return !call.closing; }))
+        wake_.wait(hold);
     --closers_;
     MarkOwnCalls(false);
 }
@@ -208,7 +209,8 @@ HRESULT FrameOutlet::Pause(uint64_t flushes, bool needsReceiver) {
 
 HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* frame) {
     Delivery delivery(*this);
-    // The last references may be dropped here, and with them the packer's object: after that only this block is touched.
+    // The last references may be dropped here, and with them the packer's object: after that only this block is
+    // touched.
     ComPtr<IUnknown> keep(self), caller = QueryFor<IUnknown>(source);
     Z_TIME time{};
     if (HRESULT hr = frame->FrameTimeGet(&time); FAILED(hr)) return hr;

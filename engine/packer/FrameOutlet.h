@@ -18,8 +18,8 @@ public:
     // What a delivery goes to, with references for the time of the call.
     struct Target {
         ComPtr<IZReceiver_I> receiver;
-        ComPtr<IUnknown> owner;                       // stands for the packer
-        std::shared_ptr<const std::u16string> name;   // of the current source; null when it has none
+        ComPtr<IUnknown> owner;                        // stands for the packer
+        std::shared_ptr<const std::u16string> name;    // of the current source; null when it has none
 
         const char16_t* Name() const { return name ? name->c_str() : nullptr; }
     };
@@ -77,8 +77,8 @@ private:
     uint64_t receiverCalls_ GUARDED_BY(lock_) = 0;
     bool newlyConnected_ GUARDED_BY(lock_) = false;
 
-    ComPtr<IUnknown> source_ GUARDED_BY(lock_);    // the identity of the only sender we take; null: all
-    bool sourceAborted_ GUARDED_BY(lock_) = false; // takes nobody
+    ComPtr<IUnknown> source_ GUARDED_BY(lock_);       // the identity of the only sender we take; null: all
+    bool sourceAborted_ GUARDED_BY(lock_) = false;    // takes nobody
     ComPtr<IUnknown> owner_ GUARDED_BY(lock_);
     std::shared_ptr<const std::u16string> name_ GUARDED_BY(lock_) = std::make_shared<std::u16string>(u"ZPacker");
 

@@ -1,11 +1,11 @@
 // The frame intake that every player object and every reader carries. Frames come in through IZReceiver_I, from one
-// source channel or several, and go on to the one object that plays them. Nothing is queued: a frame runs on its sender's
-// thread down to the last receiver, and that blocking call is the back-pressure.
+// source channel or several, and go on to the one object that plays them. Nothing is queued: a frame runs on its
+// sender's thread down to the last receiver, and that blocking call is the back-pressure.
 #pragma once
+#include <nolvaret/ComPtr.h>
+
 #include <memory>
 #include <string>
-
-#include <nolvaret/ComPtr.h>
 
 #include "packer/PackerInterfaces.h"
 
@@ -19,7 +19,8 @@ class PropertyTree;
 // object inside its own callback.
 //
 // Players put their own steps in place of the three Receiver calls and end in the Deliver functions below. Readers put
-// their opening and closing around PackerOpen_I and PackerClose_I. All of them close the packer before they are destroyed.
+// their opening and closing around PackerOpen_I and PackerClose_I. All of them close the packer before they are
+// destroyed.
 class IZPackerImpl : public IZPacker_I, public IZReceiver_I {
 public:
     // ---- IZReceiver_I: from the senders, on their threads ----
@@ -52,7 +53,8 @@ public:
     bool PackerIsCurrentSource_I(IUnknown* object);
     // Refuses this source from now on and wakes its waiting delivery. False when it is not the current one.
     bool PackerSourceAbort_I(IUnknown* source);
-    // The object that stands for this packer downstream: the owner given with the current source, else the object itself.
+    // The object that stands for this packer downstream: the owner given with the current source, else the object
+    // itself.
     ComPtr<IUnknown> PackerOwnerGet_I();
     // The name given with the current source.
     std::u16string PackerSourceNameGet_I();
