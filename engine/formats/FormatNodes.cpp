@@ -6,6 +6,7 @@
 #include "formats/VideoFormats.h"
 #include "foundation/PixelFormatText.h"
 #include "foundation/TextLists.h"
+#include "foundation/TextTools.h"
 
 namespace nolvaret {
 namespace {
@@ -40,7 +41,9 @@ std::string_view NameOf3D(eZ3DFormat format) {
 }
 
 bool ReadText(const XMLNodePtr& node, std::string_view name, std::string* text) {
-    return ReadNodeAttribute(node, name, text);
+    bool found = false;
+    *text = GetNodeAttribute(node, name, std::string_view(), &found);
+    return found;
 }
 
 // The place of the attribute's text among the names.
@@ -62,7 +65,7 @@ void Read3DFormat(const XMLNodePtr& node, Z_VID_PROPS* props) {
     std::string text;
     if (!ReadText(node, "format_3d", &text)) return;
     for (const Format3DName& row : k3DFormats)
-        if (SameName(row.name, text)) {
+        if (EqualNoCase(row.name, text)) {
             props->e3DFormat = row.format;
             return;
         }
