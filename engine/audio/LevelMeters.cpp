@@ -54,12 +54,17 @@ Levels MeasureLevelsPlain(const float* samples, size_t count) {
 Levels MeasureLevels(const int16_t* samples, size_t count) { return MeasureLevelsPlain(samples, count); }
 Levels MeasureLevels(const float* samples, size_t count) { return MeasureLevelsPlain(samples, count); }
 
+void ApplyFixedGain(int16_t* samples, size_t count, double gain, double step, double one, int bits) {
+    const double unit = std::ldexp(1, -bits);
+    for (size_t i = 0; i < count; ++i) {
+        const double factor = Saturate16(std::round((gain + step * double(i)) * one));
+        samples[i] = Saturate16(std::nearbyint(samples[i] * factor * unit));
+    }
+}
+
 void ApplyGain(int16_t* samples, size_t count, double& gain, double step) {
     if (gain == 1 && step == 0) return;
-    for (size_t i = 0; i < count; ++i) {
-        const double factor = Saturate16(std::round((gain + step * double(i)) * 256));
-        samples[i] = Saturate16(std::nearbyint(samples[i] * factor / 256));
-    }
+    ApplyFixedGain(samples, count, gain, step, 256, 8);
     gain += step * double(count);
 }
 

@@ -23,6 +23,9 @@ Levels MeasureLevelsPlain(const float* samples, size_t count);
 void ApplyGain(int16_t* samples, size_t count, double& gain, double step = 0);
 void ApplyGain(float* samples, size_t count, double& gain, double step = 0);
 
+// The same in other steps: `one` is the factor for 1.0, in 1/2^bits.
+void ApplyFixedGain(int16_t* samples, size_t count, double gain, double step, double one, int bits);
+
 // Shortens a step that would reach or pass `target` within `count` samples, so that the ramp lands on it exactly.
 // True when it does: the gain is then `target` and the step 0 from the next block on.
 bool LandOnTarget(double gain, double& step, double target, size_t count);
