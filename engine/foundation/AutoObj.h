@@ -15,16 +15,6 @@ public:
     virtual ~AutoObjBase() = default;
 };
 
-// Any value as a counted object, so that values of many types fit into one map:
-//   if (auto* held = dynamic_cast<ObjectVal<Limiter>*>(object.Get())) held->value.Run();
-template <class T>
-class ObjectVal final : public AutoObjBase {
-public:
-    template <class... Arguments>
-    explicit ObjectVal(Arguments&&... arguments) : value{std::forward<Arguments>(arguments)...} {}
-    T value;
-};
-
 // A reference that any thread may read or replace. The old object is released after the lock, so its destructor may use
 // the holder again.
 template <class T>

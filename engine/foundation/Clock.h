@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include <nolvaret/Results.h>
+
 #include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
 
@@ -30,7 +32,8 @@ private:
     std::atomic<int64_t> last_{0};  // the last counter value given out
     std::atomic<double> rate_{0};
     mutable Lock lock_;
-    int64_t anchor_ GUARDED_BY(lock_) = -1;    // where the rate began; 0: no rate until the next SetRate
+    bool rated_ GUARDED_BY(lock_) = false;     // whether the rate counts
+    int64_t anchor_ GUARDED_BY(lock_) = 0;     // where it began
     int64_t offset_ GUARDED_BY(lock_) = 0;     // what the clock read there
 };
 
@@ -44,7 +47,7 @@ void UsePreciseWaits();
 class ClockTimer {
 public:
     // S_FALSE when there is nothing to sleep, with -1 in `slept`.
-    int32_t SleepPrecise(int64_t time, int64_t* slept = nullptr);
+    HRESULT SleepPrecise(int64_t time, int64_t* slept = nullptr);
 
     ZClock clock;    // starts at 0 with each sleep
 };

@@ -17,6 +17,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <string>
 #include <thread>
 #include <typeinfo>
 
@@ -43,7 +44,11 @@ public:
 
 private:
     friend class WorkerThread;
-    void Run(const char* name, std::function<void(ThreadControl&)>& body);
+    void Signal();
+    void AskToEnd();
+    void MarkEnded();
+    bool HasEnded() const;
+    bool WaitForEnd(uint32_t milliseconds);
 
     mutable Lock lock_;
     std::condition_variable_any changed_;
@@ -78,14 +83,15 @@ public:
     State GetState();
 
 private:
-    std::shared_ptr<ThreadControl> Current();
-    void Collect(const std::shared_ptr<ThreadControl>& ended);
-    HRESULT StopCurrent(uint32_t milliseconds);
+    static void Run(const std::string& name, Body& body, ThreadControl& control);
+    bool OnOwnThread();
+    HRESULT StopCurrent(uint32_t milliseconds) REQUIRES(control_);
+    std::thread Forget() REQUIRES(state_);
 
     const std::type_info& owner_;
     Lock control_;    // Start and Stop, also while they wait > state_
     Lock state_;
-    std::shared_ptr<ThreadControl> current_ GUARDED_BY(state_);
+    std::shared_ptr<ThreadControl> current_ GUARDED_BY(state_);    // also when its thread has ended by itself
     std::thread thread_ GUARDED_BY(state_);
 };
 

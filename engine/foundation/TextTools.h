@@ -35,6 +35,9 @@ std::string StrReplace(std::string_view text, std::string_view find, std::string
 // The index of the name in the table, in any case; -1 when it isn't there.
 int FindNameIndex(std::initializer_list<std::string_view> names, std::string_view name);
 
+// printf into a string. For numbers without decimals, which would follow the locale.
+[[gnu::format(printf, 1, 2)]] std::string FormatText(const char* format, ...);
+
 // A numbered name: "Speakers (2)" with '(' as separator, "name.3" with '.', "name_2_x" with a suffix. Below 1 the name
 // stays as it is; 0 is a number only with a suffix.
 std::string FormatIndexedName(std::string_view name, int index, char separator, std::string_view suffix = {});

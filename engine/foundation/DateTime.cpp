@@ -1,0 +1,166 @@
+#include "foundation/DateTime.h"
+
+#include <chrono>
+#include <ctime>
+
+#include "foundation/RefTime.h"
+#include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
+
+namespace nolvaret {
+namespace {
+
+// Up to three numbers with that separator between them, from the start of a text. Returns how many there were.
+int ReadNumbers(std::string_view& text, char separator, int (&numbers)[3]) {
+    int count = 0;
+    for (std::string_view rest = text; count < 3; rest.remove_prefix(1)) {
+        size_t before = rest.size();
+        numbers[count] = ReadInt(rest, 10);
+        if (rest.size() == before) break;
+        text = rest;
+        ++count;
+        if (!rest.starts_with(separator)) break;
+    }
+    return count;
+}
+
+// The date at the start of a text, which then begins behind it.
+bool ReadDate(std::string_view& text, Z_DATETIME& date) {
+    for (char separator : {'-', '/', '.'}) {
+        int n[3];
+        std::string_view rest = text;
+        if (ReadNumbers(rest, separator, n) < 3) continue;
+        bool yearFirst = separator == '-';
+        date.nYear = n[yearFirst ? 0 : 2];
+        date.nMonth = n[1];
+        date.nDay = n[yearFirst ? 2 : 0];
+        text = rest;
+        return true;
+    }
+    return false;
+}
+
+// A text that is a date alone. With points it might as well be a time, unless the year has its century.
+bool IsDate(std::string_view text) {
+    Z_DATETIME date{};
+    bool points = text.find('.') != std::string_view::npos;
+    return ReadDate(text, date) && text.empty() && (date.nYear > 99 || !points);
+}
+
+// Seconds of a time of day, read from its end, because a text may leave out the hours.
+double ReadTimeOfDay(std::string_view text) {
+    enum Field { kLast, kSeconds, kMinutes, kHours };    // the last number may be a fraction
+    constexpr int kUnits[] = {1, 1, 60, 3600};
+    double total = 0, number = 0, place = 1;
+    int field = kLast;
+    bool unitKnown = false;
+    for (size_t at = text.size(); at-- > 0;) {
+        char c = FoldCase(text[at]);
+        if (c >= '0' && c <= '9') {
+            number += (c - '0') * place;
+            place *= 10;
+        }
+        bool letter = c == 'h' || c == 'm' || c == 's';
+        if (at > 0 && !letter && c != ':' && c != '.') continue;
+
+        bool fraction = field == kLast && c == '.';
+        if (fraction) {
+            total += number / place;
+        } else if (field <= kHours) {
+            total += number * kUnits[field];
+        }
+        unitKnown = unitKnown || fraction || letter || field == kHours;
+        if (field == kLast && !fraction) field = kSeconds;
+        field = c == 'h' ? kHours : c == 'm' ? kMinutes : c == 's' ? kSeconds : field + 1;
+        number = 0;
+        place = 1;
+    }
+    return unitKnown ? total : total * 60;    // "20:30" are hours and minutes, "45" minutes
+}
+
+void SetTimeOfDay(Z_DATETIME& time, int64_t milliseconds) {
+    time.nHour = static_cast<int32_t>(milliseconds / 3'600'000 % 24);
+    time.nMinute = static_cast<int32_t>(milliseconds / 60'000 % 60);
+    time.nSecond = static_cast<int32_t>(milliseconds / 1000 % 60);
+    time.nMilliseconds = static_cast<int32_t>(milliseconds % 1000);
+}
+
+std::string FormatTimeOfDay(const Z_DATETIME& time) {
+    std::string text = FormatText("%02d:%02d:%02d", time.nHour, time.nMinute, time.nSecond);
+    return time.nMilliseconds > 0 ? text + FormatText(".%03d", time.nMilliseconds) : text;
+}
+
+constexpr int64_t kUnixEpoch = 11'644'473'600 * kSecond;    // 1970 as a file time
+
+}    // namespace
+
+Z_DATETIME ParseTimeValueText(std::string_view text, bool timeOnly) {
+    Z_DATETIME time{};
+    text = TrimText(text);
+    size_t space = text.find_last_of(kWhiteSpace);
+    bool dateAlone = space == std::string_view::npos && IsDate(text);
+    if (!dateAlone) SetTimeOfDay(time, RoundToInt64(ReadTimeOfDay(text.substr(space + 1)) * 1000));
+    if (!timeOnly && (dateAlone || space != std::string_view::npos)) ReadDate(text, time);
+    return time;
+}
+
+std::string FormatTimeValueText(const Z_DATETIME& time, bool timeOnly) {
+    if (timeOnly || time.nYear == 0) return FormatTimeOfDay(time);
+    return FormatText("%04d-%02d-%02d ", time.nYear, time.nMonth, time.nDay) + FormatTimeOfDay(time);
+}
+
+Z_DATETIME ParseDateTimeText(std::string_view text) {
+    Z_DATETIME time{};
+    text = TrimText(text);
+    size_t space = text.find(' ');
+    std::string_view date = text.substr(0, space);
+    if (size_t mark = date.find_first_of("/-"); mark != std::string_view::npos) {
+        int n[3] = {};
+        ReadNumbers(date, date[mark], n);
+        time.nYear = n[0];
+        time.nMonth = n[1];
+        time.nDay = n[2];
+        text = space == std::string_view::npos ? std::string_view() : text.substr(space);
+    }
+    int n[3] = {};
+    std::string_view rest = text;
+    ReadNumbers(rest, ':', n);
+    time.nHour = n[0];
+    time.nMinute = n[1];
+    time.nSecond = n[2];
+    if (size_t point = text.find('.'); point != std::string_view::npos) {
+        rest = text.substr(point + 1);
+        time.nMilliseconds = ReadInt(rest, 10);
+    }
+    return time;
+}
+
+std::string FormatSystemTime(const Z_DATETIME& time) {
+    if (time.nDay < 1) return FormatTimeOfDay(time);
+    return FormatText("%04d/%02d/%d ", time.nYear, time.nMonth, time.nDay) + FormatTimeOfDay(time);
+}
+
+Z_DATETIME FileTimeToDateTime(int64_t fileTime) {
+    using namespace std::chrono;
+    sys_time<milliseconds> moment{milliseconds(fileTime / kMillisecond - kUnixEpoch / kMillisecond)};
+    auto day = floor<days>(moment);
+    year_month_day date(day);
+    Z_DATETIME time{};
+    if (int year = static_cast<int>(date.year()); year >= 1800) {    // else it holds a time of day
+        time.nYear = year;
+        time.nMonth = static_cast<int32_t>(static_cast<unsigned>(date.month()));
+        time.nDay = static_cast<int32_t>(static_cast<unsigned>(date.day()));
+    }
+    SetTimeOfDay(time, (moment - day).count());
+    return time;
+}
+
+int64_t GetLocalFileTime() {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    tm local;
+    localtime_r(&now.tv_sec, &local);
+    return kUnixEpoch + (now.tv_sec + local.tm_gmtoff) * kSecond + now.tv_nsec / 100;
+}
+
+}    // namespace nolvaret

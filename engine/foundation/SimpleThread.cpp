@@ -1,0 +1,175 @@
+#include "foundation/SimpleThread.h"
+
+#include <cxxabi.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <system_error>
+#include <utility>
+
+#include "platform/system/ComCall.h"
+#include "platform/system/Thread.h"
+
+namespace nolvaret {
+
+bool ThreadControl::Runs() const {
+    Hold hold(lock_);
+    return run_;
+}
+
+bool ThreadControl::Wait(int64_t time) {
+    auto until = std::chrono::steady_clock::now() + ToDuration(time);
+    Hold hold(lock_);
+    while (run_ && !signalled_)
+        if (changed_.wait_until(hold, until) == std::cv_status::timeout) break;
+    signalled_ = false;
+    return run_;
+}
+
+bool ThreadControl::Sleep(int64_t time) {
+    auto until = std::chrono::steady_clock::now() + ToDuration(time);
+    Hold hold(lock_);
+    while (run_)
+        if (changed_.wait_until(hold, until) == std::cv_status::timeout) break;
+    return run_;
+}
+
+void ThreadControl::Signal() {
+    Hold hold(lock_);
+    signalled_ = true;
+    changed_.notify_all();
+}
+
+void ThreadControl::AskToEnd() {
+    Hold hold(lock_);
+    run_ = false;
+    changed_.notify_all();
+}
+
+bool ThreadControl::WaitForEnd(uint32_t milliseconds) {
+    auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+    Hold hold(lock_);
+    while (!ended_) {
+        if (milliseconds == INFINITE) {
+            changed_.wait(hold);
+        } else if (changed_.wait_until(hold, until) == std::cv_status::timeout) {
+            break;
+        }
+    }
+    return ended_;
+}
+
+bool ThreadControl::HasEnded() const {
+    Hold hold(lock_);
+    return ended_;
+}
+
+void ThreadControl::MarkEnded() {
+    Hold hold(lock_);
+    ended_ = true;
+    changed_.notify_all();
+}
+
+WorkerThread::~WorkerThread() {
+    if (OnOwnThread()) {
+        Hold hold(state_);
+        current_->AskToEnd();
+        Forget().detach();
+        return;
+    }
+    if (GetState() == State::None) return;
+    int failed;
+    char* name = abi::__cxa_demangle(owner_.name(), nullptr, nullptr, &failed);
+    std::fprintf(stderr, "nolvaret: %s ends while its thread still runs\n", name ? name : owner_.name());
+    std::free(name);
+    Stop();
+}
+
+HRESULT WorkerThread::Start(const char* name, Body body) {
+    if (!body) return E_INVALIDARG;
+    if (OnOwnThread()) return Stop();
+    Hold control(control_);
+    StopCurrent(INFINITE);
+    Hold hold(state_);
+    return ComCall([&] {
+        auto fresh = std::make_shared<ThreadControl>();
+        thread_ = std::thread([name = std::string(name), body = std::move(body), fresh]() mutable {
+            Run(name, body, *fresh);
+        });
+        current_ = std::move(fresh);
+        return S_OK;
+    });
+}
+
+void WorkerThread::Run(const std::string& name, Body& body, ThreadControl& control) {
+    NameThread(name.c_str());
+    HRESULT hr = ComCall([&] {
+        body(control);
+        return S_OK;
+    });
+    if (FAILED(hr)) std::fprintf(stderr, "nolvaret: an exception ended the thread %s\n", name.c_str());
+    body = nullptr;    // what it held goes while this still counts as the owner's thread
+    control.MarkEnded();
+}
+
+bool WorkerThread::OnOwnThread() {
+    Hold hold(state_);
+    return thread_.get_id() == std::this_thread::get_id();
+}
+
+std::thread WorkerThread::Forget() {
+    current_ = nullptr;
+    return std::move(thread_);
+}
+
+// First, without control_: another thread may hold it and wait for this one.
+HRESULT WorkerThread::Stop(uint32_t milliseconds) {
+    if (OnOwnThread()) {
+        Hold hold(state_);
+        current_->AskToEnd();
+        return Z_E_OWN_THREAD;
+    }
+    Hold control(control_);
+    return StopCurrent(milliseconds);
+}
+
+HRESULT WorkerThread::StopCurrent(uint32_t milliseconds) {
+    if (GetState() == State::None) return S_FALSE;
+    std::shared_ptr<ThreadControl> current;
+    {
+        Hold hold(state_);
+        current = current_;
+    }
+    if (!current) return S_FALSE;
+    current->AskToEnd();
+    bool ended = current->WaitForEnd(milliseconds);
+    std::thread thread;
+    {
+        Hold hold(state_);
+        if (current_ == current) thread = Forget();
+    }
+    if (thread.joinable()) ended ? thread.join() : thread.detach();
+    return ended ? S_OK : Z_E_TIMEOUT;
+}
+
+bool WorkerThread::Signal() {
+    Hold hold(state_);
+    if (!current_ || current_->HasEnded()) return false;
+    current_->Signal();
+    return true;
+}
+
+WorkerThread::State WorkerThread::GetState() {
+    std::thread ended;
+    {
+        Hold hold(state_);
+        if (!current_) return State::None;
+        if (!current_->HasEnded()) return current_->Runs() ? State::Runs : State::Ending;
+        ended = Forget();
+    }
+    ended.join();    // it has nothing left to do
+    return State::None;
+}
+
+}    // namespace nolvaret
