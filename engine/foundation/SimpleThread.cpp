@@ -13,38 +13,26 @@
 
 namespace nolvaret {
 
-bool ThreadControl::Runs() const {
-    Hold hold(lock_);
-    return run_;
-}
-
-bool ThreadControl::Wait(int64_t time) {
-    auto until = std::chrono::steady_clock::now() + ToDuration(time);
-    Hold hold(lock_);
-    while (run_ && !signalled_)
-        if (changed_.wait_until(hold, until) == std::cv_status::timeout) break;
-    signalled_ = false;
-    return run_;
+bool ThreadControl::Wait(uint32_t milliseconds) {
+    if (Runs()) wake_.Wait(milliseconds);
+    return Runs();
 }
 
 bool ThreadControl::Sleep(int64_t time) {
     auto until = std::chrono::steady_clock::now() + ToDuration(time);
     Hold hold(lock_);
-    while (run_)
+    while (Runs())
         if (changed_.wait_until(hold, until) == std::cv_status::timeout) break;
-    return run_;
-}
-
-void ThreadControl::Signal() {
-    Hold hold(lock_);
-    signalled_ = true;
-    changed_.notify_all();
+    return Runs();
 }
 
 void ThreadControl::AskToEnd() {
-    Hold hold(lock_);
-    run_ = false;
-    changed_.notify_all();
+    {
+        Hold hold(lock_);
+        run_.store(false);
+        changed_.notify_all();
+    }
+    wake_.Set();
 }
 
 bool ThreadControl::WaitForEnd(uint32_t milliseconds) {
@@ -156,7 +144,7 @@ HRESULT WorkerThread::StopCurrent(uint32_t milliseconds) {
 bool WorkerThread::Signal() {
     Hold hold(state_);
     if (!current_ || current_->HasEnded()) return false;
-    current_->Signal();
+    current_->wake_.Set();
     return true;
 }
 

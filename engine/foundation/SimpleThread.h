@@ -13,6 +13,7 @@
 //       CSimpleThread<Opener> thread_;     // started with thread_.Start("opener", this, &Opener::Run)
 //   };
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -25,35 +26,36 @@
 
 #include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
+#include "platform/system/Waitable.h"
 
 namespace nolvaret {
-
-inline constexpr uint32_t INFINITE = 0xFFFFFFFF;    // milliseconds
 
 // What a thread and its owner hold together. It outlives the owner: after a call that may have ended the owner, a body
 // touches only this until Runs() has said true.
 class ThreadControl {
 public:
-    bool Runs() const;    // false: return from the body now
+    bool Runs() const { return run_.load(); }    // false: return from the body now
 
     // Sleeps until somebody signals, the time has passed or the thread is to end, and returns Runs(). A signal that
     // came before counts, once.
-    bool Wait(int64_t time = kEndOfTime);
-    // Sleeps through signals, which the next Wait finds; only a stop ends it early.
+    bool Wait(uint32_t milliseconds = INFINITE);
+    // Sleeps through signals, which the next Wait finds; only a stop ends it early. In 100 ns.
     bool Sleep(int64_t time);
+
+    // For a body that waits for other things too: WaitAny({&thread.WakeEvent(), &timer}, INFINITE).
+    Event& WakeEvent() { return wake_; }
 
 private:
     friend class WorkerThread;
-    void Signal();
     void AskToEnd();
     void MarkEnded();
     bool HasEnded() const;
     bool WaitForEnd(uint32_t milliseconds);
 
+    Event wake_;
+    std::atomic<bool> run_{true};
     mutable Lock lock_;
-    std::condition_variable_any changed_;
-    bool run_ GUARDED_BY(lock_) = true;
-    bool signalled_ GUARDED_BY(lock_) = false;
+    std::condition_variable_any changed_;    // run_ was cleared, or ended_ set
     bool ended_ GUARDED_BY(lock_) = false;
 };
 
