@@ -1,0 +1,329 @@
+#include "video/PixelRows.h"
+
+#include <algorithm>
+#include <cstring>
+
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "video/PixelRows.cpp"
+#include <hwy/foreach_target.h>
+#include <hwy/highway.h>
+
+HWY_BEFORE_NAMESPACE();
+namespace nolvaret::HWY_NAMESPACE {
+
+#include "video/PixelRowsPlain-inl.h"
+
+#if HWY_TARGET == HWY_SCALAR
+
+RowFunctions BestFunctions() { return PlainFunctions(); }
+
+#else
+namespace hn = hwy::HWY_NAMESPACE;
+
+constexpr hn::ScalableTag<uint8_t> d8;
+constexpr hn::ScalableTag<uint16_t> d16;
+constexpr hn::ScalableTag<int16_t> i16;
+constexpr hn::ScalableTag<uint32_t> d32;
+constexpr hn::Half<decltype(d8)> h8;
+constexpr int kLanes = static_cast<int>(hn::MaxLanes(d8));
+constexpr int kBlocks = kLanes / 16;    // of 128 bits
+
+// How many bytes a group of pixels takes in one plane.
+struct Group {
+    int pixels, bytes;
+    constexpr int Bytes(int width) const { return (width + pixels - 1) / pixels * bytes; }
+};
+constexpr Group k422{2, 4}, kV210{6, 16}, kBgra{1, 4}, kBgr24{1, 3}, kEach{1, 1}, kHalf{2, 1}, kHalfPairs{2, 2};
+
+// One step of a kernel handles kPixels. It may touch what kMore pixels take beyond them, which hold nothing of value yet.
+// A rest shorter than that goes through a buffer, so a row is never read or written beyond its end.
+template <class Kernel>
+void Run(const RowPointers& from, const RowPointers& to, int width) {
+    constexpr int inputs = std::size(Kernel::kIn), outputs = std::size(Kernel::kOut);
+    RowPointers in, out;
+    auto seek = [&](int x) HWY_ATTR {
+        for (int p = 0; p < inputs; ++p) in.planes[p] = from.planes[p] + Kernel::kIn[p].Bytes(x);
+        for (int p = 0; p < outputs; ++p) out.planes[p] = to.planes[p] + Kernel::kOut[p].Bytes(x);
+    };
+    int x = 0;
+    for (; x + Kernel::kPixels + Kernel::kMore <= width; x += Kernel::kPixels) {
+        seek(x);
+        Kernel::Step(in, out);
+    }
+    for (; x < width; x += Kernel::kPixels) {
+        const int rest = std::min(Kernel::kPixels, width - x);
+        alignas(64) uint8_t buffer[inputs + outputs][6 * kLanes] = {};
+        RowPointers bufferIn, bufferOut;
+        seek(x);
+        for (int p = 0; p < inputs; ++p) {
+            const Group group = Kernel::kIn[p];
+            bufferIn.planes[p] = buffer[p];
+            std::memcpy(buffer[p], in.planes[p], group.Bytes(rest));
+            // The other half of a last pair of which only one pixel exists.
+            if (group.pixels == 1) std::memcpy(buffer[p] + group.Bytes(rest), in.planes[p] + group.Bytes(rest - 1), group.bytes);
+        }
+        for (int p = 0; p < outputs; ++p) bufferOut.planes[p] = buffer[inputs + p];
+        Kernel::Step(bufferIn, bufferOut);
+        for (int p = 0; p < outputs; ++p) std::memcpy(out.planes[p], buffer[inputs + p], Kernel::kOut[p].Bytes(rest));
+    }
+}
+
+struct FastPlanesToUyvy {
+    static constexpr Group kIn[] = {kEach, kHalf, kHalf}, kOut[] = {k422};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        const auto u = hn::PromoteTo(d16, hn::LoadU(h8, in.planes[1]));
+        const auto v = hn::PromoteTo(d16, hn::LoadU(h8, in.planes[2]));
+        const auto chroma = hn::BitCast(d8, hn::Or(u, hn::ShiftLeft<8>(v)));
+        hn::StoreInterleaved2(chroma, hn::LoadU(d8, in.planes[0]), d8, out.planes[0]);
+    }
+};
+
+struct FastUyvyToPlanes {
+    static constexpr Group kIn[] = {k422}, kOut[] = {kEach, kHalf, kHalf};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        const auto left = hn::LoadU(d8, in.planes[0]), right = hn::LoadU(d8, in.planes[0] + kLanes);
+        hn::StoreU(hn::ConcatOdd(d8, right, left), d8, out.planes[0]);
+        const auto chroma = hn::BitCast(d16, hn::ConcatEven(d8, right, left));
+        const auto u = hn::BitCast(i16, hn::And(chroma, hn::Set(d16, 0xFF)));
+        const auto v = hn::BitCast(i16, hn::ShiftRight<8>(chroma));
+        hn::StoreU(hn::DemoteTo(h8, u), h8, out.planes[1]);
+        hn::StoreU(hn::DemoteTo(h8, v), h8, out.planes[2]);
+    }
+};
+
+struct FastNv12ToUyvy {
+    static constexpr Group kIn[] = {kEach, kHalfPairs}, kOut[] = {k422};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        hn::StoreInterleaved2(hn::LoadU(d8, in.planes[1]), hn::LoadU(d8, in.planes[0]), d8, out.planes[0]);
+    }
+};
+
+struct FastUyvyToNv12 {
+    static constexpr Group kIn[] = {k422}, kOut[] = {kEach, kHalfPairs};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        const auto left = hn::LoadU(d8, in.planes[0]), right = hn::LoadU(d8, in.planes[0] + kLanes);
+        hn::StoreU(hn::ConcatOdd(d8, right, left), d8, out.planes[0]);
+        hn::StoreU(hn::ConcatEven(d8, right, left), d8, out.planes[1]);
+    }
+};
+
+struct FastSplitPairs {
+    static constexpr Group kIn[] = {{1, 2}}, kOut[] = {kEach, kEach};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        FastUyvyToNv12::Step(in, {{out.planes[1], out.planes[0]}});
+    }
+};
+
+struct FastMergePairs {
+    static constexpr Group kIn[] = {kEach, kEach}, kOut[] = {{1, 2}};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        FastNv12ToUyvy::Step({{in.planes[1], in.planes[0]}}, out);
+    }
+};
+
+// Each block of 128 bits takes six pixels: 12 bytes of UYVY. Wide vectors hold several blocks, whose 12 bytes have to be
+// moved apart or together.
+constexpr int kV210Pixels = 6 * kBlocks, kV210More = 2 * kBlocks;
+alignas(64) constexpr int32_t kApart[16] = {0, 1, 2, 2, 3, 4, 5, 5, 6, 7, 8, 8, 9, 10, 11, 11};
+alignas(64) constexpr int32_t kTogether[16] = {0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 15, 15, 15, 15};
+alignas(16) constexpr uint8_t kThreeToFour[16] = {0, 1, 2, 128, 3, 4, 5, 128, 6, 7, 8, 128, 9, 10, 11, 128};
+alignas(16) constexpr uint8_t kFourToThree[16] = {0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 128, 128, 128, 128};
+
+template <class V>
+HWY_INLINE V MoveWords(V words, const int32_t* order) {
+    if constexpr (kBlocks == 1) return words;
+    return hn::TableLookupLanes(words, hn::SetTableIndices(d32, order));
+}
+
+struct FastUyvyToV210 {
+    static constexpr Group kIn[] = {k422}, kOut[] = {kV210};
+    static constexpr int kPixels = kV210Pixels, kMore = kV210More;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        const auto apart = MoveWords(hn::BitCast(d32, hn::LoadU(d8, in.planes[0])), kApart);
+        const auto x = hn::TableLookupBytesOr0(apart, hn::BitCast(d32, hn::LoadDup128(d8, kThreeToFour)));
+        const auto low = hn::ShiftLeft<2>(hn::And(x, hn::Set(d32, 0xFF)));
+        const auto middle = hn::ShiftLeft<4>(hn::And(x, hn::Set(d32, 0xFF00)));
+        const auto high = hn::ShiftLeft<6>(hn::And(x, hn::Set(d32, 0xFF0000)));
+        hn::StoreU(hn::BitCast(d8, hn::Or(hn::Or(low, middle), high)), d8, out.planes[0]);
+    }
+};
+
+struct FastV210ToUyvy {
+    static constexpr Group kIn[] = {kV210}, kOut[] = {k422};
+    static constexpr int kPixels = kV210Pixels, kMore = kV210More;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        const auto x = hn::BitCast(d32, hn::LoadU(d8, in.planes[0]));
+        const auto low = hn::And(hn::ShiftRight<2>(x), hn::Set(d32, 0xFF));
+        const auto middle = hn::And(hn::ShiftRight<4>(x), hn::Set(d32, 0xFF00));
+        const auto high = hn::And(hn::ShiftRight<6>(x), hn::Set(d32, 0xFF0000));
+        const auto bytes = hn::TableLookupBytesOr0(hn::Or(hn::Or(low, middle), high),
+                                                   hn::BitCast(d32, hn::LoadDup128(d8, kFourToThree)));
+        hn::StoreU(hn::BitCast(d8, MoveWords(bytes, kTogether)), d8, out.planes[0]);
+    }
+};
+
+// The lanes hold one pixel each, in order.
+alignas(16) constexpr uint8_t kFirstChroma[16] = {0, 128, 0, 128, 4, 128, 4, 128, 8, 128, 8, 128, 12, 128, 12, 128};
+alignas(16) constexpr uint8_t kSecondChroma[16] = {2, 128, 2, 128, 6, 128, 6, 128, 10, 128, 10, 128, 14, 128, 14, 128};
+
+template <const ColourMatrix& m>
+struct FastUyvyToBgra {
+    static constexpr Group kIn[] = {k422}, kOut[] = {kBgra};
+    static constexpr int kPixels = kLanes / 2, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        const auto raw = hn::LoadU(d8, in.planes[0]);
+        const auto luma = hn::BitCast(i16, hn::ShiftRight<8>(hn::BitCast(d16, raw)));
+        const auto y = hn::Sub(luma, hn::Set(i16, 16));
+        const auto u = Chroma(raw, kFirstChroma), v = Chroma(raw, kSecondChroma);
+        const auto base = hn::Add(Times(y, 42), hn::Set(i16, m.rounding));
+
+        const auto b = Colour(hn::Add(y, hn::Add(u, u)), hn::Add(base, Times(u, m.bu)));
+        const auto g = Colour(hn::Sub(y, v), hn::Add(base, hn::Add(Times(u, m.gu), Times(v, m.gv))));
+        const auto r = Colour(hn::Add(y, hn::Add(v, v)), hn::Add(base, Times(v, m.rv)));
+        hn::StoreInterleaved2(hn::Or(b, hn::ShiftLeft<8>(g)), hn::Or(r, hn::Set(d16, 0xFF00)), d16,
+                              reinterpret_cast<uint16_t*>(out.planes[0]));
+    }
+
+private:
+    template <class V>
+    static HWY_INLINE auto Chroma(V raw, const uint8_t* which) {
+        const auto chroma = hn::BitCast(i16, hn::TableLookupBytesOr0(raw, hn::LoadDup128(d8, which)));
+        return hn::Sub(chroma, hn::Set(i16, 128));
+    }
+    template <class V>
+    static HWY_INLINE V Times(V x, int factor) {
+        return hn::Mul(x, hn::Set(i16, static_cast<int16_t>(factor)));
+    }
+    template <class V>
+    static HWY_INLINE auto Colour(V whole, V fraction) {
+        const auto sum = hn::Add(whole, hn::ShiftRight<8>(fraction));
+        return hn::BitCast(d16, hn::Min(hn::Max(sum, hn::Zero(i16)), hn::Set(i16, 255)));
+    }
+};
+
+template <const ColourMatrix& m>
+struct FastBgraToUyvy {
+    static constexpr Group kIn[] = {kBgra}, kOut[] = {k422};
+    static constexpr int kPixels = kLanes / 2, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        hn::Vec<decltype(d16)> bg, ra;
+        hn::LoadInterleaved2(d16, reinterpret_cast<const uint16_t*>(in.planes[0]), bg, ra);
+        const auto low = hn::Set(d16, 0xFF);
+        const auto b = hn::And(bg, low), g = hn::ShiftRight<8>(bg), r = hn::And(ra, low);
+
+        const auto y = hn::Add(Sum(b, g, r, m.yb, m.yg, m.yr), hn::Set(d16, m.yBias));
+        // U belongs into the even lanes, V into the odd ones; both add up their two pixels.
+        const auto u = Sum(b, g, r, m.ub, m.ug, m.ur), v = Sum(b, g, r, m.vb, m.vg, m.vr);
+        auto chroma = hn::Add(hn::OddEven(v, u), hn::Reverse2(d16, hn::OddEven(u, v)));
+        if constexpr (m.halfGreen) {
+            const auto green = hn::ShiftRight<1>(hn::Add(g, hn::Reverse2(d16, g)));
+            chroma = hn::Add(chroma, hn::OddEven(hn::Zero(d16), green));
+        }
+        chroma = hn::ShiftRight<8>(hn::Add(chroma, hn::Set(d16, m.uvBias)));
+        hn::StoreU(hn::BitCast(d8, hn::Or(chroma, hn::And(y, hn::Set(d16, 0xFF00)))), d8, out.planes[0]);
+    }
+
+private:
+    // Modulo 2^16, which the bias puts right.
+    template <class V>
+    static HWY_INLINE V Sum(V b, V g, V r, int fb, int fg, int fr) {
+        auto factor = [](int f) HWY_ATTR { return hn::Set(d16, static_cast<uint16_t>(f)); };
+        return hn::Add(hn::Add(hn::Mul(b, factor(fb)), hn::Mul(g, factor(fg))), hn::Mul(r, factor(fr)));
+    }
+};
+
+struct FastBgr24ToBgra {
+    static constexpr Group kIn[] = {kBgr24}, kOut[] = {kBgra};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        hn::Vec<decltype(d8)> b, g, r;
+        hn::LoadInterleaved3(d8, in.planes[0], b, g, r);
+        hn::StoreInterleaved4(b, g, r, hn::Set(d8, 255), d8, out.planes[0]);
+    }
+};
+
+struct FastBgraToBgr24 {
+    static constexpr Group kIn[] = {kBgra}, kOut[] = {kBgr24};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        hn::Vec<decltype(d8)> b, g, r, a;
+        hn::LoadInterleaved4(d8, in.planes[0], b, g, r, a);
+        hn::StoreInterleaved3(b, g, r, d8, out.planes[0]);
+    }
+};
+
+struct FastBgraToPlanes {
+    static constexpr Group kIn[] = {kBgra}, kOut[] = {kEach, kEach, kEach, kEach};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        hn::Vec<decltype(d8)> b, g, r, a;
+        hn::LoadInterleaved4(d8, in.planes[0], b, g, r, a);
+        hn::StoreU(b, d8, out.planes[0]);
+        hn::StoreU(g, d8, out.planes[1]);
+        hn::StoreU(r, d8, out.planes[2]);
+        hn::StoreU(a, d8, out.planes[3]);
+    }
+};
+
+struct FastPlanesToBgra {
+    static constexpr Group kIn[] = {kEach, kEach, kEach, kEach}, kOut[] = {kBgra};
+    static constexpr int kPixels = kLanes, kMore = 0;
+    static HWY_INLINE void Step(const RowPointers& in, const RowPointers& out) {
+        hn::StoreInterleaved4(hn::LoadU(d8, in.planes[0]), hn::LoadU(d8, in.planes[1]), hn::LoadU(d8, in.planes[2]),
+                              hn::LoadU(d8, in.planes[3]), d8, out.planes[0]);
+    }
+};
+
+RowFunctions BestFunctions() {
+    RowFunctions rows = PlainFunctions();
+    rows.planesToUyvy = Run<FastPlanesToUyvy>;
+    rows.uyvyToPlanes = Run<FastUyvyToPlanes>;
+    rows.nv12ToUyvy = Run<FastNv12ToUyvy>;
+    rows.uyvyToNv12 = Run<FastUyvyToNv12>;
+    rows.splitPairs = Run<FastSplitPairs>;
+    rows.mergePairs = Run<FastMergePairs>;
+    rows.v210ToUyvy = Run<FastV210ToUyvy>;
+    rows.uyvyToV210 = Run<FastUyvyToV210>;
+    rows.uyvyToBgra601 = Run<FastUyvyToBgra<kBt601>>;
+    rows.bgraToUyvy601 = Run<FastBgraToUyvy<kBt601>>;
+    rows.uyvyToBgra709 = Run<FastUyvyToBgra<kBt709>>;
+    rows.bgraToUyvy709 = BgraToUyvy709<Run<FastBgraToUyvy<kBt709>>>;
+    rows.bgr24ToBgra = Run<FastBgr24ToBgra>;
+    rows.bgraToBgr24 = Run<FastBgraToBgr24>;
+    rows.bgraToPlanes = Run<FastBgraToPlanes>;
+    rows.planesToBgra = Run<FastPlanesToBgra>;
+    return rows;
+}
+
+#endif
+
+}    // namespace nolvaret::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace nolvaret {
+
+HWY_EXPORT(BestFunctions);
+
+const RowFunctions& FastRows() {
+    static const RowFunctions rows = HWY_DYNAMIC_DISPATCH(BestFunctions)();
+    return rows;
+}
+
+namespace {
+#include "video/PixelRowsPlain-inl.h"
+}    // namespace
+
+const RowFunctions& PlainRows() {
+    static const RowFunctions rows = PlainFunctions();
+    return rows;
+}
+
+}    // namespace nolvaret
+#endif

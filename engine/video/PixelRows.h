@@ -1,0 +1,39 @@
+// One row of pixels from one layout into another, as fast as the processor allows. YUV formats meet in UYVY, RGB formats
+// in BGRA, so each format needs one way there and one way back.
+#pragma once
+#include <cstdint>
+
+namespace nolvaret {
+
+// The planes of one row, as in ImageView.
+struct RowPointers {
+    uint8_t* planes[4] = {};
+};
+
+// Reads and writes exactly the bytes of `width` pixels, whole pixel groups in 4:2:2 and v210. The rows must not overlap.
+using RowFn = void (*)(const RowPointers& from, const RowPointers& to, int width);
+
+struct RowFunctions {
+    // 8 bits, 4:2:2
+    RowFn swapBytes;    // UYVY from YUY2, and back
+    RowFn yvyuToUyvy, uyvyToYvyu;
+    RowFn planesToUyvy, uyvyToPlanes;    // Y, Cb, Cr
+    RowFn nv12ToUyvy, uyvyToNv12;        // Y, Cb with Cr
+    RowFn splitPairs, mergePairs;        // Cb with Cr, and each by itself; the width counts samples of one of them
+    // 10 bits: the upper 8 of them
+    RowFn v210ToUyvy, uyvyToV210;
+    RowFn r210ToBgra, bgraToR210;
+    // Colours. The alpha of BGRA made from another format is 255.
+    RowFn uyvyToBgra601, bgraToUyvy601;
+    RowFn uyvyToBgra709, bgraToUyvy709;
+    RowFn bgr24ToBgra, bgraToBgr24;
+    RowFn setOpaque;                     // BGRA with alpha 255
+    RowFn bgraToPlanes, planesToBgra;    // B, G, R, A
+    // Grey in full range
+    RowFn uyvyToGrey, bgraToGrey, alphaToGrey;
+};
+
+const RowFunctions& FastRows();
+const RowFunctions& PlainRows();    // the same in plain C++, which the fast ones are tested against
+
+}    // namespace nolvaret

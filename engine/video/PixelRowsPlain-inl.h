@@ -1,0 +1,290 @@
+// The row functions as plain loops. Included once for PlainRows and once for each kind of processor, where the compiler
+// makes vector code of those that stay without a hand-made version.
+
+// How YUV becomes RGB and back, in 1/256. The factors are chosen so that all sums fit into 16 bits:
+// R = y + 2v + (42y + rv v) / 256, G = y - v + (42y + gu u + gv v) / 256, B = y + 2u + (42y + bu u) / 256.
+struct ColourMatrix {
+    int16_t rv, gu, gv, bu;
+    int16_t rounding;
+    int16_t yb, yg, yr;                 // Y = (yb b + yg g + yr r + yBias) / 256
+    int16_t ub, ug, ur, vb, vg, vr;     // of two pixels: U = (ub b + ug g + ur r + halfGreen g / 2 + uvBias) / 256
+    int16_t halfGreen;
+    uint16_t yBias, uvBias;
+};
+inline constexpr ColourMatrix kBt601{-103, -100, 48, 4, 128, 25, 129, 66, 56, -37, -19, -9, -47, 56, 0, 4224, 32896};
+inline constexpr ColourMatrix kBt709{-53, -55, 119, 30, 0, 16, 157, 47, 56, -44, -13, -5, -51, 56, 1, 4335, 32895};
+inline constexpr ColourMatrix kBt709RowEnd{-53, -55, 119, 30, 0, 16, 157, 47, 56, -44, -13, -5, -51, 56, 1, 4096, 32768};
+
+inline uint8_t ToByte(int value) { return static_cast<uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value); }
+inline int Pairs(int width) { return (width + 1) / 2; }
+
+inline void SwapBytes(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < Pairs(width) * 2; ++i) {
+        uint16_t pixel;
+        std::memcpy(&pixel, in + 2 * i, 2);
+        pixel = static_cast<uint16_t>(pixel << 8 | pixel >> 8);
+        std::memcpy(out + 2 * i, &pixel, 2);
+    }
+}
+
+// Rotates each group of four bytes to the next higher (1) or lower (3) place.
+template <int places>
+void RotateGroups(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < Pairs(width); ++i) {
+        uint32_t group;
+        std::memcpy(&group, in + 4 * i, 4);
+        group = group << 8 * places | group >> (32 - 8 * places);
+        std::memcpy(out + 4 * i, &group, 4);
+    }
+}
+
+inline void PlanesToUyvy(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t *y = from.planes[0], *u = from.planes[1], *v = from.planes[2];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width / 2; ++i) {
+        out[4 * i] = u[i];
+        out[4 * i + 1] = y[2 * i];
+        out[4 * i + 2] = v[i];
+        out[4 * i + 3] = y[2 * i + 1];
+    }
+    if (width % 2) {
+        uint8_t* last = out + 2 * (width - 1);
+        last[0] = u[width / 2];
+        last[2] = v[width / 2];
+        last[1] = last[3] = y[width - 1];
+    }
+}
+
+inline void UyvyToPlanes(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t *y = to.planes[0], *u = to.planes[1], *v = to.planes[2];
+    for (int i = 0; i < width; ++i) y[i] = in[2 * i + 1];
+    for (int i = 0; i < Pairs(width); ++i) {
+        u[i] = in[4 * i];
+        v[i] = in[4 * i + 2];
+    }
+}
+
+inline void Nv12ToUyvy(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t *y = from.planes[0], *uv = from.planes[1];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i) {
+        out[2 * i] = uv[i];
+        out[2 * i + 1] = y[i];
+    }
+    if (width % 2) {
+        out[2 * width] = uv[width];
+        out[2 * width + 1] = y[width - 1];
+    }
+}
+
+inline void UyvyToNv12(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t *y = to.planes[0], *uv = to.planes[1];
+    for (int i = 0; i < width; ++i) {
+        uv[i] = in[2 * i];
+        y[i] = in[2 * i + 1];
+    }
+    if (width % 2) uv[width] = in[2 * width];
+}
+
+inline void SplitPairs(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t *first = to.planes[0], *second = to.planes[1];
+    for (int i = 0; i < width; ++i) {
+        first[i] = in[2 * i];
+        second[i] = in[2 * i + 1];
+    }
+}
+
+inline void MergePairs(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t *first = from.planes[0], *second = from.planes[1];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i) {
+        out[2 * i] = first[i];
+        out[2 * i + 1] = second[i];
+    }
+}
+
+// Six pixels are four words of three samples, in the order of UYVY.
+inline void V210ToUyvy(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int sample = 0, bytes = Pairs(width) * 4; sample < bytes; sample += 3, in += 4) {
+        uint32_t word;
+        std::memcpy(&word, in, 4);
+        const uint8_t samples[3] = {static_cast<uint8_t>(word >> 2), static_cast<uint8_t>(word >> 12),
+                                    static_cast<uint8_t>(word >> 22)};
+        for (int i = 0; i < 3 && sample + i < bytes; ++i) out[sample + i] = samples[i];
+    }
+}
+
+// The last group is filled up with 0.
+inline void UyvyToV210(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    const int bytes = Pairs(width) * 4, words = (width + 5) / 6 * 4;
+    for (int word = 0; word < words; ++word) {
+        uint32_t value = 0;
+        for (int i = 0; i < 3 && 3 * word + i < bytes; ++i) value |= uint32_t{in[3 * word + i]} << (10 * i + 2);
+        std::memcpy(out + 4 * word, &value, 4);
+    }
+}
+
+inline void R210ToBgra(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i) {
+        uint32_t pixel;
+        std::memcpy(&pixel, in + 4 * i, 4);
+        pixel = (pixel >> 4 & 0xFF) | (pixel >> 6 & 0xFF00) | (pixel >> 8 & 0xFF0000) | 0xFF000000;
+        std::memcpy(out + 4 * i, &pixel, 4);
+    }
+}
+
+inline void BgraToR210(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i) {
+        uint32_t pixel;
+        std::memcpy(&pixel, in + 4 * i, 4);
+        pixel = (pixel & 0xFF) << 4 | (pixel & 0xFF00) << 6 | (pixel & 0xFF0000) << 8;
+        std::memcpy(out + 4 * i, &pixel, 4);
+    }
+}
+
+template <const ColourMatrix& m>
+void UyvyToBgra(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i, out += 4) {
+        const uint8_t* pair = in + i / 2 * 4;
+        const int y = pair[i % 2 * 2 + 1] - 16, u = pair[0] - 128, v = pair[2] - 128;
+        const int base = 42 * y + m.rounding;
+        out[0] = ToByte(y + 2 * u + ((base + m.bu * u) >> 8));
+        out[1] = ToByte(y - v + ((base + m.gu * u + m.gv * v) >> 8));
+        out[2] = ToByte(y + 2 * v + ((base + m.rv * v) >> 8));
+        out[3] = 255;
+    }
+}
+
+template <const ColourMatrix& m>
+void BgraToUyvy(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int x = 0; x < width; x += 2, out += 4) {
+        const uint8_t* first = in + 4 * x;
+        const uint8_t* second = x + 1 < width ? first + 4 : first;
+        const int b = first[0] + second[0], g = first[1] + second[1], r = first[2] + second[2];
+        auto luma = [](const uint8_t* p) { return ToByte((m.yb * p[0] + m.yg * p[1] + m.yr * p[2] + m.yBias) >> 8); };
+        out[0] = ToByte((m.ub * b + m.ug * g + m.ur * r + (m.halfGreen * g >> 1) + m.uvBias) >> 8);
+        out[1] = luma(first);
+        out[2] = ToByte((m.vb * b + m.vg * g + m.vr * r + m.uvBias) >> 8);
+        out[3] = luma(second);
+    }
+}
+
+inline void Bgr24ToBgra(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i) {
+        for (int c = 0; c < 3; ++c) out[4 * i + c] = in[3 * i + c];
+        out[4 * i + 3] = 255;
+    }
+}
+
+inline void BgraToBgr24(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i)
+        for (int c = 0; c < 3; ++c) out[3 * i + c] = in[4 * i + c];
+}
+
+inline void SetOpaque(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i) {
+        uint32_t pixel;
+        std::memcpy(&pixel, in + 4 * i, 4);
+        pixel |= 0xFF000000;
+        std::memcpy(out + 4 * i, &pixel, 4);
+    }
+}
+
+inline void BgraToPlanes(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    for (int i = 0; i < width; ++i)
+        for (int c = 0; c < 4; ++c) to.planes[c][i] = in[4 * i + c];
+}
+
+inline void PlanesToBgra(const RowPointers& from, const RowPointers& to, int width) {
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i)
+        for (int c = 0; c < 4; ++c) out[4 * i + c] = from.planes[c][i];
+}
+
+inline void UyvyToGrey(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i) {
+        const int y = in[2 * i + 1] < 16 ? 0 : in[2 * i + 1] - 16;
+        out[i] = ToByte((y * 149 + 64) >> 7);
+    }
+}
+
+inline void BgraToGrey(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i) {
+        const uint32_t sum = in[4 * i] + in[4 * i + 1] + in[4 * i + 2];
+        out[i] = static_cast<uint8_t>((sum * 333 + 500) / 1000);
+    }
+}
+
+inline void AlphaToGrey(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint8_t* out = to.planes[0];
+    for (int i = 0; i < width; ++i) out[i] = in[4 * i + 3];
+}
+
+// Four pixels at a time and the rest of the row are rounded differently.
+template <RowFn main>
+void BgraToUyvy709(const RowPointers& from, const RowPointers& to, int width) {
+    const int whole = width & ~3;
+    main(from, to, whole);
+    BgraToUyvy<kBt709RowEnd>({{from.planes[0] + 4 * whole}}, {{to.planes[0] + 2 * whole}}, width - whole);
+}
+
+inline RowFunctions PlainFunctions() {
+    return {
+        .swapBytes = SwapBytes,
+        .yvyuToUyvy = RotateGroups<1>,
+        .uyvyToYvyu = RotateGroups<3>,
+        .planesToUyvy = PlanesToUyvy,
+        .uyvyToPlanes = UyvyToPlanes,
+        .nv12ToUyvy = Nv12ToUyvy,
+        .uyvyToNv12 = UyvyToNv12,
+        .splitPairs = SplitPairs,
+        .mergePairs = MergePairs,
+        .v210ToUyvy = V210ToUyvy,
+        .uyvyToV210 = UyvyToV210,
+        .r210ToBgra = R210ToBgra,
+        .bgraToR210 = BgraToR210,
+        .uyvyToBgra601 = UyvyToBgra<kBt601>,
+        .bgraToUyvy601 = BgraToUyvy<kBt601>,
+        .uyvyToBgra709 = UyvyToBgra<kBt709>,
+        .bgraToUyvy709 = BgraToUyvy709<BgraToUyvy<kBt709>>,
+        .bgr24ToBgra = Bgr24ToBgra,
+        .bgraToBgr24 = BgraToBgr24,
+        .setOpaque = SetOpaque,
+        .bgraToPlanes = BgraToPlanes,
+        .planesToBgra = PlanesToBgra,
+        .uyvyToGrey = UyvyToGrey,
+        .bgraToGrey = BgraToGrey,
+        .alphaToGrey = AlphaToGrey,
+    };
+}
