@@ -30,9 +30,10 @@ HRESULT ConvertImage(const ImageView& source, const ImageView& target);
 // interpolated at their place. Always BT.601.
 HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling how = Resampling::Cubic);
 
-// A quarter turn, scaled to the target if that has another size. Both have the same pixel format. E_NOTIMPL for v210 and
-// other formats that can't be turned.
+// A quarter turn, scaled to the target if that has another size. Both have the same pixel format; E_NOTIMPL when that
+// can't be turned, such as v210. Interlaced pictures are turned field by field.
 HRESULT RotateImage(const ImageView& source, const ImageView& target, bool left);
+bool CanRotate(eZFCC format);
 
 // ---- In place ----
 
@@ -58,5 +59,9 @@ struct FitOptions {
 // target, on black. Every pixel of the target is written. E_INVALIDARG when a record describes no picture.
 HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target, void* targetPixels,
                    const FitOptions& options = {});
+
+// The same after a quarter turn, for a target of the same pixel format. Letter-boxed unless a record says otherwise.
+HRESULT RotatePicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target, void* targetPixels,
+                      bool left);
 
 }    // namespace nolvaret

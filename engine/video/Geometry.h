@@ -21,14 +21,17 @@ Z_VID_PROPS CropVideoProps(const Z_VID_PROPS& props, const Z_RECT& rect, uint8_t
 // One field of a picture: 0 the one shown first, 1 the other. Planar pictures as above.
 Z_VID_PROPS GetFieldVideoProps(const Z_VID_PROPS& props, int field, uint8_t** pixels = nullptr);
 
+// The source's scale type, else the target's, else the one that suits both. `mayStay`: a picture that almost fits may be
+// shown without scaling.
+eZScaleType ChooseScaleType(const Z_VID_PROPS& source, const Z_VID_PROPS& target, bool mayStay = true);
+
 struct ScaleRects {
     Z_RECT source;    // what is shown
     Z_RECT target;    // where
 };
-// By the source's scale type, else the target's, else the one that suits both.
 ScaleRects CalcScaleRects(const Z_VID_PROPS& source, const Z_VID_PROPS& target);
 
-// The level that "scaling_quality" asks for, or the automatic one when it is below 1. Field as in FitOptions.
-int ChooseScalingQuality(int quality, const Z_VID_PROPS& source, const Z_VID_PROPS& target, int field);
+// The level that "scaling_quality" asks for, or the automatic one when it is below 1.
+int ChooseScalingQuality(int quality, const Z_VID_PROPS& source, const Z_VID_PROPS& target);
 
 }    // namespace nolvaret

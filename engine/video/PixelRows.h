@@ -31,6 +31,7 @@ struct RowFunctions {
     RowFn bgraToPlanes, planesToBgra;    // B, G, R, A
     // Grey in full range
     RowFn uyvyToGrey, bgraToGrey, alphaToGrey;
+    RowFn copyBytes;                     // of the first plane, one for each pixel
 };
 
 const RowFunctions& FastRows();

@@ -251,6 +251,10 @@ inline void AlphaToGrey(const RowPointers& from, const RowPointers& to, int widt
     for (int i = 0; i < width; ++i) out[i] = in[4 * i + 3];
 }
 
+inline void CopyBytes(const RowPointers& from, const RowPointers& to, int width) {
+    std::memcpy(to.planes[0], from.planes[0], width);
+}
+
 // Four pixels at a time and the rest of the row are rounded differently.
 template <RowFn main>
 void BgraToUyvy709(const RowPointers& from, const RowPointers& to, int width) {
@@ -286,5 +290,6 @@ inline RowFunctions PlainFunctions() {
         .uyvyToGrey = UyvyToGrey,
         .bgraToGrey = BgraToGrey,
         .alphaToGrey = AlphaToGrey,
+        .copyBytes = CopyBytes,
     };
 }

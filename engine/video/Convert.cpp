@@ -1,0 +1,155 @@
+#include "video/Convert.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/system/ParallelFor.h"
+#include "video/PixelPaths.h"
+#include "video/Scratch.h"
+
+namespace nolvaret {
+namespace {
+
+bool IsPlanar(const ImageView& image) { return image.planes[1].data; }
+
+// In 4:2:0 two rows share one row of chroma: neighbours, or in interlaced pictures neighbours of the same field.
+struct ChromaRows {
+    bool byFields;
+    int Of(int row) const { return byFields ? row / 4 * 2 + row % 2 : row / 2; }
+    bool BeginsAt(int row) const { return byFields ? row % 4 < 2 : row % 2 == 0; }
+};
+
+struct Conversion {
+    ImageView source, target;
+    RowPath path;
+    ChromaRows chroma;
+};
+
+// The last pixel of an odd width has no chroma of its own in 4:2:0: it takes that of its neighbour.
+uint8_t* WithLastChromaTwice(const uint8_t* row, int bytes, int sampleBytes, uint8_t* buffer) {
+    std::memcpy(buffer, row, bytes);
+    std::memcpy(buffer + bytes, row + bytes - sampleBytes, sampleBytes);
+    return buffer;
+}
+
+void ConvertRow(const Conversion& c, int row, uint8_t* spare) {
+    RowPointers from, to;
+    from.planes[0] = c.source.planes[0].data + c.source.planes[0].pitch * row;
+    to.planes[0] = c.target.planes[0].data + c.target.planes[0].pitch * row;
+    const int width = c.target.width, chromaRow = c.chroma.Of(row), spareBytes = width + 64;
+    const bool isOdd = width % 2;
+
+    for (int i = 1; i < 3; ++i) {
+        const ImagePlane& plane = c.source.planes[i];
+        if (!plane.data) continue;
+        from.planes[i] = plane.data + plane.pitch * std::min(chromaRow, plane.height - 1);
+        if (isOdd)
+            from.planes[i] = WithLastChromaTwice(from.planes[i], plane.rowBytes, c.source.planes[2].data ? 1 : 2,
+                                                 spare + i * spareBytes);
+    }
+    uint8_t* chroma[3] = {};
+    for (int i = 1; i < 3; ++i) {
+        const ImagePlane& plane = c.target.planes[i];
+        if (!plane.data) continue;
+        if (c.chroma.BeginsAt(row) && chromaRow < plane.height) chroma[i] = plane.data + plane.pitch * chromaRow;
+        to.planes[i] = chroma[i] && !isOdd ? chroma[i] : spare + (2 + i) * spareBytes;
+    }
+    c.path.Run(from, to, width);
+    for (int i = 1; i < 3; ++i)
+        if (chroma[i] && isOdd) std::memcpy(chroma[i], to.planes[i], c.target.planes[i].rowBytes);
+}
+
+uint8_t* RowAt(const ImagePlane& plane, int row) { return plane.data + plane.pitch * row; }
+
+void RepeatRow(const ImagePlane& plane, int from, int to) {
+    if (plane.data) std::memcpy(RowAt(plane, to), RowAt(plane, from), plane.rowBytes);
+}
+
+// Fields share chroma rows in fours, so up to three rows are left at the end; they repeat the last whole ones.
+void RepeatLastRows(const ImageView& image, int converted) {
+    for (int row = converted; row < image.height; ++row) RepeatRow(image.planes[0], converted - 1, row);
+    for (int i = 1; i < 3; ++i)
+        for (int row = converted / 2; row < image.planes[i].height; ++row)
+            RepeatRow(image.planes[i], converted / 2 - 2, row);
+}
+
+HRESULT ConvertFormat(const ImageView& source, const ImageView& target, const RowPath& path) {
+    // Between two pictures in 4:2:0 the rows of chroma stay what they are.
+    const bool byFields = IsPlanar(source) != IsPlanar(target) && target.height >= 4 &&
+                          (IsPlanar(source) ? source : target).fieldOrder != 0;
+    const Conversion conversion{source, target, path, {byFields}};
+    const int rows = byFields ? target.height & ~3 : target.height;
+    const int rowsAtOnce = std::max(8, 65536 / target.width / 4 * 4);
+    HRESULT hr = ParallelFor((rows + rowsAtOnce - 1) / rowsAtOnce, [&](int part) {
+        uint8_t* spare = ThreadScratch(5 * (target.width + 64));
+        const int begin = part * rowsAtOnce;
+        for (int row = begin; row < std::min(rows, begin + rowsAtOnce); ++row) ConvertRow(conversion, row, spare);
+        return S_OK;
+    });
+    if (byFields) RepeatLastRows(target, rows);
+    return hr;
+}
+
+void CopyPlanes(const ImageView& source, const ImageView& target) {
+    for (int i = 0; i < 3; ++i) {
+        const ImagePlane &from = source.planes[i], &to = target.planes[i];
+        const int bytes = std::min(from.rowBytes, to.rowBytes);
+        for (int row = 0; row < std::min(from.height, to.height); ++row)
+            std::memcpy(RowAt(to, row), RowAt(from, row), bytes);
+    }
+}
+
+// Everything but the first row of each plane.
+ImageView WithoutFirstRow(const ImageView& image) {
+    ImageView view = image;
+    --view.height;
+    for (ImagePlane& plane : view.planes) {
+        if (!plane.data) continue;
+        plane.data += plane.pitch;
+        --plane.height;
+    }
+    return view;
+}
+
+ImageView WithoutLastRow(const ImageView& image) {
+    ImageView view = image;
+    --view.height;
+    for (ImagePlane& plane : view.planes)
+        if (plane.data) --plane.height;
+    return view;
+}
+
+}    // namespace
+
+HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
+    if (!source || !target) return E_INVALIDARG;
+    const bool copy = SameBytes(source.format, target.format);
+    const RowPath path = copy ? RowPath::None() : RowPath::Between(source.format, target.format, true);
+    if (!copy && !path)
+        return FamilyOf(target.format) == PixelFamily::Grey && !IsPlanar(source) ? VIDEO_E_NO_GREY : VIDEO_E_NO_CONVERSION;
+
+    const Z_RECT common{0, 0, std::min(source.width, target.width), std::min(source.height, target.height)};
+    ImageView from = RegionView(source, common), to = RegionView(target, common);
+    if (!from || !to) return E_INVALIDARG;
+    to.width = from.width = std::min(from.width, to.width);
+    to.height = from.height = std::min(from.height, to.height);
+
+    // A row further up or down, each field shows what was to be seen at its time.
+    const ImageView whole = to;
+    const bool shifts = from.fieldOrder * to.fieldOrder < 0 && to.height > 1;
+    const bool up = (from.fieldOrder > to.fieldOrder) == (to.planes[0].pitch > 0);
+    if (shifts) {
+        from = up ? WithoutFirstRow(from) : WithoutLastRow(from);
+        to = up ? WithoutLastRow(to) : WithoutFirstRow(to);
+    }
+    if (copy)
+        CopyPlanes(from, to);
+    else if (HRESULT hr = ConvertFormat(from, to, path); FAILED(hr))
+        return hr;
+    if (shifts)
+        for (const ImagePlane& plane : whole.planes)
+            if (plane.height > 1) up ? RepeatRow(plane, plane.height - 2, plane.height - 1) : RepeatRow(plane, 1, 0);
+    return S_OK;
+}
+
+}    // namespace nolvaret

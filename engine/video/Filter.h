@@ -1,0 +1,44 @@
+// Which source samples make each target sample when a picture changes its size, in one direction.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "video/Convert.h"
+
+namespace nolvaret {
+
+// Each target sample is the weighted sum of `taps` source samples side by side, all of them inside the picture.
+struct FilterTable {
+    int taps = 1;
+    std::vector<int32_t> first;      // for each target sample, rising
+    std::vector<int16_t> weights;    // `taps` for each target sample
+    bool inBytes = false;            // weights add up to 255, else to 16384
+};
+
+// Samples along one direction. `offset` is where the first one lies, in samples: 0.5 for a whole picture; the rows of a
+// field lie above or below that.
+struct SampleRange {
+    int32_t count;
+    double offset = 0.5;
+    friend bool operator==(const SampleRange&, const SampleRange&) = default;
+};
+
+using FilterPtr = std::shared_ptr<const FilterTable>;
+
+// Aligns the centres of the pictures and repeats their edges. The latest tables are kept, since a stream asks for the
+// same ones with every frame.
+FilterPtr GetFilter(Resampling how, SampleRange source, SampleRange target);
+
+// A softer filter for the lines of interlaced pictures, whose fields would flicker otherwise.
+enum class LineMode { BothFields = 0, FirstField = 1, SecondField = 2, Progressive = 3 };
+struct LineFilter {
+    int32_t sourceLines, targetLines;    // of whole pictures
+    LineMode mode;
+    int field;                           // which one is wanted of BothFields; else 0
+    double softness;                     // 0: linear, below: the nearest line
+    friend bool operator==(const LineFilter&, const LineFilter&) = default;
+};
+FilterPtr GetLineFilter(const LineFilter& filter);
+
+}    // namespace nolvaret

@@ -1,0 +1,150 @@
+#include "video/Geometry.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <numeric>
+
+#include "formats/PixelFormats.h"
+#include "formats/VideoFormats.h"
+
+namespace nolvaret {
+namespace {
+
+int32_t Lines(const Z_VID_PROPS& props) { return std::abs(props.nHeight); }
+
+// A film transfer or a computer's picture that almost fits is shown without scaling.
+bool AlmostFits(const Z_VID_PROPS& source, const Z_VID_PROPS& target) {
+    return source.nWidth >= 1100 && target.nWidth >= 1280 &&
+           std::abs(source.nWidth - target.nWidth) <= 0.1 * target.nWidth &&
+           std::abs(GetPixelAspect(&source) - GetPixelAspect(&target)) < 0.01;
+}
+
+// Takes the middle part of an extent, with even edges; at least two columns or rows.
+void Shrink(double share, int32_t* first, int32_t* end) {
+    const int32_t size = *end;
+    const int32_t edge = (static_cast<int32_t>(std::lround(size * (1 - share) / 2)) + 1) & ~1;
+    *first = std::clamp(edge, 0, std::max(0, (size / 2 - 1) & ~1));
+    *end = size - *first;
+}
+
+// `shape` is how much wider the picture is than the place that it gets.
+void ShrinkToShape(double shape, Z_RECT* rect) {
+    if (shape < 1)
+        Shrink(shape, &rect->nLeft, &rect->nRight);
+    else
+        Shrink(1 / shape, &rect->nTop, &rect->nBottom);
+}
+
+void Centre(int32_t common, int32_t* first, int32_t* end) {
+    *first = ((*end - common) / 2 + 1) & ~1;
+    *end -= *first;
+}
+
+}    // namespace
+
+uint32_t GetVideoFrameBytes(const Z_VID_PROPS* props, bool compact) {
+    if (!props) return 0;
+    Z_VID_PROPS full = *props;
+    if (full.nRowBytes == 0 || full.nHeight == 0) NormalizeVideoProps(&full);
+    const int64_t rowBytes = compact ? GetFourCCRowBytes(full.fccType, full.nWidth) : std::abs(int64_t{full.nRowBytes});
+    int64_t size = rowBytes * std::abs(int64_t{full.nHeight});
+    if (size <= INT32_MAX && IsPlanarFourCC(full.fccType)) size = size * GetFourCCBitCount(full.fccType) / 8;
+    return size > INT32_MAX ? 0 : static_cast<uint32_t>(size);
+}
+
+bool IsBottomUpRgb(const Z_VID_PROPS& props) {
+    return IsRGBFourCC(props.fccType) && props.fccType != eZFCC_RGB8 && props.nHeight > 0 && props.nRowBytes >= 0;
+}
+
+double GetPixelAspect(const Z_VID_PROPS* props) {
+    return props && props->nWidth > 0 ? GetVideoAspectRatio(props) * Lines(*props) / props->nWidth : 1.0;
+}
+
+Z_VID_PROPS CropVideoProps(const Z_VID_PROPS& props, const Z_RECT& rect, uint8_t** pixels) {
+    uint8_t anywhere;
+    const ImageView image = MakeImageView(props, pixels ? *pixels : &anywhere);
+    const ImageView part = RegionView(image, rect);
+    if (!part || IsPlanarFourCC(props.fccType)) return props;
+
+    Z_VID_PROPS cropped = props;
+    cropped.eVideoFormat = eZVF_Custom;
+    cropped.eInterlace = props.eInterlace == eZI_Default && image.fieldOrder != 0
+                             ? image.fieldOrder > 0 ? eZI_Field1First : eZI_Field2First
+                             : props.eInterlace;
+    cropped.nWidth = part.width;
+    cropped.nHeight = props.nHeight < 0 ? -part.height : part.height;
+    cropped.nRowBytes = pixels ? static_cast<int32_t>(std::abs(part.planes[0].pitch))
+                               : GetFourCCRowBytes(props.fccType, part.width);
+
+    int64_t x = std::llround(GetPixelAspect(&props) * part.width), y = part.height;
+    const int64_t common = std::max<int64_t>(1, std::gcd(x, y));
+    for (x /= common, y /= common; x > INT16_MAX || y > INT16_MAX; x /= 2, y /= 2) {}
+    cropped.nAspectX = static_cast<int16_t>(std::max<int64_t>(1, x));
+    cropped.nAspectY = static_cast<int16_t>(std::max<int64_t>(1, y));
+
+    if (pixels) {
+        const ImagePlane& plane = part.planes[0];
+        *pixels = plane.pitch < 0 && props.nRowBytes >= 0 ? plane.data + plane.pitch * (part.height - 1) : plane.data;
+        if (props.nRowBytes < 0) cropped.nRowBytes = -cropped.nRowBytes;
+    }
+    return cropped;
+}
+
+Z_VID_PROPS GetFieldVideoProps(const Z_VID_PROPS& props, int field, uint8_t** pixels) {
+    if (IsPlanarFourCC(props.fccType)) return props;
+    Z_VID_PROPS part = props;
+    if (part.nRowBytes == 0) part.nRowBytes = GetFourCCRowBytes(props.fccType, props.nWidth);
+    // Counted in memory, where the rows of a picture may lie upside down.
+    const bool oddRows = (field != 0) != (GetFieldOrder(&props) < 0);
+    if (oddRows != IsBottomUpRgb(props) && pixels && *pixels) *pixels += part.nRowBytes;
+    part.eVideoFormat = eZVF_Custom;
+    part.eInterlace = eZI_Progressive;
+    part.nRowBytes *= 2;
+    part.nHeight /= 2;
+    return part;
+}
+
+eZScaleType ChooseScaleType(const Z_VID_PROPS& source, const Z_VID_PROPS& target, bool mayStay) {
+    if (source.eScaleType != eZST_Default) return source.eScaleType;
+    if (target.eScaleType != eZST_Default) return target.eScaleType;
+    if (mayStay && AlmostFits(source, target)) return eZST_NoScale;
+    const bool isNarrower = GetVideoAspectRatio(&source) < GetVideoAspectRatio(&target);
+    return isNarrower && Lines(source) <= Lines(target) + 60 ? eZST_Crop : eZST_LetterBox;
+}
+
+ScaleRects CalcScaleRects(const Z_VID_PROPS& source, const Z_VID_PROPS& target) {
+    ScaleRects rects{{0, 0, source.nWidth, Lines(source)}, {0, 0, target.nWidth, Lines(target)}};
+    const bool isGiven = source.eScaleType != eZST_Default || target.eScaleType != eZST_Default;
+    const eZScaleType type = ChooseScaleType(source, target);
+
+    if (type == eZST_LetterBox || type == eZST_Crop) {
+        const double sourceShape = GetVideoAspectRatio(&source), targetShape = GetVideoAspectRatio(&target);
+        if (sourceShape <= 0 || targetShape <= 0) return rects;
+        if (type == eZST_LetterBox)
+            ShrinkToShape(sourceShape / targetShape, &rects.target);
+        else
+            ShrinkToShape(targetShape / sourceShape, &rects.source);
+    } else if (type == eZST_NoScale) {
+        const int32_t width = std::min(source.nWidth, target.nWidth);
+        Centre(width, &rects.source.nLeft, &rects.source.nRight);
+        Centre(width, &rects.target.nLeft, &rects.target.nRight);
+        // One field of the picture fills the whole height.
+        if (!isGiven && Lines(source) == Lines(target) / 2) return rects;
+        const int32_t height = std::min(Lines(source), Lines(target));
+        Centre(height, &rects.source.nTop, &rects.source.nBottom);
+        Centre(height, &rects.target.nTop, &rects.target.nBottom);
+    }
+    return rects;
+}
+
+int ChooseScalingQuality(int quality, const Z_VID_PROPS& source, const Z_VID_PROPS& target) {
+    if (quality >= 1) return quality;
+    if (GetFieldOrder(&source) != 0) {
+        if (GetFieldOrder(&target) != 0) return 18;
+        if (target.dblRate >= 1.7 * source.dblRate) return 16;
+    }
+    return Lines(source) > 2.0 * Lines(target) ? 8 : 4;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,41 @@
+// The way of a row from any pixel format to any other: into UYVY or BGRA, across when colours have to change, and on.
+#pragma once
+#include <nolvaret/Enums.h>
+
+#include "video/PixelRows.h"
+
+namespace nolvaret {
+
+enum class PixelFamily : uint8_t { None, Yuv, Rgb, Grey };
+
+PixelFamily FamilyOf(eZFCC format);    // None: the format can't be converted
+bool SameBytes(eZFCC a, eZFCC b);      // only the names differ, or the order of the planes in memory
+
+// The steps of one row. Between them it stays in the processor's first cache.
+class RowPath {
+public:
+    // Each is empty when there is no such way. HDYC and RGB meet in BT.709 if `hdycIs709`.
+    static RowPath Between(eZFCC from, eZFCC to, bool hdycIs709);
+    // Planes have one byte per sample: Y, Cb and Cr in 4:2:2, or B, G, R and A, or grey.
+    static RowPath ToPlanes(eZFCC from, PixelFamily planes);
+    static RowPath FromPlanes(PixelFamily planes, eZFCC to);
+
+    static RowPath None() { return {}; }
+
+    explicit operator bool() const { return count_ > 0; }
+    void Run(const RowPointers& from, const RowPointers& to, int width) const;
+
+private:
+    using PlaneBytes = uint8_t[4];    // of six pixels in each plane
+
+    RowPath() = default;
+    void Add(RowFn step) { steps_[count_++] = step; }
+    bool AddFormats(eZFCC from, eZFCC to, bool hdycIs709);
+    RowPath WithBytes(const PlaneBytes& in, const PlaneBytes& out) const;
+
+    RowFn steps_[4] = {};
+    int count_ = 0;
+    PlaneBytes in_ = {}, out_ = {};
+};
+
+}    // namespace nolvaret

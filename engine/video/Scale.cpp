@@ -1,0 +1,45 @@
+#include <algorithm>
+#include <cstring>
+
+#include "video/Scale.h"
+
+namespace nolvaret {
+namespace {
+
+// Fields of fewer rows than this have nothing to be scaled from.
+constexpr int kLeastInterlacedRows = 4;
+
+void CopyRow(const ImagePlane& plane, int from, int to) {
+    std::memcpy(plane.data + plane.pitch * to, plane.data + plane.pitch * from, plane.rowBytes);
+}
+
+// Brings the fields of the target into the order in which they are shown, at the price of one row.
+void MoveByOneRow(const ImageView& image, bool down) {
+    for (const ImagePlane& plane : image.planes)
+        for (int row = 1; row < plane.height; ++row)
+            down ? CopyRow(plane, plane.height - row - 1, plane.height - row) : CopyRow(plane, row, row - 1);
+}
+
+}    // namespace
+
+HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling how, Lines lines) {
+    if (!source || !target) return E_INVALIDARG;
+    const bool sourceHasFields = source.fieldOrder != 0 && source.height >= kLeastInterlacedRows;
+    const bool targetHasFields = target.fieldOrder != 0 && target.height >= kLeastInterlacedRows;
+    if (sourceHasFields && targetHasFields) {
+        const Scaler fields[] = {{FieldView(source, 0), FieldView(target, 0), how, lines},
+                                 {FieldView(source, 1), FieldView(target, 1), how, lines}};
+        if (!fields[0]) return VIDEO_E_NO_CONVERSION;
+        if (HRESULT hr = RunScalers(fields, 2); FAILED(hr)) return hr;
+        if (source.fieldOrder != target.fieldOrder) MoveByOneRow(target, source.fieldOrder > 0);
+        return S_OK;
+    }
+    const Scaler scaler(sourceHasFields ? FieldView(source, source.fieldOrder > 0 ? 0 : 1) : source, target, how, lines);
+    return scaler ? RunScalers(&scaler, 1) : VIDEO_E_NO_CONVERSION;
+}
+
+HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling how) {
+    return ScaleImage(source, target, how, Lines::Sharp);
+}
+
+}    // namespace nolvaret
