@@ -1,0 +1,177 @@
+#include <gtest/gtest.h>
+
+#include "foundation/DateTime.h"
+#include "foundation/RefTime.h"
+#include "foundation/TimecodeState.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr double k2997 = 30000 / 1001.0, k5994 = 60000 / 1001.0;
+
+TEST(RefTime, ConvertsAndFormats) {
+    EXPECT_EQ(TimeBaseToRefTime(90'000, 1, 90'000), kSecond);
+    EXPECT_EQ(TimeBaseToRefTime(kNoTime, 1, 90'000), kNoTime);
+    EXPECT_EQ(TimeBaseToRefTime(5, 1, 0), 5);
+    EXPECT_EQ(ToRefTime(1e300), kEndOfTime);
+    EXPECT_EQ(Gcd64(1920, 1080), 120);
+    EXPECT_EQ(Gcd64(0, 0), 1);
+    EXPECT_EQ(Gcd64(INT64_MIN, -1), 1);
+
+    struct {
+        int64_t time;
+        const char* want;
+    } cases[] = {{15'000'000, "1.500"}, {15'000'001, "1.500'0001"}, {-5'000'000, "-0.500"},
+                 {kNoTime, "-"},        {kEndOfTime, "*"},          {12'345'678'901'234'567, "1234567890.123'4567"}};
+    for (auto& c : cases) EXPECT_EQ(FormatRefTime(c.time), c.want);
+}
+
+TEST(Timecode, CountsFrames) {
+    struct {
+        int frame;
+        double fps;
+        bool drop;
+        const char* text;
+        uint32_t flags;
+    } cases[] = {
+        {1799, k2997, true, "00:00:59;29", 0x41},
+        {1800, k2997, true, "00:01:00;02", 0x41},
+        {17981, k2997, true, "00:09:59;29", 0x41},
+        {17982, k2997, true, "00:10:00;00", 0x41},
+        {3601, k5994, true, "00:01:00;02", 0x241},
+        {101, 50, false, "00:00:02:00", 0x220},
+        {100, 30, true, "00:00:03:10", 0x40},    // nothing to drop at a whole rate
+        {90'000 * 30, 25, false, "30:00:00:00", 0x20},
+    };
+    for (auto& c : cases) {
+        Z_TIMECODE timecode = FpsTimeToTimecode(c.frame, c.fps, c.drop);
+        EXPECT_EQ(FormatTimecode(timecode), c.text);
+        EXPECT_EQ(timecode.eTCFlags, c.flags) << c.text;
+        EXPECT_EQ(TimecodeToFrames(timecode, c.fps), c.frame) << c.text;
+        EXPECT_EQ(TimecodeToFrames(timecode, 0), c.frame) << c.text;
+    }
+}
+
+TEST(Timecode, DropFrameNamesEveryFrameOfTwoHoursOnce) {
+    for (int frame = 0; frame < 2 * 6 * 17982; ++frame)
+        ASSERT_EQ(TimecodeToFrames(FpsTimeToTimecode(frame, k2997, true), k2997), frame);
+}
+
+TEST(Timecode, MatchesTheClock) {
+    EXPECT_EQ(TimecodeToTime(ParseTimeText("00:10:00;00", k2997), k2997), 5'999'994'000);
+    EXPECT_EQ(TimecodeToTime(ParseTimeText("00:00:01:00", 25), 25), kSecond);
+    EXPECT_EQ(FormatTimecode(TimeToTimecode(333'667 - 10'000, 0, false)), "00:00:00:01");    // 1 ms before it
+    EXPECT_EQ(TimeToTimecode(-1, 0, false).eTCFlags, eZTCF_Invalid);
+    EXPECT_EQ(TimecodeToTime(TimeToTimecode(-1, 0, false), 25), -1);
+    Z_TIMECODE huge{INT32_MAX, INT32_MAX, INT32_MAX, INT32_MAX, 0, 0};
+    EXPECT_EQ(TimecodeToFrames(huge, 1e9), INT32_MAX);
+    EXPECT_GE(FpsTimeToTimecode(INT64_MAX, k2997, true).nHours, 0);
+}
+
+TEST(Timecode, ReadsTexts) {
+    struct {
+        const char* text;
+        double fps;
+        const char* want;
+        uint32_t flags;
+    } cases[] = {
+        {"01:08:00:00", 25, "01:08:00:00", 0x20},
+        {"01080000", 25, "01:08:00:00", 0x20},
+        {"10:20:30;15", k2997, "10:20:30;15", 0x41},
+        {"00:00:00:75", 25, "00:00:03:00", 0x20},
+        {"1.1", 50, "00:00:00:01", 0x220},
+        {"1h30m", 25, "01:30:00:00", 0x20},
+        {"90s", 25, "00:01:30:00", 0x20},
+        {"00:01:00:00", 0, "00:01:00:00", 0},
+        {"00:01:00;02", 0, "00:01:00;02", 1},
+        {"100", 0, "00:00:01;00", 1},
+    };
+    for (auto& c : cases) {
+        Z_TIMECODE timecode = ParseTimeText(c.text, c.fps);
+        EXPECT_EQ(FormatTimecode(timecode), c.want) << c.text;
+        EXPECT_EQ(timecode.eTCFlags, c.flags) << c.text;
+    }
+    EXPECT_FALSE(IsValidTimecode(ParseTimeText("", 25)));
+    EXPECT_EQ(FormatTimecode(ParseTimeText("00:00:00;05", k2997), true), "00:00:00;05.1");
+}
+
+TEST(Timecode, GivesInPointsInSeconds) {
+    EXPECT_EQ(TimecodeTextToSeconds("00:00:10:00", 0), 10);
+    EXPECT_EQ(TimecodeTextToSeconds("12.5", 0), std::nullopt);
+}
+
+TEST(Timecode, FindsTheFrameOfATime) {
+    EXPECT_EQ(FrameNumberAt(4, 25), 100);
+    EXPECT_EQ(FrameNumberAt(3.991, 25), 100);    // times are rounded on their way
+    EXPECT_EQ(FrameNumberAt(0.5, 120), 60);
+    EXPECT_EQ(FrameNumberAt(0.5, 100), 50);
+}
+
+TEST(TimecodeState, ContinuesTheSourceOrTheClient) {
+    auto frameAt = [](double seconds, uint32_t flags) {
+        Z_TIME time{};
+        time.rtStartTime = ToRefTime(seconds);
+        time.tcFrame = {10, 0, 0, 0, flags, 0};
+        return time;
+    };
+    TimecodeState state;
+    Z_TIME first = frameAt(2, eZTCF_SrcTC_Rate_25), later = frameAt(3, 0);
+    state.StampFrame(first, 25);
+    state.StampFrame(later, 25);
+    EXPECT_EQ(FormatTimecode(first.tcFrame), "10:00:00:00");
+    EXPECT_EQ(FormatTimecode(later.tcFrame), "10:00:01:00");
+    EXPECT_EQ(state.TimecodeToSeconds(&later.tcFrame, 25, -1), 3);
+
+    state.SetStart("01:00:00:00", true, 25);
+    state.StampFrame(first, 25);
+    EXPECT_EQ(FormatTimecode(first.tcFrame), "01:00:02:00");
+    EXPECT_EQ(first.tcFrame.eTCFlags, uint32_t{eZTCF_UserTC_Rate_25});
+
+    state.SetStart("", true, 25);
+    EXPECT_EQ(state.GetMode(), TimecodeState::Mode::None);
+    EXPECT_EQ(state.TimecodeToSeconds(nullptr, 25, 7), 7);
+}
+
+TEST(DateTime, ReadsTimesOfDayAndDates) {
+    struct {
+        const char *text, *want;
+    } cases[] = {
+        {"10:20:30", "10:20:30"},
+        {"10:20:30.5", "10:20:30.500"},
+        {"20:30", "20:30:00"},
+        {"45", "00:45:00"},
+        {"1h30m", "01:30:00"},
+        {"1m30s", "00:01:30"},
+        {"30m", "00:30:00"},
+        {"5s", "00:00:05"},
+        {"25:00:00", "01:00:00"},
+        {"2024-05-17 10:20:30.250", "2024-05-17 10:20:30.250"},
+        {"17/05/2024 08:00", "2024-05-17 08:00:00"},
+        {"17.05.2024 08:00:00 ", "2024-05-17 08:00:00"},
+        {"2024-05-17", "2024-05-17 00:00:00"},
+        {"17.05.2024", "2024-05-17 00:00:00"},
+        {"", "00:00:00"},
+    };
+    for (auto& c : cases) EXPECT_EQ(FormatTimeValueText(ParseTimeValueText(c.text)), c.want) << c.text;
+    EXPECT_EQ(FormatTimeValueText(ParseTimeValueText("2024-05-17 08:00", true)), "08:00:00");
+}
+
+TEST(DateTime, ReadsBackStartTimesOfPlaylists) {
+    struct {
+        const char *text, *want;
+    } cases[] = {
+        {"2024/05/17 10:20:30.250", "2024/05/17 10:20:30.250"},
+        {"2024-05-7 10:20", "2024/05/7 10:20:00"},
+        {"10:20:30.5", "10:20:30.005"},
+        {"2024/05/07", "2024/05/7 00:00:00"},
+    };
+    for (auto& c : cases) EXPECT_EQ(FormatSystemTime(ParseDateTimeText(c.text)), c.want) << c.text;
+}
+
+TEST(DateTime, ConvertsFileTimes) {
+    EXPECT_EQ(FormatSystemTime(FileTimeToDateTime(15'000'000)), "00:00:01.500");    // a time of day
+    EXPECT_EQ(FormatSystemTime(FileTimeToDateTime(133'604'148'302'500'000)), "2024/05/17 10:20:30.250");
+}
+
+}    // namespace
+}    // namespace nolvaret
