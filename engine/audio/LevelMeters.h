@@ -5,7 +5,7 @@
 
 namespace nolvaret {
 
-// In dB; silence reads minus infinity. A full-scale sine has an RMS of 0 dB.
+// In dB, at least -100. A full-scale sine has an RMS of 0 dB.
 struct Levels {
     float rms;
     float vu;        // the same behind a short smoothing filter

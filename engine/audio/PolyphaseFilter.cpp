@@ -12,6 +12,7 @@
 
 HWY_BEFORE_NAMESPACE();
 namespace nolvaret::HWY_NAMESPACE {
+namespace {
 namespace hn = hwy::HWY_NAMESPACE;
 
 constexpr size_t kTaps = PolyphaseFilter::kTaps;
@@ -56,6 +57,7 @@ size_t RunFilterFast(const PolyphaseFilter& filter, FilterPosition& position, si
              : Run<false, false>(filter, position, held, a, b, outA, outB);
 }
 
+}    // namespace
 }    // namespace nolvaret::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
 

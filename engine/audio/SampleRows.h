@@ -23,7 +23,5 @@ enum class FullScale {
 
 // `count` samples, packed in both rows, which must not overlap. Rounds to nearest (ties to even) and saturates.
 void ConvertRow(SampleType from, const void* source, SampleType to, void* destination, size_t count, FullScale scale);
-void ConvertRowPlain(SampleType from, const void* source, SampleType to, void* destination, size_t count,
-                     FullScale scale);
 
 }    // namespace nolvaret

@@ -12,7 +12,7 @@ namespace {
 // 1 kHz at 48 kHz, one second.
 template <class Sample>
 std::vector<Sample> Sine(double amplitude) {
-    std::vector<Sample> samples(48000);
+    std::vector<Sample> samples(48001);
     for (size_t i = 0; i < samples.size(); ++i) {
         const double value = amplitude * std::sin(2 * std::numbers::pi * double(i % 48) / 48);
         samples[i] = std::is_same_v<Sample, float> ? Sample(value) : Sample(std::lround(value));
@@ -36,6 +36,22 @@ TEST(LevelMeters, ReadTheLevelsOfASine) {
         EXPECT_NEAR(c.levels.rms, c.rms, 0.02) << c.name;
         EXPECT_NEAR(c.levels.vu, c.vu, 0.02) << c.name;
         EXPECT_NEAR(c.levels.vuPeak, c.vuPeak, 0.02) << c.name;
+    }
+}
+
+TEST(LevelMeters, FastLoopsEqualPlainLoops) {
+    const auto integers = Sine<int16_t>(20000);
+    const auto floats = Sine<float>(0.3);
+    for (size_t count : {0u, 1u, 4u, 5u, 6u, 63u, 64u, 65u, 1602u, 48000u}) {
+        const Levels pairs[][2] = {
+            {MeasureLevels(&integers[1], count), MeasureLevelsPlain(&integers[1], count)},
+            {MeasureLevels(&floats[1], count), MeasureLevelsPlain(&floats[1], count)},
+        };
+        for (const auto& [fast, plain] : pairs) {
+            EXPECT_NEAR(fast.rms, plain.rms, 1e-4) << count;
+            EXPECT_NEAR(fast.vu, plain.vu, 1e-4) << count;
+            EXPECT_NEAR(fast.vuPeak, plain.vuPeak, 1e-4) << count;
+        }
     }
 }
 

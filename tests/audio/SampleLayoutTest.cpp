@@ -112,6 +112,28 @@ TEST(SampleLayout, PlanesGiveBackWhatTheyTook) {
             }
 }
 
+// A long row passes the vector loops, single samples the plain ones.
+TEST(SampleRows, LongRowEqualsSingleSamples) {
+    constexpr SampleType kTypes[] = {SampleType::Int16, SampleType::Int24, SampleType::Int32, SampleType::Float};
+    std::vector<uint32_t> words(3000);
+    uint32_t random = 1;
+    for (size_t i = 0; i < words.size(); ++i) words[i] = random = random * 1664525 + 1013904223;
+    std::vector<float> floats(words.size());
+    for (size_t i = 0; i < floats.size(); ++i) floats[i] = float(int32_t(words[i])) / 2e9f;
+    for (SampleType from : kTypes)
+        for (SampleType to : kTypes)
+            for (FullScale scale : {FullScale::Symmetric, FullScale::PowerOfTwo})
+                for (size_t count : {5u, 6u, 33u, 1025u, 2049u}) {
+                    const auto* in = from == SampleType::Float ? reinterpret_cast<const uint8_t*>(floats.data())
+                                                               : reinterpret_cast<const uint8_t*>(words.data());
+                    std::vector<uint8_t> row(count * SampleBytes(to)), single(row.size());
+                    ConvertRow(from, in, to, row.data(), count, scale);
+                    for (size_t i = 0; i < count; ++i)
+                        ConvertRow(from, in + i * SampleBytes(from), to, &single[i * SampleBytes(to)], 1, scale);
+                    ASSERT_EQ(row, single) << int(from) << " to " << int(to) << ", " << count;
+                }
+}
+
 TEST(SampleLayout, LeftOutChannelsKeepTheirBits) {
     const Z_AUD_PROPS format = Format(3, 24);
     const std::vector<uint8_t> source = Pack(24, {1, 2, 3, 4, 5, 6});
