@@ -1,35 +1,64 @@
 #include "proptree/Attribute.h"
 
 #include <algorithm>
+#include <cstdio>
 
-#include "proptree/Slot.h"
+#include "foundation/Clock.h"
+#include "foundation/ColorText.h"
+#include "foundation/PixelFormatText.h"
+#include "foundation/ValueText.h"
 
 namespace nolvaret::XMLParse {
 namespace {
 
 uint64_t ParseBits(std::string_view text, ValueType type) {
-    Value value;
-    ParseValueText(text, type, value);
     switch (type) {
-    case ValueType::Bool: return ToBits(value.flag);
-    case ValueType::Int: return ToBits(value.int32);
-    case ValueType::Int64: return ToBits(value.int64);
-    case ValueType::Double: return ToBits(value.real);
-    default: return value.uint32;
+        case ValueType::Bool:
+            return ToBits(ParseBoolText(text));
+        case ValueType::Int:
+            return ToBits(ParseInt(text));
+        case ValueType::HexInt:
+            return ToBits(static_cast<uint32_t>(ParseInt(text)));
+        case ValueType::Int64:
+            return ToBits(ParseInt64(text));
+        case ValueType::Double:
+            return ToBits(ParseDouble(text));
+        case ValueType::FourCC:
+            return ParsePixelFormatName(text);
+        case ValueType::Color:
+            return text.empty() ? 0 : ParseColorText(text, 0);
+        default:
+            return 0;
     }
 }
 
+std::string FormatHex(uint32_t number) {
+    char text[11];
+    std::snprintf(text, sizeof text, "0x%08X", number);
+    return text;
+}
+
 std::string FormatBits(ValueType type, uint64_t bits) {
-    Value value;
     switch (type) {
-    case ValueType::Bool: value.flag = FromBits<bool>(bits); break;
-    case ValueType::Int: value.int32 = FromBits<int32_t>(bits); break;
-    case ValueType::Int64:
-    case ValueType::Elapsed: value.int64 = FromBits<int64_t>(bits); break;
-    case ValueType::Double: value.real = FromBits<double>(bits); break;
-    default: value.uint32 = FromBits<uint32_t>(bits); break;
+        case ValueType::Bool:
+            return FromBits<bool>(bits) ? "true" : "false";
+        case ValueType::Int:
+            return std::to_string(FromBits<int32_t>(bits));
+        case ValueType::HexInt:
+            return FormatHex(FromBits<uint32_t>(bits));
+        case ValueType::Int64:
+            return std::to_string(FromBits<int64_t>(bits));
+        case ValueType::Double:
+            return FormatDouble(FromBits<double>(bits));
+        case ValueType::FourCC:
+            return FormatPixelFormatCode(FromBits<uint32_t>(bits));
+        case ValueType::Color:
+            return FormatColor(FromBits<uint32_t>(bits));
+        case ValueType::Elapsed:
+            return FormatDouble((ProcessClock().GetTime() - FromBits<int64_t>(bits)) / 1e7);
+        default:
+            return {};
     }
-    return FormatValueText(type, value);
 }
 
 }    // namespace
@@ -44,6 +73,10 @@ void XMLAttribute::Set(const AttributeValue& value) {
 
 const std::string& XMLAttribute::GetText() {
     Pull();
+    return Text();
+}
+
+const std::string& XMLAttribute::Text() {
     if (!textValid_) {
         text_ = FormatBits(type_, bits_);
         textValid_ = type_ != ValueType::Elapsed;
@@ -61,10 +94,8 @@ uint64_t XMLAttribute::GetTypedValue(ValueType type) {
     return bits;
 }
 
-// Through the text, which is current afterwards.
-uint64_t XMLAttribute::Convert(ValueType type) {
-    return type == type_ ? bits_ : ParseBits(GetText(), type);
-}
+// Other types through the text, which is current afterwards.
+uint64_t XMLAttribute::Convert(ValueType type) { return type == type_ ? bits_ : ParseBits(Text(), type); }
 
 // Takes over what a handle wrote.
 void XMLAttribute::Pull() {

@@ -1,5 +1,5 @@
-// One value of a property node: a number of some type, its text, or both. Whichever was set last holds; the other is made
-// when it is asked for.
+// One value of a property node: a number of some type, its text, or both. Whichever was set last holds; the other is
+// made when it is asked for.
 #pragma once
 #include <bit>
 #include <cstdint>
@@ -8,11 +8,9 @@
 #include <type_traits>
 #include <vector>
 
-#include "foundation/ValueText.h"
+#include "proptree/Slot.h"
 
 namespace nolvaret {
-
-struct Slot;
 
 enum class FourCC : uint32_t {};    // a pixel format's code; its text is the format's name
 enum class Color : uint32_t {};     // 0xAABBGGRR
@@ -38,7 +36,8 @@ template <>
 inline constexpr ValueType kTypeOf<Color> = ValueType::Color;
 
 template <class T>
-concept Number = kTypeOf<T> != ValueType::Text;
+concept Number = kTypeOf<T>
+!= ValueType::Text;
 
 template <Number T>
 constexpr uint64_t ToBits(T value) {
@@ -90,6 +89,7 @@ public:
     void TakeSlots(XMLAttribute& replaced);    // this one takes the other's place
 
 private:
+    const std::string& Text();
     uint64_t Convert(ValueType type);
     void Pull();
     void Show(Slot& slot);

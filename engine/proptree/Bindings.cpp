@@ -72,7 +72,7 @@ void Bindings::Follow(Binding& binding, std::vector<XMLNodePtr>& left) {
     XMLNodePtr node = XMLParse::FindNode(Root(), binding.path, &last);
     if (binding.node && binding.node != node) binding.node->Hide(binding.attribute, binding.slot);
     if (node && !node->Show(binding.attribute, binding.slot)) node = nullptr;
-    if (!node && (binding.node || binding.slot.type != ValueType::Text)) binding.slot.ShowAbsent();
+    if (!node && (binding.node || binding.slot.type != XMLParse::ValueType::Text)) binding.slot.ShowAbsent();
     if (binding.node != node) {
         left.push_back(std::move(binding.node));
         binding.node = std::move(node);

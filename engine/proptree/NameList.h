@@ -1,5 +1,5 @@
-// Named values in the order in which they were added, found by name in constant time. A to Z count as a to z; every other
-// character counts as it is. No lock in it.
+// Named values in the order in which they were added, found by name in constant time. A to Z count as a to z; every
+// other character counts as it is. No lock in it.
 #pragma once
 #include <cstdint>
 #include <initializer_list>
@@ -13,15 +13,15 @@
 
 namespace nolvaret {
 
-
 size_t HashName(std::string_view name);
 
-// Names handed to a call: {"a", "b"} or an array of std::string_view. No names and no list are the same.
+// Names handed to a call: {"a", "b"}, or a table of std::string_view. Lent for that call, so never a member or a
+// variable. No names and no list are the same.
 struct Names : std::span<const std::string_view> {
     using span::span;
     Names(std::initializer_list<std::string_view> names) : span(names.begin(), names.size()) {}
 
-    int Find(std::string_view name) const;        // A to Z as a to z; -1 when it isn't there
+    int Find(std::string_view name) const;    // A to Z as a to z; -1 when it isn't there
     bool Has(std::string_view exactly) const;
 };
 

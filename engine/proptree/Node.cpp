@@ -281,9 +281,7 @@ bool CoXMLNode::RemoveChildAt(int position) {
 }
 
 void CoXMLNode::RemoveNodes(Names names, Names keep) {
-    RemoveChildren([&](auto& each) {
-        return each.value->IsText() ? names.empty() : Leaves(each.name, names, keep);
-    });
+    RemoveChildren([&](auto& each) { return each.value->IsText() ? names.empty() : Leaves(each.name, names, keep); });
 }
 
 template <class Test>

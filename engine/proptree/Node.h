@@ -37,8 +37,8 @@ struct PathSegment {
 
 // An element with a name, attributes and children, or a run of text between an element's children.
 //
-// Lock order: a node's children lock > its children's locks. A parent's lock is never taken with a child's lock held, and
-// handles are told about a change with no lock held.
+// Lock order: a node's children lock > its children's locks. A parent's lock is never taken with a child's lock held,
+// and handles are told about a change with no lock held.
 class CoXMLNode final : public ComObject<CoXMLNode, IZNodeImpl> {
 public:
     using Exposes = Interfaces<IZNode, IZAttributes>;
@@ -138,7 +138,7 @@ private:
 
     const Kind kind_;
     mutable Lock contentLock_;
-    std::string name_ GUARDED_BY(contentLock_);    // of a text node: the text
+    std::string name_ GUARDED_BY(contentLock_);                             // of a text node: the text
     mutable NameList<XMLAttribute> attributes_ GUARDED_BY(contentLock_);    // a read may convert
     mutable Lock childrenLock_;
     NameList<XMLNodePtr> children_ GUARDED_BY(childrenLock_);    // texts without a name
@@ -151,8 +151,9 @@ private:
 XMLNodePtr CreateNode(std::string_view name);
 XMLNodePtr CreateTextNode(std::string_view text);
 
-// Paths: names joined by "::", each with an optional index, as in "list::item[2]". The last one names an attribute where
-// an attribute is meant. An empty path is the node itself. Without a node everything answers empty, false or the default.
+// Paths: names joined by "::", each with an optional index, as in "list::item[2]". The last one names an attribute
+// where an attribute is meant. An empty path is the node itself. Without a node everything answers empty, false or the
+// default.
 
 // Takes the first segment off the path. False when that was the last one.
 bool SplitPath(std::string_view& path, PathSegment* segment);
@@ -181,8 +182,8 @@ bool SetNodeAttributeFromList(const XMLParse::XMLNodePtr& root, std::string_view
 bool SetNodeAttributeElapsed(const XMLParse::XMLNodePtr& root, std::string_view path, int64_t offset = 0,
                              bool createNode = false, int insertAt = -1);
 
-// The attribute at the path as bool, int32_t, uint32_t, int64_t, double, FourCC, Color or text; `fallback` when it isn't
-// there.
+// The attribute at the path as bool, int32_t, uint32_t, int64_t, double, FourCC, Color or text; `fallback` when it
+// isn't there.
 template <XMLParse::Number T>
 T GetNodeAttribute(const XMLParse::XMLNodePtr& root, std::string_view path, T fallback, bool* found = nullptr) {
     XMLParse::PathSegment last;

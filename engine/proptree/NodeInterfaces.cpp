@@ -1,8 +1,8 @@
 #include "proptree/NodeInterfaces.h"
 
-#include <optional>
-
 #include <nolvaret/BStr.h>
+
+#include <optional>
 
 #include "platform/system/ComCall.h"
 #include "proptree/Merge.h"
@@ -125,9 +125,8 @@ HRESULT IZNodeImpl::AttributesDoubleGet(const char16_t* path, double* value) {
 
 HRESULT IZNodeImpl::AttributesMultipleSet(const char16_t* list, eZUpdateType type) {
     if (!list) return E_INVALIDARG;
-    return ComCall([&] {
-        return ParseAttributes(Self(), ToUtf8(list), {.update = type, .paths = true}) ? S_OK : S_FALSE;
-    });
+    return ComCall(
+        [&] { return ParseAttributes(Self(), ToUtf8(list), {.update = type, .paths = true}) ? S_OK : S_FALSE; });
 }
 
 HRESULT IZNodeImpl::AttributesSave(BSTR* list) {

@@ -10,8 +10,8 @@
 
 namespace nolvaret {
 
-// Any thread may call. T is a counted pointer. What leaves the map is given to the caller, so that it ends with the map's
-// lock free.
+// Any thread may call. T is a counted pointer. What leaves the map is given to the caller, so that it ends with the
+// map's lock free.
 class ObjectsMap {
 public:
     // Empty when there is none of that name, or one of another type.

@@ -71,7 +71,7 @@ template <class T>
 class Bound : BoundSlot {
 public:
     Bound() = default;
-    Bound(PropertyTree& tree, const Option<T>& option, std::string_view node = {}) { Bind(tree, option, node); }
+    Bound(PropertyTree& tree, const auto& option, std::string_view node = {}) { Bind(tree, option, node); }
 
     // `node` is the path of the node where the option's path begins. While no other thread uses the handle.
     void Bind(PropertyTree& tree, const Option<T>& option, std::string_view node = {}) {
@@ -95,7 +95,7 @@ template <>
 class Bound<std::string> : BoundSlot {
 public:
     Bound() = default;
-    Bound(PropertyTree& tree, const Option<std::string>& option, std::string_view node = {}) { Bind(tree, option, node); }
+    Bound(PropertyTree& tree, const auto& option, std::string_view node = {}) { Bind(tree, option, node); }
 
     void Bind(PropertyTree& tree, const Option<std::string>& option, std::string_view node = {}) {
         BoundSlot::Bind(tree, node, option.path, option.absent);

@@ -116,7 +116,8 @@ bool SetNodeAttributeFromList(const XMLNodePtr& root, std::string_view path, Nam
 
 bool SetNodeAttributeElapsed(const XMLNodePtr& root, std::string_view path, int64_t offset, bool createNode,
                              int insertAt) {
-    XMLParse::AttributeValue since(ValueType::Elapsed, static_cast<uint64_t>(ProcessClock().GetTime() + offset));
+    XMLParse::AttributeValue since(XMLParse::ValueType::Elapsed,
+                                   static_cast<uint64_t>(ProcessClock().GetTime() + offset));
     return SetNodeAttribute(root, path, since, createNode, false, insertAt);
 }
 

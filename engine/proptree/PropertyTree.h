@@ -1,9 +1,9 @@
 // An object's properties: the tree that its clients read and write by name, and what the object binds in it (Option.h).
 #pragma once
+#include <nolvaret/Results.h>
+
 #include <memory>
 #include <string_view>
-
-#include <nolvaret/Results.h>
 
 #include "proptree/Node.h"
 
@@ -29,7 +29,8 @@ public:
     // when both are.
     XMLParse::XMLNodePtr GetStatisticsNode(std::string_view defaultPath = {});
 
-    // The element of an XML text takes the place of everything below the root. A text that can't be read changes nothing.
+    // The element of an XML text takes the place of everything below the root. A text that can't be read changes
+    // nothing.
     HRESULT ParseText(std::string_view xml);
 
     // By path below the root, as SetNodeAttribute and GetNodeAttribute do.

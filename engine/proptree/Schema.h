@@ -1,12 +1,12 @@
 // Descriptions of attributes: type, default, choices, range and help, kept in the tree itself. A node's child
-// "attributes_info" has a child for each attribute it describes; the parent's descriptions count too, unless the child's
-// attribute "inherit" is false.
+// "attributes_info" has a child for each attribute it describes; the parent's descriptions count too, unless the
+// child's attribute "inherit" is false.
 #pragma once
+#include <nolvaret/Enums.h>
+
 #include <optional>
 #include <string>
 #include <string_view>
-
-#include <nolvaret/Enums.h>
 
 #include "proptree/Node.h"
 
@@ -24,9 +24,9 @@ std::optional<std::string> GetAttributeInfoText(const XMLNodePtr& node, std::str
 // Names, each with whether it comes from a description.
 using AttributeNameSet = NameList<bool>;
 
-// The "attributes_info" that describes the node's attributes. `count` gets the number of descriptions, the parent's first;
-// `index` counts among all of them and becomes the place in the result. `names` gets all names, then the node's own
-// attributes that have no description.
+// The "attributes_info" that describes the node's attributes. `count` gets the number of descriptions, the parent's
+// first; `index` counts among all of them and becomes the place in the result. `names` gets all names, then the node's
+// own attributes that have no description.
 XMLNodePtr ResolveAttributesInfo(const XMLNodePtr& node, int* count = nullptr, int* index = nullptr,
                                  AttributeNameSet* names = nullptr);
 

@@ -2,6 +2,8 @@
 
 #include <nolvaret/Text.h>
 
+#include "foundation/ValueText.h"
+
 namespace nolvaret {
 
 using XMLParse::FromBits;

@@ -1,17 +1,17 @@
 // Attributes as counters and as words from a list. For plain values see Node.h.
 #pragma once
+#include <nolvaret/Interfaces.h>
+
 #include <cstdint>
 #include <string_view>
-
-#include <nolvaret/Interfaces.h>
 
 #include "proptree/Node.h"
 
 namespace nolvaret {
 
-// Adds to the number at the path in one step, so that no thread's count is lost, and gives the new one. A missing counter
-// is made if `create` is set, else the result is -1; a missing node is never made, and then the result is `delta`. With a
-// modulus above 0 the counter runs from 0 to modulus - 1.
+// Adds to the number at the path in one step, so that no thread's count is lost, and gives the new one. A missing
+// counter is made if `create` is set, else the result is -1; a missing node is never made, and then the result is
+// `delta`. With a modulus above 0 the counter runs from 0 to modulus - 1.
 int32_t IncrementNodeAttribute(const XMLParse::XMLNodePtr& root, std::string_view path, int32_t delta = 1,
                                bool create = true, int32_t modulus = 0);
 double IncrementNodeAttribute(const XMLParse::XMLNodePtr& root, std::string_view path, double delta,

@@ -43,7 +43,7 @@ void TakeNumericReference(std::string_view& text, std::string& out) {
 std::string DecodeEntities(std::string_view text) {
     static constexpr struct {
         std::string_view entity, text;
-    } kEntities[] = {{"&lt;", "<"},   {"&gt;", ">"},      {"&amp;", "&"},      {"&apos;", "'"},
+    } kEntities[] = {{"&lt;", "<"},    {"&gt;", ">"},   {"&amp;", "&"},       {"&apos;", "'"},
                      {"&quot;", "\""}, {"&nbsp;", " "}, {"&copy;", "\u00A9"}, {"&reg;", "\u00AE"}};
     std::string out;
     out.reserve(text.size());
@@ -148,7 +148,8 @@ private:
         // A document type may bring declarations of its own in square brackets.
         size_t end = FindOutsideQuotes(text_, '>', at_);
         size_t bracket = FindOutsideQuotes(text_.substr(0, end), '[', at_);
-        if (bracket != text_.npos) end = FindOutsideQuotes(text_, '>', std::min(text_.find(']', bracket), text_.size()));
+        if (bracket != text_.npos)
+            end = FindOutsideQuotes(text_, '>', std::min(text_.find(']', bracket), text_.size()));
         return behind(end, 1);
     }
 
@@ -234,7 +235,9 @@ std::string TakeValue(std::string_view& list) {
     return quote == '"' ? DecodeQuotes(value) : std::string(value);
 }
 
-void SkipSpaces(std::string_view& text) { text.remove_prefix(std::min(text.find_first_not_of(kWhiteSpace), text.size())); }
+void SkipSpaces(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(kWhiteSpace), text.size()));
+}
 
 }    // namespace
 
@@ -259,7 +262,8 @@ bool ParseAttributes(const XMLNodePtr& node, std::string_view list, const Attrib
     bool any = false;
     auto set = [&](std::string_view name, const std::string& value) {
         if (names) names->emplace_back(name);
-        any |= options.paths ? SetNodeAttribute(node, name, value, true, keep) : node->SetAttributeT(name, value, !keep);
+        any |=
+            options.paths ? SetNodeAttribute(node, name, value, true, keep) : node->SetAttributeT(name, value, !keep);
     };
     for (SkipSpaces(list); !list.empty(); SkipSpaces(list)) {
         size_t end = std::min(list.find_first_of(" \t\r\n="), list.size());

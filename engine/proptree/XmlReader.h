@@ -1,19 +1,20 @@
 // Texts into property nodes: XML, and lists of attributes as in a='1' b="two words" c=3.
 //
-// The reader takes what people write by hand: no markup is refused, a missing end is the end of the text, an end tag that
-// fits nothing is passed over. Only a text without any element is an error, or one nested more than 512 deep.
+// The reader takes what people write by hand: no markup is refused, a missing end is the end of the text, an end tag
+// that fits nothing is passed over. Only a text without any element is an error, or one nested more than 512 deep.
 #pragma once
+#include <nolvaret/Enums.h>
+
 #include <string>
 #include <string_view>
 #include <vector>
-
-#include <nolvaret/Enums.h>
 
 #include "proptree/Node.h"
 
 namespace nolvaret::XMLParse {
 
-// The first element of the text becomes the node: its name, attributes and children. On failure the node stays as it was.
+// The first element of the text becomes the node: its name, attributes and children. On failure the node stays as it
+// was.
 HRESULT ParseText(const XMLNodePtr& node, std::string_view xml);
 
 // A file in any encoding that DecodeTextBytes knows.

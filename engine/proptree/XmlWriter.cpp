@@ -1,8 +1,8 @@
 #include "proptree/XmlWriter.h"
 
-#include <algorithm>
-
 #include <nolvaret/Text.h>
+
+#include <algorithm>
 
 #include "platform/system/File.h"
 

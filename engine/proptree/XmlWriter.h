@@ -11,17 +11,17 @@ namespace nolvaret::XMLParse {
 std::string SaveToString(const XMLNodePtr& node, int indent = 0);
 
 struct SaveOptions {
-    bool withValue = false;     // the node's value first, as "_node_value"
-    std::string_view prefix;    // before each name
-    Names exclude;              // in any case
-    Names include;              // only these, in this order; then `exclude` doesn't count
+    bool withValue = false;       // the node's value first, as "_node_value"
+    std::string_view prefix{};    // before each name
+    Names exclude{};              // in any case
+    Names include{};              // only these, in this order; then `exclude` doesn't count
 };
 // The node's attributes alone, each behind a blank: " a='1' b='two words'".
 std::string SaveToStream(const XMLNodePtr& node, const SaveOptions& options = {});
 
 struct XMLFileOptions {
-    bool unicode = false;       // UTF-16 without a mark, else UTF-8
-    std::string_view header;    // written before the text
+    bool unicode = false;         // UTF-16 without a mark, else UTF-8
+    std::string_view header{};    // written before the text
 };
 // The file changes only when all of it could be written. `text` gets what SaveToString gives.
 HRESULT SaveXMLToFile(const XMLNodePtr& node, const std::string& path, const XMLFileOptions& options = {},
