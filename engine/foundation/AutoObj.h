@@ -1,5 +1,7 @@
 // Counted objects without interfaces of their own, and references that several threads read and replace.
 #pragma once
+#include <pthread.h>
+
 #include <mutex>
 #include <shared_mutex>
 #include <utility>
@@ -13,6 +15,18 @@ class AutoObjBase : public ComObject<AutoObjBase, IUnknown> {
 public:
     using Exposes = Interfaces<IUnknown>;
     virtual ~AutoObjBase() = default;
+};
+
+// A std::shared_mutex in which readers can't keep a writer out by coming all the time.
+class WriterFirstLock {
+public:
+    void lock() { pthread_rwlock_wrlock(&lock_); }
+    void unlock() { pthread_rwlock_unlock(&lock_); }
+    void lock_shared() { pthread_rwlock_rdlock(&lock_); }
+    void unlock_shared() { pthread_rwlock_unlock(&lock_); }
+
+private:
+    pthread_rwlock_t lock_ = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
 };
 
 // A reference that any thread may read or replace. The old object is released after the lock, so its destructor may use
@@ -51,7 +65,7 @@ public:
     void AssignQI(IUnknown* source) { Set(QueryFor<T>(source)); }
 
 private:
-    mutable std::shared_mutex lock_;
+    mutable WriterFirstLock lock_;
     ComPtr<T> held_;
 };
 

@@ -1,0 +1,132 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <latch>
+#include <thread>
+#include <vector>
+
+#include "foundation/AutoObj.h"
+#include "foundation/RWSynchro.h"
+
+namespace nolvaret {
+namespace {
+
+// Counts those alive. Its end uses the holder that held it, which would hang if the holder were still locked.
+class Watched : public AutoObjBase {
+public:
+    Watched(std::atomic<int>& alive, CAutoObj<Watched>* holder) : alive_(alive), holder_(holder) { ++alive_; }
+    ~Watched() override {
+        if (holder_) holder_->Exchange(holder_->Get());
+        --alive_;
+    }
+
+private:
+    std::atomic<int>& alive_;
+    CAutoObj<Watched>* holder_;
+};
+
+TEST(CAutoObj, IsReadWhileItIsReplaced) {
+    std::atomic<int> alive{0};
+    std::atomic<bool> stop{false};
+    CAutoObj<Watched> holder(MakeObject<Watched>(alive, nullptr));
+    {
+        std::vector<std::jthread> readers;
+        for (int i = 0; i < 8; ++i)
+            readers.emplace_back([&] {
+                while (!stop) EXPECT_GT(holder.Get()->AddRef(), 1u), holder.Get()->Release();
+            });
+        for (int i = 0; i < 2000; ++i) holder = MakeObject<Watched>(alive, nullptr);
+        stop = true;
+    }
+}
+
+TEST(CAutoObj, ReleasesOutsideItsLock) {
+    std::atomic<int> alive{0};
+    CAutoObj<Watched> holder;
+    holder = MakeObject<Watched>(alive, &holder);
+    holder = MakeObject<Watched>(alive, &holder);
+    EXPECT_EQ(alive, 1);
+    ComPtr<Watched> last = holder.Detach();
+    EXPECT_FALSE(holder.Get());
+    last.Reset();
+    EXPECT_EQ(alive, 0);
+}
+
+TEST(CAutoObj, HoldsTheInterfaceOrNothing) {
+    CAutoObj<IUnknown> holder;
+    std::atomic<int> alive{0};
+    auto object = MakeObject<Watched>(alive, nullptr);
+    holder.AssignQI(object.Get());
+    EXPECT_TRUE(IsSameObject(holder.Get().Get(), object.Get()));
+    holder.AssignQI(nullptr);
+    EXPECT_FALSE(holder.Get());
+}
+
+TEST(CRWSynchroLiteRW, LetsTheWriterInAgain) {
+    CRWSynchroLiteRW lock;
+    EXPECT_TRUE(lock.LockWrite(true, "ObjectStart"));
+    EXPECT_TRUE(lock.LockWrite(false, "ObjectStart"));
+    EXPECT_TRUE(lock.LockRead(false));
+    lock.UnlockRead();
+    lock.UnlockWrite();
+    std::thread([&] {
+        EXPECT_FALSE(lock.LockRead(false));
+        EXPECT_FALSE(lock.LockWrite(false));
+        EXPECT_STREQ(lock.LastWriter(), "ObjectStart");
+        EXPECT_NE(lock.GetOwnerThreadId(), 0);
+        bool asked = false;
+        LockGuard given(lock, LockMode::Write, nullptr, [&] { return std::exchange(asked, true); });
+        EXPECT_FALSE(given);
+    }).join();
+    lock.UnlockWrite();
+    EXPECT_EQ(lock.GetOwnerThreadId(), 0);
+    std::thread([&] {
+        LockGuard first(lock, LockMode::Read), second(nullptr, LockMode::Write);
+        EXPECT_FALSE(lock.LockWrite(false));
+    }).join();
+    EXPECT_TRUE(lock.LockWrite(false));
+    lock.UnlockWrite();
+}
+
+// The writer arrives at any moment; sooner or later it waits when the reader asks again.
+TEST(CRWSynchroLiteRW, LetsAReaderInAgainWhileAWriterWaits) {
+    CRWSynchroLiteRW lock;
+    for (int round = 0; round < 100; ++round) {
+        std::latch reading{1};
+        bool written = false;
+        std::jthread writer([&] {
+            reading.wait();
+            LockGuard hold(lock, LockMode::Write);
+            written = true;
+        });
+        LockGuard outer(lock, LockMode::Read);
+        reading.count_down();
+        for (int i = 0; i < 200; ++i) LockGuard inner(lock, LockMode::Read);
+        EXPECT_FALSE(written);
+    }
+}
+
+TEST(CRWSynchroLiteRW, KeepsReadersAndWritersApart) {
+    CRWSynchroLiteRW lock;
+    int64_t a = 0, b = 0;
+    constexpr int kThreads = 8, kRounds = 5000;
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < kThreads; ++i)
+            threads.emplace_back([&, i] {
+                for (int round = 0; round < kRounds; ++round) {
+                    if (i % 2) {
+                        LockGuard hold(lock, LockMode::Read);
+                        EXPECT_EQ(a, b);
+                    } else {
+                        LockGuard hold(lock, LockMode::Write), again(lock, LockMode::Read);
+                        ++a, ++b;
+                    }
+                }
+            });
+    }
+    EXPECT_EQ(a, kThreads / 2 * kRounds);
+}
+
+}    // namespace
+}    // namespace nolvaret
