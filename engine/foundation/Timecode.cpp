@@ -86,6 +86,7 @@ uint32_t FpsToTimecodeFlags(int rate, bool dropFrame) {
 
 Z_TIMECODE FpsTimeToTimecode(int64_t frame, double fps, bool dropFrame) {
     if (frame < 0) return InvalidTimecode();
+    frame = std::min(frame, kEndOfTime / 2);    // leaves room for the dropped numbers
     Z_TIMECODE timecode{};
     int rate = NominalRate(fps);
     dropFrame = dropFrame && MayDropFrames(fps);

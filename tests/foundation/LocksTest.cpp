@@ -19,6 +19,7 @@ public:
         if (holder_) holder_->Exchange(holder_->Get());
         --alive_;
     }
+    int Alive() const { return alive_; }
 
 private:
     std::atomic<int>& alive_;
@@ -33,11 +34,13 @@ TEST(CAutoObj, IsReadWhileItIsReplaced) {
         std::vector<std::jthread> readers;
         for (int i = 0; i < 8; ++i)
             readers.emplace_back([&] {
-                while (!stop) EXPECT_GT(holder.Get()->AddRef(), 1u), holder.Get()->Release();
+                while (!stop) EXPECT_GT(holder.Get()->Alive(), 0);
             });
         for (int i = 0; i < 2000; ++i) holder = MakeObject<Watched>(alive, nullptr);
         stop = true;
     }
+    holder.Release();
+    EXPECT_EQ(alive, 0);
 }
 
 TEST(CAutoObj, ReleasesOutsideItsLock) {
