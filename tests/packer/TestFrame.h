@@ -40,11 +40,12 @@ public:
         return Give(video, videoSize, outVideo);
     }
     HRESULT FrameDataTake_I(IZFrame*) override { return S_OK; }
-    HRESULT FrameVideoIdGet_I(int64_t* id) override { return *id = 1, S_OK; }
+    HRESULT FrameVideoIdGet_I(int64_t* id) override { return *id = videoId, S_OK; }
 
     Z_TIME time{};
     Z_AV_PROPS props{};
     std::vector<uint8_t> video, audio;
+    int64_t videoId = 1;    // equal for frames that show the same picture
 
 private:
     static HRESULT Give(std::vector<uint8_t>& data, int32_t* size, uint8_t** out) {
