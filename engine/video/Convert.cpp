@@ -126,7 +126,8 @@ HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
     const bool copy = SameBytes(source.format, target.format);
     const RowPath path = copy ? RowPath::None() : RowPath::Between(source.format, target.format, true);
     if (!copy && !path)
-        return FamilyOf(target.format) == PixelFamily::Grey && !IsPlanar(source) ? VIDEO_E_NO_GREY : VIDEO_E_NO_CONVERSION;
+        return FamilyOf(target.format) == PixelFamily::Grey && !IsPlanar(source) ? VIDEO_E_NO_GREY
+                                                                                 : VIDEO_E_NO_CONVERSION;
 
     const Z_RECT common{0, 0, std::min(source.width, target.width), std::min(source.height, target.height)};
     ImageView from = RegionView(source, common), to = RegionView(target, common);

@@ -20,9 +20,9 @@ enum class Resampling {
 
 // ---- From one picture into another, whole onto whole ----
 
-// Another pixel format, or the same: a copy. Takes the part that both sizes share, from the top left corner. Pictures of
-// opposite field order are shifted by one row, so that the fields stay in time order. YUV and RGB meet in BT.601, HDYC
-// and RGB in BT.709.
+// Another pixel format, or the same: a copy. Takes the part that both sizes share, from the top left corner. Pictures
+// of opposite field order are shifted by one row, so that the fields stay in time order. YUV and RGB meet in BT.601,
+// HDYC and RGB in BT.709.
 HRESULT ConvertImage(const ImageView& source, const ImageView& target);
 
 // Another size, and another pixel format if they differ. Interlaced pictures are scaled field by field; a progressive
@@ -43,8 +43,8 @@ HRESULT FillImage(const ImageView& image, uint32_t colour, double opacity = 1.0)
 inline constexpr uint32_t kOpaqueBlack = 0xFF000000;
 
 enum class Mirror { LeftRight = 1, UpsideDown = 2, Both = 3 };
-// An interlaced picture that was turned upside down moves up by a row, which keeps its field order. E_NOTIMPL for planar
-// formats, and for v210 unless upside down.
+// An interlaced picture that was turned upside down moves up by a row, which keeps its field order. E_NOTIMPL for
+// planar formats, and for v210 unless upside down.
 HRESULT MirrorImage(const ImageView& image, Mirror how);
 
 // ---- As format records say ----
@@ -61,7 +61,7 @@ HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_
                    const FitOptions& options = {});
 
 // The same after a quarter turn, for a target of the same pixel format. Letter-boxed unless a record says otherwise.
-HRESULT RotatePicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target, void* targetPixels,
-                      bool left);
+HRESULT RotatePicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target,
+                      void* targetPixels, bool left);
 
 }    // namespace nolvaret

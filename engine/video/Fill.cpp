@@ -21,9 +21,7 @@ uint32_t ColourToUyvyPair(uint32_t colour) {
     return u | y << 8 | v << 16 | y << 24;
 }
 
-uint32_t ColourToBgra(uint32_t colour) {
-    return (colour & 0xFF00FF00) | (colour & 0xFF) << 16 | (colour >> 16 & 0xFF);
-}
+uint32_t ColourToBgra(uint32_t colour) { return (colour & 0xFF00FF00) | (colour & 0xFF) << 16 | (colour >> 16 & 0xFF); }
 
 // Lays one row of the colour into each plane's buffer.
 bool MakeColourRow(const ImageView& image, uint32_t colour, const RowPointers& row, uint8_t* buffer) {

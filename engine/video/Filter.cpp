@@ -19,7 +19,8 @@ constexpr int kOne = 16384;
 // The family of cubics that b and c span.
 double CubicAt(double x, double b, double c) {
     if (x < 1) return ((12 - 9 * b - 6 * c) * x * x * x + (-18 + 12 * b + 6 * c) * x * x + 6 - 2 * b) / 6;
-    if (x < 2) return ((-b - 6 * c) * x * x * x + (6 * b + 30 * c) * x * x + (-12 * b - 48 * c) * x + 8 * b + 24 * c) / 6;
+    if (x < 2)
+        return ((-b - 6 * c) * x * x * x + (6 * b + 30 * c) * x * x + (-12 * b - 48 * c) * x + 8 * b + 24 * c) / 6;
     return 0;
 }
 
@@ -28,21 +29,30 @@ double Sinc(double x) { return x < 1e-9 ? 1 : std::sin(std::numbers::pi * x) / (
 double Reach(Resampling how) {
     switch (how) {
         case Resampling::Nearest:
-        case Resampling::Average: return 0.5;
-        case Resampling::Linear: return 1;
-        case Resampling::Lanczos: return 3;
-        default: return 2;
+        case Resampling::Average:
+            return 0.5;
+        case Resampling::Linear:
+            return 1;
+        case Resampling::Lanczos:
+            return 3;
+        default:
+            return 2;
     }
 }
 
 // The weight of a sample at this distance, in target samples when the picture shrinks.
 double WeightAt(Resampling how, double x) {
     switch (how) {
-        case Resampling::Linear: return std::max(0.0, 1 - x);
-        case Resampling::SoftCubic: return CubicAt(x, 1, 0);
-        case Resampling::SharpCubic: return CubicAt(x, 0.5, 0.3);
-        case Resampling::Lanczos: return x < 3 ? Sinc(x) * Sinc(x / 3) : 0;
-        default: return CubicAt(x, 0, 0.5);
+        case Resampling::Linear:
+            return std::max(0.0, 1 - x);
+        case Resampling::SoftCubic:
+            return CubicAt(x, 1, 0);
+        case Resampling::SharpCubic:
+            return CubicAt(x, 0.5, 0.3);
+        case Resampling::Lanczos:
+            return x < 3 ? Sinc(x) * Sinc(x / 3) : 0;
+        default:
+            return CubicAt(x, 0, 0.5);
     }
 }
 
@@ -85,7 +95,8 @@ FilterTable MakeFilter(Resampling how, const SampleRange& source, const SampleRa
         std::fill(shares.begin(), shares.end(), 0.0);
         for (int32_t at = begin; at <= centre + reach; ++at) {
             const double distance = std::abs(at - centre);
-            const double share = how == Resampling::Average ? Overlap(distance, scale) : WeightAt(how, distance / scale);
+            const double share =
+                how == Resampling::Average ? Overlap(distance, scale) : WeightAt(how, distance / scale);
             shares[std::clamp(at - first, 0, table.taps - 1)] += share;
         }
         table.first[i] = first;
@@ -109,7 +120,8 @@ std::vector<Tap> NearestLines(const LineFilter& filter, double centre, int sourc
     const int side = centre >= nearest ? 1 : -1;
     for (int i = 0; i <= taps * sourceStep * 2 && static_cast<int>(lines.size()) < taps; ++i) {
         const int32_t line = nearest + (i % 2 ? side : -side) * ((i + 1) / 2);
-        if (line >= parity && line < filter.sourceLines && (line - parity) % sourceStep == 0) lines.push_back({line, 0});
+        if (line >= parity && line < filter.sourceLines && (line - parity) % sourceStep == 0)
+            lines.push_back({line, 0});
     }
     return lines;
 }
@@ -127,7 +139,8 @@ void ShareOut(std::vector<Tap>* lines) {
 }
 
 int CountTaps(const LineFilter& filter, double softness) {
-    const int sourceStep = filter.mode == LineMode::Progressive ? 1 : 2, targetStep = filter.mode == LineMode::BothFields ? 2 : 1;
+    const int sourceStep = filter.mode == LineMode::Progressive ? 1 : 2,
+              targetStep = filter.mode == LineMode::BothFields ? 2 : 1;
     if (softness == 0) return 2;
     if (softness < 0 || filter.sourceLines / sourceStep == filter.targetLines / targetStep) return 1;
     const int lines = filter.targetLines < filter.sourceLines

@@ -76,7 +76,8 @@ void AlignNtsc(Picture* source, Picture* target) {
 
 // One eye's half of a 3D picture; any other picture is the same for both.
 Picture EyeOf(const Picture& picture, int eye) {
-    const bool isBeside = picture.props.e3DFormat & eZ3D_SideBySide, isBelow = picture.props.e3DFormat & eZ3D_TopAndBottom;
+    const bool isBeside = picture.props.e3DFormat & eZ3D_SideBySide,
+               isBelow = picture.props.e3DFormat & eZ3D_TopAndBottom;
     if (!isBeside && !isBelow) return picture;
     const int32_t width = picture.view.width / (isBeside ? 2 : 1), height = picture.view.height / (isBelow ? 2 : 1);
     const int32_t left = isBeside ? eye * width : 0, top = isBelow ? eye * height : 0;
@@ -112,15 +113,18 @@ HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_
     std::optional<Picture> from = MakePicture(source, sourcePixels), to = MakePicture(target, targetPixels);
     if (!from || !to) return E_INVALIDARG;
     if (!from->view || !to->view) {
-        const bool isKnown = FamilyOf(source.fccType) != PixelFamily::None && FamilyOf(target.fccType) != PixelFamily::None;
+        const bool isKnown =
+            FamilyOf(source.fccType) != PixelFamily::None && FamilyOf(target.fccType) != PixelFamily::None;
         return isKnown ? E_INVALIDARG : VIDEO_E_NO_CONVERSION;
     }
 
     int quality = ChooseScalingQuality(options.quality, from->props, to->props);
-    const bool oneField = options.field == 0 || options.field == 1 || (from->view.fieldOrder != 0 && to->view.fieldOrder == 0);
+    const bool oneField =
+        options.field == 0 || options.field == 1 || (from->view.fieldOrder != 0 && to->view.fieldOrder == 0);
     const bool sameFields = (from->view.fieldOrder != 0) == (to->view.fieldOrder != 0);
     const bool is3D = (from->props.e3DFormat | to->props.e3DFormat) & k3DHalves;
-    const eZScaleType type = ChooseScaleType(from->props, to->props, !options.isPart && !oneField && sameFields && !is3D);
+    const eZScaleType type =
+        ChooseScaleType(from->props, to->props, !options.isPart && !oneField && sameFields && !is3D);
     from->props.eScaleType = type;
     if (oneField && type == eZST_NoScale && quality < 10) quality += 10;
 
@@ -137,8 +141,8 @@ HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_
     return S_OK;
 }
 
-HRESULT RotatePicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target, void* targetPixels,
-                      bool left) {
+HRESULT RotatePicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target,
+                      void* targetPixels, bool left) {
     if (!sourcePixels || !targetPixels) return E_POINTER;
     const ImageView from = MakeImageView(source, sourcePixels), to = MakeImageView(target, targetPixels);
     if (!from || !to || from.format != to.format) return E_INVALIDARG;

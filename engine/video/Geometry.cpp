@@ -74,12 +74,13 @@ Z_VID_PROPS CropVideoProps(const Z_VID_PROPS& props, const Z_RECT& rect, uint8_t
                              : props.eInterlace;
     cropped.nWidth = part.width;
     cropped.nHeight = props.nHeight < 0 ? -part.height : part.height;
-    cropped.nRowBytes = pixels ? static_cast<int32_t>(std::abs(part.planes[0].pitch))
-                               : GetFourCCRowBytes(props.fccType, part.width);
+    cropped.nRowBytes =
+        pixels ? static_cast<int32_t>(std::abs(part.planes[0].pitch)) : GetFourCCRowBytes(props.fccType, part.width);
 
     int64_t x = std::llround(GetPixelAspect(&props) * part.width), y = part.height;
     const int64_t common = std::max<int64_t>(1, std::gcd(x, y));
-    for (x /= common, y /= common; x > INT16_MAX || y > INT16_MAX; x /= 2, y /= 2) {}
+    for (x /= common, y /= common; x > INT16_MAX || y > INT16_MAX; x /= 2, y /= 2) {
+    }
     cropped.nAspectX = static_cast<int16_t>(std::max<int64_t>(1, x));
     cropped.nAspectY = static_cast<int16_t>(std::max<int64_t>(1, y));
 

@@ -21,8 +21,8 @@ Z_VID_PROPS CropVideoProps(const Z_VID_PROPS& props, const Z_RECT& rect, uint8_t
 // One field of a picture: 0 the one shown first, 1 the other. Planar pictures as above.
 Z_VID_PROPS GetFieldVideoProps(const Z_VID_PROPS& props, int field, uint8_t** pixels = nullptr);
 
-// The source's scale type, else the target's, else the one that suits both. `mayStay`: a picture that almost fits may be
-// shown without scaling.
+// The source's scale type, else the target's, else the one that suits both. `mayStay`: a picture that almost fits may
+// be shown without scaling.
 eZScaleType ChooseScaleType(const Z_VID_PROPS& source, const Z_VID_PROPS& target, bool mayStay = true);
 
 struct ScaleRects {

@@ -17,14 +17,11 @@ struct Layout {
     Chroma chroma;            // 4:2:0 unless packed
 };
 constexpr Layout kLayouts[] = {
-    {eZFCC_UYVY, 2, 4, Chroma::Packed},     {eZFCC_HDYC, 2, 4, Chroma::Packed},
-    {eZFCC_YUY2, 2, 4, Chroma::Packed},     {eZFCC_YVYU, 2, 4, Chroma::Packed},
-    {eZFCC_v210, 6, 16, Chroma::Packed},    {eZFCC_r210, 1, 4, Chroma::Packed},
-    {eZFCC_RGB32, 1, 4, Chroma::Packed},    {eZFCC_ARGB32, 1, 4, Chroma::Packed},
-    {eZFCC_RGB24, 1, 3, Chroma::Packed},    {eZFCC_RGB8, 1, 1, Chroma::Packed},
-    {kFccRGB565, 1, 2, Chroma::Packed},     {kFccRGB555, 1, 2, Chroma::Packed},
-    {eZFCC_I420, 1, 1, Chroma::CbCrPlanes}, {eZFCC_YV12, 1, 1, Chroma::CrCbPlanes},
-    {eZFCC_NV12, 1, 1, Chroma::Pairs},
+    {eZFCC_UYVY, 2, 4, Chroma::Packed},     {eZFCC_HDYC, 2, 4, Chroma::Packed},     {eZFCC_YUY2, 2, 4, Chroma::Packed},
+    {eZFCC_YVYU, 2, 4, Chroma::Packed},     {eZFCC_v210, 6, 16, Chroma::Packed},    {eZFCC_r210, 1, 4, Chroma::Packed},
+    {eZFCC_RGB32, 1, 4, Chroma::Packed},    {eZFCC_ARGB32, 1, 4, Chroma::Packed},   {eZFCC_RGB24, 1, 3, Chroma::Packed},
+    {eZFCC_RGB8, 1, 1, Chroma::Packed},     {kFccRGB565, 1, 2, Chroma::Packed},     {kFccRGB555, 1, 2, Chroma::Packed},
+    {eZFCC_I420, 1, 1, Chroma::CbCrPlanes}, {eZFCC_YV12, 1, 1, Chroma::CrCbPlanes}, {eZFCC_NV12, 1, 1, Chroma::Pairs},
 };
 
 const Layout* FindLayout(eZFCC format) {

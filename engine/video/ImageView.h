@@ -1,10 +1,10 @@
 // A picture in memory, as the pixel loops see it. A view owns nothing and is copied freely; views of one field or of a
 // part share the same pixels.
 #pragma once
+#include <nolvaret/Records.h>
+
 #include <cstddef>
 #include <cstdint>
-
-#include <nolvaret/Records.h>
 
 namespace nolvaret {
 

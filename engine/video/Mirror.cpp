@@ -17,9 +17,7 @@ struct Pixel {
 };
 struct PairChromaFirst {    // UYVY: both pixels keep their chroma
     uint32_t word;
-    PairChromaFirst Turned() const {
-        return {(word & 0x00FF00FF) | (word >> 16 & 0xFF00) | (word & 0xFF00) << 16};
-    }
+    PairChromaFirst Turned() const { return {(word & 0x00FF00FF) | (word >> 16 & 0xFF00) | (word & 0xFF00) << 16}; }
 };
 struct PairLumaFirst {    // YUY2, YVYU
     uint32_t word;
@@ -48,16 +46,22 @@ HRESULT MirrorLeftRight(const ImageView& image) {
     const ImagePlane& plane = image.planes[0];
     if (image.format == kFccRGB555 || image.format == kFccRGB565) return MirrorRows<Pixel<2>>(plane);
     switch (image.format) {
-        case eZFCC_RGB8: return MirrorRows<Pixel<1>>(plane);
-        case eZFCC_RGB24: return MirrorRows<Pixel<3>>(plane);
+        case eZFCC_RGB8:
+            return MirrorRows<Pixel<1>>(plane);
+        case eZFCC_RGB24:
+            return MirrorRows<Pixel<3>>(plane);
         case eZFCC_RGB32:
         case eZFCC_ARGB32:
-        case eZFCC_r210: return MirrorRows<Pixel<4>>(plane);
+        case eZFCC_r210:
+            return MirrorRows<Pixel<4>>(plane);
         case eZFCC_UYVY:
-        case eZFCC_HDYC: return MirrorRows<PairChromaFirst>(plane);
+        case eZFCC_HDYC:
+            return MirrorRows<PairChromaFirst>(plane);
         case eZFCC_YUY2:
-        case eZFCC_YVYU: return MirrorRows<PairLumaFirst>(plane);
-        default: return E_NOTIMPL;
+        case eZFCC_YVYU:
+            return MirrorRows<PairLumaFirst>(plane);
+        default:
+            return E_NOTIMPL;
     }
 }
 

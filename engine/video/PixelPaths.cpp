@@ -11,9 +11,9 @@ using Step = RowFn RowFunctions::*;
 struct FormatSteps {
     eZFCC format;
     PixelFamily family;
-    Step toHub, fromHub;       // UYVY or BGRA; null when the format is just that
-    Step toGrey;               // null when no grey picture is made from it
-    uint8_t sixPixels[4];      // bytes in each plane
+    Step toHub, fromHub;     // UYVY or BGRA; null when the format is just that
+    Step toGrey;             // null when no grey picture is made from it
+    uint8_t sixPixels[4];    // bytes in each plane
 };
 using Rows = RowFunctions;
 constexpr PixelFamily kYuv = PixelFamily::Yuv, kRgb = PixelFamily::Rgb, kGrey = PixelFamily::Grey;

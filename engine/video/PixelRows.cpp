@@ -35,8 +35,8 @@ struct Group {
 };
 constexpr Group k422{2, 4}, kV210{6, 16}, kBgra{1, 4}, kBgr24{1, 3}, kEach{1, 1}, kHalf{2, 1}, kHalfPairs{2, 2};
 
-// One step of a kernel handles kPixels. It may touch what kMore pixels take beyond them, which hold nothing of value yet.
-// A rest shorter than that goes through a buffer, so a row is never read or written beyond its end.
+// One step of a kernel handles kPixels. It may touch what kMore pixels take beyond them, which hold nothing of value
+// yet. A rest shorter than that goes through a buffer, so a row is never read or written beyond its end.
 template <class Kernel>
 void Run(const RowPointers& from, const RowPointers& to, int width) {
     constexpr int inputs = std::size(Kernel::kIn), outputs = std::size(Kernel::kOut);
@@ -60,7 +60,8 @@ void Run(const RowPointers& from, const RowPointers& to, int width) {
             bufferIn.planes[p] = buffer[p];
             std::memcpy(buffer[p], in.planes[p], group.Bytes(rest));
             // The other half of a last pair of which only one pixel exists.
-            if (group.pixels == 1) std::memcpy(buffer[p] + group.Bytes(rest), in.planes[p] + group.Bytes(rest - 1), group.bytes);
+            if (group.pixels == 1)
+                std::memcpy(buffer[p] + group.Bytes(rest), in.planes[p] + group.Bytes(rest - 1), group.bytes);
         }
         for (int p = 0; p < outputs; ++p) bufferOut.planes[p] = buffer[inputs + p];
         Kernel::Step(bufferIn, bufferOut);
@@ -127,8 +128,8 @@ struct FastMergePairs {
     }
 };
 
-// Each block of 128 bits takes six pixels: 12 bytes of UYVY. Wide vectors hold several blocks, whose 12 bytes have to be
-// moved apart or together.
+// Each block of 128 bits takes six pixels: 12 bytes of UYVY. Wide vectors hold several blocks, whose 12 bytes have to
+// be moved apart or together.
 constexpr int kV210Pixels = 6 * kBlocks, kV210More = 2 * kBlocks;
 alignas(64) constexpr int32_t kApart[16] = {0, 1, 2, 2, 3, 4, 5, 5, 6, 7, 8, 8, 9, 10, 11, 11};
 alignas(64) constexpr int32_t kTogether[16] = {0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 15, 15, 15, 15};
@@ -290,10 +291,10 @@ RowFunctions BestFunctions() {
     rows.mergePairs = Run<FastMergePairs>;
     rows.v210ToUyvy = Run<FastV210ToUyvy>;
     rows.uyvyToV210 = Run<FastUyvyToV210>;
-    rows.uyvyToBgra601 = Run<FastUyvyToBgra<kBt601>>;
-    rows.bgraToUyvy601 = Run<FastBgraToUyvy<kBt601>>;
-    rows.uyvyToBgra709 = Run<FastUyvyToBgra<kBt709>>;
-    rows.bgraToUyvy709 = BgraToUyvy709<Run<FastBgraToUyvy<kBt709>>>;
+    rows.uyvyToBgra601 = Run<FastUyvyToBgra<kBt601> >;
+    rows.bgraToUyvy601 = Run<FastBgraToUyvy<kBt601> >;
+    rows.uyvyToBgra709 = Run<FastUyvyToBgra<kBt709> >;
+    rows.bgraToUyvy709 = BgraToUyvy709<Run<FastBgraToUyvy<kBt709> > >;
     rows.bgr24ToBgra = Run<FastBgr24ToBgra>;
     rows.bgraToBgr24 = Run<FastBgraToBgr24>;
     rows.bgraToPlanes = Run<FastBgraToPlanes>;

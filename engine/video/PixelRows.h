@@ -1,5 +1,5 @@
-// One row of pixels from one layout into another, as fast as the processor allows. YUV formats meet in UYVY, RGB formats
-// in BGRA, so each format needs one way there and one way back.
+// One row of pixels from one layout into another, as fast as the processor allows. YUV formats meet in UYVY, RGB
+// formats in BGRA, so each format needs one way there and one way back.
 #pragma once
 #include <cstdint>
 
@@ -10,7 +10,8 @@ struct RowPointers {
     uint8_t* planes[4] = {};
 };
 
-// Reads and writes exactly the bytes of `width` pixels, whole pixel groups in 4:2:2 and v210. The rows must not overlap.
+// Reads and writes exactly the bytes of `width` pixels, whole pixel groups in 4:2:2 and v210. The rows must not
+// overlap.
 using RowFn = void (*)(const RowPointers& from, const RowPointers& to, int width);
 
 struct RowFunctions {
@@ -31,7 +32,7 @@ struct RowFunctions {
     RowFn bgraToPlanes, planesToBgra;    // B, G, R, A
     // Grey in full range
     RowFn uyvyToGrey, bgraToGrey, alphaToGrey;
-    RowFn copyBytes;                     // of the first plane, one for each pixel
+    RowFn copyBytes;    // of the first plane, one for each pixel
 };
 
 const RowFunctions& FastRows();

@@ -17,8 +17,8 @@ struct PlaneOut {
 };
 
 struct PlaneLoops {
-    // Rows `begin` to `end` - 1 of the scaled picture, of `bytes` samples each. `in` is the source's first row, `out` the
-    // place of row `begin`.
+    // Rows `begin` to `end` - 1 of the scaled picture, of `bytes` samples each. `in` is the source's first row, `out`
+    // the place of row `begin`.
     void (*blend)(const FilterTable& filter, int begin, int end, PlaneIn in, PlaneOut out, int bytes);
     // Rows become columns. Width and height are multiples of 16.
     void (*transpose)(PlaneIn in, PlaneOut out, int width, int height);

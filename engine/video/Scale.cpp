@@ -1,7 +1,7 @@
+#include "video/Scale.h"
+
 #include <algorithm>
 #include <cstring>
-
-#include "video/Scale.h"
 
 namespace nolvaret {
 namespace {
@@ -34,7 +34,8 @@ HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling 
         if (source.fieldOrder != target.fieldOrder) MoveByOneRow(target, source.fieldOrder > 0);
         return S_OK;
     }
-    const Scaler scaler(sourceHasFields ? FieldView(source, source.fieldOrder > 0 ? 0 : 1) : source, target, how, lines);
+    const Scaler scaler(sourceHasFields ? FieldView(source, source.fieldOrder > 0 ? 0 : 1) : source, target, how,
+                        lines);
     return scaler ? RunScalers(&scaler, 1) : VIDEO_E_NO_CONVERSION;
 }
 

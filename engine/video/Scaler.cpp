@@ -33,13 +33,20 @@ SampleRange RangeOf(int32_t count, int field) { return {count, field < 0 ? 0.5 :
 
 double Softness(Resampling how) {
     switch (how) {
-        case Resampling::Nearest: return -1;
-        case Resampling::Linear: return 0.5;
-        case Resampling::Cubic: return 0.75;
-        case Resampling::SoftCubic: return 0.8;
-        case Resampling::CatmullRom: return 0.85;
-        case Resampling::SharpCubic: return 0.9;
-        default: return 1;
+        case Resampling::Nearest:
+            return -1;
+        case Resampling::Linear:
+            return 0.5;
+        case Resampling::Cubic:
+            return 0.75;
+        case Resampling::SoftCubic:
+            return 0.8;
+        case Resampling::CatmullRom:
+            return 0.85;
+        case Resampling::SharpCubic:
+            return 0.9;
+        default:
+            return 1;
     }
 }
 
@@ -100,7 +107,8 @@ void Scaler::PlanPlane(int index, Resampling how, Lines lines) {
     const SamplePlanes& samples = source_.Planes();
     const bool isChroma = samples.family == PixelFamily::Yuv && index > 0;
     const ImagePlane &from = samples.planes[index], to = PlaneShape(target_, samples.family, index);
-    const SampleRange sourceLines = RangeOf(from.height, samples.field), targetLines = RangeOf(to.height, target_.field);
+    const SampleRange sourceLines = RangeOf(from.height, samples.field),
+                      targetLines = RangeOf(to.height, target_.field);
     PlanePlan& plan = plans_[index];
     plan = {nullptr, nullptr, from.rowBytes, to.rowBytes, to.height};
 
@@ -161,7 +169,8 @@ void Scaler::ScalePlane(int index, const Band& band) const {
     const int sourceWidth = RoundUp(plan.sourceWidth), targetWidth = RoundUp(plan.targetWidth);
     loops.blend(*plan.lines, rows.begin, rows.end, band.in[index], {band.rows, sourceWidth}, plan.sourceWidth);
     loops.transpose({band.rows, sourceWidth}, {band.columns, kBandRows}, sourceWidth, kBandRows);
-    loops.blend(*plan.columns, 0, plan.targetWidth, {band.columns, kBandRows}, {band.scaledColumns, kBandRows}, kBandRows);
+    loops.blend(*plan.columns, 0, plan.targetWidth, {band.columns, kBandRows}, {band.scaledColumns, kBandRows},
+                kBandRows);
     loops.transpose({band.scaledColumns, kBandRows}, out, kBandRows, targetWidth);
 }
 

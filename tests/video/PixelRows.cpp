@@ -13,7 +13,8 @@ struct Plane {
     int pixels, bytes;    // a group of so many pixels takes so many bytes
     int Bytes(int width) const { return (width + pixels - 1) / pixels * bytes; }
 };
-constexpr Plane k422{2, 4}, kV210{6, 16}, kFour{1, 4}, kThree{1, 3}, kTwo{1, 2}, kOne{1, 1}, kHalf{2, 1}, kHalfPairs{2, 2};
+constexpr Plane k422{2, 4}, kV210{6, 16}, kFour{1, 4}, kThree{1, 3}, kTwo{1, 2}, kOne{1, 1}, kHalf{2, 1},
+    kHalfPairs{2, 2};
 
 struct Case {
     const char* name;
