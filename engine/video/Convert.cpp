@@ -153,4 +153,11 @@ HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
     return S_OK;
 }
 
+HRESULT WeaveImages(const ImageView& first, const ImageView& second, const ImageView& target) {
+    if (!first || !second || !target) return E_INVALIDARG;
+    const int field = target.fieldOrder < 0 ? 1 : 0;
+    if (HRESULT hr = ConvertImage(FieldView(first, field), FieldView(target, field)); FAILED(hr)) return hr;
+    return ConvertImage(FieldView(second, 1 - field), FieldView(target, 1 - field));
+}
+
 }    // namespace nolvaret

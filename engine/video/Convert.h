@@ -35,6 +35,9 @@ HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling 
 HRESULT RotateImage(const ImageView& source, const ImageView& target, bool left);
 bool CanRotate(eZFCC format);
 
+// Two pictures become the fields of one: the first is shown first. Each gives the rows of its own field.
+HRESULT WeaveImages(const ImageView& first, const ImageView& second, const ImageView& target);
+
 // ---- In place ----
 
 // A colour is 0xAABBGGRR. Opacity below 1 blends it over the picture, alpha included, where the format has 8 bits.

@@ -1,0 +1,122 @@
+#include "video/FlipConvert.h"
+
+#include <cstdlib>
+
+#include "formats/FormatCompare.h"
+#include "formats/PixelFormats.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameRuntime.h"
+#include "video/FrameContent.h"
+#include "video/Geometry.h"
+
+namespace nolvaret {
+namespace {
+
+// A frame on its way. Its pixels may be changed in place when nobody else has them.
+struct Step {
+    ComPtr<IZFFrame_I> frame;
+    bool isOwn = false;
+};
+
+// Sides that a mirror exchanges after a quarter turn, when it was asked for before it.
+Mirror AfterTurn(Mirror how) {
+    return how == Mirror::LeftRight ? Mirror::UpsideDown : how == Mirror::UpsideDown ? Mirror::LeftRight : how;
+}
+
+bool HaveSameFormat(IZFFrame_I* a, IZFFrame_I* b) {
+    Z_AV_PROPS first{}, second{};
+    return SUCCEEDED(a->FrameAVPropsGet(&first)) && SUCCEEDED(b->FrameAVPropsGet(&second)) &&
+           VideoPropsEqual(&first.vidProps, &second.vidProps);
+}
+
+// Crop and turn, then both frames become one.
+HRESULT Prepare(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* target, PictureOptions* options,
+                Step* step) {
+    ComPtr<IZFFrame_I> frames[] = {source, second};
+    for (ComPtr<IZFFrame_I>& frame : frames) {
+        if (!frame) continue;
+        frame = CropFrame(frame.Get(), options->crop);
+        ComPtr<IZFFrame_I> turned;
+        if (!options->rotate || FAILED(RotateFrame(*options->rotate, frame.Get(), target, true, turned.Put()))) continue;
+        frame = turned;
+        step->isOwn = true;
+    }
+    if (options->mirror && step->isOwn) options->mirror = AfterTurn(*options->mirror);
+    step->frame = frames[0];
+    if (!second || !HaveSameFormat(frames[0].Get(), frames[1].Get())) return S_OK;
+    step->isOwn = true;
+    return WeaveFrames(frames[0].Get(), frames[1].Get(), target, step->frame.Put());
+}
+
+// Whether only the name of the pixel format or the frame rate has to change, or the pixels one by one.
+bool HasTargetGeometry(Z_VID_PROPS source, const Z_VID_PROPS& target) {
+    source.fccType = target.fccType;
+    source.dblRate = target.dblRate;
+    source.nRowBytes = 0;
+    source.nHeight = target.nHeight < 0 ? -std::abs(source.nHeight) : std::abs(source.nHeight);
+    return VideoPropsEqual(&source, &target);
+}
+
+HRESULT CloneInto(const Z_VID_PROPS& target, bool copy, Step* step) {
+    uint32_t kind = copy ? eZFC_Full : eZFC_VideoRef_Audio;
+    if (IsBottomUpRgb(target)) kind |= eZFC_BottomTop_ARGB;
+    ComPtr<IZFFrame_I> clone;
+    if (HRESULT hr = CloneFrame(step->frame.Get(), clone.Put(), kind, target.fccType); FAILED(hr)) return hr;
+    Z_AV_PROPS props{};
+    if (HRESULT hr = clone->FrameAVPropsGet(&props); FAILED(hr)) return hr;
+    const int32_t rowBytes = props.vidProps.nRowBytes;
+    props.vidProps = target;
+    props.vidProps.nRowBytes = rowBytes;
+    if (HRESULT hr = clone->FrameAVPropsSet(&props); FAILED(hr)) return hr;
+    *step = {clone, copy};
+    return S_OK;
+}
+
+HRESULT FitInto(const Z_VID_PROPS& target, int field, int quality, Step* step) {
+    FrameContent source;
+    if (HRESULT hr = source.Read(step->frame.Get()); FAILED(hr)) return hr;
+    Z_AV_PROPS props{};
+    props.vidProps = target;
+    props.vidProps.nRowBytes = GetFourCCRowBytes(target.fccType, target.nWidth);
+    props.ancData = source.props.ancData;
+    ComPtr<IZFFrame_I> fitted;
+    uint8_t* pixels = nullptr;
+    if (HRESULT hr = MakePictureFrame(source.time, props, &fitted, &pixels); FAILED(hr)) return hr;
+    const bool isPart = FrameVideoRefState(step->frame.Get()) != VideoRef::None;
+    HRESULT hr = FitPicture(source.props.vidProps, source.video, props.vidProps, pixels, {field, quality, isPart});
+    if (FAILED(hr)) return hr;
+    *step = {fitted, true};
+    return S_OK;
+}
+
+HRESULT ConvertInto(Z_VID_PROPS target, int field, const PictureOptions& options, Step* step) {
+    if (target.fccType == eZFCC_Default || target.nWidth == 0 || target.nHeight == 0) NormalizeVideoProps(&target, true);
+    Z_AV_PROPS props{};
+    if (HRESULT hr = step->frame->FrameAVPropsGet(&props); FAILED(hr)) return hr;
+    if (field != 0 && field != 1 && HasTargetGeometry(props.vidProps, target))
+        return CloneInto(target, options.mirror.has_value(), step);
+    return FitInto(target, field, options.scalingQuality, step);
+}
+
+}    // namespace
+
+HRESULT FlipConvert(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* target, int field,
+                    const PictureOptions& wanted, IZFFrame_I** result) try {
+    if (!source || !result) return E_POINTER;
+    *result = nullptr;
+    PictureOptions options = wanted;
+    Step step;
+    if (HRESULT hr = Prepare(source, second, target, &options, &step); FAILED(hr)) return hr;
+    if (target)
+        if (HRESULT hr = ConvertInto(*target, field, options, &step); FAILED(hr)) return hr;
+    if (options.mirror && step.isOwn)
+        MirrorFrameInPlace(step.frame.Get(), *options.mirror);
+    else if (options.mirror)
+        step.frame = MirrorFrame(step.frame.Get(), *options.mirror);
+    *result = step.frame.Detach();
+    return S_OK;
+} catch (...) {
+    return VIDEO_E_EXCEPTION;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,23 @@
+// What clients can ask for with every picture of an object: options "crop", "mirror", "rotate" and "scaling_quality".
+#pragma once
+#include <optional>
+#include <string>
+
+#include "proptree/Node.h"
+#include "video/Convert.h"
+
+namespace nolvaret {
+
+enum class QuarterTurn { Right = 0, Left = 1 };
+
+struct PictureOptions {
+    std::string crop;                    // what is cut off the edges, in pixels or "%"; empty: nothing
+    std::optional<Mirror> mirror;        // before the turn
+    std::optional<QuarterTurn> rotate;
+    int scalingQuality = 2;
+};
+
+// What the first node lacks, or has in a form that nobody knows, comes from the second one. Either may be empty.
+PictureOptions ReadPictureOptions(const XMLParse::XMLNodePtr& options, const XMLParse::XMLNodePtr& fallback = {});
+
+}    // namespace nolvaret
