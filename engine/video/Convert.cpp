@@ -5,6 +5,7 @@
 
 #include "platform/system/ParallelFor.h"
 #include "video/PixelPaths.h"
+#include "video/RowCopies.h"
 #include "video/Scratch.h"
 
 namespace nolvaret {
@@ -61,16 +62,12 @@ void ConvertRow(const Conversion& c, int row, uint8_t* spare) {
 
 uint8_t* RowAt(const ImagePlane& plane, int row) { return plane.data + plane.pitch * row; }
 
-void RepeatRow(const ImagePlane& plane, int from, int to) {
-    if (plane.data) std::memcpy(RowAt(plane, to), RowAt(plane, from), plane.rowBytes);
-}
-
 // Fields share chroma rows in fours, so up to three rows are left at the end; they repeat the last whole ones.
 void RepeatLastRows(const ImageView& image, int converted) {
-    for (int row = converted; row < image.height; ++row) RepeatRow(image.planes[0], converted - 1, row);
+    for (int row = converted; row < image.height; ++row) CopyRow(image.planes[0], converted - 1, row);
     for (int i = 1; i < 3; ++i)
         for (int row = converted / 2; row < image.planes[i].height; ++row)
-            RepeatRow(image.planes[i], converted / 2 - 2, row);
+            CopyRow(image.planes[i], converted / 2 - 2, row);
 }
 
 HRESULT ConvertFormat(const ImageView& source, const ImageView& target, const RowPath& path) {
@@ -99,26 +96,6 @@ void CopyPlanes(const ImageView& source, const ImageView& target) {
     }
 }
 
-// Everything but the first row of each plane.
-ImageView WithoutFirstRow(const ImageView& image) {
-    ImageView view = image;
-    --view.height;
-    for (ImagePlane& plane : view.planes) {
-        if (!plane.data) continue;
-        plane.data += plane.pitch;
-        --plane.height;
-    }
-    return view;
-}
-
-ImageView WithoutLastRow(const ImageView& image) {
-    ImageView view = image;
-    --view.height;
-    for (ImagePlane& plane : view.planes)
-        if (plane.data) --plane.height;
-    return view;
-}
-
 }    // namespace
 
 HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
@@ -135,21 +112,13 @@ HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
     to.width = from.width = std::min(from.width, to.width);
     to.height = from.height = std::min(from.height, to.height);
 
-    // A row further up or down, each field shows what was to be seen at its time.
-    const ImageView whole = to;
-    const bool shifts = from.fieldOrder * to.fieldOrder < 0 && to.height > 1;
-    const bool up = (from.fieldOrder > to.fieldOrder) == (to.planes[0].pitch > 0);
-    if (shifts) {
-        from = up ? WithoutFirstRow(from) : WithoutLastRow(from);
-        to = up ? WithoutLastRow(to) : WithoutFirstRow(to);
-    }
     if (copy)
         CopyPlanes(from, to);
     else if (HRESULT hr = ConvertFormat(from, to, path); FAILED(hr))
         return hr;
-    if (shifts)
-        for (const ImagePlane& plane : whole.planes)
-            if (plane.height > 1) up ? RepeatRow(plane, plane.height - 2, plane.height - 1) : RepeatRow(plane, 1, 0);
+    // A row further up or down, each field shows what was to be seen at its time.
+    if (from.fieldOrder * to.fieldOrder < 0)
+        MoveByOneRow(to, (from.fieldOrder < to.fieldOrder) == (to.planes[0].pitch > 0));
     return S_OK;
 }
 

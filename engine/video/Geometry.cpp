@@ -46,8 +46,10 @@ void Centre(int32_t common, int32_t* first, int32_t* end) {
 uint32_t GetVideoFrameBytes(const Z_VID_PROPS* props, bool compact) {
     if (!props) return 0;
     Z_VID_PROPS full = *props;
-    if (full.nRowBytes == 0 || full.nHeight == 0) NormalizeVideoProps(&full);
-    const int64_t rowBytes = compact ? GetFourCCRowBytes(full.fccType, full.nWidth) : std::abs(int64_t{full.nRowBytes});
+    if (full.nWidth == 0 || full.nHeight == 0) NormalizeVideoProps(&full);
+    const bool isCompact = compact || full.nRowBytes == 0;
+    const int64_t rowBytes =
+        isCompact ? GetFourCCRowBytes(full.fccType, full.nWidth) : std::abs(int64_t{full.nRowBytes});
     int64_t size = rowBytes * std::abs(int64_t{full.nHeight});
     if (size <= INT32_MAX && IsPlanarFourCC(full.fccType)) size = size * GetFourCCBitCount(full.fccType) / 8;
     return size > INT32_MAX ? 0 : static_cast<uint32_t>(size);

@@ -4,6 +4,7 @@
 
 #include "platform/system/ParallelFor.h"
 #include "video/Convert.h"
+#include "video/RowCopies.h"
 #include "video/Scratch.h"
 
 namespace nolvaret {
@@ -71,8 +72,7 @@ void TurnUpsideDown(const ImageView& image) {
     for (int y = 0; y < plane.height / 2; ++y)
         std::swap_ranges(row(y), row(y) + plane.rowBytes, row(plane.height - 1 - y));
     // The rows of the first field now lie where the second one is shown.
-    if (image.fieldOrder != 0)
-        for (int y = 0; y + 1 < plane.height; ++y) std::memcpy(row(y), row(y + 1), plane.rowBytes);
+    if (image.fieldOrder != 0) MoveByOneRow(image, false);
 }
 
 }    // namespace

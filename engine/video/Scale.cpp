@@ -1,24 +1,12 @@
 #include "video/Scale.h"
 
-#include <algorithm>
-#include <cstring>
+#include "video/RowCopies.h"
 
 namespace nolvaret {
 namespace {
 
 // Fields of fewer rows than this have nothing to be scaled from.
 constexpr int kLeastInterlacedRows = 4;
-
-void CopyRow(const ImagePlane& plane, int from, int to) {
-    std::memcpy(plane.data + plane.pitch * to, plane.data + plane.pitch * from, plane.rowBytes);
-}
-
-// Brings the fields of the target into the order in which they are shown, at the price of one row.
-void MoveByOneRow(const ImageView& image, bool down) {
-    for (const ImagePlane& plane : image.planes)
-        for (int row = 1; row < plane.height; ++row)
-            down ? CopyRow(plane, plane.height - row - 1, plane.height - row) : CopyRow(plane, row, row - 1);
-}
 
 }    // namespace
 

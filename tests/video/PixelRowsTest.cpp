@@ -1,10 +1,10 @@
-#include "video/PixelRows.h"
-
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <random>
 #include <vector>
+
+#include "video/PixelRows.h"
 
 namespace nolvaret {
 namespace {

@@ -1,0 +1,193 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "tests/video/TestPicture.h"
+extern "C" {
+#include <libswscale/swscale.h>
+}
+
+namespace nolvaret {
+namespace {
+
+// Odd sizes, bottom-up rows and interlacing included. Chroma is shared by pixels, so smooth colours move a little.
+TEST(ConvertImage, EveryFormatIntoEveryOther) {
+    struct {
+        int width, height;
+        eZInterlace interlace;
+    } sizes[] = {{64, 48, eZI_Progressive}, {97, 51, eZI_Progressive}, {130, 34, eZI_Field1First}};
+    for (const auto& size : sizes)
+        for (eZFCC from : kAllFormats)
+            for (eZFCC to : kAllFormats) {
+                const TestPicture source = SmoothPicture(from, size.width, size.height, size.interlace);
+                TestPicture target(to, size.width, size.height, size.interlace);
+                ASSERT_EQ(ConvertImage(source.View(), target.View()), S_OK) << Name(from) << " to " << Name(to);
+                EXPECT_LE(Difference(source.Colours(), target.Colours()), IsHdPair(from, to) ? 40 : 16)
+                    << Name(from) << " to " << Name(to) << ", " << size.width << " x " << size.height;
+            }
+}
+
+TEST(ConvertImage, AgreesWithAnotherConverter) {
+    struct {
+        eZFCC from, to;
+        AVPixelFormat peerFrom, peerTo;
+    } cases[] = {{eZFCC_UYVY, eZFCC_ARGB32, AV_PIX_FMT_UYVY422, AV_PIX_FMT_BGRA},
+                 {eZFCC_ARGB32, eZFCC_UYVY, AV_PIX_FMT_BGRA, AV_PIX_FMT_UYVY422},
+                 {eZFCC_UYVY, eZFCC_I420, AV_PIX_FMT_UYVY422, AV_PIX_FMT_YUV420P},
+                 {eZFCC_I420, eZFCC_UYVY, AV_PIX_FMT_YUV420P, AV_PIX_FMT_UYVY422},
+                 {eZFCC_NV12, eZFCC_UYVY, AV_PIX_FMT_NV12, AV_PIX_FMT_UYVY422},
+                 {eZFCC_NV12, eZFCC_RGB24, AV_PIX_FMT_NV12, AV_PIX_FMT_BGR24}};
+    constexpr int kWidth = 320, kHeight = 240;
+    for (const auto& c : cases) {
+        auto topDown = [](eZFCC format) { return IsRGBFourCC(format) ? -kHeight : kHeight; };
+        const TestPicture source = SmoothPicture(c.from, kWidth, topDown(c.from));
+        TestPicture ours(c.to, kWidth, topDown(c.to)), peer(c.to, kWidth, topDown(c.to));
+        ASSERT_EQ(ConvertImage(source.View(), ours.View()), S_OK);
+
+        SwsContext* scaler =
+            sws_getContext(kWidth, kHeight, c.peerFrom, kWidth, kHeight, c.peerTo,
+                           SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT, nullptr, nullptr, nullptr);
+        const uint8_t* in[4] = {};
+        uint8_t* out[4] = {};
+        int inPitch[4] = {}, outPitch[4] = {};
+        const ImageView from = source.View(), to = peer.View();
+        for (int i = 0; i < 3; ++i) {
+            in[i] = from.planes[i].data;
+            inPitch[i] = static_cast<int>(from.planes[i].pitch);
+            out[i] = to.planes[i].data;
+            outPitch[i] = static_cast<int>(to.planes[i].pitch);
+        }
+        sws_scale(scaler, in, inPitch, 0, kHeight, out, outPitch);
+        sws_freeContext(scaler);
+        int largest = 0;
+        for (size_t i = 0; i < ours.bytes.size(); ++i)
+            largest = std::max(largest, std::abs(ours.bytes[i] - peer.bytes[i]));
+        EXPECT_LE(largest, 4) << Name(c.from) << " to " << Name(c.to);
+    }
+}
+
+TEST(ConvertImage, LumaStaysExact) {
+    const TestPicture source = SmoothPicture(eZFCC_I420, 1280, 8);
+    TestPicture uyvy(eZFCC_UYVY, 1280, 8), v210(eZFCC_v210, 1280, 8);
+    ASSERT_EQ(ConvertImage(source.View(), uyvy.View()), S_OK);
+    ASSERT_EQ(ConvertImage(source.View(), v210.View()), S_OK);
+    ASSERT_EQ(v210.View().planes[0].pitch, 3456);
+    for (int y = 0; y < 8; ++y)
+        for (int x = 0; x < 1280; ++x) {
+            const uint8_t luma = source.bytes[y * 1280 + x];
+            ASSERT_EQ(uyvy.Luma(x, y), luma);
+            const int sample = 2 * x + 1;    // three to a word
+            uint32_t word;
+            std::memcpy(&word, &v210.bytes[y * 3456 + sample / 3 * 4], 4);
+            ASSERT_EQ(word >> (sample % 3 * 10) & 0x3FF, luma << 2);
+        }
+}
+
+// One field red, the other blue: neither may get colour from the other.
+TEST(ConvertImage, FieldsKeepTheirChroma) {
+    for (eZFCC planar : {eZFCC_I420, eZFCC_YV12, eZFCC_NV12}) {
+        TestPicture source(eZFCC_UYVY, 64, 32, eZI_Field1First), between(planar, 64, 32, eZI_Field1First),
+            back(eZFCC_UYVY, 64, 32, eZI_Field1First);
+        FillImage(FieldView(source.View(), 0), 0x000000FF);
+        FillImage(FieldView(source.View(), 1), 0x00FF0000);
+        ASSERT_EQ(ConvertImage(source.View(), between.View()), S_OK);
+        ASSERT_EQ(ConvertImage(between.View(), back.View()), S_OK);
+        EXPECT_EQ(back.bytes, source.bytes) << Name(planar);
+    }
+}
+
+// Fields share chroma in fours; what is left repeats the last whole rows.
+TEST(ConvertImage, LastRowsOfAnNtscPicture) {
+    const TestPicture source = SmoothPicture(eZFCC_UYVY, 64, 486, eZI_Field1First);
+    TestPicture target(eZFCC_I420, 64, 486, eZI_Field1First);
+    ASSERT_EQ(ConvertImage(source.View(), target.View()), S_OK);
+    const ImageView view = target.View();
+    auto same = [](const ImagePlane& plane, int a, int b) {
+        return std::memcmp(plane.data + plane.pitch * a, plane.data + plane.pitch * b, plane.rowBytes) == 0;
+    };
+    EXPECT_TRUE(same(view.planes[0], 484, 483));
+    EXPECT_TRUE(same(view.planes[0], 485, 483));
+    EXPECT_TRUE(same(view.planes[1], 242, 240));
+    EXPECT_FALSE(same(view.planes[0], 482, 480));
+}
+
+// Packed and planar: each row shows what was to be seen at its time.
+TEST(ConvertImage, OppositeFieldOrderMovesByOneRow) {
+    for (eZFCC to : {eZFCC_UYVY, eZFCC_YUY2, eZFCC_I420}) {
+        TestPicture source = SmoothPicture(eZFCC_UYVY, 32, 40, eZI_Field1First);
+        TestPicture up(to, 32, 40, eZI_Field2First), plain(eZFCC_UYVY, 32, 40, eZI_Progressive);
+        ASSERT_EQ(ConvertImage(source.View(), up.View()), S_OK);
+        up.props.eInterlace = eZI_Progressive;
+        ASSERT_EQ(ConvertImage(up.View(), plain.View()), S_OK);
+        for (int y = 0; y < 39; ++y) EXPECT_EQ(plain.Luma(9, y), source.Luma(9, y + 1)) << Name(to) << ", row " << y;
+        EXPECT_EQ(plain.Luma(9, 39), plain.Luma(9, 38));
+    }
+}
+
+TEST(ConvertImage, WritesOnlyTheCommonPart) {
+    const TestPicture source = SmoothPicture(eZFCC_YUY2, 40, 20);
+    TestPicture target(eZFCC_ARGB32, 60, -30);
+    const TestPicture before = target;
+    ASSERT_EQ(ConvertImage(source.View(), target.View()), S_OK);
+    for (int y = 0; y < 30; ++y)
+        for (int x = 0; x < 60; ++x) {
+            const size_t at = 4 * (size_t(y) * 60 + x);
+            const bool isSame = std::memcmp(&target.bytes[at], &before.bytes[at], 4) == 0;
+            ASSERT_EQ(isSame, x >= 40 || y >= 20) << x << ", " << y;
+        }
+}
+
+TEST(ConvertImage, RefusesWhatItCantDo) {
+    const TestPicture uyvy = SmoothPicture(eZFCC_UYVY, 32, 16), v210 = SmoothPicture(eZFCC_v210, 32, 16);
+    TestPicture grey(eZFCC_RGB8, 32, -16), other(eZFCC_RGB8, 32, -16);
+    other.props.fccType = kFccRGB565;
+    other.props.nHeight = -8;
+    EXPECT_EQ(ConvertImage(uyvy.View(), grey.View()), S_OK);
+    EXPECT_EQ(ConvertImage(v210.View(), grey.View()), VIDEO_E_NO_GREY);
+    EXPECT_EQ(ConvertImage(grey.View(), uyvy.View()), VIDEO_E_NO_CONVERSION);
+    EXPECT_EQ(ConvertImage(uyvy.View(), other.View()), VIDEO_E_NO_CONVERSION);
+    EXPECT_EQ(ConvertImage(uyvy.View(), ImageView{}), E_INVALIDARG);
+}
+
+TEST(WeaveImages, EachPictureGivesItsOwnField) {
+    TestPicture white(eZFCC_UYVY, 16, 8), black(eZFCC_UYVY, 16, 8);
+    FillImage(white.View(), 0xFFFFFFFF);
+    FillImage(black.View(), 0);
+    struct {
+        eZInterlace order;
+        int height;
+        uint8_t top;
+    } cases[] = {{eZI_Field1First, 8, 255}, {eZI_Field2First, 8, 0}, {eZI_Field1First, -8, 255}};
+    for (const auto& c : cases) {
+        TestPicture woven(eZFCC_ARGB32, 16, c.height, c.order);
+        ASSERT_EQ(WeaveImages(white.View(), black.View(), woven.View()), S_OK);
+        const ImagePlane plane = woven.View().planes[0];
+        for (int y = 0; y < 8; ++y) EXPECT_EQ(plane.data[plane.pitch * y], y % 2 ? 255 - c.top : c.top) << y;
+    }
+}
+
+TEST(FillImage, KnowsEveryFormat) {
+    for (eZFCC format : kAllFormats) {
+        TestPicture picture(format, 34, 6);
+        ASSERT_EQ(FillImage(picture.View(), 0xFF2040E0), S_OK) << Name(format);
+        for (const Colour& c : picture.Colours()) {
+            ASSERT_NEAR(c.r, 0xE0, format == eZFCC_HDYC ? 20 : 3) << Name(format);
+            ASSERT_NEAR(c.g, 0x40, format == eZFCC_HDYC ? 20 : 3) << Name(format);
+            ASSERT_NEAR(c.b, 0x20, format == eZFCC_HDYC ? 20 : 3) << Name(format);
+        }
+    }
+    TestPicture uyvy(eZFCC_UYVY, 2, 1), rgb(eZFCC_RGB32, 1, 1);
+    FillImage(uyvy.View(), 0x000000FF);
+    FillImage(rgb.View(), 0xFF0000FF);
+    EXPECT_EQ(uyvy.bytes, (std::vector<uint8_t>{0x5A, 0x52, 0xF0, 0x52}));
+    EXPECT_EQ(rgb.bytes, (std::vector<uint8_t>{0, 0, 255, 255}));
+    FillImage(uyvy.View(), 0);
+    EXPECT_EQ(uyvy.bytes, (std::vector<uint8_t>{0x80, 0x10, 0x80, 0x10}));
+
+    EXPECT_EQ(FillImage(uyvy.View(), 0xFFFFFFFF, 0.005), S_FALSE);
+    EXPECT_EQ(FillImage(uyvy.View(), 0xFFFFFFFF, 0.5), S_OK);    // half of each, on every byte
+    EXPECT_EQ(uyvy.bytes, (std::vector<uint8_t>{128, 125, 128, 125}));
+}
+
+}    // namespace
+}    // namespace nolvaret

@@ -1,0 +1,244 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/video/TestPicture.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr eZFCC kUyvy = eZFCC_UYVY;
+
+// Reads pictures of any format as 8-bit brightness and colour.
+TestPicture AsUyvy(const TestPicture& picture) {
+    TestPicture uyvy(kUyvy, picture.props.nWidth, std::abs(picture.props.nHeight), picture.props.eInterlace);
+    EXPECT_EQ(ConvertImage(picture.View(), uyvy.View()), S_OK);
+    return uyvy;
+}
+
+TEST(FitPicture, LetterBoxAndCrop) {
+    for (eZFCC format : {eZFCC_UYVY, eZFCC_YVYU, eZFCC_NV12, eZFCC_I420, eZFCC_v210, eZFCC_RGB32}) {
+        TestPicture white(Props(format, 720, 576, eZI_Progressive, 4, 3));
+        FillImage(white.View(), 0xFFFFFFFF);
+        TestPicture target(Props(format, 1920, 1080, eZI_Progressive, 16, 9));
+        target.props.eScaleType = eZST_LetterBox;
+        ASSERT_EQ(FitPicture(white.props, white.bytes.data(), target.props, target.bytes.data()), S_OK);
+        TestPicture seen = AsUyvy(target);
+        for (int y : {0, 1, 540, 1079})
+            for (int x : {0, 239, 240, 960, 1679, 1680, 1919}) {
+                const int want = x >= 240 && x < 1680 ? 235 : 16;
+                // A group of six pixels at the edge of v210 belongs to one side.
+                ASSERT_NEAR(seen.Luma(x, y), want, 1) << x << ", " << y << " of " << Name(format);
+            }
+        EXPECT_NEAR(seen.bytes[0], 128, 1);
+
+        target.props.eScaleType = eZST_Default;    // fills the screen
+        ASSERT_EQ(FitPicture(white.props, white.bytes.data(), target.props, target.bytes.data()), S_OK);
+        seen = AsUyvy(target);
+        for (int x : {0, 1919}) EXPECT_NEAR(seen.Luma(x, 500), 235, 1);
+    }
+}
+
+TEST(FitPicture, DefaultCropsTheTopAndBottom) {
+    TestPicture source(Props(kUyvy, 720, 576, eZI_Progressive, 4, 3));
+    FillImage(source.View(), 0);
+    FillImage(RegionView(source.View(), {0, 72, 720, 504}), 0xFFFFFFFF);    // what is to be seen
+    TestPicture target(Props(kUyvy, 1920, 1080, eZI_Progressive, 16, 9));
+    ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data()), S_OK);
+    for (int y : {0, 540, 1079}) EXPECT_NEAR(target.Luma(960, y), 235, 1) << y;
+}
+
+// Each field is scaled by itself; a progressive target shows the first one, or the one asked for.
+TEST(FitPicture, FieldsStayApart) {
+    for (eZInterlace order : {eZI_Field1First, eZI_Field2First}) {
+        TestPicture source(Props(kUyvy, 1920, 1080, order, 16, 9));
+        FillImage(FieldView(source.View(), 0), 0xFFFFFFFF);    // the even rows
+        FillImage(FieldView(source.View(), 1), 0);
+        const bool evenFirst = order == eZI_Field1First;
+        for (int quality : {0, 4, 8, 13}) {
+            TestPicture fields(Props(kUyvy, 720, 576, order, 16, 9));
+            ASSERT_EQ(FitPicture(source.props, source.bytes.data(), fields.props, fields.bytes.data(), {-1, quality}),
+                      S_OK);
+            for (int y = 0; y < 576; ++y) ASSERT_NEAR(fields.Luma(360, y), y % 2 ? 16 : 235, 1) << y << ", " << quality;
+
+            TestPicture frame(Props(kUyvy, 1280, 720, eZI_Progressive, 16, 9));
+            for (int field : {-1, 0, 1}) {
+                ASSERT_EQ(
+                    FitPicture(source.props, source.bytes.data(), frame.props, frame.bytes.data(), {field, quality}),
+                    S_OK);
+                const int want = (field == 1) == evenFirst ? 16 : 235;
+                for (int y : {0, 1, 2, 360, 719}) ASSERT_NEAR(frame.Luma(640, y), want, 1) << field << ", " << quality;
+            }
+        }
+    }
+}
+
+TEST(FitPicture, NtscPicturesOfDifferentHeightAreAlignedBelow) {
+    TestPicture source(Props(kUyvy, 720, 480)), target(Props(kUyvy, 720, 486));
+    source.props.eVideoFormat = target.props.eVideoFormat = eZVF_NTSC;
+    FillImage(source.View(), 0xFFFFFFFF);
+    ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data()), S_OK);
+    for (int y : {0, 5, 6, 485}) EXPECT_EQ(target.Luma(100, y), y < 6 ? 16 : 235) << y;
+
+    FillImage(RegionView(target.View(), {0, 0, 720, 6}), 0xFF0000FF);
+    ASSERT_EQ(FitPicture(target.props, target.bytes.data(), source.props, source.bytes.data()), S_OK);
+    for (int y : {0, 479}) EXPECT_EQ(source.Luma(100, y), 235) << y;
+}
+
+TEST(FitPicture, BothEyesGetAFlatPicture) {
+    TestPicture source(Props(kUyvy, 1920, 1080, eZI_Progressive, 16, 9)), target = source;
+    FillImage(source.View(), 0);
+    FillImage(RegionView(source.View(), {0, 0, 960, 1080}), 0xFFFFFFFF);
+    target.props.e3DFormat = eZ3D_SideBySide;
+    ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data()), S_OK);
+    for (int x : {10, 470, 490, 950, 970, 1430, 1450, 1910})
+        EXPECT_NEAR(target.Luma(x, 500), x % 960 < 480 ? 235 : 16, 1) << x;
+}
+
+TEST(FitPicture, RefusesImpossibleRecords) {
+    TestPicture good = SmoothPicture(kUyvy, 64, 32);
+    const std::vector<uint8_t> before = good.bytes;
+    Z_VID_PROPS bad[] = {Props(kUyvy, -64, 32), Props(kUyvy, 64, 0), Props(kUyvy, 60000, 60000),
+                         Props(kUyvy, 64, INT32_MIN)};
+    for (const Z_VID_PROPS& props : bad) {
+        EXPECT_EQ(FitPicture(props, good.bytes.data(), good.props, good.bytes.data()), E_INVALIDARG);
+        EXPECT_EQ(FitPicture(good.props, good.bytes.data(), props, good.bytes.data()), E_INVALIDARG);
+    }
+    Z_VID_PROPS narrow = good.props;
+    narrow.nRowBytes = 100;    // less than a row
+    EXPECT_EQ(FitPicture(narrow, good.bytes.data(), good.props, good.bytes.data()), E_INVALIDARG);
+    EXPECT_EQ(FitPicture(good.props, nullptr, good.props, good.bytes.data()), E_POINTER);
+    EXPECT_EQ(FitPicture(Props(kFccY444, 64, 32), good.bytes.data(), good.props, good.bytes.data()),
+              VIDEO_E_NO_CONVERSION);
+    EXPECT_EQ(good.bytes, before);
+}
+
+// A ramp stays the same ramp: nothing moves, at the edges neither.
+TEST(ScaleImage, KeepsPlacesInEveryFormat) {
+    struct {
+        int width, height;
+        eZInterlace interlace;
+    } sizes[] = {{81, 47, eZI_Progressive}, {200, 130, eZI_Progressive}, {90, 62, eZI_Field1First}};
+    for (eZFCC from : kAllFormats)
+        for (eZFCC to : kAllFormats)
+            for (const auto& size : sizes) {
+                if (IsHdPair(from, to)) continue;
+                const TestPicture source = SmoothPicture(from, 160, 100, size.interlace);
+                const TestPicture want = SmoothPicture(to, size.width, size.height, size.interlace);
+                TestPicture got(to, size.width, size.height, size.interlace);
+                ASSERT_EQ(ScaleImage(source.View(), got.View()), S_OK);
+                ASSERT_LE(Difference(want.Colours(), got.Colours()), 12) << Name(from) << " to " << Name(to);
+            }
+}
+
+TEST(ScaleImage, EveryMethodKeepsFlatAreas) {
+    TestPicture source(eZFCC_ARGB32, 200, -120);
+    FillImage(source.View(), 0x80406080);
+    for (Resampling how : {Resampling::Nearest, Resampling::Linear, Resampling::Cubic, Resampling::SoftCubic,
+                           Resampling::CatmullRom, Resampling::SharpCubic, Resampling::Average, Resampling::Lanczos})
+        for (int width : {7, 33, 199, 201, 450}) {
+            TestPicture target(eZFCC_ARGB32, width, -width);
+            ASSERT_EQ(ScaleImage(source.View(), target.View(), how), S_OK);
+            for (size_t i = 0; i < target.bytes.size(); ++i)
+                ASSERT_NEAR(target.bytes[i], source.bytes[i % 4], 1) << int(how) << ", " << width;
+        }
+}
+
+// A missing row is found between its neighbours, where the field lies in the picture.
+TEST(ScaleImage, AFieldBecomesAWholePicture) {
+    TestPicture source(kUyvy, 32, 100), target(kUyvy, 32, 100);
+    for (int y = 0; y < 100; ++y)
+        for (int x = 0; x < 32; ++x) source.Luma(x, y) = static_cast<uint8_t>(20 + 2 * y);
+    for (int field : {0, 1}) {
+        ASSERT_EQ(ScaleImage(FieldView(source.View(), field), target.View()), S_OK);
+        for (int y = 3; y < 97; ++y) ASSERT_NEAR(target.Luma(5, y), 20 + 2 * y, 1) << field << ", " << y;
+    }
+}
+
+// Red, green, blue and white, from the top left.
+void PaintQuarters(const ImageView& image) {
+    const int w = image.width, h = image.height;
+    FillImage(RegionView(image, {0, 0, w / 2, h / 2}), 0xFF0000FF);
+    FillImage(RegionView(image, {w / 2, 0, w, h / 2}), 0xFF00FF00);
+    FillImage(RegionView(image, {0, h / 2, w / 2, h}), 0xFFFF0000);
+    FillImage(RegionView(image, {w / 2, h / 2, w, h}), 0xFFFFFFFF);
+}
+
+// Which of the four colours stands in the middle of each quarter, read from the top left.
+std::string Quarters(const TestPicture& picture) {
+    const int w = picture.props.nWidth, h = std::abs(picture.props.nHeight);
+    std::string seen;
+    for (int y : {h / 4, 3 * h / 4})
+        for (int x : {w / 4, 3 * w / 4}) {
+            const Colour c = picture.At(x, y);
+            seen += c.r > 128 ? c.g > 128 ? 'W' : 'R' : c.g > 128 ? 'G' : 'B';
+        }
+    return seen;
+}
+
+TEST(RotateImage, TurnsThePictureAsItIsSeen) {
+    for (eZFCC format : {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YVYU, eZFCC_I420, eZFCC_NV12, eZFCC_RGB24, eZFCC_RGB32})
+        for (eZInterlace interlace : {eZI_Progressive, eZI_Field1First}) {
+            TestPicture source(format, 96, 64, interlace), right(format, 64, 96, interlace), left = right;
+            PaintQuarters(source.View());
+            ASSERT_EQ(Quarters(source), "RGBW");
+            ASSERT_EQ(RotateImage(source.View(), right.View(), false), S_OK);
+            ASSERT_EQ(RotateImage(source.View(), left.View(), true), S_OK);
+            EXPECT_EQ(Quarters(right), "BRWG") << Name(format) << ", " << interlace;
+            EXPECT_EQ(Quarters(left), "GWRB") << Name(format) << ", " << interlace;
+        }
+    TestPicture v210(eZFCC_v210, 96, 64), turned(eZFCC_v210, 64, 96);
+    EXPECT_EQ(RotateImage(v210.View(), turned.View(), true), E_NOTIMPL);
+}
+
+TEST(RotateImage, FourTurnsGiveThePictureBack) {
+    for (eZFCC format : {eZFCC_UYVY, eZFCC_RGB32}) {
+        const TestPicture source = SmoothPicture(format, 130, 74);
+        TestPicture upright(format, 130, 74), turned(format, 74, 130);
+        ASSERT_EQ(RotateImage(source.View(), turned.View(), false), S_OK);
+        ASSERT_EQ(RotateImage(turned.View(), upright.View(), false), S_OK);
+        ASSERT_EQ(RotateImage(upright.View(), turned.View(), true), S_OK);
+        ASSERT_EQ(RotateImage(turned.View(), upright.View(), true), S_OK);
+        const size_t step = format == eZFCC_UYVY ? 2 : 1;    // the brightness
+        for (size_t i = step - 1; i < source.bytes.size(); i += step) ASSERT_EQ(upright.bytes[i], source.bytes[i]) << i;
+    }
+}
+
+TEST(RotatePicture, LetterBoxesIntoAnotherShape) {
+    TestPicture source(Props(kUyvy, 1920, 1080, eZI_Progressive, 16, 9)), target = source;
+    FillImage(source.View(), 0xFFFFFFFF);
+    ASSERT_EQ(RotatePicture(source.props, source.bytes.data(), target.props, target.bytes.data(), false), S_OK);
+    for (int x : {0, 650, 960, 1270, 1919}) EXPECT_EQ(target.Luma(x, 540), x > 656 && x < 1264 ? 235 : 16) << x;
+}
+
+TEST(MirrorImage, EveryFormatByItsOwnPixels) {
+    struct {
+        Mirror how;
+        const char* seen;
+    } cases[] = {{Mirror::LeftRight, "GRWB"}, {Mirror::UpsideDown, "BWRG"}, {Mirror::Both, "WBGR"}};
+    for (eZFCC format : {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YUY2, eZFCC_YVYU, eZFCC_RGB24, eZFCC_RGB32, eZFCC_r210})
+        for (const auto& c : cases) {
+            TestPicture picture(format, 32, 16);
+            PaintQuarters(picture.View());
+            ASSERT_EQ(MirrorImage(picture.View(), c.how), S_OK);
+            EXPECT_EQ(Quarters(picture), c.seen) << Name(format);
+        }
+    TestPicture planar(eZFCC_I420, 32, 16), v210 = SmoothPicture(eZFCC_v210, 48, 16);
+    const std::vector<uint8_t> before = v210.bytes;
+    EXPECT_EQ(MirrorImage(planar.View(), Mirror::LeftRight), E_NOTIMPL);
+    EXPECT_EQ(MirrorImage(v210.View(), Mirror::Both), E_NOTIMPL);
+    EXPECT_EQ(v210.bytes, before);
+    EXPECT_EQ(MirrorImage(v210.View(), Mirror::UpsideDown), S_OK);
+}
+
+// The first field is still shown first.
+TEST(MirrorImage, UpsideDownKeepsTheFieldOrder) {
+    TestPicture picture(kUyvy, 16, 12, eZI_Field1First);
+    FillImage(FieldView(picture.View(), 0), 0xFFFFFFFF);
+    FillImage(FieldView(picture.View(), 1), 0);
+    ASSERT_EQ(MirrorImage(picture.View(), Mirror::UpsideDown), S_OK);
+    for (int y = 0; y < 11; ++y) EXPECT_EQ(picture.Luma(3, y), y % 2 ? 16 : 235) << y;
+}
+
+}    // namespace
+}    // namespace nolvaret

@@ -1,0 +1,97 @@
+// Pictures in blocks of exactly their size, so that a sanitizer sees every step beyond them.
+#pragma once
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "formats/PixelFormats.h"
+#include "video/Convert.h"
+#include "video/Geometry.h"
+
+namespace nolvaret {
+
+inline Z_VID_PROPS Props(eZFCC format, int32_t width, int32_t height, eZInterlace interlace = eZI_Progressive,
+                         int16_t aspectX = 0, int16_t aspectY = 0) {
+    Z_VID_PROPS props{};
+    props.fccType = format;
+    props.nWidth = width;
+    props.nHeight = height;
+    props.eInterlace = interlace;
+    props.nAspectX = aspectX;
+    props.nAspectY = aspectY;
+    props.dblRate = 25;
+    return props;
+}
+
+struct Colour {
+    int r, g, b;
+};
+
+class TestPicture {
+public:
+    explicit TestPicture(const Z_VID_PROPS& format, uint8_t content = 0xA5)
+        : props(format), bytes(GetVideoFrameBytes(&format), content) {}
+    TestPicture(eZFCC format, int32_t width, int32_t height, eZInterlace interlace = eZI_Progressive)
+        : TestPicture(Props(format, width, height, interlace)) {}
+
+    ImageView View() const { return MakeImageView(props, bytes.data()); }
+
+    // Any pixel's colour, by way of a picture that is easy to read.
+    std::vector<Colour> Colours() const {
+        TestPicture rgb(eZFCC_RGB24, props.nWidth, -std::abs(props.nHeight), props.eInterlace);
+        if (ConvertImage(View(), rgb.View()) != S_OK) return {};
+        std::vector<Colour> colours;
+        const ImageView view = rgb.View();
+        for (int y = 0; y < view.height; ++y)
+            for (int x = 0; x < view.width; ++x) {
+                const uint8_t* pixel = view.planes[0].data + view.planes[0].pitch * y + 3 * x;
+                colours.push_back({pixel[2], pixel[1], pixel[0]});
+            }
+        return colours;
+    }
+    Colour At(int x, int y) const { return Colours()[size_t(y) * props.nWidth + x]; }
+
+    // The brightness that a packed 4:2:2 picture in UYVY order has there.
+    uint8_t& Luma(int x, int y) { return bytes[size_t(y) * View().planes[0].pitch + 2 * x + 1]; }
+
+    Z_VID_PROPS props;
+    std::vector<uint8_t> bytes;
+};
+
+// Colours that change smoothly, differently across and down; field 1 can be given another brightness.
+inline TestPicture SmoothPicture(eZFCC format, int32_t width, int32_t height, eZInterlace interlace = eZI_Progressive) {
+    TestPicture rgb(eZFCC_ARGB32, width, -std::abs(height), interlace), made(format, width, height, interlace);
+    const ImageView view = rgb.View();
+    for (int y = 0; y < view.height; ++y)
+        for (int x = 0; x < width; ++x) {
+            uint8_t* pixel = view.planes[0].data + view.planes[0].pitch * y + 4 * x;
+            pixel[0] = static_cast<uint8_t>(40 + 150 * x / width);
+            pixel[1] = static_cast<uint8_t>(200 - 120 * y / view.height);
+            pixel[2] = static_cast<uint8_t>(30 + 90 * y / view.height + 90 * x / width);
+            pixel[3] = 255;
+        }
+    if (ConvertImage(view, made.View()) != S_OK) std::abort();
+    return made;
+}
+
+inline std::string Name(eZFCC format) {
+    return IsRGBFourCC(format) && format != eZFCC_r210 ? std::to_string(GetFourCCBitCount(format)) + "-bit RGB"
+                                                       : std::string(reinterpret_cast<const char*>(&format), 4);
+}
+
+// The largest, of any colour anywhere.
+inline int Difference(const std::vector<Colour>& a, const std::vector<Colour>& b) {
+    if (a.empty() || a.size() != b.size()) return 999;
+    int largest = 0;
+    for (size_t i = 0; i < a.size(); ++i)
+        largest = std::max({largest, std::abs(a[i].r - b[i].r), std::abs(a[i].g - b[i].g), std::abs(a[i].b - b[i].b)});
+    return largest;
+}
+
+inline constexpr eZFCC kAllFormats[] = {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YUY2,  eZFCC_YVYU,  eZFCC_v210, eZFCC_I420,
+                                        eZFCC_YV12, eZFCC_NV12, eZFCC_RGB24, eZFCC_RGB32, eZFCC_r210, eZFCC_ARGB32};
+
+inline bool IsHdPair(eZFCC a, eZFCC b) { return (a == eZFCC_HDYC) != (b == eZFCC_HDYC); }
+
+}    // namespace nolvaret
