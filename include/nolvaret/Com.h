@@ -49,8 +49,9 @@ struct IClassFactory : IUnknown {
 struct IDispatch;
 struct ITypeInfo;
 struct EXCEPINFO;
+inline constexpr uint16_t VT_EMPTY = 0, VT_BSTR = 8, VT_DISPATCH = 9, VT_UNKNOWN = 13;
 struct VARIANT {
-    uint16_t vt, wReserved1, wReserved2, wReserved3;    // vt: VT_BSTR 8, VT_UNKNOWN 13
+    uint16_t vt, wReserved1, wReserved2, wReserved3;
     union {
         int32_t lVal;
         int64_t llVal;

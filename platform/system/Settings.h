@@ -24,12 +24,12 @@ namespace nolvaret {
 
 using SettingsValue = std::variant<uint32_t, uint64_t, std::string>;
 
-struct LessNoCase {
+struct SettingsOrder {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const;
 };
-using SettingsKey = std::map<std::string, SettingsValue, LessNoCase>;    // by name; "" is the key's unnamed value
-using SettingsKeys = std::map<std::string, SettingsKey, LessNoCase>;     // by path
+using SettingsKey = std::map<std::string, SettingsValue, SettingsOrder>;    // by name; "" is the key's unnamed value
+using SettingsKeys = std::map<std::string, SettingsKey, SettingsOrder>;     // by path
 
 class Settings {
 public:

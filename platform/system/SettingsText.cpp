@@ -129,7 +129,7 @@ std::string_view TakeLine(std::string_view& text) {
     return line;
 }
 
-bool IsSame(std::string_view a, std::string_view b) { return !LessNoCase()(a, b) && !LessNoCase()(b, a); }
+bool IsSame(std::string_view a, std::string_view b) { return !SettingsOrder()(a, b) && !SettingsOrder()(b, a); }
 
 }    // namespace
 
