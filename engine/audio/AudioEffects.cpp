@@ -37,6 +37,7 @@ void WithSamples(const Z_AUD_PROPS& format, void* plane, Run run) {
 void CCompressor::Set(const Settings& settings) {
     const Settings before = settings_;
     settings_ = settings;
+    if (!(settings.attackSeconds >= 0)) settings_.attackSeconds = before.attackSeconds;
     if (!(settings.ratio > 0)) settings_.ratio = before.ratio;
     if (!(settings.decaySeconds > 0)) settings_.decaySeconds = before.decaySeconds;
 }

@@ -27,7 +27,7 @@ void ZChannelsBuffer::Reserve(size_t length, int channels) {
     }
     if (length > CBLOBHolder::kMaxSize) throw std::bad_alloc();
     // The odd cache line keeps the planes of one moment apart in the cache.
-    const size_t capacity = length <= capacity_
+    const size_t capacity = capacity_ > 0 && length <= capacity_
                                 ? capacity_
                                 : RoundUp(std::max({length, capacity_ + capacity_ / 2, kSmallest})) + kAlignment;
     const int room = std::max(channels, room_);

@@ -7,14 +7,9 @@
 #include <cstdint>
 #include <vector>
 
-namespace nolvaret {
+#include "audio/LoudnessSummary.h"
 
-// What a frame carries of loudness: one value for all channels, and the highest sample of each.
-struct LoudnessSummary {
-    float momentary = 0, shortTerm = 0, integrated = -70;    // LUFS
-    float range = 0;                                         // LU
-    std::array<float, 32> peaks{};                           // dB; silence is minus infinity
-};
+namespace nolvaret {
 
 // Measures a stream for as long as it lives: integrated loudness, range and peaks cover all of it. Every channel counts
 // alike. Blocks are fixed numbers of samples, right for 48 kHz. One thread at a time.

@@ -92,6 +92,15 @@ TEST(ZAudioBuffer2, ConvertsWhatItHolds) {
     EXPECT_EQ(Put(buffer, Format(2, 16), sound), AUDIO_E_DISABLED);
 }
 
+TEST(ZAudioBuffer2, FloatsBecomeExactIntegers) {
+    ZAudioBuffer2 buffer;
+    const Z_AUD_PROPS out = Format(1, 16), in = Format(1, -32);
+    buffer.SetFormat(&out);
+    const std::vector<float> half(100, 0.5f);
+    ASSERT_EQ(buffer.PutInterleaved(&in, half.data(), 400, false, true), S_OK);
+    EXPECT_EQ(Read(buffer, out), Constants({16384}, 100));
+}
+
 TEST(ZAudioBuffer2, PlanesMustHaveItsWidth) {
     ZAudioBuffer2 buffer;
     const Z_AUD_PROPS floats = Format(2, -32), integers = Format(2, 16), mono = Format(1, -32);

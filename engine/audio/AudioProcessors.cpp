@@ -1,0 +1,45 @@
+#include "audio/AudioProcessors.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr CCompressor::Settings kCompressor;
+constexpr CDynamicAmplify::Settings kAmplifier;
+
+constexpr Option<bool> kCompress{"audio::compressor::enabled", false};
+constexpr Option<double> kAttack{"audio::compressor::attack_time", kCompressor.attackSeconds};
+constexpr Option<double> kDecay{"audio::compressor::decay_time", kCompressor.decaySeconds};
+constexpr Option<double> kThreshold{"audio::compressor::threshold_db", kCompressor.thresholdDb};
+constexpr Option<double> kRatio{"audio::compressor::ratio", kCompressor.ratio};
+constexpr Option<double> kGain{"audio::compressor::gain_db", kCompressor.gainDb};
+constexpr Option<bool> kAmplify{"audio::dyn_amplify::enabled", false};
+constexpr Option<int32_t> kRise{"audio::dyn_amplify::attack_time", kAmplifier.attack};
+constexpr Option<int32_t> kHold{"audio::dyn_amplify::release_time", kAmplifier.releaseMs};
+constexpr Option<int32_t> kMost{"audio::dyn_amplify::max_amplification", kAmplifier.maxAmplification};
+
+}    // namespace
+
+AudioProcessors::AudioProcessors(PropertyTree& tree)
+    : compress_(tree, kCompress),
+      attack_(tree, kAttack),
+      decay_(tree, kDecay),
+      threshold_(tree, kThreshold),
+      ratio_(tree, kRatio),
+      gain_(tree, kGain),
+      amplify_(tree, kAmplify),
+      rise_(tree, kRise),
+      hold_(tree, kHold),
+      most_(tree, kMost) {}
+
+void AudioProcessors::AudioProcessorsRun(const Z_AUD_PROPS& format, void* const* planes, size_t samples) {
+    if (compress_.Get()) {
+        compressor_.Set({attack_.Get(), decay_.Get(), threshold_.Get(), ratio_.Get(), gain_.Get()});
+        for (int c = 0; c < format.nChannels; ++c) compressor_.Process(format, planes[c], samples);
+    }
+    if (amplify_.Get()) {
+        amplifier_.Set({rise_.Get(), hold_.Get(), most_.Get()});
+        for (int c = 0; c < format.nChannels; ++c) amplifier_.Process(format, planes[c], samples);
+    }
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,28 @@
+// The effects that an object's options switch on (takes options).
+#pragma once
+#include <cstddef>
+
+#include "audio/AudioEffects.h"
+#include "proptree/Option.h"
+
+namespace nolvaret {
+
+// One for each object, which runs it on the thread of its frames. A change of an option counts from the next frame on;
+// the state of an effect waits while that is off.
+class AudioProcessors {
+public:
+    explicit AudioProcessors(PropertyTree& tree);    // the options are below "audio"
+
+    // Planes as CCompressor and CDynamicAmplify take them. The compressor comes first.
+    void AudioProcessorsRun(const Z_AUD_PROPS& format, void* const* planes, size_t samples);
+
+private:
+    Bound<bool> compress_;
+    Bound<double> attack_, decay_, threshold_, ratio_, gain_;
+    Bound<bool> amplify_;
+    Bound<int32_t> rise_, hold_, most_;
+    CCompressor compressor_;
+    CDynamicAmplify amplifier_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,80 @@
+#include "audio/FrameLoudness.h"
+
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Text.h>
+
+#include "audio/SampleRows.h"
+#include "formats/AudioProps.h"
+#include "foundation/TextLists.h"
+#include "platform/system/ComCall.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr Undeclared<std::string> kChannels{"object::audio_channels"};
+constexpr Undeclared<std::string> kGain{"object::audio_gain"};
+constexpr Undeclared<bool> kEnabled{"object::audio.r128_enable"};
+
+}    // namespace
+
+HRESULT MeasureFrameLoudness(ZEbur128& meter, IZFFrame* frame) {
+    if (!frame) return E_POINTER;
+    int32_t bytes = 0, samples = 0;
+    uint8_t* sound = nullptr;
+    Z_AV_PROPS props{};
+    if (FAILED(frame->ZFAudioGetBytes(&bytes, &sound)) || FAILED(frame->ZFAVPropsGet(&props, &samples)))
+        return E_UNEXPECTED;
+    const Z_AUD_PROPS& format = props.audProps;
+    if (!sound || samples <= 0 || !AudioPropsIsValid(&format) || AudioPropsBytesToSamples(&format, bytes) < samples)
+        return E_FAIL;
+    return ComCall([&] {
+        std::vector<float> floats(size_t(samples) * size_t(format.nChannels));
+        ConvertRow(InterleavedType(format), sound, SampleType::Float, floats.data(), floats.size(),
+                   FullScale::PowerOfTwo);
+        HRESULT hr = meter.Process(floats.data(), size_t(format.nChannels), size_t(samples));
+        if (FAILED(hr)) return hr;
+        LoudnessSummarySet(meter.Results(), format.nChannels, props.ancData.audOriginal);
+        LoudnessSummarySet(meter.Results(), format.nChannels, props.ancData.audOutput);
+        return frame->ZFAVPropsSet(&props, nullptr);
+    });
+}
+
+FrameLoudness::FrameLoudness(PropertyTree& tree) {
+    channels_.Bind(tree, kChannels);
+    gain_.Bind(tree, kGain);
+    enabled_.Bind(tree, kEnabled);
+}
+
+int FrameLoudness::UpdateR128Meter(IUnknown* object, bool measure) {
+    const ComPtr<IZFFrame> frame = QueryFor<IZFFrame>(object);
+    if (!frame) return -1;
+    const int changes = ApplyAudioChannelsAndGain(frame.Get());
+    if (measure && enabled_.Get()) {
+        if (!meter_) meter_ = std::make_unique<ZEbur128>();
+        MeasureFrameLoudness(*meter_, frame.Get());    // a frame without sound just isn't measured
+    }
+    return changes;
+}
+
+int FrameLoudness::ApplyAudioChannelsAndGain(IZFFrame* frame) {
+    if (channels_.Changed(channelsSeen_)) map_ = ToUtf16(channels_.Get());
+    if (gain_.Changed(gainSeen_)) {
+        const std::string text = gain_.Get();
+        hasGain_ = !text.empty();
+        gains_ = ParseDoubleList(text);
+    }
+    int changes = 0;
+    if (!map_.empty()) {
+        frame->ZFAVPropsSet(nullptr, map_.c_str());
+        changes |= kRemapped;
+    }
+    if (!hasGain_) return changes;
+    if (gains_.size() == 1)
+        frame->ZFAudioGain(nullptr, gains_[0], gains_[0]);
+    else
+        for (size_t c = 0; c < gains_.size(); ++c)
+            frame->ZFAudioGain(ToUtf16(std::to_string(c)).c_str(), gains_[c], gains_[c]);
+    return changes | kGained;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,83 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <vector>
+
+#include "audio/ZEbur128.h"
+
+namespace nolvaret {
+namespace {
+
+// A sine in all channels, in frames of 1601 samples.
+void Play(ZEbur128& meter, double seconds, double peakDb, size_t channels = 2, double frequency = 1000) {
+    const double amplitude = std::pow(10, peakDb / 20);
+    const auto count = size_t(std::lround(seconds * 48000));
+    for (size_t done = 0; done < count;) {
+        const size_t part = std::min<size_t>(count - done, 1601);
+        std::vector<float> sound;
+        for (size_t i = 0; i < part; ++i, ++done)
+            sound.insert(sound.end(), channels,
+                         float(amplitude * std::sin(2 * std::numbers::pi * frequency * double(done) / 48000)));
+        ASSERT_EQ(meter.Process(sound.data(), channels, part), S_OK);
+    }
+}
+
+TEST(ZEbur128, ReadsTheLevelOfATone) {
+    const struct {
+        size_t channels;
+        double peak, want;
+    } cases[] = {{2, -23, -23}, {1, 0, -3.01}, {2, -40, -40}};
+    for (const auto& c : cases) {
+        ZEbur128 meter;
+        Play(meter, 4, c.peak, c.channels);
+        EXPECT_NEAR(meter.Results().momentary, c.want, 0.05);
+        EXPECT_NEAR(meter.Results().shortTerm, c.want, 0.05);
+        EXPECT_NEAR(meter.Results().integrated, c.want, 0.05);
+        EXPECT_NEAR(meter.Results().range, 0, 0.02);
+        EXPECT_NEAR(meter.Results().peaks[0], c.peak, 0.01);
+        EXPECT_EQ(meter.Results().peaks[2], -std::numeric_limits<float>::infinity());
+    }
+}
+
+// The gates of EBU Tech 3341 and 3342: quiet parts don't count, or pull the range.
+TEST(ZEbur128, Gates) {
+    ZEbur128 meter;
+    Play(meter, 10, -36);
+    Play(meter, 60, -23);
+    Play(meter, 10, -36);
+    EXPECT_NEAR(meter.Results().integrated, -23, 0.1);
+
+    ZEbur128 range;
+    Play(range, 20, -20);
+    Play(range, 20, -30);
+    EXPECT_NEAR(range.Results().range, 10, 0.2);
+}
+
+TEST(ZEbur128, StartsSlowly) {
+    ZEbur128 meter;
+    Play(meter, 0.05, -20);
+    EXPECT_EQ(meter.Results().momentary, 0);
+    Play(meter, 0.3, -20);
+    EXPECT_NEAR(meter.Results().momentary, -120.691, 0.001);
+    EXPECT_EQ(meter.Results().integrated, -70);
+    Play(meter, 0.1, -20);
+    EXPECT_NEAR(meter.Results().momentary, -20, 0.3);
+    EXPECT_NEAR(meter.Results().shortTerm, -120.691, 0.001);
+
+    const float sample = 0;
+    EXPECT_EQ(meter.Process(&sample, 33, 1), E_INVALIDARG);
+    EXPECT_EQ(meter.Process(nullptr, 2, 1), E_INVALIDARG);
+}
+
+TEST(ZEbur128, GoesOnWithOtherChannels) {
+    ZEbur128 meter;
+    Play(meter, 4, -23);
+    Play(meter, 4, -23, 6);
+    Play(meter, 4, -23);
+    EXPECT_NEAR(meter.Results().shortTerm, -23, 0.05);
+}
+
+}    // namespace
+}    // namespace nolvaret
