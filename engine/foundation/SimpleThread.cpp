@@ -79,8 +79,8 @@ HRESULT WorkerThread::Start(const char* name, Body body) {
     if (OnOwnThread()) return Stop();
     Hold control(control_);
     StopCurrent(INFINITE);
-    Hold hold(state_);
-    return ComCall([&] {
+    Hold hold(state_);    // the new thread may ask whose it is
+    return ComCall([&]() NO_THREAD_SAFETY_ANALYSIS {
         auto fresh = std::make_shared<ThreadControl>();
         thread_ = std::thread([name = std::string(name), body = std::move(body), fresh]() mutable {
             Run(name, body, *fresh);
