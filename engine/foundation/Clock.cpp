@@ -90,10 +90,10 @@ int ClockTimer::WaitObjectsPrecise(std::span<Waitable* const> things, int64_t ti
         timer_->Start(ToDuration(time));
         std::vector<Waitable*> all(things.begin(), things.end());
         all.push_back(&*timer_);
-        index = WaitAny(all, INFINITE);
+        index = WaitAny(all, kForever);
         if (index == static_cast<int>(things.size())) index = -1;
     } else {
-        index = WaitAny(things, time < 0 ? INFINITE : 0);
+        index = WaitAny(things, time < 0 ? kForever : 0);
     }
     if (waited) *waited = clock.GetTime();
     return index;
