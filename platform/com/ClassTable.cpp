@@ -3,6 +3,8 @@
 #include <shared_mutex>
 #include <vector>
 
+#include "platform/com/Registration.h"
+
 namespace nolvaret {
 namespace {
 
@@ -41,5 +43,5 @@ HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, uint32_t, const G
     if (!object) return E_POINTER;
     *object = nullptr;
     if (nolvaret::CreateFunction create = nolvaret::FindClass(classId)) return create(outer, id, object);
-    return REGDB_E_CLASSNOTREG;
+    return nolvaret::CreateRegistered(classId, outer, id, object);
 }

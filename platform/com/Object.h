@@ -46,13 +46,16 @@ struct Interfaces {
     }
 };
 
-// Everything that the module keeps alive counts here; DllCanUnloadNow asks.
+// A member of every object that keeps the module in use: playlists, files, items. DllCanUnloadNow asks for the count.
 class ModuleLock {
 public:
-    ModuleLock() { count_.fetch_add(1, std::memory_order_relaxed); }
-    ~ModuleLock() { count_.fetch_sub(1, std::memory_order_release); }
+    ModuleLock() { Add(); }
+    ~ModuleLock() { Remove(); }
     ModuleLock(const ModuleLock&) : ModuleLock() {}
     ModuleLock& operator=(const ModuleLock&) = default;
+
+    static void Add() { count_.fetch_add(1, std::memory_order_relaxed); }
+    static void Remove() { count_.fetch_sub(1, std::memory_order_release); }
     static int Count() { return count_.load(std::memory_order_acquire); }
 
 private:

@@ -103,12 +103,6 @@ HRESULT Settings::Remove(std::string_view key) {
     return ComCall([&] { return Change([&](std::string_view text) { return RemoveSettings(text, key); }); });
 }
 
-uint64_t Settings::Version() {
-    Hold hold(lock_);
-    Refresh();
-    return version_;
-}
-
 void Settings::Refresh() {
     struct stat now;
     Stamp stamp;

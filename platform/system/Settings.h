@@ -10,6 +10,7 @@
 #pragma once
 #include <nolvaret/Results.h>
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -49,8 +50,8 @@ public:
     // Removes a key and those below it.
     HRESULT Remove(std::string_view key);
 
-    // Counts the changes that were seen, so that others can keep what they made of a setting.
-    uint64_t Version();
+    // Counts the changes that Read and Write have seen, so that others can keep what they made of a setting. Costs nothing.
+    uint64_t Version() const { return version_.load(std::memory_order_acquire); }
 
 private:
     struct Stamp {
@@ -74,7 +75,7 @@ private:
     Stamp stamp_ GUARDED_BY(lock_);
     bool settled_ GUARDED_BY(lock_) = false;    // a later change would show in the stamp
     std::shared_ptr<const Content> content_ GUARDED_BY(lock_) = std::make_shared<Content>();
-    uint64_t version_ GUARDED_BY(lock_) = 0;
+    std::atomic<uint64_t> version_ = 0;
 };
 
 }    // namespace nolvaret

@@ -1,0 +1,20 @@
+// Every class of this module. This is the one place where they are entered.
+#include <nolvaret/Ids.h>
+
+#include "family/frames/FrameFactory.h"
+#include "platform/com/ClassTable.h"
+
+namespace nolvaret {
+namespace {
+
+// CreateObject<Class> serves a class whose constructor takes no arguments.
+const struct Classes {
+    Classes() {
+        RegisterClasses({
+            {CLSID_ZFFactory, CreateFrameFactory},
+        });
+    }
+} classes;
+
+}    // namespace
+}    // namespace nolvaret
