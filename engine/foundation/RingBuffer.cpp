@@ -17,6 +17,20 @@ bool CRingBuffer::Allocate(size_t capacity) {
     return true;
 }
 
+bool CRingBuffer::Reserve(size_t capacity, bool exact) {
+    if (capacity == 0 || capacity > 0x7FFFFFFF) return false;
+    if (capacity == buffer_.size() || (!exact && capacity < buffer_.size())) return true;
+    try {
+        std::vector<uint8_t> fresh(capacity);
+        length_ = Read(fresh.data(), capacity);
+        buffer_.swap(fresh);
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+    read_ = 0;
+    return true;
+}
+
 // `store` fills one piece of the ring with the bytes from an offset on.
 template <class Store>
 bool CRingBuffer::Append(size_t count, size_t* overwritten, Store store) {

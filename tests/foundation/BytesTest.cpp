@@ -55,5 +55,23 @@ TEST(CRingBuffer, KeepsTheLastBytes) {
     EXPECT_EQ(ring.GetLength(), 0u);
 }
 
+TEST(CRingBuffer, TakesItsBytesToAnotherSize) {
+    CRingBuffer ring;
+    uint8_t bytes[] = {1, 2, 3, 4, 5, 6}, read[8] = {};
+    ASSERT_TRUE(ring.Reserve(4));
+    ring.Write(bytes, 4);
+    ring.Write(bytes + 4, 2);    // wraps around
+    EXPECT_TRUE(ring.Reserve(3));
+    EXPECT_EQ(ring.GetCapacity(), 4u);
+    EXPECT_FALSE(ring.Reserve(0));
+    ASSERT_TRUE(ring.Reserve(8));
+    EXPECT_EQ(ring.Read(read, 8), 4u);
+    EXPECT_THAT(read, ElementsAre(3, 4, 5, 6, 0, 0, 0, 0));
+    ASSERT_TRUE(ring.Reserve(3, true));
+    EXPECT_EQ(ring.GetCapacity(), 3u);
+    EXPECT_EQ(ring.Read(read + 4, 8), 3u);
+    EXPECT_THAT(read, ElementsAre(3, 4, 5, 6, 3, 4, 5, 0));
+}
+
 }    // namespace
 }    // namespace nolvaret
