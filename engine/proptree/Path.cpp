@@ -38,25 +38,20 @@ bool SplitPath(std::string_view& path, PathSegment* segment) {
 }
 
 XMLNodePtr GetNode(const XMLNodePtr& root, std::string_view path, bool create) {
-    if (!root || path.empty()) return root;
-    if (create && IsTooDeep(path)) return nullptr;
-    XMLNodePtr node = root;
-    PathSegment segment;
-    for (bool more = true; more && node;) {
-        more = SplitPath(path, &segment);
-        node = node->FindChild(segment, create);
-    }
-    return node;
+    if (path.empty()) return root;
+    PathSegment last;
+    XMLNodePtr parent = FindNode(root, path, &last, create);
+    return parent ? parent->FindChild(last, create) : nullptr;
 }
 
 XMLNodePtr FindNode(const XMLNodePtr& root, std::string_view path, PathSegment* last, bool create) {
     if (!root || path.empty() || (create && IsTooDeep(path))) return nullptr;
-    XMLNodePtr node = root;
+    XMLNodePtr node;    // not the root, which the caller holds: references cost as much as the look-up
     while (SplitPath(path, last)) {
-        node = node->FindChild(*last, create);
+        node = (node ? node : root)->FindChild(*last, create);
         if (!node) return nullptr;
     }
-    return node;
+    return node ? node : root;
 }
 
 XMLNodePtr AddNode(const XMLNodePtr& root, std::string_view path, std::string_view value) {

@@ -14,7 +14,10 @@ PropertyTree::PropertyTree(std::string_view rootName) : bindings_(std::make_shar
 PropertyTree::~PropertyTree() { bindings_->SetRoot(nullptr, bindings_); }
 
 XMLNodePtr PropertyTree::GetPropsNode(std::string_view path) { return GetNode(bindings_->Root(), path, true); }
-XMLNodePtr PropertyTree::FindPropsNode(std::string_view path) const { return GetNode(bindings_->Root(), path); }
+XMLNodePtr PropertyTree::FindPropsNode(std::string_view path) const {
+    XMLNodePtr root = bindings_->Root();
+    return path.empty() ? root : GetNode(root, path);
+}
 
 XMLNodePtr PropertyTree::SetPropsNode(const XMLNodePtr& root) {
     if (root) bindings_->SetRoot(root, bindings_);
