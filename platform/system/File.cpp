@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
@@ -93,18 +94,23 @@ HRESULT ResultOfErrno(int error) {
     }
 }
 
-HRESULT ReadFile(const std::string& path, std::string& content) {
+HRESULT ReadFile(const std::string& path, std::string& content, size_t limit) {
+    constexpr size_t kMaxSize = 0x7FFFFFFF;
     OpenFile file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (file < 0) return ResultOfErrno(errno);
+    struct stat about;
+    if (limit == 0 && fstat(file, &about) == 0 && about.st_size > static_cast<off_t>(kMaxSize)) return E_OUTOFMEMORY;
     content.clear();
-    for (char block[65536];;) {
-        ssize_t size = read(file, block, sizeof block);
-        if (size == 0) return S_OK;
+    const size_t end = limit ? limit : kMaxSize;
+    for (char block[65536]; content.size() < end;) {
+        ssize_t size = read(file, block, std::min(sizeof block, end - content.size()));
+        if (size == 0) break;
         if (size > 0)
             content.append(block, static_cast<size_t>(size));
         else if (errno != EINTR)
             return ResultOfErrno(errno);
     }
+    return S_OK;
 }
 
 HRESULT ReplaceFile(const std::string& path, std::string_view content) {

@@ -10,7 +10,8 @@ namespace nolvaret {
 // What an errno means to a client.
 HRESULT ResultOfErrno(int error);
 
-HRESULT ReadFile(const std::string& path, std::string& content);
+// With a limit only that many bytes from the start; without one, more than 2 GB are E_OUTOFMEMORY.
+HRESULT ReadFile(const std::string& path, std::string& content, size_t limit = 0);
 
 // Gives a file a new content, or leaves it as it was: written beside it, checked, and renamed. Makes the file when
 // there is none, but no folder; keeps the owner and the access rights of one that is there, and follows a link to it.

@@ -112,5 +112,18 @@ TEST_F(SettingsTest, AReplacedFileKeepsItsRightsAndItsLink) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 2);    // nothing left over
 }
 
+TEST_F(SettingsTest, AFileIsReadAsFarAsAsked) {
+    std::string file = folder_ / "file", text = "old";
+    ASSERT_EQ(ReplaceFile(file, "0123456789"), S_OK);
+    EXPECT_EQ(ReadFile(file, text, 4), S_OK);
+    EXPECT_EQ(text, "0123");
+    EXPECT_EQ(ReadFile(file, text, 11), S_OK);
+    EXPECT_EQ(text, "0123456789");
+    std::filesystem::resize_file(file, uint64_t{5} << 30);    // takes no room
+    EXPECT_EQ(ReadFile(file, text), E_OUTOFMEMORY);
+    EXPECT_EQ(ReadFile(file, text, 4), S_OK);
+    EXPECT_EQ(text, "0123");
+}
+
 }    // namespace
 }    // namespace nolvaret
