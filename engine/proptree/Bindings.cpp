@@ -1,6 +1,7 @@
 #include "proptree/Bindings.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace nolvaret {
 
@@ -37,16 +38,15 @@ void Bindings::SetRoot(XMLNodePtr root, const std::shared_ptr<Bindings>& self) {
 }
 
 Binding* Bindings::Add(std::unique_ptr<Binding> binding) {
+    std::vector<XMLNodePtr> left;
     Hold hold(lock_);
     bindings_.push_back(std::move(binding));
-    Binding* added = bindings_.back().get();
-    std::vector<XMLNodePtr> none;
-    Follow(*added, none);
-    return added;
+    Follow(*bindings_.back(), left);
+    return bindings_.back().get();
 }
 
 void Bindings::Remove(Binding* binding) {
-    std::unique_ptr<Binding> gone;    // ends with the lock free, as it may be the last to hold its node
+    std::unique_ptr<Binding> gone;
     Hold hold(lock_);
     auto at = std::find_if(bindings_.begin(), bindings_.end(), [&](auto& each) { return each.get() == binding; });
     gone = std::move(*at);
@@ -55,7 +55,7 @@ void Bindings::Remove(Binding* binding) {
 }
 
 void Bindings::Changed(std::string_view name) {
-    std::vector<XMLNodePtr> left;    // likewise
+    std::vector<XMLNodePtr> left;
     Hold hold(lock_);
     for (auto& binding : bindings_)
         if (binding->names & NameBit(name)) Follow(*binding, left);
@@ -68,15 +68,18 @@ void Bindings::Restore(Binding* binding) {
 }
 
 void Bindings::Follow(Binding& binding, std::vector<XMLNodePtr>& left) {
-    PathSegment last;
-    XMLNodePtr node = XMLParse::FindNode(Root(), binding.path, &last);
-    if (binding.node && binding.node != node) binding.node->Hide(binding.attribute, binding.slot);
-    if (node && !node->Show(binding.attribute, binding.slot)) node = nullptr;
-    if (!node && (binding.node || binding.slot.type != XMLParse::ValueType::Text)) binding.slot.ShowAbsent();
-    if (binding.node != node) {
-        left.push_back(std::move(binding.node));
-        binding.node = std::move(node);
+    XMLNodePtr node = Root();
+    std::string_view rest = binding.path;
+    PathSegment segment;
+    while (node && XMLParse::SplitPath(rest, &segment)) {
+        left.push_back(node);
+        node = node->FindChild(segment);
     }
+    if (binding.node && binding.node != node) binding.node->Hide(binding.attribute, binding.slot);
+    const bool shows = node && node->Show(binding.attribute, binding.slot);
+    if (!shows && (binding.node || binding.slot.type != XMLParse::ValueType::Text)) binding.slot.ShowAbsent();
+    left.push_back(std::exchange(binding.node, shows ? node : nullptr));
+    left.push_back(std::move(node));
 }
 
 }    // namespace nolvaret

@@ -39,7 +39,8 @@ public:
     void Restore(Binding* binding);         // what its slot should show
 
 private:
-    // Looks the path up again. Nodes that the handle leaves go to `left`.
+    // Looks the path up again. All nodes that we touched go to `left`, which ends after the lock: the last reference to
+    // a node may end objects that have handles in this tree.
     void Follow(Binding& binding, std::vector<XMLParse::XMLNodePtr>& left) REQUIRES(lock_);
 
     CAutoObj<XMLParse::CoXMLNode> root_;

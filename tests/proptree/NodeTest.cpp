@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "proptree/Node.h"
+#include "proptree/TargetText.h"
 #include "proptree/TypedAccess.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
@@ -247,6 +248,15 @@ TEST(Words, HaveNumbers) {
         int wanted;
     } cases[] = {{"a", 1}, {"b", 0}, {"c", 12}, {"d", -1}, {"missing", 5}};
     for (auto& c : cases) EXPECT_EQ(PropsGetIntByName(node, c.name, 5), c.wanted) << c.name;
+}
+
+TEST(Targets, HaveASchemeBeforeTwoSlashes) {
+    std::string scheme, rest;
+    EXPECT_TRUE(SplitAndMatchKey("ABC://x/y", "abc", &scheme, &rest));
+    EXPECT_EQ(scheme + "|" + rest, "abc|x/y");
+    EXPECT_FALSE(SplitAndMatchKey("udp://a", "rtp"));
+    EXPECT_FALSE(SplitAndMatchKey("D:\\x"));
+    EXPECT_FALSE(SplitAndMatchKey("a:b://c"));
 }
 
 }    // namespace
