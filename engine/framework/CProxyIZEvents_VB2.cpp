@@ -1,0 +1,80 @@
+#include "framework/CProxyIZEvents_VB2.h"
+
+#include "foundation/FrameRuntime.h"
+#include "platform/system/ComCall.h"
+
+namespace nolvaret {
+namespace {
+
+BStr Text(std::string_view text) { return text.data() ? BStr(text) : BStr(); }
+
+int64_t SizeOf(IZFFrame_I* frame) {
+    int32_t video = 0, audio = 0;
+    frame->FrameAllGet_I(nullptr, nullptr, &audio, nullptr, &video, nullptr);
+    return int64_t{video} + audio;
+}
+
+}    // namespace
+
+CProxyIZEvents_VB2::CProxyIZEvents_VB2(IUnknown* owner)
+    : owner_(owner), audience_(std::make_shared<EventAudience>()), queue_(std::make_shared<EventQueue>(audience_)) {}
+
+CProxyIZEvents_VB2::~CProxyIZEvents_VB2() {
+    queue_->Stop();
+    queue_->Clear();    // the thread may keep the queue as long as a client holds it up
+}
+
+void CProxyIZEvents_VB2::CallbackSet(IZCallback* callback, int64_t userData) {
+    audience_->CallbackSet(callback, userData);
+}
+void CProxyIZEvents_VB2::CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
+    audience_->CallbackSetFunc(onEvent, onFrame, userData);
+}
+HRESULT CProxyIZEvents_VB2::Advise(IUnknown* sink, uint32_t* cookie) {
+    return ComCall([&] { return audience_->Advise(sink, cookie); });
+}
+HRESULT CProxyIZEvents_VB2::Unadvise(uint32_t cookie) { return audience_->Unadvise(cookie); }
+std::vector<Connection> CProxyIZEvents_VB2::ConnectionsOf(const GUID& point) const {
+    return audience_->ConnectionsOf(point);
+}
+bool CProxyIZEvents_VB2::HasSinks() const { return audience_->HasSinks(); }
+
+void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view event, std::string_view param,
+                                   IUnknown* object, bool sync, bool wait) {
+    if (!audience_->HasSinks() && !audience_->HasCallbacks(EventItem::Event)) return;
+    EventQueue::Record record{{EventItem::Event, Text(channel), object, Text(event), Text(param)}};
+    if (object && IsSameObject(object, owner_)) record.owner = QueryFor<IZLink_I>(owner_);
+    Tell(record, sync, wait);
+}
+
+void CProxyIZEvents_VB2::FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) {
+    if (!audience_->HasSinks() && !audience_->HasCallbacks(EventItem::Frame)) return;
+    ComPtr<IZFFrame_I> told(frame);
+    if (!sync && FAILED(CloneFrame(frame, told.Put(), data ? eZFC_Reference : eZFC_Props))) return;
+    EventQueue::Record record{{EventItem::Frame, Text(channel), told, {}, {}}};
+    record.bytes = SizeOf(told.Get());
+    Tell(record, sync, true);
+}
+
+void CProxyIZEvents_VB2::Tell(EventQueue::Record& record, bool sync, bool wait) {
+    if (sync) audience_->CallCallbacks(record.item);
+    if (!audience_->HasSinks() && (sync || !audience_->HasCallbacks(record.item.kind))) return;
+    record.forCallbacks = !sync;
+    if (record.owner) record.item.object.Reset();
+    queue_->Put(std::move(record), sync && wait);
+}
+
+void CProxyIZEvents_VB2::ClearStop() { queue_->Open(); }
+void CProxyIZEvents_VB2::SignalStop(bool noWaitOnly) { noWaitOnly ? queue_->EndWaits() : queue_->Close(); }
+void CProxyIZEvents_VB2::StopEventThread() { queue_->Stop(); }
+
+// ---- Connection points ----
+
+HRESULT IConnectionPointContainerImpl::EnumConnectionPoints(IEnumConnectionPoints** points) {
+    return EnumPoints(points_, points);
+}
+HRESULT IConnectionPointContainerImpl::FindConnectionPoint(const GUID& id, IConnectionPoint** point) {
+    return FindPoint(points_, id, point);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,58 @@
+// Who listens to an object's events and frames: the client's callback object, its functions and its event sinks.
+#pragma once
+#include <nolvaret/BStr.h>
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Interfaces.h>
+
+#include <array>
+#include <vector>
+
+#include "platform/com/ConnectionPoints.h"
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+// An event, or an output frame.
+struct EventItem {
+    enum Kind : uint8_t { Frame, Event };
+    Kind kind;
+    BStr channel;
+    ComPtr<IUnknown> object;    // the frame
+    BStr event, param;          // null for a frame
+};
+
+// Any thread may call. No lock is held while one of them runs, and what they throw or return is passed over.
+class EventAudience {
+public:
+    void CallbackSet(IZCallback* callback, int64_t userData);
+    void CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData);
+    bool HasCallbacks(EventItem::Kind kind) const;
+    void CallCallbacks(const EventItem& item) const;
+
+    // One list for each interface that a sink may answer, whichever connection point it was given to.
+    HRESULT Advise(IUnknown* sink, uint32_t* cookie);
+    HRESULT Unadvise(uint32_t cookie);
+    std::vector<Connection> ConnectionsOf(const GUID& point) const;
+    bool HasSinks() const;
+    void CallSinks(const EventItem& item) const;
+
+private:
+    struct Callbacks {
+        ComPtr<IZCallback> object;
+        PFOnEvent onEvent = nullptr;
+        PFOnFrame onFrame = nullptr;
+        int64_t userData = 0;
+    };
+    Callbacks GetCallbacks() const;
+
+    enum List : uint8_t { Events, EventsFrame, EventsEvent };    // as they stand in the cookies
+    using Sinks = std::vector<ComPtr<IDispatch>>;                // free places are empty
+    void CallSinks(List list, int32_t method, const EventItem& item) const;
+
+    mutable Lock callbackLock_;
+    Callbacks callbacks_ GUARDED_BY(callbackLock_);
+    mutable Lock sinkLock_;
+    std::array<Sinks, 3> sinks_ GUARDED_BY(sinkLock_);
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,69 @@
+// What an object's audience has not been told yet, and the thread that tells it.
+#pragma once
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "framework/EventAudience.h"
+
+namespace nolvaret {
+
+// Any thread may call. The thread holds the queue too: when a client doesn't return from a call, the owner goes on
+// without it, and it ends whenever the client lets it.
+class EventQueue : public std::enable_shared_from_this<EventQueue> {
+public:
+    explicit EventQueue(std::shared_ptr<EventAudience> audience) : audience_(std::move(audience)) {}
+
+    struct Record {
+        EventItem item;
+        // Leads to the object that has this queue, in place of item.object: a queue that nobody empties would keep it
+        // alive for good.
+        ComPtr<IZLink_I> owner{};
+        bool forCallbacks = true;    // false: they had it already
+        int64_t bytes = 0;           // of picture and sound
+        bool settled = false;        // delivered or dropped
+    };
+    // Beyond 1024 records, or 512 MB of frames, the oldest ones are dropped. With `wait` the call lasts until the
+    // record was delivered, 1000 ms at most. S_FALSE while the queue is closed, as it is at first.
+    HRESULT Put(Record record, bool wait);
+
+    void Open();
+    void EndWaits();    // until the next Open nobody waits
+    void Close();
+    // Closes and ends the thread. Waits 1000 ms at most, and not at all for the calling thread. What is still queued
+    // waits for the next Open.
+    void Stop();
+    void Clear();
+
+private:
+    using RecordPtr = std::shared_ptr<Record>;
+    struct Thread {
+        bool runs = true, ended = false;
+        std::thread::id id;
+    };
+
+    void StartThread() REQUIRES(lock_);
+    void Run(const std::shared_ptr<Thread>& thread);
+    RecordPtr Take(Thread& thread);
+    void Deliver(Record& record);
+    void Settle(Record& record);
+    void CloseQueue() REQUIRES(lock_);
+    void DropOldest(std::vector<RecordPtr>& dropped) REQUIRES(lock_);
+    RecordPtr TakeAt(size_t place) REQUIRES(lock_);
+
+    const std::shared_ptr<EventAudience> audience_;
+    ModuleLock module_;    // the thread runs our code
+    Lock lock_;
+    std::condition_variable_any queued_;     // wakes the thread
+    std::condition_variable_any settled_;    // wakes senders, and who waits for the thread's end
+    std::deque<RecordPtr> records_ GUARDED_BY(lock_);
+    int64_t bytes_ GUARDED_BY(lock_) = 0;
+    bool closed_ GUARDED_BY(lock_) = true;
+    bool noWait_ GUARDED_BY(lock_) = false;
+    uint32_t releases_ GUARDED_BY(lock_) = 0;    // how often all waiting senders were let go
+    std::shared_ptr<Thread> thread_ GUARDED_BY(lock_);
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,219 @@
+#include "framework/PluginList.h"
+
+#include <nolvaret/BStr.h>
+#include <nolvaret/Frames.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "platform/com/Object.h"
+#include "platform/system/ComCall.h"
+
+namespace nolvaret {
+
+// One plug-in in one list.
+class Plugin {
+public:
+    Plugin(ComPtr<IZPlugin> plugin, int64_t userData) : plugin_(std::move(plugin)), userData_(userData) {}
+
+    bool Is(IUnknown* object) const { return IsSameObject(plugin_.Get(), object); }
+    IZPlugin* Get() const { return plugin_.Get(); }
+    int64_t UserData() const { return userData_; }
+
+    // What the plug-in's `call` returned; nothing when it has left.
+    template <class Body>
+    std::optional<HRESULT> Call(Body body) {
+        {
+            Hold hold(lock_);
+            if (state_ != State::Member) return std::nullopt;
+            ++calls_;
+        }
+        HRESULT hr = Run(body);
+        CallEnded();
+        return hr;
+    }
+
+    void Join(size_t index, IUnknown* host) {    // once, at first
+        TellHost(BStr(std::to_string(index)), host);
+        {
+            Hold hold(lock_);
+            if (state_ == State::Joining) state_ = State::Member;
+        }
+        CallEnded();
+    }
+
+    void Leave() {
+        const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+        {
+            Hold hold(lock_);
+            state_ = State::Left;
+            while (depth_ == 0 && calls_ > 0 && !owed_)
+                if (returned_.wait_until(hold, until) == std::cv_status::timeout) owed_ = calls_ > 0;
+            if (owed_) return;
+        }
+        SayGoodbye();
+    }
+
+private:
+    enum class State { Joining, Member, Left };
+
+    template <class Body>
+    static HRESULT Run(Body body) {
+        ++depth_;
+        HRESULT hr = ComCall(body);
+        --depth_;
+        return hr;
+    }
+
+    void CallEnded() {
+        {
+            Hold hold(lock_);
+            if (--calls_ > 0) return;
+            returned_.notify_all();
+            if (!std::exchange(owed_, false)) return;
+        }
+        SayGoodbye();
+    }
+
+    void TellHost(const BStr& param, IUnknown* host) {
+        if (auto callback = plugin_.As<IZCallback>())
+            Run([&] { return callback->OnEvent(userData_, nullptr, BStr("_on_host_changed_"), param, host); });
+    }
+    void SayGoodbye() {
+        Run([&] { return plugin_->OnMediaEnd(userData_, nullptr, 0xFFFFFFFF); });
+        TellHost({}, nullptr);
+    }
+
+    inline static thread_local int depth_ = 0;    // calls into plug-ins of any list that this thread is in
+
+    const ComPtr<IZPlugin> plugin_;
+    const int64_t userData_;
+    Lock lock_;
+    std::condition_variable_any returned_;
+    State state_ GUARDED_BY(lock_) = State::Joining;
+    int calls_ GUARDED_BY(lock_) = 1;        // Join
+    bool owed_ GUARDED_BY(lock_) = false;    // the last call to return says goodbye
+};
+
+namespace {
+
+auto FindPlugin(const std::vector<std::shared_ptr<Plugin>>& plugins, IUnknown* object) {
+    return std::find_if(plugins.begin(), plugins.end(), [&](auto& plugin) { return plugin->Is(object); });
+}
+
+}    // namespace
+
+std::shared_ptr<const PluginList::Plugins> PluginList::Get() const {
+    Hold hold(lock_);
+    return plugins_;
+}
+
+HRESULT PluginList::Change(const std::function<HRESULT(Plugins&)>& change) {
+    std::shared_ptr<const Plugins> old;    // ends after the lock
+    Hold hold(lock_);
+    auto next = std::make_shared<Plugins>(*plugins_);
+    HRESULT hr = change(*next);
+    old = std::exchange(plugins_, std::move(next));
+    return hr;
+}
+
+HRESULT PluginList::GetByIndex(int32_t index, IUnknown** plugin, int64_t* userData) const {
+    auto plugins = Get();
+    if (index < 0 || static_cast<size_t>(index) >= plugins->size()) return E_INVALIDARG;
+    const Plugin& entry = *(*plugins)[index];
+    if (userData) *userData = entry.UserData();
+    if (!plugin) return E_POINTER;
+    return entry.Get()->QueryInterface(IID_IUnknown, reinterpret_cast<void**>(plugin));
+}
+
+HRESULT PluginList::FindInterface(const GUID& id, void** object) const {
+    for (auto& plugin : *Get())
+        if (HRESULT hr = plugin->Get()->QueryInterface(id, object); SUCCEEDED(hr)) return hr;
+    return E_NOINTERFACE;
+}
+
+HRESULT PluginList::Add(IUnknown* object, int64_t userData, IUnknown* host) {
+    auto plugin = QueryFor<IZPlugin>(object);
+    if (!plugin) return E_NOINTERFACE;
+    auto added = std::make_shared<Plugin>(plugin, userData);
+    size_t index = 0;
+    HRESULT hr = Change([&](Plugins& plugins) {
+        if (FindPlugin(plugins, object) != plugins.end()) return S_FALSE;
+        index = plugins.size();
+        plugins.push_back(added);
+        return S_OK;
+    });
+    if (hr == S_OK) added->Join(index, host);
+    return hr;
+}
+
+HRESULT PluginList::Remove(IUnknown* object) {
+    Plugins leaving;
+    HRESULT hr = Change([&](Plugins& plugins) {
+        if (!object) return plugins.swap(leaving), S_OK;
+        auto found = FindPlugin(plugins, object);
+        if (found == plugins.end()) return E_INVALIDARG;
+        leaving.push_back(*found);
+        plugins.erase(found);
+        return S_OK;
+    });
+    for (auto& plugin : leaving) plugin->Leave();
+    return hr;
+}
+
+HRESULT PluginList::Reorder(IUnknown* object, int32_t change) {
+    if (change == 0) return S_FALSE;
+    return Change([&](Plugins& plugins) {
+        auto found = FindPlugin(plugins, object);
+        if (found == plugins.end()) return E_INVALIDARG;
+        const int64_t last = static_cast<int64_t>(plugins.size()) - 1;
+        const int64_t place = std::clamp<int64_t>(found - plugins.begin() + int64_t{change}, 0, last);
+        auto plugin = *found;
+        plugins.erase(found);
+        plugins.insert(plugins.begin() + place, std::move(plugin));
+        return S_OK;
+    });
+}
+
+HRESULT PluginList::NotifyEvent(std::string_view channel, std::string_view event, std::string_view param,
+                                IUnknown* object) {
+    HRESULT hr = S_FALSE;
+    for (auto& plugin : *Get()) {
+        auto callback = QueryFor<IZCallback>(plugin->Get());
+        if (!callback) continue;
+        auto text = [](std::string_view text) { return text.data() ? BStr(text) : BStr(); };
+        hr = plugin
+                 ->Call([&] {
+                     return callback->OnEvent(plugin->UserData(), text(channel), text(event), text(param), object);
+                 })
+                 .value_or(hr);
+    }
+    return hr;
+}
+
+HRESULT PluginList::CallEach(const Call& call) {
+    for (auto& plugin : *Get()) {
+        auto hr = plugin->Call([&] { return call(plugin->Get(), plugin->UserData()); });
+        if (hr && FAILED(*hr)) return *hr;
+    }
+    return S_OK;
+}
+
+HRESULT PluginList::CallProcessors(const Call& call) {
+    auto plugins = Get();
+    for (size_t i = plugins->size(); i-- > 0;) {
+        Plugin& plugin = *(*plugins)[i];
+        if (!QueryFor<IZFProcess>(plugin.Get())) continue;
+        auto hr = plugin.Call([&] { return call(plugin.Get(), plugin.UserData()); });
+        if (!hr || SUCCEEDED(*hr)) continue;
+        if (*hr != Z_E_PEER_GONE && *hr != Z_E_PEER_FAILED) return *hr;
+        Change([&](Plugins& present) { return std::erase(present, (*plugins)[i]) ? S_OK : S_FALSE; });
+    }
+    return S_OK;
+}
+
+}    // namespace nolvaret

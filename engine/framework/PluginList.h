@@ -1,0 +1,55 @@
+// Plug-ins in their order, and calls into them.
+#pragma once
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Interfaces.h>
+
+#include <functional>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+class Plugin;
+
+// Any thread may call. No lock is held while a plug-in runs: it may use the list, leave it, or throw. Who has left
+// isn't called any more, also by a walk that began before.
+class PluginList {
+public:
+    int32_t Count() const { return static_cast<int32_t>(Get()->size()); }
+    // E_INVALIDARG for an index out of range.
+    HRESULT GetByIndex(int32_t index, IUnknown** plugin, int64_t* userData) const;
+    // The first plug-in that answers.
+    HRESULT FindInterface(const GUID& id, void** object) const;
+
+    // Tells the plug-in its place and `host`. S_FALSE: it is there already. E_NOINTERFACE: it is none.
+    HRESULT Add(IUnknown* plugin, int64_t userData, IUnknown* host);
+    // Takes it out, or all of them for null, and tells it so. That waits for calls that other threads make into it, but
+    // not when a plug-in calls this, and 1000 ms at most: then the last such call tells it when it returns.
+    HRESULT Remove(IUnknown* plugin);
+    // Moves it by that many places, up to either end.
+    HRESULT Reorder(IUnknown* plugin, int32_t change);
+
+    // Tells those that take events. The last one's result, S_FALSE when there is none.
+    HRESULT NotifyEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object);
+
+    using Call = std::function<HRESULT(IZPlugin* plugin, int64_t userData)>;
+    // Calls each in its order. The first failure ends that and is returned.
+    HRESULT CallEach(const Call& call);
+    // For a frame: the same with those that want frames, the last one first. One whose process has ended leaves.
+    HRESULT CallProcessors(const Call& call);
+
+private:
+    using Plugins = std::vector<std::shared_ptr<Plugin>>;
+
+    std::shared_ptr<const Plugins> Get() const;
+    // Changes a copy, which takes the list's place. The result of `change`.
+    HRESULT Change(const std::function<HRESULT(Plugins&)>& change);
+
+    mutable Lock lock_;
+    std::shared_ptr<const Plugins> plugins_ GUARDED_BY(lock_) = std::make_shared<Plugins>();
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,70 @@
+#include "framework/StoredOptions.h"
+
+#include <cinttypes>
+#include <string>
+#include <vector>
+
+#include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
+#include "platform/system/ComCall.h"
+#include "platform/system/Settings.h"
+
+namespace nolvaret {
+namespace {
+
+using XMLParse::XMLNodePtr;
+
+std::string ToText(const SettingsValue& value) {
+    if (auto* number = std::get_if<uint32_t>(&value)) return std::to_string(static_cast<int32_t>(*number));
+    if (auto* number = std::get_if<uint64_t>(&value)) return std::to_string(static_cast<int64_t>(*number));
+    return std::get<std::string>(value);
+}
+
+// Numbers are stored as such when that gives their text back.
+SettingsValue ToValue(const std::string& text) {
+    std::string_view rest = text;
+    if (int64_t number = ReadInteger(rest, 10); number >= 0 && number <= INT32_MAX && std::to_string(number) == text)
+        return static_cast<uint32_t>(number);
+    rest = text;
+    if (int64_t number = ReadInteger(rest); number >= 0 && FormatText("0x%016" PRIX64, number) == text)
+        return static_cast<uint64_t>(number);
+    return text;
+}
+
+void Load(const XMLNodePtr& node, const SettingsKey& values, StoredNames names) {
+    for (auto& [name, value] : values) {
+        if (name.empty()) continue;
+        if (names == StoredNames::Attributes) {
+            SetNodeAttribute(node, name, ToText(value), true);
+        } else if (name.find('.') != name.npos) {
+            SetNodeAttribute(node, StrReplace(name, ".", "::"), ToText(value), true);
+        } else if (XMLNodePtr child = GetNode(node, name)) {
+            child->SetValue(ToText(value));
+        }
+    }
+}
+
+// `prefix` is the name of the node.
+void Collect(const XMLNodePtr& node, const std::string& prefix, StoredNames names, SettingsKey& values) {
+    auto full = [&](const std::string& name) { return prefix.empty() ? name : prefix + "." + name; };
+    if (std::string value = node->GetValueText(); !value.empty()) values[prefix] = ToValue(value);
+    for (auto& [name, text] : node->GetAttributes()) values[full(name)] = ToValue(text);
+    if (names == StoredNames::Attributes) return;
+    for (auto& child : node->GetChildren())
+        if (!child->IsText()) Collect(child, full(child->GetName()), names, values);
+}
+
+}    // namespace
+
+void LoadOptionsFromRegistry(const XMLNodePtr& node, std::string_view key, StoredNames names) {
+    if (!node) return;
+    ComCall([&] {
+        Settings& settings = Settings::OfUser();
+        Load(node, *settings.Read(key), names);
+        SettingsKey values;
+        Collect(node, {}, names, values);
+        return settings.Write(key, values);
+    });
+}
+
+}    // namespace nolvaret

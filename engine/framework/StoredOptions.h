@@ -1,0 +1,24 @@
+// Option values that the user keeps in the settings store. They win over the defaults of a new object.
+#pragma once
+#include <string_view>
+
+#include "proptree/Node.h"
+
+namespace nolvaret {
+
+inline constexpr std::string_view kPlaylistKey = "Software\\Brimlecore\\Nolvaret\\ZPlaylist";
+inline constexpr std::string_view kFileKey = "Software\\Brimlecore\\Nolvaret\\ZFile";
+inline constexpr std::string_view kSinkKey = "Software\\Brimlecore\\Nolvaret\\ZTransportDS\\ZSink";
+
+// How the names in the store lead into the node.
+enum class StoredNames {
+    Attributes,    // each is an attribute of the node; its points mean nothing
+    Paths,         // "first.second.third" is an attribute two nodes below, "first" the value of a node
+};
+
+// Right after the defaults: gives the node its stored values, then stores all of it, so that users find every option
+// there. Never fails the caller; what can't be read or written stays as it was.
+void LoadOptionsFromRegistry(const XMLParse::XMLNodePtr& node, std::string_view key,
+                             StoredNames names = StoredNames::Attributes);
+
+}    // namespace nolvaret
