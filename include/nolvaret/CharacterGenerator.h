@@ -44,5 +44,3 @@ struct ICgEngineTiming : IUnknown {    // kind: 1 element or block, 0 compositio
 };
 
 #undef Z_RESERVED
-
-#undef Z_RESERVED

@@ -68,6 +68,12 @@ private:
     T* object_ = nullptr;
 };
 
+// A new object of a class that is born with one reference, as those made with the bases of this kit.
+template <class Object, class... Arguments>
+ComPtr<Object> MakeObject(Arguments&&... arguments) {
+    return ComPtr<Object>::Attach(new Object(std::forward<Arguments>(arguments)...));
+}
+
 // The interface T of any object; empty when there is no object or it doesn't answer.
 template <class T>
 ComPtr<T> QueryFor(IUnknown* object) {

@@ -1,6 +1,7 @@
 // Everything that a client needs.
 #pragma once
 #include <nolvaret/BStr.h>
+#include <nolvaret/ClientObjects.h>
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Frames.h>
 #include <nolvaret/Interfaces.h>

@@ -197,12 +197,6 @@ private:
     Inner inner_{this};
 };
 
-// A new object of a class made with ComObject.
-template <class Object, class... Arguments>
-ComPtr<Object> MakeObject(Arguments&&... arguments) {
-    return ComPtr<Object>::Attach(new Object(std::forward<Arguments>(arguments)...));
-}
-
 // Whether two pointers name one object, whatever interfaces they are.
 inline bool IsSameObject(IUnknown* a, IUnknown* b) {
     return a == b || (a && b && QueryFor<IUnknown>(a) == QueryFor<IUnknown>(b));

@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Ids.h>
+
+#include "platform/system/Settings.h"
+
+namespace nolvaret {
+namespace {
+
+TEST(Module, ServesZPlaylistAlone) {
+    ComPtr<IClassFactory> factory;
+    EXPECT_EQ(DllGetClassObject(CLSID_ZFile, IID_IClassFactory, factory.PutVoid()), CLASS_E_CLASSNOTAVAILABLE);
+    EXPECT_EQ(DllGetClassObject(CLSID_ZFFactory, IID_IClassFactory, factory.PutVoid()), CLASS_E_CLASSNOTAVAILABLE);
+    EXPECT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IDispatch, factory.PutVoid()), E_NOINTERFACE);
+    EXPECT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IClassFactory, nullptr), E_POINTER);
+    EXPECT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IClassFactory, factory.PutVoid()), S_OK);
+}
+
+TEST(Module, RegistersItselfAndLeavesNothingBehind) {
+    // The module has a store of its own on the same file.
+    Settings& settings = Settings::OfUser();
+    const std::string root = "Software\\Classes\\", classId = "{34CE4E54-20ED-4811-A3A2-80738A171F20}";
+    const std::string classKey = root + "CLSID\\" + classId;
+    auto text = [&](const std::string& key, const char* name = "") {
+        auto values = settings.Read(key);
+        auto value = values->find(name);
+        return value == values->end() ? "none" : std::get<std::string>(value->second);
+    };
+    ASSERT_EQ(settings.Write(root + "CLSID\\{other}", {{"", "stays"}}), S_OK);
+    ASSERT_EQ(settings.Write(classKey + "\\Old", {{"", "from an older version"}}), S_OK);
+
+    ASSERT_EQ(DllRegisterServer(), S_OK);
+    EXPECT_EQ(text(root + "Nolvaret.ZPlaylist.1\\CLSID"), classId);
+    EXPECT_EQ(text(root + "Nolvaret.ZPlaylist\\CurVer"), "Nolvaret.ZPlaylist.1");
+    EXPECT_EQ(text(classKey), "Brimlecore ZPlaylist Class");
+    EXPECT_EQ(text(classKey + "\\InprocServer32", "ThreadingModel"), "Free");
+    EXPECT_TRUE(text(classKey + "\\InprocServer32").ends_with("/ZPlaylist.so"));
+    EXPECT_EQ(text(classKey + "\\Old"), "none");
+
+    ASSERT_EQ(DllUnregisterServer(), S_OK);
+    for (const char* key : {"Nolvaret.ZPlaylist.1", "Nolvaret.ZPlaylist", "Nolvaret.ZPlaylist\\CurVer"})
+        EXPECT_TRUE(settings.Read(root + key)->empty()) << key;
+    EXPECT_EQ(text(classKey + "\\InprocServer32"), "none");
+    EXPECT_EQ(text(root + "CLSID\\{other}"), "stays");
+}
+
+}    // namespace
+}    // namespace nolvaret
