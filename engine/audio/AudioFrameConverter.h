@@ -32,10 +32,13 @@ public:
                          bool mixDown = true);
 
 private:
-    void FoldInput(int channels, SampleType type);
+    HRESULT ConvertToBlock(const Z_AUD_PROPS& source, const void* data, size_t* bytes, double speed, bool resample);
+    void Configure(const Z_AUD_PROPS& source, const Z_AUD_PROPS& destination, double scale);
+    size_t ConvertPlanes(const void* data, size_t samples, bool mixDown);
+    void FoldInput(int channels);
 
     Z_AUD_PROPS target_{};
-    Z_AUD_PROPS from_{}, to_{};
+    Z_AUD_PROPS from_{}, to_{}, planes_{};    // what the resampler is made for
     double scale_ = 0;
     Resampler resampler_;
     ZChannelsBuffer input_, converted_;

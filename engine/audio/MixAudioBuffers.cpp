@@ -19,18 +19,37 @@ void Scale(float* samples, size_t count, MixGain gain) { ApplyGain(samples, coun
 void Add(const int16_t* source, int16_t* destination, size_t count) { AddPlane16s(source, destination, count); }
 void Add(const float* source, float* destination, size_t count) { AddPlane32f(source, destination, count); }
 
+template <class Sample>
+void ScaleEach(const std::vector<uint8_t*>& planes, size_t count, MixGain gain) {
+    for (auto plane = planes.begin(); plane != planes.end(); ++plane)
+        if (*plane && std::find(planes.begin(), plane, *plane) == plane)    // a map may name a channel twice
+            Scale(reinterpret_cast<Sample*>(*plane), count, gain);
+}
+
 // The source planes are ours to change.
 template <class Sample>
-void MixPlanes(const std::vector<uint8_t*>& source, const std::vector<uint8_t*>& destination, size_t count,
-               MixGain sourceGain, MixGain destinationGain) {
-    for (size_t c = 0; c < std::min(source.size(), destination.size()); ++c) {
-        if (!source[c] || !destination[c]) continue;
-        auto* from = reinterpret_cast<Sample*>(source[c]);
-        auto* to = reinterpret_cast<Sample*>(destination[c]);
-        Scale(from, count, sourceGain);
-        Scale(to, count, destinationGain);
-        Add(from, to, count);
-    }
+void MixPlanes(std::vector<uint8_t*> source, std::vector<uint8_t*> destination, size_t count, MixGain sourceGain,
+               MixGain destinationGain) {
+    const size_t channels = std::min(source.size(), destination.size());
+    source.resize(channels), destination.resize(channels);
+    ScaleEach<Sample>(source, count, sourceGain);
+    ScaleEach<Sample>(destination, count, destinationGain);
+    for (size_t c = 0; c < channels; ++c)
+        if (source[c] && destination[c])
+            Add(reinterpret_cast<Sample*>(source[c]), reinterpret_cast<Sample*>(destination[c]), count);
+}
+
+// The source's planes in that width. What is going to be scaled is a copy.
+ZChannelsBuffer& PlanesToMix(ZAudioBuffer2& source, size_t width, MixGain gain, ZChannelsBuffer& copy) {
+    if (width < source.SampleBytes())
+        source.Channels().CopyConvert32fTo16(copy);
+    else if (width > source.SampleBytes())
+        source.Channels().CopyConvert16To32f(copy);
+    else if (gain.gain != 1 || gain.step != 0)
+        source.Channels().CopyConvert(copy);
+    else
+        return source.Channels();
+    return copy;
 }
 
 }    // namespace
@@ -49,20 +68,10 @@ int32_t MixAudioBuffers(ZAudioBuffer2& destination, ZAudioBuffer2* source, int32
     if (sourceGain.gain <= 0 || count == 0) return count;
     if (destinationGain.step <= -1) destinationGain.step = -sourceGain.step;
 
-    // The copy that is scaled; without conversion or gain the source's own planes do.
     ZChannelsBuffer copy;
-    ZChannelsBuffer* planes = &copy;
     const size_t width = destination.SampleBytes();
-    if (width < source->SampleBytes())
-        source->Channels().CopyConvert32fTo16(copy);
-    else if (width > source->SampleBytes())
-        source->Channels().CopyConvert16To32f(copy);
-    else if (sourceGain.gain != 1 || sourceGain.step != 0)
-        source->Channels().CopyConvert(copy, 0, 0, 0, size_t(count) * width);
-    else
-        planes = &source->Channels();
-
-    const std::vector<uint8_t*> from = ChannelMapView(*planes, sourceMap);
+    ZChannelsBuffer& planes = PlanesToMix(*source, width, sourceGain, copy);
+    const std::vector<uint8_t*> from = ChannelMapView(planes, sourceMap);
     const std::vector<uint8_t*> to = ChannelMapView(destination.Channels(), destinationMap);
     if (width == 2)
         MixPlanes<int16_t>(from, to, size_t(count), sourceGain, destinationGain);

@@ -58,6 +58,10 @@ TEST(MixAudioBuffers, BringsBothTogether) {
     EXPECT_EQ(MixAudioBuffers(sixteen, &floats, 0, {}, {}, "1", "0"), 100);
     EXPECT_EQ(At(sixteen, 50), (Pair{-999, 2}));
 
+    ZAudioBuffer2 mono = Make(1000, 0, 10), both = Make(100, 100, 10);
+    MixAudioBuffers(both, &mono, 0, {0.5}, {}, "0, 0");    // one channel into both
+    EXPECT_EQ(At(both, 9), (Pair{600, 600}));
+
     ZAudioBuffer2 fresh;
     EXPECT_EQ(MixAudioBuffers(fresh, &sixteen, 60, {}, {}), 60);
     EXPECT_EQ(fresh.GetLengthSamples(), 60);
