@@ -76,9 +76,10 @@ double Bessel0(double x) {
     return sum;
 }
 
+// Up to a factor, which goes when the rows are levelled.
 double Window(double x) {
     const double place = x / kHalf;
-    return std::abs(place) >= 1 ? 0 : Bessel0(kKaiser * std::sqrt(1 - place * place)) / Bessel0(kKaiser);
+    return std::abs(place) >= 1 ? 0 : Bessel0(kKaiser * std::sqrt(1 - place * place));
 }
 
 }    // namespace
