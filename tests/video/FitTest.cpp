@@ -155,27 +155,6 @@ TEST(ScaleImage, AFieldBecomesAWholePicture) {
     }
 }
 
-// Red, green, blue and white, from the top left.
-void PaintQuarters(const ImageView& image) {
-    const int w = image.width, h = image.height;
-    FillImage(RegionView(image, {0, 0, w / 2, h / 2}), 0xFF0000FF);
-    FillImage(RegionView(image, {w / 2, 0, w, h / 2}), 0xFF00FF00);
-    FillImage(RegionView(image, {0, h / 2, w / 2, h}), 0xFFFF0000);
-    FillImage(RegionView(image, {w / 2, h / 2, w, h}), 0xFFFFFFFF);
-}
-
-// Which of the four colours stands in the middle of each quarter, read from the top left.
-std::string Quarters(const TestPicture& picture) {
-    const int w = picture.props.nWidth, h = std::abs(picture.props.nHeight);
-    std::string seen;
-    for (int y : {h / 4, 3 * h / 4})
-        for (int x : {w / 4, 3 * w / 4}) {
-            const Colour c = picture.At(x, y);
-            seen += c.r > 128 ? c.g > 128 ? 'W' : 'R' : c.g > 128 ? 'G' : 'B';
-        }
-    return seen;
-}
-
 TEST(RotateImage, TurnsThePictureAsItIsSeen) {
     for (eZFCC format : {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YVYU, eZFCC_I420, eZFCC_NV12, eZFCC_RGB24, eZFCC_RGB32})
         for (eZInterlace interlace : {eZI_Progressive, eZI_Field1First}) {

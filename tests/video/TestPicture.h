@@ -89,6 +89,27 @@ inline int Difference(const std::vector<Colour>& a, const std::vector<Colour>& b
     return largest;
 }
 
+// Red, green, blue and white, from the top left.
+inline void PaintQuarters(const ImageView& image) {
+    const int w = image.width, h = image.height;
+    FillImage(RegionView(image, {0, 0, w / 2, h / 2}), 0xFF0000FF);
+    FillImage(RegionView(image, {w / 2, 0, w, h / 2}), 0xFF00FF00);
+    FillImage(RegionView(image, {0, h / 2, w / 2, h}), 0xFFFF0000);
+    FillImage(RegionView(image, {w / 2, h / 2, w, h}), 0xFFFFFFFF);
+}
+
+// Which of the four colours stands in the middle of each quarter, read from the top left.
+inline std::string Quarters(const TestPicture& picture) {
+    const int w = picture.props.nWidth, h = std::abs(picture.props.nHeight);
+    std::string seen;
+    for (int y : {h / 4, 3 * h / 4})
+        for (int x : {w / 4, 3 * w / 4}) {
+            const Colour c = picture.At(x, y);
+            seen += c.r > 128 ? c.g > 128 ? 'W' : 'R' : c.g > 128 ? 'G' : 'B';
+        }
+    return seen;
+}
+
 inline constexpr eZFCC kAllFormats[] = {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YUY2,  eZFCC_YVYU,  eZFCC_v210, eZFCC_I420,
                                         eZFCC_YV12, eZFCC_NV12, eZFCC_RGB24, eZFCC_RGB32, eZFCC_r210, eZFCC_ARGB32};
 
