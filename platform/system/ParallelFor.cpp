@@ -1,5 +1,7 @@
 #include "platform/system/ParallelFor.h"
 
+#include <sched.h>
+
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -16,6 +18,12 @@ namespace {
 
 // Waking a thread costs more than this, so smaller work stays with the caller.
 constexpr std::chrono::microseconds kAlone{3};
+
+// Of this process: taskset and containers may leave it fewer than the machine has.
+int AllowedCores() {
+    cpu_set_t cores;
+    return sched_getaffinity(0, sizeof cores, &cores) == 0 ? std::max(1, CPU_COUNT(&cores)) : 1;
+}
 
 // One call of ParallelFor. It lives on its caller's stack.
 class Task {
@@ -102,7 +110,7 @@ private:
         }
     }
 
-    const int threads_ = std::max(1, static_cast<int>(std::thread::hardware_concurrency())) - 1;
+    const int threads_ = AllowedCores() - 1;
     Lock lock_;
     std::condition_variable_any wake_;    // there is a task
     std::condition_variable_any left_;    // the last helper has left a task
