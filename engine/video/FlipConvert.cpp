@@ -37,7 +37,8 @@ HRESULT Prepare(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* targe
         if (!frame) continue;
         frame = CropFrame(frame.Get(), options->crop);
         ComPtr<IZFFrame_I> turned;
-        if (!options->rotate || FAILED(RotateFrame(*options->rotate, frame.Get(), target, true, turned.Put()))) continue;
+        if (!options->rotate || FAILED(RotateFrame(*options->rotate, frame.Get(), target, true, turned.Put())))
+            continue;
         frame = turned;
         step->isOwn = true;
     }
@@ -90,7 +91,8 @@ HRESULT FitInto(const Z_VID_PROPS& target, int field, int quality, Step* step) {
 }
 
 HRESULT ConvertInto(Z_VID_PROPS target, int field, const PictureOptions& options, Step* step) {
-    if (target.fccType == eZFCC_Default || target.nWidth == 0 || target.nHeight == 0) NormalizeVideoProps(&target, true);
+    if (target.fccType == eZFCC_Default || target.nWidth == 0 || target.nHeight == 0)
+        NormalizeVideoProps(&target, true);
     Z_AV_PROPS props{};
     if (HRESULT hr = step->frame->FrameAVPropsGet(&props); FAILED(hr)) return hr;
     if (field != 0 && field != 1 && HasTargetGeometry(props.vidProps, target))

@@ -141,9 +141,9 @@ VideoRef FrameVideoRefState(IUnknown* frame, int32_t* offset) {
     const int64_t distance = info.lpVideo - whole.value;
     if (offset) *offset = static_cast<int32_t>(distance);
     if (video.nRowBytes != 2 * GetFourCCRowBytes(video.fccType, video.nWidth)) return VideoRef::None;
-    return distance == 0                      ? VideoRef::FirstField
+    return distance == 0                     ? VideoRef::FirstField
            : distance == video.nRowBytes / 2 ? VideoRef::SecondField
-                                              : VideoRef::None;
+                                             : VideoRef::None;
 }
 
 }    // namespace nolvaret

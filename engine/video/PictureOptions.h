@@ -11,8 +11,8 @@ namespace nolvaret {
 enum class QuarterTurn { Right = 0, Left = 1 };
 
 struct PictureOptions {
-    std::string crop;                    // what is cut off the edges, in pixels or "%"; empty: nothing
-    std::optional<Mirror> mirror;        // before the turn
+    std::string crop;                // what is cut off the edges, in pixels or "%"; empty: nothing
+    std::optional<Mirror> mirror;    // before the turn
     std::optional<QuarterTurn> rotate;
     int scalingQuality = 2;
 };

@@ -312,8 +312,10 @@ namespace nolvaret {
 
 HWY_EXPORT(BestFunctions);
 
+RowFunctions ChooseRows() { return HWY_DYNAMIC_DISPATCH(BestFunctions)(); }
+
 const RowFunctions& FastRows() {
-    static const RowFunctions rows = HWY_DYNAMIC_DISPATCH(BestFunctions)();
+    static const RowFunctions rows = ChooseRows();
     return rows;
 }
 

@@ -36,6 +36,7 @@ struct RowFunctions {
 };
 
 const RowFunctions& FastRows();
+RowFunctions ChooseRows();          // what FastRows chooses, once
 const RowFunctions& PlainRows();    // the same in plain C++, which the fast ones are tested against
 
 }    // namespace nolvaret

@@ -133,8 +133,10 @@ namespace nolvaret {
 
 HWY_EXPORT(BestPlanes);
 
+PlaneLoops ChoosePlanes() { return HWY_DYNAMIC_DISPATCH(BestPlanes)(); }
+
 const PlaneLoops& FastPlanes() {
-    static const PlaneLoops loops = HWY_DYNAMIC_DISPATCH(BestPlanes)();
+    static const PlaneLoops loops = ChoosePlanes();
     return loops;
 }
 

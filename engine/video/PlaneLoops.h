@@ -25,6 +25,7 @@ struct PlaneLoops {
 };
 
 const PlaneLoops& FastPlanes();
+PlaneLoops ChoosePlanes();          // what FastPlanes chooses, once
 const PlaneLoops& PlainPlanes();    // the same in plain C++, which the fast ones are tested against
 
 }    // namespace nolvaret

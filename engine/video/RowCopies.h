@@ -6,8 +6,8 @@ namespace nolvaret {
 
 void CopyRow(const ImagePlane& plane, int from, int to);
 
-// Moves each plane by one of its own rows, so that the fields of an interlaced picture change places. The row that comes
-// free at one end keeps what it shows.
+// Moves each plane by one of its own rows, so that the fields of an interlaced picture change places. The row that
+// comes free at one end keeps what it shows.
 void MoveByOneRow(const ImageView& image, bool down);
 
 }    // namespace nolvaret

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <random>
 
+#include "tests/video/Processors.h"
 #include "tests/video/TestPicture.h"
 #include "video/Geometry.h"
 #include "video/PlaneLoops.h"
@@ -137,7 +138,7 @@ TEST(Geometry, PartsOfBottomUpPictures) {
     EXPECT_EQ(field.nHeight, 25);
 }
 
-TEST(PlaneLoops, FastEqualsPlain) {
+void ComparePlanes(const PlaneLoops& loops, const char* processor) {
     std::mt19937 random(1);
     auto noise = [&](size_t size) {
         std::vector<uint8_t> bytes(size);
@@ -152,16 +153,20 @@ TEST(PlaneLoops, FastEqualsPlain) {
         for (const FilterPtr& filter : filters) {
             const int rows = static_cast<int>(filter->first.size());
             std::vector<uint8_t> fast(size_t(rows) * width), plain = fast;
-            FastPlanes().blend(*filter, 0, rows, {in.data(), width}, {fast.data(), width}, width);
+            loops.blend(*filter, 0, rows, {in.data(), width}, {fast.data(), width}, width);
             PlainPlanes().blend(*filter, 0, rows, {in.data(), width}, {plain.data(), width}, width);
-            ASSERT_EQ(fast, plain) << width;
+            ASSERT_EQ(fast, plain) << width << ", " << processor;
         }
     }
     const std::vector<uint8_t> in = noise(48 * 32);
     std::vector<uint8_t> fast(in.size()), plain(in.size());
-    FastPlanes().transpose({in.data(), 48}, {fast.data(), 32}, 48, 32);
+    loops.transpose({in.data(), 48}, {fast.data(), 32}, 48, 32);
     PlainPlanes().transpose({in.data(), 48}, {plain.data(), 32}, 48, 32);
-    EXPECT_EQ(fast, plain);
+    EXPECT_EQ(fast, plain) << processor;
+}
+
+TEST(PlaneLoops, FastEqualsPlain) {
+    ForEachProcessor([](const char* processor) { ComparePlanes(ChoosePlanes(), processor); });
 }
 
 TEST(LineFilter, TakesLinesOfItsOwnField) {

@@ -4,6 +4,7 @@
 #include <random>
 #include <vector>
 
+#include "tests/video/Processors.h"
 #include "video/PixelRows.h"
 
 namespace nolvaret {
@@ -62,17 +63,21 @@ struct Row {
     }
 };
 
-TEST(PixelRows, FastRowEqualsPlainRow) {
+void CompareRows(const RowFunctions& rows, const char* processor) {
     std::mt19937 random(1);
     for (const Case& c : kCases)
         for (int width : {1, 2, 3, 5, 6, 7, 15, 16, 17, 31, 32, 33, 63, 64, 65, 95, 127, 128, 130, 191, 720, 1921}) {
             Row in(c.in, width), fast(c.out, width), plain(c.out, width);
             for (auto& plane : in.planes)
                 for (uint8_t& byte : plane) byte = static_cast<uint8_t>(random());
-            (FastRows().*c.function)(in.Pointers(), fast.Pointers(), width);
+            (rows.*c.function)(in.Pointers(), fast.Pointers(), width);
             (PlainRows().*c.function)(in.Pointers(), plain.Pointers(), width);
-            ASSERT_EQ(fast.planes, plain.planes) << c.name << ", " << width << " pixels";
+            ASSERT_EQ(fast.planes, plain.planes) << c.name << ", " << width << " pixels, " << processor;
         }
+}
+
+TEST(PixelRows, FastRowEqualsPlainRow) {
+    ForEachProcessor([](const char* processor) { CompareRows(ChooseRows(), processor); });
 }
 
 std::vector<uint8_t> Convert(RowFn function, std::vector<uint8_t> in, int outBytes, int width) {

@@ -101,10 +101,11 @@ inline void PaintQuarters(const ImageView& image) {
 // Which of the four colours stands in the middle of each quarter, read from the top left.
 inline std::string Quarters(const TestPicture& picture) {
     const int w = picture.props.nWidth, h = std::abs(picture.props.nHeight);
+    const std::vector<Colour> colours = picture.Colours();
     std::string seen;
     for (int y : {h / 4, 3 * h / 4})
         for (int x : {w / 4, 3 * w / 4}) {
-            const Colour c = picture.At(x, y);
+            const Colour c = colours[size_t(y) * w + x];
             seen += c.r > 128 ? c.g > 128 ? 'W' : 'R' : c.g > 128 ? 'G' : 'B';
         }
     return seen;
