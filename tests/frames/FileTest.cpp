@@ -1,0 +1,129 @@
+// Still pictures from files, written here by the same library's encoders.
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavutil/frame.h>
+}
+
+#include "tests/frames/FrameTools.h"
+
+namespace nolvaret::test {
+namespace {
+
+class Folder {
+public:
+    Folder() : path_(std::filesystem::temp_directory_path() / ("frames." + std::to_string(getpid()))) {
+        std::filesystem::create_directories(path_);
+    }
+    ~Folder() { std::filesystem::remove_all(path_); }
+    std::string Write(const std::string& name, const std::string& content) {
+        std::ofstream(path_ / name, std::ios::binary) << content;
+        return path_ / name;
+    }
+    std::string operator/(const char* name) const { return path_ / name; }
+
+private:
+    std::filesystem::path path_;
+};
+
+// A picture of 8 x 4 pixels whose bytes are what `sample` gives for plane, x (in bytes) and y.
+std::string Encode(AVCodecID codec, AVPixelFormat format, const std::function<int(int plane, int x, int y)>& sample) {
+    AVCodecContext* context = avcodec_alloc_context3(avcodec_find_encoder(codec));
+    context->width = 8;
+    context->height = 4;
+    context->pix_fmt = format;
+    context->time_base = {1, 25};
+    context->color_range = format == AV_PIX_FMT_YUVJ420P ? AVCOL_RANGE_JPEG : AVCOL_RANGE_UNSPECIFIED;
+    EXPECT_EQ(avcodec_open2(context, nullptr, nullptr), 0);
+    AVFrame* frame = av_frame_alloc();
+    frame->width = 8;
+    frame->height = 4;
+    frame->format = format;
+    av_frame_get_buffer(frame, 0);
+    for (int p = 0; p < 4 && frame->data[p]; ++p)
+        for (int y = 0; y < (p ? 2 : 4); ++y)
+            for (int x = 0; x < std::min(frame->linesize[p], 32); ++x)
+                frame->data[p][y * frame->linesize[p] + x] = uint8_t(sample(p, x, y));
+    AVPacket* packet = av_packet_alloc();
+    EXPECT_EQ(avcodec_send_frame(context, frame), 0);
+    avcodec_send_frame(context, nullptr);
+    EXPECT_EQ(avcodec_receive_packet(context, packet), 0);
+    std::string file(reinterpret_cast<char*>(packet->data), size_t(packet->size));
+    av_packet_free(&packet);
+    av_frame_free(&frame);
+    avcodec_free_context(&context);
+    return file;
+}
+
+HRESULT Open(const std::string& path, FramePtr* frame) {
+    ComPtr<IZFFrame> opened;
+    HRESULT hr = Factory()->ZFFrameCreateFromFile(ToUtf16(path).c_str(), opened.Put(), nullptr);
+    *frame = opened.As<IZFFrame_I>();
+    return hr;
+}
+
+TEST(PictureFile, IsKnownByItsContent) {
+    Folder folder;
+    // Top row red, the others blue, in the encoder's order of bytes.
+    auto pixels = [](const char* order) {
+        return [=](int, int x, int y) { return order[size_t(x) % strlen(order)] == (y == 0 ? 'R' : 'B') ? 255 : 0; };
+    };
+    struct {
+        AVCodecID codec;
+        AVPixelFormat format;
+        const char* order;
+    } cases[] = {{AV_CODEC_ID_PNG, AV_PIX_FMT_RGB24, "RGB"},
+                 {AV_CODEC_ID_BMP, AV_PIX_FMT_BGR24, "BGR"},
+                 {AV_CODEC_ID_TARGA, AV_PIX_FMT_BGR24, "BGR"},
+                 {AV_CODEC_ID_TIFF, AV_PIX_FMT_RGB24, "RGB"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(avcodec_get_name(c.codec));
+        FramePtr frame;
+        // The name says nothing and is taken as it stands.
+        ASSERT_EQ(Open(folder.Write("pic%03d[1].txt", Encode(c.codec, c.format, pixels(c.order))), &frame), S_OK);
+        const Z_VID_PROPS format = PropsOf(frame).vidProps;
+        EXPECT_EQ(format.fccType, eZFCC_ARGB32);
+        EXPECT_EQ(format.nWidth, 8);
+        EXPECT_EQ(format.nHeight, -4);
+        const auto rows = Seen(frame);
+        EXPECT_EQ(rows[0][7], 0xFFFF0000);
+        EXPECT_EQ(rows[3][0], 0xFF0000FF);
+    }
+}
+
+TEST(PictureFile, AlphaIsMultipliedIn) {
+    Folder folder;
+    const std::string png = Encode(AV_CODEC_ID_PNG, AV_PIX_FMT_RGBA, [](int, int x, int) { return x % 4 == 3 ? 128 : 200; });
+    FramePtr frame;
+    ASSERT_EQ(Open(folder.Write("a", png), &frame), S_OK);
+    EXPECT_EQ(Seen(frame)[0][0], 0x80646464);
+}
+
+TEST(PictureFile, JpegHasFullRange) {
+    Folder folder;
+    for (int level : {0, 255}) {
+        FramePtr frame;
+        const std::string jpeg =
+            Encode(AV_CODEC_ID_MJPEG, AV_PIX_FMT_YUVJ420P, [&](int plane, int, int) { return plane ? 128 : level; });
+        ASSERT_EQ(Open(folder.Write("a.png", jpeg), &frame), S_OK);
+        EXPECT_LE(Difference(Seen(frame)[1][1], level ? 0xFFFFFFFF : 0xFF000000), 1);
+    }
+}
+
+TEST(PictureFile, IsRefusedWhenItIsNone) {
+    Folder folder;
+    FramePtr frame;
+    EXPECT_EQ(Open(folder / "missing.png", &frame), Z_E_NO_ENTRY);
+    EXPECT_EQ(Open(folder.Write("a.png", "no picture"), &frame), FILE_E_BAD_IMAGE);
+    EXPECT_EQ(Open(folder.Write("b.png", ""), &frame), FILE_E_BAD_IMAGE);
+    const std::string png = Encode(AV_CODEC_ID_PNG, AV_PIX_FMT_RGB24, [](int, int, int) { return 1; });
+    EXPECT_EQ(Open(folder.Write("c.png", png.substr(0, 30)), &frame), FILE_E_BAD_IMAGE);
+    EXPECT_EQ(frame.Get(), nullptr);
+}
+
+}    // namespace
+}    // namespace nolvaret::test
