@@ -20,13 +20,13 @@ namespace {
 // target's format. So each format only needs to say whose alpha a sample has and what its black is.
 struct Samples {
     enum Order { Rgb, ChromaFirst, LumaFirst } order;
-    int perPixel;    // for Rgb
-    int bits;        // 10: three in each 32-bit word
+    int perPixel;
+    int shift;    // of the first of three 10-bit samples in a 32-bit word; -1: samples are bytes
 };
 
 const Samples* PackedSamples(eZFCC format) {
-    static constexpr Samples k4{Samples::Rgb, 4, 8}, k3{Samples::Rgb, 3, 8}, kR210{Samples::Rgb, 3, 10},
-        kUyvy{Samples::ChromaFirst, 2, 8}, kYuy2{Samples::LumaFirst, 2, 8}, kV210{Samples::ChromaFirst, 2, 10};
+    static constexpr Samples k4{Samples::Rgb, 4, -1}, k3{Samples::Rgb, 3, -1}, kR210{Samples::Rgb, 3, 2},
+        kUyvy{Samples::ChromaFirst, 2, -1}, kYuy2{Samples::LumaFirst, 2, -1}, kV210{Samples::ChromaFirst, 2, 0};
     switch (format) {
         case eZFCC_ARGB32:
             return &k4;
@@ -77,6 +77,7 @@ void SpreadPacked(const Samples& samples, const Row& alpha, Row* spread, Row* bl
 }
 
 int BlendSample(int old, int fresh, int alpha, int black, int highest) {
+    if (alpha == 0) return old;    // exactly, whatever a conversion makes of black
     const int kept = (old - black) * (255 - alpha);
     return std::clamp(fresh + (kept + (kept < 0 ? -127 : 127)) / 255, 0, highest);
 }
@@ -86,14 +87,14 @@ void BlendBytes(uint8_t* target, const uint8_t* fresh, const Row& alpha, const R
         target[i] = uint8_t(BlendSample(target[i], fresh[i], alpha[i], black[i], 255));
 }
 
-void BlendWords(uint8_t* target, const uint8_t* fresh, const Row& alpha, const Row& black) {
+void BlendWords(uint8_t* target, const uint8_t* fresh, const Row& alpha, const Row& black, int firstShift) {
     for (size_t i = 0; i < alpha.size(); i += 3) {
         uint32_t old, add, word;
         std::memcpy(&old, target + i / 3 * 4, 4);
         std::memcpy(&add, fresh + i / 3 * 4, 4);
         word = old;
         for (size_t j = 0; j < 3 && i + j < alpha.size(); ++j) {
-            const int shift = int(j) * 10;
+            const int shift = firstShift + int(j) * 10;
             const int value = BlendSample(old >> shift & 1023, add >> shift & 1023, alpha[i + j], black[i + j] * 4, 1023);
             word = (word & ~(uint32_t(1023) << shift)) | uint32_t(value) << shift;
         }
@@ -106,8 +107,12 @@ void BlendPacked(const ImageView& target, const ImageView& fresh, const ImageVie
     for (int y = 0; y < target.height; ++y) {
         ReadAlpha(layer, y, &alpha);
         SpreadPacked(samples, alpha, &spread, &black);
-        (samples.bits == 8 ? BlendBytes : BlendWords)(target.planes[0].data + y * target.planes[0].pitch,
-                                                      fresh.planes[0].data + y * fresh.planes[0].pitch, spread, black);
+        uint8_t* to = target.planes[0].data + y * target.planes[0].pitch;
+        const uint8_t* from = fresh.planes[0].data + y * fresh.planes[0].pitch;
+        if (samples.shift < 0)
+            BlendBytes(to, from, spread, black);
+        else
+            BlendWords(to, from, spread, black, samples.shift);
     }
 }
 
@@ -212,7 +217,8 @@ std::vector<std::u16string> Lines(const std::string& text) {
     return lines;
 }
 
-uint32_t Premultiplied(uint32_t colour, int opacity) {    // as B, G, R, A in memory
+// 0xAABBGGRR as B, G, R, A in memory.
+uint32_t Premultiplied(uint32_t colour, int opacity) {
     const uint32_t alpha = (colour >> 24) * uint32_t(opacity) / 255;
     auto part = [&](int shift) { return ((colour >> shift & 255) * alpha + 127) / 255; };
     return part(16) | part(8) << 8 | part(0) << 16 | alpha << 24;
@@ -257,6 +263,13 @@ void WriteLayer(const ImageView& overlay, const ImageView& mask, double opacity,
     }
 }
 
+void FillLayer(const ImageView& layer, uint32_t colour) {
+    const uint32_t pixel = Premultiplied(colour, 255);
+    for (int y = 0; y < layer.height; ++y)
+        for (int x = 0; x < layer.width; ++x)
+            std::memcpy(layer.planes[0].data + y * layer.planes[0].pitch + x * 4, &pixel, 4);
+}
+
 TextExtent MeasureText(const std::string& text, const TextStyle& style) {
     size_t longest = 0;
     const auto lines = Lines(text);
@@ -283,17 +296,14 @@ void DrawText(const ImageView& layer, const std::string& text, const TextStyle& 
         pen = {4 * unit, pen.y + style.lineHeight};
     }
 
-    const uint32_t background = Premultiplied(style.background, 255);
     for (int y = 0; y < layer.height; ++y)
         for (int x = 0; x < layer.width; ++x) {
             const int covered = coverage.pixels[size_t(y) * size_t(layer.width) + size_t(x)];
+            if (covered == 0) continue;
+            uint8_t* pixel = layer.planes[0].data + y * layer.planes[0].pitch + x * 4;
             const uint32_t ink = Premultiplied(style.colour, covered);
-            const uint32_t rest = 255 - (ink >> 24);
-            uint32_t pixel = 0;
-            for (int shift = 0; shift < 32; shift += 8)
-                pixel |= std::min<uint32_t>(255, (ink >> shift & 255) + ((background >> shift & 255) * rest + 127) / 255)
-                         << shift;
-            std::memcpy(layer.planes[0].data + y * layer.planes[0].pitch + x * 4, &pixel, 4);
+            for (int i = 0; i < 4; ++i)
+                pixel[i] = uint8_t((ink >> 8 * i & 255) + (pixel[i] * (255 - (ink >> 24)) + 127) / 255);
         }
 }
 

@@ -15,17 +15,19 @@ HRESULT BlendImage(const ImageView& target, const ImageView& layer, int x, int y
 // ARGB32 too and may be empty. Outside the mask nothing shows.
 void WriteLayer(const ImageView& overlay, const ImageView& mask, double opacity, const ImageView& layer);
 
+// One colour, 0xAABBGGRR, over the whole layer.
+void FillLayer(const ImageView& layer, uint32_t colour);
+
 struct TextStyle {
-    double lineHeight;              // rows
-    double pixelAspect;             // width of a pixel to its height
-    uint32_t colour, background;    // 0xAABBGGRR
+    double lineHeight;     // rows
+    double pixelAspect;    // width of a pixel to its height
+    uint32_t colour;       // 0xAABBGGRR
 };
 struct TextExtent {
     int width, height;
 };
 TextExtent MeasureText(const std::string& text, const TextStyle& style);
-// Fills the whole layer, premultiplied ARGB32: background, and the text from its top left corner. Characters that the
-// built-in font lacks show as a box.
+// From the top left corner of the layer, over what is there. Characters that the built-in font lacks show as a box.
 void DrawText(const ImageView& layer, const std::string& text, const TextStyle& style);
 
 }    // namespace nolvaret

@@ -590,7 +590,7 @@ HRESULT Frame::ZFPrint(const char16_t* text, double size, const ZF_RECT* rect, u
     return ComCall([&] {
         const Z_VID_PROPS format = TakePicture().format;
         const double unit = std::abs(format.nHeight) / 20.0;
-        const TextStyle style{size * unit, GetPixelAspect(&format), kWhite, BackgroundColour(ToUtf8(props))};
+        const TextStyle style{size * unit, GetPixelAspect(&format), kWhite};
         const std::string line = ToUtf8(text);
 
         auto pixels = [&](double units, double aspect) {
@@ -603,6 +603,7 @@ HRESULT Frame::ZFPrint(const char16_t* text, double size, const ZF_RECT* rect, u
         if (extent.width <= 0 || extent.height <= 0) return S_FALSE;    // nothing to print
         Picture layer;
         if (HRESULT hr = MakeLayer(extent.width, extent.height, &layer); FAILED(hr)) return hr;
+        FillLayer(layer.View(), BackgroundColour(ToUtf8(props)));
         DrawText(layer.View(), line, style);
         return DrawLayer(layer.View(), pixels(where.dblPosX, style.pixelAspect), pixels(where.dblPosY, 1));
     });

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "family/frames/Draw.h"
 #include "family/frames/Frame.h"
 #include "family/frames/Packet.h"
 #include "family/frames/PictureFile.h"
@@ -108,7 +109,7 @@ HRESULT Factory::FrameCreateFromText_I(const char16_t* text, IZFFrame** frame, c
         format.eInterlace = eZI_Progressive;
         Picture picture;
         if (HRESULT hr = MakePicture(format, &picture); FAILED(hr)) return hr;
-        if (HRESULT hr = FillImage(picture.View(), colour); FAILED(hr)) return hr;
+        FillLayer(picture.View(), colour);
         *made = MakeObject<Frame>(std::move(picture));
         return S_OK;
     });

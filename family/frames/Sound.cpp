@@ -20,11 +20,21 @@ Levels MeasurePlane(const Z_AUD_PROPS& format, const void* plane, size_t samples
                                        : MeasureLevels(static_cast<const float*>(plane), samples);
 }
 
-void RampPlane(const Z_AUD_PROPS& format, void* plane, size_t samples, double start, double step) {
+// Of 16-bit samples too in the full precision of the gain.
+template <class Sample>
+void Ramp(Sample* samples, size_t count, double gain, double step) {
+    for (size_t i = 0; i < count; ++i) {
+        const double value = samples[i] * (gain + step * double(i));
+        samples[i] = std::is_integral_v<Sample> ? Sample(std::lround(std::clamp(value, -32768.0, 32767.0)))
+                                                : Sample(value);
+    }
+}
+
+void RampPlane(const Z_AUD_PROPS& format, void* plane, size_t samples, double gain, double step) {
     if (format.nBitsPerSample == 16)
-        ApplyGain(static_cast<int16_t*>(plane), samples, start, step);
+        Ramp(static_cast<int16_t*>(plane), samples, gain, step);
     else
-        ApplyGain(static_cast<float*>(plane), samples, start, step);
+        Ramp(static_cast<float*>(plane), samples, gain, step);
 }
 
 void Store(const Levels& levels, int channel, Z_AUDIO_LOUDNESS* record) {

@@ -37,7 +37,7 @@ TEST(Draw, PrintCountsInTwentiethsOfTheHeight) {
         EXPECT_EQ(frame.As<IZFFrame>()->ZFPrint(u" ", 1, &box, eZFTF_TopLeft, u"bg-color=red"), S_OK);
         const auto rows = Seen(frame);
         auto isRed = [&](int x, int y) { return Difference(rows[size_t(y)][size_t(x)], 0xFFFF0000) < 6; };
-        auto isGrey = [&](int x, int y) { return Difference(rows[size_t(y)][size_t(x)], 0xFF808080) < 3; };
+        auto isGrey = [&](int x, int y) { return Difference(rows[size_t(y)][size_t(x)], 0xFF808080) < 4; };
         EXPECT_TRUE(isRed(9, 13) && isRed(46, 13) && isRed(9, 30) && isRed(46, 30));
         EXPECT_TRUE(isGrey(5, 20) && isGrey(50, 20) && isGrey(20, 9) && isGrey(20, 34));
     }

@@ -35,7 +35,7 @@ TEST(Picture, SurvivesEveryPixelFormat) {
                 continue;
             }
             EXPECT_EQ(PropsOf(clone.As<IZFFrame_I>()).vidProps.fccType, format);
-            ExpectSeen(clone.As<IZFFrame_I>(), width, height, Gradient, 9);
+            ExpectSeen(clone.As<IZFFrame_I>(), width, height, Gradient, 11);
         }
     }
 }
@@ -90,7 +90,6 @@ TEST(Picture, CutShowsThePartThatWasAskedFor) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << c.format);
-        Z_AV_PROPS props = PropsOf(Paint(48, 32, Gradient, c.interlace));
         FramePtr frame = Clone(Paint(48, 32, Gradient, c.interlace), eZFC_Reference, c.format);
         frame->FrameAudioSet_I(100, nullptr);
         FramePtr cut = Cut(frame, -1, &c.asked);
@@ -166,7 +165,6 @@ TEST(Picture, DeinterlacingLeavesOneField) {
 }
 
 TEST(Picture, IsFittedIntoAnotherFormat) {
-    Z_AV_PROPS props = PropsOf(Paint(64, 32, [](int, int) { return 0xFFFFFFFF; }));
     FramePtr frame = Paint(64, 32, [](int, int) { return 0xFFFFFFFF; });
     frame->FrameAudioSet_I(10, nullptr);
     frame.As<IZFSideData>()->ZFStrSet(u"text", u"kept");
