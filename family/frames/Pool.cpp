@@ -89,6 +89,7 @@ void PoolGive(void* block, size_t bytes) noexcept {
     const BlockSize size(bytes);
     Pool& pool = ThePool();
     Shelf& shelf = pool.shelves[size.shelf];
+    ASAN_UNPOISON_MEMORY_REGION(block, sizeof(Idle));    // fewer bytes may have been asked for
     Idle* idle = new (block) Idle{nullptr, pool.age.load(std::memory_order_relaxed)};
     // Its head stays readable, also for the leak checker, which follows the list.
     ASAN_POISON_MEMORY_REGION(idle + 1, size.Bytes() - sizeof(Idle));
