@@ -30,8 +30,8 @@ const Layout* FindLayout(eZFCC format) {
     return nullptr;
 }
 
-int32_t GroupBytes(const Layout& layout, int32_t width) {
-    return (width + layout.pixels - 1) / layout.pixels * layout.bytes;
+int64_t GroupBytes(const Layout& layout, int32_t width) {
+    return (int64_t{width} + layout.pixels - 1) / layout.pixels * layout.bytes;
 }
 
 int64_t CompactPitch(eZFCC format, int32_t width) {
@@ -92,7 +92,7 @@ ImageView MakeImageView(const Z_VID_PROPS& props, const void* pixels) {
     if (planar && (pitch < 0 || image.width < 2 || image.height < 2)) return {};
 
     uint8_t* data = static_cast<uint8_t*>(const_cast<void*>(pixels));
-    image.planes[0] = {data, pitch, GroupBytes(*layout, image.width), image.height};
+    image.planes[0] = {data, pitch, static_cast<int32_t>(GroupBytes(*layout, image.width)), image.height};
     if (planar) {
         AddChroma(*layout, &image);
     } else if (IsRGBFourCC(props.fccType) && props.nHeight > 0 && pitch > 0) {
