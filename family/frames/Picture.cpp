@@ -99,13 +99,14 @@ ImageView ViewAs(const Picture& picture, eZFCC format) {
     return view;
 }
 
-// A copy of what a view shows, in memory of its own.
-HRESULT CopyView(const ImageView& view, Z_VID_PROPS format, Picture* picture) {
-    format.nWidth = view.width;
-    format.nHeight = WithSign(view.height, format.nHeight);
+// A copy of what a view shows, in memory of its own. The format is one of the view's size.
+HRESULT CopyView(const ImageView& view, const Z_VID_PROPS& format, Picture* picture) {
     Picture copy;
     if (HRESULT hr = MakePicture(format, &copy); FAILED(hr)) return hr;
-    if (HRESULT hr = ConvertImage(view, copy.View()); FAILED(hr)) return hr;
+    const ImageView target = copy.View();
+    // A row may lack the second half of its last pixel pair.
+    if (view.width < target.width) FillImage(target, kOpaqueBlack);
+    if (HRESULT hr = ConvertImage(view, target); FAILED(hr)) return hr;
     *picture = std::move(copy);
     return S_OK;
 }
@@ -197,32 +198,35 @@ HRESULT CopyPicture(const Picture& source, eZFCC format, bool bottomUp, bool own
 }
 
 HRESULT CutPicture(const Picture& source, int field, const Z_RECT* part, Picture* picture) {
-    if (!source.HasFormat()) return E_INVALIDARG;
     const ImageView whole = source.View();
-    const Z_RECT all{0, 0, whole.width, whole.height};
-    const Z_RECT shown = part ? ClipToPicture(whole, *part) : all;
-    const int width = shown.nRight - shown.nLeft, height = shown.nBottom - shown.nTop;
-    if (width <= 0 || height <= 0 || (field >= 0 && height < 2)) return E_INVALIDARG;
-    if (field < 0 && width == whole.width && height == whole.height) return *picture = source, S_OK;
+    ImageView view = part ? RegionView(whole, *part) : whole;
+    if (view.height < (field < 0 ? 1 : 2)) return E_INVALIDARG;
+    if (field < 0 && view.width == whole.width && view.height == whole.height) return *picture = source, S_OK;
 
-    Aspect aspect = DisplayAspect(source.format);
-    aspect = {aspect.x * width * whole.height, aspect.y * height * whole.width};
+    Z_VID_PROPS format = source.format;
+    format.eVideoFormat = eZVF_Custom;
+    format.eInterlace = whole.fieldOrder == 0  ? eZI_Progressive
+                        : whole.fieldOrder > 0 ? eZI_Field1First
+                                               : eZI_Field2First;
+    const Aspect aspect = DisplayAspect(source.format);
+    SetAspect({aspect.x * view.width * whole.height, aspect.y * view.height * whole.width}, &format);
+    if (field >= 0) {
+        view = FieldView(view, FieldRows(whole, field));
+        format.eInterlace = eZI_Progressive;
+    }
+    format.nWidth = view.width;
+    format.nHeight = WithSign(view.height, format.nHeight);
+
     Picture cut = source;
-    if (IsPlanarFourCC(source.format.fccType)) {
-        ImageView view = RegionView(whole, shown);
-        if (field >= 0) view = FieldView(view, FieldRows(whole, field));
-        Z_VID_PROPS format = source.format;
-        format.eVideoFormat = eZVF_Custom;
-        if (field >= 0) format.eInterlace = eZI_Progressive;
+    const ImagePlane& rows = view.planes[0];
+    if (IsPlanarFourCC(format.fccType)) {
         if (HRESULT hr = CopyView(view, format, &cut); FAILED(hr)) return hr;
     } else {
-        Z_VID_PROPS format = CropVideoProps(source.format, shown, &cut.pixels);
-        if (field >= 0) format = GetFieldVideoProps(format, field, &cut.pixels);
-        format.eVideoFormat = eZVF_Custom;
+        cut.pixels = rows.data + std::min<ptrdiff_t>(0, rows.pitch * (rows.height - 1));
+        format.nRowBytes = int32_t(std::abs(rows.pitch));
         if (HRESULT hr = SetFormat(&cut, format); FAILED(hr)) return hr;
     }
-    SetAspect(aspect, &cut.format);
-    cut.id = PartId(source.id, {field, shown.nLeft, shown.nTop, shown.nRight, shown.nBottom});
+    cut.id = PartId(source.id, {rows.data - whole.planes[0].data, rows.pitch, view.width, view.height});
     *picture = std::move(cut);
     return S_OK;
 }

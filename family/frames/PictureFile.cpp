@@ -83,15 +83,34 @@ FramePtr Decode(std::string_view file) {
     return avcodec_receive_frame(context.get(), frame.get()) < 0 ? nullptr : std::move(frame);
 }
 
+// The formats that imply full range have twins that don't, which the scaler likes better.
+AVPixelFormat WithoutRange(AVPixelFormat format) {
+    switch (format) {
+        case AV_PIX_FMT_YUVJ411P:
+            return AV_PIX_FMT_YUV411P;
+        case AV_PIX_FMT_YUVJ420P:
+            return AV_PIX_FMT_YUV420P;
+        case AV_PIX_FMT_YUVJ422P:
+            return AV_PIX_FMT_YUV422P;
+        case AV_PIX_FMT_YUVJ440P:
+            return AV_PIX_FMT_YUV440P;
+        case AV_PIX_FMT_YUVJ444P:
+            return AV_PIX_FMT_YUV444P;
+        default:
+            return format;
+    }
+}
+
 HRESULT ToArgb(const AVFrame& frame, const ImagePlane& target) {
-    const auto format = AVPixelFormat(frame.format);
+    const AVPixelFormat format = WithoutRange(AVPixelFormat(frame.format));
+    const bool isFullRange = frame.color_range == AVCOL_RANGE_JPEG || format != frame.format;
     std::unique_ptr<SwsContext, FreeScaler> scaler(
         sws_getContext(frame.width, frame.height, format, frame.width, frame.height, AV_PIX_FMT_BGRA,
                        SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP, nullptr, nullptr,
                        nullptr));
     if (!scaler) return FILE_E_BAD_IMAGE;
     const int* bt601 = sws_getCoefficients(SWS_CS_ITU601);
-    sws_setColorspaceDetails(scaler.get(), bt601, frame.color_range == AVCOL_RANGE_JPEG, bt601, 1, 0, 1 << 16, 1 << 16);
+    sws_setColorspaceDetails(scaler.get(), bt601, isFullRange, bt601, 1, 0, 1 << 16, 1 << 16);
     uint8_t* rows[4] = {target.data};
     const int pitch[4] = {int(target.pitch)};
     const int done = sws_scale(scaler.get(), frame.data, frame.linesize, 0, frame.height, rows, pitch);
