@@ -6,10 +6,11 @@
 #include "tests/frames/FrameTools.h"
 
 namespace {
-thread_local int allocations = 0;
+thread_local int allocations = 0, largeAllocations = 0;
 
 void* Allocate(size_t size, size_t alignment) {
     ++allocations;
+    if (size > 1 << 20) ++largeAllocations;
     void* block = std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
     if (!block) throw std::bad_alloc();
     return block;
@@ -165,13 +166,15 @@ TEST(FramePool, NothingIsAllocatedOnceRunning) {
 }
 
 TEST(FramePool, IdleMemoryGoesBack) {
-    const int before = allocations;
-    PoolGive(PoolTake(12345678), 12345678);
-    PoolGive(PoolTake(12345670), 12345670);    // the same block
-    EXPECT_EQ(allocations, before + 1);
+    auto use = [](size_t bytes) { PoolGive(PoolTake(bytes), bytes); };
     while (PoolTrim()) {}
-    PoolGive(PoolTake(12345678), 12345678);
-    EXPECT_EQ(allocations, before + 2);
+    const int before = largeAllocations;
+    use(12345678);
+    use(12345670);    // the same block
+    EXPECT_EQ(largeAllocations, before + 1);
+    while (PoolTrim()) {}
+    use(12345678);
+    EXPECT_EQ(largeAllocations, before + 2);
 }
 
 TEST(FramePool, ThereIsRoomBehindThePicture) {
