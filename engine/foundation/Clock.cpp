@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
+#include <vector>
 
 namespace nolvaret {
 namespace {
@@ -78,6 +79,24 @@ HRESULT ClockTimer::SleepPrecise(int64_t time, int64_t* slept) {
     }
     if (slept) *slept = clock.GetTime();
     return S_OK;
+}
+
+int ClockTimer::WaitObjectsPrecise(std::span<Waitable* const> things, int64_t time, int64_t* waited) {
+    clock.SetTime(0);
+    int index;
+    if (time > 0) {
+        UsePreciseWaits();
+        if (!timer_) timer_.emplace();
+        timer_->Start(ToDuration(time));
+        std::vector<Waitable*> all(things.begin(), things.end());
+        all.push_back(&*timer_);
+        index = WaitAny(all, kForever);
+        if (index == static_cast<int>(things.size())) index = -1;
+    } else {
+        index = WaitAny(things, time < 0 ? kForever : 0);
+    }
+    if (waited) *waited = clock.GetTime();
+    return index;
 }
 
 }    // namespace nolvaret

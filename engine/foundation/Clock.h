@@ -2,11 +2,14 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <optional>
+#include <span>
 
 #include <nolvaret/Results.h>
 
 #include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
+#include "platform/system/Waitable.h"
 
 namespace nolvaret {
 
@@ -49,7 +52,14 @@ public:
     // S_FALSE when there is nothing to sleep, with -1 in `slept`.
     HRESULT SleepPrecise(int64_t time, int64_t* slept = nullptr);
 
+    // WaitAny to 100 ns: the index of the thing that was set, or -1 once the time has passed. 0 only looks, a negative
+    // time waits without limit. What a class keeps itself is waited for with a condition variable instead.
+    int WaitObjectsPrecise(std::span<Waitable* const> things, int64_t time, int64_t* waited = nullptr);
+
     ZClock clock;    // starts at 0 with each sleep
+
+private:
+    std::optional<Timer> timer_;    // made when it is first needed
 };
 
 }    // namespace nolvaret

@@ -39,7 +39,7 @@ bool ThreadControl::WaitForEnd(uint32_t milliseconds) {
     auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
     Hold hold(lock_);
     while (!ended_) {
-        if (milliseconds == INFINITE) {
+        if (milliseconds == kForever) {
             changed_.wait(hold);
         } else if (changed_.wait_until(hold, until) == std::cv_status::timeout) {
             break;
@@ -78,9 +78,9 @@ HRESULT WorkerThread::Start(const char* name, Body body) {
     if (!body) return E_INVALIDARG;
     if (OnOwnThread()) return Stop();
     Hold control(control_);
-    StopCurrent(INFINITE);
-    Hold hold(state_);
-    return ComCall([&] {
+    StopCurrent(kForever);
+    Hold hold(state_);    // the new thread may ask whose it is
+    return ComCall([&]() NO_THREAD_SAFETY_ANALYSIS {
         auto fresh = std::make_shared<ThreadControl>();
         thread_ = std::thread([name = std::string(name), body = std::move(body), fresh]() mutable {
             Run(name, body, *fresh);

@@ -38,11 +38,11 @@ public:
 
     // Sleeps until somebody signals, the time has passed or the thread is to end, and returns Runs(). A signal that
     // came before counts, once.
-    bool Wait(uint32_t milliseconds = INFINITE);
+    bool Wait(uint32_t milliseconds = kForever);
     // Sleeps through signals, which the next Wait finds; only a stop ends it early. In 100 ns.
     bool Sleep(int64_t time);
 
-    // For a body that waits for other things too: WaitAny({&thread.WakeEvent(), &timer}, INFINITE).
+    // For a body that waits for other things too: WaitAny({&thread.WakeEvent(), &timer}, kForever).
     Event& WakeEvent() { return wake_; }
 
 private:
@@ -76,7 +76,7 @@ public:
     // Asks the thread to end and waits: S_OK when it has ended, S_FALSE when there was none, Z_E_OWN_THREAD at once when
     // it is the caller. After the time Z_E_TIMEOUT: the thread is let go, and another may be started. So only a body
     // that owns all it touches, because it may sit in a client's call, is stopped with a time.
-    HRESULT Stop(uint32_t milliseconds = INFINITE);
+    HRESULT Stop(uint32_t milliseconds = kForever);
 
     // Wakes the body. False when no thread runs.
     bool Signal();

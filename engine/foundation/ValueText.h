@@ -5,52 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include <nolvaret/Records.h>
+#include <nolvaret/Com.h>
 
 namespace nolvaret {
-
-// The numbers are stored and compared as they stand.
-enum class ValueType : uint32_t {
-    Text = 0,
-    Bool = 1,
-    Int = 2,
-    HexInt = 3,
-    Int64 = 4,
-    HexInt64 = 5,
-    Size = 6,
-    Double = 7,
-    Guid = 8,
-    FourCC = 9,
-    Color = 10,
-    Time = 11,
-    Elapsed = 12,    // seconds since a reading of ProcessClock(); its text is made anew for every read
-};
-
-enum class SizeUnit : uint32_t { None, Percent, Pixels, Points };
-struct SizeWithUnit {
-    double value = 0;    // 50% is 50
-    SizeUnit unit = SizeUnit::None;
-};
-
-// The value beside a text. Which member counts, the type says.
-union Value {
-    bool flag;
-    int32_t int32;
-    uint32_t uint32;    // HexInt, FourCC, Color
-    int64_t int64;      // also the start of Elapsed
-    uint64_t uint64;
-    double real;
-    SizeWithUnit size;
-    GUID guid;
-    Z_DATETIME time;
-
-    Value() : time{} {}
-};
-
-// The value of a text; an empty one is 0. Text and Elapsed have none and leave the value as it is.
-void ParseValueText(std::string_view text, ValueType type, Value& value);
-// Empty for ValueType::Text, whose text is the value.
-std::string FormatValueText(ValueType type, const Value& value);
 
 // "1", "true", "yes", "on" or a number above 0.
 bool ParseBoolText(std::string_view text);
@@ -68,6 +25,11 @@ double ParseDouble(std::string_view text);
 std::string FormatDouble(double value, int decimals = -1);
 std::string FormatFixed(double value, int decimals);    // keeps its zeros
 
+enum class SizeUnit { None, Percent, Pixels, Points };
+struct SizeWithUnit {
+    double value = 0;    // 50% is 50
+    SizeUnit unit = SizeUnit::None;
+};
 SizeWithUnit ParseSizeWithUnit(std::string_view text);    // "12.5%", "10px", "8pt"
 std::string FormatSizeWithUnit(const SizeWithUnit& size);
 

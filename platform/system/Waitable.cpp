@@ -24,7 +24,7 @@ constexpr nanoseconds kLookAgain = std::chrono::milliseconds(1);
 class Deadline {
 public:
     explicit Deadline(uint32_t timeoutMs) {
-        if (timeoutMs != INFINITE) end_ = Clock::now() + std::chrono::milliseconds(timeoutMs);
+        if (timeoutMs != kForever) end_ = Clock::now() + std::chrono::milliseconds(timeoutMs);
     }
     // Empty: for ever.
     std::optional<nanoseconds> Left() const {

@@ -12,7 +12,7 @@
 
 namespace nolvaret {
 
-inline constexpr uint32_t INFINITE = 0xFFFFFFFF;    // as a time-out in ms
+inline constexpr uint32_t kForever = 0xFFFFFFFF;    // as a time-out in ms
 
 class Waitable {
 public:

@@ -66,6 +66,20 @@ TEST(ClockTimer, TellsHowLongItSlept) {
     EXPECT_GE(slept, kMillisecond);
 }
 
+TEST(ClockTimer, WaitsForThingsOrTheTime) {
+    ClockTimer timer;
+    Event first, second;
+    Waitable* things[] = {&first, &second};
+    int64_t waited = 0;
+    EXPECT_EQ(timer.WaitObjectsPrecise(things, 0), -1);
+    EXPECT_EQ(timer.WaitObjectsPrecise(things, kMillisecond, &waited), -1);
+    EXPECT_GE(waited, kMillisecond);
+    second.Set();
+    EXPECT_EQ(timer.WaitObjectsPrecise(things, 3600 * kSecond), 1);
+    first.Set();
+    EXPECT_EQ(timer.WaitObjectsPrecise(things, -1), 0);
+}
+
 TEST(ZAverageCalc, LeavesOutTheNewestValue) {
     ZAverageCalc window(30);
     EXPECT_EQ(window.GetRange().count, 0);

@@ -20,10 +20,10 @@ TEST(Waitable, TheLowestIndexWinsAndIsTaken) {
     third.Set();
     second.Set();
     first.Set();
-    EXPECT_EQ(WaitAny(things, INFINITE), 0);
-    EXPECT_EQ(WaitAny(things, INFINITE), 1);
-    EXPECT_EQ(WaitAny(things, INFINITE), 2);
-    EXPECT_EQ(WaitAny(things, INFINITE), 2);
+    EXPECT_EQ(WaitAny(things, kForever), 0);
+    EXPECT_EQ(WaitAny(things, kForever), 1);
+    EXPECT_EQ(WaitAny(things, kForever), 2);
+    EXPECT_EQ(WaitAny(things, kForever), 2);
     third.Reset();
     EXPECT_EQ(WaitAny(things, 0), -1);
 }
@@ -34,14 +34,14 @@ TEST(Waitable, AnAutomaticEventWakesOneThread) {
     std::atomic<int> count = 0;
     auto several = [&] {
         Waitable* things[] = {&stop, &event};
-        while (WaitAny(things, INFINITE) == 1) ++count, taken.Set();
+        while (WaitAny(things, kForever) == 1) ++count, taken.Set();
     };
     std::thread first(several), second(several), third([&] {
-        while (event.Wait(INFINITE), !stop.Wait(0)) ++count, taken.Set();
+        while (event.Wait(kForever), !stop.Wait(0)) ++count, taken.Set();
     });
     for (int i = 0; i < 300; ++i) {
         event.Set();
-        taken.Wait(INFINITE);
+        taken.Wait(kForever);
     }
     stop.Set();
     first.join();
@@ -59,7 +59,7 @@ TEST(Waitable, AllAreTakenTogetherOrNone) {
     EXPECT_TRUE(a.Wait(0));
     a.Set();
     std::thread other([&] { b.Set(); });
-    EXPECT_TRUE(WaitAll(all, INFINITE));
+    EXPECT_TRUE(WaitAll(all, kForever));
     other.join();
     EXPECT_FALSE(a.Wait(0));
     EXPECT_FALSE(b.Wait(0));
@@ -71,11 +71,11 @@ TEST(Waitable, TimersProcessesAndThreadsEnd) {
     once.Start(std::chrono::hours(1));
     again.Start(std::chrono::microseconds(100), std::chrono::microseconds(100));
     Waitable* timers[] = {&once, &again};
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(WaitAny(timers, INFINITE), 1);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(WaitAny(timers, kForever), 1);
     again.Stop();
     EXPECT_EQ(WaitAny(timers, 0), -1);
     once.Start({});
-    EXPECT_EQ(WaitAny(timers, INFINITE), 0);
+    EXPECT_EQ(WaitAny(timers, kForever), 0);
 
     int gate[2];
     ASSERT_EQ(pipe(gate), 0);
@@ -90,7 +90,7 @@ TEST(Waitable, TimersProcessesAndThreadsEnd) {
     Waitable* one[] = {&process};
     EXPECT_EQ(WaitAny(one, 0), -1);
     close(gate[1]);
-    EXPECT_EQ(WaitAny(one, INFINITE), 0);
+    EXPECT_EQ(WaitAny(one, kForever), 0);
     waitpid(child, nullptr, 0);
 
     std::shared_ptr<Event> end;
@@ -98,12 +98,12 @@ TEST(Waitable, TimersProcessesAndThreadsEnd) {
     std::thread thread([&] {
         end = EndOfThisThread();
         known.Set();
-        go.Wait(INFINITE);
+        go.Wait(kForever);
     });
-    known.Wait(INFINITE);
+    known.Wait(kForever);
     EXPECT_FALSE(end->Wait(0));
     go.Set();
-    EXPECT_TRUE(end->Wait(INFINITE));
+    EXPECT_TRUE(end->Wait(kForever));
     thread.join();
 }
 
