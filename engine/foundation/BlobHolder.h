@@ -1,9 +1,9 @@
 // Memory for pictures and samples: aligned to 64 bytes, with room behind the end that vector loops may read and write.
 #pragma once
+#include <nolvaret/Results.h>
+
 #include <cstddef>
 #include <cstdint>
-
-#include <nolvaret/Results.h>
 
 namespace nolvaret {
 
@@ -26,7 +26,9 @@ public:
     uint8_t* Data() { return data_; }
     const uint8_t* Data() const { return data_; }
     template <class T>
-    T* As() { return reinterpret_cast<T*>(data_); }
+    T* As() {
+        return reinterpret_cast<T*>(data_);
+    }
     size_t Size() const { return size_; }
     size_t Capacity() const { return capacity_; }
 

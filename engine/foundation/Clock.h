@@ -1,11 +1,11 @@
 // Stopwatches and precise sleeps, in engine time. The counter steps by 100 ns, so its ticks are time units.
 #pragma once
+#include <nolvaret/Results.h>
+
 #include <atomic>
 #include <cstdint>
 #include <optional>
 #include <span>
-
-#include <nolvaret/Results.h>
 
 #include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
@@ -31,13 +31,13 @@ private:
     int64_t ReadTicks();
     int64_t ApplyRate(int64_t ticks, double rate) const REQUIRES(lock_);
 
-    std::atomic<int64_t> start_;    // the counter when the clock without rate read 0
-    std::atomic<int64_t> last_{0};  // the last counter value given out
+    std::atomic<int64_t> start_;      // the counter when the clock without rate read 0
+    std::atomic<int64_t> last_{0};    // the last counter value given out
     std::atomic<double> rate_{0};
     mutable Lock lock_;
-    bool rated_ GUARDED_BY(lock_) = false;     // whether the rate counts
-    int64_t anchor_ GUARDED_BY(lock_) = 0;     // where it began
-    int64_t offset_ GUARDED_BY(lock_) = 0;     // what the clock read there
+    bool rated_ GUARDED_BY(lock_) = false;    // whether the rate counts
+    int64_t anchor_ GUARDED_BY(lock_) = 0;    // where it began
+    int64_t offset_ GUARDED_BY(lock_) = 0;    // what the clock read there
 };
 
 // The clock of the whole process, running since its first use.

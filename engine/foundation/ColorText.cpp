@@ -16,15 +16,19 @@ struct NamedColor {
 
 // A colour is written with its first name.
 constexpr NamedColor kColors[] = {
-    {"Black", 0x000000},     {"White", 0xFFFFFF},   {"Red", 0xFF0000},
-    {"Lime", 0x00FF00},      {"Blue", 0x0000FF},    {"Yellow", 0xFFFF00},
-    {"Aqua", 0x00FFFF},      {"Cyan", 0x00FFFF},    {"Magenta", 0xFF00FF},
-    {"Orange", 0xFFA500},    {"OrangeRed", 0xFF4500}, {"Grey", 0x808080},
-    {"Silver", 0xC0C0C0},    {"Green", 0x008000},   {"Maroon", 0x800000},
-    {"Navy", 0x000080},      {"Olive", 0x808000},   {"Purple", 0x800080},
-    {"Teal", 0x008080},      {"Brown", 0x8B4513},   {"Pink", 0xFF8080},
-    {"BC", 0x06548A},        {"Brimlecore", 0x06548A},
-    {"BCL", 0x0090B2},       {"BCLight", 0x0090B2}, {"Brimlecore-light", 0x0090B2},
+    {"Black", 0x000000},      {"White", 0xFFFFFF},
+    {"Red", 0xFF0000},        {"Lime", 0x00FF00},
+    {"Blue", 0x0000FF},       {"Yellow", 0xFFFF00},
+    {"Aqua", 0x00FFFF},       {"Cyan", 0x00FFFF},
+    {"Magenta", 0xFF00FF},    {"Orange", 0xFFA500},
+    {"OrangeRed", 0xFF4500},  {"Grey", 0x808080},
+    {"Silver", 0xC0C0C0},     {"Green", 0x008000},
+    {"Maroon", 0x800000},     {"Navy", 0x000080},
+    {"Olive", 0x808000},      {"Purple", 0x800080},
+    {"Teal", 0x008080},       {"Brown", 0x8B4513},
+    {"Pink", 0xFF8080},       {"BC", 0x06548A},
+    {"Brimlecore", 0x06548A}, {"BCL", 0x0090B2},
+    {"BCLight", 0x0090B2},    {"Brimlecore-light", 0x0090B2},
 };
 
 constexpr uint32_t kOpaque = 255;
@@ -77,7 +81,8 @@ uint32_t ParseColorText(std::string_view text, uint32_t otherwise) {
 
 std::string FormatColor(uint32_t color) {
     uint32_t rgb = SwapRedBlue(color) & 0xFFFFFF, alpha = color >> 24;
-    auto named = std::find_if(std::begin(kColors), std::end(kColors), [rgb](const NamedColor& c) { return c.rgb == rgb; });
+    auto named =
+        std::find_if(std::begin(kColors), std::end(kColors), [rgb](const NamedColor& c) { return c.rgb == rgb; });
     std::string text = named == std::end(kColors) ? FormatText("#%06X", rgb) : std::string(named->name);
     return alpha == kOpaque ? text : text + "(" + std::to_string(alpha) + ")";
 }

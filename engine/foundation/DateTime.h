@@ -1,14 +1,15 @@
 // Dates and times of day. Year, month and day 0 mean a time of day. A file time counts 100 ns since 1601.
 #pragma once
+#include <nolvaret/Records.h>
+
 #include <cstdint>
 #include <string>
 #include <string_view>
 
-#include <nolvaret/Records.h>
-
 namespace nolvaret {
 
-// "10:20:30.5", "20:30", "45" (minutes), "1h30m", "5s", with a date before it: "2024-05-17", "17/05/2024", "17.05.2024".
+// "10:20:30.5", "20:30", "45" (minutes), "1h30m", "5s". A date before it, or alone, is "2024-05-17", "17/05/2024" or
+// "17.05.2024".
 Z_DATETIME ParseTimeValueText(std::string_view text, bool timeOnly = false);
 std::string FormatTimeValueText(const Z_DATETIME& time, bool timeOnly = false);    // "2024-05-17 10:20:30.250"
 

@@ -1,12 +1,11 @@
 #include "foundation/FrameRuntime.h"
 
+#include <nolvaret/BStr.h>
+#include <nolvaret/Ids.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <mutex>
-
-#include <nolvaret/BStr.h>
-#include <nolvaret/Ids.h>
 
 #include "platform/com/ClassTable.h"
 

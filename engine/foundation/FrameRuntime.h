@@ -1,11 +1,11 @@
 // Frames: the one factory that makes them, clones, and the named things attached to frames and to the process.
 // Without a frame factory all of it fails in the told way; the engine goes on.
 #pragma once
+#include <nolvaret/ComPtr.h>
+
 #include <span>
 #include <string>
 #include <string_view>
-
-#include <nolvaret/ComPtr.h>
 
 #include "foundation/FrameInterfaces.h"
 

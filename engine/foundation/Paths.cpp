@@ -47,8 +47,8 @@ bool IsAbsolutePathOrUrl(std::string_view path) {
     if (path.starts_with('/') || IsUrl(path)) return true;
     if (path.size() < 4) return false;
     bool drive = IsLetter(path[0]) && path[1] == ':' && IsSeparator(path[2]);
-    bool server = path.starts_with("\\\\") && (IsLetter(path[2]) || (path[2] >= '0' && path[2] <= '9') || path[2] == '.');
-    return drive || server;
+    bool name = IsLetter(path[2]) || (path[2] >= '0' && path[2] <= '9') || path[2] == '.';
+    return drive || (path.starts_with("\\\\") && name);
 }
 
 std::string MakeAbsolutePathText(std::string_view base, std::string_view path) {

@@ -19,10 +19,20 @@ struct PixelFormatName {
 
 // Codes that are no four characters.
 constexpr PixelFormatName kNames[] = {
-    {"BI_RGB", 0},           {"BI_RLE8", 1},          {"BI_RLE4", 2},          {"BI_BITFIELDS", 3},
-    {"RGB1", 0xE436EB78},    {"RGB4", 0xE436EB79},    {"RGB8", 0xE436EB7A},    {"RGB565", 0xE436EB7B},
-    {"RGB555", 0xE436EB7C},  {"RGB24", 0xE436EB7D},   {"RGB32", 0xE436EB7E},   {"ARGB1555", 0x297C55AF},
-    {"ARGB4444", 0x6E6415E6}, {"ARGB32", 0x773C9AC0},
+    {"BI_RGB", 0},
+    {"BI_RLE8", 1},
+    {"BI_RLE4", 2},
+    {"BI_BITFIELDS", 3},
+    {"RGB1", 0xE436EB78},
+    {"RGB4", 0xE436EB79},
+    {"RGB8", 0xE436EB7A},
+    {"RGB565", 0xE436EB7B},
+    {"RGB555", 0xE436EB7C},
+    {"RGB24", 0xE436EB7D},
+    {"RGB32", 0xE436EB7E},
+    {"ARGB1555", 0x297C55AF},
+    {"ARGB4444", 0x6E6415E6},
+    {"ARGB32", 0x773C9AC0},
 };
 
 // These are found in any case; other four characters are taken as they stand.

@@ -24,8 +24,10 @@ public:
     void UnlockRead();
     void UnlockWrite();
 
-    const char* LastWriter() const { return label_.load(std::memory_order_relaxed); }    // its label, also after its end
-    pid_t GetOwnerThreadId() const { return writer_.load(std::memory_order_relaxed); }   // 0: nobody writes
+    // The label of whoever writes or wrote last.
+    const char* LastWriter() const { return label_.load(std::memory_order_relaxed); }
+    // 0: nobody writes.
+    pid_t GetOwnerThreadId() const { return writer_.load(std::memory_order_relaxed); }
 
 private:
     bool TryRead();

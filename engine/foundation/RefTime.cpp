@@ -12,7 +12,9 @@ int64_t TimeBaseToRefTime(int64_t time, int32_t numerator, int32_t denominator) 
 }
 
 int64_t Gcd64(int64_t a, int64_t b) {
-    auto magnitude = [](int64_t value) { return value < 0 ? 0 - static_cast<uint64_t>(value) : static_cast<uint64_t>(value); };
+    auto magnitude = [](int64_t value) {
+        return value < 0 ? 0 - static_cast<uint64_t>(value) : static_cast<uint64_t>(value);
+    };
     uint64_t divisor = std::gcd(magnitude(a), magnitude(b));
     if (divisor > static_cast<uint64_t>(kEndOfTime)) divisor /= 2;    // both were the lowest number
     return divisor ? static_cast<int64_t>(divisor) : 1;

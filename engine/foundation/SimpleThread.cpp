@@ -82,9 +82,8 @@ HRESULT WorkerThread::Start(const char* name, Body body) {
     Hold hold(state_);    // the new thread may ask whose it is
     return ComCall([&]() NO_THREAD_SAFETY_ANALYSIS {
         auto fresh = std::make_shared<ThreadControl>();
-        thread_ = std::thread([name = std::string(name), body = std::move(body), fresh]() mutable {
-            Run(name, body, *fresh);
-        });
+        thread_ = std::thread(
+            [name = std::string(name), body = std::move(body), fresh]() mutable { Run(name, body, *fresh); });
         current_ = std::move(fresh);
         return S_OK;
     });

@@ -13,6 +13,8 @@
 //       CSimpleThread<Opener> thread_;     // started with thread_.Start("opener", this, &Opener::Run)
 //   };
 #pragma once
+#include <nolvaret/Results.h>
+
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
@@ -21,8 +23,6 @@
 #include <string>
 #include <thread>
 #include <typeinfo>
-
-#include <nolvaret/Results.h>
 
 #include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
@@ -73,9 +73,9 @@ public:
     // Stops the thread before it, then runs the body on a new one. The name shows in gdb and top: 15 characters.
     HRESULT Start(const char* name, Body body);
 
-    // Asks the thread to end and waits: S_OK when it has ended, S_FALSE when there was none, Z_E_OWN_THREAD at once when
-    // it is the caller. After the time Z_E_TIMEOUT: the thread is let go, and another may be started. So only a body
-    // that owns all it touches, because it may sit in a client's call, is stopped with a time.
+    // Asks the thread to end and waits: S_OK when it has ended, S_FALSE when there was none, Z_E_OWN_THREAD at once
+    // when it is the caller. After the time Z_E_TIMEOUT: the thread is let go, and another may be started. So only a
+    // body that owns all it touches, because it may sit in a client's call, is stopped with a time.
     HRESULT Stop(uint32_t milliseconds = kForever);
 
     // Wakes the body. False when no thread runs.

@@ -20,15 +20,12 @@ std::vector<std::string> SplitAtAny(std::string_view text, std::string_view sepa
     return words;
 }
 
-// One to four numbers on the four edges.
+// One to four numbers on left, top, right and bottom.
 template <class T>
 std::array<T, 4> FillEdges(const std::vector<T>& values) {
-    switch (values.size()) {
-        case 1: return {values[0], values[0], values[0], values[0]};
-        case 2: return {values[0], values[1], values[0], values[1]};
-        case 3: return {values[0], values[1], values[0], values[2]};
-        default: return {values[0], values[1], values[2], values[3]};
-    }
+    constexpr int kTaken[4][4] = {{0, 0, 0, 0}, {0, 1, 0, 1}, {0, 1, 0, 2}, {0, 1, 2, 3}};
+    const int(&taken)[4] = kTaken[std::min<size_t>(values.size(), 4) - 1];
+    return {values[taken[0]], values[taken[1]], values[taken[2]], values[taken[3]]};
 }
 
 }    // namespace

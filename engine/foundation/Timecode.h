@@ -1,12 +1,12 @@
 // Timecodes, frame numbers and times. Above 45 frames per second a timecode counts pairs of frames, and its flags say
 // which of the two it is. Drop frame exists at 29.97 and 59.94 only.
 #pragma once
+#include <nolvaret/Records.h>
+
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
-
-#include <nolvaret/Records.h>
 
 namespace nolvaret {
 

@@ -19,13 +19,12 @@ bool IsDigit(std::string_view text, size_t at) { return at < text.size() && text
 
 // The letter right behind a number.
 uint64_t Multiplier(std::string_view rest, bool tera) {
-    switch (rest.empty() ? 0 : rest[0]) {
-        case 'K': return 1'000;
-        case 'M': return 1'000'000;
-        case 'G': return 1'000'000'000;
-        case 'T': return tera ? 1'000'000'000'000 : 1;
-        default: return 1;
+    uint64_t factor = 1;
+    for (char letter : {'K', 'M', 'G', 'T'}) {
+        factor *= 1000;
+        if (rest.starts_with(letter) && (letter != 'T' || tera)) return factor;
     }
+    return 1;
 }
 
 // "true" reads as 1 where a number is wanted; other words don't, nor does it with blanks.
@@ -150,12 +149,9 @@ SizeWithUnit ParseSizeWithUnit(std::string_view text) {
 }
 
 std::string FormatSizeWithUnit(const SizeWithUnit& size) {
-    switch (size.unit) {
-        case SizeUnit::Percent: return FormatFixed(size.value, 3) + "%";
-        case SizeUnit::Pixels: return std::to_string(RoundToInt(size.value)) + "px";
-        case SizeUnit::Points: return std::to_string(RoundToInt(size.value)) + "pt";
-        default: return FormatFixed(size.value, 2);
-    }
+    if (size.unit == SizeUnit::None) return FormatFixed(size.value, 2);
+    if (size.unit == SizeUnit::Percent) return FormatFixed(size.value, 3) + "%";
+    return std::to_string(RoundToInt(size.value)) + (size.unit == SizeUnit::Pixels ? "px" : "pt");
 }
 
 int HexDigitValue(char digit) {

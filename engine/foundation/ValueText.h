@@ -1,11 +1,11 @@
 // The texts of values, as clients write options and stored files keep them. Nothing is refused: a text without a value
 // gives 0, false or the default. Numbers outside a type's range give the nearest value, unless it says otherwise.
 #pragma once
+#include <nolvaret/Com.h>
+
 #include <cstdint>
 #include <string>
 #include <string_view>
-
-#include <nolvaret/Com.h>
 
 namespace nolvaret {
 

@@ -1,5 +1,3 @@
-#include "foundation/Clock.h"
-
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -7,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "foundation/Clock.h"
 #include "foundation/TimeStats.h"
 
 namespace nolvaret {
@@ -117,7 +116,8 @@ TEST(FormatTimingStats, WritesMilliseconds) {
 }
 
 TEST(ZRateCalculator, MeasuresSamplesPerSecond) {
-    ZRateCalculator increments(512, ZRateCalculator::Mode::Increments, 8), totals(512, ZRateCalculator::Mode::Totals, 8);
+    ZRateCalculator increments(512, ZRateCalculator::Mode::Increments, 8),
+        totals(512, ZRateCalculator::Mode::Totals, 8);
     for (int i = 0; i < 10; ++i) {
         double want = i ? 48000 : 0;
         EXPECT_EQ(increments.Add(1920, i * 400'000).rate, want);

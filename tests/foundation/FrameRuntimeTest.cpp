@@ -1,11 +1,9 @@
-#include "foundation/FrameRuntime.h"
-
 #include <gtest/gtest.h>
+#include <nolvaret/BStr.h>
 
 #include <map>
 
-#include <nolvaret/BStr.h>
-
+#include "foundation/FrameRuntime.h"
 #include "platform/com/Object.h"
 
 namespace nolvaret {

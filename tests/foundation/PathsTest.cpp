@@ -1,7 +1,6 @@
-#include "foundation/Paths.h"
-
 #include <gtest/gtest.h>
 
+#include "foundation/Paths.h"
 #include "foundation/TextDecoding.h"
 
 namespace nolvaret {
@@ -11,10 +10,14 @@ TEST(Paths, FindsNameAndExtension) {
     struct {
         const char *path, *name, *extension;
     } cases[] = {
-        {"/media/clip.MP4", "clip.MP4", ".MP4"}, {"a/b\\c.tar.gz", "c.tar.gz", ".gz"},
-        {"/file", "file", ""},                   {"D:clip.mp4", "clip.mp4", ".mp4"},
-        {"dir.d/file", "file", ""},              {"/home/.profile", ".profile", ""},
-        {"name.", "name.", "."},                 {"", "", ""},
+        {"/media/clip.MP4", "clip.MP4", ".MP4"},
+        {"a/b\\c.tar.gz", "c.tar.gz", ".gz"},
+        {"/file", "file", ""},
+        {"D:clip.mp4", "clip.mp4", ".mp4"},
+        {"dir.d/file", "file", ""},
+        {"/home/.profile", ".profile", ""},
+        {"name.", "name.", "."},
+        {"", "", ""},
     };
     for (auto& c : cases) {
         EXPECT_EQ(GetFileNamePart(c.path), c.name);

@@ -1,7 +1,6 @@
-#include "foundation/TextLists.h"
-
 #include <gmock/gmock.h>
 
+#include "foundation/TextLists.h"
 #include "foundation/TextTools.h"
 
 namespace nolvaret {
@@ -33,8 +32,9 @@ TEST(TextLists, ReadsNumbers) {
     struct {
         const char* text;
         std::vector<int> want;
-    } cases[] = {{"5 - 3", {5, 3}}, {"08", {0, 8}}, {"0x10", {16}}, {"1.5", {1, 5}}, {"1-2", {1, -2}},
-                 {"abc", {0}},      {"--", {}},     {"", {}},       {"99999999999", {INT32_MAX}}};
+    } cases[] = {{"5 - 3", {5, 3}}, {"08", {0, 8}},   {"0x10", {16}},
+                 {"1.5", {1, 5}},   {"1-2", {1, -2}}, {"abc", {0}},
+                 {"--", {}},        {"", {}},         {"99999999999", {INT32_MAX}}};
     for (auto& c : cases) EXPECT_EQ(ParseIntList(c.text), c.want) << c.text;
     EXPECT_THAT(ParseIntList("3 3 4", nullptr, true), ElementsAre(3, 4));
 

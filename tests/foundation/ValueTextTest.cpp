@@ -1,5 +1,3 @@
-#include "foundation/ValueText.h"
-
 #include <gtest/gtest.h>
 
 #include <cfloat>
@@ -7,6 +5,7 @@
 
 #include "foundation/ColorText.h"
 #include "foundation/PixelFormatText.h"
+#include "foundation/ValueText.h"
 
 namespace nolvaret {
 namespace {
@@ -46,8 +45,8 @@ TEST(ValueText, ReadsDoubles) {
         const char* text;
         double want;
     } cases[] = {
-        {"50%", 0.5},     {" +1.5e2x", 150}, {"-.5", -0.5},      {"true", 1},     {"inf", 0},
-        {"nan", 0},       {"0x10", 0},       {"1e999", DBL_MAX}, {"1e-999", 0},   {"-1e999", -DBL_MAX},
+        {"50%", 0.5},     {" +1.5e2x", 150}, {"-.5", -0.5},      {"true", 1},   {"inf", 0},
+        {"nan", 0},       {"0x10", 0},       {"1e999", DBL_MAX}, {"1e-999", 0}, {"-1e999", -DBL_MAX},
         {"12.5 s", 12.5}, {"", 0},           {"+-5", 0},         {"1,5", 1},
     };
     for (auto& c : cases) EXPECT_EQ(ParseDouble(c.text), c.want) << c.text;
@@ -59,8 +58,8 @@ TEST(ValueText, WritesDoublesWithoutNeedlessZeros) {
         int decimals;
         const char* want;
     } cases[] = {
-        {0.1, -1, "0.1"},   {3, -1, "3.0"},    {100, 3, "100.0"},        {-6.0206, 3, "-6.021"}, {1.26, 1, "1.3"},
-        {0.1, 2, "0.10"},   {7, 0, "7"},       {1e-9, -1, "0.0"},        {2.5, -1, "2.5"},
+        {0.1, -1, "0.1"}, {3, -1, "3.0"}, {100, 3, "100.0"}, {-6.0206, 3, "-6.021"}, {1.26, 1, "1.3"},
+        {0.1, 2, "0.10"}, {7, 0, "7"},    {1e-9, -1, "0.0"}, {2.5, -1, "2.5"},
     };
     for (auto& c : cases) EXPECT_EQ(FormatDouble(c.value, c.decimals), c.want);
     EXPECT_EQ(ParseDouble(FormatDouble(1e300)), 1e300);
@@ -76,7 +75,8 @@ TEST(ValueText, IgnoresTheLocale) {
 
 TEST(ValueText, ReadsWordsForYesAndNo) {
     for (const char* text : {"1", "true", "YES", " on\r\n", "2"}) EXPECT_TRUE(ParseBoolText(text)) << text;
-    for (const char* text : {"0", "False", "off", "no", "-3", "0x1", "abc", ""}) EXPECT_FALSE(ParseBoolText(text)) << text;
+    for (const char* text : {"0", "False", "off", "no", "-3", "0x1", "abc", ""})
+        EXPECT_FALSE(ParseBoolText(text)) << text;
     struct {
         const char* text;
         int want;
@@ -87,7 +87,8 @@ TEST(ValueText, ReadsWordsForYesAndNo) {
 TEST(ValueText, KeepsTheUnitOfSizes) {
     struct {
         const char *text, *back;
-    } cases[] = {{"50%", "50.000%"}, {"12.6px", "13px"}, {"-12.5pt", "-13pt"}, {"4", "4.00"}, {"1e12px", "2147483647px"}};
+    } cases[] = {
+        {"50%", "50.000%"}, {"12.6px", "13px"}, {"-12.5pt", "-13pt"}, {"4", "4.00"}, {"1e12px", "2147483647px"}};
     for (auto& c : cases) EXPECT_EQ(FormatSizeWithUnit(ParseSizeWithUnit(c.text)), c.back);
 }
 
@@ -136,8 +137,8 @@ TEST(ColorText, ReadsBackWhatItWrites) {
     struct {
         uint32_t color;
         const char* text;
-    } cases[] = {{0xFF0000FF, "Red"}, {0, "Black(0)"},           {0xFF563412, "#123456"}, {0x80563412, "#123456(128)"},
-                 {0xFF8A5406, "BC"},  {0x01FFFF00, "Aqua(1)"}};
+    } cases[] = {{0xFF0000FF, "Red"},          {0, "Black(0)"},    {0xFF563412, "#123456"},
+                 {0x80563412, "#123456(128)"}, {0xFF8A5406, "BC"}, {0x01FFFF00, "Aqua(1)"}};
     for (auto& c : cases) {
         EXPECT_EQ(FormatColor(c.color), c.text);
         EXPECT_EQ(ParseColorText(c.text, 0x12345678), c.color) << c.text;
@@ -148,8 +149,8 @@ TEST(PixelFormatText, ReadsBackWhatItWrites) {
     struct {
         uint32_t code;
         const char* text;
-    } cases[] = {{0x32595559, "YUY2"},       {0, "BI_RGB"},          {0xE436EB78, "RGB1"}, {0xE436EB7B, "RGB565"},
-                 {0x297C55AF, "ARGB1555"},   {0x12, "0x12"},         {0x30313276, "v210"}, {0x12345678, "0x12345678"},
+    } cases[] = {{0x32595559, "YUY2"},     {0, "BI_RGB"},  {0xE436EB78, "RGB1"}, {0xE436EB7B, "RGB565"},
+                 {0x297C55AF, "ARGB1555"}, {0x12, "0x12"}, {0x30313276, "v210"}, {0x12345678, "0x12345678"},
                  {0x64636261, "abcd"}};
     for (auto& c : cases) {
         EXPECT_EQ(FormatPixelFormatCode(c.code), c.text);
