@@ -23,6 +23,10 @@ void BoundSlot::Unbind() {
     binding_ = nullptr;
 }
 
+void BoundSlot::Declare(const XMLParse::AttributeValue& value) {
+    SetNodeAttribute(bindings_->Root(), binding_->path, value, true, true);
+}
+
 void BoundSlot::SetThroughTree(const XMLParse::AttributeValue& value) {
     if (!bindings_) return;
     if (!SetNodeAttribute(bindings_->Root(), binding_->path, value, true)) bindings_->Restore(binding_);

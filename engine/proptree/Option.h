@@ -28,8 +28,8 @@ struct Binding;
 template <class T>
 using OptionValue = std::conditional_t<std::is_same_v<T, std::string>, std::string_view, T>;
 
-// An option that its object writes when it is made. T: bool, int32_t, uint32_t, int64_t, double, FourCC, Color or
-// std::string.
+// An option that its object writes when it binds it, unless somebody set it already. T: bool, int32_t, uint32_t, int64_t,
+// double, FourCC, Color or std::string.
 template <class T>
 struct Option {
     std::string_view path;
@@ -55,6 +55,7 @@ public:
 protected:
     void Bind(PropertyTree& tree, std::string_view node, std::string_view path, const XMLParse::AttributeValue& absent);
 
+    void Declare(const XMLParse::AttributeValue& value);
     void SetThroughTree(const XMLParse::AttributeValue& value);
     std::string GetText() const;
 
@@ -76,7 +77,7 @@ public:
     // `node` is the path of the node where the option's path begins. While no other thread uses the handle.
     void Bind(PropertyTree& tree, const Option<T>& option, std::string_view node = {}) {
         BoundSlot::Bind(tree, node, option.path, option.absent);
-        SetThroughTree(option.declared);
+        Declare(option.declared);
     }
     void Bind(PropertyTree& tree, const Undeclared<T>& option, std::string_view node = {}) {
         BoundSlot::Bind(tree, node, option.path, option.absent);
@@ -99,7 +100,7 @@ public:
 
     void Bind(PropertyTree& tree, const Option<std::string>& option, std::string_view node = {}) {
         BoundSlot::Bind(tree, node, option.path, option.absent);
-        SetThroughTree(option.declared);
+        Declare(option.declared);
     }
     void Bind(PropertyTree& tree, const Undeclared<std::string>& option, std::string_view node = {}) {
         BoundSlot::Bind(tree, node, option.path, option.absent);

@@ -89,8 +89,10 @@ TEST(Bound, WritesWithoutAllocating) {
 TEST(Bound, TwoHandlesShowOneAttribute) {
     PropertyTree tree;
     Bound<int> level(tree, kLevel);
+    level.Set(6);
     {
         Bound<double> gain(tree, kGain);
+        EXPECT_EQ(level.Get(), 6);    // what is set already is not declared again
         level.Set(7);
         EXPECT_EQ(gain.Get(), 7.0);
         gain.Set(8.5);
