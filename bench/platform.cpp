@@ -35,7 +35,8 @@ void ParallelForWork(benchmark::State& state) {
     const auto time = std::chrono::microseconds(state.range(0));
     for (auto _ : state)
         ParallelFor(40, [&](int) {
-            for (auto end = std::chrono::steady_clock::now() + time; std::chrono::steady_clock::now() < end;) {}
+            for (auto end = std::chrono::steady_clock::now() + time; std::chrono::steady_clock::now() < end;) {
+            }
             return S_OK;
         });
 }

@@ -12,11 +12,6 @@ std::string FoldCase(std::string_view text) {
     return folded;
 }
 
-bool EqualNoCase(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                      [](char x, char y) { return FoldCase(x) == FoldCase(y); });
-}
-
 size_t FindNoCase(std::string_view text, std::string_view what, size_t start) {
     if (start > text.size()) return std::string_view::npos;
     auto found = std::search(text.begin() + start, text.end(), what.begin(), what.end(),
@@ -28,11 +23,6 @@ bool StartsWithNoCase(std::string_view text, std::string_view prefix, std::strin
     if (!EqualNoCase(text.substr(0, prefix.size()), prefix)) return false;
     if (rest) *rest = text.substr(prefix.size());
     return true;
-}
-
-bool LessNoCase::operator()(std::string_view a, std::string_view b) const {
-    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
-                                        [](char x, char y) { return FoldCase(x) < FoldCase(y); });
 }
 
 std::string_view TrimText(std::string_view text, std::string_view characters) {

@@ -5,26 +5,19 @@
 #include <string>
 #include <string_view>
 
+#include "platform/system/NoCase.h"
+
 namespace nolvaret {
 
 inline constexpr std::string_view kWhiteSpace = " \t\r\n";
 
-constexpr char FoldCase(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
 std::string FoldCase(std::string_view text);
-
-bool EqualNoCase(std::string_view a, std::string_view b);
 
 // The place of `what` in the text, from `start` on; npos when it isn't there.
 size_t FindNoCase(std::string_view text, std::string_view what, size_t start = 0);
 
 // Whether the text begins with the prefix; `rest` is then what follows it.
 bool StartsWithNoCase(std::string_view text, std::string_view prefix, std::string_view* rest = nullptr);
-
-// Orders names for std::map and std::set: std::map<std::string, Value, LessNoCase>.
-struct LessNoCase {
-    using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const;
-};
 
 // The text without the given characters at both ends.
 std::string_view TrimText(std::string_view text, std::string_view characters = kWhiteSpace);

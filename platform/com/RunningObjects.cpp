@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/system/Lock.h"
+#include "platform/system/NoCase.h"
 
 namespace nolvaret {
 namespace {
@@ -24,16 +25,11 @@ Table& Running() {
     return table;
 }
 
-bool IsSame(std::string_view a, std::string_view b) {
-    auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; };
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [&](char x, char y) { return lower(x) == lower(y); });
-}
-
 // The entries whose names begin with the prefix. Their objects are asked by the caller, with the table free: the
 // Release that follows may be the last one.
 std::vector<Entry> Matching(std::string_view prefix) {
     auto matches = [&](const Entry& entry) {
-        return IsSame(std::string_view(entry.name).substr(0, prefix.size()), prefix);
+        return EqualNoCase(std::string_view(entry.name).substr(0, prefix.size()), prefix);
     };
     std::vector<Entry> found;
     Table& table = Running();

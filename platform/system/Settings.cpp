@@ -67,12 +67,6 @@ private:
 
 }    // namespace
 
-bool SettingsOrder::operator()(std::string_view a, std::string_view b) const {
-    auto lower = [](char c) { return static_cast<unsigned char>(c >= 'A' && c <= 'Z' ? c + 32 : c); };
-    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
-                                        [&](char x, char y) { return lower(x) < lower(y); });
-}
-
 Settings& Settings::OfUser() {
     static Settings& settings = *new Settings(UserPath());    // objects may still be made while the process ends
     return settings;

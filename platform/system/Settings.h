@@ -20,17 +20,14 @@
 #include <variant>
 
 #include "platform/system/Lock.h"
+#include "platform/system/NoCase.h"
 
 namespace nolvaret {
 
 using SettingsValue = std::variant<uint32_t, uint64_t, std::string>;
 
-struct SettingsOrder {
-    using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const;
-};
-using SettingsKey = std::map<std::string, SettingsValue, SettingsOrder>;    // by name; "" is the key's unnamed value
-using SettingsKeys = std::map<std::string, SettingsKey, SettingsOrder>;     // by path
+using SettingsKey = std::map<std::string, SettingsValue, LessNoCase>;    // by name; "" is the key's unnamed value
+using SettingsKeys = std::map<std::string, SettingsKey, LessNoCase>;     // by path
 
 class Settings {
 public:
@@ -50,7 +47,8 @@ public:
     // Removes a key and those below it.
     HRESULT Remove(std::string_view key);
 
-    // Counts the changes that Read and Write have seen, so that others can keep what they made of a setting. Costs nothing.
+    // Counts the changes that Read and Write have seen, so that others can keep what they made of a setting. Costs
+    // nothing.
     uint64_t Version() const { return version_.load(std::memory_order_acquire); }
 
 private:

@@ -129,8 +129,6 @@ std::string_view TakeLine(std::string_view& text) {
     return line;
 }
 
-bool IsSame(std::string_view a, std::string_view b) { return !SettingsOrder()(a, b) && !SettingsOrder()(b, a); }
-
 }    // namespace
 
 int ParseSettings(std::string_view text, SettingsKeys& keys) {
@@ -154,7 +152,7 @@ std::string ChangeSettings(std::string_view text, std::string_view key, Settings
     while (!text.empty()) {
         std::string_view whole = TakeLine(text);
         Line line = ParseLine(whole.substr(0, whole.size() - 1));
-        if (line.kind == Line::Key) inside = IsSame(line.name, key);
+        if (line.kind == Line::Key) inside = EqualNoCase(line.name, key);
         auto change = inside && line.kind == Line::Value ? changes.find(line.name) : changes.end();
         if (change != changes.end()) {
             changed += ValueLine(line.name, change->second);
@@ -181,7 +179,7 @@ std::string RemoveSettings(std::string_view text, std::string_view key) {
         std::string_view whole = TakeLine(text);
         Line line = ParseLine(whole.substr(0, whole.size() - 1));
         if (line.kind == Line::Key)
-            inside = IsSame(std::string_view(line.name).substr(0, key.size()), key) &&
+            inside = EqualNoCase(std::string_view(line.name).substr(0, key.size()), key) &&
                      (line.name.size() == key.size() || line.name[key.size()] == '\\');
         if (!inside) left += whole;
     }
