@@ -1,6 +1,5 @@
 #include "framework/CProxyIZEvents_VB2.h"
 
-#include "foundation/FrameRuntime.h"
 #include "platform/system/ComCall.h"
 
 namespace nolvaret {
@@ -50,7 +49,12 @@ void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view ev
 void CProxyIZEvents_VB2::FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) {
     if (!audience_->HasSinks() && !audience_->HasCallbacks(EventItem::Frame)) return;
     ComPtr<IZFFrame_I> told(frame);
-    if (!sync && FAILED(CloneFrame(frame, told.Put(), data ? eZFC_Reference : eZFC_Props))) return;
+    if (!sync) {    // the frame itself changes on its way
+        ComPtr<IZFrame> clone;
+        frame->FrameClone(clone.Put(), data ? eZFC_Reference : eZFC_Props, eZFCC_Default);
+        told = clone.As<IZFFrame_I>();
+        if (!told) return;
+    }
     EventQueue::Record record{{EventItem::Frame, Text(channel), told, {}, {}}};
     record.bytes = SizeOf(told.Get());
     Tell(record, sync, true);

@@ -131,7 +131,8 @@ HRESULT PluginList::GetByIndex(int32_t index, IUnknown** plugin, int64_t* userDa
 }
 
 HRESULT PluginList::FindInterface(const GUID& id, void** object) const {
-    for (auto& plugin : *Get())
+    auto plugins = Get();
+    for (auto& plugin : *plugins)
         if (HRESULT hr = plugin->Get()->QueryInterface(id, object); SUCCEEDED(hr)) return hr;
     return E_NOINTERFACE;
 }
@@ -182,7 +183,8 @@ HRESULT PluginList::Reorder(IUnknown* object, int32_t change) {
 HRESULT PluginList::NotifyEvent(std::string_view channel, std::string_view event, std::string_view param,
                                 IUnknown* object) {
     HRESULT hr = S_FALSE;
-    for (auto& plugin : *Get()) {
+    auto plugins = Get();    // for the whole walk
+    for (auto& plugin : *plugins) {
         auto callback = QueryFor<IZCallback>(plugin->Get());
         if (!callback) continue;
         auto text = [](std::string_view text) { return text.data() ? BStr(text) : BStr(); };
@@ -196,7 +198,8 @@ HRESULT PluginList::NotifyEvent(std::string_view channel, std::string_view event
 }
 
 HRESULT PluginList::CallEach(const Call& call) {
-    for (auto& plugin : *Get()) {
+    auto plugins = Get();
+    for (auto& plugin : *plugins) {
         auto hr = plugin->Call([&] { return call(plugin->Get(), plugin->UserData()); });
         if (hr && FAILED(*hr)) return *hr;
     }

@@ -21,8 +21,9 @@ public:
     HRESULT FrameDataGet(uint32_t, int32_t*, const uint8_t**) override { return Z_E_NOT_FOUND; }
     HRESULT FrameDataGetByIndex(int32_t, uint32_t*, int32_t*, const uint8_t**) override { return Z_E_NOT_FOUND; }
     HRESULT FrameDataSet(uint32_t, int32_t, const void*) override { return E_NOTIMPL; }
-    HRESULT FrameClone(IZFrame** clone, uint32_t, eZFCC) override {
+    HRESULT FrameClone(IZFrame** clone, uint32_t kind, eZFCC) override {
         auto copy = MakeObject<TestFrame>();
+        copy->cloneKind = kind;
         copy->time = time, copy->props = props, copy->video = video, copy->audio = audio;
         return *clone = copy.Detach(), S_OK;
     }
@@ -45,7 +46,8 @@ public:
     Z_TIME time{};
     Z_AV_PROPS props{};
     std::vector<uint8_t> video, audio;
-    int64_t videoId = 1;    // equal for frames that show the same picture
+    int64_t videoId = 1;       // equal for frames that show the same picture
+    int64_t cloneKind = -1;    // how it was made from another frame
 
 private:
     static HRESULT Give(std::vector<uint8_t>& data, int32_t* size, uint8_t** out) {
