@@ -228,6 +228,7 @@ TEST_F(Events, AFullQueueLosesTheOldest) {
     for (int i = 0; i <= 1024; ++i) player->Fire(std::to_string(i));
     gate.Open();
     last.wait();
+    player->Close();
     ASSERT_EQ(got.size(), 1024u);
     for (int i = 0; i < 1024; ++i) ASSERT_EQ(got[i], i + 1);
 }
@@ -292,6 +293,7 @@ TEST_F(Events, ACloseEndsTheWaitForASlowSink) {
     sender.join();    // while the sink still sits there
     player->Fire("F", nullptr, true);
     gate.Open();
+    player->Close();
 }
 
 TEST_F(Events, AClientMayDoAnythingInsideACall) {
