@@ -1,7 +1,5 @@
 #include "proptree/TypedAccess.h"
 
-#include <nolvaret/Text.h>
-
 #include "foundation/ValueText.h"
 
 namespace nolvaret {
@@ -52,10 +50,6 @@ int GetOptionIndex(const XMLNodePtr& root, std::string_view path, Names words, b
     std::string text = GetNodeAttribute(root, path, {}, &there);
     if (found) *found = there;
     return there ? words.Find(text) : -1;
-}
-
-HRESULT PropsSetGuarded(IZProps* target, std::string_view name, std::string_view value) {
-    return target ? target->PropsSet(ToUtf16(name).c_str(), ToUtf16(value).c_str()) : E_UNEXPECTED;
 }
 
 }    // namespace nolvaret

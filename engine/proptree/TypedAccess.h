@@ -1,7 +1,5 @@
 // Attributes as counters and as words from a list. For plain values see Node.h.
 #pragma once
-#include <nolvaret/Interfaces.h>
-
 #include <cstdint>
 #include <string_view>
 
@@ -28,8 +26,5 @@ Enum PropsGetEnum(const XMLParse::XMLNodePtr& root, std::string_view path, Names
     int index = GetOptionIndex(root, path, words);
     return index < 0 ? fallback : static_cast<Enum>(index);
 }
-
-// Sets a property of another object; E_UNEXPECTED when there is none.
-HRESULT PropsSetGuarded(IZProps* target, std::string_view name, std::string_view value);
 
 }    // namespace nolvaret
