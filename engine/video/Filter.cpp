@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <deque>
 #include <numbers>
+#include <numeric>
 #include <utility>
 
 #include "platform/system/Lock.h"
@@ -51,24 +52,26 @@ double WeightAt(Resampling how, double x) {
             return CubicAt(x, 0.5, 0.3);
         case Resampling::Lanczos:
             return x < 3 ? Sinc(x) * Sinc(x / 3) : 0;
-        default:
+        case Resampling::CatmullRom:
             return CubicAt(x, 0, 0.5);
+        default:
+            return CubicAt(x, 0, 0.6);
     }
 }
 
 // How much of the sample at `distance` lies within half a target sample.
 double Overlap(double distance, double scale) { return std::clamp((scale + 1) / 2 - distance, 0.0, 1.0); }
 
-// Rounds shares to whole numbers with the right sum; the largest one takes the difference.
+// Rounds shares to whole numbers with the right sum: each takes over what rounding left of those before.
 void Quantise(const std::vector<double>& shares, int16_t* weights) {
-    double sum = 0;
-    for (double share : shares) sum += share;
-    int left = kOne;
+    const double sum = std::accumulate(shares.begin(), shares.end(), 0.0);
+    double wanted = 0;
+    int given = 0;
     for (size_t i = 0; i < shares.size(); ++i) {
-        weights[i] = static_cast<int16_t>(std::lround(shares[i] / sum * kOne));
-        left -= weights[i];
+        wanted += shares[i] / sum * kOne;
+        weights[i] = static_cast<int16_t>(std::lround(wanted) - given);
+        given += weights[i];
     }
-    *std::max_element(weights, weights + shares.size()) += static_cast<int16_t>(left);
 }
 
 FilterTable MakeFilter(Resampling how, const SampleRange& source, const SampleRange& target) {

@@ -89,7 +89,7 @@ void BlendRows(const FilterTable& filter, int begin, int end, PlaneIn in, PlaneO
 }
 
 void FastBlend(const FilterTable& filter, int begin, int end, PlaneIn in, PlaneOut out, int bytes) {
-    if (filter.taps == 1 || bytes < kLanes)
+    if (filter.taps == 1 || filter.taps > kMostRoundedShares || bytes < kLanes)
         Blend(filter, begin, end, in, out, bytes);
     else if (filter.inBytes)
         BlendRows<InBytes>(filter, begin, end, in, out, bytes);

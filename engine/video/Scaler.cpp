@@ -206,8 +206,8 @@ void Scaler::Run(int index) const {
     }
     if (source_.ReadsAllPlanes()) {
         Range all = band.source[0];
-        for (int i = 1; i < planes_; ++i)
-            all = {std::min(all.begin, band.source[i].begin), std::max(all.end, band.source[i].end)};
+        for (const Range& rows : band.source)
+            if (rows.end > 0) all = {std::min(all.begin, rows.begin), std::max(all.end, rows.end)};
         std::fill(band.source, band.source + 4, all);
     }
     LayOut(&band);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 
 #include "tests/video/TestPicture.h"
@@ -27,6 +28,29 @@ TEST(ConvertImage, EveryFormatIntoEveryOther) {
             }
 }
 
+void ConvertByPeer(const TestPicture& source, AVPixelFormat from, const TestPicture& target, AVPixelFormat to) {
+    const ImageView in = source.View(), out = target.View();
+    SwsContext* scaler = sws_getContext(in.width, in.height, from, out.width, out.height, to,
+                                        SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT, nullptr, nullptr, nullptr);
+    const uint8_t* inData[4] = {};
+    uint8_t* outData[4] = {};
+    int inPitch[4] = {}, outPitch[4] = {};
+    for (int i = 0; i < 3; ++i) {
+        inData[i] = in.planes[i].data;
+        inPitch[i] = static_cast<int>(in.planes[i].pitch);
+        outData[i] = out.planes[i].data;
+        outPitch[i] = static_cast<int>(out.planes[i].pitch);
+    }
+    sws_scale(scaler, inData, inPitch, 0, in.height, outData, outPitch);
+    sws_freeContext(scaler);
+}
+
+int Difference(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
+    int largest = 0;
+    for (size_t i = 0; i < a.size(); ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
+    return largest;
+}
+
 TEST(ConvertImage, AgreesWithAnotherConverter) {
     struct {
         eZFCC from, to;
@@ -37,32 +61,28 @@ TEST(ConvertImage, AgreesWithAnotherConverter) {
                  {eZFCC_I420, eZFCC_UYVY, AV_PIX_FMT_YUV420P, AV_PIX_FMT_UYVY422},
                  {eZFCC_NV12, eZFCC_UYVY, AV_PIX_FMT_NV12, AV_PIX_FMT_UYVY422},
                  {eZFCC_NV12, eZFCC_RGB24, AV_PIX_FMT_NV12, AV_PIX_FMT_BGR24}};
-    constexpr int kWidth = 320, kHeight = 240;
     for (const auto& c : cases) {
-        auto topDown = [](eZFCC format) { return IsRGBFourCC(format) ? -kHeight : kHeight; };
-        const TestPicture source = SmoothPicture(c.from, kWidth, topDown(c.from));
-        TestPicture ours(c.to, kWidth, topDown(c.to)), peer(c.to, kWidth, topDown(c.to));
+        auto height = [](eZFCC format) { return IsRGBFourCC(format) ? -240 : 240; };
+        const TestPicture source = SmoothPicture(c.from, 320, height(c.from));
+        TestPicture ours(c.to, 320, height(c.to)), peer = ours;
         ASSERT_EQ(ConvertImage(source.View(), ours.View()), S_OK);
+        ConvertByPeer(source, c.peerFrom, peer, c.peerTo);
+        EXPECT_LE(Difference(ours.bytes, peer.bytes), 4) << Name(c.from) << " to " << Name(c.to);
+    }
+}
 
-        SwsContext* scaler =
-            sws_getContext(kWidth, kHeight, c.peerFrom, kWidth, kHeight, c.peerTo,
-                           SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT, nullptr, nullptr, nullptr);
-        const uint8_t* in[4] = {};
-        uint8_t* out[4] = {};
-        int inPitch[4] = {}, outPitch[4] = {};
-        const ImageView from = source.View(), to = peer.View();
-        for (int i = 0; i < 3; ++i) {
-            in[i] = from.planes[i].data;
-            inPitch[i] = static_cast<int>(from.planes[i].pitch);
-            out[i] = to.planes[i].data;
-            outPitch[i] = static_cast<int>(to.planes[i].pitch);
-        }
-        sws_scale(scaler, in, inPitch, 0, kHeight, out, outPitch);
-        sws_freeContext(scaler);
-        int largest = 0;
-        for (size_t i = 0; i < ours.bytes.size(); ++i)
-            largest = std::max(largest, std::abs(ours.bytes[i] - peer.bytes[i]));
-        EXPECT_LE(largest, 4) << Name(c.from) << " to " << Name(c.to);
+// Fine detail too: the same filter, the same places.
+TEST(ScaleImage, AgreesWithAnotherScaler) {
+    TestPicture source(eZFCC_RGB8, 320, -240);
+    for (int y = 0; y < 240; ++y)
+        for (int x = 0; x < 320; ++x)
+            source.bytes[y * 320 + x] =
+                static_cast<uint8_t>(128 + 60 * std::sin(x * x * 0.004) + 60 * std::cos(y * x * 0.003));
+    for (int width : {200, 320, 500, 1000}) {
+        TestPicture ours(eZFCC_RGB8, width, -180), peer = ours;
+        ASSERT_EQ(ScaleImage(source.View(), ours.View()), S_OK);
+        ConvertByPeer(source, AV_PIX_FMT_GRAY8, peer, AV_PIX_FMT_GRAY8);
+        EXPECT_LE(Difference(ours.bytes, peer.bytes), 3) << width;
     }
 }
 

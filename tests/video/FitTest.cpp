@@ -136,7 +136,7 @@ TEST(ScaleImage, EveryMethodKeepsFlatAreas) {
     FillImage(source.View(), 0x80406080);
     for (Resampling how : {Resampling::Nearest, Resampling::Linear, Resampling::Cubic, Resampling::SoftCubic,
                            Resampling::CatmullRom, Resampling::SharpCubic, Resampling::Average, Resampling::Lanczos})
-        for (int width : {7, 33, 199, 201, 450}) {
+        for (int width : {2, 7, 33, 199, 201, 450}) {
             TestPicture target(eZFCC_ARGB32, width, -width);
             ASSERT_EQ(ScaleImage(source.View(), target.View(), how), S_OK);
             for (size_t i = 0; i < target.bytes.size(); ++i)
