@@ -24,9 +24,12 @@ XMLNodePtr ReadParams(const char16_t* params, const std::string& path = {}) {
     return node;
 }
 
-bool IsFile(const std::string& path) {
+enum class Kind { Text, File, Folder };
+
+Kind KindOf(const std::string& xmlOrPath) {
     struct stat info;
-    return stat(path.c_str(), &info) == 0;
+    if (stat(xmlOrPath.c_str(), &info) != 0) return Kind::Text;
+    return S_ISDIR(info.st_mode) ? Kind::Folder : Kind::File;
 }
 
 }    // namespace
@@ -59,7 +62,9 @@ HRESULT IZPersistImpl::PersistLoad(const char16_t*, const char16_t* xmlOrPath, c
     if (!xmlOrPath || !*xmlOrPath) return E_INVALIDARG;
     return ComCall([&] {
         std::string text = ToUtf8(xmlOrPath);
-        const bool isFile = IsFile(text);
+        const Kind kind = KindOf(text);
+        if (kind == Kind::Folder) return E_ACCESSDENIED;
+        const bool isFile = kind == Kind::File;
         XMLNodePtr options = ReadParams(params, isFile ? text : std::string());
         XMLNodePtr document = XMLParse::CreateNode("bc-root");
         HRESULT hr = isFile ? LoadXMLFromFile(document, text) : ParseText(document, text);
