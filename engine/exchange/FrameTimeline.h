@@ -14,8 +14,8 @@ struct RebaseState {
 
 enum class RebaseReason { None, First, Break, Last, Jump };    // why the offset was taken anew
 
-// The frame's time on the line. Its flags then say what happened there: eZFF_Break only begins a line, a jump or a Break
-// of the source inside it reads eZFF_SkippedFrame. A tolerance of 0 follows every jump.
+// The frame's time on the line. Its flags then say what happened there: eZFF_Break only begins a line, a jump or a
+// Break of the source inside it reads eZFF_SkippedFrame. A tolerance of 0 follows every jump.
 Z_TIME RebaseFrameTime(RebaseState& state, const Z_VID_PROPS* props, const Z_TIME& time, int64_t tolerance,
                        RebaseReason* reason = nullptr);
 

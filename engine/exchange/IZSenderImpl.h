@@ -1,10 +1,10 @@
 // The pushing side of every player object: each output frame goes to the readers, the sender's plug-ins and the output
 // channels, and then waits for its time. Start here.
 #pragma once
+#include <nolvaret/ComPtr.h>
+
 #include <memory>
 #include <string>
-
-#include <nolvaret/ComPtr.h>
 
 #include "exchange/IZSourceImpl.h"
 #include "packer/PackerInterfaces.h"
@@ -12,6 +12,7 @@
 namespace nolvaret {
 
 class Sender;
+class SenderName;
 
 // Any thread may call; frames are put by one at a time. Receivers run with no lock held, so they may call back.
 //
@@ -32,8 +33,8 @@ public:
 
     // ---- Names ----
 
-    // Claims the name among all senders of the process; `name` then holds it as it was claimed: without `exact` a number
-    // may follow. Z_E_EXISTS: it is taken, and everything is as before.
+    // Claims the name among all senders of the process; `name` then holds it as it was claimed: without `exact` a
+    // number may follow. Z_E_EXISTS: it is taken, and everything is as before.
     HRESULT SenderNameSet_I(std::string* name, bool exact);
     // Makes the object known to others under its name, or takes it out again.
     HRESULT SenderRegister_I(bool registered);
@@ -71,7 +72,11 @@ protected:
     virtual void OutputFormat(Z_AV_PROPS* format) = 0;    // the format in which the object's frames leave
 
 private:
-    std::shared_ptr<Sender> sender_;
+    HRESULT AddChannel(IZReceiver_I* receiver, const char16_t* channel, const char16_t* params, int32_t* streaming,
+                       bool pacesByDefault);
+
+    std::unique_ptr<Sender> sender_;
+    std::unique_ptr<SenderName> name_;
 };
 
 }    // namespace nolvaret

@@ -10,8 +10,8 @@ namespace nolvaret {
 class ExternalClients;
 class FrameSource;
 
-// Any thread may call; frames are put by one at a time. A reader is made by its first call, with id 0, and has a queue of
-// its own, of a few frames: a slow one loses the oldest.
+// Any thread may call; frames are put by one at a time. A reader is made by its first call, with id 0, and has a queue
+// of its own, of a few frames: a slow one loses the oldest.
 class IZSourceImpl : public IZSource_I, public IZFExternal {
 public:
     // ---- IZSource_I ----
@@ -28,8 +28,9 @@ public:
 
     // ---- For the object itself ----
 
-    // Gives the frame to every reader. With `wait` set it first waits for readers that hold the object back, and for one
-    // to come when there is none. S_FALSE: nobody reads; EXCHANGE_E_CLOSED: only a pure Break frame opens the source again.
+    // Gives the frame to every reader. With `wait` set it first waits for readers that hold the object back, and for
+    // one to come when there is none. S_FALSE: nobody reads; EXCHANGE_E_CLOSED: only a pure Break frame opens the
+    // source again.
     HRESULT SourcePutFrame(IUnknown* frame, bool wait);
     // Readers get what is queued, then E_ABORT until the next pure Break frame.
     HRESULT ReadersFlush_I(bool resetEnd = true);
@@ -48,7 +49,9 @@ protected:
     virtual PropertyTree& Tree() = 0;
 
 private:
-    std::shared_ptr<FrameSource> source_;
+    HRESULT Get(int64_t* reader, int64_t maxWait, IZFrame** frame, int32_t flags);
+
+    std::unique_ptr<FrameSource> source_;
     std::unique_ptr<ExternalClients> clients_;
 };
 

@@ -1,27 +1,28 @@
 // Holds frames back until their time.
 #pragma once
+#include <nolvaret/Frames.h>
+
 #include <condition_variable>
 
-#include <nolvaret/Records.h>
-
+#include "exchange/FrameTimeline.h"
 #include "foundation/Clock.h"
-#include "foundation/FrameInterfaces.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
 
-// Maps the times of frames onto a continuous line and waits on a clock of its own, whose speed can be trimmed. A jump in
-// the frames' times, or a clock more than a second away, starts the line anew. One thread waits; any may reset.
+// Maps the times of frames onto a continuous line and waits on a clock of its own, whose speed can be trimmed. A jump
+// in the frames' times, or a clock more than a second away, starts the line anew. One thread waits; any may reset.
 class ZRateTimer {
 public:
     ZRateTimer();
 
-    // Returns when the frame is due, after `maxWait` (none when negative), or early when Reset or Stop ends the wait.
+    // Returns when the frame is due, after `maxWait` (negative: no limit), or when the wait is ended.
     // `lead`: how much earlier frames come after the clock was set anew.
     HRESULT WaitFrame(IUnknown* frame, int64_t lead = 0, int64_t maxWait = -1);
     HRESULT WaitTime(const Z_AV_PROPS* format, const Z_TIME* time, int64_t lead = 0, int64_t maxWait = -1);
 
-    void Reset(int64_t time = 0x80000000);    // ends the wait that is under way
+    void Reset(int64_t time = 0x80000000);    // sets the clock, which ends the wait that is under way
+    void Wake();                              // only ends that wait
     void Stop();                              // no more waits until Start
     void Start();
 
@@ -29,15 +30,14 @@ public:
     double GetRate() const { return clock_.GetRate(); }
 
 private:
-    int64_t TimeToWait(const Z_TIME& output, int64_t lead) REQUIRES(lock_);
+    int64_t TimeUntil(const Z_TIME& output, int64_t lead) REQUIRES(lock_);
 
     ZClock clock_;    // when frames are due
     Lock lock_;
     std::condition_variable_any wake_;
-    uint64_t resets_ GUARDED_BY(lock_) = 0;
+    uint64_t wakes_ GUARDED_BY(lock_) = 0;
     bool stopped_ GUARDED_BY(lock_) = false;
-    int64_t offset_ = kNoTime;    // from the frames' line to the clock's; the waiting thread's own
-    double next_ = 0;
+    RebaseState line_;    // the waiting thread's own
 };
 
 }    // namespace nolvaret

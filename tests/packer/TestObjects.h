@@ -2,6 +2,7 @@
 #pragma once
 #include <condition_variable>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -13,33 +14,38 @@
 
 namespace nolvaret {
 
-// What a receiver was told, in order, as short texts: "frame 1", "eos 0", "flush 0".
+// What receivers were told, in order, as short texts: "frame 1", "eos 0", "flush 0". Copies share it, since a receiver
+// may still be in its call when a test is over.
 class Journal {
 public:
     void Add(std::string line) {
-        std::lock_guard hold(lock_);
-        lines_.push_back(std::move(line));
-        changed_.notify_all();
+        std::lock_guard hold(state_->lock);
+        state_->lines.push_back(std::move(line));
+        state_->changed.notify_all();
     }
     std::vector<std::string> Take() {
-        std::lock_guard hold(lock_);
-        return std::exchange(lines_, {});
+        std::lock_guard hold(state_->lock);
+        return std::exchange(state_->lines, {});
     }
     void WaitFor(size_t lines) {
-        std::unique_lock hold(lock_);
-        changed_.wait(hold, [&] { return lines_.size() >= lines; });
+        std::unique_lock hold(state_->lock);
+        state_->changed.wait(hold, [&] { return state_->lines.size() >= lines; });
     }
 
 private:
-    std::mutex lock_;
-    std::condition_variable changed_;
-    std::vector<std::string> lines_;
+    struct State {
+        std::mutex lock;
+        std::condition_variable changed;
+        std::vector<std::string> lines;
+    };
+    std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 
 class TestReceiver final : public ComObject<TestReceiver, IZReceiver_I> {
 public:
     using Exposes = Interfaces<IZReceiver_I>;
-    explicit TestReceiver(Journal& journal, std::string name = {}) : journal_(journal), name_(std::move(name)) {}
+    explicit TestReceiver(Journal journal, std::string name = {})
+        : journal_(std::move(journal)), name_(std::move(name)) {}
 
     HRESULT ReceiverPutFrame_I(const char16_t*, IUnknown* sender, IZFFrame_I* frame) override {
         Z_TIME time;
@@ -62,7 +68,7 @@ public:
     std::function<void()> onFlush;
 
 private:
-    Journal& journal_;
+    Journal journal_;
     std::string name_;
 };
 

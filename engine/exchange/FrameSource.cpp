@@ -1,0 +1,207 @@
+#include "exchange/FrameSource.h"
+
+#include <algorithm>
+#include <atomic>
+#include <limits>
+
+#include "foundation/FrameRuntime.h"
+#include "packer/FrameFlags.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr int32_t kAsTheCallerSays = std::numeric_limits<int32_t>::min();
+
+constexpr Undeclared<int32_t> kBuffers{"output.buffers", 3};
+constexpr Undeclared<int32_t> kPutWait{"pull_mode.put_wait", kAsTheCallerSays};
+constexpr Undeclared<int32_t> kOutputType{"pull_mode.output_type", 0};
+constexpr Undeclared<int32_t> kLostBeforeDisconnect{"pull_mode.cycles_before_disconnect", 15};
+constexpr Undeclared<int32_t> kWaitTillGet{"pull_mode.wait_till_get", 200};    // ms
+
+// One count for all sources: an input may show the number of its old source to the next.
+int64_t NextReader() {
+    static std::atomic<int64_t> last{0};
+    return ++last;
+}
+
+constexpr uint32_t Tag(const char (&name)[5]) {
+    return static_cast<uint32_t>(name[0] | name[1] << 8 | name[2] << 16 | name[3] << 24);
+}
+
+}    // namespace
+
+void FrameSource::Bind(PropertyTree& options) {
+    buffers_.Bind(options, kBuffers);
+    putWait_.Bind(options, kPutWait);
+    outputType_.Bind(options, kOutputType);
+    lostBeforeDisconnect_.Bind(options, kLostBeforeDisconnect);
+    waitTillGet_.Bind(options, kWaitTillGet);
+}
+
+HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFrame>* frame) {
+    if (request.flags == eFGT_Remove) return Remove(reader ? *reader : 0);
+    ReaderQueue::Taken taken;
+    ZClock clock;
+    int64_t waited, sincePut;
+    {
+        Hold hold(lock_);
+        int64_t& number = reader ? *reader : defaultReader_;
+        std::shared_ptr<ReaderQueue> queue = FindOrAdd(&number, request);
+        if (!queue) return Z_E_NOT_FOUND;
+        if (!frame) return S_OK;
+        if (HRESULT hr = WaitForFrame(hold, number, queue, request.maxWait); hr != S_OK) return hr;
+        taken = queue->Take(request.flags & eFGT_FlushBuffers);
+        waited = clock.GetTime();
+        sincePut = sincePut_.GetTime();
+        room_.notify_all();
+    }
+    if (HRESULT hr = CloneFrame(taken.frame.Get(), frame->Put(), eZFC_Reference); FAILED(hr)) return hr;
+    if (taken.isBreak) {
+        Z_TIME time;
+        (*frame)->ZFTimeGet(&time);
+        time.eFFlags |= eZFF_Break;
+        (*frame)->ZFTimeSet(&time);
+    }
+    (*frame)->ZFDataSet(Tag("AFPT"), 0, sincePut);
+    (*frame)->ZFDataSet(Tag("WAIT"), 0, waited);
+    return S_OK;
+}
+
+std::shared_ptr<ReaderQueue> FrameSource::FindOrAdd(int64_t* reader, const Request& request) {
+    if (auto found = readers_.find(*reader); found != readers_.end()) return found->second;
+    if (*reader != 0 && reader != &defaultReader_) return nullptr;
+    bool sync = request.flags & eFGT_Sync;
+    int buffers = request.buffers > 0 ? request.buffers : sync ? 1 : std::max(buffers_.Get(), 1);
+    auto queue = std::make_shared<ReaderQueue>(buffers, sync);
+    *reader = NextReader();
+    readers_.emplace(*reader, queue);
+    aborted_ = false;
+    room_.notify_all();
+    return queue;
+}
+
+HRESULT FrameSource::WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue,
+                                  int64_t maxWait) {
+    auto until = std::chrono::steady_clock::now() + ToDuration(maxWait < 0 ? kSecond : maxWait);
+    while (queue->IsEmpty()) {
+        if (aborted_ || !readers_.contains(reader)) return E_ABORT;
+        if (ended_) return Z_E_END_OF_MEDIA;
+        if (std::chrono::steady_clock::now() >= until) return Z_E_TIMEOUT;
+        frames_.wait_until(hold, until);
+    }
+    return S_OK;
+}
+
+HRESULT FrameSource::Remove(int64_t reader) {
+    std::shared_ptr<ReaderQueue> removed;    // its frames go with the lock free
+    Hold hold(lock_);
+    auto found = readers_.find(reader ? reader : defaultReader_);
+    if (found == readers_.end()) return Z_E_NOT_FOUND;
+    if (found->first == defaultReader_) defaultReader_ = 0;
+    removed = std::move(found->second);
+    readers_.erase(found);
+    frames_.notify_all();
+    room_.notify_all();
+    return S_FALSE;
+}
+
+HRESULT FrameSource::Put(IUnknown* object, bool wait) {
+    ComPtr<IZFFrame> frame = QueryFor<IZFFrame>(object);
+    Z_TIME time{};
+    if (frame) frame->ZFTimeGet(&time);
+    std::vector<ComPtr<IZFFrame>> lost;    // released after the lock
+    ComPtr<IZFFrame> last = frame;
+    Hold hold(lock_);
+    if (StartsStretch(time.eFFlags))
+        aborted_ = ended_ = false;
+    else if (aborted_ || ended_)
+        return EXCHANGE_E_CLOSED;
+    WaitForReaders(hold, time, wait);
+    sincePut_.SetTime(0);
+    std::swap(lastFrame_, last);
+    if (readers_.empty()) return S_FALSE;
+    if (!frame) return S_OK;
+    for (auto& [number, queue] : readers_)
+        if (ComPtr<IZFFrame> oldest = queue->Put(frame)) lost.push_back(std::move(oldest));
+    frames_.notify_all();
+    return S_OK;
+}
+
+void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, bool wait) {
+    enum { kForReaders = 1, kForLive = 2, kNotForTheFirst = 4 };
+    int32_t mode = putWait_.Get();
+    if (mode == kAsTheCallerSays) mode = wait ? kForReaders : 0;
+    bool live = time.eFFlags & eZFF_Live, pause = (time.eFFlags & eZFF_Pause) == eZFF_Pause;
+    if (live && outputType_.Get() > 1) mode |= kForLive;
+    if (live && mode <= 1) return;
+    int32_t patience = lostBeforeDisconnect_.Get();
+    if (patience <= 0 && mode <= 0) return;
+
+    std::vector<int64_t> full;
+    for (auto& [number, queue] : readers_)
+        if (queue->sync && queue->IsFull() && (queue->Lost() < patience || pause)) full.push_back(number);
+    if (!full.empty()) {
+        int64_t span = RoundToInt64(static_cast<double>(time.rtEndTime - time.rtStartTime) * 2 / 3);
+        if (mode > 0) span += waitTillGet_.Get() * kMillisecond;
+        auto until = std::chrono::steady_clock::now() + ToDuration(std::max<int64_t>(span, 0));
+        auto isFull = [this](int64_t number) REQUIRES(lock_) {
+            auto reader = readers_.find(number);
+            return reader != readers_.end() && reader->second->IsFull();
+        };
+        while (!aborted_ && !stopped_ && std::any_of(full.begin(), full.end(), isFull))
+            if (room_.wait_until(hold, until) == std::cv_status::timeout) return;
+    } else if (mode > 0 && !live && !(mode & kNotForTheFirst)) {
+        while (readers_.empty() && !aborted_ && !ended_ && !stopped_) room_.wait(hold);
+    }
+}
+
+void FrameSource::Flush(bool resetEnd) {
+    ComPtr<IZFFrame> last;
+    Hold hold(lock_);
+    aborted_ = true;
+    if (resetEnd) ended_ = false;
+    std::swap(last, lastFrame_);
+    frames_.notify_all();
+    room_.notify_all();
+}
+
+void FrameSource::End() {
+    Hold hold(lock_);
+    ended_ = true;
+    frames_.notify_all();
+    room_.notify_all();
+}
+
+void FrameSource::Stop() {
+    Hold hold(lock_);
+    stopped_ = true;
+    room_.notify_all();
+}
+
+void FrameSource::Start() {
+    Hold hold(lock_);
+    stopped_ = false;
+}
+
+void FrameSource::Close() {
+    Readers readers;
+    Hold hold(lock_);
+    aborted_ = stopped_ = true;
+    std::swap(readers, readers_);
+    defaultReader_ = 0;
+    frames_.notify_all();
+    room_.notify_all();
+}
+
+ComPtr<IZFFrame> FrameSource::LastFrame() {
+    Hold hold(lock_);
+    return lastFrame_;
+}
+
+void FrameSource::ForgetLastFrame() {
+    ComPtr<IZFFrame> last;
+    Hold hold(lock_);
+    std::swap(last, lastFrame_);
+}
+
+}    // namespace nolvaret

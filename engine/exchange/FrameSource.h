@@ -1,0 +1,61 @@
+// The readers of one object and the frames that they wait for.
+#pragma once
+#include <condition_variable>
+#include <map>
+
+#include "exchange/ReaderQueue.h"
+#include "foundation/Clock.h"
+#include "platform/system/Lock.h"
+#include "proptree/Option.h"
+
+namespace nolvaret {
+
+class FrameSource {
+public:
+    void Bind(PropertyTree& options);
+
+    // ---- Readers ----
+
+    struct Request {
+        int64_t maxWait = 0;    // below 0: a second
+        int32_t flags = 0;      // eFrameGetFlags
+        int buffers = 0;        // of a new reader; 0: as the options say
+    };
+    // No reader: the default one. A reader 0 is made and gets its number. No frame: nothing is taken.
+    HRESULT Get(int64_t* reader, const Request& request, ComPtr<IZFFrame>* frame);
+    HRESULT Remove(int64_t reader);    // 0: the default one
+
+    // ---- The object ----
+    HRESULT Put(IUnknown* frame, bool wait);
+    void Flush(bool resetEnd);
+    void End();
+    void Stop();    // no more waits in Put until Start
+    void Start();
+    void Close();    // ends every wait and all readers
+
+    ComPtr<IZFFrame> LastFrame();
+    void ForgetLastFrame();
+
+private:
+    using Readers = std::map<int64_t, std::shared_ptr<ReaderQueue>>;
+
+    std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
+    HRESULT WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue, int64_t maxWait)
+        REQUIRES(lock_);
+    void WaitForReaders(Hold& hold, const Z_TIME& time, bool wait) REQUIRES(lock_);
+
+    Bound<int32_t> buffers_, putWait_, outputType_, lostBeforeDisconnect_, waitTillGet_;
+
+    Lock lock_;
+    std::condition_variable_any frames_;    // for readers: a frame, a flush, an end
+    std::condition_variable_any room_;      // for the object: room, a reader, a flush, a stop
+    Readers readers_ GUARDED_BY(lock_);
+    int64_t defaultReader_ GUARDED_BY(lock_) = 0;
+    bool aborted_ GUARDED_BY(lock_) = false;
+    bool ended_ GUARDED_BY(lock_) = false;
+    bool stopped_ GUARDED_BY(lock_) = false;
+    ComPtr<IZFFrame> lastFrame_ GUARDED_BY(lock_);
+    ZClock sincePut_;
+};
+
+}    // namespace nolvaret

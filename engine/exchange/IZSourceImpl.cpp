@@ -1,0 +1,78 @@
+#include "exchange/IZSourceImpl.h"
+
+#include <unistd.h>
+
+#include "exchange/ExternalClients.h"
+#include "exchange/FrameSource.h"
+#include "platform/com/Object.h"
+
+namespace nolvaret {
+
+IZSourceImpl::IZSourceImpl()
+    : source_(std::make_unique<FrameSource>()), clients_(std::make_unique<ExternalClients>()) {}
+
+IZSourceImpl::~IZSourceImpl() = default;
+
+void IZSourceImpl::InitSource() { source_->Bind(Tree()); }
+
+HRESULT IZSourceImpl::SourceFrameGet(int64_t maxWait, IZFrame** frame, int32_t flags) {
+    HRESULT hr = Get(nullptr, maxWait, frame, flags);
+    return FAILED(hr) ? S_FALSE : hr;
+}
+
+HRESULT IZSourceImpl::SourceFrameGetEx(int64_t* reader, int64_t maxWait, IZFrame** frame, int32_t flags) {
+    return Get(reader, maxWait, frame, flags);
+}
+
+HRESULT IZSourceImpl::Get(int64_t* reader, int64_t maxWait, IZFrame** frame, int32_t flags) {
+    return ComCall([&] {
+        if (frame) *frame = nullptr;
+        ComPtr<IZFFrame> taken;
+        HRESULT hr = source_->Get(reader, {maxWait, flags, flags >> 8 & 0xFF}, frame ? &taken : nullptr);
+        if (hr == S_OK && frame) *frame = taken.As<IZFrame>().Detach();
+        return hr;
+    });
+}
+
+HRESULT IZSourceImpl::SourceReaderAttach_I(int64_t* reader) {
+    if (!reader) return E_POINTER;
+    SourceFrameGetEx(reader, 0, nullptr, eFGT_Normal);
+    source_->ForgetLastFrame();
+    return S_FALSE;
+}
+
+HRESULT IZSourceImpl::SourceReaderDetach_I(int64_t reader) { return source_->Remove(reader); }
+
+HRESULT IZSourceImpl::GetCurrentProcessId(uint32_t* process) {
+    if (!process) return E_POINTER;
+    *process = static_cast<uint32_t>(getpid());
+    return S_OK;
+}
+
+HRESULT IZSourceImpl::ClientAttach(uint32_t process) {
+    return ComCall([&] { return clients_->Attach(process); });
+}
+
+HRESULT IZSourceImpl::ClientDetach(uint32_t process) { return clients_->Detach(process); }
+
+HRESULT IZSourceImpl::ClientsCheck(int32_t* noClientsFd) { return clients_->Check(noClientsFd); }
+
+HRESULT IZSourceImpl::SourcePutFrame(IUnknown* frame, bool wait) { return source_->Put(frame, wait); }
+
+HRESULT IZSourceImpl::ReadersFlush_I(bool resetEnd) {
+    source_->Flush(resetEnd);
+    return S_OK;
+}
+
+HRESULT IZSourceImpl::SignalStop_I() {
+    source_->End();
+    return S_OK;
+}
+
+HRESULT IZSourceImpl::SourcePropsGet_I(Z_AV_PROPS* props) {
+    if (!props) return E_POINTER;
+    ComPtr<IZFFrame> last = source_->LastFrame();
+    return last ? last->ZFAVPropsGet(props, nullptr) : Z_E_EMPTY;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,133 @@
+#include "exchange/OutputChannel.h"
+
+#include <nolvaret/Text.h>
+
+#include "proptree/XmlReader.h"
+#include "proptree/XmlWriter.h"
+
+namespace nolvaret {
+
+struct OutputChannel::Post {
+    explicit Post(std::u16string_view id, std::shared_ptr<Answers> answers) : id(id), answers(std::move(answers)) {}
+
+    void Deliver();
+
+    const std::u16string id;
+    const std::shared_ptr<Answers> answers;    // its lock guards all that follows
+    ComPtr<IZReceiver_I> receiver;
+    std::shared_ptr<const Options> options;
+    uint32_t unstarted = kVideo | kAudio;
+
+    ComPtr<IZFFrame_I> frame;    // not yet taken by the thread
+    ComPtr<IUnknown> sender;
+    uint32_t media = 0;
+    bool busy = false;
+    HRESULT result = E_FAIL;
+    ComPtr<IZReceiver_I> answeredBy;
+};
+
+void OutputChannel::Post::Deliver() {
+    ComPtr<IZReceiver_I> to;
+    ComPtr<IZFFrame_I> what;
+    ComPtr<IUnknown> from;
+    {
+        Hold hold(answers->lock);
+        if (!frame) return;
+        to = receiver;
+        std::swap(what, frame);
+        std::swap(from, sender);
+    }
+    HRESULT hr = to ? to->ReceiverPutFrame_I(id.c_str(), from.Get(), what.Get()) : E_NOINTERFACE;
+    what.Reset();
+    from.Reset();    // perhaps the last reference, when the sender has given up waiting
+    Hold hold(answers->lock);
+    std::swap(answeredBy, to);
+    result = hr;
+    busy = false;
+    if ((hr == S_OK || hr == EXCHANGE_S_NO_AUDIO) && answeredBy == receiver) unstarted &= ~media;
+    answers->arrived.notify_all();
+}
+
+OutputChannel::Options::Options(const char16_t* text, bool pacesByDefault) : all(XMLParse::CreateNode("ch-props")) {
+    if (text) XMLParse::ParseAttributes(all, ToUtf8(text));
+    video = GetNodeAttribute(all, "video", true);
+    audio = GetNodeAttribute(all, "audio", true);
+    paces = GetNodeAttribute(all, "rate_control", pacesByDefault);
+    endFlags = static_cast<uint32_t>(GetNodeAttribute(all, "disconnect-type", 1));
+}
+
+std::string OutputChannel::Options::Text() const { return XMLParse::SaveToStream(all); }
+
+OutputChannel::OutputChannel(std::u16string_view id, std::shared_ptr<Answers> answers)
+    : post_(std::make_shared<Post>(id, std::move(answers))) {}
+
+OutputChannel::~OutputChannel() {
+    bool busy;
+    {
+        Hold hold(post_->answers->lock);
+        busy = post_->busy;
+    }
+    // The receiver may be closing us from inside its call: the thread then ends when that returns.
+    thread_.Stop(busy ? 0 : kForever);
+}
+
+const std::u16string& OutputChannel::Id() const { return post_->id; }
+
+ComPtr<IZReceiver_I> OutputChannel::SetReceiver(IZReceiver_I* receiver, const std::shared_ptr<const Options>& options) {
+    ComPtr<IZReceiver_I> next(receiver);
+    std::shared_ptr<const Options> old = options;    // the ones before go with the lock free
+    Hold hold(post_->answers->lock);
+    std::swap(post_->receiver, next);
+    std::swap(post_->options, old);
+    post_->unstarted = kVideo | kAudio;
+    return next;
+}
+
+ComPtr<IZReceiver_I> OutputChannel::Receiver() const {
+    Hold hold(post_->answers->lock);
+    return post_->receiver;
+}
+
+std::shared_ptr<const OutputChannel::Options> OutputChannel::GetOptions() const {
+    Hold hold(post_->answers->lock);
+    return post_->options;
+}
+
+uint32_t OutputChannel::Unstarted() const {
+    Hold hold(post_->answers->lock);
+    return post_->unstarted;
+}
+
+HRESULT OutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media) {
+    {
+        Hold hold(post_->answers->lock);
+        if (post_->busy) return E_UNEXPECTED;
+        if (!post_->receiver) return E_NOINTERFACE;
+        post_->frame = frame;
+        post_->sender = sender;
+        post_->media = media;
+        post_->busy = true;
+    }
+    if (thread_.Signal()) return S_OK;
+    HRESULT hr = thread_.Start("channel", [post = post_](ThreadControl& thread) {
+        do post->Deliver();
+        while (thread.Wait());
+    });
+    if (SUCCEEDED(hr)) return S_OK;
+    Hold hold(post_->answers->lock);
+    post_->frame = nullptr;    // neither is the last reference
+    post_->sender = nullptr;
+    post_->busy = false;
+    return hr;
+}
+
+HRESULT OutputChannel::Wait(ComPtr<IZReceiver_I>* receiver) {
+    Answers& answers = *post_->answers;
+    Hold hold(answers.lock);
+    while (post_->busy && !answers.stopped) answers.arrived.wait(hold);
+    if (post_->busy) return E_ABORT;
+    std::swap(*receiver, post_->answeredBy);
+    return post_->result;
+}
+
+}    // namespace nolvaret

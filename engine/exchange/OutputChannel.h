@@ -1,0 +1,62 @@
+// One receiver of a sender, with a thread of its own.
+#pragma once
+#include <condition_variable>
+#include <memory>
+#include <string>
+
+#include "foundation/SimpleThread.h"
+#include "packer/PackerInterfaces.h"
+#include "platform/system/Lock.h"
+#include "proptree/Node.h"
+
+namespace nolvaret {
+
+// Where the channels of one sender leave their receivers' answers. Channels hold it too: a receiver may still be in its
+// call when the sender has gone.
+struct Answers {
+    Lock lock;
+    std::condition_variable_any arrived;
+    bool stopped GUARDED_BY(lock) = false;    // nobody waits for answers any more
+};
+
+class OutputChannel {
+public:
+    OutputChannel(std::u16string_view id, std::shared_ptr<Answers> answers);
+    ~OutputChannel();
+    OutputChannel(const OutputChannel&) = delete;
+    OutputChannel& operator=(const OutputChannel&) = delete;
+
+    const std::u16string& Id() const;
+
+    // What a client gave along with the receiver.
+    struct Options {
+        explicit Options(const char16_t* text, bool pacesByDefault);
+        std::string Text() const;    // " a='1' b='two words'"
+
+        XMLParse::XMLNodePtr all;
+        bool video, audio;
+        bool paces;           // the receiver sets the sender's pace
+        uint32_t endFlags;    // what the receiver before is told
+    };
+    // Frames go to this receiver from now on. Returns the one before.
+    ComPtr<IZReceiver_I> SetReceiver(IZReceiver_I* receiver, const std::shared_ptr<const Options>& options);
+    ComPtr<IZReceiver_I> Receiver() const;
+    std::shared_ptr<const Options> GetOptions() const;
+
+    static constexpr uint32_t kVideo = 1, kAudio = 2;    // media of a frame
+    // Those that the receiver has not yet been given with success.
+    uint32_t Unstarted() const;
+
+    // Hands the frame to the channel's thread, which gives it to the receiver. One at a time: E_UNEXPECTED while the
+    // receiver is still busy, E_NOINTERFACE without one.
+    HRESULT Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media);
+    // The receiver's answer; E_ABORT when the sender stops first. `receiver`: whose answer it is.
+    HRESULT Wait(ComPtr<IZReceiver_I>* receiver);
+
+private:
+    struct Post;
+    std::shared_ptr<Post> post_;    // the thread holds it too
+    CSimpleThread<OutputChannel> thread_;
+};
+
+}    // namespace nolvaret

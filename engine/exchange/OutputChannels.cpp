@@ -1,0 +1,157 @@
+#include "exchange/OutputChannels.h"
+
+#include <algorithm>
+
+#include "exchange/RateControl.h"
+#include "foundation/FrameRuntime.h"
+#include "packer/FrameFlags.h"
+#include "platform/com/Object.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr std::u16string_view kPreview = u"_preview_";
+
+bool IsPreviewEnabled(const OutputChannel& channel) {
+    ComPtr<IZPreview> preview = channel.Receiver().As<IZPreview>();
+    return preview && preview->PreviewIsEnabled(nullptr, nullptr, nullptr) == S_OK;
+}
+
+// Tells the preview that it needn't pace by its sound card.
+void MarkPaced(IZFFrame_I& frame) {
+    Z_AV_PROPS props;
+    frame.FrameAVPropsGet(&props);
+    if (props.bLocked) return;
+    props.bLocked = 1;
+    frame.FrameAVPropsSet(&props);
+}
+
+}    // namespace
+
+std::vector<OutputChannels::Channel>::iterator OutputChannels::Find(std::u16string_view id) {
+    return std::find_if(channels_.begin(), channels_.end(),
+                        [&](const Channel& channel) { return channel->Id() == id; });
+}
+
+void OutputChannels::Add(IUnknown* sender, std::u16string_view id, IZReceiver_I* receiver,
+                         std::shared_ptr<const OutputChannel::Options> options) {
+    ComPtr<IZReceiver_I> previous;
+    {
+        Hold hold(lock_);
+        auto found = Find(id);
+        Channel channel = found != channels_.end() ? *found : std::make_shared<OutputChannel>(id, answers_);
+        if (found == channels_.end()) channels_.push_back(channel);
+        previous = channel->SetReceiver(receiver, options);
+        if (options->paces) rate_.SetPacedByReceiver(true);
+    }
+    if (previous && !IsSameObject(previous.Get(), receiver))
+        previous->ReceiverPutEOS_I(std::u16string(id).c_str(), sender, options->endFlags);
+}
+
+HRESULT OutputChannels::Remove(std::u16string_view id) {
+    Channel removed;    // ends with the lock free
+    Hold hold(lock_);
+    auto found = Find(id);
+    if (found == channels_.end()) return Z_E_NO_ENTRY;
+    std::swap(removed, *found);
+    channels_.erase(found);
+    UpdatePace();
+    return S_OK;
+}
+
+void OutputChannels::RemoveEnded(const Channel& channel, const ComPtr<IZReceiver_I>& receiver) {
+    Hold hold(lock_);
+    auto found = std::find(channels_.begin(), channels_.end(), channel);
+    if (found == channels_.end() || channel->Receiver() != receiver) return;    // it has another receiver by now
+    channels_.erase(found);                                                     // the caller holds it
+    UpdatePace();
+}
+
+void OutputChannels::UpdatePace() {
+    rate_.SetPacedByReceiver(std::any_of(channels_.begin(), channels_.end(),
+                                         [](const Channel& channel) { return channel->GetOptions()->paces; }));
+}
+
+int OutputChannels::GetCount() {
+    Hold hold(lock_);
+    return static_cast<int>(channels_.size());
+}
+
+OutputChannels::Channel OutputChannels::GetByIndex(int index) {
+    Hold hold(lock_);
+    return index >= 0 && index < static_cast<int>(channels_.size()) ? channels_[index] : nullptr;
+}
+
+std::vector<OutputChannels::Channel> OutputChannels::Snapshot() {
+    Hold hold(lock_);
+    return {channels_.rbegin(), channels_.rend()};
+}
+
+HRESULT OutputChannels::PutFrame(Delivery& delivery) {
+    std::vector<Channel> channels = Snapshot(), started;
+    if (channels.empty()) return S_OK;
+    started.reserve(channels.size());
+    int32_t audioSize = 0, videoSize = 0;
+    delivery.frame->FrameAllGet_I(nullptr, nullptr, &audioSize, nullptr, &videoSize, nullptr);
+
+    for (const Channel& channel : channels) {
+        bool isPreview = channel->Id() == kPreview;
+        if (!(isPreview ? delivery.toPreview && IsPreviewEnabled(*channel) : delivery.toOthers)) continue;
+        auto options = channel->GetOptions();
+        uint32_t media = (options->video && videoSize > 1 ? OutputChannel::kVideo : 0) |
+                         (options->audio && audioSize > 1 ? OutputChannel::kAudio : 0);
+        ComPtr<IZFFrame_I> clone;
+        if (HRESULT hr = CloneFrame(delivery.frame, clone.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        if (channel->Unstarted() & media) {
+            Z_TIME time = delivery.time;
+            time.eFFlags = WithBreak(time.eFFlags);
+            clone->FrameTimeSet(&time);
+        }
+        if (isPreview) {
+            if (rate_.IsPacedByReceiver()) MarkPaced(*clone.Get());
+            delivery.previewTookAudio = media & OutputChannel::kAudio;
+        }
+        if (channel->Start(delivery.sender, clone.Get(), media) == S_OK) started.push_back(channel);
+    }
+    for (const Channel& channel : started) {
+        ComPtr<IZReceiver_I> receiver;
+        HRESULT hr = channel->Wait(&receiver);
+        if (hr == EXCHANGE_S_NO_AUDIO) delivery.previewTookAudio = false;
+        if (hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE) RemoveEnded(channel, receiver);
+    }
+    return S_OK;
+}
+
+void OutputChannels::PutEOS(IUnknown* sender, uint32_t flags) {
+    std::vector<Channel> channels = Snapshot();
+    if (flags > 0) {
+        Hold hold(lock_);
+        // Those that came since the copy stay.
+        std::erase_if(channels_, [&](const Channel& channel) {
+            return std::find(channels.begin(), channels.end(), channel) != channels.end();
+        });
+        UpdatePace();
+    }
+    for (const Channel& channel : channels)
+        if (ComPtr<IZReceiver_I> receiver = channel->Receiver())
+            receiver->ReceiverPutEOS_I(channel->Id().c_str(), sender, flags);
+}
+
+void OutputChannels::PutFlush(IUnknown* sender) {
+    for (const Channel& channel : Snapshot())
+        if (ComPtr<IZReceiver_I> receiver = channel->Receiver())
+            receiver->ReceiverPutFlush_I(channel->Id().c_str(), sender, 0);
+}
+
+void OutputChannels::Stop() {
+    Hold hold(answers_->lock);
+    answers_->stopped = true;
+    answers_->arrived.notify_all();
+}
+
+void OutputChannels::Start() {
+    Hold hold(answers_->lock);
+    answers_->stopped = false;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,53 @@
+// The pace of a sender: its own clock, or a receiver that takes frames at its rate.
+#pragma once
+#include "exchange/ZRateTimer.h"
+#include "foundation/TimeStats.h"
+#include "proptree/Option.h"
+
+namespace nolvaret {
+
+// One thread delivers and waits here, any may change what it waits for.
+class RateControl {
+public:
+    void Bind(PropertyTree& tree);
+
+    // The option "rate_control". Even modes above 2 never wait here: with 4 the readers set the pace.
+    enum Mode : int32_t { Off = 0, ForceClock = 1, Direct = 2, Clock = 3, kWaitForReaders = 4 };
+    int32_t GetMode() const { return mode_.Get(); }
+
+    // Waits for the frame's time, or in mode Direct until a receiver sets the pace: then E_ABORT when a flush or a stop
+    // ends it.
+    HRESULT RateControlWait(IUnknown* frame, int32_t mode);
+    // The frame isn't paced here; `why` is shown.
+    void Skip(std::string_view why);
+
+    void SetPacedByReceiver(bool paced);
+    bool IsPacedByReceiver();
+
+    // A flush or the end of the stream; it lasts until a Break frame.
+    void Flush();
+    // Ends the flush when the frame is a Break. False: it lasts.
+    bool Admit(bool isBreak);
+
+    void Stop();    // no more waits until Start
+    void Start();
+
+private:
+    void WaitForClock(IUnknown* frame, int32_t mode);
+    void Show(std::string_view how);
+
+    PropertyTree* tree_ = nullptr;
+    Bound<int32_t> mode_;
+    Bound<double> speedUp_;
+
+    Lock lock_;
+    std::condition_variable_any changed_;
+    bool paced_ GUARDED_BY(lock_) = false;
+    bool flushed_ GUARDED_BY(lock_) = false;
+    bool stopped_ GUARDED_BY(lock_) = false;
+
+    ZRateTimer timer_;
+    ZAverageTime waits_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,67 @@
+// What a pulling reader has not taken yet.
+#pragma once
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Frames.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <vector>
+
+namespace nolvaret {
+
+// A few frames: the newest always enters, the oldest makes room. No lock: its source has one. What falls out is handed
+// back, to be released with that lock free.
+class ReaderQueue {
+public:
+    using Frame = ComPtr<IZFFrame>;
+
+    ReaderQueue(size_t capacity, bool sync) : sync(sync), capacity_(std::max<size_t>(capacity, 1)) {
+        frames_.reserve(capacity_);
+    }
+
+    bool IsEmpty() const { return frames_.empty(); }
+    bool IsFull() const { return frames_.size() >= capacity_; }
+    int Lost() const { return lost_; }    // since the last take
+
+    Frame Put(Frame frame) {
+        Frame oldest;
+        if (IsFull()) {
+            oldest = std::move(frames_.front());
+            frames_.erase(frames_.begin());
+            ++lost_;
+            isBreak_ = true;
+        }
+        frames_.push_back(std::move(frame));
+        return oldest;
+    }
+
+    // From a queue that isn't empty.
+    struct Taken {
+        Frame frame;
+        bool isBreak;                  // frames are missing before it
+        std::vector<Frame> skipped;    // older ones, when the newest was asked for
+    };
+    Taken Take(bool newest) {
+        Taken taken{{}, isBreak_, {}};
+        if (newest && frames_.size() > 1) {
+            taken.isBreak = true;
+            taken.skipped.assign(frames_.begin(), frames_.end() - 1);
+            frames_.erase(frames_.begin(), frames_.end() - 1);
+        }
+        taken.frame = std::move(frames_.front());
+        frames_.erase(frames_.begin());
+        lost_ = 0;
+        isBreak_ = false;
+        return taken;
+    }
+
+    const bool sync;    // the source waits for this reader
+
+private:
+    std::vector<Frame> frames_;
+    const size_t capacity_;
+    int lost_ = 0;
+    bool isBreak_ = true;    // the first frame begins a stretch
+};
+
+}    // namespace nolvaret

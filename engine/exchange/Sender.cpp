@@ -1,0 +1,96 @@
+#include "exchange/Sender.h"
+
+#include "exchange/FrameSource.h"
+
+namespace nolvaret {
+namespace {
+
+bool HasReceiver(IUnknown* object) {
+    ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(object);
+    return packer && packer->PackerReceiverGet_I(nullptr, nullptr) == S_OK;
+}
+
+}    // namespace
+
+void Sender::Bind(PropertyTree& tree) {
+    tree_ = &tree;
+    rate_.Bind(tree);
+}
+
+HRESULT Sender::PutFrame(const Frame& frame) {
+    if (!frame.frame) return E_UNEXPECTED;
+    deliveries_.ReadLapTime();
+    HRESULT hr = Deliver(frame);
+    deliveries_.TimeStatsAddInterval();
+    SetNodeAttribute(tree_->GetStatisticsNode("stat"), "out_time", FormatTimingStats(deliveries_, true));
+    return hr;
+}
+
+HRESULT Sender::Deliver(const Frame& frame) {
+    int32_t mode = frame.internalReceiver > 0 ? RateControl::Off : rate_.GetMode();
+    if (frame.toOthers) {
+        source_.Put(frame.frame, frame.internalReceiver < 0 || (mode & RateControl::kWaitForReaders));
+        if (frame.internalReceiver < 0) return S_OK;
+    }
+    if (stopped_) return E_ABORT;
+    OutputChannels::Delivery delivery{frame.object, frame.frame, {}, frame.toPreview, frame.toOthers};
+    frame.frame->FrameTimeGet(&delivery.time);
+    uint32_t flags = delivery.time.eFFlags;
+    if (!rate_.Admit(flags & eZFF_Break) && frame.internalReceiver != 0) return S_FALSE;
+
+    ComPtr<IZFFrame_I> current(frame.frame);
+    if (HRESULT hr = plugins_.PutFrame(frame.owner, &current); hr != S_OK) return hr;
+    delivery.frame = current.Get();
+    streaming_ = true;
+
+    bool live = flags & eZFF_Live;
+    bool paced = frame.toOthers && !live && !(frame.internalReceiver != 0 && HasReceiver(frame.object));
+    if (paced && mode == RateControl::Direct)
+        if (HRESULT hr = rate_.RateControlWait(frame.frame, mode); hr != S_OK) return hr;
+
+    if (HRESULT hr = channels_.PutFrame(delivery); hr != S_OK) return hr;
+
+    if (!frame.toOthers) return S_OK;
+    if (paced && mode != RateControl::Direct && !delivery.previewTookAudio)
+        return rate_.RateControlWait(current.Get(), mode);
+    rate_.Skip(live ? "live_in" : delivery.previewTookAudio ? "audio_out" : "off");
+    return S_OK;
+}
+
+HRESULT Sender::PutEOS(IUnknown* object, IUnknown* source, uint32_t flags, bool tellPlugins) {
+    if (source && tellPlugins)
+        if (HRESULT hr = plugins_.PutEnd(source, flags); hr != S_OK) return hr;
+    channels_.PutEOS(object, flags);
+    rate_.Flush();
+    streaming_ = false;
+    return S_OK;
+}
+
+void Sender::PutFlush(IUnknown* object) {
+    source_.Flush(true);
+    rate_.Flush();
+    channels_.PutFlush(object);
+}
+
+void Sender::Stop() {
+    stopped_ = true;
+    source_.Stop();
+    rate_.Stop();
+    channels_.Stop();
+}
+
+void Sender::Start() {
+    source_.Start();
+    rate_.Start();
+    channels_.Start();
+    stopped_ = false;
+}
+
+void Sender::Close(IUnknown* object) {
+    Stop();
+    source_.Close();
+    channels_.PutEOS(object, 1);
+    plugins_.Clear();
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,49 @@
+// What a sender does with each frame of its object.
+#pragma once
+#include "exchange/OutputChannels.h"
+#include "exchange/RateControl.h"
+#include "exchange/SenderPlugins.h"
+
+namespace nolvaret {
+
+class FrameSource;
+
+class Sender {
+public:
+    explicit Sender(FrameSource& source) : source_(source) {}
+    void Bind(PropertyTree& tree);
+
+    struct Frame {
+        IUnknown* object;    // the sending object, as receivers know it
+        IUnknown* owner;     // the same, as plug-ins know it
+        IZFFrame_I* frame;
+        bool toPreview, toOthers;
+        int32_t internalReceiver;
+    };
+    // Readers, plug-ins, channels, then the clock.
+    HRESULT PutFrame(const Frame& frame);
+    HRESULT PutEOS(IUnknown* object, IUnknown* source, uint32_t flags, bool tellPlugins);
+    void PutFlush(IUnknown* object);
+
+    void Stop();
+    void Start();
+    void Close(IUnknown* object);
+
+    bool IsStreaming() const { return streaming_.load(std::memory_order_relaxed); }
+    OutputChannels& Channels() { return channels_; }
+    SenderPlugins& Plugins() { return plugins_; }
+
+private:
+    HRESULT Deliver(const Frame& frame);
+
+    FrameSource& source_;
+    PropertyTree* tree_ = nullptr;
+    RateControl rate_;
+    OutputChannels channels_{rate_};
+    SenderPlugins plugins_;
+    ZAverageTime deliveries_;
+    std::atomic<bool> streaming_{false};    // frames flow
+    std::atomic<bool> stopped_{false};
+};
+
+}    // namespace nolvaret
