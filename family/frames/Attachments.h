@@ -1,14 +1,14 @@
 // Texts, data and objects by name: what a frame carries besides picture and sound, and the process-wide store.
 #pragma once
+#include <nolvaret/Com.h>
+#include <nolvaret/ComPtr.h>
+
 #include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
-
-#include <nolvaret/Com.h>
-#include <nolvaret/ComPtr.h>
 
 #include "family/frames/Pool.h"
 #include "platform/system/Lock.h"
@@ -41,7 +41,8 @@ public:
     HRESULT TextGet(std::u16string_view name, std::u16string* text) const;
     HRESULT TextGetAt(int index, std::u16string* name, std::u16string* text) const;
 
-    // What a clone takes along, into a store that is still empty. Data under a four-character name, a tag, always comes.
+    // What a clone takes along, into a store that is still empty. Data under a four-character name, a tag, always
+    // comes.
     void TakeFrom(const Attachments& from, bool textsAndData, bool objects);
     // Adds what this store lacks and overwrites nothing.
     void TakeMissing(const Attachments& from, bool onlyTags = false);

@@ -1,9 +1,9 @@
 // Counted memory for pictures and sound.
 #pragma once
+#include <nolvaret/ComPtr.h>
+
 #include <atomic>
 #include <cstdint>
-
-#include <nolvaret/ComPtr.h>
 
 namespace nolvaret {
 

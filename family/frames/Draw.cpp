@@ -1,11 +1,11 @@
 #include "family/frames/Draw.h"
 
+#include <nolvaret/Text.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <vector>
-
-#include <nolvaret/Text.h>
 
 #include "family/frames/Font.h"
 #include "family/frames/Picture.h"
@@ -95,7 +95,8 @@ void BlendWords(uint8_t* target, const uint8_t* fresh, const Row& alpha, const R
         word = old;
         for (size_t j = 0; j < 3 && i + j < alpha.size(); ++j) {
             const int shift = firstShift + int(j) * 10;
-            const int value = BlendSample(old >> shift & 1023, add >> shift & 1023, alpha[i + j], black[i + j] * 4, 1023);
+            const int value =
+                BlendSample(old >> shift & 1023, add >> shift & 1023, alpha[i + j], black[i + j] * 4, 1023);
             word = (word & ~(uint32_t(1023) << shift)) | uint32_t(value) << shift;
         }
         std::memcpy(target + i / 3 * 4, &word, 4);
@@ -188,7 +189,8 @@ struct Coverage {
 double Distance(FontPoint point, FontPoint a, FontPoint b) {
     const double dx = b.x - a.x, dy = b.y - a.y, length = dx * dx + dy * dy;
     const double along = length > 0 ? std::clamp(((point.x - a.x) * dx + (point.y - a.y) * dy) / length, 0.0, 1.0) : 0;
-    return std::hypot(point.x - a.x - along * dx, point.y - a.y - along * dy);
+    const double x = point.x - a.x - along * dx, y = point.y - a.y - along * dy;
+    return std::sqrt(x * x + y * y);    // hypot guards against overflows that can't happen here, at ten times the cost
 }
 
 // A line with round ends. All in square units of the picture's rows; a pixel is `aspect` wide.

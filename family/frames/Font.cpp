@@ -19,21 +19,22 @@ constexpr std::string_view kCharacters[] = {
     "0g50ag 2a8a", "000g ~00909808 ~08a8ag0g", "~a4a0000gagac", "000g ~00a0ag0g", "a0000gag 0888", "a0000g 0888",
     "~a4a0000gaga9 a969", "000g a0ag 08a8", "505g 2080 2g8g", "~808c8g0g0c", "000g a009 37ag", "000gag", "0g0059a0ag",
     "0g00aga0", "~00a0ag0g00", "000g ~00a0a909", "~00a0ag0g00 6bah", "000g ~00a0a909 59ag", "~a3a00008a8ag0g0d",
-    "00a0 505g", "~000b0gagaba0", "005ga0", "002g558ga0", "00ag a00g", "0058a0 585g", "00a00gag",
-    "70303g7g", "109g", "30707g3g", "165096", "0iai", "4063",
+    "00a0 505g", "~000b0gagaba0", "005ga0", "002g558ga0", "00ag a00g", "0058a0 585g", "00a00gag", "70303g7g", "109g",
+    "30707g3g", "165096", "0iai", "4063",
     // a to z
-    "~06a6ag0g06 a6ag", "000g ~06a6ag0g06", "~a8a6060gagae", "a0ag ~06a6ag0g06", "0bab ~aba6060gag9e",
-    "~9040464g 1686", "~06a6ag0g06 ~a6agak1k", "000g ~0b06a6abag", "565g 5152", "~666g6k1k 6162", "000g 960c 3aag",
-    "~505c5g9g", "060g ~0a06565a5g ~5a56a6aaag", "060g ~0b06a6abag", "~06a6ag0g06", "060k ~06a6ag0g06",
-    "a6ak ~06a6ag0g06", "060g ~0c06a6a8", "~a8a6060babag0g0e", "~424c4g9g 1686", "~060b0gagaba6 a6ag", "065ga6",
-    "062g588ga6", "06ag a60g", "065g a63k", "06a60gag",
-    "~80505828 ~28585g8g", "505i", "~20505888 ~88585g2g", "~0a367ca8"};
+    "~06a6ag0g06 a6ag", "000g ~06a6ag0g06", "~a8a6060gagae", "a0ag ~06a6ag0g06", "0bab ~aba6060gag9e", "~9040464g 1686",
+    "~06a6ag0g06 ~a6agak1k", "000g ~0b06a6abag", "565g 5152", "~666g6k1k 6162", "000g 960c 3aag", "~505c5g9g",
+    "060g ~0a06565a5g ~5a56a6aaag", "060g ~0b06a6abag", "~06a6ag0g06", "060k ~06a6ag0g06", "a6ak ~06a6ag0g06",
+    "060g ~0c06a6a8", "~a8a6060babag0g0e", "~424c4g9g 1686", "~060b0gagaba6 a6ag", "065ga6", "062g588ga6", "06ag a60g",
+    "065g a63k", "06a60gag", "~80505828 ~28585g8g", "505i", "~20505888 ~88585g2g", "~0a367ca8"};
 static_assert(std::size(kCharacters) == '~' - ' ' + 1);
 constexpr std::string_view kMissing = "000gaga000";
 
 double Digit(char c) { return c <= '9' ? c - '0' : c - 'a' + 10; }
 
-FontPoint Between(FontPoint a, FontPoint b, double part) { return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part}; }
+FontPoint Between(FontPoint a, FontPoint b, double part) {
+    return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part};
+}
 
 // Cuts every corner off: three times over, that is a smooth curve.
 FontStroke Round(const FontStroke& stroke) {
@@ -58,7 +59,8 @@ std::vector<FontStroke> CharacterStrokes(unsigned character) {
         text.remove_prefix(std::min(text.size(), points.size() + 1));
         const bool round = points.front() == '~';
         FontStroke stroke;
-        for (size_t i = round; i + 1 < points.size(); i += 2) stroke.push_back({Digit(points[i]), Digit(points[i + 1])});
+        for (size_t i = round; i + 1 < points.size(); i += 2)
+            stroke.push_back({Digit(points[i]), Digit(points[i + 1])});
         for (int times = 0; round && times < 3; ++times) stroke = Round(stroke);
         strokes.push_back(std::move(stroke));
     }

@@ -1,13 +1,12 @@
 #include "family/frames/Frame.h"
 
+#include <nolvaret/Text.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <numeric>
-
-#include <nolvaret/Text.h>
 
 #include "family/frames/Checksum.h"
 #include "family/frames/Draw.h"
@@ -597,15 +596,18 @@ HRESULT Frame::ZFPrint(const char16_t* text, double size, const ZF_RECT* rect, u
             return int(std::lround(std::clamp(units * unit / aspect, -32768.0, 32767.0)));
         };
         const ZF_RECT where = rect ? *rect : ZF_RECT{};
+        const int x = pixels(where.dblPosX, style.pixelAspect), y = pixels(where.dblPosY, 1);
         TextExtent extent = MeasureText(line, style);
         if (where.dblWidth > 0) extent.width = pixels(where.dblWidth, style.pixelAspect);
         if (where.dblHeight > 0) extent.height = pixels(where.dblHeight, 1);
-        if (extent.width <= 0 || extent.height <= 0) return S_FALSE;    // nothing to print
+        extent.width = std::min(extent.width, format.nWidth - x);
+        extent.height = std::min(extent.height, std::abs(format.nHeight) - y);
+        if (extent.width <= 0 || extent.height <= 0) return S_FALSE;    // nothing would show
         Picture layer;
         if (HRESULT hr = MakeLayer(extent.width, extent.height, &layer); FAILED(hr)) return hr;
         FillLayer(layer.View(), BackgroundColour(ToUtf8(props)));
         DrawText(layer.View(), line, style);
-        return DrawLayer(layer.View(), pixels(where.dblPosX, style.pixelAspect), pixels(where.dblPosY, 1));
+        return DrawLayer(layer.View(), x, y);
     });
 }
 

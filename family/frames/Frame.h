@@ -14,7 +14,8 @@
 
 namespace nolvaret {
 
-// Each call is atomic. What a getter gave the address of stays in memory as long as the frame, also when it is replaced.
+// Each call is atomic. What a getter gave the address of stays in memory as long as the frame, also when it is
+// replaced.
 class Frame final : public ComObject<Frame, IZFFrame_I, IZFFrame, IZFSideDataImpl> {
 public:
     using Exposes = Interfaces<IZFFrame_I, IZFrame, IZFFrame, IZFSideData, IZFSideDataImpl>;
@@ -107,6 +108,7 @@ private:
     bool pictureLent_ GUARDED_BY(lock_) = false;    // somebody has its address
     bool soundLent_ GUARDED_BY(lock_) = false;
     Buffers lent_ GUARDED_BY(lock_);    // replaced, but may still be read
+    ModuleLock module_;
 };
 
 }    // namespace nolvaret

@@ -1,8 +1,7 @@
 #include "family/frames/IZFSideDataImpl.h"
 
-#include <unistd.h>
-
 #include <nolvaret/BStr.h>
+#include <unistd.h>
 
 #include "platform/com/Object.h"
 

@@ -13,8 +13,11 @@ Packet::Bytes Packet::Copy(int64_t address, int32_t size) {
 }
 
 Packet::Packet(const Z_STREAM_INFO& stream, const Z_PACKET_INFO& packet)
-    : codecData_(Copy(stream.lpCodecData, stream.cbCodecData)), data_(Copy(packet.lpPacketData, packet.cbPacketData)),
-      codecName_(stream.bsCodecNameOrTag), stream_(stream), packet_(packet) {
+    : codecData_(Copy(stream.lpCodecData, stream.cbCodecData)),
+      data_(Copy(packet.lpPacketData, packet.cbPacketData)),
+      codecName_(stream.bsCodecNameOrTag),
+      stream_(stream),
+      packet_(packet) {
     stream_.lpCodecData = stream.cbCodecData ? reinterpret_cast<int64_t>(codecData_.data()) : 0;
     packet_.lpPacketData = packet.cbPacketData ? reinterpret_cast<int64_t>(data_.data()) : 0;
 }

@@ -1,9 +1,9 @@
 // One compressed packet with what a decoder has to know of its stream.
 #pragma once
-#include <vector>
-
 #include <nolvaret/BStr.h>
 #include <nolvaret/Frames.h>
+
+#include <vector>
 
 #include "family/frames/Pool.h"
 #include "platform/com/Object.h"
@@ -30,6 +30,7 @@ private:
     const BStr codecName_;
     Z_STREAM_INFO stream_;
     Z_PACKET_INFO packet_;
+    ModuleLock module_;
 };
 
 }    // namespace nolvaret

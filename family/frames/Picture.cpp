@@ -66,7 +66,7 @@ HRESULT SetFormat(Picture* picture, const Z_VID_PROPS& format) {
 
 // A record that names a standard format alone means that format's size.
 Z_VID_PROPS WithSize(const Z_VID_PROPS& format) {
-    if (format.nWidth != 0 && format.nHeight != 0) return format;
+    if (format.nWidth != 0 && format.nHeight != 0 && format.fccType != eZFCC_Default) return format;
     const Z_VID_PROPS standard = MakeVideoProps(format.eVideoFormat, format.fccType);
     return MergeVideoProps(&format, &standard);
 }
@@ -150,6 +150,7 @@ HRESULT RelabelPicture(const Picture& source, const Z_VID_PROPS& format, Picture
         }
         if (!IsSameInMemory(now.fccType, next.fccType)) next.fccType = now.fccType;
         next.nRowBytes = now.nRowBytes;
+        next.nHeight = WithSign(next.nHeight, now.nHeight);
         // The chroma's place follows from the height.
         if (IsPlanarFourCC(now.fccType) && std::abs(next.nHeight) != std::abs(now.nHeight)) return E_INVALIDARG;
     } else {
@@ -249,13 +250,14 @@ HRESULT DeinterlacePicture(const Picture& source, int field, Picture* picture) {
 HRESULT ConvertPicture(const Picture& source, const Z_VID_PROPS& target, Picture* picture) {
     if (!source.HasFormat()) return E_INVALIDARG;
     const Z_VID_PROPS& now = source.format;
-    Z_VID_PROPS next = MergeVideoProps(&target, &now);
+    const Z_VID_PROPS wanted = WithSize(target);
+    Z_VID_PROPS next = MergeVideoProps(&wanted, &now);
     if (target.nWidth > 0) next.nWidth = target.nWidth;    // an odd one too
     if (!IsRGBFourCC(next.fccType)) next.nHeight = std::abs(next.nHeight);
-    const bool sameShape = next.nWidth == now.nWidth && std::abs(next.nHeight) == std::abs(now.nHeight) &&
-                           GetFieldOrder(&next) == GetFieldOrder(&now) &&
-                           (next.eScaleType == eZST_IgnoreAR ||
-                            std::abs(GetVideoAspectRatio(&next) - GetVideoAspectRatio(&now)) < 0.01);
+    const bool sameShape =
+        next.nWidth == now.nWidth && std::abs(next.nHeight) == std::abs(now.nHeight) &&
+        GetFieldOrder(&next) == GetFieldOrder(&now) &&
+        (next.eScaleType == eZST_IgnoreAR || std::abs(GetVideoAspectRatio(&next) - GetVideoAspectRatio(&now)) < 0.01);
     if (sameShape && next.nHeight == now.nHeight && IsSameInMemory(now.fccType, next.fccType)) {
         next.nRowBytes = now.nRowBytes;
         *picture = source;

@@ -1,8 +1,8 @@
 // The picture of a frame: memory that frames share, seen through a window, and what can be made of it.
 #pragma once
-#include <cstdint>
-
 #include <nolvaret/Records.h>
+
+#include <cstdint>
 
 #include "family/frames/Buffer.h"
 #include "video/ImageView.h"
@@ -31,8 +31,9 @@ Picture MakePicture(int64_t size);
 // The same for this format in compact rows. E_INVALIDARG when it describes no picture.
 HRESULT MakePicture(const Z_VID_PROPS& format, Picture* picture);
 
-// Another record for the same bytes. What describes them stays as it is: the row bytes, and the pixel format unless the
-// new one means the same bytes. The first record of a picture fixes both. E_INVALIDARG when the memory is too small.
+// Another record for the same bytes. What describes them stays as it is: the row bytes, the order of the rows, and the
+// pixel format unless the new one means the same bytes. The first record of a picture fixes them. E_INVALIDARG when the
+// memory is too small.
 HRESULT RelabelPicture(const Picture& source, const Z_VID_PROPS& format, Picture* picture);
 
 // The same pixels in another pixel format (0: as it is); RGB rows that were converted lie top-down. `bottomUp` asks for

@@ -104,10 +104,9 @@ AVPixelFormat WithoutRange(AVPixelFormat format) {
 HRESULT ToArgb(const AVFrame& frame, const ImagePlane& target) {
     const AVPixelFormat format = WithoutRange(AVPixelFormat(frame.format));
     const bool isFullRange = frame.color_range == AVCOL_RANGE_JPEG || format != frame.format;
-    std::unique_ptr<SwsContext, FreeScaler> scaler(
-        sws_getContext(frame.width, frame.height, format, frame.width, frame.height, AV_PIX_FMT_BGRA,
-                       SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP, nullptr, nullptr,
-                       nullptr));
+    std::unique_ptr<SwsContext, FreeScaler> scaler(sws_getContext(
+        frame.width, frame.height, format, frame.width, frame.height, AV_PIX_FMT_BGRA,
+        SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP, nullptr, nullptr, nullptr));
     if (!scaler) return FILE_E_BAD_IMAGE;
     const int* bt601 = sws_getCoefficients(SWS_CS_ITU601);
     sws_setColorspaceDetails(scaler.get(), bt601, isFullRange, bt601, 1, 0, 1 << 16, 1 << 16);

@@ -1,9 +1,9 @@
 // The process-wide properties, which clients write as "runtime::name".
 #pragma once
+#include <nolvaret/Frames.h>
+
 #include <map>
 #include <string>
-
-#include <nolvaret/Frames.h>
 
 #include "foundation/TextTools.h"
 #include "platform/system/Lock.h"

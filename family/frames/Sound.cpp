@@ -25,8 +25,8 @@ template <class Sample>
 void Ramp(Sample* samples, size_t count, double gain, double step) {
     for (size_t i = 0; i < count; ++i) {
         const double value = samples[i] * (gain + step * double(i));
-        samples[i] = std::is_integral_v<Sample> ? Sample(std::lround(std::clamp(value, -32768.0, 32767.0)))
-                                                : Sample(value);
+        samples[i] =
+            std::is_integral_v<Sample> ? Sample(std::lround(std::clamp(value, -32768.0, 32767.0))) : Sample(value);
     }
 }
 

@@ -1,11 +1,11 @@
 // Channels of a frame's sound, which lies interleaved in one block. Formats are valid ones, channels below their count.
 #pragma once
+#include <nolvaret/Records.h>
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
-
-#include <nolvaret/Records.h>
 
 #include "formats/AudioProps.h"
 
@@ -27,8 +27,8 @@ void RemapChannels(const Z_AUD_PROPS& format, const void* sound, size_t samples,
 void ConvertChannels(const Z_AUD_PROPS& format, const void* sound, size_t samples, const Z_AUD_PROPS& target,
                      void* converted);
 
-// An even ramp in amplitude over the channels of a bit mask, then the levels of all. What the sound was before goes into
-// the original record if that has no channels yet.
+// An even ramp in amplitude over the channels of a bit mask, then the levels of all. What the sound was before goes
+// into the original record if that has no channels yet.
 void RampAndMeasure(const Z_AUD_PROPS& format, void* sound, size_t samples, uint32_t channels, double startDb,
                     double endDb, Z_ANC_DATA* levels);
 

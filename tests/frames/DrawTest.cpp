@@ -4,7 +4,7 @@
 namespace nolvaret::test {
 namespace {
 
-constexpr eZFCC kDrawable[] = {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YUY2, eZFCC_YVYU, eZFCC_v210,  eZFCC_r210,
+constexpr eZFCC kDrawable[] = {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YUY2, eZFCC_YVYU,  eZFCC_v210,  eZFCC_r210,
                                eZFCC_NV12, eZFCC_I420, eZFCC_YV12, eZFCC_RGB24, eZFCC_RGB32, eZFCC_ARGB32};
 
 auto Plain(uint32_t colour) {
@@ -66,8 +66,8 @@ TEST(Draw, OverlayMayLieOutside) {
     FramePtr white = Paint(40, 24, Plain(0xFFFFFFFF));
     for (auto [x, y] : {std::pair(-30, -20), {90, 40}, {-30, 40}, {500, 500}, {-500, 0}}) {
         FramePtr frame = Clone(Paint(97, 47, Plain(0xFF000000)), eZFC_Full, eZFCC_UYVY);
-        EXPECT_TRUE(SUCCEEDED(
-            frame.As<IZFFrame>()->ZFOverlay(white.As<IZFFrame>().Get(), nullptr, x, y, 1, nullptr, nullptr)));
+        EXPECT_TRUE(
+            SUCCEEDED(frame.As<IZFFrame>()->ZFOverlay(white.As<IZFFrame>().Get(), nullptr, x, y, 1, nullptr, nullptr)));
         const auto rows = Seen(frame);
         for (int row = 0; row < 47; ++row)
             for (int column = 0; column < 97; column += 5) {

@@ -167,12 +167,14 @@ TEST(FramePool, NothingIsAllocatedOnceRunning) {
 
 TEST(FramePool, IdleMemoryGoesBack) {
     auto use = [](size_t bytes) { PoolGive(PoolTake(bytes), bytes); };
-    while (PoolTrim()) {}
+    while (PoolTrim()) {
+    }
     const int before = largeAllocations;
     use(12345678);
     use(12345670);    // the same block
     EXPECT_EQ(largeAllocations, before + 1);
-    while (PoolTrim()) {}
+    while (PoolTrim()) {
+    }
     use(12345678);
     EXPECT_EQ(largeAllocations, before + 2);
 }

@@ -97,7 +97,8 @@ TEST(PictureFile, IsKnownByItsContent) {
 
 TEST(PictureFile, AlphaIsMultipliedIn) {
     Folder folder;
-    const std::string png = Encode(AV_CODEC_ID_PNG, AV_PIX_FMT_RGBA, [](int, int x, int) { return x % 4 == 3 ? 128 : 200; });
+    const std::string png =
+        Encode(AV_CODEC_ID_PNG, AV_PIX_FMT_RGBA, [](int, int x, int) { return x % 4 == 3 ? 128 : 200; });
     FramePtr frame;
     ASSERT_EQ(Open(folder.Write("a", png), &frame), S_OK);
     EXPECT_EQ(Seen(frame)[0][0], 0x80646464);

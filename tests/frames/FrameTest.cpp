@@ -11,7 +11,8 @@ namespace {
 constexpr uint32_t kC608 = 0x38303643;
 
 TEST(Frame, HasAnIdentityForWhatItShows) {
-    FramePtr frame = Paint(16, 8, [](int x, int y) { return 0xFF000000 + uint32_t(x * 10 + y); }, eZI_Field1First);
+    FramePtr frame = Paint(
+        16, 8, [](int x, int y) { return 0xFF000000 + uint32_t(x * 10 + y); }, eZI_Field1First);
     const int64_t id = IdOf(frame);
     EXPECT_NE(id, 0);
     EXPECT_EQ(IdOf(Clone(frame, eZFC_Reference)), id);
@@ -54,9 +55,12 @@ TEST(Frame, CloneTakesWhatItsKindSays) {
     struct {
         uint32_t kind;
         bool picture, sound, text, object;
-    } cases[] = {{eZFC_Props, false, false, false, false},      {eZFC_VideoRef, true, false, false, false},
-                 {eZFC_VideoRef_Audio, true, true, false, false}, {0x302, true, false, true, true},
-                 {eZFC_Full, true, true, true, true},             {eZFC_Reference, true, true, true, true}};
+    } cases[] = {{eZFC_Props, false, false, false, false},
+                 {eZFC_VideoRef, true, false, false, false},
+                 {eZFC_VideoRef_Audio, true, true, false, false},
+                 {0x302, true, false, true, true},
+                 {eZFC_Full, true, true, true, true},
+                 {eZFC_Reference, true, true, true, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.kind);
         FramePtr clone = Clone(frame, c.kind);

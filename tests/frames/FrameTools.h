@@ -1,13 +1,12 @@
 // Frames for the tests, and what they show.
 #pragma once
 #include <gtest/gtest.h>
+#include <nolvaret/BStr.h>
 
 #include <algorithm>
 #include <cstring>
 #include <functional>
 #include <vector>
-
-#include <nolvaret/BStr.h>
 
 #include "family/frames/FrameFactory.h"
 #include "foundation/FrameInterfaces.h"

@@ -5,7 +5,7 @@
 namespace nolvaret::test {
 namespace {
 
-constexpr eZFCC kFormats[] = {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YUY2, eZFCC_YVYU, eZFCC_v210,  eZFCC_r210,
+constexpr eZFCC kFormats[] = {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YUY2, eZFCC_YVYU,  eZFCC_v210,  eZFCC_r210,
                               eZFCC_NV12, eZFCC_I420, eZFCC_YV12, eZFCC_RGB24, eZFCC_RGB32, eZFCC_ARGB32};
 
 // Smooth in both directions, so that shared chroma hardly shows; every place has its own colour.
@@ -73,6 +73,14 @@ TEST(Picture, RowsLieAsAskedFor) {
     EXPECT_EQ(PropsOf(Clone(yuv, eZFC_Full | eZFC_BottomTop_ARGB, eZFCC_RGB24)).vidProps.nHeight, 8);
 }
 
+TEST(Picture, RecordDoesNotTurnItOver) {
+    FramePtr frame = Paint(8, 8, Gradient);
+    Z_AV_PROPS props = PropsOf(frame);
+    props.vidProps.nHeight = 8;
+    EXPECT_EQ(frame->FrameAVPropsSet(&props), S_OK);
+    ExpectSeen(frame, 8, 8, Gradient, 0);
+}
+
 TEST(Picture, CutShowsThePartThatWasAskedFor) {
     struct {
         eZFCC format;
@@ -94,13 +102,15 @@ TEST(Picture, CutShowsThePartThatWasAskedFor) {
         frame->FrameAudioSet_I(100, nullptr);
         FramePtr cut = Cut(frame, -1, &c.asked);
         ASSERT_TRUE(cut);
-        ExpectSeen(cut, c.shown.nRight - c.shown.nLeft, c.shown.nBottom - c.shown.nTop,
-                   [&](int x, int y) { return Gradient(x + c.shown.nLeft, y + c.shown.nTop); }, 9);
+        ExpectSeen(
+            cut, c.shown.nRight - c.shown.nLeft, c.shown.nBottom - c.shown.nTop,
+            [&](int x, int y) { return Gradient(x + c.shown.nLeft, y + c.shown.nTop); }, 9);
         int32_t size;
         cut->FrameAudioGetBytes(&size, nullptr);
         EXPECT_EQ(size, 100);
-        ExpectSeen(Clone(cut, eZFC_Full), c.shown.nRight - c.shown.nLeft, c.shown.nBottom - c.shown.nTop,
-                   [&](int x, int y) { return Gradient(x + c.shown.nLeft, y + c.shown.nTop); }, 9);
+        ExpectSeen(
+            Clone(cut, eZFC_Full), c.shown.nRight - c.shown.nLeft, c.shown.nBottom - c.shown.nTop,
+            [&](int x, int y) { return Gradient(x + c.shown.nLeft, y + c.shown.nTop); }, 9);
     }
     FramePtr frame = Paint(48, 32, Gradient);
     for (Z_RECT nothing : {Z_RECT{48, 0, 60, 10}, Z_RECT{10, 10, 10, 20}, Z_RECT{20, 20, 10, 10}}) {
@@ -138,7 +148,8 @@ TEST(Picture, FieldOneIsTheOneShownFirst) {
             const bool oddFirst = interlace == eZI_Field2First;
             for (int field : {1, 2}) {
                 FramePtr cut = Cut(frame, field);
-                ExpectSeen(cut, 48, 8, [&](int, int) { return stripes(0, (field == 2) != oddFirst); }, 3);
+                ExpectSeen(
+                    cut, 48, 8, [&](int, int) { return stripes(0, (field == 2) != oddFirst); }, 3);
                 EXPECT_EQ(cut->FrameDataGet(0x38303643, nullptr, nullptr), S_OK);
             }
         }
@@ -155,13 +166,15 @@ TEST(Picture, DeinterlacingLeavesOneField) {
     EXPECT_EQ(PropsOf(frame).vidProps.eInterlace, eZI_Field1First);
     EXPECT_EQ(frame->FrameAVPropsSet(&old), S_OK);
     EXPECT_EQ(PropsOf(frame).vidProps.nHeight, 16);
-    ExpectSeen(frame, 48, 16, [](int, int) { return 0xFF404040; }, 3);
+    ExpectSeen(
+        frame, 48, 16, [](int, int) { return 0xFF404040; }, 3);
     ExpectSeen(other, 48, 16, stripes, 3);
 
     first = old;
     first.vidProps.eInterlace = eZI_DeinterlaceF2;
     EXPECT_EQ(other->FrameAVPropsSet(&first), S_OK);
-    ExpectSeen(other, 48, 16, [](int, int) { return 0xFFC0C0C0; }, 3);
+    ExpectSeen(
+        other, 48, 16, [](int, int) { return 0xFFC0C0C0; }, 3);
 }
 
 TEST(Picture, IsFittedIntoAnotherFormat) {
