@@ -10,13 +10,9 @@
 
 #include "family/frames/Checksum.h"
 #include "family/frames/Draw.h"
-#include "formats/FormatCompare.h"
-#include "formats/PixelFormats.h"
-#include "formats/VideoFormats.h"
 #include "foundation/ColorText.h"
 #include "foundation/TextLists.h"
 #include "foundation/TextTools.h"
-#include "foundation/ValueText.h"
 #include "video/Geometry.h"
 
 namespace nolvaret {

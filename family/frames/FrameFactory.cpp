@@ -1,7 +1,5 @@
 #include "family/frames/FrameFactory.h"
 
-#include <cstdlib>
-
 #include "family/frames/Draw.h"
 #include "family/frames/Frame.h"
 #include "family/frames/Packet.h"
