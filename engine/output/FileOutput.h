@@ -1,0 +1,73 @@
+// The step that a file object does for each frame of its reader.
+#pragma once
+#include "exchange/ZRateTimer.h"
+#include "foundation/AutoObj.h"
+#include "output/CDeqActive.h"
+#include "output/CZDelayImpl.h"
+#include "output/IZProxyImpl2.h"
+
+namespace nolvaret {
+
+class FileOutput : public IZProxyImpl2 {
+public:
+    // ---- From the reader, on its thread ----
+    HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
+    // With a channel the stream ends; without one the reader only holds.
+    HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
+    HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
+    HRESULT PackerOpen_I(IUnknown* receiver) override;
+    HRESULT PackerClose_I() override;
+
+    // ---- What the object's other parts ask for ----
+
+    // Why a file that plays again should be opened anew before its end.
+    enum class NextRequest : int32_t {
+        None = 0,
+        Restart = 1,     // play begins, or a client wants it ready to begin
+        Switched = 2,    // the other reader has just begun
+        Taken = -1,      // being seen to
+    };
+    void NextRequestSet_I(NextRequest request) { nextRequest_ = request; }
+    void NextRequestDone_I();    // Taken becomes None
+    // The pseudo option "_fast_rewind_": keep the file ready to begin again, also without "loop".
+    void FastRewindSet_I(bool on) { fastRewind_ = on; }
+
+    // The picture that stands in for every picture of the file; null: none.
+    void ImageStubSet_I(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
+
+    // Frames that wait when the option "experimental.buffers" is set.
+    CDeqActive& FrameBuffer() { return buffer_; }
+    CZDelayImpl& Delay() { return delay_; }
+
+protected:
+    FileOutput();
+    ~FileOutput();
+
+    void InitFileOutput();    // from the object's constructor, instead of InitProxy
+
+    // ---- What the file object decides. Called on the delivering thread, with the frame lock held ----
+
+    enum class OutPoint { Inside, Last, Beyond };    // Last: goes out, then the file ends
+    // May mark the frame as the last. cameAsLast: the reader had marked it so.
+    virtual OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) = 0;
+    // direction: 1 plays again, -1 not. S_OK: another reader goes on; S_FALSE: the source isn't current any more.
+    // Called without the frame lock for an end of stream.
+    virtual HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) = 0;
+    virtual void StampFrameTimecode(Z_TIME* time) = 0;
+    virtual bool IsStreamTarget() = 0;    // from a network or another object: can't be opened again
+    virtual bool HasNextReader() = 0;     // the other slot is taken
+    // Opens the file once more, in the other slot. False: the target lock was busy.
+    virtual bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff) = 0;
+
+private:
+    HRESULT FilterFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+
+    std::atomic<NextRequest> nextRequest_{NextRequest::None};
+    std::atomic<bool> fastRewind_{false};
+    CAutoObj<IZFFrame> imageStub_;
+    CDeqActive buffer_;
+    CZDelayImpl delay_;
+};
+
+}    // namespace nolvaret
