@@ -67,4 +67,17 @@ std::string MakeAbsolutePathText(std::string_view base, std::string_view path) {
     return std::string(path);
 }
 
+std::string MakeRelativePathText(std::string_view base, std::string_view path) {
+    if (!IsAbsolutePathOrUrl(base)) return std::string(path);
+    auto same = std::mismatch(base.begin(), base.end(), path.begin(), path.end()).first - base.begin();
+    size_t folder = base.substr(0, static_cast<size_t>(same)).find_last_of("/\\");
+    if (folder == npos || folder < std::max<size_t>(FoldersStart(base), 1)) return std::string(path);
+    std::string_view rest = path.substr(folder + 1);
+    if (rest.empty()) return std::string(path);
+    std::string relative;
+    for (char c : base.substr(folder + 1))
+        if (IsSeparator(c)) relative += "../";
+    return relative.append(rest);
+}
+
 }    // namespace nolvaret

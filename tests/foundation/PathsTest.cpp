@@ -50,6 +50,28 @@ TEST(Paths, ResolvesAgainstTheFileThatNamesThem) {
     for (auto& c : cases) EXPECT_EQ(MakeAbsolutePathText(c.base, c.path), c.want) << c.base << " + " << c.path;
 }
 
+TEST(Paths, AreNamedFromAFileAndFoundAgain) {
+    struct {
+        const char *base, *path, *want;
+    } cases[] = {
+        {"/a/list.zpl", "/a/clip.mp4", "clip.mp4"},
+        {"/a/b/list.zpl", "/a/b2/c.mp4", "../b2/c.mp4"},    // whole names count
+        {"/a/b/list.zpl", "/a/B/c.mp4", "../B/c.mp4"},
+        {"/a/b/c/list.zpl", "/a/c.mp4", "../../c.mp4"},
+        {"/a/b.zpl", "/a/b.zpl/c.mp4", "b.zpl/c.mp4"},
+        {"/a/list.zpl", "/b/c.mp4", "/b/c.mp4"},    // only "/" in common
+        {"rtsp://h/a/list", "rtsp://h/b/x.ts", "../b/x.ts"},
+        {"rtsp://h/a/list", "rtsp://h2/a/x.ts", "rtsp://h2/a/x.ts"},
+        {"/a/list.zpl", "rtsp://h/x", "rtsp://h/x"},
+    };
+    for (auto& c : cases) {
+        EXPECT_EQ(MakeRelativePathText(c.base, c.path), c.want);
+        EXPECT_EQ(MakeAbsolutePathText(c.base, c.want), c.path);
+    }
+    EXPECT_EQ(MakeRelativePathText("list.zpl", "/a/c.mp4"), "/a/c.mp4");
+    EXPECT_EQ(MakeRelativePathText("/a/list.zpl", "/a/"), "/a/");
+}
+
 TEST(TextDecoding, ReadsWhatPeopleHave) {
     using namespace std::string_view_literals;
     struct {
