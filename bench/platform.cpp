@@ -30,17 +30,17 @@ void ThreadsForNothing(benchmark::State& state) {
 }
 BENCHMARK(ThreadsForNothing)->UseRealTime();
 
-// 40 parts of the given number of microseconds: what sharing costs and brings.
+// Parts of so many microseconds: what sharing costs and brings.
 void ParallelForWork(benchmark::State& state) {
-    const auto time = std::chrono::microseconds(state.range(0));
+    const auto time = std::chrono::microseconds(state.range(1));
     for (auto _ : state)
-        ParallelFor(40, [&](int) {
+        ParallelFor(static_cast<int>(state.range(0)), [&](int) {
             for (auto end = std::chrono::steady_clock::now() + time; std::chrono::steady_clock::now() < end;) {
             }
             return S_OK;
         });
 }
-BENCHMARK(ParallelForWork)->Arg(1)->Arg(10)->Arg(100)->UseRealTime();
+BENCHMARK(ParallelForWork)->Args({40, 1})->Args({40, 10})->Args({40, 100})->Args({8, 300})->UseRealTime();
 
 struct Thing final : ComObject<Thing, IDispatch, IClassFactory, IConnectionPointContainer> {
     using Exposes = Interfaces<IDispatch, IClassFactory, IConnectionPointContainer>;

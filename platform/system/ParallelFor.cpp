@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <condition_variable>
 #include <deque>
 #include <thread>
@@ -16,8 +17,15 @@
 namespace nolvaret {
 namespace {
 
-// Waking a thread costs more than this, so smaller work stays with the caller.
-constexpr std::chrono::microseconds kAlone{3};
+using Clock = std::chrono::steady_clock;
+using std::chrono::microseconds;
+using std::chrono::nanoseconds;
+
+// What waking one thread costs the caller.
+constexpr microseconds kWake{8};
+
+// How long the caller looks for the last helper's end before it sleeps.
+constexpr microseconds kLook{20};
 
 // Of this process: taskset and containers may leave it fewer than the machine has.
 int AllowedCores() {
@@ -32,6 +40,13 @@ public:
 
     int Left() const { return std::max(0, parts_ - next_.load(std::memory_order_relaxed)); }
 
+    // Runs what is left, and returns how many parts that were.
+    int RunAll() {
+        int count = 0;
+        while (RunOne()) ++count;
+        return count;
+    }
+
     // Runs the next part; false when none is left.
     bool RunOne() {
         int part = next_.fetch_add(1, std::memory_order_relaxed);
@@ -45,7 +60,7 @@ public:
         return failure_;
     }
 
-    int helpers = 0;    // threads of the pool inside this task; the pool's lock guards it
+    std::atomic<int> helpers{0};    // threads of the pool inside this task; changed under the pool's lock
 
 private:
     void Fail(int part, HRESULT hr) {
@@ -74,19 +89,35 @@ public:
 
     int Threads() const { return threads_; }
 
-    // Runs what is left of the task here and on idle threads; returns when all of it has ended.
-    void Share(Task& task) {
-        int wanted = std::min(task.Left() - 1, threads_);
+    // How many threads are worth waking for work that takes one thread this long: with n helpers it takes about
+    // work / (n + 1) + n * kWake.
+    int Helpers(nanoseconds work, int parts) const {
+        if (work < 4 * kWake) return 0;
+        int best = static_cast<int>(std::sqrt(work / kWake)) - 1;
+        return std::min({best, parts - 1, threads_});
+    }
+
+    // Runs what is left of the task here and on so many idle threads; returns when all of it has ended. Gives the time
+    // that a part took here, or `partTime` when others took them all.
+    nanoseconds Share(Task& task, int helpers, nanoseconds partTime) {
         {
             Hold hold(lock_);
             tasks_.push_back(&task);
         }
-        for (; wanted > 0; --wanted) wake_.notify_one();
-        while (task.RunOne()) {
+        for (; helpers > 0; --helpers) wake_.notify_one();
+        const auto begin = Clock::now();
+        if (int count = task.RunAll()) partTime = (Clock::now() - begin) / count;
+        {
+            Hold hold(lock_);
+            std::erase(tasks_, &task);
         }
-        Hold hold(lock_);
-        std::erase(tasks_, &task);
-        while (task.helpers > 0) left_.wait(hold);
+        for (auto end = Clock::now() + kLook; task.helpers > 0 && Clock::now() < end;) {
+        }
+        if (task.helpers > 0) {
+            Hold hold(lock_);
+            while (task.helpers > 0) left_.wait(hold);
+        }
+        return partTime;
     }
 
 private:
@@ -102,11 +133,10 @@ private:
             Task& task = *tasks_.front();
             ++task.helpers;
             hold.unlock();
-            while (task.RunOne()) {
-            }
+            task.RunAll();
             hold.lock();
-            std::erase(tasks_, &task);    // nothing left in it for others
-            if (--task.helpers == 0) left_.notify_all();
+            std::erase(tasks_, &task);                      // nothing left in it for others
+            if (--task.helpers == 0) left_.notify_all();    // from here on the task may be gone
         }
     }
 
@@ -119,14 +149,20 @@ private:
 
 }    // namespace
 
-HRESULT detail::ParallelFor(int parts, HRESULT (*job)(void*, int), void* context) {
+HRESULT detail::ParallelFor(int parts, HRESULT (*job)(void*, int), void* context, std::atomic<int64_t>& lastPartTime) {
+    Pool& pool = Pool::Get();
     Task task(parts, job, context);
-    auto begin = std::chrono::steady_clock::now();
-    while (task.RunOne()) {
-        if (task.Left() < 2 || std::chrono::steady_clock::now() - begin < kAlone) continue;
-        Pool::Get().Share(task);
-        break;
+    nanoseconds partTime(lastPartTime.load(std::memory_order_relaxed));
+    const auto begin = Clock::now();
+    for (int done = 1;; ++done) {
+        if (int helpers = pool.Helpers(partTime * task.Left(), task.Left())) {
+            partTime = pool.Share(task, helpers, partTime);
+            break;
+        }
+        if (!task.RunOne()) break;
+        partTime = (Clock::now() - begin) / done;
     }
+    lastPartTime.store(partTime.count(), std::memory_order_relaxed);
     return task.Result();
 }
 
