@@ -1,0 +1,33 @@
+// The table of file types: how each is recognised, which reader opens it, and which filters decode it there.
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "foundation/RWSynchro.h"
+#include "proptree/Node.h"
+
+namespace nolvaret {
+
+// One for the process. Any thread may call.
+class CDecodeParser {
+public:
+    // Never destroyed: threads of the module may still look something up while the process ends.
+    static CDecodeParser& Get();
+
+    // Fills the table: the built-in types, then what the user stored below the object's settings key. Every file object
+    // calls it; S_FALSE from the second time on.
+    HRESULT InitDecoderDefaults(std::string_view settingsKey);
+
+    // The type of a file or URL: its node in the table, named "MP4" or so. Empty for one that no type claims.
+    XMLParse::XMLNodePtr ParseOpenTarget(std::string_view target) const;
+
+    // The node "m-decode", whose children are the types.
+    XMLParse::XMLNodePtr Root() const;
+
+private:
+    mutable CRWSynchroLiteRW lock_;
+    XMLParse::XMLNodePtr root_;
+    bool filled_ = false;
+};
+
+}    // namespace nolvaret

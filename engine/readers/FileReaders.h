@@ -1,0 +1,108 @@
+// The two readers of a file object: one plays, the other one waits with what comes next. Decides which kind of reader
+// opens a target.
+#pragma once
+#include <array>
+#include <atomic>
+#include <string>
+#include <string_view>
+
+#include "formats/FormatSlots.h"
+#include "foundation/AutoObj.h"
+#include "foundation/RWSynchro.h"
+#include "packer/PackerInterfaces.h"
+#include "proptree/PropertyTree.h"
+
+namespace nolvaret {
+
+// What FileReaders needs of its file object.
+class FileReadersOwner {
+public:
+    virtual IUnknown* Identity() = 0;
+    virtual PropertyTree& Tree() = 0;
+    virtual CRWSynchroLiteRW& ObjectLock() = 0;
+    virtual CRWSynchroLiteRW& PropsLock() = 0;
+    virtual eZState GetState() = 0;             // as ObjectStateGet reports it; no lock
+    virtual double PlaybackRate() = 0;          // no lock
+    virtual std::string FilePathGet_I() = 0;    // the current target; empty when there is none
+
+    // The last step of an opening: opens the reader's packer, positions it and starts it. A position below 0 is none.
+    // Called with the object lock held for writing.
+    virtual HRESULT OpenItemFile(IUnknown* reader, double preroll, double position, double rate) = 0;
+
+    // What the file information says, for the object's other parts. Called with the property lock held for writing.
+    virtual void SetInputAudio(const Z_AUD_PROPS& audio) = 0;    // for its audio tracks
+    virtual void SetStartTimecode(std::string_view text, bool fromUser) = 0;
+    virtual double TimecodeToSeconds(const Z_TIMECODE& timecode) = 0;
+
+protected:
+    ~FileReadersOwner() = default;
+};
+
+// A member of the file object, named `readers_` there.
+//
+// Target lock > object lock > property lock. An opening holds the object lock throughout; readers are released with all
+// locks free.
+class FileReaders {
+public:
+    FileReaders(FileReadersOwner& owner, FormatSlots& formats) : owner_(owner), formats_(formats) {}
+
+    enum class Kind : int32_t {
+        File = 0,
+        Image = 1,     // also bars and colours
+        Stream = 2,    // from a network or another object: can't be opened a second time
+    };
+    Kind GetKind() const { return kind_; }    // of the reader that was opened last
+
+    // ---- The slots. The reader of the item with number `index` is in slot `index` modulo 2 ----
+    int32_t CurrentIndex() const { return current_; }
+    void StartIndex(int32_t index = 0) { current_ = index; }    // at the object's start
+    void NextIndex() { ++current_; }                            // the other reader becomes the current one
+    ComPtr<IZPacker_I> Current() const { return Slot(current_).Get(); }
+    ComPtr<IZPacker_I> Other() const { return Slot(current_ + 1).Get(); }
+    // Empties both slots, for a close. Call with the object lock held; close and release what comes out without it.
+    std::array<ComPtr<IZPacker_I>, 2> TakeAll();
+
+    enum class Wait {
+        ForLock,
+        No,              // Z_E_BUSY when the object lock isn't free
+        WhilePlaying,    // for a thread that delivers frames: gives up with E_ABORT once the object doesn't play
+    };
+    struct How {
+        bool openItem = true;    // false: a reader that has this target already goes on as it is
+        double position = -1;    // seconds; below 0: where the item begins
+        Wait wait = Wait::ForLock;
+        bool reuseOff = false;    // opens anew even when the slot's reader has this target
+    };
+    // Puts a reader for the target into the slot of `index` and starts it. No target: the object's current one.
+    // S_FALSE: nothing had to be opened. Z_E_TIMEOUT: that reader is playing.
+    HRESULT UpdateFile_I(int32_t index, const How& how, const std::string* target = nullptr);
+
+    // Opens the current target once more, in the other slot. `queued`: on another thread; false when such an opening or
+    // a change of target is under way.
+    bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff);
+
+    // Held while the target changes and while the other slot is being prepared. A thread that delivers only tries it.
+    CRWSynchroLiteRW& TargetLock() { return targetLock_; }
+
+    // Takes over what an opened reader knows of its file: formats, the node "file::info", timecodes. Call with the
+    // property lock held for writing.
+    HRESULT FillFileInfoProps(IUnknown* reader);
+
+private:
+    struct Opening;
+
+    const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[index & 1]; }
+    CAutoObj<IZPacker_I>& Slot(int32_t index) { return slots_[index & 1]; }
+
+    static void UpdateFile_Thread(FileReaders& readers, int32_t index, bool reuseOff);
+
+    FileReadersOwner& owner_;
+    FormatSlots& formats_;
+    std::array<CAutoObj<IZPacker_I>, 2> slots_;
+    std::atomic<int32_t> current_{0};
+    std::atomic<Kind> kind_{Kind::File};
+    std::atomic<bool> preparing_{false};
+    CRWSynchroLiteRW targetLock_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,22 @@
+// Still pictures, colour bars and plain colours: what a target names, made into one frame.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "foundation/FrameInterfaces.h"
+
+namespace nolvaret {
+
+enum class ImageKind : int32_t {
+    None = 0,     // for another reader
+    Drawn = 1,    // bars or a colour
+    PictureFile = 2,
+};
+ImageKind IsImageFileName(std::string_view target);
+
+// The frame has a picture and no sound. `wanted`, unless null, is the format that its object would like; `scale` says
+// how a picture is fitted into it. A missing file is Z_E_NO_ENTRY, one without a picture FILE_E_BAD_IMAGE.
+HRESULT BuildImage(const std::string& target, const Z_VID_PROPS* wanted, eZScaleType scale, IZFFrame_I** frame);
+
+}    // namespace nolvaret

@@ -1,0 +1,58 @@
+// What a playlist item plays of the object inside it: from where to where, and how long with its breaks.
+#pragma once
+#include <cstdint>
+
+#include "platform/com/Object.h"
+#include "platform/system/Lock.h"
+#include "proptree/PropertyTree.h"
+
+namespace nolvaret {
+
+// What PlayRange needs of its item. The calls have the meaning and form that they have in IZFile and IZBreaks.
+class PlayRangeOwner {
+public:
+    virtual PropertyTree& Tree() = 0;
+    virtual ComPtr<IUnknown> InnerObject() = 0;    // empty for a command
+    virtual bool HasCommand() = 0;
+    virtual HRESULT FileInOutGet(double* in, double* out, double* duration) = 0;
+    virtual HRESULT BreaksGetCount(int32_t* count, double* duration) = 0;
+    // A position in the inner object as one in the item's play time. In 100 ns.
+    virtual int64_t GetBreakPosition(int64_t position) = 0;
+
+protected:
+    ~PlayRangeOwner() = default;
+};
+
+// A member of the item. Any thread may call.
+class PlayRange {
+public:
+    struct Values {
+        bool isLive = false;         // a live source or a network stream
+        bool isRecording = false;    // the file still grows
+        int64_t in = 0, out = 0;     // 100 ns; without an out point `out` is the end
+        int64_t duration = 0;        // with the breaks; 0 for a command
+        int64_t position = 0;        // in the inner object
+        int64_t playPosition = 0;    // the same with the breaks before it
+        double inputRate = 0;        // frames per second; 0: unknown
+    };
+
+    explicit PlayRange(PlayRangeOwner& owner) : owner_(owner) {}
+
+    // Asks the inner object anew; call it whenever something of this may have changed. Calls the item and its inner
+    // object with no lock held.
+    // readPosition: the position too. itemFirst: a new item's own in and out points count before the inner object is
+    // asked anything. Returns the duration.
+    int64_t CalcPlayRange(bool readPosition, bool itemFirst);
+
+    Values Get() const {
+        Hold hold(lock_);
+        return values_;
+    }
+
+private:
+    PlayRangeOwner& owner_;
+    mutable Lock lock_;
+    Values values_ GUARDED_BY(lock_);
+};
+
+}    // namespace nolvaret
