@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 #include <nolvaret/ComPtr.h>
-#include <nolvaret/Ids.h>
+#include <nolvaret/Frames.h>
 
 #include "platform/system/Settings.h"
 
@@ -14,6 +14,12 @@ TEST(Module, ServesZPlaylistAlone) {
     EXPECT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IDispatch, factory.PutVoid()), E_NOINTERFACE);
     EXPECT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IClassFactory, nullptr), E_POINTER);
     EXPECT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IClassFactory, factory.PutVoid()), S_OK);
+}
+
+TEST(Module, MakesTheClassesOfItsTable) {
+    ComPtr<IZFFactory> frames;
+    EXPECT_EQ(CoCreateInstance(CLSID_ZFFactory, nullptr, 0, IID_IZFFactory, frames.PutVoid()), S_OK);
+    EXPECT_EQ(CoCreateInstance(CLSID_ZLive, nullptr, 0, IID_IUnknown, frames.PutVoid()), REGDB_E_CLASSNOTREG);
 }
 
 TEST(Module, RegistersItselfAndLeavesNothingBehind) {

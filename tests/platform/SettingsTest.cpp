@@ -108,8 +108,10 @@ TEST_F(SettingsTest, AReplacedFileKeepsItsRightsAndItsLink) {
     stat(file.c_str(), &rights);
     EXPECT_EQ(rights.st_mode & 07777, 0640u);
     EXPECT_EQ(ReplaceFile(folder_ / "none" / "file", "x"), Z_E_NO_ENTRY);
-    EXPECT_EQ(ReplaceFile("/dev/null", "x"), E_INVALIDARG);
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 2);    // nothing left over
+    std::string pipe = folder_ / "pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(ReplaceFile(pipe, "x"), E_INVALIDARG);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 3);    // nothing left over
 }
 
 TEST_F(SettingsTest, AFileIsReadAsFarAsAsked) {
