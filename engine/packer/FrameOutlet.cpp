@@ -164,6 +164,12 @@ void FrameOutlet::EndFlush() {
     wake_.notify_all();
 }
 
+void FrameOutlet::AbortWaits() {
+    Hold hold(lock_);
+    ++flushes_;
+    wake_.notify_all();
+}
+
 bool FrameOutlet::Flushing() {
     Hold hold(lock_);
     return flushing_;

@@ -47,6 +47,8 @@ public:
     void BeginFlush();
     // Ends those under way as well.
     void EndFlush();
+    // Ends those under way alone, and leaves a flush as it is.
+    void AbortWaits();
     bool Flushing();
 
     // ---- Deliveries; `self` is the packer's own object ----

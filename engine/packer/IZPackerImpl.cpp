@@ -116,6 +116,8 @@ bool IZPackerImpl::PackerIsCurrentSource_I(IUnknown* object) { return outlet_->I
 
 bool IZPackerImpl::PackerSourceAbort_I(IUnknown* source) { return outlet_->AbortSource(source); }
 
+void IZPackerImpl::PackerDeliveriesAbort_I() { outlet_->AbortWaits(); }
+
 ComPtr<IUnknown> IZPackerImpl::PackerOwnerGet_I() { return outlet_->Owner(Identity()); }
 
 std::u16string IZPackerImpl::PackerSourceNameGet_I() { return outlet_->SourceName(); }

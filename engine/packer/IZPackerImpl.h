@@ -53,6 +53,8 @@ public:
     bool PackerIsCurrentSource_I(IUnknown* object);
     // Refuses this source from now on and wakes its waiting delivery. False when it is not the current one.
     bool PackerSourceAbort_I(IUnknown* source);
+    // Ends every delivery that waits for a receiver, or to be offered again, with E_ABORT. The receiver isn't told.
+    void PackerDeliveriesAbort_I();
     // The object that stands for this packer downstream: the owner given with the current source, else the object
     // itself.
     ComPtr<IUnknown> PackerOwnerGet_I();
