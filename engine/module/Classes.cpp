@@ -1,6 +1,7 @@
 // Every class of this module. This is the one place where they are entered.
 #include <nolvaret/Ids.h>
 
+#include "family/decoder/ZDecoderReader.h"
 #include "family/frames/FrameFactory.h"
 #include "platform/com/ClassTable.h"
 
@@ -12,6 +13,7 @@ const struct Classes {
     Classes() {
         RegisterClasses({
             {CLSID_ZFFactory, CreateFrameFactory},
+            {CLSID_ZDecoderReader, CreateObject<ZDecoderReader>},
         });
     }
 } classes;

@@ -1,0 +1,30 @@
+// Closed captions on their way from the decoder's pictures onto frames.
+#pragma once
+#include <nolvaret/Frames.h>
+
+#include <cstdint>
+#include <deque>
+#include <string_view>
+#include <utility>
+
+#include "family/decoder/FFmpeg.h"
+
+namespace nolvaret {
+
+class Captions {
+public:
+    // Attaches what came with the picture.
+    void Attach(const AVFrame& picture, IZFrame& frame);
+    void Reset() { waiting_[0].clear(), waiting_[1].clear(); }
+
+    std::string_view Type() const { return has708_ ? "708" : has608_ ? "608" : ""; }
+
+private:
+    using Pair = std::pair<uint8_t, uint8_t>;
+
+    // A frame has room for one pair of each field; films in 24 frames per second bring more at a time.
+    std::deque<Pair> waiting_[2];
+    bool has608_ = false, has708_ = false;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,488 @@
+#include "family/decoder/Demuxer.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
+#include <thread>
+
+#include "family/decoder/MediaResults.h"
+#include "foundation/TextTools.h"
+
+namespace nolvaret {
+namespace {
+
+// Sound may lie so much later in a file than the pictures of its time. What hasn't come by then isn't there.
+constexpr int64_t kInterleave = 3 * kSecond, kNetInterleave = kSecond;
+// More than that is never read ahead, whatever the options say; while somebody waits for a stream that doesn't come,
+// the second one counts.
+constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
+// Streams without key frames do exist: after so many pictures any will do.
+constexpr int kMaxWithoutKey = 300;
+constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
+
+int64_t NowMs() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+bool IsUrl(std::string_view target) { return target.find("://") != target.npos; }
+
+int64_t DecodeTime(const AVPacket& packet, AVRational base) {
+    return FromStreamTime(packet.dts != AV_NOPTS_VALUE ? packet.dts : packet.pts, base);
+}
+
+int64_t ShowTime(const AVPacket& packet, AVRational base) {
+    return FromStreamTime(packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts, base);
+}
+
+void AddTime(AVPacket& packet, int64_t offset) {
+    if (packet.pts != AV_NOPTS_VALUE) packet.pts += offset;
+    if (packet.dts != AV_NOPTS_VALUE) packet.dts += offset;
+}
+
+}    // namespace
+
+Demuxer::Demuxer(std::string target, std::shared_ptr<ReaderOptions> options, bool waitsForGrowth)
+    : target_(std::move(target)), options_(std::move(options)), waitsForGrowth_(waitsForGrowth) {}
+
+// ---- Opening ----
+
+int Demuxer::IsCancelled(void* self) {
+    auto& demuxer = *static_cast<Demuxer*>(self);
+    return demuxer.stop_ || NowMs() > demuxer.deadline_;
+}
+
+void Demuxer::SetDeadline(double milliseconds) { deadline_ = NowMs() + std::max<int64_t>(1, int64_t(milliseconds)); }
+
+AVDictionary* Demuxer::MakeOptions() const {
+    AVDictionary* options = nullptr;
+    // A full buffer loses packets instead of ending the stream.
+    if (isDatagram_) av_dict_set(&options, "overrun_nonfatal", "1", 0);
+    for (auto& [name, value] : options_->FFmpegOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);
+    return options;
+}
+
+HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
+    AVFormatContext* input = avformat_alloc_context();
+    if (!input) return E_OUTOFMEMORY;
+    input->interrupt_callback = {IsCancelled, this};
+    std::string name = target_;
+    if (!IsUrl(target_)) {
+        // Else "take:5.wav" would be a protocol.
+        name = "file:" + target_;
+        file_ = std::make_unique<FileInput>();
+        HRESULT hr = file_->Open(target_, [this] { return stop_ || hasCommand_; });
+        if (FAILED(hr)) {
+            avformat_free_context(input);
+            return hr;
+        }
+        if (hr == S_OK) input->pb = file_->Context();
+    }
+    AVDictionary* options = MakeOptions();
+    const int error = avformat_open_input(&input, name.c_str(), nullptr, &options);    // frees the input on failure
+    av_dict_free(&options);
+    if (error < 0) return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
+    opened->reset(input);
+    return S_OK;
+}
+
+HRESULT Demuxer::Connect() {
+    input_.reset();
+    if (file_) file_.reset();
+    const std::string scheme = FoldCase(target_.substr(0, IsUrl(target_) ? target_.find(':') : 0));
+    isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp";
+    SetDeadline(IsUrl(target_) ? options_->openUrlWait.Get() : options_->openFileWait.Get());
+
+    MediaFilePtr input;
+    if (HRESULT hr = OpenInput(&input); FAILED(hr)) return hr;
+    // It shows any text as a film.
+    if (std::strcmp(input->iformat->name, "tty") == 0) return MEDIA_E_NOT_PLAYABLE;
+    if (int error = avformat_find_stream_info(input.get(), nullptr); error < 0)
+        return IsCancelled(this) && !stop_ ? Z_E_TIMEOUT : ToResult(error);
+
+    auto info = std::make_shared<MediaInfo>(ReadMediaInfo(*input));
+    const auto isEmpty = [](const MediaProgram& program) { return program.pictures.empty() && program.sound.empty(); };
+    if (std::all_of(info->programs.begin(), info->programs.end(), isEmpty)) return MEDIA_E_NOT_PLAYABLE;
+    isNetwork_ = !info->canSeek;
+    wasBroken_ = false;
+    mayJump_ = input->iformat->flags & AVFMT_TS_DISCONT;
+    times_.assign(info->streams.size(), {});
+    jump_ = 0;
+    input_ = std::move(input);
+
+    Hold hold(lock_);
+    info_ = std::move(info);
+    queues_ = std::vector<Queue>(info_->streams.size());
+    bytes_ = 0;
+    main_ = -1;
+    ended_ = isDropping_ = false;
+    return S_OK;
+}
+
+std::shared_ptr<const MediaInfo> Demuxer::Info() const {
+    Hold hold(lock_);
+    return info_;
+}
+
+void Demuxer::Select(const std::vector<int>& places) {
+    Hold hold(lock_);
+    for (Queue& queue : queues_) queue.isWanted = false;
+    for (int place : places) queues_[place].isWanted = true;
+    if (main_ == places.front()) return;
+    main_ = places.front();
+    isSearching_ = true;
+    seek_ = SeekTo{kNoTime, 0};    // from where it stands
+    Command();
+}
+
+HRESULT Demuxer::Reconnect() {
+    Hold hold(lock_);
+    reconnect_ = true;
+    Clear();
+    Command();
+    while (reconnect_ && !stop_) arrived_.wait(hold);
+    return stop_ ? E_ABORT : connected_;
+}
+
+void Demuxer::Stop() {
+    stop_ = true;
+    Hold hold(lock_);
+    arrived_.notify_all();
+    wanted_.notify_all();
+}
+
+void Demuxer::Interrupt(bool interrupt) {
+    Hold hold(lock_);
+    interrupt_ = interrupt;
+    arrived_.notify_all();
+}
+
+void Demuxer::Command() {
+    hasCommand_ = true;
+    wanted_.notify_all();
+}
+
+// ---- Reading ----
+
+void Demuxer::Run() {
+    for (;;) {
+        std::optional<SeekTo> seek;
+        bool reconnect = false;
+        {
+            Hold hold(lock_);
+            while (!stop_ && !seek_ && !reconnect_ && (main_ < 0 || ended_ || IsFull())) wanted_.wait(hold);
+            if (stop_) return;
+            hasCommand_ = false;
+            reconnect = reconnect_;
+            if (!reconnect) seek = std::exchange(seek_, std::nullopt);
+            mainPlace_ = main_;
+        }
+        if (reconnect) {
+            const HRESULT hr = Connect();
+            Hold hold(lock_);
+            connected_ = hr;
+            reconnect_ = false;
+            seek_.reset();
+            arrived_.notify_all();
+        } else if (seek) {
+            FindStart(*seek);
+        } else {
+            PacketPtr packet(av_packet_alloc());
+            int place = -1;
+            const int error = packet ? ReadFrame(packet.get(), &place, true) : AVERROR(ENOMEM);
+            if (error < 0 && !stop_ && !hasCommand_) End();
+            if (error < 0) continue;
+            Hold hold(lock_);
+            if (!seek_ && !reconnect_) Take(std::move(packet), place);
+        }
+    }
+}
+
+void Demuxer::End() {
+    Hold hold(lock_);
+    if (seek_ || reconnect_) return;
+    ended_ = true;
+    isSearching_ = false;
+    arrived_.notify_all();
+}
+
+// The next packet of a stream that we know.
+int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
+    const bool isUrl = IsUrl(target_);
+    int errors = 0;
+    if (AVIOContext* file = file_ ? file_->Context() : nullptr) {
+        file_->Follow(mayWait && waitsForGrowth_ ? ToRefTime(options_->readFileWait.Get() / 1000) : 0);
+        file->eof_reached = 0;    // there may be more by now
+    }
+    for (;;) {
+        if (stop_ || hasCommand_) return AVERROR_EXIT;
+        SetDeadline(isUrl ? options_->readUrlWait.Get() : options_->readFileWait.Get() + 1000);
+        const int error = av_read_frame(input_.get(), packet);
+        if (error == AVERROR_EOF || (error < 0 && ++errors > kMaxErrors)) return AVERROR_EOF;
+        if (error < 0 && IsCancelled(this)) {
+            wasBroken_ = !stop_;
+            return AVERROR_EXIT;
+        }
+        if (error < 0) {
+            // Broken data is passed over, a broken connection is not.
+            if (isNetwork_ && error != AVERROR(EAGAIN) && error != AVERROR_INVALIDDATA) {
+                wasBroken_ = true;
+                return error;
+            }
+            if (error == AVERROR(EAGAIN)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            continue;
+        }
+        errors = 0;
+        *place = packet->stream_index;    // streams that came up later aren't in the info
+        if (static_cast<size_t>(*place) < times_.size() && packet->size > 0) {
+            CorrectTimes(*packet, *place);
+            return 0;
+        }
+        av_packet_unref(packet);
+    }
+}
+
+// Transport streams are cut and joined, and their clocks restart. A time line of 10 s that nobody sent isn't played.
+void Demuxer::CorrectTimes(AVPacket& packet, int place) {
+    const AVRational base = input_->streams[packet.stream_index]->time_base;
+    const int64_t time = DecodeTime(packet, base);
+    if (!mayJump_ || time == kNoTime) return;
+    TimeLine& line = times_[place];
+    auto fits = [&](int64_t offset, int64_t back, int64_t ahead) {
+        const int64_t step = time + offset - line.last;
+        return line.last == kNoTime || (step > -back && step < ahead);
+    };
+    if (!fits(line.offset, kSecond / 2, 10 * kSecond)) {
+        // The other streams jumped by the same, or it was only one wrong time: then sound and picture stay together.
+        int64_t offset = line.last + line.duration - time;
+        if (fits(jump_, kSecond / 2, kSecond)) offset = jump_;
+        if (fits(0, kSecond / 2, kSecond)) offset = 0;
+        line.offset = jump_ = offset;
+    }
+    line.last = time + line.offset;
+    line.duration = FromStreamTime(packet.duration, base);
+    AddTime(packet, ToStreamTime(line.offset, base));
+    // A picture waits some frames until it is shown, not hours: the time is damaged.
+    const int64_t wait = packet.pts == AV_NOPTS_VALUE ? 0 : FromStreamTime(packet.pts, base) - line.last;
+    if (wait < -kSecond || wait > 10 * kSecond) packet.pts = AV_NOPTS_VALUE;
+}
+
+bool Demuxer::Drops(const AVPacket& packet, int place) {
+    if (!isDatagram_) return false;
+    const bool hasRoom = queues_[main_].Length() < ToRefTime(options_->netBufferMax.Get());
+    if (!isDropping_) return isDropping_ = !hasRoom;
+    isDropping_ = !(hasRoom && place == main_ && (packet.flags & AV_PKT_FLAG_KEY));
+    return isDropping_;
+}
+
+void Demuxer::Take(PacketPtr packet, int place) {
+    Queue& queue = queues_[place];
+    const MediaStream& stream = info_->streams[place];
+    const AVMediaType type = stream.codec->codec_type;
+    int64_t time = DecodeTime(*packet, stream.timeBase);
+    if (time == kNoTime) time = queue.newest == kNoTime ? 0 : queue.newest;
+
+    (type == AVMEDIA_TYPE_VIDEO ? read_.video : type == AVMEDIA_TYPE_AUDIO ? read_.audio : read_.data) += packet->size;
+    if (place == main_ && queue.newest != kNoTime) readTime_ += std::clamp<int64_t>(time - queue.newest, 0, kSecond);
+
+    // Sound of streams is kept for when another track is chosen.
+    if (!queue.isWanted && !(isNetwork_ && type == AVMEDIA_TYPE_AUDIO)) return;
+    if (bytes_ > kMaxBytesWaiting && place != main_) return;
+    const bool wasDropping = isDropping_;
+    if (Drops(*packet, place)) return;
+    queue.newest = queue.newest == kNoTime ? time : std::max(time, queue.newest);
+    bytes_ += packet->size;
+    queue.packets.push_back({std::move(packet), time, wasDropping && place == main_});
+    const Queue& main = queues_[main_];
+    while (!queue.isWanted && !main.packets.empty() && queue.packets.front().time < main.packets.front().time) {
+        bytes_ -= queue.packets.front().packet->size;
+        queue.packets.pop_front();
+        if (queue.packets.empty()) break;
+    }
+    buffered_ = main.Length();
+    if (!isSearching_) arrived_.notify_all();
+}
+
+void Demuxer::Clear() {
+    for (Queue& queue : queues_) {
+        queue.packets.clear();
+        queue.newest = kNoTime;
+    }
+    bytes_ = 0;
+    buffered_ = 0;
+    isDropping_ = isFull_ = ended_ = false;
+}
+
+// A reader that was full sleeps until there is room for more than one packet.
+bool Demuxer::IsFull() {
+    if (isDatagram_ || (starving_ >= 0 && starving_ == main_)) return isFull_ = false;
+    if (starving_ >= 0) return isFull_ = bytes_ > kMaxBytesWaiting;
+    const int64_t most = ToRefTime(isNetwork_ ? options_->netBufferMax.Get() : options_->fileBufferMax.Get());
+    const int64_t share = isFull_ ? 3 : 4;
+    const bool isFull = queues_[main_].Length() * 4 >= most * share || bytes_ * 4 >= kMaxBytes * share;
+    if (isFull && !isFull_) arrived_.notify_all();    // whoever waits for a full buffer
+    return isFull_ = isFull;
+}
+
+// ---- Positions ----
+
+void Demuxer::Seek(int64_t time, int64_t lead) {
+    Hold hold(lock_);
+    seek_ = SeekTo{time, lead};
+    Clear();
+    isSearching_ = true;
+    Command();
+}
+
+void Demuxer::FindStart(const SeekTo& to) {
+    if (to.time == kNoTime) {
+        if (ReadToKey(kEndOfTime, true) == Search::Ended) End();
+        return Found();
+    }
+    for (int64_t back = to.lead;; back = std::max(2 * back, kSecond)) {
+        bool fromStart = to.time - back <= Info()->start;
+        if (!Jump(to.time - back, fromStart) && !fromStart) fromStart = Jump(0, true);
+        switch (ReadToKey(to.time, fromStart)) {
+            case Search::Cancelled:
+                return;
+            case Search::Found:
+                return Found();
+            default:
+                if (fromStart) return End();
+        }
+        Hold hold(lock_);
+        Clear();
+    }
+}
+
+void Demuxer::Found() {
+    Hold hold(lock_);
+    if (seek_ || reconnect_) return;
+    isSearching_ = false;
+    arrived_.notify_all();
+}
+
+bool Demuxer::Jump(int64_t time, bool toStart) {
+    if (file_) file_->Follow(0);    // looking for a time reads near the end
+    SetDeadline(IsUrl(target_) ? options_->readUrlWait.Get() : options_->readFileWait.Get() + 1000);
+    const bool timesAreWrong = options_->bytesSeek.Get() || (mayJump_ && times_[mainPlace_].offset != 0);
+    times_.assign(times_.size(), {});
+    jump_ = 0;
+    startsAt_.reset();
+    const bool canUseBytes = !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK);
+    if (toStart && mayJump_ && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+    if (timesAreWrong && canUseBytes && !toStart && JumpToByte(time)) return true;
+    const AVStream& stream = *input_->streams[Info()->streams[mainPlace_].index];
+    int64_t target = ToStreamTime(time, stream.time_base);
+    if (toStart) target = stream.start_time != AV_NOPTS_VALUE ? stream.start_time : 0;
+    if (av_seek_frame(input_.get(), stream.index, target, AVSEEK_FLAG_BACKWARD) >= 0) return true;
+    return toStart && av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+}
+
+bool Demuxer::JumpToByte(int64_t time) {
+    const std::shared_ptr<const MediaInfo> info = Info();
+    const int64_t size = avio_size(input_->pb);
+    if (size <= 0 || info->duration <= 0) return false;
+    const double share = std::clamp(double(time - info->start) / double(info->duration), 0.0, 1.0);
+    if (av_seek_frame(input_.get(), -1, int64_t(share * double(size)), AVSEEK_FLAG_BYTE) < 0) return false;
+    startsAt_ = time;
+    return true;
+}
+
+// Reads until the main stream can be decoded from what is in its queue.
+Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
+    const std::shared_ptr<const MediaInfo> info = Info();
+    const MediaStream& main = info->streams[mainPlace_];
+    const bool isVideo = main.codec->codec_type == AVMEDIA_TYPE_VIDEO;
+    for (int passed = 0;;) {
+        PacketPtr packet(av_packet_alloc());
+        int place = -1;
+        if (!packet) return Search::Ended;
+        if (ReadFrame(packet.get(), &place, time == kEndOfTime) < 0) return stop_ || hasCommand_ ? Search::Cancelled : Search::Ended;
+        if (place == mainPlace_) {
+            const int64_t shown = ShowTime(*packet, main.timeBase);
+            const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY) || (takeAny && passed >= kMaxWithoutKey);
+            const bool isLate = !takeAny && !startsAt_ && shown != kNoTime && shown > time;
+            if (isLate && (isKey || shown > time + kSecond)) return Search::TooLate;
+            ++passed;
+            if (!isKey) continue;
+            if (startsAt_ && shown != kNoTime) {
+                for (TimeLine& line : times_) line = {*startsAt_ - shown};
+                jump_ = *startsAt_ - shown;
+                mayJump_ = true;
+                AddTime(*packet, ToStreamTime(jump_, main.timeBase));
+            }
+        } else if (startsAt_) {
+            continue;    // its time can't be told yet
+        }
+        Hold hold(lock_);
+        if (seek_ || reconnect_) return Search::Cancelled;
+        Take(std::move(packet), place);
+        if (place == mainPlace_) return Search::Found;
+    }
+}
+
+// ---- The decoding thread ----
+
+ReadStatus Demuxer::Read(int place, MediaPacket* packet, int64_t until) {
+    Hold hold(lock_);
+    for (;;) {
+        if (IsInterrupted()) return ReadStatus::Interrupted;
+        if (!isSearching_) {
+            if (!queues_[place].packets.empty()) {
+                *packet = GiveOut(queues_[place]);
+                return ReadStatus::Ok;
+            }
+            if (ended_) return ReadStatus::End;
+            const int64_t newest = queues_[main_].newest, late = isNetwork_ ? kNetInterleave : kInterleave;
+            if (until != kNoTime && newest != kNoTime && newest > until + late) return ReadStatus::Nothing;
+            if (bytes_ > kMaxBytesWaiting && place != main_) return ReadStatus::Nothing;
+        }
+        starving_ = place;
+        wanted_.notify_all();
+        arrived_.wait(hold);
+        starving_ = -1;
+    }
+}
+
+MediaPacket Demuxer::GiveOut(Queue& queue) {
+    MediaPacket packet = std::move(queue.packets.front());
+    queue.packets.pop_front();
+    bytes_ -= packet.packet->size;
+    buffered_ = queues_[main_].Length();
+    if (isFull_ && !IsFull()) wanted_.notify_all();
+    return packet;
+}
+
+bool Demuxer::TakeDue(int place, int64_t before, MediaPacket* packet) {
+    Hold hold(lock_);
+    Queue& queue = queues_[place];
+    if (isSearching_ || queue.packets.empty() || queue.packets.front().time >= before) return false;
+    *packet = GiveOut(queue);
+    return true;
+}
+
+ReadStatus Demuxer::WaitForBuffer(int64_t duration) {
+    Hold hold(lock_);
+    while (!IsInterrupted() && !ended_ && !isFull_ && (isSearching_ || queues_[main_].Length() < duration))
+        arrived_.wait(hold);
+    return IsInterrupted() ? ReadStatus::Interrupted : ReadStatus::Ok;
+}
+
+int64_t Demuxer::Buffered(AVMediaType type) const {
+    Hold hold(lock_);
+    int64_t longest = 0;
+    for (size_t i = 0; i < queues_.size(); ++i)
+        if (info_->streams[i].codec->codec_type == type) longest = std::max(longest, queues_[i].Length());
+    return longest;
+}
+
+Demuxer::Rates Demuxer::AverageRates() const {
+    Hold hold(lock_);
+    if (readTime_ <= 0) return {};
+    const double seconds = ToSeconds(readTime_);
+    return {read_.video / seconds, read_.audio / seconds, read_.data / seconds};
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,152 @@
+// Opens a file or stream and reads it on a thread of its own, ahead of those who decode.
+#pragma once
+#include <nolvaret/Results.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "family/decoder/FileInput.h"
+#include "family/decoder/MediaInfo.h"
+#include "family/decoder/ReaderOptions.h"
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+struct MediaPacket {
+    PacketPtr packet;           // its times run on where those of the file jump
+    int64_t time = kNoTime;     // when it is decoded, 100 ns
+    bool isAfterGap = false;    // packets before it were dropped, because the buffer was full
+};
+
+// Two threads use it: one that reads (Connect, Run) and one that decodes (Select, Seek, Read). Any thread may call the
+// rest. All times are the file's own, in 100 ns.
+class Demuxer {
+public:
+    // Without `waitsForGrowth` a growing file ends where it ends now.
+    Demuxer(std::string target, std::shared_ptr<ReaderOptions> options, bool waitsForGrowth);
+
+    // ---- The reading thread ----
+    HRESULT Connect();
+    // Reads until Stop. Needs a connection.
+    void Run();
+
+    // ---- The decoding thread, once connected ----
+    std::shared_ptr<const MediaInfo> Info() const;
+    // Which streams are wanted: their places in the info, the one that is decoded for the time line first.
+    void Select(const std::vector<int>& places);
+
+    // Goes to the last key frame that is at least `lead` before the time, or to the beginning. What was read ahead is
+    // dropped.
+    void Seek(int64_t time, int64_t lead);
+    // Opens the target anew, which is how a stream goes on after its end.
+    HRESULT Reconnect();
+
+    // The next packet of a stream. It waits for one, but not when all that was read is later than `until`.
+    ReadStatus Read(int place, MediaPacket* packet, int64_t until = kNoTime);
+    // A packet of that stream which is there already and is due before the time.
+    bool TakeDue(int place, int64_t before, MediaPacket* packet);
+    // Returns once so much was read ahead, or no more comes.
+    ReadStatus WaitForBuffer(int64_t duration);
+
+    // ---- Any thread ----
+    void Stop();                       // ends all waits for good
+    void Interrupt(bool interrupt);    // Read answers Interrupted from now on, or no longer
+    bool IsInterrupted() const { return interrupt_ || stop_; }
+
+    const std::string& Target() const { return target_; }
+    bool IsNetwork() const { return isNetwork_; }        // it can't be positioned
+    FileInput* File() { return file_ ? file_.get() : nullptr; }
+    int64_t Buffered() const { return buffered_; }       // 100 ns of packets ahead of the decoder
+    int64_t Buffered(AVMediaType type) const;
+    bool WasBroken() const { return wasBroken_; }        // the stream didn't end by itself
+
+    struct Rates {
+        double video = 0, audio = 0, data = 0;
+    };
+    Rates AverageRates() const;    // bytes per second
+
+private:
+    struct Queue {
+        std::deque<MediaPacket> packets;
+        int64_t newest = kNoTime;
+        bool isWanted = false;
+
+        int64_t Length() const { return packets.empty() ? 0 : newest - packets.front().time; }
+    };
+    struct SeekTo {
+        int64_t time, lead;
+    };
+    // Keeps the times of a stream running on where the file's jump.
+    struct TimeLine {
+        int64_t offset = 0;    // what is added to them
+        int64_t last = kNoTime, duration = 0;
+    };
+    enum class Search { Found, TooLate, Ended, Cancelled };
+
+    static int IsCancelled(void* self);
+    void SetDeadline(double milliseconds);
+    AVDictionary* MakeOptions() const;
+    HRESULT OpenInput(MediaFilePtr* opened);
+
+    // Reading
+    int ReadFrame(AVPacket* packet, int* place, bool mayWait);
+    void CorrectTimes(AVPacket& packet, int place);
+    void Take(PacketPtr packet, int place) REQUIRES(lock_);
+    bool Drops(const AVPacket& packet, int place) REQUIRES(lock_);
+    void End();
+
+    // Positions
+    void FindStart(const SeekTo& to);
+    bool Jump(int64_t time, bool toStart);
+    bool JumpToByte(int64_t time);
+    Search ReadToKey(int64_t time, bool takeAny);
+    void Found();
+
+    MediaPacket GiveOut(Queue& queue) REQUIRES(lock_);
+    void Clear() REQUIRES(lock_);
+    bool IsFull() REQUIRES(lock_);
+    void Command() REQUIRES(lock_);
+
+    const std::string target_;
+    const std::shared_ptr<ReaderOptions> options_;
+    const bool waitsForGrowth_;
+
+    // The reading thread's
+    std::unique_ptr<FileInput> file_;    // before what reads from it
+    MediaFilePtr input_;
+    std::vector<TimeLine> times_;
+    int64_t jump_ = 0;                       // the offset that was found last
+    std::optional<int64_t> startsAt_;        // the next key frame gets this time, whatever it says
+    bool mayJump_ = false;
+    int mainPlace_ = -1;
+    std::atomic<int64_t> deadline_{0};
+
+    std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};
+    std::atomic<bool> isNetwork_{false}, isDatagram_{false}, wasBroken_{false};
+    std::atomic<int64_t> buffered_{0};
+
+    mutable Lock lock_;
+    std::condition_variable_any arrived_;    // packets, an end, an answer: for the decoding thread
+    std::condition_variable_any wanted_;     // room or a command: for the reading thread
+    std::shared_ptr<const MediaInfo> info_ GUARDED_BY(lock_);
+    std::vector<Queue> queues_ GUARDED_BY(lock_);
+    int main_ GUARDED_BY(lock_) = -1;        // place of the stream that makes the time line
+    int starving_ GUARDED_BY(lock_) = -1;    // of the one that the decoding thread waits for
+    int64_t bytes_ GUARDED_BY(lock_) = 0;
+    bool isFull_ GUARDED_BY(lock_) = false;
+    bool isSearching_ GUARDED_BY(lock_) = false;    // nothing is given out until the start is found
+    bool ended_ GUARDED_BY(lock_) = false;
+    bool isDropping_ GUARDED_BY(lock_) = false;     // up to the next key frame
+    std::optional<SeekTo> seek_ GUARDED_BY(lock_);
+    bool reconnect_ GUARDED_BY(lock_) = false;
+    HRESULT connected_ GUARDED_BY(lock_) = S_OK;
+    Rates read_ GUARDED_BY(lock_){};           // bytes, all that came
+    int64_t readTime_ GUARDED_BY(lock_) = 0;   // 100 ns of the main stream
+};
+
+}    // namespace nolvaret

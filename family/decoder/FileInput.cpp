@@ -1,0 +1,107 @@
+#include "family/decoder/FileInput.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <ctime>
+#include <thread>
+
+namespace nolvaret {
+namespace {
+
+constexpr int kBufferBytes = 256 * 1024;
+
+// A recorder writes at least so often. Only then is a file that was written just now, but hasn't grown before our eyes
+// yet, held for a growing one.
+constexpr int64_t kWriterPause = 500 * kMillisecond;
+// Once seen growing, it counts as growing for so long.
+constexpr int64_t kGrowthMemory = 3 * kSecond;
+
+int64_t ToTime(const timespec& time) { return time.tv_sec * kSecond + time.tv_nsec / 100; }
+
+int64_t Now() {
+    timespec now{};
+    clock_gettime(CLOCK_REALTIME, &now);    // as files are stamped
+    return ToTime(now);
+}
+
+}    // namespace
+
+HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupted) {
+    struct stat info {};
+    if (stat(path.c_str(), &info) != 0) return errno == EACCES ? E_ACCESSDENIED : Z_E_NO_ENTRY;
+    if (S_ISDIR(info.st_mode)) return E_ACCESSDENIED;
+    if (!S_ISREG(info.st_mode)) return S_FALSE;
+    file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file_ < 0) return errno == EACCES ? E_ACCESSDENIED : E_FAIL;
+
+    interrupted_ = std::move(interrupted);
+    size_ = info.st_size;
+    changed_ = ToTime(info.st_mtim);
+    auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
+    if (buffer) context_ = avio_alloc_context(buffer, kBufferBytes, 0, this, ReadBytes, nullptr, SeekBytes);
+    if (context_) return S_OK;
+    av_free(buffer);
+    return E_OUTOFMEMORY;
+}
+
+FileInput::~FileInput() {
+    if (context_) av_freep(&context_->buffer);    // FFmpeg may have replaced the one that we gave
+    avio_context_free(&context_);
+    if (file_ >= 0) close(file_);
+}
+
+void FileInput::Look() {
+    struct stat info {};
+    if (fstat(file_, &info) != 0 || info.st_size == size_.load()) return;
+    size_ = info.st_size;
+    changed_ = Now();
+    grew_ = true;
+}
+
+int64_t FileInput::Size() {
+    Look();
+    return size_;
+}
+
+bool FileInput::Grows() {
+    Look();
+    return grew_ && Now() - changed_ < kGrowthMemory;
+}
+
+bool FileInput::WaitForMore() {
+    while (maxWait_ > 0 && !interrupted_()) {
+        Look();
+        if (size_ > position_) return true;
+        if (Now() - changed_ >= (grew_ ? maxWait_ : std::min(maxWait_, kWriterPause))) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+}
+
+int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
+    auto& input = *static_cast<FileInput*>(self);
+    for (;;) {
+        const ssize_t got = pread(input.file_, buffer, size, input.position_);
+        if (got > 0) {
+            input.position_ += got;
+            return static_cast<int>(got);
+        }
+        if (got < 0 && errno != EINTR) return AVERROR(errno);
+        if (got == 0 && !input.WaitForMore()) return AVERROR_EOF;
+    }
+}
+
+int64_t FileInput::SeekBytes(void* self, int64_t offset, int whence) {
+    auto& input = *static_cast<FileInput*>(self);
+    if (whence & AVSEEK_SIZE) return input.Size();
+    whence &= ~AVSEEK_FORCE;
+    const int64_t from = whence == SEEK_CUR ? input.position_ : whence == SEEK_END ? input.Size() : 0;
+    if (from + offset < 0) return AVERROR(EINVAL);
+    return input.position_ = from + offset;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,49 @@
+// A local file as FFmpeg reads it. Somebody may still be writing it: then its end is only a pause.
+#pragma once
+#include <nolvaret/Results.h>
+
+#include <atomic>
+#include <functional>
+#include <string>
+
+#include "family/decoder/FFmpeg.h"
+
+namespace nolvaret {
+
+class FileInput {
+public:
+    // `interrupted` ends a wait for more data early. S_FALSE: no regular file, which FFmpeg has to open by itself.
+    HRESULT Open(const std::string& path, std::function<bool()> interrupted);
+    ~FileInput();
+    FileInput() = default;
+    FileInput(const FileInput&) = delete;
+    FileInput& operator=(const FileInput&) = delete;
+
+    AVIOContext* Context() { return context_; }
+
+    // How long the next reads wait at the end of a growing file for more of it (100 ns); 0: it just ends there.
+    void Follow(int64_t maxWait) { maxWait_ = maxWait; }
+
+    // ---- Any thread ----
+    int64_t Size();
+    // It grew since it was opened, and did so a moment ago.
+    bool Grows();
+
+private:
+    static int ReadBytes(void* self, uint8_t* buffer, int size);
+    static int64_t SeekBytes(void* self, int64_t offset, int whence);
+    bool WaitForMore();
+    void Look();
+
+    std::function<bool()> interrupted_;
+    AVIOContext* context_ = nullptr;
+    int file_ = -1;
+    int64_t position_ = 0;
+    int64_t maxWait_ = 0;
+
+    std::atomic<int64_t> size_{0};
+    std::atomic<int64_t> changed_{0};    // when we saw it grow, or when it was last written before we came
+    std::atomic<bool> grew_{false};
+};
+
+}    // namespace nolvaret

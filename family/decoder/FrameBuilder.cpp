@@ -1,0 +1,82 @@
+#include "family/decoder/FrameBuilder.h"
+
+#include <cmath>
+#include <cstdlib>
+
+#include "formats/PixelFormats.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameRuntime.h"
+
+namespace nolvaret {
+namespace {
+
+// What the whole picture looks like on a display. SD pictures are a little wider than what is shown of them, so their
+// pixels are told in two ways, or not at all.
+void SetAspect(const AVFrame& picture, AVRational pixel, Z_VID_PROPS* format) {
+    if (picture.sample_aspect_ratio.num > 0) pixel = picture.sample_aspect_ratio;
+    const bool isSd = picture.width >= 702 && picture.width <= 720 && IsSDVideo(format);
+    if (pixel.num <= 0 || pixel.den <= 0) pixel = isSd ? AVRational{4 * picture.height, 3 * picture.width} : AVRational{1, 1};
+    AVRational display{};
+    av_reduce(&display.num, &display.den, int64_t{picture.width} * pixel.num, int64_t{picture.height} * pixel.den,
+              INT16_MAX);
+    for (AVRational usual : {AVRational{4, 3}, AVRational{16, 9}})
+        if (isSd && std::abs(av_q2d(display) / av_q2d(usual) - 1) < 0.03) display = usual;
+    format->nAspectX = static_cast<int16_t>(display.num);
+    format->nAspectY = static_cast<int16_t>(display.den);
+}
+
+}    // namespace
+
+Z_VID_PROPS FrameBuilder::Describe(const Span& span) {
+    Z_VID_PROPS format = PictureConverter::Describe(*span.picture, wanted_);
+    format.nRowBytes = GetFourCCRowBytes(format.fccType, format.nWidth);
+    format.eInterlace = interlace_.Take(*span.picture);
+    format.dblRate = av_q2d(span.rate);
+    SetAspect(*span.picture, span.pixelAspect, &format);
+    format.eVideoFormat = DetectVideoFormat(&format, true);
+    return format;
+}
+
+HRESULT FrameBuilder::MakePicture(const Span& span, Z_AV_PROPS* props, ComPtr<IZFFrame_I>* frame) {
+    const bool isRepeated = span.picture == last_;
+    if (isRepeated && repeated_) {
+        props->vidProps = repeatedFormat_;
+        return CloneFrame(repeated_.Get(), frame->Put(), eZFC_VideoRef);
+    }
+    repeated_.Reset();
+    last_ = span.picture;
+    props->vidProps = Describe(span);
+    const Z_VID_PROPS& format = props->vidProps;
+    const VideoImageInfo image{format.fccType, format.nWidth, format.nHeight, 0};
+    const int32_t size = GetImageBytes(&image);
+    if (size <= 0) return E_OUTOFMEMORY;
+    if (HRESULT hr = CreatePlainFrame(size, frame->Put()); FAILED(hr)) return hr;
+    if (HRESULT hr = (*frame)->FrameAVPropsSet(props); FAILED(hr)) return hr;
+    uint8_t* pixels = nullptr;
+    int32_t room = 0;
+    (*frame)->FrameVideoGetBytes(&room, &pixels);
+    if (HRESULT hr = converter_.Convert(*span.picture, format, pixels); FAILED(hr)) return hr;
+    if (!isRepeated) return S_OK;
+    repeatedFormat_ = format;
+    return CloneFrame(frame->Get(), repeated_.Put(), eZFC_VideoRef);
+}
+
+HRESULT FrameBuilder::Build(const Span& span, const Z_AUD_PROPS& format, const std::vector<uint8_t>& sound,
+                            uint32_t flags, ComPtr<IZFFrame_I>* frame) {
+    Z_AV_PROPS props{};
+    const HRESULT hr = span.picture ? MakePicture(span, &props, frame) : CreatePlainFrame(0, frame->Put());
+    if (FAILED(hr)) return hr;
+    props.audProps = format;
+    if (HRESULT set = (*frame)->FrameAVPropsSet(&props); FAILED(set)) return set;
+    if (HRESULT set = (*frame)->FrameAudioSet_I(int32_t(sound.size()), sound.data()); FAILED(set)) return set;
+
+    const double rate = av_q2d(span.rate);
+    if (span.picture) {
+        timecode.TakeFrom(*span.picture, span.start, rate, takesMpegTimecode);
+        captions.Attach(*span.picture, **frame);
+    }
+    const Z_TIME time{span.start, span.end, timecode.At(span.start, rate), flags};
+    return (*frame)->FrameTimeSet(&time);
+}
+
+}    // namespace nolvaret

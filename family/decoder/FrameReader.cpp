@@ -1,0 +1,147 @@
+#include "family/decoder/FrameReader.h"
+
+#include <nolvaret/Text.h>
+
+#include <algorithm>
+
+#include "formats/AudioProps.h"
+
+extern "C" {
+#include <libavutil/base64.h>
+#include <libavutil/imgutils.h>
+}
+
+namespace nolvaret {
+namespace {
+
+// What decoded pictures may take while they are turned round.
+constexpr int64_t kSegmentBytes = 160 << 20;
+constexpr int64_t kSegment = 2 * kSecond, kKeySegment = 8 * kSecond;
+
+void TurnRound(std::vector<uint8_t>* sound, size_t sampleBytes) {
+    if (sampleBytes == 0) return;
+    const size_t count = sound->size() / sampleBytes;
+    for (size_t i = 0; i < count / 2; ++i)
+        std::swap_ranges(sound->begin() + i * sampleBytes, sound->begin() + (i + 1) * sampleBytes,
+                         sound->begin() + (count - 1 - i) * sampleBytes);
+}
+
+}    // namespace
+
+FrameReader::FrameReader(Demuxer& demuxer, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted)
+    : demuxer_(demuxer),
+      options_(options),
+      wanted_(wanted),
+      sound_(demuxer),
+      spans_(demuxer, sound_, options),
+      builder_(wanted.pixels) {}
+
+HRESULT FrameReader::Open() {
+    if (HRESULT hr = spans_.Open(wanted_.bits, wanted_.showCover); FAILED(hr)) return hr;
+    builder_.takesMpegTimecode = options_->mpegTimecode.Get();
+    return S_OK;
+}
+
+HRESULT FrameReader::OpenAgain() { return spans_.OpenAgain(); }
+
+HRESULT FrameReader::Start(const Place& place) {
+    place_ = place;
+    segment_.clear();
+    builder_.Restart();
+    before_ = place.time;
+    return place.isReverse ? S_OK : spans_.Start(place.time, place.lead, place.keysOnly);
+}
+
+ReadStatus FrameReader::ReadSpan(Shown* shown) {
+    const ReadStatus status = spans_.Next(&shown->span);
+    if (status != ReadStatus::Ok || !sound_.HasSound()) return status;
+    if (!place_.keysOnly) return sound_.Read(shown->span.start, shown->span.end, &shown->sound);
+    shown->sound = sound_.Silence(shown->span.start, shown->span.end);
+    return ReadStatus::Ok;
+}
+
+ReadStatus FrameReader::Next(ReadyFrame* next) {
+    for (;;) {
+        Shown shown;
+        if (place_.isReverse) {
+            if (segment_.empty())
+                if (ReadStatus status = FillSegment(); status != ReadStatus::Ok) return status;
+            shown = std::move(segment_.back());
+            segment_.pop_back();
+            shown.span.isLast = shown.span.start <= 0;
+            TurnRound(&shown.sound, AudioBlockAlign(&sound_.Format()));
+        } else {
+            if (ReadStatus status = ReadSpan(&shown); status != ReadStatus::Ok) return status;
+            if (place_.isNeighbour && shown.span.start < place_.time - kMillisecond) continue;
+        }
+        if (SUCCEEDED(Build(shown, next))) return ReadStatus::Ok;
+        // A picture that can't be converted or held leaves a gap, but the end has to be told.
+        if (shown.span.isLast) return ReadStatus::End;
+    }
+}
+
+HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
+    uint32_t flags = 0;
+    if (shown.span.isLast) flags |= eZFF_Last;
+    if (place_.isReverse) flags |= eZFF_Reverse;
+    if (shown.span.isAfterGap) flags |= eZFF_SkippedFrame;
+    if (demuxer_.IsNetwork()) flags |= eZFF_Net;
+    if (builder_.timecode.Start().empty() && !builder_.takesMpegTimecode)
+        builder_.timecode.SetStart(demuxer_.Info()->timecode, av_q2d(shown.span.rate));
+    const HRESULT hr = builder_.Build(shown.span, sound_.Format(), shown.sound, flags, &next->frame);
+    if (FAILED(hr)) return hr;
+    if (!place_.isReverse) AttachCues(shown.span, next->frame.Get());
+    next->start = shown.span.start;
+    next->end = shown.span.end;
+    next->isLast = shown.span.isLast;
+    return S_OK;
+}
+
+void FrameReader::AttachCues(const Span& span, IUnknown* frame) {
+    MediaPacket packet;
+    for (int place : spans_.Cues()) {
+        if (!demuxer_.TakeDue(place, spans_.Origin() + span.end, &packet)) continue;
+        std::string text(AV_BASE64_SIZE(packet.packet->size), 0);
+        av_base64_encode(text.data(), static_cast<int>(text.size()), packet.packet->data, packet.packet->size);
+        if (auto data = QueryFor<IZFSideData>(frame)) data->ZFStrSet(u"SCTE-35", ToUtf16(text.c_str()).c_str());
+        return;    // one for each frame; the next takes the others
+    }
+}
+
+// ---- Backwards ----
+
+size_t FrameReader::SegmentFrames(const Span& span) const {
+    if (!span.picture) return 100;
+    const AVFrame& picture = *span.picture;
+    const int bytes = av_image_get_buffer_size(AVPixelFormat(picture.format), picture.width, picture.height, 64);
+    return std::clamp<size_t>(kSegmentBytes / std::max(bytes, 1), 4, 100);
+}
+
+// Decodes the stretch before the last one. Of a long way from the key frame only the end is kept.
+ReadStatus FrameReader::FillSegment() {
+    const int64_t end = std::min(before_, std::max<int64_t>(spans_.Duration(), 0));
+    const int64_t room = static_cast<int64_t>(mostFrames_) * frameDuration_;
+    for (int64_t length = place_.keysOnly ? kKeySegment : std::min(kSegment, room);; length *= 2) {
+        if (before_ <= 0) return ReadStatus::End;
+        const int64_t from = std::max<int64_t>(0, end - length);
+        if (FAILED(spans_.Start(from, place_.lead, place_.keysOnly))) return ReadStatus::End;
+        for (;;) {
+            Shown shown;
+            const ReadStatus status = ReadSpan(&shown);
+            if (status == ReadStatus::Interrupted) return status;
+            if (status == ReadStatus::End || shown.span.start >= before_) break;
+            mostFrames_ = SegmentFrames(shown.span);
+            frameDuration_ = av_rescale(kSecond, shown.span.rate.den, shown.span.rate.num);
+            const bool isLast = shown.span.isLast;
+            segment_.push_back(std::move(shown));
+            if (segment_.size() > mostFrames_) segment_.pop_front();
+            if (isLast) break;
+        }
+        if (!segment_.empty()) break;
+        if (from == 0) return ReadStatus::End;
+    }
+    before_ = segment_.front().span.start;
+    return ReadStatus::Ok;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,71 @@
+// Finished frames of one file or stream, from any place on, forwards or backwards.
+#pragma once
+#include <deque>
+
+#include "family/decoder/FrameBuilder.h"
+
+namespace nolvaret {
+
+struct ReadyFrame {
+    ComPtr<IZFFrame_I> frame;
+    int64_t start = 0, end = 0;    // media times
+    bool isLast = false;
+};
+
+// Where to go on.
+struct Place {
+    int64_t time = 0;           // forwards the frame at that time comes first, backwards the one that starts before it
+    int64_t lead = 0;           // decoding begins at least so much earlier
+    bool isReverse = false;
+    bool keysOnly = false;      // only key frames, silent
+    bool isNeighbour = false;   // nothing from before the time, even if it is shown then
+};
+
+struct WantedFormat {
+    eZFCC pixels = eZFCC_Default;
+    int bits = 0;              // of the sound
+    bool showCover = false;    // of a song
+};
+
+// On the decoding thread.
+class FrameReader {
+public:
+    FrameReader(Demuxer& demuxer, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted);
+
+    HRESULT Open();         // once the demuxer is connected; then the first frame comes next
+    HRESULT OpenAgain();    // other streams were chosen
+    HRESULT Start(const Place& place);
+    ReadStatus Next(ReadyFrame* next);
+
+    int64_t Duration() const { return spans_.Duration(); }
+    bool HasPictures() const { return spans_.HasPictures(); }
+    const Z_AUD_PROPS& SoundFormat() const { return sound_.Format(); }
+    const FrameBuilder& Builder() const { return builder_; }
+
+private:
+    struct Shown {
+        Span span;
+        std::vector<uint8_t> sound;
+    };
+
+    ReadStatus ReadSpan(Shown* shown);
+    ReadStatus FillSegment();
+    size_t SegmentFrames(const Span& span) const;
+    HRESULT Build(Shown& shown, ReadyFrame* next);
+    void AttachCues(const Span& span, IUnknown* frame);
+
+    Demuxer& demuxer_;
+    const std::shared_ptr<ReaderOptions> options_;
+    const WantedFormat wanted_;
+    SoundReader sound_;
+    SpanReader spans_;
+    FrameBuilder builder_;
+
+    Place place_;
+    std::deque<Shown> segment_;    // decoded forwards, to be given out from the end
+    int64_t before_ = 0;           // where the segment before it ends
+    size_t mostFrames_ = 25;       // in a segment
+    int64_t frameDuration_ = 40 * kMillisecond;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,27 @@
+// How pictures are interlaced. Films have stray pictures that say otherwise, so a change needs several in a row.
+#pragma once
+#include <nolvaret/Enums.h>
+
+#include "family/decoder/FFmpeg.h"
+
+namespace nolvaret {
+
+class InterlaceDetector {
+public:
+    eZInterlace Take(const AVFrame& picture) {
+        const eZInterlace seen = !picture.interlaced_frame  ? eZI_Progressive
+                                 : picture.top_field_first ? eZI_Field1First
+                                                           : eZI_Field2First;
+        if (seen != candidate_) inRow_ = 0;
+        candidate_ = seen;
+        if (++inRow_ >= kToBelieve || known_ == eZI_Default) known_ = seen;
+        return known_;
+    }
+
+private:
+    static constexpr int kToBelieve = 5;
+    eZInterlace known_ = eZI_Default, candidate_ = eZI_Default;
+    int inRow_ = 0;
+};
+
+}    // namespace nolvaret

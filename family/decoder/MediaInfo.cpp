@@ -1,0 +1,117 @@
+#include "family/decoder/MediaInfo.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "formats/AudioProps.h"
+
+namespace nolvaret {
+namespace {
+
+std::string TagOf(const AVDictionary* tags, const char* name) {
+    const AVDictionaryEntry* entry = av_dict_get(tags, name, nullptr, 0);
+    return entry ? entry->value : "";
+}
+
+bool IsPcm(const AVCodecParameters& codec) { return av_get_exact_bits_per_sample(codec.codec_id) > 0; }
+
+// Of two languages, or coded separately, they are tracks of their own.
+bool BelongTogether(const MediaStream& a, const MediaStream& b) {
+    return a.codec->ch_layout.nb_channels == 1 && b.codec->ch_layout.nb_channels == 1 && IsPcm(*a.codec) &&
+           a.codec->codec_id == b.codec->codec_id && a.codec->sample_rate == b.codec->sample_rate &&
+           a.language == b.language;
+}
+
+void AddSound(const MediaInfo& info, int place, MediaProgram* program) {
+    const MediaStream& stream = info.streams[place];
+    const int channels = stream.codec->ch_layout.nb_channels;
+    if (channels < 1 || channels > kMaxAudioChannels || stream.codec->sample_rate < 1) return;
+    SoundTrack* last = program->sound.empty() ? nullptr : &program->sound.back();
+    if (last && last->streams.size() < kMaxAudioChannels && BelongTogether(info.streams[last->streams.back()], stream))
+        last->streams.push_back(place);
+    else
+        program->sound.push_back({{place}});
+}
+
+void AddToProgram(const MediaInfo& info, int place, MediaProgram* program) {
+    const MediaStream& stream = info.streams[place];
+    const AVCodecParameters& codec = *stream.codec;
+    if (codec.codec_type == AVMEDIA_TYPE_VIDEO && codec.width > 0 && codec.height > 0)
+        (stream.cover ? program->covers : program->pictures).push_back(place);
+    if (codec.codec_type == AVMEDIA_TYPE_AUDIO) AddSound(info, place, program);
+    if (codec.codec_type == AVMEDIA_TYPE_SUBTITLE) program->subtitles.push_back(place);
+    if (codec.codec_id == AV_CODEC_ID_SCTE_35) program->cues.push_back(place);
+}
+
+MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
+    MediaStream stream;
+    stream.index = source.index;
+    stream.codec.reset(avcodec_parameters_alloc());
+    if (!stream.codec || avcodec_parameters_copy(stream.codec.get(), source.codecpar) < 0) throw std::bad_alloc();
+    stream.timeBase = source.time_base;
+    stream.rate = ToStandardRate(av_guess_frame_rate(&file, &source, nullptr));
+    stream.pixelAspect = av_guess_sample_aspect_ratio(&file, &source, nullptr);
+    stream.duration = std::max<int64_t>(0, FromStreamTime(source.duration, source.time_base));
+    stream.language = TagOf(source.metadata, "language");
+    if (source.disposition & AV_DISPOSITION_ATTACHED_PIC) stream.cover.reset(av_packet_clone(&source.attached_pic));
+    return stream;
+}
+
+// FFmpeg has a format of its own for each kind of picture file.
+bool IsStillFormat(const AVInputFormat& format) {
+    const size_t length = std::strlen(format.name);
+    return length > 5 && std::strcmp(format.name + length - 5, "_pipe") == 0;
+}
+
+bool CanSeek(const AVFormatContext& file) {
+    // Those that open their parts themselves.
+    for (const char* name : {"hls", "dash", "rtsp", "concat"})
+        if (std::strstr(file.iformat->name, name)) return file.duration > 0;
+    return file.pb && (file.pb->seekable & AVIO_SEEKABLE_NORMAL);
+}
+
+}    // namespace
+
+AVRational ToStandardRate(AVRational rate) {
+    if (rate.num <= 0 || rate.den <= 0) return {0, 1};
+    const double fps = av_q2d(rate);
+    if (fps > 1000) return {0, 1};    // a time base in place of a rate
+    for (int whole : {24, 25, 30, 48, 50, 60, 100, 120}) {
+        if (std::abs(fps - whole) < 0.0005 * whole) return {whole, 1};
+        if (whole % 25 != 0 && std::abs(fps - whole / 1.001) < 0.0004 * whole) return {whole * 1000, 1001};
+    }
+    return rate;
+}
+
+MediaInfo ReadMediaInfo(AVFormatContext& file) {
+    MediaInfo info;
+    info.timecode = TagOf(file.metadata, "timecode");
+    for (unsigned i = 0; i < file.nb_streams; ++i) {
+        info.streams.push_back(ReadStream(file, *file.streams[i]));
+        if (info.timecode.empty()) info.timecode = TagOf(file.streams[i]->metadata, "timecode");
+    }
+    // Those that name no streams are announced, but not on air.
+    for (unsigned i = 0; i < file.nb_programs; ++i) {
+        const AVProgram& source = *file.programs[i];
+        if (source.nb_stream_indexes == 0) continue;
+        MediaProgram program;
+        for (unsigned j = 0; j < source.nb_stream_indexes; ++j)
+            if (source.stream_index[j] < file.nb_streams)
+                AddToProgram(info, static_cast<int>(source.stream_index[j]), &program);
+        info.programs.push_back(std::move(program));
+    }
+    info.hasPrograms = !info.programs.empty();
+    if (!info.hasPrograms) {
+        info.programs.emplace_back();
+        for (size_t i = 0; i < info.streams.size(); ++i) AddToProgram(info, static_cast<int>(i), &info.programs[0]);
+    }
+    if (file.start_time != AV_NOPTS_VALUE) info.start = FromStreamTime(file.start_time, av_get_time_base_q());
+    if (file.duration > 0) info.duration = FromStreamTime(file.duration, av_get_time_base_q());
+    info.bitRate = file.bit_rate;
+    info.canSeek = CanSeek(file);
+    info.isStill = IsStillFormat(*file.iformat);
+    return info;
+}
+
+}    // namespace nolvaret

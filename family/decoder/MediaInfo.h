@@ -1,0 +1,57 @@
+// What is in a file or stream: its pictures, sound tracks and other streams, as far as anybody asks.
+#pragma once
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "family/decoder/FFmpeg.h"
+
+namespace nolvaret {
+
+// Copied once, because the reading thread goes on changing FFmpeg's own records.
+struct MediaStream {
+    int index = 0;    // in the file
+    ParametersPtr codec;
+    AVRational timeBase{1, 1};
+    AVRational rate{0, 1};           // pictures per second; 0 unknown
+    AVRational pixelAspect{0, 1};
+    int64_t duration = 0;            // 100 ns; 0 unknown
+    std::string language;
+    PacketPtr cover;                 // of a stream that is only a picture beside the sound
+};
+
+// Neighbouring mono streams, as broadcast files have them, are one track.
+struct SoundTrack {
+    std::vector<int> streams;    // places in MediaInfo::streams
+};
+
+// The streams that belong together: places in MediaInfo::streams.
+struct MediaProgram {
+    std::vector<int> pictures, covers, subtitles, cues;
+    std::vector<SoundTrack> sound;
+};
+
+struct MediaInfo {
+    std::vector<MediaStream> streams;
+    std::vector<MediaProgram> programs;    // at least one: all streams, where a file has no programs
+    bool hasPrograms = false;
+
+    int64_t start = 0;          // 100 ns, in the file's own time
+    int64_t duration = 0;       // 0 unknown
+    int64_t bitRate = 0;        // bits per second
+    std::string timecode;       // of the first picture
+    bool canSeek = false;
+    bool isStill = false;       // a single picture
+
+    // The nearest one when there is no such number.
+    const MediaProgram& Program(int number) const {
+        return programs[std::clamp(number, 0, static_cast<int>(programs.size()) - 1)];
+    }
+};
+
+MediaInfo ReadMediaInfo(AVFormatContext& file);
+
+// 29.97 as 30000/1001, also when it was measured.
+AVRational ToStandardRate(AVRational rate);
+
+}    // namespace nolvaret

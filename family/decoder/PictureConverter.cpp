@@ -1,0 +1,191 @@
+#include "family/decoder/PictureConverter.h"
+
+#include <algorithm>
+
+#include "family/decoder/MediaResults.h"
+#include "family/decoder/PlanarRows.h"
+#include "formats/PixelFormats.h"
+#include "platform/system/ParallelFor.h"
+#include "video/Convert.h"
+#include "video/PixelPaths.h"
+#include "video/Scratch.h"
+
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
+namespace nolvaret {
+namespace {
+
+constexpr int kLastSdRow = 625;    // pictures with more rows are HD
+constexpr int kRowsAtOnce = 32;    // even in both fields
+
+bool IsHd(int rows) { return rows > kLastSdRow; }
+
+bool HasAlpha(const AVFrame& picture) {
+    const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(AVPixelFormat(picture.format));
+    return format && (format->flags & AV_PIX_FMT_FLAG_ALPHA);
+}
+
+bool IsFullRange(const AVFrame& picture) { return picture.color_range == AVCOL_RANGE_JPEG; }
+
+struct SameLayout {
+    AVPixelFormat theirs;
+    eZFCC ours;
+    int planes, bytesPerPixel;
+};
+constexpr SameLayout kSameLayouts[] = {
+    {AV_PIX_FMT_YUV420P, eZFCC_I420, 3, 1}, {AV_PIX_FMT_NV12, eZFCC_NV12, 2, 1},
+    {AV_PIX_FMT_UYVY422, eZFCC_UYVY, 1, 2}, {AV_PIX_FMT_YUYV422, eZFCC_YUY2, 1, 2},
+    {AV_PIX_FMT_BGR0, eZFCC_RGB32, 1, 4},   {AV_PIX_FMT_BGR24, eZFCC_RGB24, 1, 3},
+};
+
+// The decoder's picture, where it has a format that we know too.
+ImageView ViewOf(const AVFrame& picture) {
+    for (const SameLayout& layout : kSameLayouts) {
+        if (layout.theirs != picture.format) continue;
+        if (!IsRGBFourCC(layout.ours) && IsFullRange(picture)) return {};
+        ImageView view;
+        view.format = layout.ours;
+        view.width = picture.width;
+        view.height = picture.height;
+        for (int i = 0; i < layout.planes; ++i) {
+            const int rowBytes = i == 0 ? picture.width * layout.bytesPerPixel
+                                        : picture.width / 2 * (layout.ours == eZFCC_NV12 ? 2 : 1);
+            view.planes[i] = {picture.data[i], picture.linesize[i], rowBytes, i == 0 ? picture.height : picture.height / 2};
+        }
+        return view;
+    }
+    return {};
+}
+
+void Premultiply(uint8_t* row, int width) {
+    for (int x = 0; x < width; ++x, row += 4)
+        for (int i = 0; i < 3; ++i) row[i] = static_cast<uint8_t>((row[i] * row[3] + 127) / 255);
+}
+
+HRESULT ForStripes(int rows, auto&& job) {
+    return ParallelFor((rows + kRowsAtOnce - 1) / kRowsAtOnce, [&](int part) {
+        const int begin = part * kRowsAtOnce;
+        job(begin, std::min(rows, begin + kRowsAtOnce));
+        return S_OK;
+    });
+}
+
+void ConvertPlanes(const PlanarRows& rows, const ImageView& target) {
+    const RowPath path = RowPath::FromPlanes(PixelFamily::Yuv, target.format);
+    ForStripes(target.height, [&](int begin, int end) {
+        uint8_t* scratch = ThreadScratch(rows.ScratchBytes());
+        for (int row = begin; row < end; ++row) {
+            RowPointers from, to;
+            to.planes[0] = target.planes[0].data + target.planes[0].pitch * row;
+            if (target.format == eZFCC_v210) {
+                rows.ReadRowV210(row, scratch, to.planes[0]);
+                continue;
+            }
+            rows.ReadRow(row, scratch, &from);
+            path.Run(from, to, target.width);
+        }
+    });
+}
+
+eZFCC NaturalFormat(const AVFrame& picture) {
+    return HasAlpha(picture) ? eZFCC_ARGB32 : IsHd(picture.height) ? eZFCC_HDYC : eZFCC_UYVY;
+}
+
+}    // namespace
+
+Z_VID_PROPS PictureConverter::Describe(const AVFrame& picture, eZFCC wanted) {
+    Z_VID_PROPS format{};
+    format.fccType = NaturalFormat(picture);
+    const bool isUsual = wanted == eZFCC_Default || wanted == eZFCC_UYVY || wanted == eZFCC_HDYC;
+    if (!isUsual && IsSupportedFourCC(wanted) && wanted != eZFCC_RGB8) format.fccType = wanted;
+    format.nWidth = picture.width;
+    format.nHeight = picture.height;
+    if (IsRGBFourCC(format.fccType)) {
+        format.nHeight = -picture.height;    // top-down
+    } else {
+        // Two pixels share their colour, in many files two rows too.
+        format.nWidth &= ~1;
+        format.nHeight &= ~1;
+    }
+    return format;
+}
+
+HRESULT PictureConverter::Convert(const AVFrame& picture, const Z_VID_PROPS& format, uint8_t* pixels) {
+    ImageView target = MakeImageView(format, pixels);
+    if (!target) return E_INVALIDARG;
+    target.fieldOrder = picture.interlaced_frame ? 1 : 0;    // how its colours lie, whatever the film around it says
+    const bool toRgb = IsRGBFourCC(format.fccType), isRgb = IsRGBFourCC(NaturalFormat(picture));
+    if (toRgb == isRgb && !IsPlanarFourCC(format.fccType))
+        if (HRESULT hr = ConvertNatural(picture, target); hr != VIDEO_E_NO_CONVERSION) return hr;
+
+    // By way of the usual format. YUV and RGB meet there in the colours of the picture's size.
+    Z_VID_PROPS usual = Describe(picture, eZFCC_Default);
+    usual.nRowBytes = GetFourCCRowBytes(usual.fccType, usual.nWidth);
+    between_.resize(size_t(usual.nRowBytes) * std::abs(usual.nHeight) + 64);
+    ImageView between = MakeImageView(usual, between_.data());
+    between.fieldOrder = target.fieldOrder;
+    const HRESULT hr = ConvertNatural(picture, between);
+    return FAILED(hr) ? hr : ConvertImage(between, target);
+}
+
+HRESULT PictureConverter::ConvertNatural(const AVFrame& picture, const ImageView& target) {
+    if (ImageView source = ViewOf(picture)) {
+        source.fieldOrder = target.fieldOrder;
+        return ConvertImage(source, target);
+    }
+    PlanarRows rows;
+    if (rows.Open(picture)) {
+        ConvertPlanes(rows, target);
+        return S_OK;
+    }
+    return ScaleFormat(picture, target);
+}
+
+// Whatever else there is, in stripes of its own.
+HRESULT PictureConverter::ScaleFormat(const AVFrame& picture, const ImageView& target) {
+    const bool toRgb = IsRGBFourCC(target.format), toYuy2 = target.format == eZFCC_YUY2;
+    if (!toRgb && !toYuy2 && !SameBytes(target.format, eZFCC_UYVY)) return VIDEO_E_NO_CONVERSION;
+    if (toRgb && target.format != eZFCC_ARGB32 && target.format != eZFCC_RGB32) return VIDEO_E_NO_CONVERSION;
+    const AVPixFmtDescriptor* from = av_pix_fmt_desc_get(AVPixelFormat(picture.format));
+    const int stripes = (target.height + kRowsAtOnce - 1) / kRowsAtOnce;
+    const bool isSame = scaledFormat_ == picture.format && scaledWidth_ == target.width && scaledRows_ == target.height &&
+                        scaledTo_ == target.format && scaledRange_ == picture.color_range;
+    if (!isSame) {
+        scalers_.clear();
+        scalers_.resize(stripes);
+        scaledFormat_ = picture.format;
+        scaledWidth_ = target.width;
+        scaledRows_ = target.height;
+        scaledTo_ = target.format;
+        scaledRange_ = picture.color_range;
+    }
+    const AVPixelFormat to = toRgb ? AV_PIX_FMT_BGRA : toYuy2 ? AV_PIX_FMT_YUYV422 : AV_PIX_FMT_UYVY422;
+    const int* matrix = sws_getCoefficients(IsHd(target.height) ? SWS_CS_ITU709 : SWS_CS_ITU601);
+    return ParallelFor(stripes, [&](int part) {
+        const int begin = part * kRowsAtOnce, count = std::min(kRowsAtOnce, target.height - begin);
+        ScalerPtr& scaler = scalers_[part];
+        if (!scaler) {
+            scaler.reset(sws_getContext(target.width, count, AVPixelFormat(picture.format), target.width, count, to,
+                                        SWS_BILINEAR | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT, nullptr, nullptr, nullptr));
+            if (!scaler) return VIDEO_E_NO_CONVERSION;
+            sws_setColorspaceDetails(scaler.get(), matrix, IsFullRange(picture), matrix, toRgb, 0, 1 << 16, 1 << 16);
+        }
+        const uint8_t* source[4] = {};
+        for (int i = 0; i < 4 && picture.data[i]; ++i) {
+            const bool isPalette = i == 1 && (from->flags & AV_PIX_FMT_FLAG_PAL);
+            const bool isChroma = (i == 1 || i == 2) && !(from->flags & AV_PIX_FMT_FLAG_RGB);
+            const int row = isPalette ? 0 : isChroma ? begin >> from->log2_chroma_h : begin;
+            source[i] = picture.data[i] + ptrdiff_t{picture.linesize[i]} * row;
+        }
+        uint8_t* output[4] = {target.planes[0].data + target.planes[0].pitch * begin};
+        const int pitch[4] = {static_cast<int>(target.planes[0].pitch)};
+        if (sws_scale(scaler.get(), source, picture.linesize, 0, count, output, pitch) <= 0) return VIDEO_E_NO_CONVERSION;
+        if (target.format == eZFCC_ARGB32 && HasAlpha(picture))
+            for (int row = 0; row < count; ++row) Premultiply(output[0] + ptrdiff_t{pitch[0]} * row, target.width);
+        return S_OK;
+    });
+}
+
+}    // namespace nolvaret

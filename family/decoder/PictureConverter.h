@@ -1,0 +1,33 @@
+// Decoded pictures in the formats that frames carry.
+#pragma once
+#include <nolvaret/Records.h>
+#include <nolvaret/Results.h>
+
+#include <vector>
+
+#include "family/decoder/FFmpeg.h"
+#include "video/ImageView.h"
+
+namespace nolvaret {
+
+// On the decoding thread; large pictures are split over the cores.
+class PictureConverter {
+public:
+    // Pixel format and size that a picture comes out with: what fades and overlays work on, unless another is wanted.
+    static Z_VID_PROPS Describe(const AVFrame& picture, eZFCC wanted);
+
+    // Writes all of a picture with that format, in video range.
+    HRESULT Convert(const AVFrame& picture, const Z_VID_PROPS& format, uint8_t* pixels);
+
+private:
+    HRESULT ConvertNatural(const AVFrame& picture, const ImageView& target);
+    HRESULT ScaleFormat(const AVFrame& picture, const ImageView& target);
+
+    std::vector<uint8_t> between_;    // a picture on its way to a format of the other family
+    // For formats that only libswscale knows: one for each stripe
+    std::vector<ScalerPtr> scalers_;
+    int scaledFormat_ = -1, scaledWidth_ = 0, scaledRows_ = 0, scaledRange_ = 0;
+    eZFCC scaledTo_ = eZFCC_Default;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,428 @@
+#include "family/decoder/Playback.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "family/decoder/MediaResults.h"
+#include "foundation/FrameRuntime.h"
+#include "platform/system/WorkPool.h"
+
+namespace nolvaret {
+namespace {
+
+// Finished frames ahead of delivery. Backwards they have to last until the stretch before is decoded.
+constexpr size_t kFramesAhead = 4;
+constexpr int64_t kReverseBytes = 128 << 20;
+constexpr double kMaxReverseRate = 2.0;    // above it only key frames
+constexpr int64_t kEarly = kMillisecond;   // so much before its start a frame counts as reached
+constexpr uint32_t kThreadsEnd = 1000;     // ms; threads that hang in the system are left behind
+
+bool IsNetworkName(const std::string& target) { return target.find("://") != target.npos; }
+
+void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    time.eFFlags = (time.eFFlags & ~clear) | set;
+    frame->FrameTimeSet(&time);
+}
+
+}    // namespace
+
+Playback::Playback(std::string target, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted,
+                   std::shared_ptr<FrameOutput> output)
+    : options_(options),
+      output_(std::move(output)),
+      demuxer_(target, options, output_ != nullptr),
+      frames_(demuxer_, options, wanted) {}
+
+// ---- Opening and closing ----
+
+void Playback::Start() {
+    std::shared_ptr<Playback> self = shared_from_this();
+    reading_.Start("media read", [self](ThreadControl&) { self->Read(); });
+    decoding_.Start("media decode", [self](ThreadControl&) { self->Decode(); });
+    if (output_) delivering_.Start("media deliver", [self](ThreadControl&) { self->Deliver(); });
+}
+
+HRESULT Playback::Open() {
+    const double wait = IsNetworkName(demuxer_.Target()) ? options_->openUrlWait.Get() : options_->openFileWait.Get();
+    Start();
+    const auto deadline = std::chrono::steady_clock::now() + ToDuration(ToRefTime(wait / 1000));
+    Hold hold(lock_);
+    while (!opened_ && !closing_)
+        if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) break;
+    return closing_ ? E_ABORT : opened_ ? *opened_ : Z_E_TIMEOUT;
+}
+
+void Playback::Close() {
+    demuxer_.Stop();
+    Hold hold(lock_);
+    closing_ = true;
+    wake_.notify_all();
+}
+
+void Playback::WaitClosed() {
+    for (auto* thread : {&delivering_, &decoding_, &reading_}) thread->Stop(kThreadsEnd);
+}
+
+void Playback::Read() {
+    const HRESULT hr = demuxer_.Connect();
+    {
+        Hold hold(lock_);
+        connected_ = hr;
+        wake_.notify_all();
+    }
+    if (SUCCEEDED(hr)) demuxer_.Run();
+}
+
+// ---- Decoding ----
+
+void Playback::Decode() {
+    HRESULT hr;
+    {
+        Hold hold(lock_);
+        while (!connected_ && !closing_) wake_.wait(hold);
+        if (closing_) return;
+        hr = *connected_;
+    }
+    if (SUCCEEDED(hr)) hr = frames_.Open();
+    if (FAILED(hr)) {
+        Hold hold(lock_);
+        opened_ = hr;
+        return wake_.notify_all();
+    }
+    openedDuration_ = frames_.Duration();
+    if (FileInput* file = demuxer_.File()) openedSize_ = file->Size();
+    for (;;) {
+        std::optional<Place> place;
+        bool chooseStreams = false;
+        {
+            Hold hold(lock_);
+            while (!closing_ && !place_ && !chooseStreams_ && (ended_ || ready_.size() >= Room())) wake_.wait(hold);
+            if (closing_) return;
+            place = std::exchange(place_, std::nullopt);
+            chooseStreams = std::exchange(chooseStreams_, false);
+            demuxer_.Interrupt(false);
+        }
+        DecodeNext(place, chooseStreams);
+    }
+}
+
+void Playback::DecodeNext(const std::optional<Place>& place, bool chooseStreams) {
+    ReadyFrame next;
+    ReadStatus status = ReadStatus::Ok;
+    if (chooseStreams && FAILED(frames_.OpenAgain())) status = ReadStatus::End;
+    if (place && status == ReadStatus::Ok && FAILED(frames_.Start(*place))) status = ReadStatus::End;
+    if (status == ReadStatus::Ok) status = frames_.Next(&next);
+
+    int32_t bytes = 0;
+    if (next.frame) next.frame->FrameVideoGetBytes(&bytes, nullptr);
+    Hold hold(lock_);
+    if (place_ || closing_) return;    // it belongs to a place that was left meanwhile
+    if (status == ReadStatus::Ok) {
+        if (std::exchange(startsStretch_, false)) SetFlags(next.frame.Get(), eZFF_Break);
+        frameBytes_ = bytes;
+        ended_ = next.isLast;
+        if (!opened_) next.frame->FrameAVPropsGet(&format_);
+        timecode_ = frames_.Builder().timecode.Start();
+        captions_ = frames_.Builder().captions.Type();
+        ready_.push_back(std::move(next));
+    }
+    if (status == ReadStatus::End) ended_ = true;
+    if (!opened_ && status != ReadStatus::Interrupted) opened_ = ready_.empty() ? MEDIA_E_NOT_PLAYABLE : S_OK;
+    wake_.notify_all();
+    if (isBuffered_ || status == ReadStatus::Interrupted) return;
+
+    const double wait = demuxer_.IsNetwork() ? options_->netBufferMin.Get() : options_->fileBufferMin.Get();
+    hold.unlock();
+    if (wait > 0) demuxer_.WaitForBuffer(ToRefTime(wait));
+    hold.lock();
+    isBuffered_ = true;
+    wake_.notify_all();
+}
+
+size_t Playback::Room() {
+    if (!output_) return 1;
+    if (!isReverse_ || frameBytes_ == 0) return kFramesAhead;
+    return std::clamp<size_t>(kReverseBytes / frameBytes_, kFramesAhead, 50);
+}
+
+void Playback::GoTo(const Place& place) {
+    place_ = from_ = place;
+    chooseStreams_ |= std::exchange(hasNewStreams_, false);
+    ++stretch_;
+    ready_.clear();
+    ended_ = endTold_ = isShown_ = turns_ = false;
+    startsStretch_ = true;
+    demuxer_.Interrupt(true);
+    wake_.notify_all();
+}
+
+// ---- Rate and position ----
+
+void Playback::SetRate(double rate) {
+    {
+        Hold hold(lock_);
+        const bool isReverse = rate < 0;
+        const bool keysOnly = isReverse ? -rate > kMaxReverseRate : rate > options_->maxForwardRate.Get();
+        if (isReverse == isReverse_ && keysOnly == keysOnly_) return;
+        isReverse_ = isReverse;
+        keysOnly_ = keysOnly;
+        if (demuxer_.IsNetwork()) return;
+        // The delivery thread turns round: only it knows which frame was the last to be taken.
+        turns_ = true;
+        wake_.notify_all();
+    }
+    if (output_) output_->EndWaits();
+}
+
+void Playback::Turn() {
+    Place next{isReverse_ ? shownStart_ : shownEnd_, 0, isReverse_, keysOnly_, true};
+    if (!isShown_) {
+        next.time = from_.time;
+        next.isNeighbour = false;
+    }
+    GoTo(next);
+}
+
+Place Playback::MakePlace(double seconds, double lead) {
+    Place place{ToRefTime(seconds), ToRefTime(std::max(0.0, lead)), isReverse_, keysOnly_, false};
+    if (seconds < 0) place.time = isReverse_ ? kEndOfTime : 0;
+    return place;
+}
+
+void Playback::SetPosition(double seconds, double lead) {
+    Hold hold(lock_);
+    position_ = MakePlace(seconds, lead);
+    ++events_;
+    wake_.notify_all();
+    if (std::exchange(positioning_, true)) return;
+    QueueWork([self = shared_from_this()] { self->ServePositions(); });
+}
+
+// Positions come in bursts, and while a put is blocked: one flush for all that come until the picture is there.
+void Playback::ServePositions() {
+    for (;;) {
+        if (output_) output_->PutFlush(true);
+        {
+            Hold hold(lock_);
+            while (position_ && !closing_) {
+                const Place place = *std::exchange(position_, std::nullopt);
+                const bool justGoesOn = demuxer_.IsNetwork() && !ended_;
+                if (!SkipTo(place) && !justGoesOn) GoTo(place);
+                while (!closing_ && !position_ && ready_.empty() && !ended_) wake_.wait(hold);
+            }
+        }
+        if (output_) output_->PutFlush(false);
+        Hold hold(lock_);
+        if (position_ && !closing_) continue;
+        positioning_ = false;
+        return wake_.notify_all();
+    }
+}
+
+// A frame that is ready needs no search: this is so for every file that was opened just now.
+bool Playback::SkipTo(const Place& place) {
+    if (place.isReverse || place.keysOnly || turns_ || place_ || from_.isReverse || from_.keysOnly) return false;
+    auto found = std::find_if(ready_.begin(), ready_.end(), [&](const ReadyFrame& frame) {
+        return frame.start <= place.time + kEarly && place.time + kEarly < frame.end;
+    });
+    if (found == ready_.end()) return false;
+    ready_.erase(ready_.begin(), found);
+    SetFlags(ready_.front().frame.Get(), eZFF_Break);
+    from_ = place;
+    ++stretch_;
+    isShown_ = endTold_ = false;
+    return true;
+}
+
+void Playback::ChooseStreams() {
+    Hold hold(lock_);
+    if (demuxer_.IsNetwork()) {
+        chooseStreams_ = true;
+        demuxer_.Interrupt(true);
+    } else {
+        hasNewStreams_ = turns_ = true;    // what was read ahead has the old ones
+    }
+    wake_.notify_all();
+}
+
+HRESULT Playback::Grab(double seconds, IZFrame** frame) {
+    const auto deadline = std::chrono::steady_clock::now() + ToDuration(ToRefTime(options_->GrabWait() / 1000));
+    ComPtr<IZFFrame_I> found, clone;
+    {
+        Hold hold(lock_);
+        const Place place = MakePlace(seconds, 0);
+        if (!SkipTo(place)) GoTo(place);
+        while (!closing_ && ready_.empty() && !ended_)
+            if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) return Z_E_TIMEOUT;
+        if (closing_) return E_ABORT;
+        if (ready_.empty()) return FILE_E_NO_VIDEO;
+        found = ready_.front().frame;
+    }
+    // The next grab may give the same one.
+    const HRESULT hr = CloneFrame(found.Get(), clone.Put(), eZFC_Reference);
+    *frame = clone.Detach();
+    return hr;
+}
+
+// ---- Delivery ----
+
+bool Playback::Play(bool play) {
+    {
+        Hold hold(lock_);
+        const bool changes = play != std::exchange(playing_, play);
+        if (play) ++events_;
+        wake_.notify_all();
+        if (play) return changes;
+    }
+    if (output_) output_->EndWaits();
+    return true;
+}
+
+void Playback::SetConnected(bool connected) {
+    Hold hold(lock_);
+    hasReceiver_ = connected;
+    if (connected) ++events_;
+    wake_.notify_all();
+}
+
+bool Playback::CanDeliver() {
+    if (!playing_ || positioning_ || !isBuffered_ || !hasReceiver_) return false;
+    return !restsSince_ || *restsSince_ != events_;
+}
+
+// Nobody takes the frames of a stream: then the oldest go, so that the picture stays current.
+bool Playback::DropsFrames() {
+    return playing_ && !hasReceiver_ && isBuffered_ && demuxer_.IsNetwork() && !ready_.empty() &&
+           demuxer_.Buffered() >= ToRefTime(options_->netBufferMin.Get());
+}
+
+bool Playback::TakeNext(Delivery* next) {
+    Hold hold(lock_);
+    for (;;) {
+        if (closing_) return false;
+        if (turns_ && !positioning_) Turn();
+        if (DropsFrames()) {
+            ready_.pop_front();
+            startsStretch_ = startsStretch_ || ready_.empty();
+            if (!ready_.empty()) SetFlags(ready_.front().frame.Get(), eZFF_Break);
+            wake_.notify_all();
+            continue;
+        }
+        if (CanDeliver() && (!ready_.empty() || (ended_ && !endTold_))) break;
+        if (playing_ && !hasReceiver_ && demuxer_.IsNetwork())
+            wake_.wait_for(hold, std::chrono::milliseconds(20));    // for what was read meanwhile
+        else
+            wake_.wait(hold);
+    }
+    restsSince_.reset();
+    *next = {{}, events_, stretch_};
+    if (ready_.empty()) return true;
+    next->frame = std::move(ready_.front());
+    ready_.pop_front();
+    wake_.notify_all();
+    return true;
+}
+
+void Playback::Deliver() {
+    for (;;) {
+        Delivery next;
+        if (!TakeNext(&next)) return;
+        if (IZFFrame_I* frame = next.frame.frame.Get()) {
+            if (demuxer_.IsNetwork()) MarkFill(frame);
+            Answered(next, output_->PutFrame(frame));
+        } else {
+            AnsweredEnd(next, output_->PutEnd());
+        }
+    }
+}
+
+// How full the buffer is, for whoever plays a little faster or slower: 1 empty, 64 the least wanted, 127 the most.
+void Playback::MarkFill(IZFFrame_I* frame) {
+    if (!options_->netRateControl.Get()) return;
+    const double least = std::max(0.01, options_->netBufferMin.Get());
+    const double most = std::max(least + 0.01, options_->netBufferMax.Get());
+    const double held = ToSeconds(demuxer_.Buffered());
+    const double fill = held < least ? 64 * held / least : 64 + 63 * (held - least) / (most - least);
+    const auto level = static_cast<uint32_t>(std::clamp(fill, 1.0, 127.0));
+    SetFlags(frame, level << 24, 0x7Fu << 24);
+}
+
+Playback::Answer Playback::Understand(HRESULT hr) {
+    switch (hr) {
+        case OUTPUT_E_HANDLED:
+        case OUTPUT_S_AGAIN:
+            return Answer::HandledEnd;
+        case PACKER_E_NOT_NOW:
+        case PACKER_E_NOT_CURRENT:
+        case PACKER_E_NO_RECEIVER:
+        case PACKER_E_STOPPED:
+        case E_ABORT:
+            return Answer::NotTaken;
+        default:
+            return SUCCEEDED(hr) ? Answer::Taken : Answer::Lost;
+    }
+}
+
+void Playback::Answered(Delivery& delivery, HRESULT hr) {
+    const Answer answer = Understand(hr);
+    ReadyFrame& frame = delivery.frame;
+    Hold hold(lock_);
+    if (delivery.stretch != stretch_ || closing_) return;    // it belongs to a place that was left meanwhile
+    // A pause at the end shows the last frame and refuses it all the same.
+    if (answer != Answer::NotTaken || (turns_ && frame.isLast)) {
+        isShown_ = true;
+        shownStart_ = frame.start;
+        shownEnd_ = frame.end;
+    }
+    if (answer == Answer::HandledEnd && frame.isLast) endTold_ = true;
+    // When we turn round it was us who ended the put.
+    if (answer == Answer::HandledEnd || (answer == Answer::NotTaken && !turns_)) restsSince_ = delivery.events;
+    if (answer == Answer::NotTaken) ready_.push_front(std::move(frame));
+    if (answer != Answer::Lost) return;
+    // Whoever failed may fail at once: go on after the frame's own time.
+    const auto until = std::chrono::steady_clock::now() + ToDuration(frame.end - frame.start);
+    while (!closing_ && delivery.stretch == stretch_ && wake_.wait_until(hold, until) != std::cv_status::timeout) {
+    }
+}
+
+void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
+    Hold hold(lock_);
+    if (delivery.stretch != stretch_) return;
+    if (Understand(hr) == Answer::NotTaken)
+        restsSince_ = delivery.events;
+    else
+        endTold_ = true;
+}
+
+// ---- What was opened ----
+
+int64_t Playback::Duration() {
+    FileInput* file = demuxer_.File();
+    if (!file || openedSize_ <= 0 || openedDuration_ <= 0) return openedDuration_;
+    const int64_t size = file->Size();
+    return size == openedSize_ ? openedDuration_ : av_rescale(openedDuration_, size, openedSize_);
+}
+
+Z_AV_PROPS Playback::Format() {
+    Hold hold(lock_);
+    return format_;
+}
+
+std::string Playback::Timecode() {
+    Hold hold(lock_);
+    return timecode_;
+}
+
+std::string_view Playback::CaptionType() {
+    Hold hold(lock_);
+    return captions_;
+}
+
+int Playback::FramesWaiting() {
+    Hold hold(lock_);
+    return static_cast<int>(ready_.size());
+}
+
+}    // namespace nolvaret

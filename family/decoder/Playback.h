@@ -1,0 +1,124 @@
+// One opening of a file or stream: the threads that read, decode and deliver, and what steers them.
+#pragma once
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <optional>
+
+#include "family/decoder/FrameReader.h"
+#include "foundation/SimpleThread.h"
+
+namespace nolvaret {
+
+// Who takes the frames. Called on the delivery thread, flushes also on others; no lock of ours is held.
+class FrameOutput {
+public:
+    virtual ~FrameOutput() = default;
+    virtual HRESULT PutFrame(IZFFrame_I* frame) = 0;    // blocks until it is taken or refused
+    virtual HRESULT PutEnd() = 0;
+    virtual void PutFlush(bool begin) = 0;    // the beginning ends a blocked PutFrame
+    virtual void EndWaits() = 0;              // ends a put that only waits to be offered again
+};
+
+// Any thread may call, the delivery thread too from inside a put: no call waits for its own thread. The threads share
+// the ownership, so an opening that hangs in the system is left behind.
+class Playback : public std::enable_shared_from_this<Playback> {
+public:
+    // Without an output nothing is delivered, and frames are asked for with Grab.
+    Playback(std::string target, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted,
+             std::shared_ptr<FrameOutput> output);
+
+    // Returns when the first frame is ready.
+    HRESULT Open();
+    // Nothing is delivered any more, all waits end.
+    void Close();
+    void WaitClosed();    // for the threads, but not for long and not for the caller's own
+
+    bool Play(bool play);    // false: it did already
+    void SetConnected(bool connected);
+    void SetRate(double rate);
+    void SetPosition(double seconds, double lead);
+    void ChooseStreams();    // the options name others
+
+    // The frame at a time, at the end the last one.
+    HRESULT Grab(double seconds, IZFrame** frame);
+
+    // ---- What was opened ----
+    int64_t Duration();      // 100 ns, 0 when unknown; grows with the file
+    Z_AV_PROPS Format();     // of the first frame
+    std::string Timecode();
+    std::string_view CaptionType();
+    Demuxer& Source() { return demuxer_; }
+    int FramesWaiting();
+
+private:
+    enum class Answer { Taken, HandledEnd, NotTaken, Lost };
+    struct Delivery {
+        ReadyFrame frame;      // none: the end is to be told
+        uint64_t events = 0;   // so many had come before
+        uint64_t stretch = 0;
+    };
+    static Answer Understand(HRESULT hr);
+
+    void Start();
+    void Read();
+    void Decode();
+    void Deliver();
+    void ServePositions();
+
+    void DecodeNext(const std::optional<Place>& place, bool chooseStreams);
+    size_t Room() REQUIRES(lock_);
+    void GoTo(const Place& place) REQUIRES(lock_);
+    bool SkipTo(const Place& place) REQUIRES(lock_);
+    void Turn() REQUIRES(lock_);
+    Place MakePlace(double seconds, double lead) REQUIRES(lock_);
+
+    bool CanDeliver() REQUIRES(lock_);
+    bool DropsFrames() REQUIRES(lock_);
+    bool TakeNext(Delivery* next);    // false when it is over
+    void Answered(Delivery& delivery, HRESULT hr);
+    void AnsweredEnd(const Delivery& delivery, HRESULT hr);
+    void MarkFill(IZFFrame_I* frame);
+
+    const std::shared_ptr<ReaderOptions> options_;
+    const std::shared_ptr<FrameOutput> output_;
+    Demuxer demuxer_;
+    FrameReader frames_;    // the decoding thread's
+    int64_t openedSize_ = 0, openedDuration_ = 0;
+
+    Lock lock_;
+    std::condition_variable_any wake_;    // whatever is below has changed
+    bool closing_ GUARDED_BY(lock_) = false;
+    std::optional<HRESULT> connected_ GUARDED_BY(lock_), opened_ GUARDED_BY(lock_);
+    Z_AV_PROPS format_ GUARDED_BY(lock_){};
+    std::string timecode_ GUARDED_BY(lock_);
+    std::string_view captions_ GUARDED_BY(lock_);
+
+    // Decoding
+    std::optional<Place> place_ GUARDED_BY(lock_);    // where to go on instead
+    bool chooseStreams_ GUARDED_BY(lock_) = false, hasNewStreams_ GUARDED_BY(lock_) = false;
+    std::deque<ReadyFrame> ready_ GUARDED_BY(lock_);
+    int64_t frameBytes_ GUARDED_BY(lock_) = 0;
+    bool ended_ GUARDED_BY(lock_) = false;        // no more frames come
+    bool isBuffered_ GUARDED_BY(lock_) = false;   // enough was read ahead to begin
+    bool startsStretch_ GUARDED_BY(lock_) = true;
+
+    // Delivery
+    bool playing_ GUARDED_BY(lock_) = false, hasReceiver_ GUARDED_BY(lock_) = false;
+    uint64_t events_ GUARDED_BY(lock_) = 0;    // starts, positions and receivers: each ends a rest
+    std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
+    bool endTold_ GUARDED_BY(lock_) = false;
+
+    // Rate and position
+    bool isReverse_ GUARDED_BY(lock_) = false, keysOnly_ GUARDED_BY(lock_) = false, turns_ GUARDED_BY(lock_) = false;
+    uint64_t stretch_ GUARDED_BY(lock_) = 0;    // raised by each jump
+    Place from_ GUARDED_BY(lock_);              // where this stretch began
+    bool isShown_ GUARDED_BY(lock_) = false;    // something of it was delivered, last from start to end:
+    int64_t shownStart_ GUARDED_BY(lock_) = 0, shownEnd_ GUARDED_BY(lock_) = 0;
+    std::optional<Place> position_ GUARDED_BY(lock_);    // the last one asked for
+    bool positioning_ GUARDED_BY(lock_) = false;
+
+    CSimpleThread<Playback> reading_, decoding_, delivering_;
+};
+
+}    // namespace nolvaret

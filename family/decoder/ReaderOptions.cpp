@@ -1,0 +1,78 @@
+#include "family/decoder/ReaderOptions.h"
+
+#include "foundation/ValueText.h"
+#include "proptree/XmlReader.h"
+
+namespace nolvaret {
+
+using namespace reader_options;
+
+namespace {
+
+// A path that begins with "::" leads to a child without a name, which no XML can show.
+constexpr XMLParse::PathSegment kNameless{""}, kFFmpegNode{"ffmpeg"};
+
+}    // namespace
+
+ReaderOptions::ReaderOptions(PropertyTree& tree) : tree_(tree) {
+    ForEach([&](auto& handle, const auto& option) { handle.Bind(tree, option); });
+}
+
+template <class Use>
+void ReaderOptions::ForEach(Use&& use) {
+    use(audioTrack, kAudioTrack);
+    use(videoTrack, kVideoTrack);
+    use(program, kProgram);
+    use(subtitleTrack, kSubtitleTrack);
+    use(externalAudio, kExternalAudio);
+    use(externalAudioOffset, kExternalAudioOffset);
+    use(externalAudioTrack, kExternalAudioTrack);
+    use(openFileWait, kOpenFileWait);
+    use(openUrlWait, kOpenUrlWait);
+    use(readFileWait, kReadFileWait);
+    use(readUrlWait, kReadUrlWait);
+    use(grabWait, kGrabWait);
+    use(fileBufferMin, kFileBufferMin);
+    use(fileBufferMax, kFileBufferMax);
+    use(netBufferMin, kNetBufferMin);
+    use(netBufferMax, kNetBufferMax);
+    use(netRateControl, kNetRateControl);
+    use(maxForwardRate, kMaxForwardRate);
+    use(mpegTimecode, kMpegTimecode);
+    use(bytesSeek, kBytesSeek);
+    use(stillDuration, kStillDuration);
+}
+
+void ReaderOptions::Replace(std::string_view attributeList) {
+    XMLParse::XMLNodePtr given = XMLParse::CreateNode("options"), root = tree_.GetPropsNode();
+    ParseAttributes(given, attributeList, {.paths = true});
+    ForEach([&](auto&, const auto& option) {
+        std::string text;
+        if (given->GetAttribute(option.path, &text))
+            tree_.Set(option.path, text);
+        else
+            tree_.Set(option.path, option.declared);
+    });
+    RemoveNode(root, kFFmpegNode.name);
+    if (XMLParse::XMLNodePtr theirs = given->FindChild(kNameless)) {
+        XMLParse::XMLNodePtr ours = root->FindChild(kFFmpegNode, true);
+        for (auto& [name, value] : theirs->GetAttributes()) ours->SetAttributeT(name, value);
+    }
+}
+
+std::u16string ReaderOptions::PathOf(const char16_t* name) {
+    std::u16string path(name ? name : u"");
+    return path.starts_with(u"::") ? u"ffmpeg" + path : path;
+}
+
+std::vector<std::pair<std::string, std::string>> ReaderOptions::FFmpegOptions() const {
+    XMLParse::XMLNodePtr node = tree_.GetPropsNode()->FindChild(kFFmpegNode);
+    return node ? node->GetAttributes() : std::vector<std::pair<std::string, std::string>>();
+}
+
+double ReaderOptions::GrabWait() const {
+    const double wait = ParseDouble(grabWait.Get());
+    return wait > 0 ? wait : ParseDouble(kGrabWait.declared);
+}
+
+}    // namespace nolvaret

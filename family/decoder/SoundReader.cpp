@@ -1,0 +1,112 @@
+#include "family/decoder/SoundReader.h"
+
+#include <algorithm>
+
+#include "family/decoder/MediaResults.h"
+#include "formats/AudioProps.h"
+#include "foundation/TextLists.h"
+
+namespace nolvaret {
+namespace {
+
+// Uncompressed sound of 24 bits keeps them; anything else has no more than 16 that matter.
+int BitsOf(const AVCodecParameters& codec) {
+    const bool isPcm = av_get_exact_bits_per_sample(codec.codec_id) > 0 || codec.codec_id == AV_CODEC_ID_S302M ||
+                       codec.codec_id == AV_CODEC_ID_PCM_BLURAY || codec.codec_id == AV_CODEC_ID_PCM_DVD;
+    const int bits = codec.bits_per_raw_sample ? codec.bits_per_raw_sample : codec.bits_per_coded_sample;
+    return isPcm && bits == 24 ? 24 : 16;
+}
+
+int ChannelsOf(const MediaInfo& info, int place) { return info.streams[place].codec->ch_layout.nb_channels; }
+
+}    // namespace
+
+HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptions& options) {
+    const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
+    const std::vector<SoundTrack>& all = info->Program(options.program.Get()).sound;
+    streams_.clear();
+    places_.clear();
+    Z_AUD_PROPS found{};
+    for (int number : ParseIntList(tracks.empty() ? "0" : tracks, nullptr, true)) {
+        if (number < 0 || number >= static_cast<int>(all.size())) continue;
+        int channels = 0;
+        for (int place : all[number].streams) channels += ChannelsOf(*info, place);
+        if (found.nChannels + channels > kMaxAudioChannels) continue;
+        const std::vector<int>& streams = all[number].streams;
+        if (places_.empty()) {
+            found.nSamplesPerSec = info->streams[streams[0]].codec->sample_rate;
+            found.nBitsPerSample = bits ? bits : BitsOf(*info->streams[streams[0]].codec);
+        }
+        places_.insert(places_.end(), streams.begin(), streams.end());
+        found.nChannels += channels;
+        found.nTrackSplitBits |= static_cast<int32_t>(1u << (found.nChannels - 1));
+    }
+    if (found.nTrackSplitBits == static_cast<int32_t>(1u << std::max(0, found.nChannels - 1))) found.nTrackSplitBits = 0;
+    if (format_.nChannels == 0) format_ = found;
+
+    for (int place : places_) {
+        Z_AUD_PROPS own = format_;
+        own.nTrackSplitBits = 0;
+        // A single stream is mixed to the channels that we have; of several, each keeps its own.
+        own.nChannels = places_.size() == 1 ? format_.nChannels : ChannelsOf(*info, place);
+        auto stream = std::make_unique<SoundStream>(demuxer_, place, own);
+        if (HRESULT hr = stream->Open(options); FAILED(hr)) {
+            // Pictures without sound are better than nothing.
+            places_.clear();
+            streams_.clear();
+            format_ = {};
+            return hr;
+        }
+        streams_.push_back(std::move(stream));
+    }
+    return S_OK;
+}
+
+void SoundReader::SetOrigin(int64_t origin) {
+    for (auto& stream : streams_) stream->SetOrigin(origin);
+}
+
+void SoundReader::Restart() {
+    for (auto& stream : streams_) stream->Restart();
+}
+
+// Times are rounded to 100 ns: the step more keeps a sample that begins exactly there on its side.
+int64_t SoundReader::SampleAt(int64_t time) const {
+    return av_rescale_rnd(time + 1, format_.nSamplesPerSec, kSecond, AV_ROUND_DOWN);
+}
+
+std::vector<uint8_t> SoundReader::Silence(int64_t start, int64_t end) const {
+    return std::vector<uint8_t>(size_t(std::max<int64_t>(0, SampleAt(end) - SampleAt(start))) * AudioBlockAlign(&format_));
+}
+
+ReadStatus SoundReader::Read(int64_t start, int64_t end, std::vector<uint8_t>* sound) {
+    *sound = Silence(start, end);
+    const int64_t from = SampleAt(start), to = SampleAt(end);
+    const size_t stride = AudioBlockAlign(&format_);
+    size_t offset = 0;
+    for (auto& stream : streams_) {
+        const size_t own = stride / format_.nChannels * stream->Channels();
+        if (offset + own > stride) break;    // a new choice of tracks may have more channels than the first one
+        if (stream->DecodeTo(to) == ReadStatus::Interrupted) return ReadStatus::Interrupted;
+        stream->Copy(from, to, sound->data() + offset, stride);
+        stream->DropBefore(to);
+        offset += own;
+    }
+    return ReadStatus::Ok;
+}
+
+ReadStatus SoundReader::FindEnd(int64_t time, int64_t* end) {
+    int64_t last = 0;
+    for (auto& stream : streams_) {
+        if (stream->DecodeTo(SampleAt(time) + 1) == ReadStatus::Interrupted) return ReadStatus::Interrupted;
+        last = std::max(last, stream->End());
+    }
+    *end = std::min(time, AudioSamplesToTimeExact(last, &format_, true));
+    return ReadStatus::Ok;
+}
+
+ReadStatus SoundReader::FindStart(int64_t time, int64_t* origin) {
+    return streams_.front()->FindStart(time, origin);
+}
+
+}    // namespace nolvaret

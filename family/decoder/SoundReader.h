@@ -1,0 +1,45 @@
+// The sound that belongs to a span of time: all chosen tracks side by side.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "family/decoder/SoundStream.h"
+
+namespace nolvaret {
+
+// On the decoding thread. Times are media times.
+class SoundReader {
+public:
+    explicit SoundReader(Demuxer& demuxer) : demuxer_(demuxer) {}
+
+    // Opens the tracks that a list names ("0,1"; -1: none). The first opening decides the format, which then stays;
+    // `bits` other than 0 are wanted. No tracks is no failure.
+    HRESULT Open(const std::string& tracks, int bits, const ReaderOptions& options);
+
+    bool HasSound() const { return format_.nChannels > 0; }
+    const Z_AUD_PROPS& Format() const { return format_; }
+    const std::vector<int>& Streams() const { return places_; }    // places in the demuxer's info
+
+    void SetOrigin(int64_t origin);
+    void Restart();
+
+    // Every sample from one time to the other, counted so that nothing drifts. What isn't there is silence.
+    ReadStatus Read(int64_t start, int64_t end, std::vector<uint8_t>* sound);
+    std::vector<uint8_t> Silence(int64_t start, int64_t end) const;
+
+    // Where the sound is over, as far as it is known: `time`, when there is more after it.
+    ReadStatus FindEnd(int64_t time, int64_t* end);
+    // For files without pictures: the first sound that comes gets this time, which gives the origin.
+    ReadStatus FindStart(int64_t time, int64_t* origin);
+
+private:
+    int64_t SampleAt(int64_t time) const;
+
+    Demuxer& demuxer_;
+    Z_AUD_PROPS format_{};
+    std::vector<int> places_;
+    std::vector<std::unique_ptr<SoundStream>> streams_;
+};
+
+}    // namespace nolvaret

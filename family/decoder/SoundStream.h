@@ -1,0 +1,64 @@
+// Decodes the sound of one stream into samples that know their place in time.
+#pragma once
+#include <nolvaret/Records.h>
+
+#include <deque>
+#include <vector>
+
+#include "family/decoder/Demuxer.h"
+
+namespace nolvaret {
+
+// On the decoding thread. Samples are counted per channel from media time 0 on.
+class SoundStream {
+public:
+    // `format` is what comes out, whatever the stream does later. Its channels are those of this stream alone.
+    SoundStream(Demuxer& demuxer, int place, const Z_AUD_PROPS& format);
+    HRESULT Open(const ReaderOptions& options);
+
+    int Channels() const { return format_.nChannels; }
+    void SetOrigin(int64_t origin) { origin_ = origin; }    // media time 0 in the file's time
+    void Restart();                                         // after the demuxer went elsewhere
+
+    // Decodes until the sample before `end` is there. Nothing: it won't come, or not in time.
+    ReadStatus DecodeTo(int64_t end);
+    int64_t End() const { return end_; }
+
+    // Writes those samples between the ones of other streams: `stride` bytes from one to the next. What isn't there
+    // stays as it is.
+    void Copy(int64_t from, int64_t to, uint8_t* output, size_t stride) const;
+    void DropBefore(int64_t sample);
+
+    // For files without pictures: the first sound that comes gets this media time, which gives the origin.
+    ReadStatus FindStart(int64_t time, int64_t* origin);
+
+private:
+    struct Block {
+        int64_t at;    // its first sample
+        int64_t count;
+        std::vector<uint8_t> samples;
+    };
+
+    ReadStatus DecodePacket(int64_t until);
+    void Take(const AVFrame& frame);
+    bool Configure(const AVFrame& frame);
+    void Append(const AVFrame& frame, int64_t time);
+
+    Demuxer& demuxer_;
+    const int place_;
+    const Z_AUD_PROPS format_;
+    std::shared_ptr<const MediaInfo> info_;
+    CodecPtr codec_;
+
+    ResamplerPtr resampler_;
+    AVSampleFormat fromFormat_ = AV_SAMPLE_FMT_NONE;
+    int fromRate_ = 0, fromChannels_ = 0;
+
+    int64_t origin_ = kNoTime;
+    int64_t end_ = kNoTime;    // the sample after the last one; no time: the next sound says where it is
+    bool isDrained_ = false;
+    std::deque<Block> blocks_;
+    std::vector<uint8_t> converted_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,44 @@
+// Decodes the pictures of one stream, in the order in which they are shown.
+#pragma once
+#include "family/decoder/Demuxer.h"
+
+namespace nolvaret {
+
+struct DecodedPicture {
+    PicturePtr picture;
+    int64_t time = kNoTime;     // the file's own, 100 ns
+    bool isAfterGap = false;    // pictures before it were dropped on the way here
+};
+
+// On the decoding thread.
+class VideoReader {
+public:
+    VideoReader(Demuxer& demuxer, int place) : demuxer_(demuxer), place_(place) {}
+    HRESULT Open(const ReaderOptions& options);
+
+    // After the demuxer went elsewhere. Pictures before `showFrom` may be missing; with `keysOnly` all but key frames.
+    void Restart(int64_t showFrom, bool keysOnly);
+
+    ReadStatus Next(DecodedPicture* next);
+
+private:
+    ReadStatus Feed();
+    bool IsPassedOver(const MediaPacket& packet);
+
+    Demuxer& demuxer_;
+    const int place_;
+    std::shared_ptr<const MediaInfo> info_;
+    CodecPtr codec_;
+    int64_t frameDuration_ = 0;    // 0 when pictures come at no even rate
+    int64_t showFrom_ = kNoTime;
+    bool keysOnly_ = false;
+    bool isDrained_ = false;
+    int64_t firstKey_ = kNoTime;        // what H.264 shows before it can't be complete
+    int64_t lastKeyDecoded_ = kNoTime;
+    int64_t gapAt_ = kEndOfTime;
+};
+
+// A decoder for the stream; empty when there is none.
+CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, int threads);
+
+}    // namespace nolvaret

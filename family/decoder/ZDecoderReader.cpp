@@ -1,0 +1,282 @@
+#include "family/decoder/ZDecoderReader.h"
+
+#include <nolvaret/BStr.h>
+
+#include <cmath>
+
+#include "family/decoder/MediaResults.h"
+#include "foundation/TextTools.h"
+
+namespace nolvaret {
+
+// The way of the frames through our packer. It doesn't keep us alive, and we end on its thread when the last reference
+// goes inside a put.
+class ZDecoderReader::Output final : public FrameOutput {
+public:
+    explicit Output(const WeakAnchor<ZDecoderReader>& anchor) : reader_(anchor) {}
+
+    HRESULT PutFrame(IZFFrame_I* frame) override {
+        ComPtr<ZDecoderReader> reader = reader_.Lock();
+        return reader ? reader->PackerDeliverFrame_I(reader->Identity(), frame) : E_ABORT;
+    }
+    HRESULT PutEnd() override {
+        ComPtr<ZDecoderReader> reader = reader_.Lock();
+        return reader ? reader->PackerDeliverEOS_I(reader->Identity(), 0) : E_ABORT;
+    }
+    void PutFlush(bool begin) override {
+        if (ComPtr<ZDecoderReader> reader = reader_.Lock())
+            reader->ReceiverPutFlush_I(nullptr, reader->Identity(), begin ? 1 : 0);
+    }
+    void EndWaits() override {
+        if (ComPtr<ZDecoderReader> reader = reader_.Lock()) reader->PackerDeliveriesAbort_I();
+    }
+
+private:
+    const WeakPtr<ZDecoderReader> reader_;
+};
+
+ZDecoderReader::ZDecoderReader() : options_(std::make_shared<ReaderOptions>(Tree())) {
+    InitPacker(true);
+    Tree().Set("decode", "ffmpeg");
+}
+
+void ZDecoderReader::FinalRelease() {
+    anchor_.Cut();
+    PackerClose_I();
+}
+
+std::shared_ptr<Playback> ZDecoderReader::Current() {
+    Hold hold(lock_);
+    return isOpen_ ? playback_ : nullptr;
+}
+
+// ---- Opening and closing ----
+
+HRESULT ZDecoderReader::FileNameSet(const char16_t* path, const char16_t* params) {
+    return ComCall([&] {
+        {
+            Hold hold(lock_);
+            if (playback_) return MEDIA_E_WRONG_STATE;
+            target_ = ToUtf8(path);
+        }
+        if (params) options_->Replace(ToUtf8(params));
+        Hold hold(grabLock_);
+        if (std::shared_ptr<Playback> old = std::exchange(grabber_, nullptr)) old->Close();
+        return S_OK;
+    });
+}
+
+HRESULT ZDecoderReader::FileNameGet(BSTR* path) {
+    if (!path) return E_POINTER;
+    Hold hold(lock_);
+    *path = BStr(target_).Detach();
+    return S_OK;
+}
+
+WantedFormat ZDecoderReader::Wanted() {
+    WantedFormat wanted;
+    wanted.pixels = Formats().GetVideo(eZFT_Convert).fccType;
+    const int bits = Formats().GetAudio(eZFT_Convert).nBitsPerSample;
+    for (int known : {16, 24, 32, -32})
+        if (bits == known) wanted.bits = bits;
+    return wanted;
+}
+
+HRESULT ZDecoderReader::PackerOpen_I(IUnknown* receiver) {
+    return ComCall([&] {
+        std::shared_ptr<Playback> playback;
+        {
+            Hold hold(lock_);
+            if (playback_) return S_FALSE;
+            if (target_.empty()) return MEDIA_E_WRONG_STATE;
+            playback = playback_ =
+                std::make_shared<Playback>(target_, options_, Wanted(), std::make_shared<Output>(anchor_));
+            playback->SetRate(rate_);
+        }
+        const HRESULT hr = playback->Open();
+        if (SUCCEEDED(hr)) IZPackerImpl::PackerOpen_I(nullptr);
+        {
+            Hold hold(lock_);
+            if (playback_ != playback) return E_ABORT;    // closed meanwhile
+            isOpen_ = SUCCEEDED(hr);
+            if (FAILED(hr)) playback_.reset();
+            if (isOpen_) playback->SetConnected(hasReceiver_);
+        }
+        if (FAILED(hr)) {
+            playback->Close();
+            return hr;
+        }
+        DescribeMedia(*playback);
+        if (receiver) PackerReceiverSet_I(receiver, 0);
+        return S_OK;
+    });
+}
+
+HRESULT ZDecoderReader::PackerClose_I() {
+    std::shared_ptr<Playback> playback;
+    {
+        Hold hold(lock_);
+        playback = std::exchange(playback_, nullptr);
+        isOpen_ = hasReceiver_ = false;
+    }
+    if (playback) playback->Close();
+    const HRESULT hr = IZPackerImpl::PackerClose_I();    // ends a put, and waits for it unless we are inside
+    if (playback) playback->WaitClosed();
+    Hold hold(grabLock_);
+    if (std::shared_ptr<Playback> grabber = std::exchange(grabber_, nullptr)) grabber->Close();
+    return hr;
+}
+
+HRESULT ZDecoderReader::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    if (!receiver)
+        if (auto playback = Current()) playback->SetConnected(false);
+    const HRESULT hr = IZPackerImpl::PackerReceiverSet_I(receiver, flags);
+    std::shared_ptr<Playback> playback;
+    {
+        Hold hold(lock_);
+        hasReceiver_ = receiver != nullptr;
+        playback = isOpen_ ? playback_ : nullptr;
+    }
+    if (playback && receiver && hr == S_OK) playback->SetConnected(true);
+    return hr;
+}
+
+// ---- Playing ----
+
+HRESULT ZDecoderReader::FilePlayStart() {
+    auto playback = Current();
+    if (!playback) return MEDIA_E_WRONG_STATE;
+    return playback->Play(true) ? S_OK : S_FALSE;
+}
+
+HRESULT ZDecoderReader::FilePlayStop(double) {
+    auto playback = Current();
+    if (!playback) return MEDIA_E_WRONG_STATE;
+    playback->Play(false);
+    return S_OK;
+}
+
+HRESULT ZDecoderReader::FilePosSet(double position, double preroll) {
+    if (std::isnan(position)) return E_INVALIDARG;
+    auto playback = Current();
+    if (!playback) return MEDIA_E_WRONG_STATE;
+    return ComCall([&] { return playback->SetPosition(position, preroll), S_OK; });
+}
+
+HRESULT ZDecoderReader::FileInOutGet(double*, double*, double* duration) {
+    auto playback = Current();
+    if (!playback) return MEDIA_E_WRONG_STATE;
+    const int64_t length = playback->Duration();
+    if (length <= 0) return E_FAIL;
+    if (duration) *duration = ToSeconds(length);
+    return S_OK;
+}
+
+HRESULT ZDecoderReader::FileRateSet(double rate) {
+    if (!(std::abs(rate) > 0)) return E_INVALIDARG;    // a pause is the object's affair
+    std::shared_ptr<Playback> playback;
+    {
+        Hold hold(lock_);
+        rate_ = rate;
+        playback = playback_;
+    }
+    if (playback) playback->SetRate(rate);
+    return S_OK;
+}
+
+HRESULT ZDecoderReader::FileRateGet(double* rate) {
+    if (!rate) return E_POINTER;
+    Hold hold(lock_);
+    *rate = rate_;
+    return S_OK;
+}
+
+HRESULT ZDecoderReader::FileFrameGet(double position, double, IZFrame** frame) {
+    if (!frame) return E_POINTER;
+    *frame = nullptr;
+    return ComCall([&] {
+        Hold hold(grabLock_);
+        if (!grabber_) {
+            WantedFormat wanted = Wanted();
+            wanted.showCover = true;
+            std::string target;
+            {
+                Hold own(lock_);
+                target = target_;
+            }
+            if (target.empty()) return MEDIA_E_WRONG_STATE;
+            auto grabber = std::make_shared<Playback>(target, options_, wanted, nullptr);
+            if (HRESULT hr = grabber->Open(); FAILED(hr)) return grabber->Close(), hr;
+            grabber_ = std::move(grabber);
+        }
+        if (grabber_->Source().IsNetwork()) return FILE_E_NETWORK;
+        return grabber_->Grab(position, frame);
+    });
+}
+
+// ---- Properties ----
+
+void ZDecoderReader::DescribeMedia(Playback& playback) {
+    const std::shared_ptr<const MediaInfo> media = playback.Source().Info();
+    const MediaProgram& program = media->Program(options_->program.Get());
+    Z_AV_PROPS input = playback.Format(), output{};
+    PackerFormatSet_I(nullptr, nullptr, &input);
+    Formats().ResolveOutputFormat(&input, &output);
+
+    PropertyTree& tree = Tree();
+    RemoveNode(tree.GetPropsNode(), "info");
+    tree.Set("info::video_tracks", static_cast<int32_t>(program.pictures.size() + program.covers.size()));
+    tree.Set("info::audio_tracks", static_cast<int32_t>(program.sound.size()));
+    tree.Set("info::subtitle_tracks", static_cast<int32_t>(program.subtitles.size()));
+    tree.Set("info::ts_programs", static_cast<int32_t>(media->hasPrograms ? media->programs.size() : 0));
+    tree.Set("info::network", playback.Source().IsNetwork());
+    RefreshProps();
+}
+
+void ZDecoderReader::RefreshProps() {
+    auto playback = Current();
+    if (!playback) return;
+    PropertyTree& tree = Tree();
+    Demuxer& source = playback->Source();
+    FileInput* file = source.File();
+    tree.Set("info::play_while_rec", file && file->Grows());
+    tree.Set("info::start_timecode", playback->Timecode());
+    tree.Set("info::cc_type", playback->CaptionType());
+
+    const Demuxer::Rates rates = source.AverageRates();
+    auto kilobits = [](double bytes) { return std::round(bytes * 8 / 1000); };
+    const double all = double(source.Info()->bitRate) / 1000;
+    tree.Set("info::kbps_avg", all > 0 ? std::round(all) : kilobits(rates.video + rates.audio + rates.data));
+    tree.Set("info::kbps_avg_video", kilobits(rates.video));
+    tree.Set("info::kbps_avg_audio", kilobits(rates.audio));
+    tree.Set("info::kbps_avg_data", kilobits(rates.data));
+
+    const double video = ToSeconds(source.Buffered(AVMEDIA_TYPE_VIDEO));
+    const double audio = ToSeconds(source.Buffered(AVMEDIA_TYPE_AUDIO));
+    tree.Set("info::buffer_video", video);
+    tree.Set("info::buffer_audio", audio);
+    tree.Set("buffer.video", video);
+    tree.Set("buffer.audio", audio);
+    tree.Set("buffer.data", ToSeconds(source.Buffered(AVMEDIA_TYPE_DATA)));
+    tree.Set("buffer.sub", ToSeconds(source.Buffered(AVMEDIA_TYPE_SUBTITLE)));
+    tree.Set("buffer.frames", playback->FramesWaiting());
+}
+
+HRESULT ZDecoderReader::PropsGet(const char16_t* name, BSTR* value) {
+    const std::string path = ToUtf8(name);
+    if (path.empty() || StartsWithNoCase(path, "info") || StartsWithNoCase(path, "buffer.")) RefreshProps();
+    return IZPropsImpl::PropsGet(ReaderOptions::PathOf(name).c_str(), value);
+}
+
+HRESULT ZDecoderReader::PropsSet(const char16_t* name, const char16_t* value) {
+    return IZPropsImpl::PropsSet(ReaderOptions::PathOf(name).c_str(), value);
+}
+
+HRESULT ZDecoderReader::OnPropsSet(std::string_view path, std::string_view) {
+    // Everything else is read when it counts.
+    if (FindNameIndex({"audio_track", "video_track", "ts_program"}, path) < 0) return S_OK;
+    if (auto playback = Current()) playback->ChooseStreams();
+    return S_OK;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,81 @@
+// The media reader: opens any file or stream through FFmpeg and delivers finished frames to the object that plays them.
+#pragma once
+#include <memory>
+
+#include "family/decoder/Playback.h"
+#include "formats/IZFormatImpl.h"
+#include "framework/IZPropsImpl.h"
+#include "packer/IZPackerImpl.h"
+#include "platform/com/Object.h"
+#include "platform/com/Weak.h"
+
+namespace nolvaret {
+
+// Any thread may call, the delivery thread too from inside a put. The threads and everything that belongs to one
+// opening live in Playback.
+class ZDecoderReader final
+    : public ComObject<ZDecoderReader, IZPackerImpl, IZFile, IZPropsImpl, IZFormatImpl> {
+public:
+    using Exposes = Interfaces<IZPacker_I, IZObject_I, IZFile, IZProps, IZFormat>;
+
+    ZDecoderReader();
+    IUnknown* Identity() override { return ComObject::Identity(); }
+    PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
+
+    // ---- IZPacker_I ----
+    HRESULT PackerOpen_I(IUnknown* receiver) override;
+    HRESULT PackerClose_I() override;
+    HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
+
+    // ---- IZFile ----
+    HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;
+    HRESULT FileNameGet(BSTR* path) override;
+    HRESULT FilePlayStart() override;
+    HRESULT FilePlayStop(double seconds) override;
+    HRESULT FilePosSet(double position, double preroll) override;
+    HRESULT FileInOutGet(double* in, double* out, double* duration) override;
+    HRESULT FileRateSet(double rate) override;
+    HRESULT FileRateGet(double* rate) override;
+    HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) override;
+
+    // The object that plays us does all that itself.
+    HRESULT FilePlayPause(double) override { return E_NOTIMPL; }
+    HRESULT FileStateGet(eZState*, double*) override { return E_NOTIMPL; }
+    HRESULT FilePosGet(double*) override { return E_NOTIMPL; }
+    HRESULT FileInOutSet(double, double) override { return E_NOTIMPL; }
+    HRESULT FilePosSetTC(const Z_TIMECODE*) override { return E_NOTIMPL; }
+    HRESULT FilePosGetTC(Z_TIMECODE*) override { return E_NOTIMPL; }
+    HRESULT FileInOutSetTC(const Z_TIMECODE*, const Z_TIMECODE*) override { return E_NOTIMPL; }
+    HRESULT FileInOutGetTC(Z_TIMECODE*, Z_TIMECODE*, int32_t*) override { return E_NOTIMPL; }
+    HRESULT FileFrameGetByTC(const Z_TIMECODE*, IZFrame**) override { return E_NOTIMPL; }
+
+    // ---- IZProps: what changes while a file plays is looked up when somebody asks ----
+    HRESULT PropsGet(const char16_t* name, BSTR* value) override;
+    HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
+
+private:
+    class Output;
+
+    void FinalRelease() override;
+    HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
+
+    std::shared_ptr<Playback> Current();
+    WantedFormat Wanted();
+    void DescribeMedia(Playback& playback);    // into "info"
+    void RefreshProps();
+
+    const std::shared_ptr<ReaderOptions> options_;
+    WeakAnchor<ZDecoderReader> anchor_{this};
+
+    Lock lock_;
+    std::string target_ GUARDED_BY(lock_);
+    double rate_ GUARDED_BY(lock_) = 1.0;
+    std::shared_ptr<Playback> playback_ GUARDED_BY(lock_);
+    bool isOpen_ GUARDED_BY(lock_) = false;
+    bool hasReceiver_ GUARDED_BY(lock_) = false;
+
+    Lock grabLock_;    // held for a whole grab
+    std::shared_ptr<Playback> grabber_ GUARDED_BY(grabLock_);
+};
+
+}    // namespace nolvaret
