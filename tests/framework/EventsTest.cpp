@@ -184,7 +184,7 @@ TEST_F(Events, EveryKindOfListenerHasItsTurn) {
     EXPECT_THAT(journal.WaitFor(4),
                 ElementsAre("callback: c E p", "function -5: c E p", "safe sink: 1 c E p +", "sink: 1 c E p +"));
     player->Fire("S", nullptr, true);
-    EXPECT_THAT(journal.Take(),
+    EXPECT_THAT(journal.WaitFor(4),
                 ElementsAre("callback: c S p", "function -5: c S p", "safe sink: 1 c S p -", "sink: 1 c S p -"));
     player->events.FireFrame("c", MakeObject<TestFrame>().Get(), false, false);
     EXPECT_THAT(journal.WaitFor(4),
@@ -282,15 +282,16 @@ TEST_F(Events, NothingIsQueuedOutsideOfPlay) {
     EXPECT_THAT(journal.WaitFor(2), ElementsAre("callback: c closed, sync p", "callback: c open p"));
 }
 
-TEST_F(Events, ACloseEndsTheWaitForASlowSink) {
+TEST_F(Events, ASenderNeverWaitsLongForASink) {
     Gate gate;
     uint32_t cookie = 0;
     player->events.Advise(MakeObject<Sink>(std::vector{IID_IZEvents}, [&](const std::string&) { gate.Pass(); }).Get(),
                           &cookie);
+    player->Fire("D", nullptr, true);    // comes back by itself
     std::thread sender([&] { player->Fire("E", nullptr, true); });
     gate.WaitInside();
-    player->events.SignalStop(true);
-    sender.join();    // while the sink still sits there
+    player->events.SignalStop(true);    // lets it go at once
+    sender.join();
     player->Fire("F", nullptr, true);
     gate.Open();
     player->Close();
