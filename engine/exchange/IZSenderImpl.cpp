@@ -93,6 +93,10 @@ HRESULT IZSenderImpl::ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Ser
         {Identity(), owner, frame, serve != Serve::AllButPreview, serve != Serve::OnlyPreview, internalReceiver});
 }
 
+HRESULT IZSenderImpl::PaceFrame_I(IZFFrame_I* frame, int32_t internalReceiver) {
+    return internalReceiver != 0 ? S_OK : sender_->PaceFrame(frame);
+}
+
 HRESULT IZSenderImpl::ChannelsPutEOS_I(IUnknown* source, uint32_t flags, bool tellPlugins) {
     return sender_->PutEOS(Identity(), source, flags, tellPlugins);
 }

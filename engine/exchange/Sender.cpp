@@ -57,6 +57,13 @@ HRESULT Sender::Deliver(const Frame& frame) {
     return S_OK;
 }
 
+HRESULT Sender::PaceFrame(IZFFrame_I* frame) {
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    rate_.Admit(time.eFFlags & eZFF_Break);
+    return time.eFFlags & eZFF_Live ? S_OK : rate_.RateControlWait(frame, rate_.GetMode());
+}
+
 HRESULT Sender::PutEOS(IUnknown* object, IUnknown* source, uint32_t flags, bool tellPlugins) {
     if (source && tellPlugins)
         if (HRESULT hr = plugins_.PutEnd(source, flags); hr != S_OK) return hr;
