@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "foundation/FrameInterfaces.h"
+#include "foundation/SimpleThread.h"
 #include "proptree/PropertyTree.h"
 
 namespace nolvaret {
@@ -11,27 +12,31 @@ namespace nolvaret {
 // Any thread may call. The reader waits while the buffer is full; frames are held by reference, never copied.
 class CDeqActive {
 public:
-    // Where a frame, or an end of stream behind all frames, goes to. OUTPUT_E_OFF_AIR: it comes again.
+    // Where frames go. OUTPUT_E_OFF_AIR: this one comes again.
     using FrameTarget = std::function<HRESULT(const char16_t* channel, IUnknown* source, IZFFrame_I* frame)>;
     using EndTarget = std::function<HRESULT(const char16_t* channel, IUnknown* source, uint32_t flags)>;
 
-    // `owner` is kept alive during each call.
-    CDeqActive(FrameTarget onFrame, EndTarget onEnd);
+    // From the constructor of `owner`, which is kept alive while it is called. The statistics are in its tree.
+    void Init(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame, EndTarget onEnd);
     ~CDeqActive();
 
-    void SetProps(IUnknown* owner, PropertyTree& tree);    // whose statistics are written
-    void SetLimits(int32_t a, int32_t b, bool dropOldest);
+    void SetLimits(int32_t a, int32_t b, bool dropOldest);    // frames; the larger is the most, 0: no limit
 
-    // Frames waiting now; -1: full; -2: being stopped.
+    // Waits for room, unless the oldest frame may be dropped. The frames there now; -2: the buffer was stopped.
     int32_t Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    // The end of the stream comes behind all its frames. It needs no room.
     int32_t PushEnd(const char16_t* channel, IUnknown* source, uint32_t flags);
-    // Whether there were frames. With stopThread it waits that long for the thread, which may sit in a client's call.
-    bool Clear(bool stopThread, uint32_t waitMs);
+
+    // Whether there was anything. With stopThread it waits that long for the thread, which may sit in a client's call.
+    bool Clear(bool stopThread, uint32_t waitMs = 3000);
     int32_t GetCount(int32_t* maximum = nullptr) const;
 
 private:
+    int32_t Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, uint32_t flags);
+
     class State;
-    std::shared_ptr<State> state_;
+    std::shared_ptr<State> state_;    // the thread's too
+    CSimpleThread<CDeqActive> thread_;
 };
 
 }    // namespace nolvaret

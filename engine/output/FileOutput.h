@@ -1,5 +1,6 @@
 // The step that a file object does for each frame of its reader.
 #pragma once
+#include "exchange/FrameTimeline.h"
 #include "exchange/ZRateTimer.h"
 #include "foundation/AutoObj.h"
 #include "output/CDeqActive.h"
@@ -8,6 +9,8 @@
 
 namespace nolvaret {
 
+// The step holds the frame lock from the frame's arrival until it has gone out. A prepared file waits in it for the
+// object that will play it.
 class FileOutput : public IZProxyImpl2 {
 public:
     // ---- From the reader, on its thread ----
@@ -29,11 +32,13 @@ public:
     };
     void NextRequestSet_I(NextRequest request) { nextRequest_ = request; }
     void NextRequestDone_I();    // Taken becomes None
-    // The pseudo option "_fast_rewind_": keep the file ready to begin again, also without "loop".
+    // The pseudo option "_fast_rewind_": keeps the file ready to begin again, also without "loop".
     void FastRewindSet_I(bool on) { fastRewind_ = on; }
 
     // The picture that stands in for every picture of the file; null: none.
     void ImageStubSet_I(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
+    // With the option "file::no_breaks": the next frame begins a new line of times.
+    void ContinuousTimeReset_I() { restartLine_ = true; }
 
     // Frames that wait when the option "experimental.buffers" is set.
     CDeqActive& FrameBuffer() { return buffer_; }
@@ -45,13 +50,12 @@ protected:
 
     void InitFileOutput();    // from the object's constructor, instead of InitProxy
 
-    // ---- What the file object decides. Called on the delivering thread, with the frame lock held ----
+    // ---- What the file object decides. Called on the delivering thread, mostly in the frame lock ----
 
     enum class OutPoint { Inside, Last, Beyond };    // Last: goes out, then the file ends
     // May mark the frame as the last. cameAsLast: the reader had marked it so.
     virtual OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) = 0;
     // direction: 1 plays again, -1 not. S_OK: another reader goes on; S_FALSE: the source isn't current any more.
-    // Called without the frame lock for an end of stream.
     virtual HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) = 0;
     virtual void StampFrameTimecode(Z_TIME* time) = 0;
     virtual bool IsStreamTarget() = 0;    // from a network or another object: can't be opened again
@@ -60,12 +64,27 @@ protected:
     virtual bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff) = 0;
 
 private:
-    HRESULT FilterFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
-    HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    struct Options;
+    struct Step;
 
+    HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT TakeEnd(const char16_t* channel, IUnknown* source, uint32_t flags);
+    HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
+
+    HRESULT Drop(const Z_TIME& time);
+    HRESULT WaitForReceiver(IUnknown* source, const Step& step);
+    HRESULT PutInStub(Step* step);
+    HRESULT FinishFrame(const char16_t* channel, IUnknown* source, Step* step);
+    HRESULT EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast);
+    void PrepareNext();
+
+    std::unique_ptr<Options> options_;
     std::atomic<NextRequest> nextRequest_{NextRequest::None};
-    std::atomic<bool> fastRewind_{false};
-    CAutoObj<IZFFrame> imageStub_;
+    std::atomic<bool> fastRewind_{false}, restartLine_{false};
+    CAutoObj<IZFFrame> imageStub_;    // has a lock of its own: the frame lock is held during a whole pause
+    RebaseState line_;
+    std::atomic<int64_t> networkBase_{0};    // where the times of a network stream begin
+    ZRateTimer networkPace_;
     CDeqActive buffer_;
     CZDelayImpl delay_;
 };

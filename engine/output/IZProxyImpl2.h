@@ -11,52 +11,46 @@
 #include "framework/IZPluginsImpl.h"
 #include "output/CActiveAVConverter.h"
 #include "output/DeliveryLock.h"
-#include "output/RunState.h"
+#include "output/PauseState.h"
 #include "packer/IZPackerImpl.h"
-#include "proptree/Option.h"
 
 namespace nolvaret {
-
-class OutputStatsState;
 
 // Frames come on one thread at a time, from the object's reader or item. That thread may sit in a client's call, a
 // receiver or a pause for as long as it likes, so nobody waits for it with a lock that it could need.
 //
-// Delivery: frame lock > output lock. Only a thread that delivers takes them, and gives up when the object stops.
+// Delivery: frame lock > output lock. Only threads that deliver take them, and they give up when the object stops.
 class IZProxyImpl2 : public IZPackerImpl,
                      public IZSenderImpl,
                      public IZFormatImpl,
                      public IZPluginsImpl,
                      public ConverterOwner {
 public:
-    // The hand-off behind the object's own step, which ends in IZProxyImpl2::ReceiverPutFrame_I.
-    HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) override;
-
     HRESULT PackerOpen_I(IUnknown* receiver) override;
-    // Also ends what waits in a pause or in the converter.
+    // Also ends every wait on the way of a frame.
     HRESULT PackerClose_I() override;
 
-    // Ends of stream and flushes on their way out; only those of the current source pass.
+    // Ends of stream and flushes on their way out; only those of the current source pass. Without a channel the end is
+    // only a hold.
     HRESULT OnReceiverEOS(const char16_t* channel, IUnknown* source, uint32_t flags);
     HRESULT OnReceiverFlush(const char16_t* channel, IUnknown* source, uint32_t flags);
 
-    // The last stage of every frame.
-    HRESULT OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) override;
+    // The last stage of every frame. Frames of two threads go out one after the other.
+    HRESULT OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) final;
 
-    // wanted: eRS_Running lifts a pause; eRS_Paused pauses, for that many seconds (0: until it is lifted), or shows the
-    // next picture when it is paused; eRS_WaitBreak holds frames back until a Break frame. Never waits.
-    void SetRunState_I(double seconds, eRunState wanted);
-    eRunState GetRunState_I() const { return runState_; }
-    double GetPauseRemaining() const;    // seconds; 0: no end, or no pause
+    // Runs, pauses (0 seconds: without end) or steps, and holds frames back after a flush; see PauseState.
+    void SetRunState_I(double seconds, eRunState wanted) { pause_.Set(seconds, wanted); }
+    eRunState GetRunState_I() const { return pause_.Get(); }
+    double GetPauseRemaining() const { return pause_.GetRemaining(); }    // seconds
 
+    // The converter's pacing thread. False when none ran.
     bool StopOutputThread() { return converter_.StopOutputThread(); }
-    CActiveAVConverter& Converter() { return converter_; }
 
     // The option "internal_receiver". Above 0 the frames go to the object that plays this one, through the packer.
     void SetInternalReceiver(int32_t mode) { internalReceiver_ = mode; }
     int32_t GetInternalReceiver() const { return internalReceiver_; }
 
-    // At every start, and when a client asks: the node "stat", or that which "statistics.extended" names.
+    // At every start: the statistics begin anew, in the node that "object::statistics.extended" names, if any.
     void StatsReset();
 
     FormatSlots& Formats() final { return IZFormatImpl::Formats(); }
@@ -79,10 +73,15 @@ protected:
     virtual void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) = 0;
     virtual void SetLastFrame_I(IUnknown* frame) = 0;
     virtual std::string ObjectName() = 0;
-    virtual eZState GetState() = 0;    // as ObjectStateGet reports it; no lock
+    // As ObjectStateGet reports it. These three take no lock.
+    virtual eZState GetState() = 0;
     virtual void SetState(eZState state) = 0;
-    double PlaybackRate() override = 0;    // no lock
+    double PlaybackRate() override = 0;
 
+    // The step of the object for one frame; it ends in ReceiverPutFrame_I of this class.
+    virtual HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) = 0;
+    // Tracks, gains and meters. S_FALSE: the frame keeps its sound; else `props` describes the new one.
+    virtual HRESULT Audio_Process(IZFFrame_I* /*frame*/, Z_AV_PROPS* /*props*/) { return S_FALSE; }
     // A list puts its own time and timecode on each frame. OUTPUT_E_OFF_AIR: the frame is dropped.
     virtual HRESULT ApplyPlaylistTimecode(IUnknown* /*source*/, Z_TIME* /*time*/, IZFFrame_I* /*frame*/) {
         return S_OK;
@@ -90,31 +89,36 @@ protected:
     // A timed pause is over. The state in which the object goes on.
     virtual eZState ResumeAfterPause_I() { return eZS_Running; }
 
-    // ---- For the object's steps ----
+    // ---- For the object's step ----
 
-    // Whether the frame's source may still deliver.
-    bool IsOnAir(IUnknown* source) { return !stopping_ && PackerIsCurrentSource_I(source); }
-    // Fires under the object's name.
-    void FireOwnEvent(std::string_view event, std::string_view param);
-    bool SyncEvents() const { return onEventSync_.Get(); }
+    // Runs the object's sound and picture filters, then ProcessFrame_I for what comes out of them.
+    HRESULT FilterFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    // The hand-off behind the step: converts if need be, and puts out.
+    HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) override;
 
-    DeliveryLock frameLock_;    // the object's step, for one frame at a time
+    void FireOwnEvent(std::string_view event, std::string_view param);    // under the object's name
+    void FireCue(IZFFrame_I* frame);                                      // "SCTE-35", if the frame carries one
+    bool HasReceiver() { return PackerReceiverGet_I(nullptr, nullptr) == S_OK; }
+
+    // For one frame at a time. A step that waits for it gives up when `source` may not deliver any more.
+    DeliveryLock frameLock_;
+    bool MayDeliver(IUnknown* source) { return !stopping_ && PackerIsCurrentSource_I(source); }
 
 private:
+    struct Stages;
+
     HRESULT RouteOutputFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
     HRESULT PauseFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    void EndTimedPause();
     void OutputFormat(Z_AV_PROPS* format) final;
 
     std::atomic<bool> stopping_{true};
     std::atomic<int32_t> internalReceiver_{0};
-    std::atomic<eRunState> runState_{eRS_Running};
-    std::atomic<int64_t> pauseTime_{0};    // what is left of a timed pause, in 100 ns
-
+    PauseState pause_;
     DeliveryLock outputLock_;
     CActiveAVConverter converter_;
-    std::unique_ptr<OutputStatsState> stats_;
-
-    Bound<bool> onEventSync_;
+    std::unique_ptr<Stages> stages_;
 };
 
 }    // namespace nolvaret

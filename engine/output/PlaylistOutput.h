@@ -1,12 +1,16 @@
 // The step that a playlist does for each frame of its items.
 #pragma once
+#include "foundation/AutoObj.h"
 #include "foundation/RWSynchro.h"
 #include "output/IZProxyImpl2.h"
+#include "output/TimedStop.h"
 
 namespace nolvaret {
 
 class TransitionSlot;
 
+// Each frame is worked on as a clone: one that can't go out yet comes again, and must still have its own time and
+// sound.
 class PlaylistOutput : public IZProxyImpl2 {
 public:
     // ---- From the items, on their readers' threads ----
@@ -14,12 +18,13 @@ public:
     // With a channel the item ends; without one it was only disconnected. flags: its picture is still needed.
     HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
     HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
+    HRESULT PackerClose_I() override;
 
-    // An end of stream for the playlist's receiver that doesn't count as the end of the list.
+    // Tells the playlist's own receiver that the stream holds, which isn't the end of the list.
     HRESULT PutEOSQuiet(IUnknown* source, uint32_t flags);
 
-    // Shows the background for so long, in frame time, then plays on. 0: no more.
-    void TimedStopSet_I(double seconds);
+    // For so long, in frame time, the background is shown; then the list plays on, with the event "start". 0: not.
+    void TimedStopSet_I(double seconds) { timedStop_.Set(seconds); }
 
 protected:
     PlaylistOutput();
@@ -40,30 +45,37 @@ protected:
     virtual SlotItem GetBackgroundItem() = 0;
     virtual bool IsBackgroundItem(IUnknown* source) = 0;
 
-    // The list lock is only tried, for as long as the source is on air. No lock is needed for that question.
+    // The list lock is only tried, for as long as the source is on air. That question needs no lock.
     virtual CRWSynchroLiteRW& ListLock() = 0;
     virtual bool PlaylistContainsItem(IUnknown* source) = 0;
 
-    // Whether the frame lies behind the end of the current item or of the list. The list lock is held for reading. Live
-    // items have no time line of their own: theirs is put on the frame.
+    // Whether the frame lies behind the end of the current item or of the list. The list lock is held for reading. The
+    // frame of a live item gets a time on the line of its item here.
     enum class ListEnd { None, Item, List };
     virtual ListEnd CheckEnd(IUnknown* source, Z_TIME* time) = 0;
     virtual HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, bool endList) = 0;
     virtual HRESULT PlaylistNext(IUnknown* source, bool endList) = 0;
-    // Plays on after a stop, as a client's start does.
-    virtual void PlayAfterStop() = 0;
-    // Goes on to the next item when the pause stood at the end of one. PLAYLIST_E_END: the list is over, and that has
-    // been told.
+    // Goes on to the next item when the pause stood at the end of one. PLAYLIST_E_END: the list is over, and its
+    // listeners and its receiver know.
     virtual HRESULT PlayPendingNext() = 0;
-    // Breaks that begin with this frame. No lock is held.
+    // Breaks that begin with this frame. No lock but the frame lock is held.
     virtual HRESULT StartDueBreaks(IUnknown* /*source*/, const Z_TIME& /*time*/) { return S_OK; }
 
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override = 0;
 
 private:
-    HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    struct Options;
+
+    HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
+    HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame);
+    HRESULT FreezeForTransition(IUnknown* source);
+    HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end);
+    HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     eZState ResumeAfterPause_I() final;
-    void CountTimedStop(const Z_TIME& time);
+
+    std::unique_ptr<Options> options_;
+    CAutoObj<IZFFrame_I> lastFrame_;    // that a transition may go on with
+    TimedStop timedStop_;
 };
 
 }    // namespace nolvaret

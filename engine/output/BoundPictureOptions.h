@@ -1,0 +1,30 @@
+// An object's options "crop", "mirror" and "rotate", read for every frame and parsed when they change.
+#pragma once
+#include "proptree/Option.h"
+#include "video/PictureOptions.h"
+
+namespace nolvaret {
+
+// For one thread at a time.
+class BoundPictureOptions {
+public:
+    explicit BoundPictureOptions(PropertyTree& tree) : tree_(tree) {
+        constexpr std::string_view kNames[] = {"crop", "mirror", "rotate", "scaling_quality"};
+        for (int i = 0; i < 4; ++i) texts_[i].Bind(tree, Undeclared<std::string>{kNames[i]}, "object");
+    }
+
+    const PictureOptions& Get() {
+        bool changed = false;
+        for (int i = 0; i < 4; ++i) changed |= texts_[i].Changed(seen_[i]);
+        if (changed) options_ = ReadPictureOptions(tree_.FindPropsNode("object"));
+        return options_;
+    }
+
+private:
+    PropertyTree& tree_;
+    Bound<std::string> texts_[4];
+    uint64_t seen_[4] = {};
+    PictureOptions options_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,243 @@
+#include "output/FileOutput.h"
+
+#include <algorithm>
+
+#include "formats/AudioProps.h"
+#include "formats/FrameDuration.h"
+#include "foundation/FrameRuntime.h"
+#include "packer/FrameFlags.h"
+#include "platform/system/ComCall.h"
+#include "video/FrameContent.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr Option<bool> kLoop{"loop", false};
+constexpr Option<bool> kNoBreaks{"no_breaks", false};
+constexpr Option<bool> kAudioEnabled{"izaudio.enabled", true, false};
+constexpr Option<int32_t> kBuffers{"experimental.buffers", 0};
+
+constexpr int64_t kMaxTimeGap = 10 * kMillisecond;
+constexpr double kUsualRate = 25;
+
+// The frame's own rate, else what the length of its sound says.
+double FindRate(const FrameContent& frame) {
+    if (frame.props.vidProps.dblRate > 0) return frame.props.vidProps.dblRate;
+    int64_t duration = AudioPropsBytesToTime(&frame.props.audProps, frame.audioBytes);
+    const double snapped = duration > 0 ? SnapFrameDuration(&duration) : 0;
+    return snapped > 0 ? kSecond / snapped : kUsualRate;
+}
+
+}    // namespace
+
+struct FileOutput::Options {
+    explicit Options(PropertyTree& tree) {
+        loop.Bind(tree, kLoop);
+        noBreaks.Bind(tree, kNoBreaks, "file");
+        audioEnabled.Bind(tree, kAudioEnabled, "object");
+        buffers.Bind(tree, kBuffers, "object");
+    }
+    Bound<bool> loop, noBreaks, audioEnabled;
+    Bound<int32_t> buffers;
+};
+
+// One frame in the step. Time and format are changed here, and written when it goes on.
+struct FileOutput::Step {
+    ComPtr<IZFFrame_I> frame;
+    FrameContent content;
+
+    HRESULT Read() { return content.Read(frame.Get()); }
+    Z_TIME& Time() { return content.time; }
+    void Write() {
+        frame->FrameTimeSet(&content.time);
+        frame->FrameAVPropsSet(&content.props);
+    }
+};
+
+FileOutput::FileOutput() : IZProxyImpl2(CActiveAVConverter::Player::File) {}
+
+FileOutput::~FileOutput() = default;
+
+void FileOutput::InitFileOutput() {
+    InitProxy();
+    options_ = std::make_unique<Options>(Tree());
+    delay_.InitDefaults(Tree());
+    buffer_.Init(
+        Identity(), Tree(),
+        [this](const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+            return TakeFrame(channel, source, frame);
+        },
+        [this](const char16_t* channel, IUnknown* source, uint32_t flags) { return TakeEnd(channel, source, flags); });
+}
+
+void FileOutput::NextRequestDone_I() {
+    NextRequest taken = NextRequest::Taken;
+    nextRequest_.compare_exchange_strong(taken, NextRequest::None);
+}
+
+HRESULT FileOutput::PackerOpen_I(IUnknown* receiver) {
+    networkPace_.Start();
+    return IZProxyImpl2::PackerOpen_I(receiver);
+}
+
+HRESULT FileOutput::PackerClose_I() {
+    networkPace_.Stop();
+    return IZProxyImpl2::PackerClose_I();
+}
+
+// ---- What comes from the reader ----
+
+HRESULT FileOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    return ComCall([&] {
+        if (!frame) return E_INVALIDARG;
+        const int32_t most = options_->buffers.Get();
+        if (most <= 0) return TakeFrame(channel, source, frame);
+        buffer_.SetLimits(0, most, false);
+        Z_TIME time{};
+        frame->FrameTimeGet(&time);
+        if (StartsStretch(time.eFFlags) && !(time.eFFlags & eZFF_Reverse)) buffer_.Clear(false);
+        buffer_.Push(channel, source, frame);
+        return S_OK;
+    });
+}
+
+HRESULT FileOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
+    return ComCall([&] {
+        if (options_->buffers.Get() <= 0) return TakeEnd(channel, source, flags);
+        buffer_.PushEnd(channel, source, flags);
+        return S_OK;
+    });
+}
+
+HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
+    return ComCall([&] {
+        if (HRESULT hr = PluginsMediaFlush(source, flags); FAILED(hr)) return hr;
+        buffer_.Clear(false);
+        delay_.Flush(source, flags);
+        return options_->noBreaks.Get() ? S_FALSE : OnReceiverFlush(channel, source, flags);
+    });
+}
+
+HRESULT FileOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    HRESULT hr = FilterFrame_I(channel, source, frame);
+    if (hr != OUTPUT_E_OFF_AIR) FireCue(frame);    // that one may come again
+    return hr;
+}
+
+HRESULT FileOutput::TakeEnd(const char16_t* channel, IUnknown* source, uint32_t flags) {
+    if (channel) {
+        if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+        OnEndOfFile(channel, source, options_->loop.Get() ? 1 : -1, true);
+        return S_OK;
+    }
+    if (options_->noBreaks.Get()) return S_FALSE;
+    SetRunState_I(0, eRS_WaitBreak);
+    return OnReceiverEOS(channel, source, flags);
+}
+
+// ---- The step ----
+
+HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    Step step{ComPtr<IZFFrame_I>(frame), {}};
+    if (HRESULT hr = step.Read(); FAILED(hr)) return hr;
+
+    auto closed = [this] { return GetState() == eZS_Closed; };
+    DeliveryLock::Guard hold(frameLock_, [&] { return closed() || !MayDeliver(source); });
+    if (closed()) return S_FALSE;
+    if (!hold || !PackerIsCurrentSource_I(source)) return Drop(step.Time());
+
+    if (options_->noBreaks.Get()) {
+        if (restartLine_.exchange(false)) line_ = {};
+        step.Time() = RebaseFrameTime(line_, &step.content.props.vidProps, step.Time(), kMaxTimeGap);
+    }
+    if (HRESULT hr = PutInStub(&step); FAILED(hr)) return hr;
+    if (GetInternalReceiver() > 0)
+        if (HRESULT hr = WaitForReceiver(source, step); hr != S_OK) return hr;
+    return FinishFrame(channel, source, &step);
+}
+
+// A live stream runs on while nobody takes it; any other frame comes again.
+HRESULT FileOutput::Drop(const Z_TIME& time) {
+    if (!(time.eFFlags & eZFF_Net)) return OUTPUT_E_OFF_AIR;
+    networkBase_ = time.rtStartTime;
+    return S_FALSE;
+}
+
+HRESULT FileOutput::PutInStub(Step* step) {
+    ComPtr<IZFFrame> stub = imageStub_.Get(), shown;
+    if (!stub) return S_OK;
+    if (HRESULT hr = stub->ZFClone(shown.Put(), eZFC_VideoRef, eZFCC_Default); FAILED(hr)) return hr;
+    FrameContent& content = step->content;
+    ComPtr<IZFFrame_I> frame = QueryFor<IZFFrame_I>(shown.Get());
+    if (!frame) return E_NOINTERFACE;
+    shown->ZFAudioSet(&content.props.audProps, content.audioBytes, content.audio);
+
+    const double rate = FindRate(content);
+    Z_AV_PROPS picture{};
+    frame->FrameAVPropsGet(&picture);
+    content.props.vidProps = picture.vidProps;
+    content.props.vidProps.dblRate = rate;
+
+    ComPtr<IZFSideData> from = QueryFor<IZFSideData>(step->frame.Get()), to = QueryFor<IZFSideData>(shown.Get());
+    ComPtr<IUnknown> attached;
+    if (from && to && SUCCEEDED(from->ZFObjGet(nullptr, attached.Put(), 0)) && attached)
+        to->ZFObjSet(nullptr, attached.Get());
+    step->frame = std::move(frame);
+    step->Write();
+    return step->Read();
+}
+
+HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
+    SetLastFrame_I(step.frame.Get());
+    const Z_TIME& time = step.content.time;
+    const bool runsOn = time.eFFlags & (eZFF_Live | eZFF_Net);
+    HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
+    if (hr != S_OK && (time.eFFlags & eZFF_Net)) {
+        networkBase_ = time.rtStartTime;
+        networkPace_.WaitFrame(step.frame.Get());    // or the stream would run through at full speed
+    }
+    return hr;
+}
+
+HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step* step) {
+    Z_TIME& time = step->Time();
+    if (time.eFFlags & eZFF_Net) {
+        const int64_t base = std::min(networkBase_.load(), time.rtStartTime);
+        networkBase_ = base;
+        time.rtStartTime -= base;
+        time.rtEndTime -= base;
+    }
+    StampFrameTimecode(&time);
+    bool cameAsLast = false;
+    const OutPoint place = OutPointCheck(&time, PlaybackRate(), &cameAsLast);
+
+    HRESULT hr = OUTPUT_E_HANDLED;
+    if (place != OutPoint::Beyond) {
+        step->frame->FrameTimeSet(&time);
+        if (delay_.ProcessFrame(source, &step->frame) == S_OK) step->Read();
+        if (options_->audioEnabled.Get()) Audio_Process(step->frame.Get(), &step->content.props);
+        PrepareNext();
+        step->Write();
+        if (hr = IZProxyImpl2::ReceiverPutFrame_I(channel, source, step->frame.Get()); FAILED(hr)) return hr;
+    }
+    if (place == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;
+    return EndFile(channel, source, cameAsLast);
+}
+
+HRESULT FileOutput::EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast) {
+    HRESULT hr = OnEndOfFile(channel, source, options_->loop.Get() ? 1 : -1, cameAsLast);
+    return hr == S_OK ? OUTPUT_E_HANDLED : hr == S_FALSE ? OUTPUT_E_OFF_AIR : hr;
+}
+
+// Opens the file once more in good time, so that it begins again without a gap.
+void FileOutput::PrepareNext() {
+    if (IsStreamTarget() || (!options_->loop.Get() && !fastRewind_)) return;
+    NextRequest request = NextRequest::Restart;
+    if (!nextRequest_.compare_exchange_strong(request, NextRequest::Taken) && request == NextRequest::Switched)
+        nextRequest_.compare_exchange_strong(request, NextRequest::Taken);
+    const bool asked = request == NextRequest::Restart || request == NextRequest::Switched;
+    if (!asked && HasNextReader()) return;
+    if (!UpdateNext_I(true, true, request == NextRequest::Switched) && asked) nextRequest_ = request;
+}
+
+}    // namespace nolvaret

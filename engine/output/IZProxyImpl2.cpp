@@ -1,0 +1,197 @@
+#include "output/IZProxyImpl2.h"
+
+#include <nolvaret/BStr.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "formats/FormatCompare.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameRuntime.h"
+#include "output/ProxyStages.h"
+#include "video/FrameGeometry.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr Option<bool> kConvertForOwner{"internal.convert_frame", false};
+constexpr Option<bool> kFrameSync{"on_frame.sync", false};
+constexpr Option<bool> kFrameData{"on_frame.data", false};
+constexpr Option<bool> kEventSync{"on_event.sync", false};
+constexpr Option<int32_t> kPauseFields{"pause.fields", 2};
+constexpr Undeclared<bool> kOutputEnabled{"output.enabled", true};
+
+// A client that has switched the sound off sees silent meters.
+void SilenceMeters(Z_AV_PROPS* props) {
+    const int channels = std::min(std::abs(props->audProps.nChannels), 32);
+    Z_AUDIO_LOUDNESS& meters = props->ancData.audOutput;
+    for (float* values : {meters.arrVUMeter, meters.arrVUPeaks, meters.arrRMS}) std::fill_n(values, channels, -100.0F);
+}
+
+void CorrectFormat(Z_VID_PROPS* props, const Z_VID_PROPS& correction) {
+    if (correction.eInterlace) props->eInterlace = correction.eInterlace;
+    if (correction.nAspectX && correction.nAspectY) {
+        props->nAspectX = correction.nAspectX;
+        props->nAspectY = correction.nAspectY;
+    }
+    if (correction.eScaleType) props->eScaleType = correction.eScaleType;
+}
+
+}    // namespace
+
+IZProxyImpl2::Stages::Stages(PropertyTree& tree, PluginList& plugins)
+    : picture(tree), loudness(tree), overlays(tree, plugins), statistics(tree) {
+    convertForOwner.Bind(tree, kConvertForOwner, "object");
+    frameSync.Bind(tree, kFrameSync, "object");
+    frameData.Bind(tree, kFrameData, "object");
+    eventSync.Bind(tree, kEventSync, "object");
+    pauseFields.Bind(tree, kPauseFields, "object");
+    outputEnabled.Bind(tree, kOutputEnabled);
+    audioFilter.Bind(tree, "afilter");
+    videoFilter.Bind(tree, "vfilter");
+}
+
+IZProxyImpl2::IZProxyImpl2(CActiveAVConverter::Player player) : converter_(*this, player) {}
+
+IZProxyImpl2::~IZProxyImpl2() = default;
+
+void IZProxyImpl2::InitProxy() {
+    InitPacker();
+    InitSender();
+    converter_.InitConverter();
+    stages_ = std::make_unique<Stages>(Tree(), Plugins());
+}
+
+HRESULT IZProxyImpl2::PackerOpen_I(IUnknown* receiver) {
+    stopping_ = false;
+    converter_.Wake();
+    return IZPackerImpl::PackerOpen_I(receiver);
+}
+
+HRESULT IZProxyImpl2::PackerClose_I() {
+    stopping_ = true;
+    converter_.Wake();
+    return IZPackerImpl::PackerClose_I();
+}
+
+void IZProxyImpl2::OutputFormat(Z_AV_PROPS* format) { Formats().ResolveOutputFormat(nullptr, format); }
+
+void IZProxyImpl2::StatsReset() { stages_->statistics.StatsReset(); }
+
+void IZProxyImpl2::FireOwnEvent(std::string_view event, std::string_view param) {
+    FireEvent(ObjectName(), event, param, Identity(), stages_->eventSync.Get());
+}
+
+void IZProxyImpl2::FireCue(IZFFrame_I* frame) {
+    BStr cue;
+    ComPtr<IZFSideData> texts = QueryFor<IZFSideData>(frame);
+    if (texts) texts->ZFStrGet(u"SCTE-35", cue.Put());
+    if (!cue.View().empty()) FireOwnEvent("SCTE-35", cue.Utf8());
+}
+
+// ---- Ends of stream and flushes ----
+
+HRESULT IZProxyImpl2::OnReceiverEOS(const char16_t* channel, IUnknown* source, uint32_t flags) {
+    if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+    HRESULT hr = S_OK;
+    if (internalReceiver_ > 0) hr = IZPackerImpl::ReceiverPutEOS_I(channel, source, flags);
+    if (converter_.IsRunning()) return hr;    // it goes on with the last picture
+    HRESULT sent = ChannelsPutEOS_I(source, flags);
+    return internalReceiver_ > 0 ? hr : sent;
+}
+
+HRESULT IZProxyImpl2::OnReceiverFlush(const char16_t* channel, IUnknown* source, uint32_t flags) {
+    if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+    PluginsMediaFlush(source, flags);    // what they answer counted when the object's step told them
+    if (internalReceiver_ > 0) {
+        SetRunState_I(0, eRS_WaitBreak);
+        return IZPackerImpl::ReceiverPutFlush_I(channel, source, flags);
+    }
+    const bool sendsOn = converter_.Flush(flags);
+    SetRunState_I(0, eRS_WaitBreak);
+    return sendsOn ? ReadersFlush_I() : ChannelsPutFlush_I();
+}
+
+// ---- Frames ----
+
+HRESULT IZProxyImpl2::FilterFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    ComPtr<IZFFrame_I> current(frame), filtered, first, second;
+    AudioFilterApply(stages_->audioFilter.Get(), current.Get(), filtered.Put());
+    if (filtered) current = std::move(filtered);
+    VideoFilterApply(stages_->videoFilter.Get(), current.Get(), first.Put(), second.Put());
+    if (!first) return ProcessFrame_I(channel, source, current.Get());
+    HRESULT hr = ProcessFrame_I(channel, source, first.Get());
+    return FAILED(hr) || !second ? hr : ProcessFrame_I(channel, source, second.Get());
+}
+
+HRESULT IZProxyImpl2::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    return RouteOutputFrame_I(channel, source, frame);
+}
+
+HRESULT IZProxyImpl2::RouteOutputFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    if (!frame) return E_UNEXPECTED;
+    if (stopping_) return PACKER_E_STOPPED;
+    const bool feedsOwner = internalReceiver_ > 0;
+    stages_->loudness.UpdateR128Meter(frame, !feedsOwner);
+
+    Z_AV_PROPS input{}, output{};
+    frame->FrameAVPropsGet(&input);
+    Formats().ResolveOutputFormat(&input, &output);
+    if (Formats().GetAudio(eZFT_Convert).nChannels < 0) SilenceMeters(&input);
+    frame->FrameAVPropsSet(&input);
+
+    // Whoever plays this object converts what leaves the mixing of its items, once.
+    if (feedsOwner && GetState() != eZS_Paused &&
+        (!stages_->convertForOwner.Get() ||
+         (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(PlaybackRate() - 1) < 0.01)))
+        return PutUnconverted(channel, source, frame, output);
+
+    if (HRESULT hr = PauseFrame_I(channel, source, frame); hr != S_OK) return hr;
+    return converter_.ConvertAndOutputFrame(channel, source, frame);
+}
+
+HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,
+                                     const Z_AV_PROPS& output) {
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    if (time.eFFlags & eZFF_Break) pause_.BreakFrameCame();
+
+    Z_AV_PROPS props{};
+    frame->FrameAVPropsGet(&props);
+    CorrectFormat(&props.vidProps, Formats().GetVideo(eZFT_Override));
+    props.vidProps.e3DFormat = output.vidProps.e3DFormat;
+    frame->FrameAVPropsSet(&props);
+
+    const Z_VID_PROPS wanted = Formats().GetVideo(eZFT_Convert);
+    ComPtr<IZFFrame_I> shown;
+    TransformFrameGeometry(frame, IsVideoPropsDefined(&wanted) ? &output.vidProps : nullptr, stages_->picture.Get(),
+                           shown.Put());
+    StopOutputThread();
+    return OutputFrame(channel, source, shown ? shown.Get() : frame);
+}
+
+HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
+    if (!frame) return E_INVALIDARG;
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    DeliveryLock::Guard hold(outputLock_, [this] { return IsStopping(); });
+    if (!hold) return PACKER_E_STOPPED;
+    if (ApplyPlaylistTimecode(sender, &time, frame) == OUTPUT_E_OFF_AIR) return OUTPUT_E_OFF_AIR;
+    frame->FrameTimeSet(&time);
+
+    ComPtr<IZFFrame_I> shown;
+    if (HRESULT hr = stages_->overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put()); FAILED(hr)) return hr;
+
+    const std::string name = channel && *channel ? ToUtf8(channel) : ObjectName();
+    FireFrame(name, shown.Get(), stages_->frameSync.Get(), stages_->frameData.Get());
+    stages_->statistics.StatsCollect(shown.Get());
+    if (internalReceiver_ > 0)
+        if (HRESULT hr = IZPackerImpl::ReceiverPutFrame_I(channel, sender, shown.Get()); FAILED(hr)) return hr;
+    if (!stages_->outputEnabled.Get()) {
+        PaceFrame_I(shown.Get(), internalReceiver_);    // or a file would run through at full speed
+        return S_FALSE;
+    }
+    return ChannelsPutFrame_I(PackerOwnerGet_I().Get(), shown.Get(), Serve::All, internalReceiver_);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,368 @@
+#include "output/OutputStatsState.h"
+
+#include <nolvaret/BStr.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <string>
+
+#include "formats/AudioProps.h"
+#include "formats/FormatText.h"
+#include "formats/FrameDuration.h"
+#include "formats/FrameProps.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/Timecode.h"
+#include "packer/FrameFlags.h"
+#include "proptree/TypedAccess.h"
+#include "video/FrameContent.h"
+
+namespace nolvaret {
+namespace {
+
+enum Counter {
+    Breaks,
+    Dups,
+    Pauses,
+    Skipped,
+    Added,
+    TimecodeBreaks,
+    AudioBreaks,
+    TimeBreaks,
+    Over200,
+    Over166,
+    Over133,
+    Less50,
+    kResetCounters,    // those before it begin anew at a reset
+    HardwareBreaks = kResetCounters,
+    DelayX4,
+    kCounters
+};
+constexpr std::string_view kCounterNames[kCounters] = {
+    "breaks",      "dups",          "pauses",        "skipped",       "added",        "tc_breaks", "audio_breaks",
+    "time_breaks", "time_over_200", "time_over_166", "time_over_133", "time_less_50", "hw_breaks", "delay_x4"};
+
+enum Value {
+    VideoTime,
+    AudioTime,
+    AvSync,
+    VtSync,
+    VhSync,
+    StatPerf,
+    FpsAvg,
+    Jitter,
+    MaxTime,
+    MinTime,
+    AvgSync,
+    DevSync,
+    MaxSync,
+    MinSync,
+    DelayAvg,
+    DelayDev,
+    DelayMin,
+    DelayMax,
+    FpsDesired,
+    kValues
+};
+constexpr std::string_view kValueNames[kValues] = {
+    "video_time",      "audio_time",      "av_sync",   "vt_sync",      "vh_sync",         "stat_perf",
+    "fps_avg",         "jitter",          "max_time",  "min_time",     "avg_sync_offset", "stddev_sync_offset",
+    "max_time_offset", "min_time_offset", "delay_avg", "delay_stddev", "delay_min",       "delay_max",
+    "fps_desired"};
+
+constexpr std::string_view kRemovedAtReset[] = {"live",          "video",      "audio",       "reset",
+                                                "video.missed",  "vt_sync",    "av_sync",     "audio_time",
+                                                "audio_samples", "video_time", "video_frames"};
+
+constexpr int64_t kMaxTimeGap = 100 * kMillisecond;
+
+double ToMs(double time) { return time / kMillisecond; }
+double ToMs(int64_t time) { return static_cast<double>(time) / kMillisecond; }
+
+// Where the last `length` zero bytes in a row begin; -1: nowhere.
+int32_t FindLastZeros(const uint8_t* data, int32_t size, int32_t length) {
+    for (int32_t end = size; end >= length;) {
+        const uint8_t* begin = data + end - length;
+        const uint8_t* sounding = std::find_if(begin, data + end, [](uint8_t byte) { return byte != 0; });
+        if (sounding == data + end) return end - length;
+        end = static_cast<int32_t>(sounding - data);    // no run reaches over this byte
+    }
+    return -1;
+}
+
+std::string_view StreamWord(eZFMediaType type) {
+    switch (static_cast<int>(type)) {
+        case 1:
+            return "video";
+        case 2:
+            return "audio";
+        case 4:
+            return "sub";
+        case 8:
+            return "data";
+        default:
+            return "";
+    }
+}
+
+// Compressed data that travels with a frame.
+void CountPacket(const XMLParse::XMLNodePtr& node, IUnknown* object) {
+    ComPtr<IZFPacket> packet = QueryFor<IZFPacket>(object);
+    if (!packet) return;
+    Z_PACKET_INFO info{};
+    Z_STREAM_INFO stream{};
+    packet->PacketInfoGet(&info);
+    packet->PacketStreamInfoGet(&stream);
+    const std::string tag = ToUtf8(stream.bsCodecNameOrTag);
+    SysFreeString(stream.bsCodecNameOrTag);
+    if (!stream.eMediaType || info.cbPacketData < 1) return;
+
+    const std::string type(StreamWord(stream.eMediaType));
+    node->ChangeAttribute("packets." + type, XMLParse::ValueType::Int, true, [](uint64_t count) { return count + 1; });
+    node->ChangeAttribute("packets.bytes_" + type, XMLParse::ValueType::Int64, true,
+                          [&](uint64_t bytes) { return bytes + info.cbPacketData; });
+    if (!tag.empty()) node->SetAttributeT("packets.tag_" + type, tag);
+}
+
+void ShowAttached(const XMLParse::XMLNodePtr& node, IZFFrame_I* frame) {
+    ComPtr<IZFSideData> attached = QueryFor<IZFSideData>(frame);
+    if (!attached) return;
+    for (int32_t index = 0;; ++index) {
+        BStr name;
+        ComPtr<IUnknown> object;
+        if (FAILED(attached->ZFObjGetByIndex(index, name.Put(), object.Put(), 0)) || !object) return;
+        bool isFrame = false;
+        const Z_AV_PROPS props = FrameAVPropsGet(object.Get(), nullptr, nullptr, nullptr, &isFrame);
+        const std::string video = name.Utf8() + ".video", audio = name.Utf8() + ".audio";
+        if (IsVideoPropsDefined(&props.vidProps))
+            node->SetAttributeT(video, VideoPropsText(&props.vidProps));
+        else
+            node->RemoveAttribute(video);
+        if (AudioPropsIsValid(&props.audProps))
+            node->SetAttributeT(audio, AudioPropsToText(&props.audProps));
+        else
+            node->RemoveAttribute(audio);
+        if (!isFrame) CountPacket(node, object.Get());
+    }
+}
+
+// The stamps on frames count from 1601.
+int64_t SystemTime() {
+    constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;
+    using namespace std::chrono;
+    return duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count() / 100 + kUnixEpoch;
+}
+
+}    // namespace
+
+struct OutputStatsState::Handles {
+    Handles(PropertyTree& tree, std::string_view node) {
+        for (int i = 0; i < kCounters; ++i) counters[i].Bind(tree, Undeclared<int32_t>{kCounterNames[i]}, node);
+        for (int i = 0; i < kValues; ++i) values[i].Bind(tree, Undeclared<double>{kValueNames[i]}, node);
+        reset.Bind(tree, Undeclared<bool>{"reset"}, node);
+        frames.Bind(tree, Undeclared<int64_t>{"video_frames"}, node);
+        samples.Bind(tree, Undeclared<int64_t>{"audio_samples"}, node);
+    }
+    void Count(Counter counter) { counters[counter].Set(counters[counter].Get() + 1); }
+
+    Bound<int32_t> counters[kCounters];
+    Bound<double> values[kValues];
+    Bound<bool> reset;
+    Bound<int64_t> frames, samples;
+};
+
+struct OutputStatsState::Sample {
+    FrameContent frame;
+    int32_t audioSamples;
+    int64_t hardwareTime, created;
+};
+
+OutputStatsState::OutputStatsState(PropertyTree& tree) : tree_(tree) {
+    nodePath_.Bind(tree, Undeclared<std::string>{"statistics.extended", "stat"}, "object");
+}
+
+OutputStatsState::~OutputStatsState() = default;
+
+bool OutputStatsState::FindNode() {
+    if (nodePath_.Changed(pathSeen_)) {
+        path_ = nodePath_.Get();
+        shown_ = path_.empty() ? nullptr : std::make_unique<Handles>(tree_, path_);
+    }
+    node_ = path_.empty() ? nullptr : tree_.GetPropsNode(path_);
+    return node_ != nullptr;
+}
+
+void OutputStatsState::StatsReset() {
+    Hold hold(lock_);
+    if (FindNode()) Reset();
+}
+
+void OutputStatsState::Reset() {
+    previous_ = {};
+    frames_ = samples_ = 0;
+    hardwareTime_ = arrival_ = kNoTime;
+    line_ = {};
+    syncClock_.SetTime(0);
+    arrivalClock_.SetTime(0);
+    for (ZAverageCalc* window : {&intervals_, &syncOffsets_, &delays_, &starts_}) window->Reset();
+
+    IncrementNodeAttribute(node_, "reset_counter");
+    node_->RemoveAttributes(kRemovedAtReset);
+    node_->SetAttributeT("live", false);
+    bool overflows = false;
+    GetNodeAttribute(node_, "buffer.overflow", 0, &overflows);
+    if (overflows) node_->SetAttributeT("buffer.overflow", 0);
+    for (int i = 0; i < kResetCounters; ++i) shown_->counters[i].Set(0);
+}
+
+void OutputStatsState::StatsCollect(IZFFrame_I* frame) {
+    Hold hold(lock_);
+    if (!FindNode()) return;
+    ZClock duration;
+    Sample sample{};
+    sample.frame.Read(frame);
+    const Z_AV_PROPS& props = sample.frame.props;
+    sample.audioSamples = static_cast<int32_t>(AudioPropsBytesToSamples(&props.audProps, sample.frame.audioBytes));
+    sample.hardwareTime = SideDataGet(frame, "hwtm").value;
+    sample.created = SideDataGet(frame, "crtm").value;
+
+    const bool otherRate = std::abs(format_.vidProps.dblRate - props.vidProps.dblRate) >= 0.01 ||
+                           format_.audProps.nSamplesPerSec != props.audProps.nSamplesPerSec;
+    if (otherRate || shown_->reset.Get()) Reset();
+
+    CountSilence(sample);
+    ShowFormat(sample);
+    ShowAttached(node_, frame);
+    CountFlags(sample);
+    CountGaps(sample);
+    const int64_t start = CountTotals(sample);
+    const int64_t syncOffset = sample.frame.time.rtStartTime - syncClock_.GetTime();
+    shown_->values[VtSync].Set(ToMs(syncOffset));
+    previous_ = sample.frame.time;
+    CountHardwareGaps(sample);
+    StatsTimingReport(start, syncOffset, sample.created ? SystemTime() - sample.created : kNoTime);
+    shown_->values[StatPerf].Set(ToMs(duration.GetTime()));
+}
+
+void OutputStatsState::CountSilence(const Sample& sample) {
+    const FrameContent& frame = sample.frame;
+    const auto run =
+        static_cast<int32_t>(AudioPropsSamplesToBytes(&frame.props.audProps, std::min(sample.audioSamples, 4)));
+    const int32_t zeros = run > 0 && frame.audio ? FindLastZeros(frame.audio, frame.audioBytes, run) : -1;
+    if (zeros < 0) {
+        silent_ = false;
+    } else if (silent_) {
+        silent_ = FindLastZeros(frame.audio, frame.audioBytes, frame.audioBytes) == 0;
+    } else {
+        shown_->Count(AudioBreaks);
+        silent_ = zeros == frame.audioBytes - run;
+    }
+}
+
+void OutputStatsState::ShowFormat(const Sample& sample) {
+    const Z_AV_PROPS& props = sample.frame.props;
+    format_ = props;
+    SetNodeAttributeElapsed(node_, "elapsed", 0, true, 1);
+    const bool live = sample.frame.time.eFFlags & eZFF_Live;
+    node_->SetAttributeT("live", !live ? "false" : props.bLocked ? "locked" : "true");
+    node_->SetAttributeT("video", VideoPropsText(&props.vidProps));
+    node_->SetAttributeT("audio", AudioPropsToText(&props.audProps));
+}
+
+void OutputStatsState::CountFlags(const Sample& sample) {
+    const uint32_t flags = sample.frame.time.eFFlags;
+    if (StartsStretch(flags)) {
+        shown_->Count(Breaks);
+        previous_ = {};
+    } else if ((flags & eZFF_Dup) == eZFF_Dup) {
+        shown_->Count(Dups);
+    } else if ((flags & eZFF_Pause) == eZFF_Pause) {
+        shown_->Count(Pauses);
+    } else if (flags & eZFF_SkippedFrame) {
+        shown_->Count(Skipped);
+    } else if (flags & eZFF_AddedFrame) {
+        shown_->Count(Added);
+    }
+}
+
+void OutputStatsState::CountGaps(const Sample& sample) {
+    const Z_TIME& time = sample.frame.time;
+    if (IsValidTimecode(previous_.tcFrame) && IsValidTimecode(time.tcFrame) &&
+        TimecodeToFrames(previous_.tcFrame, 0) + 1 != TimecodeToFrames(time.tcFrame, 0))
+        shown_->Count(TimecodeBreaks);
+    if (previous_.rtStartTime < 1 && previous_.rtEndTime == previous_.rtStartTime)
+        syncClock_.SetTime(time.rtStartTime);
+    else if (previous_.rtEndTime != time.rtStartTime)
+        shown_->Count(TimeBreaks);
+}
+
+int64_t OutputStatsState::CountTotals(const Sample& sample) {
+    const Z_AV_PROPS& props = sample.frame.props;
+    const Z_TIME output = RebaseFrameTime(line_, &props.vidProps, sample.frame.time, kMaxTimeGap);
+    shown_->frames.Set(++frames_);
+    shown_->values[VideoTime].Set(ToSeconds(output.rtEndTime));
+    shown_->samples.Set(samples_ += sample.audioSamples);
+    const bool sounds = AudioPropsIsValid(&props.audProps) && props.audProps.nSamplesPerSec >= 1;
+    const double audioTime = sounds ? static_cast<double>(samples_) / props.audProps.nSamplesPerSec : 0;
+    shown_->values[AudioTime].Set(audioTime);
+    shown_->values[AvSync].Set(audioTime * 1000 - ToMs(output.rtEndTime));
+    return output.rtStartTime;
+}
+
+void OutputStatsState::CountHardwareGaps(const Sample& sample) {
+    if (sample.hardwareTime < 0) return;
+    const Z_TIME& time = sample.frame.time;
+    shown_->values[VhSync].Set(ToMs(time.rtStartTime - sample.hardwareTime));
+    if (hardwareTime_ != kNoTime && sample.hardwareTime - hardwareTime_ > (time.rtEndTime - time.rtStartTime) * 19 / 10)
+        shown_->Count(HardwareBreaks);
+    hardwareTime_ = sample.hardwareTime;
+}
+
+void OutputStatsState::StatsTimingReport(int64_t start, int64_t syncOffset, int64_t delay) {
+    const int64_t now = arrivalClock_.GetTime(), last = std::exchange(arrival_, now);
+    starts_.Add(static_cast<double>(start));
+    if (last == kNoTime) return;
+
+    auto show = [&](std::initializer_list<std::pair<Value, double>> values) {
+        for (auto [value, time] : values) shown_->values[value].Set(ToMs(time));
+    };
+    intervals_.Add(static_cast<double>(now - last));
+    syncOffsets_.Add(static_cast<double>(syncOffset));
+    if (ZAverageCalc::Stats stats = intervals_.ComputeStats(); stats.count > 1) {
+        shown_->values[FpsAvg].Set(stats.mean > 0 ? kSecond / stats.mean : -1);
+        show({{Jitter, stats.deviation}, {MaxTime, stats.maximum}, {MinTime, stats.minimum}});
+        CountLateness(now - last);
+        stats = syncOffsets_.ComputeStats();
+        show({{AvgSync, stats.mean}, {DevSync, stats.deviation}, {MaxSync, stats.maximum}, {MinSync, stats.minimum}});
+    }
+    if (delay >= 0) {
+        delays_.Add(static_cast<double>(delay));
+        if (ZAverageCalc::Stats stats = delays_.ComputeStats(); stats.count > 1) {
+            show({{DelayAvg, stats.mean},
+                  {DelayDev, stats.deviation},
+                  {DelayMin, stats.minimum},
+                  {DelayMax, stats.maximum}});
+            if (stats.count > 16 && static_cast<double>(delay) > 4 * stats.mean) shown_->Count(DelayX4);
+        }
+    }
+    const ZAverageCalc::Range range = starts_.GetRange();
+    const int64_t step = (range.last - range.first) / (range.count - 1);
+    shown_->values[FpsDesired].Set(step > 0 ? static_cast<double>(kSecond) / static_cast<double>(step) : -1);
+}
+
+void OutputStatsState::CountLateness(int64_t interval) {
+    const int64_t frame = FpsToFrameDuration(format_.vidProps.dblRate, 0);
+    auto times = [frame](double factor) { return RoundToInt64(factor * static_cast<double>(frame)); };
+    if (interval >= 2 * frame)
+        shown_->Count(Over200);
+    else if (interval >= times(1.66666))
+        shown_->Count(Over166);
+    else if (interval >= times(1.3333))
+        shown_->Count(Over133);
+    else if (interval <= frame / 2)
+        shown_->Count(Less50);
+}
+
+}    // namespace nolvaret

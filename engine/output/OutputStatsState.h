@@ -1,0 +1,60 @@
+// What clients read about the frames that an object has put out: formats, gaps, rates, and how well it keeps its time.
+#pragma once
+#include <memory>
+
+#include "exchange/FrameTimeline.h"
+#include "foundation/FrameInterfaces.h"
+#include "foundation/TimeStats.h"
+#include "proptree/Option.h"
+
+namespace nolvaret {
+
+// One thread collects; any may reset. The option "object::statistics.extended" names the node below the root that gets
+// the values; while it is empty nothing is collected.
+class OutputStatsState {
+public:
+    explicit OutputStatsState(PropertyTree& tree);
+    ~OutputStatsState();
+
+    void StatsCollect(IZFFrame_I* frame);
+    void StatsReset();
+
+private:
+    struct Handles;
+    struct Sample;
+
+    bool FindNode() REQUIRES(lock_);
+    void Reset() REQUIRES(lock_);
+
+    void ShowFormat(const Sample& sample) REQUIRES(lock_);
+    void CountSilence(const Sample& sample) REQUIRES(lock_);
+    void CountFlags(const Sample& sample) REQUIRES(lock_);
+    void CountGaps(const Sample& sample) REQUIRES(lock_);
+    int64_t CountTotals(const Sample& sample) REQUIRES(lock_);    // the frame's start on the line of all frames
+    void CountHardwareGaps(const Sample& sample) REQUIRES(lock_);
+    void StatsTimingReport(int64_t start, int64_t syncOffset, int64_t delay) REQUIRES(lock_);
+    void CountLateness(int64_t interval) REQUIRES(lock_);
+
+    PropertyTree& tree_;
+    Bound<std::string> nodePath_;
+
+    Lock lock_;
+    uint64_t pathSeen_ GUARDED_BY(lock_) = 0;
+    std::string path_ GUARDED_BY(lock_);
+    XMLParse::XMLNodePtr node_ GUARDED_BY(lock_);    // for what has no handle; fetched for each frame
+    std::unique_ptr<Handles> shown_ GUARDED_BY(lock_);
+
+    Z_AV_PROPS format_ GUARDED_BY(lock_){};
+    Z_TIME previous_ GUARDED_BY(lock_){};     // all zero: none
+    bool silent_ GUARDED_BY(lock_) = true;    // the previous frame's sound ended in silence
+    int64_t frames_ GUARDED_BY(lock_) = 0, samples_ GUARDED_BY(lock_) = 0;
+    int64_t hardwareTime_ GUARDED_BY(lock_) = kNoTime;
+    int64_t arrival_ GUARDED_BY(lock_) = kNoTime;
+    RebaseState line_ GUARDED_BY(lock_);
+
+    ZClock syncClock_, arrivalClock_;
+    // In 100 ns, over the last 128 frames.
+    ZAverageCalc intervals_{128}, syncOffsets_{128}, delays_{128}, starts_{127};
+};
+
+}    // namespace nolvaret

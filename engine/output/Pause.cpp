@@ -1,0 +1,162 @@
+// A pause holds the thread that delivers: it sends copies of one picture until the pause is lifted, its time is over or
+// another picture is asked for.
+#include <nolvaret/Text.h>
+
+#include <chrono>
+#include <cstring>
+#include <thread>
+
+#include "audio/ZAudioCalc.h"
+#include "formats/AudioProps.h"
+#include "formats/FrameDuration.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/RefTime.h"
+#include "output/ProxyStages.h"
+#include "packer/FrameFlags.h"
+#include "video/FrameContent.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr int64_t kMaxAudioGap = 10 * kMillisecond;
+constexpr int64_t kUsualDuration = 333667;
+constexpr int64_t kNoDuration = 10;    // an end this close to the start says nothing
+
+// The frame that is being shown, and its repeats. Interlaced pictures stand on one of their fields, since both together
+// would flicker.
+class HeldFrame {
+public:
+    enum class Fields { Both = 0, One = 1, OneAfterAnother = 2 };
+
+    HeldFrame(IZFFrame_I* frame, const Z_VID_PROPS& output, int32_t fields, bool backwards)
+        : frame_(frame), rate_(output.dblRate), backwards_(backwards) {
+        content_.Read(frame);
+        const Z_TIME& time = content_.time;
+        const int64_t length = time.rtEndTime - time.rtStartTime;
+        duration_ = FpsToFrameDuration(rate_, length > kNoDuration ? length : kUsualDuration);
+        if (GetFieldOrder(&content_.props.vidProps) != 0 && fields > 0)
+            fields_ = fields == 1 ? Fields::One : Fields::OneAfterAnother;
+    }
+
+    int64_t Duration() const { return duration_; }
+    bool HasFields() const { return fields_ == Fields::OneAfterAnother; }
+    // Shows the other field. False when this picture has been shown whole.
+    bool NextField() {
+        if (!HasFields() || second_) return false;
+        second_ = true;
+        isFirstRepeat_ = true;
+        picture_ = nullptr;
+        return true;
+    }
+
+    HRESULT MakeRepeat(ComPtr<IZFFrame_I>* repeat) {
+        if (!picture_) picture_ = MakePicture();
+        if (HRESULT hr = CloneFrame(picture_.Get(), repeat->Put(), eZFC_Reference); FAILED(hr)) return hr;
+        Z_TIME time = TimeOfRepeat();
+        const int64_t sound = FitSound(repeat->Get(), time);
+        time.rtEndTime = time.rtStartTime + (sound > 0 ? sound : duration_);
+        (*repeat)->FrameTimeSet(&time);
+        (*repeat)->FrameAVPropsSet(&content_.props);
+        isFirstRepeat_ = false;
+        return S_OK;
+    }
+
+private:
+    // A record that asks for one field makes the picture that field; the repeats then get their own record back.
+    ComPtr<IZFFrame_I> MakePicture() const {
+        ComPtr<IZFFrame_I> field;
+        if (fields_ == Fields::Both || FAILED(CloneFrame(frame_, field.Put(), eZFC_Full)))
+            return ComPtr<IZFFrame_I>(frame_);
+        Z_AV_PROPS props = content_.props;
+        props.vidProps.eInterlace = second_ ? eZI_DeinterlaceF2 : eZI_DeinterlaceF1;
+        field->FrameAVPropsSet(&props);
+        return field;
+    }
+
+    Z_TIME TimeOfRepeat() const {
+        Z_TIME time = content_.time;
+        const bool begins = isFirstRepeat_ && (time.eFFlags & eZFF_Break);
+        time.eFFlags = (begins ? WithBreak(time.eFFlags) : time.eFFlags | eZFF_Pause) & ~eZFF_Live;
+        if (!HasFields()) return time;
+        const int64_t middle = (time.rtStartTime + time.rtEndTime) / 2;
+        (second_ == backwards_ ? time.rtEndTime : time.rtStartTime) = middle;
+        return time;
+    }
+
+    // As much of the frame's own sound as one output frame lasts. Its duration.
+    int64_t FitSound(IZFFrame_I* repeat, const Z_TIME& time) {
+        const Z_AUD_PROPS& format = content_.props.audProps;
+        int64_t snapped = duration_;
+        const int64_t bytes = rate_ > 0 ? calc_.BytesForDuration(&format, SnapFrameDuration(&snapped))
+                                        : calc_.BytesForFrame(&format, time, nullptr, kMaxAudioGap);
+        const auto size = static_cast<int32_t>(bytes);
+        if (size < content_.audioBytes) {
+            repeat->FrameAudioSet_I(size, content_.audio);
+        } else if (size > content_.audioBytes) {
+            uint8_t* samples = nullptr;
+            repeat->FrameAudioSet_I(size, nullptr);
+            repeat->FrameAudioGetBytes(nullptr, &samples);
+            if (samples && content_.audio) std::memcpy(samples, content_.audio, content_.audioBytes);
+        }
+        return AudioPropsBytesToTime(&format, bytes);
+    }
+
+    IZFFrame_I* const frame_;
+    const double rate_;
+    const bool backwards_;
+    FrameContent content_;
+    int64_t duration_;
+    Fields fields_ = Fields::Both;
+    ZAudioCalc calc_;
+    ComPtr<IZFFrame_I> picture_;
+    bool second_ = false;
+    bool isFirstRepeat_ = true;
+};
+
+}    // namespace
+
+// S_OK: the frame goes on; S_FALSE: it was shown, or dropped; OUTPUT_E_HANDLED: a flush took it away.
+HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    if (pause_.Get() == eRS_Running) return S_OK;
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    if (time.eFFlags & eZFF_Break) pause_.BreakFrameCame();
+    if (pause_.Get() >= eRS_PausedWaitBreak) return S_FALSE;
+
+    Z_AV_PROPS input{}, output{};
+    frame->FrameAVPropsGet(&input);
+    Formats().ResolveOutputFormat(&input, &output);
+    HeldFrame held(frame, output.vidProps, stages_->pauseFields.Get(), PlaybackRate() < 0);
+    int repeats = 0;
+    eRunState state = eRS_Paused;
+    bool current;
+    while ((current = PackerIsCurrentSource_I(source))) {
+        if (stopping_) return PACKER_E_STOPPED;
+        state = pause_.TakeStep();
+        if (state == eRS_Step && held.NextField())
+            repeats = 0;
+        else if (state != eRS_Paused)
+            break;
+        ComPtr<IZFFrame_I> repeat;
+        if (HRESULT hr = held.MakeRepeat(&repeat); FAILED(hr)) return hr;
+        converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
+        if (pause_.CountDown(held.Duration())) {
+            EndTimedPause();
+            break;
+        }
+        ++repeats;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    if (state >= eRS_PausedWaitBreak) return OUTPUT_E_HANDLED;
+    if (held.HasFields() && repeats > 0) return S_FALSE;
+    return current || repeats > 0 ? S_OK : OUTPUT_E_OFF_AIR;
+}
+
+void IZProxyImpl2::EndTimedPause() {
+    FireEvent(ToUtf8(PackerSourceNameGet_I()), "start", "pause-done", Identity(), stages_->eventSync.Get());
+    const eZState next = ResumeAfterPause_I();
+    if (pause_.Finish()) SetState(next);
+}
+
+}    // namespace nolvaret

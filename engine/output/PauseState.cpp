@@ -1,0 +1,66 @@
+#include "output/PauseState.h"
+
+#include <algorithm>
+
+#include "foundation/RefTime.h"
+
+namespace nolvaret {
+
+namespace {
+
+// The state that follows each state, in the order of eRunState.
+constexpr eRunState kAfterRun[] = {eRS_Running, eRS_Running, eRS_Running, eRS_WaitBreak, eRS_WaitBreak};
+constexpr eRunState kAfterPause[] = {eRS_Paused, eRS_Step, eRS_Step, eRS_PausedWaitBreak, eRS_PausedWaitBreak};
+constexpr eRunState kAfterFlush[] = {eRS_WaitBreak, eRS_PausedWaitBreak, eRS_PausedWaitBreak, eRS_PausedWaitBreak,
+                                     eRS_WaitBreak};
+
+}    // namespace
+
+void PauseState::Set(double seconds, eRunState wanted) {
+    Hold hold(lock_);
+    if (wanted == eRS_WaitBreak) state_ = kAfterFlush[state_];
+    if (wanted != eRS_Running && wanted != eRS_Paused) return;
+    state_ = wanted == eRS_Running ? kAfterRun[state_] : kAfterPause[state_];
+    remaining_ = wanted == eRS_Running ? 0 : ToRefTime(seconds);
+    finishing_ = false;
+}
+
+eRunState PauseState::Get() const {
+    Hold hold(lock_);
+    return state_;
+}
+
+double PauseState::GetRemaining() const {
+    Hold hold(lock_);
+    return ToSeconds(remaining_);
+}
+
+void PauseState::BreakFrameCame() {
+    Hold hold(lock_);
+    if (state_ == eRS_WaitBreak) state_ = eRS_Running;
+    if (state_ == eRS_PausedWaitBreak) state_ = eRS_Paused;
+}
+
+eRunState PauseState::TakeStep() {
+    Hold hold(lock_);
+    eRunState before = state_;
+    if (state_ == eRS_Step) state_ = eRS_Paused;
+    return before;
+}
+
+bool PauseState::CountDown(int64_t duration) {
+    Hold hold(lock_);
+    if (remaining_ <= 0) return false;
+    remaining_ -= std::min(duration, remaining_);
+    return finishing_ = remaining_ == 0;
+}
+
+bool PauseState::Finish() {
+    Hold hold(lock_);
+    if (!finishing_) return false;
+    finishing_ = false;
+    state_ = kAfterRun[state_];
+    return true;
+}
+
+}    // namespace nolvaret

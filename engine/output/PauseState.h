@@ -1,0 +1,37 @@
+// Whether an object's frames run, stand or wait, as its clients and its sources ask for it.
+#pragma once
+#include <cstdint>
+
+#include "output/RunState.h"
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+// Any thread may call, and none waits.
+class PauseState {
+public:
+    // eRS_Running lifts a pause; eRS_Paused begins one, or asks for the next picture in it; eRS_WaitBreak holds frames
+    // back until a Break frame. Other values do nothing. seconds: how long to pause, 0 without end.
+    void Set(double seconds, eRunState wanted);
+
+    eRunState Get() const;
+    double GetRemaining() const;    // seconds; 0: no end, or no pause
+
+    // ---- For the thread that delivers ----
+
+    void BreakFrameCame();    // frames aren't held back any more
+    eRunState TakeStep();     // what it was; the wish for the next picture counts as seen to
+
+    // A picture of this length was shown. True when a timed pause is over with it: Finish then ends the pause, unless
+    // a client has asked for something else since.
+    bool CountDown(int64_t duration);
+    bool Finish();
+
+private:
+    mutable Lock lock_;
+    eRunState state_ GUARDED_BY(lock_) = eRS_Running;
+    int64_t remaining_ GUARDED_BY(lock_) = 0;    // 100 ns; 0: no end
+    bool finishing_ GUARDED_BY(lock_) = false;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,172 @@
+#include "output/PlaylistOutput.h"
+
+#include "foundation/FrameRuntime.h"
+#include "proptree/Option.h"
+#include "platform/system/ComCall.h"
+#include "transitions/TransitionSlot.h"
+#include "video/FrameContent.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr Option<bool> kAudioEnabled{"izaudio.enabled", true, false};
+constexpr Option<bool> kMuteInPause{"pause.mute_audio", false};
+constexpr Undeclared<bool> kBackgroundTransition{"background_transition", true};
+
+constexpr uint32_t kStillTone = 'I' | 'M' << 8 | 'G' << 16 | 'T' << 24;
+
+}    // namespace
+
+struct PlaylistOutput::Options {
+    explicit Options(PropertyTree& tree) {
+        audioEnabled.Bind(tree, kAudioEnabled, "object");
+        muteInPause.Bind(tree, kMuteInPause, "object");
+        backgroundTransition.Bind(tree, kBackgroundTransition);
+    }
+    Bound<bool> audioEnabled, muteInPause, backgroundTransition;
+};
+
+PlaylistOutput::PlaylistOutput() : IZProxyImpl2(CActiveAVConverter::Player::Playlist) {}
+
+PlaylistOutput::~PlaylistOutput() = default;
+
+void PlaylistOutput::InitPlaylistOutput() {
+    InitProxy();
+    options_ = std::make_unique<Options>(Tree());
+}
+
+HRESULT PlaylistOutput::PackerClose_I() {
+    HRESULT hr = IZProxyImpl2::PackerClose_I();
+    lastFrame_.Release();
+    return hr;
+}
+
+// ---- What comes from the items ----
+
+HRESULT PlaylistOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    return ComCall([&] {
+        if (!frame) return E_INVALIDARG;
+        ComPtr<IZFFrame_I> own;
+        if (HRESULT hr = CloneFrame(frame, own.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        return FilterFrame_I(channel, source, own.Get());
+    });
+}
+
+HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
+    return ComCall([&] {
+        if (flags && FreezeForTransition(source) == S_FALSE) return OUTPUT_E_OFF_AIR;
+        if (!channel) {
+            if (IsBackgroundItem(source)) return S_OK;
+            SetRunState_I(0, eRS_WaitBreak);
+            return OnReceiverEOS(nullptr, source, 0);
+        }
+        if (PackerIsCurrentSource_I(source)) {
+            if (HRESULT hr = PluginsMediaEnd(source, 0); FAILED(hr)) return hr;
+            HRESULT hr = OnEndOfFile(channel, source, false);
+            if (hr == PLAYLIST_S_IN_TRANSITION && flags) FreezeForTransition(source);
+            return hr;
+        }
+        SlotItem background = GetBackgroundItem();
+        if (background && background.slot->TransitionHasItem(source)) {
+            background.slot->TransitionRelease(true);
+            PlaylistNext(source, false);
+        }
+        return S_OK;
+    });
+}
+
+HRESULT PlaylistOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
+    return ComCall([&] { return OnReceiverFlush(channel, source, flags); });
+}
+
+HRESULT PlaylistOutput::PutEOSQuiet(IUnknown* source, uint32_t flags) {
+    return IZPackerImpl::ReceiverPutEOS_I(nullptr, source, flags);
+}
+
+// S_FALSE: the ending source goes on as the last picture of a transition.
+HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
+    SlotItem playing = GetPlayingItem(options_->backgroundTransition.Get());
+    return playing ? playing.slot->TransitionPutLastFrame(source, lastFrame_.Get().Get()) : TRANSITION_E_NONE;
+}
+
+// ---- The step ----
+
+HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    ComPtr<IZFFrame_I> current(frame);
+    const HRESULT mixed = MixTransition(source, &current);
+    if (mixed == S_FALSE) return S_OK;
+    FrameContent content;
+    if (HRESULT hr = content.Read(current.Get()); FAILED(hr)) return hr;
+
+    auto closed = [this] { return GetState() == eZS_Closed; };
+    DeliveryLock::Guard hold(frameLock_, [&] { return closed() || !MayDeliver(source); });
+    if (closed()) return S_FALSE;
+    if (!hold || !PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+    if (mixed == TRANSITION_E_NONE) current->FrameDataSet(kStillTone, 0, nullptr);
+    lastFrame_.Set(current);
+
+    if (options_->audioEnabled.Get()) Audio_Process(current.Get(), &content.props);
+    if (IsBackgroundItem(source) && timedStop_.Count(content.time)) {
+        FireOwnEvent("start", "stop-done");
+        if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStart();
+    }
+
+    ListEnd end = ListEnd::None;
+    if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
+    if (end != ListEnd::None) {
+        OnEndOfFile(channel, source, end == ListEnd::List);
+        return S_OK;
+    }
+    current->FrameTimeSet(&content.time);
+    current->FrameAVPropsSet(&content.props);
+    if (HRESULT hr = PutOut(channel, source, current.Get()); hr != S_OK) return hr;
+    FireCue(current.Get());
+    return GetState() > eZS_Stopped ? StartDueBreaks(source, content.time) : S_OK;
+}
+
+// S_FALSE: the frame was taken, it belongs to the item that is being left. TRANSITION_E_NONE: none runs.
+HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame) {
+    SlotItem playing = GetPlayingItem(options_->backgroundTransition.Get());
+    if (!playing || !playing.slot->TransitionHasItem()) return TRANSITION_E_NONE;
+    Z_AV_PROPS input{}, output{};
+    (*frame)->FrameAVPropsGet(&input);
+    Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output);
+    if (IsBackgroundItem(playing.item.Get()) && output.vidProps.eScaleType == eZST_IgnoreAR)
+        output.vidProps.eScaleType = eZST_Default;
+    HRESULT hr = playing.slot->TransitionMixVideo(source, frame->Get(), &output);
+    if (hr != TRANSITION_E_NOT_OUTGOING) return SUCCEEDED(hr) ? S_FALSE : hr;
+    ComPtr<IZFFrame_I> mixed;
+    hr = playing.slot->TransitionMixAudio(source, frame->Get(), &output, mixed.Put());
+    if (mixed) *frame = std::move(mixed);
+    return hr;
+}
+
+HRESULT PlaylistOutput::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
+    if (GetState() <= eZS_Stopped) return S_OK;
+    LockGuard list(ListLock(), LockMode::Read, "ProcessFrame_I",
+                   [&] { return IsStopping() || !PlaylistContainsItem(source); });
+    if (!list) return OUTPUT_E_OFF_AIR;
+    *end = CheckEnd(source, time);
+    return S_OK;
+}
+
+HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    if (GetState() == eZS_Paused && options_->muteInPause.Get()) {
+        int32_t size = 0;
+        frame->FrameAudioGetBytes(&size, nullptr);
+        if (size > 0) frame->FrameAudioSet_I(size, nullptr);
+    }
+    HRESULT hr = IZProxyImpl2::ReceiverPutFrame_I(channel, source, frame);
+    if (hr == E_OUTOFMEMORY) {
+        if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStop(0);
+        FireOwnEvent("stop", "error-OutOfMemory");
+    }
+    return hr;
+}
+
+eZState PlaylistOutput::ResumeAfterPause_I() {
+    if (GetState() == eZS_Paused && PlayPendingNext() == PLAYLIST_E_END) return eZS_Stopped;
+    return eZS_Running;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,40 @@
+// What a frame passes on its way out of an object, with the options that each stage reads.
+#pragma once
+#include "audio/FrameLoudness.h"
+#include "output/BoundPictureOptions.h"
+#include "output/IZProxyImpl2.h"
+#include "output/OutputStatsState.h"
+#include "transitions/OutputOverlays.h"
+
+namespace nolvaret {
+
+// A text option that is copied only when it changes.
+class LatestText {
+public:
+    void Bind(PropertyTree& tree, std::string_view path) {
+        option_.Bind(tree, Undeclared<std::string>{path}, "object");
+    }
+    const std::string& Get() {
+        if (option_.Changed(seen_)) text_ = option_.Get();
+        return text_;
+    }
+
+private:
+    Bound<std::string> option_;
+    uint64_t seen_ = 0;
+    std::string text_;
+};
+
+struct IZProxyImpl2::Stages {
+    Stages(PropertyTree& tree, PluginList& plugins);
+
+    Bound<bool> convertForOwner, frameSync, frameData, eventSync, outputEnabled;
+    Bound<int32_t> pauseFields;
+    LatestText audioFilter, videoFilter;
+    BoundPictureOptions picture;
+    FrameLoudness loudness;
+    OutputOverlays overlays;
+    OutputStatsState statistics;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,22 @@
+#include "output/TimedStop.h"
+
+#include <algorithm>
+
+namespace nolvaret {
+
+void TimedStop::Set(double seconds) {
+    Hold hold(lock_);
+    remaining_ = ToRefTime(seconds);
+    countedTo_ = kNoTime;
+}
+
+bool TimedStop::Count(const Z_TIME& frame) {
+    Hold hold(lock_);
+    if (remaining_ <= 0) return false;
+    if (countedTo_ == kNoTime || (frame.eFFlags & eZFF_Break)) countedTo_ = frame.rtStartTime;
+    remaining_ -= std::max<int64_t>(frame.rtEndTime - countedTo_, 0);
+    countedTo_ = frame.rtEndTime;
+    return remaining_ <= 0;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,23 @@
+// A stop that ends after some time of the frames that pass.
+#pragma once
+#include <nolvaret/Records.h>
+
+#include "foundation/RefTime.h"
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+// Clients set it, the delivering thread counts.
+class TimedStop {
+public:
+    void Set(double seconds);    // 0: none
+    // True with the frame that ends it.
+    bool Count(const Z_TIME& frame);
+
+private:
+    Lock lock_;
+    int64_t remaining_ GUARDED_BY(lock_) = 0;
+    int64_t countedTo_ GUARDED_BY(lock_) = kNoTime;    // in the frames' time
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,78 @@
+#include "transitions/OutputOverlays.h"
+
+#include <nolvaret/BStr.h>
+
+#include "foundation/FrameRuntime.h"
+#include "foundation/Timecode.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr Undeclared<bool> kWorkInPlace{"plugins.optimization", true};
+constexpr Undeclared<bool> kTimecode{"overlay_timecode", false};
+
+// In the top left corner, one line high.
+void PrintTimecode(IZFFrame_I* frame) {
+    ComPtr<IZFFrame> canvas = QueryFor<IZFFrame>(frame);
+    if (!canvas) return;
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    constexpr ZF_RECT kPlace{1, 1, 0, 0, eZFRT_Fixed20};
+    canvas->ZFPrint(BStr(FormatTimecode(time.tcFrame, true)), 1.0, &kPlace, eZFTF_TopLeft, u"bg-color=black(100)");
+}
+
+ComPtr<IZFFrame_I> LocalFrame(IUnknown* object) {
+    ComPtr<IZFFrame> local;
+    MakeFrameLocal(object, local.Put());
+    return QueryFor<IZFFrame_I>(local.Get());
+}
+
+}    // namespace
+
+// One frame on its way past the plug-ins.
+struct OutputOverlays::Pass {
+    IUnknown* sender;
+    IZFFrame_I* original;
+    bool workInPlace;
+    ComPtr<IZFFrame_I> current;
+
+    HRESULT Call(IZPlugin* plugin, int64_t userData) {
+        // A frame that a plug-in has made is nobody else's: the next one may change it as it is.
+        const bool inPlace = workInPlace && current.Get() != original;
+        ComPtr<IUnknown> answer;
+        HRESULT hr = plugin->OnMediaReceive(userData, sender, current.Get(), inPlace ? nullptr : answer.Put());
+        if (FAILED(hr) && inPlace) hr = plugin->OnMediaReceive(userData, sender, current.Get(), answer.Put());
+        if (FAILED(hr)) return hr;
+        if (answer)
+            if (ComPtr<IZFFrame_I> next = LocalFrame(answer.Get())) current = std::move(next);
+        return hr;
+    }
+};
+
+OutputOverlays::OutputOverlays(PropertyTree& tree, PluginList& plugins) : tree_(tree), plugins_(plugins) {
+    workInPlace_.Bind(tree, kWorkInPlace, "object");
+    timecode_.Bind(tree, kTimecode, "object");
+}
+
+HRESULT OutputOverlays::ApplyOverlaysAndPlugins(IUnknown* sender, IZFFrame_I* frame, IZFFrame_I** result) {
+    if (!frame || !result) return E_POINTER;
+    duration_.ReadLapTime();
+    if (timecode_.Get()) PrintTimecode(frame);
+
+    Pass pass{sender, frame, workInPlace_.Get(), ComPtr<IZFFrame_I>(frame)};
+    HRESULT hr =
+        plugins_.CallProcessors([&pass](IZPlugin* plugin, int64_t userData) { return pass.Call(plugin, userData); });
+    if (FAILED(hr)) return hr;
+    *result = pass.current.Detach();
+    duration_.TimeStatsAddInterval();
+    ShowStatistics();
+    return plugins_.Count() > 0 ? S_OK : S_FALSE;
+}
+
+void OutputOverlays::ShowStatistics() {
+    XMLParse::XMLNodePtr stat = tree_.GetStatisticsNode("stat");
+    SetNodeAttribute(stat, "plugins.perf", FormatTimingStats(duration_, true));
+    SetNodeAttribute(stat, "plugins.count", plugins_.Count());
+}
+
+}    // namespace nolvaret

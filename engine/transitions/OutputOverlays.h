@@ -1,0 +1,30 @@
+// The last changes to an object's frame before it leaves: overlays, then the client's plug-ins.
+#pragma once
+#include "foundation/FrameInterfaces.h"
+#include "foundation/TimeStats.h"
+#include "framework/PluginList.h"
+#include "proptree/Option.h"
+
+namespace nolvaret {
+
+// For one frame at a time. No lock is held while a plug-in runs.
+class OutputOverlays {
+public:
+    OutputOverlays(PropertyTree& tree, PluginList& plugins);
+
+    // `result` is the frame itself, or the one that took its place. Plug-ins see `sender` as the frame's origin. The
+    // first one that fails ends the pass, and the frame must not go out.
+    HRESULT ApplyOverlaysAndPlugins(IUnknown* sender, IZFFrame_I* frame, IZFFrame_I** result);
+
+private:
+    struct Pass;
+
+    void ShowStatistics();
+
+    PropertyTree& tree_;
+    PluginList& plugins_;
+    Bound<bool> workInPlace_, timecode_;
+    ZAverageTime duration_;
+};
+
+}    // namespace nolvaret
