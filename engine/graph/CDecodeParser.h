@@ -26,8 +26,7 @@ public:
 
 private:
     mutable CRWSynchroLiteRW lock_;
-    XMLParse::XMLNodePtr root_;
-    bool filled_ = false;
+    XMLParse::XMLNodePtr root_;    // empty until the table is filled; never replaced
 };
 
 }    // namespace nolvaret

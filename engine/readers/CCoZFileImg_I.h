@@ -3,7 +3,6 @@
 #include <string>
 
 #include "formats/IZFormatImpl.h"
-#include "foundation/RWSynchro.h"
 #include "framework/IZPropsImpl.h"
 #include "packer/IZPackerImpl.h"
 #include "readers/CImageSrc.h"
@@ -41,6 +40,7 @@ public:
     // ---- IZPacker_I ----
     HRESULT PackerOpen_I(IUnknown* receiver) override;
     HRESULT PackerClose_I() override;
+    HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
 
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
@@ -50,8 +50,9 @@ private:
     bool OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) override;
     bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     CImageSrc::Order ReadOrder(const std::string& target);
+    std::string Name();
 
-    CRWSynchroLiteRW lock_;    // one opening or closing at a time
+    Lock opening_;    // one at a time > nameLock_
     Lock nameLock_;
     std::string name_ GUARDED_BY(nameLock_);
     CImageSrc source_;

@@ -1,19 +1,21 @@
 // Plays one picture as a stream of frames, with a test tone on request.
 #pragma once
+#include <nolvaret/ComPtr.h>
+
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "audio/ZAudioCalc.h"
 #include "foundation/SimpleThread.h"
-#include "packer/PackerInterfaces.h"
+#include "packer/IZPackerImpl.h"
 #include "platform/system/Lock.h"
 #include "proptree/Option.h"
 
 namespace nolvaret {
 
-// A member of the reader whose packer takes the frames. The packer's answer is the pace: the thread runs on until its
-// next frame waits there.
-//
-// Any thread may call, also the one that delivers.
+// A member of the reader whose packer takes the frames; that blocking call is what slows it down. Any thread may call,
+// also the one that delivers: no call waits for its own thread.
 class CImageSrc {
 public:
     struct Order {
@@ -23,20 +25,20 @@ public:
         double duration = 0;    // seconds
     };
 
-    // Both belong to the reader. `options` is where the tone and the out point stand, below "file".
-    CImageSrc(IZReceiver_I& packer, PropertyTree& options);
-    ~CImageSrc();    // close first
+    // Both belong to the reader. The options below "file" say where the tone and the out point are.
+    CImageSrc(IZPackerImpl& packer, PropertyTree& options);
+    ~CImageSrc() = default;    // close first
 
-    // Makes the picture and begins to send it. S_FALSE: it is open already. A failure leaves it closed.
-    HRESULT Open(const Order& order, double position = 0);
-    // Ends the thread, unless it is the caller.
+    // Makes the picture. S_FALSE: it is open already. A failure leaves it closed.
+    HRESULT Open(const Order& order);
+    // Returns when the thread has ended, unless it is the caller.
     void Close();
-    // Another wish of the reader's object: opens again when it differs from the last one.
+    // Makes the picture anew when the reader's object wants another format than before.
     void ApplyOutputFormat(const Z_AV_PROPS& wanted);
 
+    void Resume();                          // after the end, or when the packer has another receiver
     void SetPlaybackRate_I(double rate);    // negative: backwards
-    void SetPosition(double seconds);       // negative: goes on from where it is
-    void Resume();                          // after the end, or a receiver that had enough
+    void SetPosition(double seconds);       // negative: where play in this direction begins
 
     // The picture as it is shown then, for a grab. E_UNEXPECTED while closed.
     HRESULT FrameGet_I(double position, IZFrame** frame);
@@ -45,33 +47,47 @@ public:
     double Duration();    // seconds
 
 private:
-    struct Step;    // one frame on its way
+    // One frame on its way out.
+    struct Step {
+        ComPtr<IZFFrame_I> picture, frame;
+        Z_AV_PROPS format{};
+        Z_TIME time{};
+        double length = 0, next = 0;    // 100 ns; where the one after it begins
+        bool isLast = false;
+        uint64_t calls = 0, seeks = 0, breaks = 0;    // so many had come before
+        ZAudioCalc samples;
+        int32_t tonePhase = 0;
+    };
+    enum class Next { Frame, SameFrame, Rest };
 
-    HRESULT OpenLocked(const Order& order, double position) REQUIRES(control_);
-    void CloseLocked() REQUIRES(control_);
     void FrameThread(ThreadControl& thread);
-    bool NextStep(Step* step);
-    void AddTone(Step& step);
-    bool Accepted(const Step& step);
-    void MarkBreak() REQUIRES(lock_);
+    bool TakeStep(Step* step);
+    HRESULT MakeFrame(Step* step);
+    Next Answered(const Step& step, HRESULT hr);
+    void Flush(bool begin);
 
-    IZReceiver_I& packer_;
+    IZPackerImpl& packer_;
     Bound<int32_t> tone_;    // Hz; 0: silence
     Bound<double> toneLevel_, in_, out_;
 
-    Lock control_;    // opening and closing, which take a while > lock_
     Lock lock_;
     Order order_ GUARDED_BY(lock_);
     ComPtr<IZFFrame_I> picture_ GUARDED_BY(lock_);    // null: closed
     Z_AV_PROPS format_ GUARDED_BY(lock_){};
     double rate_ GUARDED_BY(lock_) = 1.0;
-    double position_ GUARDED_BY(lock_) = 0;    // of the next frame, in 100 ns and unrounded
-    bool isBreak_ GUARDED_BY(lock_) = true;    // so the next frame starts a new stretch
-    bool atEnd_ GUARDED_BY(lock_) = false;
-    uint64_t moves_ GUARDED_BY(lock_) = 0;    // raised by whatever overtakes the frame on its way
+    double position_ GUARDED_BY(lock_) = 0;      // of the next frame, in 100 ns
+    uint64_t openings_ GUARDED_BY(lock_) = 0;    // and closings
+    uint64_t calls_ GUARDED_BY(lock_) = 0;       // starts, positions and receivers: each ends a rest
+    std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
+    uint64_t seeks_ GUARDED_BY(lock_) = 0;
+    uint64_t breaks_ GUARDED_BY(lock_) = 1, shownBreaks_ GUARDED_BY(lock_) = 0;    // one more: the next frame is one
 
-    int32_t tonePhase_ = 0;    // the frame thread's own, as is the next
+    // The frame thread's
     ZAudioCalc samples_;
+    std::vector<int16_t> toneSamples_;
+    int32_t tonePhase_ = 0;
+    int32_t sent_ = 0;
+
     CSimpleThread<CImageSrc> thread_;
 };
 

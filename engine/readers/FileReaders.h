@@ -51,12 +51,12 @@ public:
         Image = 1,     // also bars and colours
         Stream = 2,    // from a network or another object: can't be opened a second time
     };
-    Kind GetKind() const { return kind_; }    // of the reader that was opened last
+    Kind GetKind() const { return states_[current_ & 1].kind; }    // of the current reader
 
     // ---- The slots. The reader of the item with number `index` is in slot `index` modulo 2 ----
     int32_t CurrentIndex() const { return current_; }
-    void StartIndex(int32_t index = 0) { current_ = index; }    // at the object's start
-    void NextIndex() { ++current_; }                            // the other reader becomes the current one
+    void StartIndex() { current_ = 0; }    // at the object's start
+    void NextIndex();                      // the other reader becomes the current one
     ComPtr<IZPacker_I> Current() const { return Slot(current_).Get(); }
     ComPtr<IZPacker_I> Other() const { return Slot(current_ + 1).Get(); }
     // Empties both slots, for a close. Call with the object lock held; close and release what comes out without it.
@@ -89,18 +89,24 @@ public:
     HRESULT FillFileInfoProps(IUnknown* reader);
 
 private:
-    struct Opening;
+    class Opening;
+
+    // What is known of the reader in a slot. The object lock guards what isn't atomic.
+    struct SlotState {
+        std::atomic<Kind> kind{Kind::File};
+        std::atomic<bool> atStart{false};    // waits at its first frame
+        bool isDecoder = false;
+    };
 
     const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[index & 1]; }
-    CAutoObj<IZPacker_I>& Slot(int32_t index) { return slots_[index & 1]; }
-
-    static void UpdateFile_Thread(FileReaders& readers, int32_t index, bool reuseOff);
+    HRESULT Open(int32_t index, const How& how, const std::string* target, eZState least);
+    void UpdateFile_Thread(int32_t index, bool reuseOff);
 
     FileReadersOwner& owner_;
     FormatSlots& formats_;
     std::array<CAutoObj<IZPacker_I>, 2> slots_;
+    std::array<SlotState, 2> states_;
     std::atomic<int32_t> current_{0};
-    std::atomic<Kind> kind_{Kind::File};
     std::atomic<bool> preparing_{false};
     CRWSynchroLiteRW targetLock_;
 };

@@ -1,0 +1,137 @@
+#include "readers/CCoZFileImg_I.h"
+
+#include <nolvaret/BStr.h>
+
+#include "formats/FormatNodes.h"
+#include "formats/VideoFormats.h"
+#include "readers/TargetOptions.h"
+
+namespace nolvaret {
+namespace {
+
+// At the places of their values. "none" is an old name.
+constexpr std::string_view kScaleTypes[] = {"default", "ignore-ar", "letter-box", "crop", "no-scale", "none"};
+
+constexpr double kDefaultDuration = 3600;    // seconds
+
+eZScaleType ReadScaleType(const XMLParse::XMLNodePtr& options) {
+    const int place = Names(kScaleTypes).Find(GetNodeAttribute(options, "img.scale", ""));
+    if (place < 0) return eZST_Default;
+    return place > eZST_NoScale ? eZST_IgnoreAR : static_cast<eZScaleType>(place);
+}
+
+}    // namespace
+
+CCoZFileImg_I::CCoZFileImg_I(const XMLParse::XMLNodePtr& ownerRoot) : source_(*this, IZPropsImpl::Tree()) {
+    InitPacker(true);
+    IZPropsImpl::Tree().SetPropsNode(ownerRoot);
+}
+
+void CCoZFileImg_I::FinalRelease() { PackerClose_I(); }
+
+// ---- IZFile ----
+
+HRESULT CCoZFileImg_I::FileNameSet(const char16_t* path, const char16_t*) {
+    return ComCall([&] {
+        std::string name = ToUtf8(path);
+        Hold hold(nameLock_);
+        name_.swap(name);
+        return S_OK;
+    });
+}
+
+std::string CCoZFileImg_I::Name() {
+    Hold hold(nameLock_);
+    return name_;
+}
+
+HRESULT CCoZFileImg_I::FileNameGet(BSTR* path) {
+    if (!path) return E_POINTER;
+    return ComCall([&] {
+        *path = BStr(Name()).Detach();
+        return *path ? S_OK : E_OUTOFMEMORY;
+    });
+}
+
+HRESULT CCoZFileImg_I::FilePlayStart() {
+    source_.Resume();
+    return S_OK;
+}
+
+HRESULT CCoZFileImg_I::FilePosSet(double position, double) {
+    source_.SetPosition(position);
+    return S_OK;
+}
+
+HRESULT CCoZFileImg_I::FileInOutGet(double*, double*, double* duration) {
+    if (duration) *duration = source_.Duration();
+    return S_OK;
+}
+
+HRESULT CCoZFileImg_I::FileRateSet(double rate) {
+    source_.SetPlaybackRate_I(rate);
+    return S_OK;
+}
+
+HRESULT CCoZFileImg_I::FileFrameGet(double position, double, IZFrame** frame) {
+    if (!frame) return E_POINTER;
+    *frame = nullptr;
+    return ComCall([&] { return source_.FrameGet_I(position, frame); });
+}
+
+// ---- IZPacker_I ----
+
+HRESULT CCoZFileImg_I::PackerOpen_I(IUnknown* receiver) {
+    return ComCall([&] {
+        Hold hold(opening_);
+        const std::string name = Name();
+        if (name.empty()) return FILE_E_WRONG_STATE;
+        IZPackerImpl::PackerOpen_I(nullptr);
+        if (HRESULT hr = source_.Open(ReadOrder(name)); FAILED(hr)) return hr;
+        const Z_AV_PROPS format = source_.Format();
+        PackerFormatSet_I(u"image", nullptr, &format);
+        PackerCurrentSourceSet_I(0, nullptr, nullptr, ToUtf16(name).c_str());
+        PackerReceiverSet_I(receiver, 0);
+        return S_OK;
+    });
+}
+
+// Without the lock of an opening: it may be our own thread that closes us, while another one waits for it.
+HRESULT CCoZFileImg_I::PackerClose_I() {
+    ReceiverPutFlush_I(nullptr, nullptr, 1);
+    IZPackerImpl::PackerClose_I();
+    source_.Close();
+    return S_OK;
+}
+
+HRESULT CCoZFileImg_I::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    const HRESULT hr = IZPackerImpl::PackerReceiverSet_I(receiver, flags);
+    if (hr == S_OK) source_.Resume();
+    return hr;
+}
+
+// ---- Formats ----
+
+CImageSrc::Order CCoZFileImg_I::ReadOrder(const std::string& target) {
+    const XMLParse::XMLNodePtr options = FindTargetOptions(Tree().FindPropsNode(), target);
+    CImageSrc::Order order;
+    order.target = target;
+    order.wanted = Formats().GetSlot(eZFT_Convert);
+    VideoPropsFromNode(options, &order.wanted.vidProps);
+    order.scale = ReadScaleType(options);
+    order.duration = GetNodeAttribute(options, "duration", -1.0);
+    if (order.duration <= 0) order.duration = GetNodeAttribute(options, "img.default_duration", kDefaultDuration);
+    return order;
+}
+
+bool CCoZFileImg_I::OnFormatVideoSet(eZFormatType, const Z_VID_PROPS&) {
+    source_.ApplyOutputFormat(ReadOrder(Name()).wanted);
+    return true;
+}
+
+bool CCoZFileImg_I::OnFormatAudioSet(eZFormatType, const Z_AUD_PROPS&) {
+    source_.ApplyOutputFormat(ReadOrder(Name()).wanted);
+    return true;
+}
+
+}    // namespace nolvaret

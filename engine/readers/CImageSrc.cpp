@@ -1,0 +1,287 @@
+#include "readers/CImageSrc.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "audio/ZAudioCalc.h"
+#include "formats/AudioProps.h"
+#include "formats/FormatCompare.h"
+#include "formats/FrameDuration.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/Timecode.h"
+#include "packer/FrameFlags.h"
+#include "readers/ImageTarget.h"
+#include "readers/TestTone.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr Undeclared<int32_t> kTone{"img.tone", 0};
+constexpr Undeclared<double> kToneLevel{"img.tone_level", 0.1};
+constexpr Undeclared<double> kIn{"in", 0.0}, kOut{"out", 0.0};    // seconds
+
+constexpr uint32_t kToneTag = 0x54474D49;    // "IMGT": tells a still picture, and what it sounds like
+constexpr Z_AUD_PROPS kToneFormat{8, 48000, 16, 0};
+
+constexpr double kMargin = 3 * kMillisecond;    // an end so little ahead counts as reached, as for an out point
+constexpr uint32_t kOfferAgain = 20;            // ms
+
+double FrameLength(const Z_VID_PROPS& video) { return FrameDurationFromRate(video.dblRate, 1001 * kSecond / 30000.0); }
+
+Z_TIMECODE TimecodeAt(int64_t time, const Z_VID_PROPS& video) {
+    return TimeToTimecode(time, video.dblRate > 0 ? RoundToInt64(FrameLength(video)) : 0, false);
+}
+
+// What frames of this picture say about themselves.
+Z_AV_PROPS FormatOf(IZFFrame_I* picture, const Z_AV_PROPS& wanted) {
+    Z_AV_PROPS format{};
+    picture->FrameAVPropsGet(&format);
+    format.vidProps.eScaleType = eZST_IgnoreAR;
+    format.audProps = AudioPropsIsValid(&wanted.audProps) ? wanted.audProps : Z_AUD_PROPS{};
+    return format;
+}
+
+}    // namespace
+
+CImageSrc::CImageSrc(IZPackerImpl& packer, PropertyTree& options)
+    : packer_(packer),
+      tone_(options, kTone, "file"),
+      toneLevel_(options, kToneLevel, "file"),
+      in_(options, kIn, "file"),
+      out_(options, kOut, "file") {}
+
+// ---- Opening ----
+
+HRESULT CImageSrc::Open(const Order& order) {
+    uint64_t opening;
+    {
+        Hold hold(lock_);
+        if (picture_) return S_FALSE;
+        opening = openings_;
+    }
+    ComPtr<IZFFrame_I> picture;
+    if (HRESULT hr = BuildImage(order.target, &order.wanted.vidProps, order.scale, picture.Put()); FAILED(hr))
+        return hr;
+    {
+        Hold hold(lock_);
+        if (opening != openings_) return E_ABORT;    // closed meanwhile
+        ++openings_;
+        order_ = order;
+        format_ = FormatOf(picture.Get(), order.wanted);
+        picture_ = std::move(picture);
+        position_ = 0;
+        ++breaks_;
+        restsSince_.reset();
+    }
+    HRESULT hr = thread_.Start("still picture", this, &CImageSrc::FrameThread);
+    if (FAILED(hr)) Close();
+    return hr;
+}
+
+void CImageSrc::Close() {
+    ComPtr<IZFFrame_I> picture;
+    {
+        Hold hold(lock_);
+        ++openings_;
+        std::swap(picture, picture_);
+    }
+    if (picture) Flush(true);
+    thread_.Stop();
+    if (picture) Flush(false);
+}
+
+void CImageSrc::ApplyOutputFormat(const Z_AV_PROPS& wanted) {
+    Order order;
+    ComPtr<IZFFrame_I> picture;
+    uint64_t opening;
+    {
+        Hold hold(lock_);
+        const int same = AVPropsCompare(&order_.wanted, &wanted);
+        if (!picture_ || same == 1) return;
+        if (same == -2) picture = picture_;    // only other sound
+        order = order_;
+        opening = openings_;
+    }
+    // What can't be made in this format goes on in the old one: whoever plays the frames converts them too.
+    if (!picture && FAILED(BuildImage(order.target, &wanted.vidProps, order.scale, picture.Put()))) return;
+    Flush(true);
+    {
+        Hold hold(lock_);
+        if (opening == openings_) {
+            order_.wanted = wanted;
+            format_ = FormatOf(picture.Get(), wanted);
+            std::swap(picture, picture_);
+            ++breaks_;
+        }
+    }
+    Flush(false);
+    thread_.Signal();
+}
+
+// Takes back the frame that is on its way, and the receiver drops what it holds.
+void CImageSrc::Flush(bool begin) { packer_.ReceiverPutFlush_I(u"image", nullptr, begin); }
+
+// ---- Control ----
+
+void CImageSrc::Resume() {
+    {
+        Hold hold(lock_);
+        ++calls_;
+    }
+    thread_.Signal();
+}
+
+void CImageSrc::SetPlaybackRate_I(double rate) {
+    {
+        Hold hold(lock_);
+        rate_ = rate;
+        ++breaks_;
+        ++calls_;
+    }
+    thread_.Signal();
+}
+
+void CImageSrc::SetPosition(double seconds) {
+    Flush(true);
+    {
+        Hold hold(lock_);
+        if (seconds >= 0)
+            position_ = static_cast<double>(ToRefTime(seconds));
+        else if (rate_ < 0)
+            position_ = std::max(0.0, order_.duration * kSecond - FrameLength(format_.vidProps) * std::abs(rate_));
+        ++seeks_;
+        ++breaks_;
+        ++calls_;
+        restsSince_.reset();
+    }
+    Flush(false);
+    thread_.Signal();
+}
+
+HRESULT CImageSrc::FrameGet_I(double position, IZFrame** frame) {
+    ComPtr<IZFFrame_I> picture;
+    Z_VID_PROPS video;
+    {
+        Hold hold(lock_);
+        picture = picture_;
+        video = format_.vidProps;
+    }
+    if (!picture) return E_UNEXPECTED;
+    ComPtr<IZFFrame_I> clone;
+    if (FAILED(CloneFrame(picture.Get(), clone.Put(), eZFC_VideoRef, eZFCC_ARGB32))) return E_OUTOFMEMORY;
+    Z_TIME time{};
+    time.rtStartTime = ToRefTime(position);
+    time.rtEndTime = time.rtStartTime + RoundToInt64(FrameLength(video));
+    time.tcFrame = TimecodeAt(time.rtStartTime, video);
+    time.eFFlags = eZFF_Break;
+    clone->FrameTimeSet(&time);
+    *frame = clone.Detach();
+    return S_OK;
+}
+
+Z_AV_PROPS CImageSrc::Format() {
+    Hold hold(lock_);
+    return format_;
+}
+
+double CImageSrc::Duration() {
+    Hold hold(lock_);
+    return order_.duration;
+}
+
+// ---- The frame thread ----
+
+void CImageSrc::FrameThread(ThreadControl& thread) {
+    Next next = Next::Frame;
+    do {
+        for (Step step; TakeStep(&step); step = {}) {
+            HRESULT hr = MakeFrame(&step);
+            if (SUCCEEDED(hr)) hr = packer_.ReceiverPutFrame_I(u"image", nullptr, step.frame.Get());
+            if (!thread.Runs()) return;    // that call may have ended us
+            next = Answered(step, hr);
+            if (next != Next::Frame) break;
+            if (FAILED(hr)) thread.Sleep(RoundToInt64(step.length));    // it may fail again at once
+        }
+    } while (thread.Wait(next == Next::SameFrame ? kOfferAgain : kForever));
+}
+
+// False when there is nothing to send now; whatever changes that wakes the thread.
+bool CImageSrc::TakeStep(Step* step) {
+    const bool hasReceiver = packer_.PackerReceiverGet_I(nullptr, nullptr) == S_OK;
+    Hold hold(lock_);
+    if (!picture_ || !hasReceiver || (restsSince_ && *restsSince_ == calls_)) return false;
+    restsSince_.reset();
+    step->picture = picture_;
+    step->format = format_;
+    step->calls = calls_;
+    step->seeks = seeks_;
+    step->breaks = breaks_;
+
+    // One frame reaches to the start of the next, however fast we go.
+    step->length = FrameLength(format_.vidProps) * (rate_ == 0 ? 1 : std::abs(rate_));
+    Z_TIME& time = step->time;
+    time.rtStartTime = RoundToInt64(position_);
+    time.rtEndTime = RoundToInt64(position_ + step->length);
+    time.tcFrame = TimecodeAt(time.rtStartTime, format_.vidProps);
+    if (breaks_ != shownBreaks_) time.eFFlags |= eZFF_Break;
+    if (rate_ < 0) {
+        time.eFFlags |= eZFF_Reverse;
+        step->next = position_ - step->length;
+        step->isLast = step->next < -kMargin;
+    } else {
+        step->next = rate_ == 0 ? position_ : position_ + step->length;
+        const bool hasOutPoint = out_.Get() > in_.Get();    // then the receiver ends the play
+        step->isLast = !hasOutPoint && step->next + kMargin >= order_.duration * kSecond;
+    }
+    if (step->isLast) time.eFFlags |= eZFF_Last;
+    return true;
+}
+
+HRESULT CImageSrc::MakeFrame(Step* step) {
+    const int32_t tone = tone_.Get();
+    Z_AUD_PROPS& audio = step->format.audProps;
+    if (tone != 0 && !AudioPropsIsValid(&audio)) audio = kToneFormat;
+    step->samples = StartsStretch(step->time.eFFlags) ? ZAudioCalc() : samples_;
+    step->tonePhase = tonePhase_;
+    step->time.tcFrame.nExtraCounter = sent_;
+
+    if (HRESULT hr = CloneFrame(step->picture.Get(), step->frame.Put(), eZFC_VideoRef); FAILED(hr)) return hr;
+    step->frame->FrameAVPropsSet(&step->format);
+    step->frame->FrameTimeSet(&step->time);
+    step->frame->FrameDataSet(kToneTag, sizeof(tone), &tone);
+    if (!AudioPropsIsValid(&audio)) return S_OK;
+    const auto bytes = static_cast<int32_t>(step->samples.BytesForDuration(&audio, step->length));
+    toneSamples_.resize(tone > 0 ? static_cast<size_t>(bytes) / sizeof(int16_t) : 0);
+    const bool sounds =
+        tone > 0 && SUCCEEDED(GenerateTone(toneSamples_, audio, tone, toneLevel_.Get(), &step->tonePhase));
+    return step->frame->FrameAudioSet_I(bytes, sounds ? toneSamples_.data() : nullptr);
+}
+
+CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
+    Hold hold(lock_);
+    const bool isCurrent = step.seeks == seeks_;    // else a position was asked for meanwhile, which comes next
+    switch (hr) {
+        case PACKER_E_NOT_NOW:
+        case PACKER_E_NOT_CURRENT:
+        case PACKER_E_NO_RECEIVER:
+        case PACKER_E_STOPPED:
+        case E_ABORT:
+            return isCurrent ? Next::SameFrame : Next::Frame;
+        case OUTPUT_E_HANDLED:    // the range was left, or the end seen to
+            if (!isCurrent) return Next::Frame;
+            restsSince_ = step.isLast ? calls_ : step.calls;
+            return Next::Rest;
+        default:
+            break;
+    }
+    samples_ = step.samples;
+    tonePhase_ = step.tonePhase;
+    ++sent_;
+    shownBreaks_ = step.breaks;
+    if (!isCurrent) return Next::Frame;
+    position_ = std::max(0.0, step.next);
+    if (step.isLast || hr == OUTPUT_S_AGAIN) restsSince_ = calls_;
+    return restsSince_ ? Next::Rest : Next::Frame;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,72 @@
+#include "readers/PlayRange.h"
+
+#include <nolvaret/BStr.h>
+#include <nolvaret/Interfaces.h>
+
+#include <algorithm>
+
+#include "foundation/RefTime.h"
+#include "foundation/ValueText.h"
+
+namespace nolvaret {
+namespace {
+
+// False when the object doesn't know that name, or has nothing to say about it.
+bool ReadBool(IZProps* props, const char16_t* name, bool* value) {
+    BStr text;
+    if (props->PropsGet(name, text.Put()) != S_OK || text.View().empty()) return false;
+    *value = ParseBoolText(text.Utf8());
+    return true;
+}
+
+}    // namespace
+
+int64_t PlayRange::CalcPlayRange(bool readPosition, bool itemFirst) {
+    const ComPtr<IUnknown> inner = owner_.InnerObject();
+    if (!inner) {
+        Hold hold(lock_);
+        if (owner_.HasCommand()) values_.duration = 0;
+        return values_.duration;
+    }
+    Values next = Get();
+    next.isLive = false;
+
+    double in = 0, out = 0, length = 0, breaks = 0;
+    if (itemFirst) owner_.FileInOutGet(&in, &out, &length);
+    if (auto props = QueryFor<IZProps>(inner.Get()); props && !ReadBool(props.Get(), u"live", &next.isLive)) {
+        ReadBool(props.Get(), u"file::info::network", &next.isLive);
+        next.isRecording = false;
+        ReadBool(props.Get(), u"file::info::play_while_rec", &next.isRecording);
+    }
+    auto file = QueryFor<IZFile>(inner.Get());
+    if (!itemFirst) {
+        owner_.FileInOutGet(&in, &out, &length);
+    } else if (next.isLive || !file) {
+        owner_.Tree().Set("in", in);
+        owner_.Tree().Set("out", out);
+    }
+
+    // A negative out point counts back from the end.
+    double play = out > in ? out - in : length - in + std::min(out, 0.0);
+    play = std::max(play, 0.0);
+    next.in = ToRefTime(in);
+    next.out = ToRefTime(out > in ? out : in + play);
+    if (readPosition) {
+        double position = 0;
+        if (file) file->FilePosGet(&position);
+        next.position = ToRefTime(position);
+        next.playPosition = owner_.GetBreakPosition(next.position);
+    }
+    owner_.BreaksGetCount(nullptr, &breaks);
+    next.duration = ToRefTime(breaks + play);
+
+    Z_VID_PROPS video{};
+    if (auto format = QueryFor<IZFormat>(inner.Get())) format->FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
+    next.inputRate = video.dblRate;
+
+    Hold hold(lock_);
+    values_ = next;
+    return next.duration;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,25 @@
+#include "readers/ReaderCreation.h"
+
+#include <nolvaret/Ids.h>
+
+#include "platform/com/ClassTable.h"
+#include "readers/CCoZFileImg_I.h"
+
+namespace nolvaret {
+
+bool IsDecoderAvailable() { return FindClass(CLSID_ZDecoderReader) != nullptr; }
+
+HRESULT CreateImageReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader) {
+    return ComCall([&] {
+        *reader = MakeObject<CCoZFileImg_I>(ownerRoot);
+        return S_OK;
+    });
+}
+
+HRESULT CreateSinkReader(const XMLParse::XMLNodePtr&, ComPtr<IZPacker_I>*) { return REGDB_E_CLASSNOTREG; }
+
+HRESULT CreateLocalReaderObject(const GUID& classId, ComPtr<IZFile>* reader) {
+    return CoCreateInstance(classId, nullptr, 0, IID_IZFile, reader->PutVoid());
+}
+
+}    // namespace nolvaret
