@@ -32,7 +32,7 @@ HRESULT IZSenderImpl::ChannelAdd_I(IZReceiver_I* receiver, const char16_t* chann
 HRESULT IZSenderImpl::AddChannel(IZReceiver_I* receiver, const char16_t* channel, const char16_t* params,
                                  int32_t* streaming, bool pacesByDefault) {
     return ComCall([&] {
-        auto options = std::make_shared<const OutputChannel::Options>(params, pacesByDefault);
+        auto options = std::make_shared<const COutputChannel::Options>(params, pacesByDefault);
         sender_->Channels().Add(Identity(), channel ? channel : u"", receiver, options);
         if (streaming) *streaming = sender_->IsStreaming();
         return S_OK;
@@ -51,7 +51,7 @@ HRESULT IZSenderImpl::SenderChannelGetCount_I(int32_t* count) {
 
 HRESULT IZSenderImpl::SenderChannelGetByIndex_I(int32_t index, BSTR* channel, BSTR* params) {
     return ComCall([&] {
-        std::shared_ptr<OutputChannel> found = sender_->Channels().GetByIndex(index);
+        std::shared_ptr<COutputChannel> found = sender_->Channels().GetByIndex(index);
         if (!found) return E_INVALIDARG;
         if (channel) *channel = BStr(std::u16string_view(found->Id())).Detach();
         if (params) *params = BStr(std::string_view(found->GetOptions()->Text())).Detach();

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::u16string_view kPreview = u"_preview_";
 
-bool IsPreviewEnabled(const OutputChannel& channel) {
+bool IsPreviewEnabled(const COutputChannel& channel) {
     ComPtr<IZPreview> preview = channel.Receiver().As<IZPreview>();
     return preview && preview->PreviewIsEnabled(nullptr, nullptr, nullptr) == S_OK;
 }
@@ -34,12 +34,12 @@ std::vector<OutputChannels::Channel>::iterator OutputChannels::Find(std::u16stri
 }
 
 void OutputChannels::Add(IUnknown* sender, std::u16string_view id, IZReceiver_I* receiver,
-                         std::shared_ptr<const OutputChannel::Options> options) {
+                         std::shared_ptr<const COutputChannel::Options> options) {
     ComPtr<IZReceiver_I> previous;
     {
         Hold hold(lock_);
         auto found = Find(id);
-        Channel channel = found != channels_.end() ? *found : std::make_shared<OutputChannel>(id, answers_);
+        Channel channel = found != channels_.end() ? *found : std::make_shared<COutputChannel>(id, answers_);
         if (found == channels_.end()) channels_.push_back(channel);
         previous = channel->SetReceiver(receiver, options);
         if (options->paces) rate_.SetPacedByReceiver(true);
@@ -98,8 +98,8 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
         bool isPreview = channel->Id() == kPreview;
         if (!(isPreview ? delivery.toPreview && IsPreviewEnabled(*channel) : delivery.toOthers)) continue;
         auto options = channel->GetOptions();
-        uint32_t media = (options->video && videoSize > 1 ? OutputChannel::kVideo : 0) |
-                         (options->audio && audioSize > 1 ? OutputChannel::kAudio : 0);
+        uint32_t media = (options->video && videoSize > 1 ? COutputChannel::kVideo : 0) |
+                         (options->audio && audioSize > 1 ? COutputChannel::kAudio : 0);
         ComPtr<IZFFrame_I> clone;
         if (HRESULT hr = CloneFrame(delivery.frame, clone.Put(), eZFC_Reference); FAILED(hr)) return hr;
         if (channel->Unstarted() & media) {
@@ -109,7 +109,7 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
         }
         if (isPreview) {
             if (rate_.IsPacedByReceiver()) MarkPaced(*clone.Get());
-            delivery.previewTookAudio = media & OutputChannel::kAudio;
+            delivery.previewTookAudio = media & COutputChannel::kAudio;
         }
         if (channel->Start(delivery.sender, clone.Get(), media) == S_OK) started.push_back(channel);
     }

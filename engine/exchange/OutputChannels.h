@@ -2,7 +2,7 @@
 #pragma once
 #include <vector>
 
-#include "exchange/OutputChannel.h"
+#include "exchange/COutputChannel.h"
 
 namespace nolvaret {
 
@@ -14,10 +14,10 @@ public:
 
     // An id that is there already gets the new receiver; the old one is told with the new "disconnect-type".
     void Add(IUnknown* sender, std::u16string_view id, IZReceiver_I* receiver,
-             std::shared_ptr<const OutputChannel::Options> options);
+             std::shared_ptr<const COutputChannel::Options> options);
     HRESULT Remove(std::u16string_view id);
     int GetCount();
-    std::shared_ptr<OutputChannel> GetByIndex(int index);    // null: no such
+    std::shared_ptr<COutputChannel> GetByIndex(int index);    // null: no such
 
     struct Delivery {
         IUnknown* sender;
@@ -36,7 +36,7 @@ public:
     void Start();
 
 private:
-    using Channel = std::shared_ptr<OutputChannel>;
+    using Channel = std::shared_ptr<COutputChannel>;
 
     std::vector<Channel> Snapshot();
     std::vector<Channel>::iterator Find(std::u16string_view id) REQUIRES(lock_);

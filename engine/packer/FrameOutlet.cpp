@@ -241,7 +241,7 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
     }
 }
 
-HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags) {
+HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bool noWait) {
     Delivery delivery(*this);
     ComPtr<IUnknown> keep(self), caller = QueryFor<IUnknown>(source);
     for (;;) {
@@ -249,8 +249,7 @@ HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags) {
         HRESULT hr;
         {
             Hold hold(lock_);
-            bool noWait = nonBlocking_ || !source;
-            hr = Wait(hold, noWait, caller.Get(), self, delivery.flushes, &target, nullptr);
+            hr = Wait(hold, noWait || nonBlocking_ || !source, caller.Get(), self, delivery.flushes, &target, nullptr);
         }
         if (hr != S_OK) return source ? hr : PACKER_E_NO_RECEIVER;
         hr = target.receiver->ReceiverPutEOS_I(source ? target.Name() : nullptr, target.owner.Get(), flags);

@@ -55,7 +55,7 @@ public:
     // newlyConnected, unless null, takes the mark of a receiver to which nothing was delivered yet.
     HRESULT Wait(bool noWait, IUnknown* caller, IUnknown* self, Target* target, bool* newlyConnected);
     HRESULT PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* frame);
-    HRESULT PutEOS(IUnknown* source, IUnknown* self, uint32_t flags);
+    HRESULT PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bool noWait);
     HRESULT PutFlush(IUnknown* self, uint32_t flags);
 
 private:

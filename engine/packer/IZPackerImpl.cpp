@@ -102,9 +102,9 @@ HRESULT IZPackerImpl::PackerDeliverFrame_I(IUnknown* source, IZFFrame_I* frame) 
     return outlet->PutFrame(source, Identity(), frame);
 }
 
-HRESULT IZPackerImpl::PackerDeliverEOS_I(IUnknown* source, uint32_t flags) {
+HRESULT IZPackerImpl::PackerDeliverEOS_I(IUnknown* source, uint32_t flags, bool noWait) {
     std::shared_ptr<FrameOutlet> outlet = outlet_;
-    return outlet->PutEOS(source, Identity(), flags);
+    return outlet->PutEOS(source, Identity(), flags, noWait);
 }
 
 HRESULT IZPackerImpl::PackerDeliverFlush_I(IUnknown*, uint32_t flags) {

@@ -1,4 +1,4 @@
-#include "exchange/OutputChannel.h"
+#include "exchange/COutputChannel.h"
 
 #include <nolvaret/Text.h>
 
@@ -7,7 +7,7 @@
 
 namespace nolvaret {
 
-struct OutputChannel::Post {
+struct COutputChannel::Post {
     explicit Post(std::u16string_view id, std::shared_ptr<Answers> answers) : id(id), answers(std::move(answers)) {}
 
     void Deliver();
@@ -26,7 +26,7 @@ struct OutputChannel::Post {
     ComPtr<IZReceiver_I> answeredBy;
 };
 
-void OutputChannel::Post::Deliver() {
+void COutputChannel::Post::Deliver() {
     ComPtr<IZReceiver_I> to;
     ComPtr<IZFFrame_I> what;
     ComPtr<IUnknown> from;
@@ -48,7 +48,7 @@ void OutputChannel::Post::Deliver() {
     answers->arrived.notify_all();
 }
 
-OutputChannel::Options::Options(const char16_t* text, bool pacesByDefault) : all(XMLParse::CreateNode("ch-props")) {
+COutputChannel::Options::Options(const char16_t* text, bool pacesByDefault) : all(XMLParse::CreateNode("ch-props")) {
     if (text) XMLParse::ParseAttributes(all, ToUtf8(text));
     video = GetNodeAttribute(all, "video", true);
     audio = GetNodeAttribute(all, "audio", true);
@@ -56,12 +56,12 @@ OutputChannel::Options::Options(const char16_t* text, bool pacesByDefault) : all
     endFlags = static_cast<uint32_t>(GetNodeAttribute(all, "disconnect-type", 1));
 }
 
-std::string OutputChannel::Options::Text() const { return XMLParse::SaveToStream(all); }
+std::string COutputChannel::Options::Text() const { return XMLParse::SaveToStream(all); }
 
-OutputChannel::OutputChannel(std::u16string_view id, std::shared_ptr<Answers> answers)
+COutputChannel::COutputChannel(std::u16string_view id, std::shared_ptr<Answers> answers)
     : post_(std::make_shared<Post>(id, std::move(answers))) {}
 
-OutputChannel::~OutputChannel() {
+COutputChannel::~COutputChannel() {
     bool busy;
     {
         Hold hold(post_->answers->lock);
@@ -71,9 +71,9 @@ OutputChannel::~OutputChannel() {
     thread_.Stop(busy ? 0 : kForever);
 }
 
-const std::u16string& OutputChannel::Id() const { return post_->id; }
+const std::u16string& COutputChannel::Id() const { return post_->id; }
 
-ComPtr<IZReceiver_I> OutputChannel::SetReceiver(IZReceiver_I* receiver, const std::shared_ptr<const Options>& options) {
+ComPtr<IZReceiver_I> COutputChannel::SetReceiver(IZReceiver_I* receiver, const std::shared_ptr<const Options>& options) {
     ComPtr<IZReceiver_I> next(receiver);
     std::shared_ptr<const Options> old = options;    // the ones before go with the lock free
     Hold hold(post_->answers->lock);
@@ -83,22 +83,22 @@ ComPtr<IZReceiver_I> OutputChannel::SetReceiver(IZReceiver_I* receiver, const st
     return next;
 }
 
-ComPtr<IZReceiver_I> OutputChannel::Receiver() const {
+ComPtr<IZReceiver_I> COutputChannel::Receiver() const {
     Hold hold(post_->answers->lock);
     return post_->receiver;
 }
 
-std::shared_ptr<const OutputChannel::Options> OutputChannel::GetOptions() const {
+std::shared_ptr<const COutputChannel::Options> COutputChannel::GetOptions() const {
     Hold hold(post_->answers->lock);
     return post_->options;
 }
 
-uint32_t OutputChannel::Unstarted() const {
+uint32_t COutputChannel::Unstarted() const {
     Hold hold(post_->answers->lock);
     return post_->unstarted;
 }
 
-HRESULT OutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media) {
+HRESULT COutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media) {
     {
         Hold hold(post_->answers->lock);
         if (post_->busy) return E_UNEXPECTED;
@@ -121,7 +121,7 @@ HRESULT OutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media
     return hr;
 }
 
-HRESULT OutputChannel::Wait(ComPtr<IZReceiver_I>* receiver) {
+HRESULT COutputChannel::Wait(ComPtr<IZReceiver_I>* receiver) {
     Answers& answers = *post_->answers;
     Hold hold(answers.lock);
     while (post_->busy && !answers.stopped) answers.arrived.wait(hold);

@@ -19,12 +19,12 @@ struct Answers {
     bool stopped GUARDED_BY(lock) = false;    // nobody waits for answers any more
 };
 
-class OutputChannel {
+class COutputChannel {
 public:
-    OutputChannel(std::u16string_view id, std::shared_ptr<Answers> answers);
-    ~OutputChannel();
-    OutputChannel(const OutputChannel&) = delete;
-    OutputChannel& operator=(const OutputChannel&) = delete;
+    COutputChannel(std::u16string_view id, std::shared_ptr<Answers> answers);
+    ~COutputChannel();
+    COutputChannel(const COutputChannel&) = delete;
+    COutputChannel& operator=(const COutputChannel&) = delete;
 
     const std::u16string& Id() const;
 
@@ -56,7 +56,7 @@ public:
 private:
     struct Post;
     std::shared_ptr<Post> post_;    // the thread holds it too
-    CSimpleThread<OutputChannel> thread_;
+    CSimpleThread<COutputChannel> thread_;
 };
 
 }    // namespace nolvaret

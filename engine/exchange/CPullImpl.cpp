@@ -1,0 +1,104 @@
+#include "exchange/CPullImpl.h"
+
+#include "packer/FrameFlags.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr int64_t kMaxWait = 100 * kMillisecond;
+constexpr uint32_t kPauseMs = 20;    // before a source without frames is asked again
+
+void MarkBreak(IZFrame& frame) {
+    Z_TIME time;
+    frame.FrameTimeGet(&time);
+    time.eFFlags = WithBreak(time.eFFlags);
+    frame.FrameTimeSet(&time);
+}
+
+// What the source knows us by; leaves it at the end.
+struct Reader {
+    explicit Reader(ComPtr<IZSource> source) : source(std::move(source)) {}
+    ~Reader() {
+        if (id) source->SourceFrameGetEx(&id, 0, nullptr, eFGT_Remove);
+    }
+
+    ComPtr<IZSource> source;
+    int64_t id = 0;
+};
+
+}    // namespace
+
+struct CPullImpl::Link {
+    Link(IZSource* source, IUnknown* object, Owner* owner)
+        : source(source), object(QueryFor<IZLink_I>(object)), owner(owner) {}
+
+    ComPtr<IZSource> Source() {
+        Hold hold(lock);
+        return source;
+    }
+
+    Lock lock;
+    ComPtr<IZSource> source GUARDED_BY(lock);
+    const ComPtr<IZLink_I> object;    // whose part the owner is
+    Owner* const owner;
+};
+
+HRESULT CPullImpl::Connect(IZSource* source, IUnknown* object, Owner* owner) {
+    if (!source) return Disconnect(), S_OK;
+    ComPtr<IZSource> next(source);
+    {
+        Hold hold(lock_);
+        if (connection_) {
+            Hold link(connection_->link->lock);
+            std::swap(connection_->link->source, next);
+        }
+        if (connection_ && connection_->thread.Signal()) return S_OK;
+    }
+    auto fresh = std::make_shared<Connection>();
+    fresh->link = std::make_shared<Link>(source, object, owner);
+    HRESULT hr = fresh->thread.Start("pull input",
+                                     [link = fresh->link](ThreadControl& thread) { InputThreadProc(*link, thread); });
+    if (FAILED(hr)) return hr;
+    Hold hold(lock_);
+    std::swap(connection_, fresh);
+    return S_OK;
+}
+
+void CPullImpl::Disconnect() {
+    std::shared_ptr<Connection> connection;    // its thread ends with the lock free
+    Hold hold(lock_);
+    std::swap(connection, connection_);
+}
+
+void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
+    std::unique_ptr<Reader> reader;
+    bool isFirst = true, ended = false;
+    while (thread.Runs()) {
+        if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
+            reader = std::make_unique<Reader>(source);
+        ComPtr<IZFrame> frame;
+        HRESULT hr = reader->source->SourceFrameGetEx(&reader->id, kMaxWait, frame.Put(), eFGT_Normal);
+        if (hr == Z_E_TIMEOUT) continue;
+        if (hr == Z_E_NOT_FOUND) {    // the source has forgotten us
+            reader->id = 0;
+            continue;
+        }
+        ComPtr<IUnknown> object = ComPtr<IUnknown>::Attach(link.object->LinkedObject_I());
+        if (!object) return;
+        if (!frame) {
+            if (hr == Z_E_END_OF_MEDIA && !ended) link.owner->PutEnd_I();
+            ended |= hr == Z_E_END_OF_MEDIA;
+            isFirst = true;
+            object.Reset();
+            thread.Wait(kPauseMs);
+            continue;
+        }
+        ended = false;
+        if (std::exchange(isFirst, false)) MarkBreak(*frame);
+        hr = link.owner->PutFrame_I(frame.As<IZFFrame_I>().Get());
+        object.Reset();
+        if (hr == Z_E_END_OF_MEDIA) thread.Wait();
+    }
+}
+
+}    // namespace nolvaret

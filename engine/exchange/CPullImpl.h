@@ -1,0 +1,46 @@
+// Fetches the frames of a source at the pace of whoever takes them.
+#pragma once
+#include <functional>
+#include <memory>
+
+#include "exchange/ExchangeInterfaces.h"
+#include "foundation/SimpleThread.h"
+#include "platform/com/Object.h"
+
+namespace nolvaret {
+
+// One source at a time, on a thread that lasts as long as the connection.
+class CPullImpl {
+public:
+    // What happens with the frames, on the pulling thread. It holds the owner's object meanwhile, and may drop its last
+    // reference.
+    class Owner {
+    public:
+        virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;    // Z_E_END_OF_MEDIA: no more until the next Connect
+        virtual void PutEnd_I() = 0;
+
+    protected:
+        ~Owner() = default;
+    };
+
+    ~CPullImpl() { Disconnect(); }
+
+    // Another source takes the place of the present one, and the thread goes on. No source: Disconnect.
+    HRESULT Connect(IZSource* source, IUnknown* object, Owner* owner);
+    // Returns when the thread has left the owner, at once on that thread itself.
+    void Disconnect();
+
+private:
+    struct Link;
+    struct Connection {
+        std::shared_ptr<Link> link;    // the thread holds it too
+        CSimpleThread<CPullImpl> thread;
+        ~Connection() { thread.Stop(); }
+    };
+    static void InputThreadProc(Link& link, ThreadControl& thread);
+
+    Lock lock_;
+    std::shared_ptr<Connection> connection_ GUARDED_BY(lock_);
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,85 @@
+// The receiving side: a reader that plays the frames of other running objects, pushed by them or pulled from them.
+#pragma once
+#include <nolvaret/Interfaces.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "exchange/CPullImpl.h"
+#include "exchange/FrameTimeline.h"
+#include "exchange/SenderList.h"
+#include "packer/IZPackerImpl.h"
+#include "proptree/Option.h"
+
+namespace nolvaret {
+
+class CInputChannel;
+
+// The reader has a packer too, whose three Receiver calls it overrides with the InputPut functions here: so what
+// senders push passes the checks of its channel, and from PutFrame_I on goes into the packer's own intake.
+//
+// Any thread may call. Senders and the packer are called with no lock held.
+class IZReceiverImpl : public IZReceiver, private CPullImpl::Owner {
+public:
+    // ---- IZReceiver ----
+    HRESULT ReceiverChannelAdd(IUnknown* sender, BSTR* channel, const char16_t* params) override;
+    HRESULT ReceiverChannelAddByName(const char16_t* sender, BSTR* channel, const char16_t* params) override;
+    HRESULT ReceiverChannelRemove(const char16_t* channel) override;
+    HRESULT ReceiverChannelGetCount(int32_t* count) override;
+    HRESULT ReceiverChannelGetByIndex(int32_t index, BSTR* channel, BSTR* sender, BSTR* previousSender,
+                                      BSTR* params) override;
+    HRESULT ReceiverPutFrame(const char16_t* channel, IZFrame* frame) override;
+    HRESULT ReceiverPutFlush(const char16_t* channel) override;
+    HRESULT ReceiverPutEOS(const char16_t* channel, int32_t removeChannel) override;
+
+    // ---- IZReceiver_I, for the reader's overrides ----
+    HRESULT InputPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame);
+    HRESULT InputPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags);
+    HRESULT InputPutFlush_I(const char16_t* channel, IUnknown* sender, uint32_t flags);
+
+    // ---- For the reader itself ----
+
+    // A copy of the frame, at its place on the reader's own line of time, into the packer.
+    HRESULT PutFrame_I(IZFFrame_I* frame) override;
+    void TimelineReset_I();    // at each opening
+    // Ends a pull connection in any case. With an empty channel E_NOTIMPL.
+    HRESULT ReceiverChannelRemove_I(const char16_t* channel, bool sendEnd);
+    void PullDisconnect_I() { pull_.Disconnect(); }
+    // Leaves all senders. They keep a connected reader alive, so whoever owns it closes it.
+    void ReceiverClose_I();
+    SenderList Senders() { return {Tree(), Identity()}; }
+
+protected:
+    IZReceiverImpl();
+    ~IZReceiverImpl();
+
+    void InitReceiver();    // from the object's constructor: binds its options
+
+    virtual IUnknown* Identity() = 0;
+    virtual PropertyTree& Tree() = 0;
+    virtual IZPackerImpl& Packer() = 0;          // the reader's own
+    virtual std::u16string InputTarget() = 0;    // the reader's file name, by which the packer knows its frames
+
+private:
+    using Channel = std::shared_ptr<CInputChannel>;
+
+    void PutEnd_I() override;
+    HRESULT PutEndOfStream();
+    Channel Find(std::u16string_view id);
+    HRESULT FindFor(const char16_t* channel, IUnknown* sender, Channel* found);
+    bool IsConnected(IUnknown* sender);
+    HRESULT AddChannel(IZSender_I* sender, std::u16string_view id, const char16_t* params, Channel* added);
+
+    Bound<bool> pullMode_, liveFlag_, multipleSenders_;
+    Bound<int32_t> audioTrack_, videoTrack_;
+    Bound<double> duration_;    // seconds
+
+    Lock lock_;
+    std::vector<Channel> channels_ GUARDED_BY(lock_);
+    Lock timeLock_;    // frames of several channels take their places one after another
+    RebaseState line_ GUARDED_BY(timeLock_);
+    CPullImpl pull_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,86 @@
+#include "exchange/SenderList.h"
+
+#include <nolvaret/BStr.h>
+
+#include <algorithm>
+
+#include "exchange/ExchangeInterfaces.h"
+#include "exchange/SenderName.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/TextTools.h"
+#include "proptree/PropertyTree.h"
+
+namespace nolvaret {
+namespace {
+
+bool Answers(IUnknown* object, const GUID& id) {
+    ComPtr<IUnknown> other;
+    return SUCCEEDED(object->QueryInterface(id, other.PutVoid()));
+}
+
+bool IsSourceObject(IUnknown* object) {
+    return Answers(object, IID_IZSender_I) || Answers(object, IID_ForeignSourceA) ||
+           Answers(object, IID_ForeignSourceB);
+}
+
+std::string NameOf(IUnknown* object) {
+    BStr name;
+    if (auto sender = QueryFor<IZSender_I>(object))
+        return sender->SenderNameGet_I(name.Put()) == S_OK ? name.Utf8() : "";
+    if (auto other = QueryFor<IZObject>(object)) return other->ObjectNameGet(name.Put()) == S_OK ? name.Utf8() : "";
+    std::string text;
+    return PropsGetAny(object, "object_name", &text) == S_OK ? text : "";
+}
+
+}    // namespace
+
+std::vector<SenderList::Entry> SenderList::Find() const {
+    std::string prefix = options_.Get("external_access.prefix", std::string_view());
+    bool onlySources = options_.Get("senders.enum_only_sources", true);
+    std::vector<Entry> found;
+    for (const std::string& key : ListRunning()) {
+        if (!key.starts_with(prefix + std::string(kSenderEntry))) continue;
+        ComPtr<IUnknown> object = FindRunning(key);
+        if (!object || IsSameObject(object.Get(), owner_) || (onlySources && !IsSourceObject(object.Get()))) continue;
+        std::string name = NameOf(object.Get());
+        auto isSame = [&](const Entry& entry) { return EqualNoCase(entry.name, name) || entry.object == object; };
+        if (!name.empty() && std::none_of(found.begin(), found.end(), isSame)) found.push_back({name, object});
+    }
+    return found;
+}
+
+HRESULT SenderList::SendersGetCount(int32_t* count) const {
+    std::vector<Entry> found = Find();
+    if (count) *count = static_cast<int32_t>(found.size());
+    return found.empty() ? S_FALSE : S_OK;
+}
+
+HRESULT SenderList::SendersGetByIndex(int32_t index, std::string* name, Z_VID_PROPS* video, Z_AUD_PROPS* audio) const {
+    std::vector<Entry> found = Find();
+    if (index < 0 || index >= static_cast<int32_t>(found.size())) return E_INVALIDARG;
+    IUnknown* object = found[index].object.Get();
+    if (name) *name = found[index].name;
+    if (!video && !audio) return S_OK;
+    if (auto sender = QueryFor<IZSender_I>(object)) return sender->SenderFormatGet_I(video, audio);
+    if (Answers(object, IID_ForeignSourceB)) {
+        if (video) *video = {};
+        if (audio) *audio = {};
+    } else if (auto formats = QueryFor<IZFormat>(object)) {
+        if (video) formats->FormatVideoGet(eZFT_Output, video, nullptr, nullptr);
+        if (audio) formats->FormatAudioGet(eZFT_Output, audio, nullptr, nullptr);
+    }
+    return S_OK;
+}
+
+HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender) const {
+    if (name.empty()) return E_INVALIDARG;
+    if (name.size() > 1 && (name.back() == '/' || name.back() == '\\')) name.remove_suffix(1);
+    for (Entry& entry : Find()) {
+        if (!EqualNoCase(entry.name, name)) continue;
+        if (sender) *sender = entry.object.Detach();
+        return S_OK;
+    }
+    return Z_E_NO_ENTRY;
+}
+
+}    // namespace nolvaret

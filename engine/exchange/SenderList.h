@@ -1,0 +1,36 @@
+// The senders that others can play by name.
+#pragma once
+#include <nolvaret/Records.h>
+
+#include <string_view>
+#include <vector>
+
+#include "platform/com/Object.h"
+
+namespace nolvaret {
+
+class PropertyTree;
+
+// Looks them up anew at each call, so that closed ones are neither found nor kept alive. `owner` is never in the list.
+class SenderList {
+public:
+    // Options of the owner: "external_access.prefix", "senders.enum_only_sources".
+    SenderList(PropertyTree& options, IUnknown* owner) : options_(options), owner_(owner) {}
+
+    HRESULT SendersGetCount(int32_t* count) const;    // S_FALSE: none
+    HRESULT SendersGetByIndex(int32_t index, std::string* name, Z_VID_PROPS* video, Z_AUD_PROPS* audio) const;
+    // In any case, with or without a slash at its end. Z_E_NO_ENTRY: no such sender.
+    HRESULT SendersGet(std::string_view name, IUnknown** sender) const;
+
+private:
+    struct Entry {
+        std::string name;
+        ComPtr<IUnknown> object;
+    };
+    std::vector<Entry> Find() const;
+
+    PropertyTree& options_;
+    IUnknown* owner_;
+};
+
+}    // namespace nolvaret
