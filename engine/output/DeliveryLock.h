@@ -1,6 +1,7 @@
 // A lock for threads that deliver frames. Its holder may sit in a client's call or in a pause, so a thread that wants
 // it looks every millisecond whether its own frame still counts.
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <thread>
 
@@ -14,11 +15,15 @@ public:
     class SCOPED_CAPABILITY Guard {
     public:
         template <class GiveUp>
-        Guard(DeliveryLock& lock, GiveUp giveUp) ACQUIRE(lock) NO_THREAD_SAFETY_ANALYSIS : lock_(lock.lock_) {
-            while (!(held_ = lock_.try_lock()) && !giveUp()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        Guard(DeliveryLock& lock, GiveUp giveUp) ACQUIRE(lock) NO_THREAD_SAFETY_ANALYSIS : lock_(lock) {
+            while (!(held_ = lock_.lock_.try_lock()) && !giveUp())
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            if (held_) lock_.holder_ = std::this_thread::get_id();
         }
         ~Guard() RELEASE() NO_THREAD_SAFETY_ANALYSIS {
-            if (held_) lock_.unlock();
+            if (!held_) return;
+            lock_.holder_ = std::thread::id();
+            lock_.lock_.unlock();
         }
         Guard(const Guard&) = delete;
         Guard& operator=(const Guard&) = delete;
@@ -26,12 +31,16 @@ public:
         explicit operator bool() const { return held_; }
 
     private:
-        Lock& lock_;
+        DeliveryLock& lock_;
         bool held_ = false;
     };
 
+    // By the calling thread.
+    bool HeldHere() const { return holder_ == std::this_thread::get_id(); }
+
 private:
     Lock lock_;
+    std::atomic<std::thread::id> holder_{};
 };
 
 }    // namespace nolvaret

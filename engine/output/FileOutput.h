@@ -34,6 +34,7 @@ public:
     void NextRequestDone_I();    // Taken becomes None
     // The pseudo option "_fast_rewind_": keeps the file ready to begin again, also without "loop".
     void FastRewindSet_I(bool on) { fastRewind_ = on; }
+    bool FastRewindTake_I() { return fastRewind_.exchange(false); }    // whoever gets true begins it again
 
     // The picture that stands in for every picture of the file; null: none.
     void ImageStubSet_I(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }

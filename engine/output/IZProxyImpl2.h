@@ -103,6 +103,8 @@ protected:
     // For one frame at a time. A step that waits for it gives up when `source` may not deliver any more.
     DeliveryLock frameLock_;
     bool MayDeliver(IUnknown* source) { return !stopping_ && PackerIsCurrentSource_I(source); }
+    // Whether this thread is on the way of one of the object's frames, so that nobody may make it wait for itself.
+    bool DeliversHere() const { return frameLock_.HeldHere() || outputLock_.HeldHere(); }
 
 private:
     struct Stages;
