@@ -28,6 +28,9 @@ public:
     // The last step of an opening: opens the reader's packer, positions it and starts it. A position below 0 is none.
     // Called with the object lock held for writing.
     virtual HRESULT OpenItemFile(IUnknown* reader, double preroll, double position, double rate) = 0;
+    // Closes a reader that has left its slot. Called without the object lock: it waits for the reader's thread, which
+    // may be inside a call of the object's listeners.
+    virtual void CloseReader(IZPacker_I* reader) = 0;
 
     // What the file information says, for the object's other parts. Called with the property lock held for writing.
     virtual void SetInputAudio(const Z_AUD_PROPS& audio) = 0;    // for its audio tracks
