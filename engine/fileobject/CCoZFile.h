@@ -1,0 +1,181 @@
+// The object that plays one target: a media file, a stream, a still picture, bars or a colour. Every playlist item that
+// is a file has one. Start here.
+#pragma once
+#include <atomic>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "fileobject/FrameGrabber.h"
+#include "fileobject/IZFileImpl_TC.h"
+#include "fileobject/IZObjectImpl.h"
+#include "fileobject/ObjectCounts.h"
+#include "foundation/Clock.h"
+#include "framework/IZPersistImpl.h"
+#include "framework/IZPreviewRedir.h"
+#include "framework/IZPropsImpl.h"
+#include "output/FileOutput.h"
+#include "readers/FileReaders.h"
+
+namespace nolvaret {
+
+// Any thread may call, also from inside the object's own events and frames.
+//
+// What changes which reader plays (start, stop, close, another target) takes its turn: Turn > object lock > property
+// lock. A turn may wait for the threads that deliver our frames, so those never wait for such a turn; see Turn.
+// Pausing, positioning and asking take no turn. Listeners, plug-ins and receivers are called with none of these locks
+// held.
+class CCoZFile final : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IZPersistImpl, IZFileImpl_TC,
+                                        IZPreviewRedir, FileReadersOwner> {
+public:
+    using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I,
+                               IZReceiver_I, IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer>;
+
+    // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
+    // readers.
+    explicit CCoZFile(int32_t mode);
+
+    // ---- IZObject ----
+    HRESULT ObjectStart(IUnknown* peer) override;
+    HRESULT ObjectClose() override;
+
+    // ---- IZFile ----
+    HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;
+    HRESULT FileNameGet(BSTR* path) override;
+    HRESULT FilePlayStart() override;
+    HRESULT FilePlayPause(double seconds) override;
+    HRESULT FilePlayStop(double seconds) override;
+    HRESULT FileStateGet(eZState* state, double* remaining) override;
+    HRESULT FilePosSet(double position, double preroll) override;
+    HRESULT FilePosGet(double* position) override;
+    HRESULT FileInOutGet(double* in, double* out, double* duration) override;
+    HRESULT FileRateSet(double rate) override;
+    HRESULT FileRateGet(double* rate) override;
+    HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) override;
+
+    // ---- IZProps: some names are commands, or have a second place to look ----
+    HRESULT PropsGet(const char16_t* name, BSTR* value) override;
+    HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
+
+    // ---- One answer for all parts ----
+    PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
+    CRWSynchroLiteRW& ObjectLock() override { return IZObjectImpl::ObjectLock(); }
+    CRWSynchroLiteRW& PropsLock() override { return IZPropsImpl::PropsLock(); }
+    IZProxyImpl2& Output() override { return *this; }
+    eZState GetState() override { return IZObjectImpl::GetState(); }
+    std::string ObjectName() override { return IZObjectImpl::ObjectName(); }
+    double PlaybackRate() override { return rate_; }
+    HRESULT FireEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object,
+                      bool sync) override {
+        return IZObjectImpl::FireEvent(channel, event, param, object, sync);
+    }
+
+private:
+    class Turn;
+    class Draining;
+
+    struct Options {
+        explicit Options(PropertyTree& tree);
+        Bound<bool> eventSync, eofStop;
+        Bound<double> in, out, duration, playbackRate;
+        Bound<bool> stillRecorded;
+        Bound<std::string> outPointMode;
+    };
+
+    void FinalRelease() override;
+
+    // ---- Start and close ----
+    HRESULT ObjectStartBody(IUnknown* peer, std::string* name) override;
+    void ObjectCloseBody() override;
+    ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
+
+    // ---- The target ----
+    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params);
+    enum class ChangeType { Normal, Next, Break, Replace, NextNoCache };
+    void StoreTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params, double inputRate);
+    void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
+    HRESULT FileNameSet_I(double position, ChangeType type, bool forceClose);
+    bool TakeSideNode();
+    HRESULT SwitchToNext_Int(bool takeSideNode, NextRequest then, FileReaders::Wait wait);
+    std::string FilePathGet_I() override;
+    void FilePathSet_I(const std::string& path);
+
+    // ---- Playing ----
+    HRESULT FilePlayStart_I(double seconds);
+    HRESULT StartReader(double seconds);
+    bool ChangePlaying(double seconds);
+    void StopPlaying();
+    HRESULT ConnectReader(const ComPtr<IZPacker_I>& reader);
+    void DisconnectReader(const ComPtr<IZPacker_I>& reader, uint32_t flags);
+    bool IsPlaying() { return GetState() > eZS_Stopped; }
+    void FireFileEvent(std::string_view event, std::string_view param);
+
+    // ---- Where it plays ----
+    HRESULT FileInOutSet_I(double in, double out) override;
+    bool FastRewind();
+    double ClampPosition(double position);
+    double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate);
+    void RewindLive(IUnknown* reader);
+    double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
+
+    // ---- From the output, on the delivering thread ----
+    OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
+    HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
+    HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
+    void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time); }
+    bool IsStreamTarget() override { return readers_.GetKind() == FileReaders::Kind::Stream; }
+    bool HasNextReader() override { return readers_.Other() != nullptr; }
+    bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff) override {
+        return readers_.UpdateNext_I(tryLock, queued, reuseOff);
+    }
+    void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) override {
+        IZObjectImpl::FireFrame(channel, frame, sync, data);
+    }
+    void SetLastFrame_I(IUnknown* frame) override { IZObjectImpl::SetLastFrame_I(frame); }
+    // Only after a timed pause, which a client may have ended otherwise at this moment.
+    void SetState(eZState state) override { ChangeState(eZS_Paused, state); }
+
+    // ---- From the readers ----
+    HRESULT OpenItemFile(IUnknown* reader, double preroll, double position, double rate) override;
+    void CloseReader(IZPacker_I* reader) override;
+    void SetInputAudio(const Z_AUD_PROPS&) override {}
+    void SetStartTimecode(std::string_view text, bool fromUser) override { ParseTimecodeText(text, fromUser); }
+    double TimecodeToSeconds(const Z_TIMECODE& timecode) override {
+        return IZFileImpl_TC::TimecodeToSeconds(&timecode, 0);
+    }
+
+    // ---- Properties and documents ----
+    ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
+    HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
+    void LoadImageStub(std::string_view path);
+    HRESULT ReopenForOption(std::string_view path, std::string_view value);
+    void PassToReaders(std::string_view option, std::string_view value);
+    HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                          const XMLParse::XMLNodePtr& params) override;
+    HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                          const XMLParse::XMLNodePtr& params) override;
+
+    ObjectCounts counts_;
+    FileReaders readers_{*this, Formats()};
+    FrameGrabber grabber_;
+
+    Lock pathLock_;
+    std::string path_ GUARDED_BY(pathLock_);
+    std::string stubPath_ GUARDED_BY(pathLock_);
+
+    Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
+    std::atomic<double> rate_{1.0};
+    std::atomic<bool> pausedByRate_{false};
+    std::atomic<double> position_{0};      // seconds; of the last frame, or where a client has sent us
+    std::atomic<double> pendingIn_{-1};    // where a reader will start that isn't open yet; below 0: none
+
+    std::atomic<int> draining_{0};                   // turns that wait for delivering threads
+    std::atomic<std::thread::id> endingThread_{};    // that ends a file outside of a frame
+
+    std::unique_ptr<Options> options_;
+};
+
+// The object that plays the item of a list. `mode` as above.
+HRESULT CreateZFileInstance(IZObject** object, int32_t mode = 0);
+
+}    // namespace nolvaret

@@ -1,0 +1,47 @@
+// The half of IZFile that counts in timecodes, over the half that counts in seconds.
+#pragma once
+#include <nolvaret/Interfaces.h>
+
+#include <atomic>
+#include <string_view>
+
+#include "foundation/TimecodeState.h"
+#include "platform/system/Lock.h"
+#include "proptree/PropertyTree.h"
+
+namespace nolvaret {
+
+// Any thread may call.
+class IZFileImpl_TC : public IZFile {
+public:
+    HRESULT FileInOutSet(double in, double out) override;
+    HRESULT FilePosSetTC(const Z_TIMECODE* position) override;
+    HRESULT FilePosGetTC(Z_TIMECODE* position) override;
+    HRESULT FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
+    HRESULT FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* outSpecified) override;
+    HRESULT FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) override;
+
+    // A missing or invalid timecode, or an unknown frame rate, gives the default.
+    double TimecodeToSeconds(const Z_TIMECODE* timecode, double otherwise);
+    Z_TIMECODE TimeToTimecode(double seconds);
+    // The timecode of time 0. An empty text takes it away again.
+    void ParseTimecodeText(std::string_view text, bool fromUser, DropFrame drop = DropFrame::FromTimecode);
+    void StampTimecode(Z_TIME* time);    // of an outgoing frame
+
+    // Whether in and out were last given as timecodes, so that they are saved as such.
+    bool InOutByTimecode() const { return inOutByTimecode_; }
+
+protected:
+    virtual PropertyTree& Tree() = 0;
+    virtual double InputRate() = 0;    // frames per second of what comes in; 0: unknown
+    virtual HRESULT FileInOutSet_I(double in, double out) = 0;
+
+private:
+    double TimecodePreroll();
+
+    Lock lock_;
+    TimecodeState timecodes_ GUARDED_BY(lock_);
+    std::atomic<bool> inOutByTimecode_{false};
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,88 @@
+// IZObject for file objects and playlists: name and state, start and close, listeners, commands and the last frame.
+#pragma once
+#include <nolvaret/Interfaces.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <string>
+#include <string_view>
+
+#include "fileobject/PreviewLink.h"
+#include "foundation/RWSynchro.h"
+#include "framework/CProxyIZEvents_VB2.h"
+#include "output/IZProxyImpl2.h"
+
+namespace nolvaret {
+
+// Any thread may call, also from inside the object's own events and frames.
+class IZObjectImpl : public IZObject, public IConnectionPointContainerImpl {
+public:
+    HRESULT ObjectNameSet(const char16_t* name) override;
+    HRESULT ObjectNameGet(BSTR* name) override;
+    HRESULT ObjectStart(IUnknown* peer) override;
+    HRESULT ObjectClose() override;
+    HRESULT ObjectStateGet(eZState* state) override;
+    HRESULT ObjectCallbackSet(IZCallback* callback, int64_t userData) override;
+    HRESULT ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) override;
+    HRESULT ObjectCommandExecute(const char16_t* command, const char16_t* param, IUnknown* paramObject,
+                                 BSTR* result) override;
+    HRESULT ObjectVirtualSourceCreate(int32_t create, const char16_t* name, const char16_t* params) override;
+    HRESULT ObjectFrameGet(IZFrame** frame, const char16_t* params) override;
+    HRESULT ObjectGetInternal(const char16_t* classId, IUnknown** object) override;
+
+    // ---- For the object's other parts, which ask for most of these through functions of the same name ----
+
+    // Of a playlist it is the list lock.
+    CRWSynchroLiteRW& ObjectLock() { return objectLock_; }
+
+    eZState GetState() const { return state_; }
+    void SetState(eZState state) { state_ = state; }
+    // Only when it is `from`: for whoever acts on a state that a client may change at this moment.
+    bool ChangeState(eZState from, eZState to) { return state_.compare_exchange_strong(from, to); }
+
+    std::string ObjectName();
+    // Plug-ins first. Whoever fires with the object lock held for writing doesn't wait for the listeners' thread.
+    HRESULT FireEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object,
+                      bool sync);
+    void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data);
+    void SetLastFrame_I(IUnknown* frame);
+
+protected:
+    IZObjectImpl();
+
+    virtual IUnknown* Identity() = 0;
+    virtual PropertyTree& Tree() = 0;
+    virtual IZProxyImpl2& Output() = 0;    // the part that puts out the object's frames
+
+    // The class's own part of a start, with the object lock held for writing. `name` is the object's name, or empty,
+    // and may be changed. A failure closes the object.
+    virtual HRESULT ObjectStartBody(IUnknown* peer, std::string* name) = 0;
+    // The class's own part of a close, with no lock held. It may run again at once, and from several threads.
+    virtual void ObjectCloseBody() = 0;
+
+    // ---- Steps that both classes have in their parts ----
+
+    // Gives the frames a name among the senders of this process, and `peer` as their receiver.
+    void OpenOutput(IUnknown* peer, std::string* name);
+    void CloseOutput();    // ends every wait for a receiver, and takes out the plug-ins
+
+    CProxyIZEvents_VB2& Events() final { return events_; }
+
+    PreviewLink preview_;
+
+private:
+    ComPtr<IZFFrame_I> WaitLastFrame(int32_t maxWaitMs);
+
+    CRWSynchroLiteRW objectLock_;
+    std::atomic<eZState> state_{eZS_Closed};
+    CProxyIZEvents_VB2 events_{static_cast<IZObject*>(this)};
+
+    Lock nameLock_;
+    std::string name_ GUARDED_BY(nameLock_);
+
+    Lock lastFrameLock_;
+    std::condition_variable_any lastFrameCame_;
+    ComPtr<IZFFrame_I> lastFrame_ GUARDED_BY(lastFrameLock_);
+};
+
+}    // namespace nolvaret
