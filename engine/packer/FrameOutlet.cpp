@@ -10,12 +10,14 @@ namespace nolvaret {
 // Counts a call downstream, for whoever closes the packer meanwhile.
 class FrameOutlet::Delivery {
 public:
-    explicit Delivery(FrameOutlet& outlet) : outlet_(outlet) {
+    Delivery(FrameOutlet& outlet, IUnknown* self) : self(self), outer(innermost), outlet_(outlet) {
         Hold hold(outlet_.lock_);
         outlet_.calls_.push_back({std::this_thread::get_id(), false});
         flushes = outlet_.flushes_;
+        innermost = this;
     }
     ~Delivery() {
+        innermost = outer;
         Hold hold(outlet_.lock_);
         auto& calls = outlet_.calls_;
         auto own = std::find_if(calls.begin(), calls.end(),
@@ -28,9 +30,21 @@ public:
 
     uint64_t flushes;    // at the start
 
+    static thread_local const Delivery* innermost;    // of this thread
+    IUnknown* const self;
+    const Delivery* const outer;
+
 private:
     FrameOutlet& outlet_;
 };
+
+thread_local const FrameOutlet::Delivery* FrameOutlet::Delivery::innermost = nullptr;
+
+bool FrameOutlet::DeliversHere(IUnknown* self) {
+    const Delivery* delivery = Delivery::innermost;
+    while (delivery && self && delivery->self != self) delivery = delivery->outer;
+    return delivery != nullptr;
+}
 
 void FrameOutlet::Open() {
     Hold hold(lock_);
@@ -214,7 +228,7 @@ HRESULT FrameOutlet::Pause(uint64_t flushes, bool needsReceiver) {
 }
 
 HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* frame) {
-    Delivery delivery(*this);
+    Delivery delivery(*this, self);
     // The last references may be dropped here, and with them the packer's object: after that only this block is
     // touched.
     ComPtr<IUnknown> keep(self), caller = QueryFor<IUnknown>(source);
@@ -242,7 +256,7 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
 }
 
 HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bool noWait) {
-    Delivery delivery(*this);
+    Delivery delivery(*this, self);
     ComPtr<IUnknown> keep(self), caller = QueryFor<IUnknown>(source);
     for (;;) {
         Target target;
@@ -260,7 +274,7 @@ HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bo
 }
 
 HRESULT FrameOutlet::PutFlush(IUnknown* self, uint32_t flags) {
-    Delivery delivery(*this);
+    Delivery delivery(*this, self);
     ComPtr<IUnknown> keep(self);
     Target target;
     {

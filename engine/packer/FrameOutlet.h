@@ -58,6 +58,9 @@ public:
     HRESULT PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bool noWait);
     HRESULT PutFlush(IUnknown* self, uint32_t flags);
 
+    // See IsDeliveringThread.
+    static bool DeliversHere(IUnknown* self);
+
 private:
     class Delivery;
 

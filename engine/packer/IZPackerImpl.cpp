@@ -124,4 +124,6 @@ std::u16string IZPackerImpl::PackerSourceNameGet_I() { return outlet_->SourceNam
 
 void IZPackerImpl::PackerNonBlockingSet_I(bool nonBlocking) { outlet_->SetNonBlocking(nonBlocking); }
 
+bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::DeliversHere(QueryFor<IUnknown>(object).Get()); }
+
 }    // namespace nolvaret

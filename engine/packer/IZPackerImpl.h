@@ -78,4 +78,8 @@ private:
     std::shared_ptr<FrameIntake> intake_;
 };
 
+// Whether the calling thread is on the way of a frame, or of an end, that this object's packer hands on; null: any
+// packer. Whoever closes that object waits for this thread, which therefore doesn't wait for whoever closes it.
+bool IsDeliveringThread(IUnknown* object = nullptr);
+
 }    // namespace nolvaret

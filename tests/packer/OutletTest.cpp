@@ -156,6 +156,23 @@ TEST_F(OutletTest, ReceiverMayCloseItsPacker) {
     EXPECT_THAT(journal.Take(), ElementsAre("flush 0", "eos 0", "frame 1"));
 }
 
+TEST_F(OutletTest, AThreadKnowsForWhomItDelivers) {
+    // A player that plays another one: both are closed only when the thread has returned.
+    auto outer = MakeObject<TestPlayer>();
+    receiver->onFrame = [&](IUnknown*, IZFFrame_I*) {
+        EXPECT_TRUE(IsDeliveringThread());
+        EXPECT_TRUE(IsDeliveringThread(player->Identity()));
+        EXPECT_TRUE(IsDeliveringThread(outer->Identity()));
+        EXPECT_FALSE(IsDeliveringThread(receiver.Get()));
+        EXPECT_FALSE(std::async(std::launch::async, [] { return IsDeliveringThread(); }).get());
+        return S_OK;
+    };
+    outer->PackerOpen_I(receiver.Get());
+    player->PackerOpen_I(outer->Identity());
+    EXPECT_EQ(Put(), S_OK);
+    EXPECT_FALSE(IsDeliveringThread());
+}
+
 TEST_F(OutletTest, CloseWaitsForOtherThreads) {
     std::latch inside{1};
     std::promise<void> leave;
