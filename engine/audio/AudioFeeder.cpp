@@ -35,7 +35,8 @@ AudioShare AudioFeeder::Plan(ZAudioBuffer2& buffer, const Z_TIME& time) {
     const int32_t missing = need - share.samples;
     if (missing >= kShortage) {
         share.notEnough = true;
-        if (mark < 0) share.offset = AudioPropsSamplesToBytes(&format, missing);
+        // The next frame goes on where this one's sound ends, unless a break comes in between.
+        if (mark < 0 || isBreak) share.offset = AudioPropsSamplesToBytes(&format, missing);
     } else if (missing > 0) {
         clock_.AddToCarry(missing * 1e7 / format.nSamplesPerSec);
         share.bytes = AudioPropsSamplesToBytes(&format, share.samples);

@@ -75,6 +75,12 @@ TEST_F(AudioFeederTest, ABreakDropsTheSoundBeforeIt) {
     Put(buffer_, 1920, 2);
     EXPECT_EQ(Next(eZFF_Break), std::vector<int16_t>(1920, 2));
     EXPECT_EQ(buffer_.GetLengthSamples(), 0);
+
+    buffer_.SetBreakMark(true);
+    Put(buffer_, 1000, 3);
+    const auto block = Next(eZFF_Break);    // the next frame goes on with this sound
+    EXPECT_EQ(block.front(), 0);
+    EXPECT_EQ(block.back(), 3);
 }
 
 // 25 frames per second in, 29.97 out, 1000 frames.
