@@ -1,32 +1,386 @@
 #include "output/CActiveAVConverter.h"
 
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "exchange/FrameTimeline.h"
+#include "formats/AudioProps.h"
+#include "formats/FormatSlots.h"
+#include "formats/FrameDuration.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/TimeStats.h"
+#include "framework/VideoGeometry.h"
+#include "output/BoundPictureOptions.h"
+#include "output/OutputFeeder.h"
+#include "packer/FrameFlags.h"
+#include "proptree/PropertyTree.h"
+#include "proptree/TypedAccess.h"
+
 namespace nolvaret {
+namespace {
 
-class CActiveAVConverter::State {
-public:
-    explicit State(ConverterOwner& owner) : owner(owner) {}
-    ConverterOwner& owner;
-};
+using Clock = OutputFeeder::Clock;
+using Mode = OutputFeeder::Mode;
+using Picture = FramePlanner::Picture;
 
-CActiveAVConverter::CActiveAVConverter(ConverterOwner& owner, Player) : state_(std::make_shared<State>(owner)) {}
+constexpr Option<int32_t> kActiveFrc{"active_frc", Mode::OnInput, Mode::Direct};
+constexpr Option<bool> kVariableRate{"audio.variable_rate", true, false};
 
-CActiveAVConverter::~CActiveAVConverter() = default;
+constexpr int64_t kLiveTolerance = 10 * kMillisecond;    // in the times of live frames
+constexpr int32_t kNoPicture = 4;                        // bytes; as many or fewer are none
+constexpr int64_t kUsualDuration = 333667;
+constexpr std::string_view kPictureStatistics[] = {"video.convert_frame", "video.convert_field", "video.flushed",
+                                                   "video.skipped"};
 
-void CActiveAVConverter::InitConverter() {}
+bool IsLive(const Z_TIME& time) { return time.eFFlags & eZFF_Live; }
 
-// Every frame leaves in the format in which it comes.
-HRESULT CActiveAVConverter::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
-    return state_->owner.OutputFrame(channel, sender, frame);
+// A frame with an object of the frame runtime passes as it is: only its maker can convert it.
+bool HasAttachedObject(IZFFrame_I* frame) {
+    ComPtr<IZFAttached_I> attached = QueryFor<IZFAttached_I>(frame);
+    ComPtr<IUnknown> object;
+    return attached && attached->AttachedObjectGet(object.Put()) == S_OK && object;
 }
 
-bool CActiveAVConverter::Flush(uint32_t) { return false; }
+bool ShowSame(IZFFrame_I* a, IZFFrame_I* b) {
+    int64_t first = 0, second = 0;
+    a->FrameVideoIdGet_I(&first);
+    b->FrameVideoIdGet_I(&second);
+    return first == second;
+}
 
-bool CActiveAVConverter::ActiveFrcStart() { return false; }
+}    // namespace
 
-bool CActiveAVConverter::StopOutputThread() { return false; }
+// What the delivering thread works with; the rest is the feeder's.
+class CActiveAVConverter::State {
+public:
+    State(ConverterOwner& owner, Player player)
+        : feeder(std::make_shared<OutputFeeder>(owner, player == Player::File)),
+          owner_(owner),
+          isFile_(player == Player::File) {}
 
-bool CActiveAVConverter::IsRunning() { return false; }
+    void Bind();
+    HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame);
 
-void CActiveAVConverter::Wake() {}
+    const std::shared_ptr<OutputFeeder> feeder;
+
+private:
+    struct Input : FrameContent {
+        const char16_t* channel;
+        IUnknown* sender;
+        IZFFrame_I* frame;
+        Z_AV_PROPS output{};
+        double rate = 1;    // of playback
+        Mode mode = Mode::OnInput;
+
+        bool HasPicture() const { return video && videoBytes > kNoPicture; }
+    };
+
+    void RetimeLive(Input* input);
+    bool NeedsConversion(const Input& input, bool formatChanges);
+    void CountInput();
+
+    HRESULT Convert(Input& input);
+    void ChooseMode(Input* input);
+    Clock::time_point SetBudget(const Input& input);
+    HRESULT ShowAgain(Input& input, Clock::time_point budget);
+    HRESULT CarryOut(const Input& input, FramePlanner::Plan plan, Clock::time_point budget);
+    HRESULT PackerVideoProcess(const Input& input, const FramePlanner::Job& job, bool again, Clock::time_point budget);
+    HRESULT WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget);
+    HRESULT MakePicture(const Input& input, Picture kind, AVConvertContext* next);
+
+    HRESULT PassOn(Input& input);
+    HRESULT SendSound(const Input& input);
+    HRESULT SendFrame(Input& input);
+
+    XMLParse::XMLNodePtr Statistics() { return owner_.Tree().GetStatisticsNode("stat"); }
+    void ShowMode(const XMLParse::AttributeValue& mode) {
+        SetNodeAttribute(owner_.Tree().GetStatisticsNode(), "active_frc", mode);
+    }
+
+    ConverterOwner& owner_;
+    const bool isFile_;
+    Bound<int32_t> activeFrc_;
+    Bound<bool> variableRate_;
+    std::optional<BoundPictureOptions> options_;
+
+    RebaseState liveLine_;
+    ZAverageTime inputs_, conversions_, pictures_;
+    bool converts_ = false;       // the last frame was converted
+    bool breakNext_ = false;      // the next output begins a stretch
+    bool skippedNext_ = false;    // the next input follows one that was left out
+    Clock::time_point lastInput_;
+    FramePlanner planner_;
+    ComPtr<IZFFrame_I> kept_;    // the first field of the next output frame
+    GeometryCache shown_;        // what the feeder's picture was made of
+};
+
+void CActiveAVConverter::State::Bind() {
+    PropertyTree& tree = owner_.Tree();
+    activeFrc_.Bind(tree, kActiveFrc);
+    variableRate_.Bind(tree, kVariableRate, "object");
+    options_.emplace(tree);
+}
+
+HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
+    if (!frame) return E_INVALIDARG;
+    Input input{{}, channel, sender, frame};
+    if (HRESULT hr = input.Read(frame); FAILED(hr)) return hr;
+    if (isFile_ && IsLive(input.time)) RetimeLive(&input);
+    if (std::exchange(skippedNext_, false)) input.time.eFFlags |= eZFF_SkippedFrame;
+    frame->FrameTimeSet(&input.time);
+
+    const int changes = owner_.Formats().ResolveOutputFormat(&input.props, &input.output);
+    if (input.output.audProps.nTrackSplitBits == 0)
+        input.output.audProps.nTrackSplitBits = input.props.audProps.nTrackSplitBits;
+    frame->FrameAVPropsSet(&input.props);
+    if (feeder->IsFlushing()) return S_OK;
+
+    CountInput();
+    input.rate = owner_.PlaybackRate();
+    input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
+    return NeedsConversion(input, changes & FormatSlots::kVideoChanged) ? Convert(input) : PassOn(input);
+}
+
+void CActiveAVConverter::State::RetimeLive(Input* input) {
+    if (StartsStretch(input->time.eFFlags)) feeder->MarkBreak();
+    input->time = RebaseFrameTime(liveLine_, &input->props.vidProps, input->time, kLiveTolerance);
+}
+
+void CActiveAVConverter::State::CountInput() {
+    inputs_.TimeStatsAddInterval();
+    const XMLParse::XMLNodePtr statistics = Statistics();
+    SetNodeAttribute(statistics, "avg_input", FormatTimingStats(inputs_, true));
+    SetNodeAttribute(statistics, "fps_input", TimeStatsGetRate(inputs_, true));
+}
+
+bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatChanges) {
+    if (!IsVideoPropsDefined(&input.props.vidProps) || input.output.vidProps.eVideoFormat == eZVF_Disabled ||
+        HasAttachedObject(input.frame))
+        return false;
+    const PictureOptions& options = options_->Get();
+    return formatChanges || !options.crop.empty() || options.mirror || options.rotate ||
+           (input.mode == Mode::Steady && !input.props.bLocked) || (input.rate != 1 && !IsLive(input.time));
+}
+
+// ---- Pictures or their rate change ----
+
+HRESULT CActiveAVConverter::State::Convert(Input& input) {
+    ChooseMode(&input);
+    const Clock::time_point budget = SetBudget(input);
+    const double speed = variableRate_.Get() ? std::clamp(std::abs(input.rate), 0.05, 8.0) : 1;
+    feeder->sound.Put(input, input.output, speed, Statistics());
+    feeder->captions.FrameQueuePush(input.frame);
+
+    Z_TIME time = input.time;
+    if (std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
+    HRESULT hr;
+    if (!input.HasPicture()) {
+        hr = ShowAgain(input, budget);
+    } else {
+        conversions_.ReadLapTime();
+        const bool isPause = (time.eFFlags & eZFF_Pause) == eZFF_Pause;
+        FramePlanner::Plan plan =
+            planner_.ScheduleOutputFrames(time, input.props.vidProps, input.output.vidProps, isPause ? 1 : input.rate);
+        if (plan.IsEmpty()) return S_FALSE;
+        hr = CarryOut(input, std::move(plan), budget);
+        conversions_.TimeStatsAddInterval();
+        SetNodeAttribute(Statistics(), "video.convert_frame", FormatTimingStats(conversions_, true));
+    }
+    // The reader gets no further ahead than this.
+    if (input.mode == Mode::OnInput && hr != E_OUTOFMEMORY) feeder->WaitTaken();
+    return hr;
+}
+
+// A live source either keeps the pace itself, or needs somebody who does.
+void CActiveAVConverter::State::ChooseMode(Input* input) {
+    if (IsLive(input->time) && input->mode != Mode::Direct)
+        input->mode = input->props.bLocked ? Mode::OnInput : Mode::Steady;
+    ShowMode(static_cast<int32_t>(input->mode));
+    converts_ = true;
+    if (!feeder->ActiveFrcStart(&input->mode)) return;
+    planner_.Reset();
+    kept_.Reset();
+    shown_ = {};
+    lastInput_ = Clock::now();
+}
+
+// How long the frame may take when it is live.
+Clock::time_point CActiveAVConverter::State::SetBudget(const Input& input) {
+    const Clock::time_point now = Clock::now(), last = std::exchange(lastInput_, now);
+    if (input.mode != Mode::Steady) return now + std::chrono::seconds(1);
+    const auto frame = ToDuration(FpsToFrameDuration(input.props.vidProps.dblRate, 0));
+    return std::max(last + 2 * frame, now + frame / 2);
+}
+
+// There is sound, but no picture of its own.
+HRESULT CActiveAVConverter::State::ShowAgain(Input& input, Clock::time_point budget) {
+    input.time.eFFlags = WithBreak(input.time.eFFlags);
+    HRESULT hr = PackerVideoProcess(input, {Picture::Whole, input.time}, true, budget);
+    breakNext_ = true;
+    return hr;
+}
+
+HRESULT CActiveAVConverter::State::CarryOut(const Input& input, FramePlanner::Plan plan, Clock::time_point budget) {
+    if (plan.keepsInput) {
+        kept_ = input.frame;
+        return S_OK;
+    }
+    const bool isShown =
+        ReadVideoGeometryOptions(&shown_, input.frame, &input.output.vidProps, owner_.Tree().FindPropsNode("object"));
+    std::optional<Picture> last;
+    HRESULT result = S_OK;
+    for (FramePlanner::Job& job : plan.jobs) {
+        if (job.picture == Picture::Joined && (!kept_ || ShowSame(kept_.Get(), input.frame)))
+            job.picture = Picture::Whole;
+        const bool again = job.picture == last || (isShown && job.picture != Picture::Joined);
+        last = job.picture;
+        HRESULT hr = PackerVideoProcess(input, job, again, budget);
+        if (hr == E_OUTOFMEMORY) return hr;
+        if (FAILED(hr) || job.picture == Picture::Joined) shown_ = {};
+        if (input.mode == Mode::Direct) result = feeder->AudioOutputFeed();
+    }
+    kept_.Reset();
+    return result;
+}
+
+// One output frame. `again`: with the picture that the last one had.
+HRESULT CActiveAVConverter::State::PackerVideoProcess(const Input& input, const FramePlanner::Job& job, bool again,
+                                                      Clock::time_point budget) {
+    if (input.mode != Mode::Direct) {
+        const bool isLate = IsLive(job.time) && !StartsStretch(input.time.eFFlags) && Clock::now() >= budget;
+        if (isLate && !again) {
+            again = true;
+            shown_ = {};
+        }
+        if (HRESULT hr = WaitForRoom(input, job.time, budget); FAILED(hr)) return hr;
+    }
+    AVConvertContext next;
+    if (!again)
+        if (HRESULT hr = MakePicture(input, job.picture, &next); FAILED(hr)) return hr;
+    next.time = job.time;
+    next.sourceTime = input.time;
+    if (input.channel) next.channel = input.channel;
+    next.sender = input.sender;
+    feeder->Put(std::move(next));
+    return S_OK;
+}
+
+// A live source can't wait: rather than falling behind, it loses a frame.
+HRESULT CActiveAVConverter::State::WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget) {
+    OutputFeeder::Deadline until;
+    if (IsLive(time)) {
+        const auto frame = ToDuration(FpsToFrameDuration(input.props.vidProps.dblRate, kUsualDuration));
+        until = std::min(budget, Clock::now() + 2 * frame);
+    }
+    const HRESULT hr = feeder->WaitTaken(until);
+    if (hr == E_ABORT) IncrementNodeAttribute(Statistics(), "video.flushed");
+    if (hr == Z_E_TIMEOUT) {
+        IncrementNodeAttribute(Statistics(), "video.skipped");
+        skippedNext_ = breakNext_ = true;
+    }
+    return hr;
+}
+
+HRESULT CActiveAVConverter::State::MakePicture(const Input& input, Picture kind, AVConvertContext* next) {
+    PictureJob job{kind, input.frame, {}};
+    if (kind == Picture::Joined) job = {kind, kept_, input.frame};
+    const Z_VID_PROPS wanted = owner_.Formats().GetVideo(eZFT_Convert);
+    pictures_.ReadLapTime();
+    HRESULT hr =
+        MakeOutputPicture(job, input.output.vidProps, IsVideoPropsDefined(&wanted), options_->Get(), &next->picture);
+    if (FAILED(hr)) return hr;
+    if (next->picture.frame != input.frame) {
+        pictures_.TimeStatsAddInterval();
+        SetNodeAttribute(Statistics(), "video.convert_field", FormatTimingStats(pictures_, true));
+    }
+    if (ComPtr<IZFSideData> objects = QueryFor<IZFSideData>(input.frame))
+        objects->ZFObjGet(u"mask", next->mask.Put(), true);
+    return S_OK;
+}
+
+// ---- Pictures go out as they are ----
+
+HRESULT CActiveAVConverter::State::PassOn(Input& input) {
+    if (feeder->Stop()) feeder->sound.Reset();
+    if (std::exchange(converts_, false))
+        for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
+    ShowMode("no_conversion");
+
+    const Z_AV_PROPS &props = input.props, &output = input.output;
+    const bool onlySound = !IsVideoPropsDefined(&props.vidProps) && input.audio && input.audioBytes > kNoPicture &&
+                           AudioPropsIsValid(&props.audProps) && AudioPropsIsValid(&output.audProps);
+    return onlySound ? SendSound(input) : SendFrame(input);
+}
+
+// Cuts the sound into frames of the output's length.
+HRESULT CActiveAVConverter::State::SendSound(const Input& input) {
+    Z_AV_PROPS props = input.output;
+    props.vidProps = IsVideoPropsDefined(&props.vidProps) ? props.vidProps : Z_VID_PROPS{};
+    Z_TIME time = input.time;
+    const int64_t bytes = feeder->sound.PutSoundOnly(input, props, &time);
+    bool isBreak = StartsStretch(time.eFFlags) || breakNext_;
+    breakNext_ = false;
+    HRESULT hr = S_OK;
+    while (feeder->sound.HasBlock(bytes)) {
+        ComPtr<IZFFrame_I> frame;
+        if (FAILED(FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, frame.Put()))) return E_OUTOFMEMORY;
+        if (!feeder->sound.TakeBlock(bytes, frame.Get(), &time, Statistics())) break;
+        time.eFFlags = feeder->TakeBreakMark() || isBreak ? WithBreak(time.eFFlags) : time.eFFlags & ~eZFF_Break;
+        isBreak = false;
+        frame->FrameAVPropsSet(&props);
+        frame->FrameTimeSet(&time);
+        if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
+        if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
+        time.rtStartTime = time.rtEndTime;
+    }
+    return hr;
+}
+
+HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
+    Z_AV_PROPS& output = input.output;
+    ComPtr<IZFFrame_I> frame(input.frame);
+    if (!IsVideoPropsDefined(&input.props.vidProps) && IsVideoPropsDefined(&output.vidProps)) {    // black
+        Z_AV_PROPS props{};
+        props.vidProps = output.vidProps;
+        if (HRESULT hr = FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, frame.Put()); FAILED(hr)) return hr;
+    }
+    breakNext_ = false;
+    feeder->sound.Convert(input, frame.Get(), &output, Statistics());
+    if (HasAttachedObject(frame.Get())) {
+        output.vidProps.fccType = input.props.vidProps.fccType;
+        output.vidProps.nRowBytes = 0;
+    }
+    frame->FrameAVPropsSet(&output);
+    if (feeder->TakeBreakMark()) input.time.eFFlags = WithBreak(input.time.eFFlags);
+    frame->FrameTimeSet(&input.time);
+    return owner_.OutputFrame(input.channel, input.sender, frame.Get());
+}
+
+// ---- The class itself ----
+
+CActiveAVConverter::CActiveAVConverter(ConverterOwner& owner, Player player)
+    : state_(std::make_unique<State>(owner, player)) {}
+
+CActiveAVConverter::~CActiveAVConverter() { StopOutputThread(); }
+
+void CActiveAVConverter::InitConverter() { state_->Bind(); }
+
+HRESULT CActiveAVConverter::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
+    return state_->ConvertAndOutputFrame(channel, sender, frame);
+}
+
+bool CActiveAVConverter::Flush(uint32_t flags) {
+    OutputFeeder& feeder = *state_->feeder;
+    feeder.captions.Clear();
+    const std::optional<Mode> mode = feeder.RunningMode();
+    if (mode || flags == 0) feeder.SetFlushing(flags != 0);
+    return mode == Mode::Steady;
+}
+
+bool CActiveAVConverter::StopOutputThread() { return state_->feeder->Stop(); }
+bool CActiveAVConverter::IsRunning() { return state_->feeder->RunningMode().has_value(); }
+void CActiveAVConverter::Wake() { state_->feeder->Wake(); }
 
 }    // namespace nolvaret

@@ -21,13 +21,13 @@ public:
     // thread has taken the frame.
     HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame);
 
-    // flags: 1 begins a flush, during which frames are dropped, 0 ends it. True when the pacing thread goes on sending
-    // frames at the output's rate by itself.
+    // flags: not 0 begins a flush, during which frames are dropped, 0 ends it. True when the pacing thread goes on
+    // sending frames at the output's rate by itself.
     bool Flush(uint32_t flags);
 
-    // The pacing thread. Starting gives false when it runs already, stopping when none ran. Whoever stops it waits for
-    // its end, but not once the owner is stopping: it may sit in a client's call.
-    bool ActiveFrcStart();
+    // Ends the conversion and its pacing thread; the next frame that needs it begins it anew. False when none was going
+    // on. The thread may sit in a client's call: then nobody waits longer than a second, nor once the owner is
+    // stopping.
     bool StopOutputThread();
     bool IsRunning();
 
@@ -35,7 +35,7 @@ public:
 
 private:
     class State;
-    std::shared_ptr<State> state_;    // the pacing thread's too, which may outlive the owner
+    std::unique_ptr<State> state_;
 };
 
 }    // namespace nolvaret

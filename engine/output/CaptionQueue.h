@@ -1,0 +1,46 @@
+// Carries captions and other tags of frames past a change of the frame rate, where pictures are left out or repeated.
+#pragma once
+#include <nolvaret/ComPtr.h>
+
+#include <deque>
+
+#include "foundation/FrameInterfaces.h"
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+// The number under which IZFrame keeps data of that name.
+consteval uint32_t DataTag(const char (&name)[5]) {
+    uint32_t tag = 0;
+    for (int i = 3; i >= 0; --i) tag = tag << 8 | static_cast<uint8_t>(name[i]);
+    return tag;
+}
+
+// One thread pushes; any may take.
+class CaptionQueue {
+public:
+    // Keeps the frame's tags, without picture and sound. When the other side is slow, frames without captions are left
+    // out first. Returns the frames that wait now; 0 for a frame without tags.
+    int FrameQueuePush(IZFFrame_I* frame);
+
+    // Gives the tags of the oldest one to a frame, as far as that has none of the same name. False: nothing waits.
+    bool AttachQueuedFrame(IZFFrame_I* frame);
+
+    void Clear();
+
+private:
+    // The bytes of a "C608" tag, first byte lowest: a pair for each field.
+    struct Entry {
+        ComPtr<IZFFrame_I> tags;
+        uint32_t captions;
+    };
+    uint32_t CloseBrokenPacket(uint32_t captions);
+    bool HasRoomFor(uint32_t captions) const REQUIRES(lock_);
+
+    bool packetBroken_ = false;    // the pushing thread's: a part of the second field's data was left out
+
+    Lock lock_;
+    std::deque<Entry> waiting_ GUARDED_BY(lock_);
+};
+
+}    // namespace nolvaret

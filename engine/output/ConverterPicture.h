@@ -1,0 +1,24 @@
+// The picture of an output frame, made from one or two frames that came in.
+#pragma once
+#include "output/FramePlanner.h"
+#include "video/FrameGeometry.h"
+
+namespace nolvaret {
+
+struct PictureJob {
+    FramePlanner::Picture kind;
+    ComPtr<IZFFrame_I> frame;
+    ComPtr<IZFFrame_I> second;    // of Joined
+};
+
+struct OutputPicture {
+    ComPtr<IZFFrame_I> frame;    // with the tags of the source; perhaps the source itself, so it must not be changed
+    Z_VID_PROPS format;          // what the frame is to be called
+};
+
+// `scale`: the client asked for this format, so a cropped picture is scaled to it; else it keeps its new size. Pixels
+// are converted only where they have to.
+HRESULT MakeOutputPicture(const PictureJob& job, const Z_VID_PROPS& output, bool scale, const PictureOptions& options,
+                          OutputPicture* picture);
+
+}    // namespace nolvaret

@@ -1,0 +1,177 @@
+#include "output/ConverterSound.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "formats/AudioProps.h"
+#include "formats/FrameDuration.h"
+#include "foundation/RefTime.h"
+#include "packer/FrameFlags.h"
+#include "proptree/TypedAccess.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr int32_t kLeastBytes = 4;    // less isn't sound
+constexpr double kFieldRate = 35;     // above this, rates are those of fields
+constexpr int64_t kMaxGap = 10 * kMillisecond;
+constexpr const char* kLength = "audio.buffer_msec";
+
+bool HasSound(const FrameContent& frame) {
+    return AudioPropsIsValid(&frame.props.audProps) && frame.audio && frame.audioBytes >= kLeastBytes;
+}
+
+// How much sound the output may need ahead of what the input has brought. Where neither rate is a multiple of the other
+// that changes from frame to frame, and frames go out up to a third of their length early.
+int64_t LeadTime(const Z_VID_PROPS& input, const Z_VID_PROPS& output) {
+    int64_t from = FpsToFrameDuration(input.dblRate, 0), to = FpsToFrameDuration(output.dblRate, 0);
+    if (from <= 0 || to <= 0) return 0;
+    const double ratio = static_cast<double>(std::max(from, to)) / static_cast<double>(std::min(from, to));
+    const int64_t uneven = std::abs(ratio - std::round(ratio)) < 0.0001 ? 0 : to / 3 + std::max<int64_t>(to - from, 0);
+
+    if (input.dblRate > kFieldRate && output.dblRate < kFieldRate) from *= 2;
+    if (input.dblRate < kFieldRate && output.dblRate > kFieldRate) to *= 2;
+    const int64_t usual = from >= to ? 0 : to - from < kMillisecond ? to : to / 2;
+    return std::max(usual, uneven);
+}
+
+}    // namespace
+
+void ConverterSound::Restart() {
+    Hold hold(lock_);
+    buffer_.Reset(false);
+    feeder_.Reset();
+    afterGap_ = true;
+}
+
+void ConverterSound::Reset() {
+    Hold hold(lock_);
+    buffer_.Reset(false);
+}
+
+void ConverterSound::ShowLength(const Statistics& statistics) {
+    SetNodeAttribute(statistics, kLength, buffer_.GetDurationExact() / kMillisecond);
+}
+
+void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, double speed,
+                         const Statistics& statistics) {
+    Hold hold(lock_);
+    const Z_AUD_PROPS& wanted = output.audProps;
+    if (wanted.nChannels < 0 || !HasSound(input)) {
+        if (AudioPropsIsValid(&wanted) || wanted.nChannels < 0)
+            buffer_.SetFormat(&wanted);
+        else
+            buffer_.Reset(false);
+        afterGap_ = true;
+        SetNodeAttribute(statistics, kLength, 0.0);
+        return;
+    }
+    buffer_.SetFormat(&wanted);
+    LimitDelay(input.props, output, speed, statistics);
+    const uint32_t flags = input.time.eFFlags;
+    if (LeavesTimeline(flags) && !(flags & eZFF_Live)) buffer_.SetBreakMark(true);
+    // A repeat in a pause has as much sound as an output frame needs.
+    if (afterGap_ || StartsStretch(flags)) LeadIn(input.props, output, statistics);
+    afterGap_ = false;
+
+    Z_AUD_PROPS source = input.props.audProps;
+    source.nSamplesPerSec = static_cast<int32_t>(std::lround(source.nSamplesPerSec * speed));
+    buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    ShowLength(statistics);
+}
+
+// Sound that nobody took would let it fall behind the picture for good.
+void ConverterSound::LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& output, double speed,
+                                const Statistics& statistics) {
+    const double longest = std::max(3 * static_cast<double>(FpsToFrameDuration(input.vidProps.dblRate, 0)) / speed,
+                                    2 * static_cast<double>(FpsToFrameDuration(output.vidProps.dblRate, 0)));
+    const int64_t limit = AudioPropsTimeToSamples(&buffer_.Format(), static_cast<int64_t>(longest)) + 32;
+    if (buffer_.GetLengthSamples() <= limit) return;
+    buffer_.Remove(-1);
+    IncrementNodeAttribute(statistics, "audio.overflow");
+}
+
+// Silence before the first sound, instead of gaps in it later.
+void ConverterSound::LeadIn(const Z_AV_PROPS& input, const Z_AV_PROPS& output, const Statistics& statistics) {
+    const int64_t silence = LeadTime(input.vidProps, output.vidProps);
+    if (silence == 0) return;
+    const Z_AUD_PROPS& format = buffer_.Format();
+    buffer_.PutInterleaved(&format, nullptr, AudioPropsTimeToBytes(&format, silence), false, false);
+    IncrementNodeAttribute(statistics, "audio.drop_correction");
+}
+
+HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics) {
+    Hold hold(lock_);
+    const AudioShare share = feeder_.Plan(buffer_, time);
+    props->audProps = buffer_.Format();
+    uint8_t* block = nullptr;
+    if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
+    if (HRESULT hr = frame->FrameAudioGetBytes(nullptr, &block); FAILED(hr)) return hr;
+    AudioFeeder::Take(buffer_, share, block);
+    if (!AudioPropsIsValid(&props->audProps)) return S_OK;
+    if (share.notEnough) IncrementNodeAttribute(statistics, "audio.not_enougth");
+    ShowLength(statistics);
+    return S_OK;
+}
+
+int64_t ConverterSound::PutSoundOnly(const FrameContent& input, const Z_AV_PROPS& output, Z_TIME* time) {
+    Hold hold(lock_);
+    buffer_.SetFormat(&output.audProps);
+    time->rtStartTime -= buffer_.GetDuration();
+    buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);
+    const double rate = output.vidProps.dblRate == 0 ? 30000.0 / 1001 : output.vidProps.dblRate;
+    return unpaired_.BytesForDuration(&output.audProps, FrameDurationFromRate(rate, 0));
+}
+
+bool ConverterSound::HasBlock(int64_t bytes) {
+    Hold hold(lock_);
+    return bytes > 0 && buffer_.GetBytesFor(nullptr, 0) >= bytes;
+}
+
+bool ConverterSound::TakeBlock(int64_t bytes, IZFFrame_I* frame, Z_TIME* time, const Statistics& statistics) {
+    Hold hold(lock_);
+    if (buffer_.GetBytesFor(nullptr, 0) < bytes) return false;
+    const Z_AUD_PROPS& format = buffer_.Format();
+    const auto samples = static_cast<int32_t>(AudioPropsBytesToSamples(&format, bytes));
+    uint8_t* block = nullptr;
+    if (FAILED(frame->FrameAudioSet_I(static_cast<int32_t>(bytes), nullptr))) return false;
+    frame->FrameAudioGetBytes(nullptr, &block);
+    buffer_.ReadSamples(nullptr, block, samples);
+    buffer_.Remove(samples);
+    time->rtEndTime = time->rtStartTime + AudioPropsSamplesToTime(&format, samples);
+    ShowLength(statistics);
+    return true;
+}
+
+void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_PROPS* output,
+                             const Statistics& statistics) {
+    Hold hold(lock_);
+    const Z_AUD_PROPS& wanted = output->audProps;
+    if (AudioPropsIsValid(&wanted) && input.audioBytes > 0) {
+        unpaired_.Reset();
+        if (AudioPropsMatch(&wanted, &input.props.audProps)) return;
+        buffer_.SetFormat(&wanted);
+        buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);
+        ShowLength(statistics);
+        void* samples = nullptr;
+        const int32_t count = buffer_.ReadToScratch(nullptr, &samples);
+        if (count > 0) frame->FrameAudioSet_I(int32_t(AudioPropsSamplesToBytes(&wanted, count)), samples);
+        buffer_.Remove(count);
+        return;
+    }
+    if (!AudioPropsIsValid(&wanted) && wanted.nChannels >= 0) {
+        unpaired_.Reset();
+        return;
+    }
+    int64_t silence = 0;
+    if (wanted.nChannels < 0)
+        unpaired_.Reset();
+    else
+        silence = unpaired_.BytesForFrame(&wanted, input.time, nullptr, kMaxGap);
+    frame->FrameAudioSet_I(static_cast<int32_t>(silence), nullptr);
+    buffer_.Reset(false);
+    output->ancData = {};
+    XMLParse::RemoveNodeAttribute(statistics, kLength);
+}
+
+}    // namespace nolvaret

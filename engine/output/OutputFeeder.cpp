@@ -1,0 +1,288 @@
+#include "output/OutputFeeder.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "formats/FrameDuration.h"
+#include "foundation/Clock.h"
+#include "foundation/FrameRuntime.h"
+#include "packer/FrameFlags.h"
+#include "proptree/PropertyTree.h"
+
+namespace nolvaret {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kPatience = 1s;    // with a client that keeps the pacing thread
+constexpr int64_t kUsualDuration = 333667;
+constexpr int64_t kNoDuration = 10;    // an end this close to the start says nothing
+
+int64_t Now() { return std::chrono::nanoseconds(OutputFeeder::Clock::now().time_since_epoch()).count() / 100; }
+OutputFeeder::Clock::time_point ToPoint(int64_t time) {
+    return OutputFeeder::Clock::time_point(std::chrono::nanoseconds(time * 100));
+}
+
+int64_t LengthOf(const Z_TIME& time) {
+    const int64_t length = time.rtEndTime - time.rtStartTime;
+    return length > kNoDuration ? length : kUsualDuration;
+}
+
+int64_t FrameDuration(const AVConvertContext& next) {
+    return FpsToFrameDuration(next.picture.format.dblRate, kUsualDuration);
+}
+
+}    // namespace
+
+// ---- Start and stop ----
+
+bool OutputFeeder::ActiveFrcStart(Mode* mode) {
+    const bool wantsThread = *mode != Direct;
+    {
+        Hold hold(lock_);
+        if (run_ && run_->wantsThread == wantsThread) {
+            if (!run_->hasThread) *mode = Direct;
+            mode_ = *mode;
+            return false;
+        }
+    }
+    Stop();
+    sound.Restart();
+    auto run = std::make_shared<Run>(wantsThread);
+    Hold hold(lock_);
+    if (wantsThread && FAILED(StartThread(run))) *mode = Direct;
+    run_ = run;
+    mode_ = *mode;
+    return true;
+}
+
+HRESULT OutputFeeder::StartThread(const std::shared_ptr<Run>& run) {
+    ComPtr<IZLink_I> link = QueryFor<IZLink_I>(owner_->Identity());
+    if (!link) return E_NOINTERFACE;
+    run->hasEnded = false;
+    HRESULT hr = run->thread.Start(
+        "pacing", [self = shared_from_this(), run, link](ThreadControl&) { self->ActiveFrcThread(*run, *link); });
+    run->hasThread = SUCCEEDED(hr);
+    run->hasEnded = !run->hasThread;
+    return hr;
+}
+
+bool OutputFeeder::Stop() {
+    std::shared_ptr<Run> run;
+    AVConvertContext old;
+    bool hasEnded;
+    {
+        Hold hold(lock_);
+        if (!run_) return false;
+        run = std::exchange(run_, nullptr);
+        run->isWanted = false;
+        std::swap(old, next_);
+        taken_ = put_;
+        flushing_ = false;
+        wake_.notify_all();
+        const auto patience = Clock::now() + kPatience;
+        while (!run->hasEnded && run->id != std::this_thread::get_id()) {
+            if (!run->isInOwner)
+                wake_.wait(hold);
+            else if (stopping_ || wake_.wait_until(hold, patience) == std::cv_status::timeout)
+                break;
+        }
+        hasEnded = run->hasEnded;
+    }
+    run->thread.Stop(hasEnded ? kForever : 0);    // or lets it go
+    return true;
+}
+
+void OutputFeeder::Wake() {
+    Hold hold(lock_);
+    stopping_ = owner_->IsStopping();
+    wake_.notify_all();
+}
+
+void OutputFeeder::SetFlushing(bool flushing) {
+    Hold hold(lock_);
+    flushing_ = flushing;
+    if (flushing) taken_ = put_;
+    wake_.notify_all();
+}
+
+bool OutputFeeder::IsFlushing() {
+    Hold hold(lock_);
+    return flushing_;
+}
+
+std::optional<OutputFeeder::Mode> OutputFeeder::RunningMode() {
+    Hold hold(lock_);
+    return run_ ? std::optional(mode_) : std::nullopt;
+}
+
+// ---- From the delivering thread ----
+
+HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
+    Hold hold(lock_);
+    while (run_ && put_ != taken_ && !flushing_ && !stopping_) {
+        if (!until)
+            wake_.wait(hold);
+        else if (wake_.wait_until(hold, *until) == std::cv_status::timeout)
+            break;
+    }
+    if (stopping_) return PACKER_E_STOPPED;
+    if (!run_ || flushing_) return E_ABORT;
+    return put_ == taken_ ? S_OK : Z_E_TIMEOUT;
+}
+
+void OutputFeeder::Put(AVConvertContext next) {
+    Hold hold(lock_);
+    if (!run_) return;
+    if (!next.picture.frame) {
+        std::swap(next.picture, next_.picture);
+        std::swap(next.mask, next_.mask);
+    }
+    std::swap(next, next_);    // the old one goes when the lock is free
+    ++put_;
+    wake_.notify_all();
+}
+
+void OutputFeeder::MarkBreak() {
+    Hold hold(lock_);
+    breakMark_ = true;
+}
+
+bool OutputFeeder::TakeBreakMark() {
+    Hold hold(lock_);
+    return std::exchange(breakMark_, false);
+}
+
+// ---- The pacing thread ----
+
+void OutputFeeder::ActiveFrcThread(Run& run, IZLink_I& ownerLink) {
+    UsePreciseWaits();
+    {
+        Hold hold(lock_);
+        run.id = std::this_thread::get_id();
+    }
+    PacingTicks ticks;
+    Deadline due;
+    bool wasRepeat = false;
+    while (WaitForTick(run, ticks, &due)) {
+        // Perhaps the last reference in the end: then the owner goes here, and stops this run.
+        const ComPtr<IUnknown> owner = ComPtr<IUnknown>::Attach(ownerLink.LinkedObject_I());
+        if (!owner) break;
+        wasRepeat = AudioOutputFeed(&run, wasRepeat, due) == S_FALSE;
+    }
+    Hold hold(lock_);
+    run.hasEnded = true;
+    wake_.notify_all();
+}
+
+// Returns when a frame is to be sent; false when the run is over.
+bool OutputFeeder::WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due) {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    int64_t tick = ticks.Next(now, FrameDuration(next_));
+    if (!(next_.time.eFFlags & eZFF_Live)) tick = std::max(tick, now + LengthOf(next_.time) * 2 / 3);
+    *due = ToPoint(tick);
+    while (run.isWanted) {
+        if (flushing_ || stopping_) {
+            wake_.wait(hold);
+            ticks.Reset();
+            *due = ToPoint(Now() + FrameDuration(next_));
+        } else if (put_ != taken_) {
+            return true;
+        } else if (mode_ != Steady || !next_.picture.frame) {
+            wake_.wait(hold);
+        } else if (Clock::now() >= **due || wake_.wait_until(hold, **due) == std::cv_status::timeout) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// Live frames come with some jitter, and go out evenly.
+void OutputFeeder::WaitUntilDue(const Run& run, const AVConvertContext& next, const Deadline& due) {
+    if (!(next.time.eFFlags & eZFF_Live)) return;
+    const auto until = std::min(*due, ToPoint(Now() + FrameDuration(next)));
+    Hold hold(lock_);
+    while (MaySend(&run))
+        if (wake_.wait_until(hold, until) == std::cv_status::timeout) return;
+}
+
+// ---- One output frame ----
+
+HRESULT OutputFeeder::AudioOutputFeed(Run* run, bool wasRepeat, const Deadline& due) {
+    AVConvertContext next;
+    uint64_t number;
+    const bool isNew = TakeNext(&next, &number);
+    uint32_t& flags = next.time.eFFlags;
+    if ((wasRepeat || !isNew) && !LeavesTimeline(flags)) flags |= eZFF_Dup;
+    if (!isNew) flags |= eZFF_AddedFrame;
+
+    ComPtr<IZFFrame_I> frame;
+    const HRESULT hr = next.picture.frame ? MakeFrame(next, &frame) : E_UNEXPECTED;
+    {
+        // Only now that the frame has its sound, or that of the next input could get into it. And also after a failure:
+        // the other side waits.
+        Hold hold(lock_);
+        taken_ = std::max(taken_, number);
+        wake_.notify_all();
+    }
+    if (FAILED(hr)) return hr;
+    if (run) WaitUntilDue(*run, next, due);
+    return Send(run, next, frame.Get(), isNew) ? S_OK : S_FALSE;
+}
+
+bool OutputFeeder::TakeNext(AVConvertContext* next, uint64_t* number) {
+    Hold hold(lock_);
+    *next = next_;
+    *number = put_;
+    if (next_.picture.frame && std::exchange(breakMark_, false)) next->time.eFFlags = WithBreak(next->time.eFFlags);
+    // When it is sent again it doesn't begin a stretch again.
+    if (StartsStretch(next_.time.eFFlags)) next_.time.eFFlags &= ~eZFF_Break;
+    return put_ != taken_;
+}
+
+HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* result) {
+    if (HRESULT hr = CloneFrame(next.picture.frame.Get(), result->Put(), eZFC_VideoRef); FAILED(hr)) return hr;
+    IZFFrame_I* frame = result->Get();
+    Z_AV_PROPS props{};
+    if (HRESULT hr = frame->FrameAVPropsGet(&props); FAILED(hr)) return hr;
+    props.vidProps = next.picture.format;
+    if (HRESULT hr = sound.Take(next.time, frame, &props, owner_->Tree().GetStatisticsNode("stat")); FAILED(hr))
+        return hr;
+    frame->FrameTimeSet(&next.time);
+    frame->FrameAVPropsSet(&props);
+    if (ComPtr<IZFFrame> meters = QueryFor<IZFFrame>(frame)) meters->ZFAudioGain(nullptr, 0, 0);
+
+    // Captions come once each, however often the picture does.
+    for (uint32_t tag : {DataTag("C608"), DataTag("C708"), DataTag("GA94")}) frame->FrameDataSet(tag, -1, nullptr);
+    captions.AttachQueuedFrame(frame);
+    frame->FrameDataSet(DataTag("SRMT"), sizeof next.sourceTime, &next.sourceTime);
+    if (next.mask) SideObjSet(frame, "mask", next.mask.Get());
+    return S_OK;
+}
+
+// Returns whether something new went out.
+bool OutputFeeder::Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew) {
+    IUnknown* sender = isNew || namesSender_ ? next.sender.Get() : nullptr;
+    for (;;) {
+        {
+            Hold hold(lock_);
+            if (!MaySend(run)) return isNew;
+            if (run) run->isInOwner = true;
+        }
+        const HRESULT hr = owner_->OutputFrame(next.channel.c_str(), sender, frame);
+        if (run) {
+            Hold hold(lock_);
+            run->isInOwner = false;
+        }
+        if (hr != OUTPUT_S_AGAIN) return isNew;
+        if ((next.time.eFFlags & eZFF_Dup) == eZFF_Dup) frame->FrameTimeSet(&next.time);
+        int32_t size = 0;
+        frame->FrameAudioGetBytes(&size, nullptr);
+        frame->FrameAudioSet_I(size, nullptr);    // heard once is enough
+        isNew = true;
+        sender = next.sender.Get();
+    }
+}
+
+}    // namespace nolvaret

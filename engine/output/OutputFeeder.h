@@ -1,0 +1,116 @@
+// Holds the picture of the next output frame, gives it its sound, and sends it: at once, or on a thread of its own that
+// keeps the pace.
+#pragma once
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
+
+#include "foundation/SimpleThread.h"
+#include "output/CaptionQueue.h"
+#include "output/ConverterOwner.h"
+#include "output/ConverterPicture.h"
+#include "output/ConverterSound.h"
+#include "output/PacingTicks.h"
+#include "platform/com/Object.h"
+
+namespace nolvaret {
+
+// What an output frame is made of.
+struct AVConvertContext {
+    OutputPicture picture;    // without a frame: the one before is shown again
+    ComPtr<IUnknown> mask;
+    Z_TIME time{};
+    Z_TIME sourceTime{};
+    std::u16string channel;
+    ComPtr<IUnknown> sender;
+};
+
+// Made with make_shared: the pacing thread holds it too, because it may sit in a client's call when the player has
+// gone.
+class OutputFeeder : public std::enable_shared_from_this<OutputFeeder> {
+public:
+    using Clock = std::chrono::steady_clock;
+    using Deadline = std::optional<Clock::time_point>;    // none: wait as long as it takes
+
+    // The option "active_frc".
+    enum Mode : int32_t {
+        Direct = 0,     // whoever puts a frame sends it
+        OnInput = 1,    // the thread sends each frame as it comes
+        Steady = 2,     // and when none comes, the last one again
+    };
+
+    // namesSender: also for frames that are sent again.
+    OutputFeeder(ConverterOwner& owner, bool namesSender) : owner_(&owner), namesSender_(namesSender) {}
+
+    // ---- The thread that delivers the object's frames ----
+
+    // Before each frame that is converted. True: a new stretch begins. The mode becomes Direct when there can be no
+    // thread.
+    bool ActiveFrcStart(Mode* mode);
+    // Returns when the last frame has been taken. E_ABORT: a flush, or nothing runs; PACKER_E_STOPPED: the owner stops;
+    // Z_E_TIMEOUT.
+    HRESULT WaitTaken(const Deadline& until = {});
+    void Put(AVConvertContext next);
+    // In mode Direct: sends what was put.
+    HRESULT AudioOutputFeed() { return AudioOutputFeed(nullptr, false, {}); }
+    // The next frame that goes out begins a stretch, whichever it is.
+    void MarkBreak();
+    bool TakeBreakMark();
+
+    // ---- Any thread ----
+
+    // Waits for the end of the pacing thread. When that is in the owner's OutputFrame, a client there may wait for the
+    // caller: then for no more than a second, and not at all once the owner is stopping. False: nothing ran.
+    bool Stop();
+    // What waits is dropped, and nothing goes out until the end of the flush.
+    void SetFlushing(bool flushing);
+    bool IsFlushing();
+    std::optional<Mode> RunningMode();
+    void Wake();    // the owner's IsStopping() has changed
+
+    CaptionQueue captions;
+    ConverterSound sound;
+
+private:
+    // From a start to its stop. The pacing thread holds it too.
+    struct Run {
+        Run(bool wantsThread) : wantsThread(wantsThread) {}
+        const bool wantsThread;
+        bool hasThread = false;
+        bool isWanted = true;
+        bool hasEnded = true;
+        bool isInOwner = false;    // in the owner's OutputFrame
+        std::thread::id id;
+        WorkerThread thread{typeid(OutputFeeder)};
+    };
+
+    HRESULT StartThread(const std::shared_ptr<Run>& run) REQUIRES(lock_);
+    void ActiveFrcThread(Run& run, IZLink_I& ownerLink);
+    bool WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due);
+    void WaitUntilDue(const Run& run, const AVConvertContext& next, const Deadline& due);
+
+    // run: null in mode Direct. S_FALSE: there was no new frame, and the last one went out again.
+    HRESULT AudioOutputFeed(Run* run, bool wasRepeat, const Deadline& due);
+    bool TakeNext(AVConvertContext* next, uint64_t* number);
+    HRESULT MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* frame);
+    bool Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew);
+    bool MaySend(const Run* run) const REQUIRES(lock_) { return (!run || run->isWanted) && !flushing_ && !stopping_; }
+
+    ConverterOwner* const owner_;    // on the pacing thread only with a reference
+    const bool namesSender_;
+
+    Lock lock_;
+    std::condition_variable_any wake_;              // something below has changed
+    std::shared_ptr<Run> run_ GUARDED_BY(lock_);    // and its fields
+    Mode mode_ GUARDED_BY(lock_) = Direct;
+    bool stopping_ GUARDED_BY(lock_) = false;
+    bool flushing_ GUARDED_BY(lock_) = false;
+    bool breakMark_ GUARDED_BY(lock_) = false;
+    AVConvertContext next_ GUARDED_BY(lock_);
+    uint64_t put_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;    // frames; equal: next_ is an old one
+};
+
+}    // namespace nolvaret
