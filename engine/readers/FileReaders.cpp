@@ -89,7 +89,7 @@ private:
 // The slot's reader has this target already.
 HRESULT FileReaders::Opening::Reuse() {
     // One that was played, or is still being played to its end, has to go back to its start first.
-    if (how_.openItem || !state_.atStart) return OpenItem();
+    if (how_.openItem || !(state_.atStart || how_.interrupted)) return OpenItem();
     LockGuard props(readers_.owner_.PropsLock(), LockMode::Write, "UpdateFile_I");
     readers_.FillFileInfoProps(slot_.Get().Get());
     return S_FALSE;

@@ -62,6 +62,7 @@ public:
     void NextIndex();                      // the other reader becomes the current one
     ComPtr<IZPacker_I> Current() const { return Slot(current_).Get(); }
     ComPtr<IZPacker_I> Other() const { return Slot(current_ + 1).Get(); }
+    bool OtherIsAtStart() const { return Other() && states_[(current_ + 1) & 1].atStart; }    // and hasn't played yet
     // Empties both slots, for a close. Call with the object lock held; close and release what comes out without it.
     std::array<ComPtr<IZPacker_I>, 2> TakeAll();
 
@@ -72,7 +73,8 @@ public:
     };
     struct How {
         bool openItem = true;    // false: a reader that has this target already goes on as it is
-        double position = -1;    // seconds; below 0: where the item begins
+        bool interrupted = false;    // that reader also goes on when it has played before, from there
+        double position = -1;        // seconds; below 0: where the item begins
         Wait wait = Wait::ForLock;
         bool reuseOff = false;    // opens anew even when the slot's reader has this target
     };
