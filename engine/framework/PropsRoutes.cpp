@@ -97,6 +97,7 @@ bool Matches(PropsRoute::Match match, std::string_view name, std::string_view wo
 
 }    // namespace
 
+const std::span<const std::string_view> kPreviewOptions = kPreviewValues;
 const PropsRouting kFileProps{kFileRoutes, true};
 const PropsRouting kItemProps{kItemRoutes};
 const PropsRouting kPlaylistProps{kPlaylistRoutes};

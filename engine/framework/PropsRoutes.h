@@ -43,6 +43,9 @@ struct PropsRouting {
 extern const PropsRouting kFileProps, kItemProps, kPlaylistProps;
 extern const PropsRoute kProcessProps;    // every object has it, behind its own
 
+// The options that a player keeps for its preview.
+extern const std::span<const std::string_view> kPreviewOptions;
+
 // True when the name goes that way; `name` then becomes what the peer calls it. Routes with Value never match.
 bool MatchPropsRoute(const PropsRoute& route, std::string* name, PropsCall call);
 bool MatchPropsValue(const PropsRoute& route, std::string* name);
