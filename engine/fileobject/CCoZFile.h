@@ -2,9 +2,9 @@
 // is a file has one. Start here.
 #pragma once
 #include <atomic>
+#include <memory>
 #include <string>
 #include <string_view>
-#include <thread>
 
 #include "fileobject/FrameGrabber.h"
 #include "fileobject/IZFileImpl_TC.h"
@@ -73,6 +73,7 @@ public:
 private:
     class Turn;
     class Draining;
+    class Ending;
 
     struct Options {
         explicit Options(PropertyTree& tree);
@@ -83,45 +84,51 @@ private:
     };
 
     void FinalRelease() override;
+    bool IsInside() const;    // whether this thread delivers for us
 
     // ---- Start and close ----
     HRESULT ObjectStartBody(IUnknown* peer, std::string* name) override;
     void ObjectCloseBody() override;
     ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
 
-    // ---- The target ----
-    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params);
+    // ---- The target (FileTarget.cpp) ----
     enum class ChangeType { Normal, Next, Break, Replace, NextNoCache };
+    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params);
     void StoreTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params, double inputRate);
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
-    HRESULT FileNameSet_I(double position, ChangeType type, bool forceClose);
+    HRESULT FileNameSet_I(ChangeType type, bool forceClose);
+    HRESULT ChangeTarget(ChangeType type);
     bool TakeSideNode();
-    HRESULT SwitchToNext_Int(bool takeSideNode, NextRequest then, FileReaders::Wait wait);
+    HRESULT SwitchToNext_Int();
+    HRESULT ChangeReader(NextRequest then);
+    double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate);
     std::string FilePathGet_I() override;
-    void FilePathSet_I(const std::string& path);
+    void FilePathSet_I(std::string path);
 
-    // ---- Playing ----
-    HRESULT FilePlayStart_I(double seconds);
-    HRESULT StartReader(double seconds);
+    // ---- Playing (FilePlay.cpp) ----
+    bool IsPlaying() { return GetState() > eZS_Stopped; }
+    void SetPlaying(double seconds) REQUIRES(playLock_);
     bool ChangePlaying(double seconds);
+    HRESULT StartPlaying(double seconds);
+    void HaltPlaying();
     void StopPlaying();
     HRESULT ConnectReader(const ComPtr<IZPacker_I>& reader);
-    void DisconnectReader(const ComPtr<IZPacker_I>& reader, uint32_t flags);
-    bool IsPlaying() { return GetState() > eZS_Stopped; }
     void FireFileEvent(std::string_view event, std::string_view param);
 
-    // ---- Where it plays ----
-    HRESULT FileInOutSet_I(double in, double out) override;
-    bool FastRewind();
     double ClampPosition(double position);
-    double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate);
-    void RewindLive(IUnknown* reader);
+    bool FastRewind();
+    HRESULT FileInOutSet_I(double in, double out) override;
     double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
+
+    void PassRate();
+    void ContinueFromLastFrame();
+    void PrepareNextAnew();
 
     // ---- From the output, on the delivering thread ----
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
+    void RewindReader(IUnknown* reader);
     void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time); }
     bool IsStreamTarget() override { return readers_.GetKind() == FileReaders::Kind::Stream; }
     bool HasNextReader() override { return readers_.Other() != nullptr; }
@@ -132,8 +139,7 @@ private:
         IZObjectImpl::FireFrame(channel, frame, sync, data);
     }
     void SetLastFrame_I(IUnknown* frame) override { IZObjectImpl::SetLastFrame_I(frame); }
-    // Only after a timed pause, which a client may have ended otherwise at this moment.
-    void SetState(eZState state) override { ChangeState(eZS_Paused, state); }
+    void SetState(eZState state) override;    // after a timed pause, unless a client has just ended it otherwise
 
     // ---- From the readers ----
     HRESULT OpenItemFile(IUnknown* reader, double preroll, double position, double rate) override;
@@ -148,8 +154,8 @@ private:
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
     void LoadImageStub(std::string_view path);
-    HRESULT ReopenForOption(std::string_view path, std::string_view value);
-    void PassToReaders(std::string_view option, std::string_view value);
+    HRESULT ReopenForOption(std::string_view option, std::string_view value);
+    static void PassToReader(const ComPtr<IZPacker_I>& reader, std::string_view option, std::string_view value);
     HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
@@ -169,8 +175,10 @@ private:
     std::atomic<double> position_{0};      // seconds; of the last frame, or where a client has sent us
     std::atomic<double> pendingIn_{-1};    // where a reader will start that isn't open yet; below 0: none
 
-    std::atomic<int> draining_{0};                   // turns that wait for delivering threads
-    std::atomic<std::thread::id> endingThread_{};    // that ends a file outside of a frame
+    ZClock durationAge_;    // since a file that still grows was asked for its length
+
+    std::atomic<int> draining_{0};    // scopes in which a turn waits for delivering threads
+    static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;
 };

@@ -19,8 +19,6 @@ class IZObjectImpl : public IZObject, public IConnectionPointContainerImpl {
 public:
     HRESULT ObjectNameSet(const char16_t* name) override;
     HRESULT ObjectNameGet(BSTR* name) override;
-    HRESULT ObjectStart(IUnknown* peer) override;
-    HRESULT ObjectClose() override;
     HRESULT ObjectStateGet(eZState* state) override;
     HRESULT ObjectCallbackSet(IZCallback* callback, int64_t userData) override;
     HRESULT ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) override;
@@ -54,10 +52,15 @@ protected:
     virtual PropertyTree& Tree() = 0;
     virtual IZProxyImpl2& Output() = 0;    // the part that puts out the object's frames
 
+    // What ObjectStart and ObjectClose of both classes have in common. Starts and closes come one at a time.
+    // S_FALSE: started already. After a failure the object is in the state of error, and is to be closed.
+    HRESULT ObjectStart_I(IUnknown* peer);
+    HRESULT ObjectClose_I();
+
     // The class's own part of a start, with the object lock held for writing. `name` is the object's name, or empty,
-    // and may be changed. A failure closes the object.
+    // and may be changed.
     virtual HRESULT ObjectStartBody(IUnknown* peer, std::string* name) = 0;
-    // The class's own part of a close, with no lock held. It may run again at once, and from several threads.
+    // The class's own part of a close, without the object lock. It also follows a failed start, and another close.
     virtual void ObjectCloseBody() = 0;
 
     // ---- Steps that both classes have in their parts ----

@@ -1,0 +1,436 @@
+#include "fileobject/CCoZFile.h"
+
+#include <nolvaret/BStr.h>
+
+#include "fileobject/FileTurn.h"
+#include "fileobject/PlayerSetup.h"
+#include "formats/FormatNodes.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/Paths.h"
+#include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
+#include "framework/SavedState.h"
+#include "framework/StoredOptions.h"
+#include "graph/CDecodeParser.h"
+#include "platform/system/WorkPool.h"
+#include "proptree/TargetText.h"
+#include "proptree/XmlReader.h"
+#include "readers/ImageTarget.h"
+
+namespace nolvaret {
+
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+// Times are milliseconds where the name ends in "time" or "max_wait", else seconds.
+const PlayerOption kOptions[] = {
+    {"izaudio.enabled", true},
+    {"statistics.extended", ""},
+    {"external_access", true},
+    {"active_frc", 1},
+    {"on_frame.sync", false},
+    {"on_frame.data", false},
+    {"on_event.sync", false},
+    {"events.use_window", true},
+    {"default_name", "ZFile"},
+    {"deinterlace", "true"},
+    {"preview.audio_channels", ""},
+    {"preview.type", "direct3d"},
+    {"preview.show_cc", true},
+    {"preview.drop_frames", "false"},
+    {"preview.crop", "0.0%,0.0%,0.0%,0.0%"},
+    {"preview.pull", "false"},
+    {"default_tracks", 0},
+    {"channels_per_track", 0},
+    {"internal.convert_frame", false},
+    {"experimental.buffers", 0},
+    {"img_stub", ""},
+    {"img.default_duration", 3600.0},
+    {"img.tone", ""},
+    {"pause.fields", 2},
+    {"pause.use_reference", false},
+    {"audio_channels", ""},
+    {"audio_gain", ""},
+    {"loop", false},
+    {"no_breaks", false},
+    {"auto_start", false},
+    {"watch_dog.lock_maxtime", 10000},
+    {"watch_dog.check_time", 100},
+    {"watch_dog.frameget_maxtime", 5000},
+    {"external_process", true},
+    {"eof_stop", false},
+    {"open_file.max_wait", 10000},
+    {"open_url.max_wait", 10000},
+    {"read_url.max_wait", 3000},
+    {"read_file.max_wait", 3000},
+    {"force_mpeg_tc", "false"},
+    {"audio_track", "0"},
+    {"video_track", "0"},
+    {"subtitle_track", -1},
+    {"afilter", ""},
+    {"ts_program", 0},
+    {"network.buffer_min", 1.0},
+    {"network.buffer_max", 10.0},
+    {"network.rate_control", true},
+    {"file.buffer_min", 0.0},
+    {"file.buffer_max", 2.0},
+    {"decode", "auto"},
+    {"decode.fallback", "false"},
+    {"scaling_quality", "auto"},
+    {"file.max_forward_rate", 4.0},
+    {"file.max_reverse_rate", 2.0},
+    {"crop", ""},
+    {"mirror", ""},
+    {"rotate", ""},
+    {"overlay_rms", false},
+    {"overlay_rms.pos", 0.1},
+    {"overlay_rms.color", "green"},
+    {"overlay_waveform", false},
+    {"overlay_waveform.pos", -0.3},
+    {"overlay_waveform.color", ""},
+    {"scale_type", "default"},
+    {"pull_mode.cycles_before_disconnect", 10},
+    {"pull_mode.wait_till_get", 200},
+    {"out_point.mode", "wait"},
+    {"audio.variable_rate", true},
+    {"audio.r128_enable", true},
+};
+
+constexpr std::string_view kForFile[] = {
+    "no_breaks",
+    "scale_type",
+    "img_stub",
+    "in_preroll",
+    "tc_preroll",
+    "force_mpeg_tc",
+    "seek_timecode",
+    "ts_program",
+    "audio_track",
+    "video_track",
+    "subtitle_track",
+    "decode",
+    "decode.fallback",
+    "bytes_seek",
+    "open_file.max_wait",
+    "open_url.max_wait",
+    "file.max_forward_rate",
+    "file.buffer_max",
+    "file.buffer_min",
+    "network.buffer_max",
+    "network.buffer_min",
+    "network.rate_control",
+    "img.default_duration",
+    "img.tone",
+    "duration",
+    "preview.pull",
+    "pull_mode",
+    "out_point.mode",
+    "read_file.max_wait",
+    "read_url.max_wait",
+};
+
+constexpr std::string_view kForClient[] = {
+    "loop",
+    "eof_stop",
+    "auto_start",
+    "preview.type",
+    "preview.show_cc",
+    "deinterlace",
+    "preview.drop_frames",
+    "preview.crop",
+    "active_frc",
+    "maintain_ar",
+    "pull_mode.cycles_before_disconnect",
+    "pull_mode.wait_till_get",
+};
+
+// What a client may say about a target, empty from the start so that it is seen.
+constexpr std::pair<std::string_view, std::string_view> kFileDefaults[] = {
+    {"interlace", ""},       {"aspect_ratio", ""},   {"scale_type", "default"},    {"format_3d", "default"},
+    {"right_eye_video", ""}, {"external_audio", ""}, {"external_audio_offset", ""}};
+
+constexpr Undeclared<bool> kStillRecorded{"info::play_while_rec"};
+
+// An object that nobody has named is called after its file, without what may not stand in a sender's name.
+std::string NameFromTarget(std::string_view target) {
+    std::string name(GetFileNamePart(target));
+    if (name.empty()) return "ZFile";
+    bool replacedLast = false;
+    for (char& c : name) {
+        replacedLast = std::string_view(" \n\r\t&;,<>?*'\"[]{}()#").find(c) != std::string_view::npos;
+        if (replacedLast) c = '-';
+    }
+    while (replacedLast && name.size() > 1 && name.back() == '-') name.pop_back();
+    return name;
+}
+
+}    // namespace
+
+CCoZFile::Options::Options(PropertyTree& tree) {
+    eventSync.Bind(tree, Undeclared<bool>{"on_event.sync"}, "object");
+    playbackRate.Bind(tree, Option<double>{"playback_rate", 1.0}, "object");
+    in.Bind(tree, Undeclared<double>{"in"}, "file");
+    out.Bind(tree, Undeclared<double>{"out"}, "file");
+    duration.Bind(tree, Undeclared<double>{"duration"}, "file");
+    stillRecorded.Bind(tree, kStillRecorded, "file");
+    outPointMode.Bind(tree, Undeclared<std::string>{"out_point.mode"}, "file");
+}
+
+CCoZFile::CCoZFile(int32_t mode) : grabber_(Tree()) {
+    CDecodeParser::Get().InitDecoderDefaults(kFileKey);
+    PropertyTree& tree = Tree();
+    InitProps(kFileProps);
+    XMLNodePtr file = tree.GetPropsNode("file");
+    for (auto& [name, value] : kFileDefaults) file->SetAttributeT(name, value);
+    SetUpOptions(tree, {kOptions, kFileKey, kForFile, kForClient});
+
+    // The list decides when its item begins, what follows it and who may know it.
+    tree.Set("auto_start", false);
+    tree.Set("eof_stop", false);
+    if (mode == 0) tree.Set("loop", false);
+    if (tree.Get("object::external_access", 0) < 2) tree.Set("object::external_access", false);
+    ObjectNameSet(BStr(tree.Get("object::default_name", "ZFile")));
+
+    InitFileOutput();
+    SetInternalReceiver(mode < 0 ? -1 : 1);
+    options_ = std::make_unique<Options>(tree);
+}
+
+void CCoZFile::FinalRelease() {
+    ObjectClose();
+    SenderClose_I();
+    preview_.Release();
+}
+
+HRESULT CreateZFileInstance(IZObject** object, int32_t mode) {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    return ComCall([&] {
+        *object = MakeObject<CCoZFile>(mode).Detach();
+        return S_OK;
+    });
+}
+
+// ---- Turns ----
+
+thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
+
+bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
+
+CCoZFile::Turn::Turn(CCoZFile& file, const char* label)
+    : hold_(file.readers_.TargetLock(), LockMode::Write, label,
+            [&file, inside = file.IsInside()] { return inside && file.draining_ > 0; }) {}
+
+// ---- Start and close ----
+
+HRESULT CCoZFile::ObjectStart(IUnknown* peer) {
+    HRESULT hr;
+    {
+        Turn turn(*this, "ObjectStart");
+        if (!turn) return Z_E_BUSY;
+        hr = ObjectStart_I(peer);
+    }
+    if (FAILED(hr)) ObjectClose();
+    return hr;
+}
+
+HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
+    const std::string target = FilePathGet_I();
+    if (target.empty()) return FILE_E_WRONG_STATE;
+    readers_.StartIndex();
+    if (HRESULT hr = readers_.UpdateFile_I(0, {}); FAILED(hr)) return hr;
+    if (name->empty()) *name = NameFromTarget(target);
+    // Its first frame has the next pass prepared: here we hold locks that such an opening takes in another order.
+    if (Tree().Get("loop", false) && !IsStreamTarget()) NextRequestSet_I(NextRequest::Restart);
+    LoadImageStub(Tree().Get("file::img_stub", ""));
+    OpenOutput(peer, name);
+    preview_.Connect(Identity(), *this, Tree());
+    counts_.SetOpen(true);
+    return S_OK;
+}
+
+HRESULT CCoZFile::ObjectClose() {
+    return ComCall([&] {
+        HaltPlaying();    // first: now no delivering thread waits for anything of ours
+        Events().SignalStop(true);
+        SenderStop_I();
+        grabber_.TargetChanged();
+        FrameBuffer().Clear(false);
+        Events().StopEventThread();
+        FilePlayStop(0);
+        PluginsRemove(nullptr);
+
+        Turn turn(*this, "ObjectClose");
+        if (!turn) return QueueWork([self = ComPtr<IZObject>(this)] { self->ObjectClose(); }), S_OK;
+        Draining waits(*this);
+        return ObjectClose_I();
+    });
+}
+
+void CCoZFile::ObjectCloseBody() {
+    CloseOutput();
+    std::array<ComPtr<IZPacker_I>, 2> readers;
+    {
+        LockGuard hold(ObjectLock(), LockMode::Write, "OnObjectClose");
+        readers = readers_.TakeAll();
+    }
+    for (auto& reader : readers)
+        if (reader) CloseReader(reader.Get());
+    counts_.SetOpen(false);
+    Delay().Close();
+    FrameBuffer().Clear(true);
+    LoadImageStub({});
+}
+
+void CCoZFile::CloseReader(IZPacker_I* reader) {
+    Draining waits(*this);
+    reader->PackerClose_I();
+}
+
+// ---- Properties ----
+
+ComPtr<IUnknown> CCoZFile::GetPropsRedirect(PropsPeer peer) {
+    if (peer == PropsPeer::Preview) return preview_.Get();
+    if (peer == PropsPeer::Reader) return readers_.Current();
+    return nullptr;
+}
+
+HRESULT CCoZFile::PropsGet(const char16_t* name, BSTR* value) {
+    return ComCall([&] {
+        const std::string path = ToUtf8(name);
+        // All readers are in this process.
+        if (value && (EqualNoCase(path, "object::zserver_pid") || EqualNoCase(path, "object::zserver_pid.loop")))
+            return *value = BStr("0").Detach(), S_OK;
+        if (HRESULT hr = Delay().PropsGet(path, value); hr != PROPS_E_NOT_MINE) return hr;
+        if (!value || !EqualNoCase(path, "file::start_timecode")) return IZPropsImpl::PropsGet(name, value);
+        BStr own;
+        HRESULT hr = IZPropsImpl::PropsGet(name, own.Put());
+        if (own.View().empty()) return IZPropsImpl::PropsGet(u"file::info::start_timecode", value);
+        *value = own.Detach();
+        return hr;
+    });
+}
+
+HRESULT CCoZFile::PropsSet(const char16_t* name, const char16_t* value) {
+    if (!name || std::u16string_view(name) != u"_fast_rewind_") return IZPropsImpl::PropsSet(name, value);
+    return ComCall([&] {
+        const bool on = ParseBoolText(ToUtf8(value));
+        FastRewindSet_I(on);
+        if (on) NextRequestSet_I(NextRequest::Restart);
+        return S_OK;
+    });
+}
+
+HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
+    if (HRESULT hr = Delay().ApplyOptions(path, value); hr != PROPS_E_NOT_MINE) return hr;
+    PropertyTree& tree = Tree();
+    std::string_view option;
+    if (EqualNoCase(path, "file::img_stub")) LoadImageStub(value);
+    if (EqualNoCase(path, "internal_receiver")) {
+        SetInternalReceiver(tree.Get("internal_receiver", 0));
+    } else if (StartsWithNoCase(path, "file::", &option)) {
+        if (FindNameIndex({"interlace", "rate", "aspect_ratio", "scale_type", "format_3d"}, option) >= 0) {
+            Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
+            VideoPropsFromNode(tree.GetPropsNode("file"), &correction, true);
+            FormatVideoSet(eZFT_Override, &correction);
+        } else if (FindNameIndex({"audio_track", "video_track", "subtitle_track", "ts_program", "external_audio",
+                                  "external_audio_offset", "right_eye_video", "external_audio_track", "force_cc_file"},
+                                 option) >= 0) {
+            return ReopenForOption(option, value);
+        } else if (EqualNoCase(option, "start_timecode")) {
+            const std::string own = tree.Get("file::start_timecode", "");
+            ParseTimecodeText(own.empty() ? tree.Get("file::info::start_timecode", "") : own, !own.empty());
+        } else {
+            PassToReader(readers_.Current(), option, value);
+            PassToReader(readers_.Other(), option, value);
+        }
+    } else if (EqualNoCase(path, "object::external_access") && IsPlaying()) {
+        SenderRegister_I(tree.Get("object::external_access", false));
+    }
+    return preview_.SetOption(path, value).value_or(S_OK);
+}
+
+void CCoZFile::PassToReader(const ComPtr<IZPacker_I>& reader, std::string_view option, std::string_view value) {
+    if (auto props = reader.As<IZProps>()) props->PropsSet(BStr(option), BStr(value));
+}
+
+// What the target consists of can't change under its reader, apart from a network stream, which can't be opened twice.
+HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view value) {
+    const std::string target = FilePathGet_I();
+    if (SplitAndMatchKey(target, "udp"))
+        PassToReader(readers_.Current(), option, value);
+    else
+        FileNameSet(BStr(target), u"change_type=replace");
+
+    constexpr struct {
+        std::string_view option, count, none;
+    } kChoices[] = {{"audio_track", "info::audio_tracks", ""},
+                    {"video_track", "info::video_tracks", ""},
+                    {"subtitle_track", "info::subtitle_tracks", "-1"},
+                    {"ts_program", "info::ts_programs", ""}};
+    XMLNodePtr file = Tree().GetPropsNode("file");
+    for (const auto& choice : kChoices) {
+        if (!EqualNoCase(choice.option, option)) continue;
+        const int32_t count = GetNodeAttribute(file, choice.count, 0);
+        if (GetNodeAttribute(file, choice.option, 0) < count) continue;
+        if (count > 0)
+            SetNodeAttribute(file, choice.option, count - 1);
+        else
+            SetNodeAttribute(file, choice.option, choice.none);
+    }
+    return S_OK;
+}
+
+void CCoZFile::LoadImageStub(std::string_view path) {
+    {
+        Hold hold(pathLock_);
+        if (stubPath_ == path) return;
+        stubPath_ = path;
+    }
+    ComPtr<IZFFrame> picture;
+    IZFFactory* factory = path.empty() ? nullptr : GetZFFactory();
+    if (factory) factory->ZFFrameCreateFromFile(BStr(path), picture.Put(), nullptr);
+    ImageStubSet_I(std::move(picture));
+}
+
+// ---- Documents ----
+
+HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr&) {
+    const bool timecodes = InOutByTimecode();
+    double in = 0, out = 0;
+    FileInOutGet(&in, &out, nullptr);
+    Z_TIMECODE tcIn{}, tcOut{};
+    int32_t hasOut = 0;
+    if (timecodes) FileInOutGetTC(&tcIn, &tcOut, &hasOut);
+    const Z_TIMECODE tcStart = TimeToTimecode(0);
+
+    LockGuard hold(PropsLock(), LockMode::Read);
+    SaveFileNode(document, Tree(), MakeRelativePathText(basePath, FilePathGet_I()));
+    document->RemoveAttribute("in");
+    document->RemoveAttribute("out");
+    SetNodeAttribute(document, "loop", Tree().Get("loop", false));
+    SaveFormats(document, Formats());
+    SaveOptions(document, Tree());
+    if (!timecodes) {
+        if (out > in || out < 0) SetNodeAttribute(document, "out", out);
+        SetNodeAttribute(document, "in", in);
+    } else {
+        if (hasOut) SetNodeAttribute(document, "tc_out", FormatTimecode(tcOut));
+        SetNodeAttribute(document, "tc_in", FormatTimecode(tcIn));
+        SetNodeAttribute(document, "tc_start", FormatTimecode(tcStart));
+    }
+    return S_OK;
+}
+
+HRESULT CCoZFile::PersistLoad_I(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr&) {
+    std::string target = GetNodeAttribute(document, "path", "");
+    if (target.empty()) return E_INVALIDARG;
+    if (!basePath.empty() && IsImageFileName(target) != ImageKind::Drawn)
+        target = MakeAbsolutePathText(basePath, target);
+    LoadOptions(document, Tree());
+    Delay().ApplyOptions({}, {});
+    return FileNameSetEx(target, document);
+}
+
+}    // namespace nolvaret

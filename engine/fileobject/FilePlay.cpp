@@ -1,0 +1,340 @@
+// How the file object plays its target: start, pause and stop, position and rate, and the end of the file.
+#include <nolvaret/BStr.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "fileobject/FileTurn.h"
+#include "formats/FrameDuration.h"
+#include "formats/VideoFormats.h"
+#include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
+#include "platform/system/WorkPool.h"
+
+namespace nolvaret {
+
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+constexpr double kMargin = 0.003;                      // seconds: rounded times still fall into their frame
+constexpr double kSlowest = 0.01;                      // a lower rate is a pause
+constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
+
+}    // namespace
+
+void CCoZFile::FireFileEvent(std::string_view event, std::string_view param) {
+    FireEvent(FilePathGet_I(), event, param, Identity(), options_->eventSync.Get());
+}
+
+// ---- Start, pause, stop ----
+
+HRESULT CCoZFile::FilePlayStart() { return FilePlayPause(-1); }
+
+HRESULT CCoZFile::FilePlayPause(double seconds) {
+    return ComCall([&] {
+        pausedByRate_ = false;
+        if (ChangePlaying(seconds)) return S_FALSE;
+        HRESULT hr = StartPlaying(seconds);
+        if (hr == S_OK) FireFileEvent("start", {});
+        return hr;
+    });
+}
+
+void CCoZFile::SetPlaying(double seconds) {
+    SetRunState_I(seconds, seconds < 0 ? eRS_Running : eRS_Paused);
+    IZObjectImpl::SetState(seconds < 0 ? eZS_Running : eZS_Paused);
+}
+
+// False when nothing plays that could go on, stand or step.
+bool CCoZFile::ChangePlaying(double seconds) {
+    Hold hold(playLock_);
+    if (!IsPlaying()) return false;
+    SetPlaying(seconds);
+    return true;
+}
+
+HRESULT CCoZFile::StartPlaying(double seconds) {
+    if (GetState() < eZS_Stopped)
+        if (HRESULT hr = ObjectStart(nullptr); FAILED(hr)) return hr;
+    Turn turn(*this, "FilePlayStart_I");
+    if (!turn) return Z_E_BUSY;
+    if (GetState() < eZS_Stopped) return FILE_E_WRONG_STATE;    // closed again meanwhile
+    if (ChangePlaying(seconds)) return S_FALSE;
+    ComPtr<IZPacker_I> reader = readers_.Current();
+    if (!reader) return E_UNEXPECTED;
+    if (auto file = reader.As<IZFile>()) file->FilePlayStart();
+    NextRequestSet_I(NextRequest::Restart);
+    PackerOpen_I(nullptr);
+    {
+        Hold hold(playLock_);
+        SetPlaying(seconds);
+    }
+    HRESULT hr = ConnectReader(reader);
+    if (FAILED(hr)) StopPlaying();
+    return FAILED(hr) ? hr : S_OK;
+}
+
+HRESULT CCoZFile::ConnectReader(const ComPtr<IZPacker_I>& reader) {
+    PackerCurrentSourceSet_I(0, Identity(), reader.Get(), ToUtf16(FilePathGet_I()).c_str());
+    return reader->PackerReceiverSet_I(Identity(), 0);
+}
+
+HRESULT CCoZFile::FilePlayStop(double seconds) {
+    return ComCall([&] {
+        HaltPlaying();    // at once, also while another file is being opened
+        {
+            Turn turn(*this, "FilePlayStop");
+            if (!turn) return QueueWork([self = ComPtr<IZFile>(this), seconds] { self->FilePlayStop(seconds); }), S_OK;
+            StopPlaying();
+        }
+        FireFileEvent("stop", FormatFixed(seconds, 3));
+        return S_OK;
+    });
+}
+
+// Nothing new comes from the reader, and whoever waits for the object to play gives up.
+void CCoZFile::HaltPlaying() {
+    pausedByRate_ = false;
+    {
+        Hold hold(playLock_);
+        if (GetState() > eZS_Closed) IZObjectImpl::SetState(eZS_Stopped);
+        SetRunState_I(0, eRS_Running);
+    }
+    if (ComPtr<IZPacker_I> reader = readers_.Current()) reader->PackerReceiverSet_I(nullptr, 1);
+}
+
+// In a turn.
+void CCoZFile::StopPlaying() {
+    HaltPlaying();
+    Draining waits(*this);
+    PackerClose_I();
+    StopOutputThread();
+}
+
+void CCoZFile::SetState(eZState state) {
+    Hold hold(playLock_);
+    if (GetRunState_I() == eRS_Running) ChangeState(eZS_Paused, state);
+}
+
+HRESULT CCoZFile::FileStateGet(eZState* state, double* remaining) {
+    if (state) *state = GetState();
+    if (remaining) *remaining = GetPauseRemaining();
+    return S_OK;
+}
+
+// ---- Position ----
+
+HRESULT CCoZFile::FilePosGet(double* position) {
+    if (position) *position = position_;
+    return S_OK;
+}
+
+HRESULT CCoZFile::FilePosSet(double position, double preroll) {
+    if (std::isnan(position)) return E_INVALIDARG;
+    return ComCall([&] {
+        if (position < 0 && FastRewind()) return S_OK;
+        // An object that doesn't play may just be opening the reader that this is for.
+        LockGuard hold(IsPlaying() ? nullptr : &ObjectLock(), LockMode::Read);
+        for (;;) {
+            const double target = ClampPosition(position);
+            ComPtr<IZPacker_I> reader = readers_.Current();
+            ComPtr<IZFile> file = reader.As<IZFile>();
+            if (!file) return pendingIn_ = target, S_FALSE;
+            HRESULT hr = file->FilePosSet(target, preroll);
+            if (readers_.Current() != reader) continue;    // it has just given way to another one
+            if (SUCCEEDED(hr) && target >= 0) position_ = target;
+            return hr;
+        }
+    });
+}
+
+double CCoZFile::ClampPosition(double position) {
+    const double in = options_->in.Get(), out = options_->out.Get();
+    if (rate_ <= 0 && position < 0) return Tree().Get("file::out", -0.001);
+    position = std::max({position, in, 0.0});
+    return out > in ? std::min(position, out) : position;
+}
+
+// Where play begins there may stand a reader already. False: there is none, or it isn't ready.
+bool CCoZFile::FastRewind() {
+    if (!FastRewindTake_I()) return false;
+    Turn turn(*this, "FastRewind");
+    if (!turn || !IsPlaying() || !readers_.OtherIsAtStart()) return false;
+    if (FAILED(ChangeReader(NextRequest::Restart))) return false;
+    position_ = rate_ < 0 ? Tree().Get("file::out", options_->duration.Get()) : options_->in.Get();
+    return true;
+}
+
+HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
+    {
+        LockGuard hold(PropsLock(), LockMode::Write, "FileInOutSet");
+        options_->in.Set(in);
+        options_->out.Set(out);
+    }
+    NextRequestSet_I(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
+    const double position = position_;
+    const bool forward = rate_ >= 0;
+    const bool isBefore = in > position;
+    if (isBefore || (position > out && out > in)) {
+        const double nearest = isBefore ? (forward ? in : in + kMargin) : (forward ? out - kMargin : out);
+        HRESULT hr = FilePosSet(nearest, 0);
+        return FAILED(hr) ? hr : S_OK;
+    }
+    if (!IsPlaying()) return S_OK;
+    // It may rest at the old out point.
+    if (auto reader = readers_.Current().As<IZFile>()) reader->FilePlayStart();
+    return S_OK;
+}
+
+HRESULT CCoZFile::FileInOutGet(double* in, double* out, double* duration) {
+    return ComCall([&] {
+        {
+            LockGuard hold(PropsLock(), LockMode::Read);    // or only one of two new points might be seen
+            if (in) *in = options_->in.Get();
+            if (out) *out = options_->out.Get();
+        }
+        if (!duration) return S_OK;
+        *duration = options_->duration.Get();
+        ComPtr<IZFile> reader = options_->stillRecorded.Get() ? readers_.Current().As<IZFile>() : nullptr;
+        if (!reader || durationAge_.GetTime() <= kDurationAge) return S_OK;
+        double now = 0;
+        if (SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)) && now > 0) options_->duration.Set(*duration = now);
+        grabber_.TargetGrew();
+        durationAge_.SetTime(0);
+        return S_FALSE;
+    });
+}
+
+HRESULT CCoZFile::FileFrameGet(double position, double preroll, IZFrame** frame) {
+    if (!frame) return E_POINTER;
+    return ComCall([&] {
+        if (Tree().Get("file::info::network", false)) return FILE_E_NETWORK;
+        const Z_VID_PROPS video = Formats().GetVideo(eZFT_Input);
+        if (GetState() > eZS_Closed && !IsVideoPropsDefined(&video) && Tree().Get("file::info::video_tracks", 0) < 1)
+            return FILE_E_NO_VIDEO;
+        return grabber_.GetFrame(FilePathGet_I(), position, preroll, frame);
+    });
+}
+
+// ---- Rate ----
+
+HRESULT CCoZFile::FileRateGet(double* rate) {
+    if (!rate) return E_POINTER;
+    *rate = rate_;
+    return S_OK;
+}
+
+HRESULT CCoZFile::FileRateSet(double rate) {
+    if (std::isnan(rate)) return E_INVALIDARG;
+    return ComCall([&] {
+        const bool resume = pausedByRate_;
+        if (std::abs(rate_ - rate) < 0.001 && !resume) return S_FALSE;
+        if (std::abs(rate) < kSlowest) {
+            FilePlayPause(0);
+            pausedByRate_ = true;
+            return S_OK;
+        }
+        const bool turned = std::signbit(rate_.exchange(rate)) != std::signbit(rate);
+        PassRate();
+        if (turned) ContinueFromLastFrame();
+        options_->playbackRate.Set(rate);
+        PrepareNextAnew();
+        if (resume) FilePlayStart();
+        return S_OK;
+    });
+}
+
+// To the reader that plays; of two changes at once the later one holds.
+void CCoZFile::PassRate() {
+    ComPtr<IZFile> reader = readers_.Current().As<IZFile>();
+    if (!reader) return;
+    for (double given = 0; given != rate_;) {
+        given = rate_;
+        reader->FileRateSet(given);
+    }
+}
+
+// The reader is ahead by the frames that wait: in the other direction the next one lies beside the last one shown.
+void CCoZFile::ContinueFromLastFrame() {
+    ComPtr<IZFile> reader = readers_.Current().As<IZFile>();
+    if (!reader || FrameBuffer().GetCount() <= 0) return;
+    const double frame = FrameDurationFromRate(InputRate(), 400000) / kSecond;
+    reader->FilePosSet(position_ + (rate_ < 0 ? -frame : frame) + kMargin, 0);
+}
+
+// In another direction the next pass begins at the other end.
+void CCoZFile::PrepareNextAnew() {
+    if (!readers_.Other()) return;
+    Turn turn(*this, "FileRateSet");
+    if (turn && readers_.Other()) readers_.UpdateFile_I(readers_.CurrentIndex() + 1, {});
+}
+
+// ---- From the output, on the delivering thread ----
+
+// Takes no lock: an out point must not be missed because another file is being opened.
+CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) {
+    const double start = ToSeconds(time->rtStartTime), stop = ToSeconds(time->rtEndTime);
+    const double in = options_->in.Get();
+    double out = options_->out.Get();
+    if (out < 0 && !options_->stillRecorded.Get()) out = std::max(options_->duration.Get() + out, in + 0.001);
+    const bool hasOut = out > in;
+
+    auto at = [&](OutPoint place) {
+        if (place != OutPoint::Inside) time->eFFlags |= eZFF_Last;
+        if (place != OutPoint::Beyond) position_ = start;
+        return place;
+    };
+    if (time->eFFlags & eZFF_Last) {
+        if (cameAsLast) *cameAsLast = true;
+        if (rate < 0 || !hasOut || EqualNoCase(options_->outPointMode.Get(), "eof"))
+            return at((time->eFFlags & eZFF_Pause) == eZFF_Pause ? OutPoint::Beyond : OutPoint::Last);
+    }
+    if (rate > 0 && hasOut)
+        return at(start + kMargin >= out  ? OutPoint::Beyond
+                  : stop + kMargin >= out ? OutPoint::Last
+                                          : OutPoint::Inside);
+    if (rate < 0)
+        return at(in > start + kMargin ? OutPoint::Beyond : in > start - kMargin ? OutPoint::Last : OutPoint::Inside);
+    return at(OutPoint::Inside);
+}
+
+HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
+    if (direction == 0) return E_INVALIDARG;
+    if (!PackerIsCurrentSource_I(source)) return S_FALSE;
+    Ending here(*this);
+    FrameBuffer().Clear(false);
+    if (HRESULT hr = PluginsMediaEnd(source, direction); FAILED(hr)) return hr;
+    Delay().Notify(source, direction);
+
+    XMLNodePtr file = Tree().GetPropsNode("file");
+    const bool isBreak = file->PropsNodeGetOrCreate("break", false) != nullptr;
+    const bool isNext = file->PropsNodeGetOrCreate("next", false) != nullptr;
+    if (direction < 0 && !isBreak && !isNext) return EndPlaying(channel, source, cameAsLast);
+
+    const std::string_view how = isBreak ? "break" : isNext ? "next" : "loop";
+    FireFileEvent("EOF", how);
+    if (IsStreamTarget())
+        RewindReader(source);
+    else
+        SwitchToNext_Int();
+    FireFileEvent("start", how);
+    return S_OK;
+}
+
+HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast) {
+    const bool feedsOwner = GetInternalReceiver() != 0;
+    HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
+    if (hr != OUTPUT_S_AGAIN && options_->eofStop.Get()) {
+        if (Turn turn(*this, "eof_stop"); turn) StopPlaying();
+        if (!feedsOwner) RewindReader(source);
+    }
+    FireFileEvent("EOF", "stop");
+    return hr;
+}
+
+void CCoZFile::RewindReader(IUnknown* reader) {
+    position_ = GetNextItemInOut(reader, Tree().Get("file::in_preroll", 0.0), -1, rate_);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,271 @@
+// Which target the file object plays: setting one, queueing one, breaking into one, and changing over to the reader
+// that has been opened for it.
+#include <nolvaret/BStr.h>
+
+#include <array>
+#include <cmath>
+
+#include "fileobject/FileTurn.h"
+#include "formats/FormatNodes.h"
+#include "foundation/Paths.h"
+#include "foundation/TextTools.h"
+#include "framework/SavedState.h"
+#include "framework/UsageRecords.h"
+#include "proptree/Merge.h"
+#include "proptree/TypedAccess.h"
+#include "proptree/XmlReader.h"
+
+namespace nolvaret {
+
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+constexpr std::string_view kChangeTypes[] = {"normal", "next", "break", "replace", "next_no_cache"};
+constexpr double kEndlessDuration = 3600;    // seconds, for a reader that knows none
+
+// Targets that wait for their turn: objects of the node "file", which nobody sees there.
+constexpr std::string_view kNext = "next", kBreak = "break";
+
+XMLNodePtr SideNode(const XMLNodePtr& file, std::string_view name, bool create = false) {
+    return file->PropsNodeGetOrCreate(name, create);
+}
+
+}    // namespace
+
+std::string CCoZFile::FilePathGet_I() {
+    Hold hold(pathLock_);
+    return path_;
+}
+
+void CCoZFile::FilePathSet_I(std::string path) {
+    Hold hold(pathLock_);
+    path_ = std::move(path);
+}
+
+HRESULT CCoZFile::FileNameGet(BSTR* path) {
+    if (!path) return E_POINTER;
+    return ComCall([&] { return *path = BStr(FilePathGet_I()).Detach(), S_OK; });
+}
+
+HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
+    return ComCall([&] {
+        XMLNodePtr node = XMLParse::CreateNode("file");
+        ParseAttributes(node, ToUtf8(params), {.paths = true});
+        return FileNameSetEx(ToUtf8(path), node);
+    });
+}
+
+HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params) {
+    const auto type = PropsGetEnum(params, "change_type", kChangeTypes, ChangeType::Normal);
+    params->RemoveAttribute("change_type");
+    XMLNodePtr object = Tree().GetPropsNode("object");
+    object->RemoveAttribute("cs.path");
+
+    Z_VID_PROPS correction{};
+    VideoPropsFromNode(Tree().GetPropsNode("file"), &correction, true);
+    if (FindNoCase(path, ".3dss") != path.npos)
+        correction.e3DFormat = eZ3D_SideBySide;
+    else if (FindNoCase(path, ".3dtb") != path.npos)
+        correction.e3DFormat = eZ3D_TopAndBottom;
+    VideoPropsFromNode(params, &correction, true);
+    FormatVideoSet(eZFT_Override, &correction);
+
+    if (type == ChangeType::Normal || type == ChangeType::Replace) LoadInputFormats(params, Formats());
+    const double rate = type == ChangeType::Normal ? GetNodeAttribute(params, "video::rate", 0.0) : 0;
+    params->RemoveNodes({"video", "audio"});
+    const bool forceClose = GetNodeAttribute(params, "force_close", false);
+
+    StoreTarget(type, path, params, rate);
+    HRESULT hr = FileNameSet_I(type, forceClose);
+    if (FAILED(hr)) return path.empty() ? S_OK : hr;    // without a target what plays goes on
+    if (GetNodeAttribute(object, "cs.enabled", false)) SetNodeAttribute(object, "cs.path", path);
+    return S_OK;
+}
+
+void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNodePtr& params, double inputRate) {
+    const bool queued = type == ChangeType::Next || type == ChangeType::NextNoCache;
+    LockGuard hold(PropsLock(), LockMode::Write, "FileNameSetEx");
+    XMLNodePtr file = Tree().GetPropsNode("file");
+    file->RemoveObjectVal(kBreak);
+    file->RemoveObjectVal(kNext);
+
+    XMLNodePtr target = file;
+    if (type == ChangeType::Replace) {
+        file->RemoveNodes();
+        file->RemoveAttribute("duration");
+        MergeAttributes(params, file, eZUT_Update);
+    } else {
+        if (type == ChangeType::Break) {
+            XMLNodePtr interrupted = SideNode(file, kBreak, true);
+            MergeNodes(file, interrupted, false, eZUT_Update);
+            SetNodeAttribute(interrupted, "path", FilePathGet_I());
+        } else if (queued) {
+            target = SideNode(file, kNext, true);
+            MergeAttributes(file, target, eZUT_Update);
+        }
+        target->RemoveNodes();
+        target->RemoveAttributes({"tc_in", "tc_out", "in", "out", "duration", "start_timecode"});
+        MergeAttributes(params, target, eZUT_Update);
+        ResolveItemTimecodes(target, inputRate);
+        if (!IsPlaying()) pendingIn_ = GetNodeAttribute(file, "in", 0.0);
+    }
+
+    file->RemoveAttributes({"path", "change_type"});
+    RemoveNode(file, "info");
+    if (XMLNodePtr info = GetNode(params, "info")) MergeNodes(info, GetNode(file, "info", true), false, eZUT_Update);
+    if (queued)
+        SetNodeAttribute(target, "path", path);
+    else
+        FilePathSet_I(path);
+
+    // These two are the object's, whatever it plays.
+    MergeAttributes(file, Tree().GetPropsNode(), eZUT_Update, {"loop", "eof_stop"});
+    file->RemoveAttributes({"loop", "eof_stop"});
+}
+
+void CCoZFile::ResolveItemTimecodes(const XMLNodePtr& target, double rate) {
+    const std::string start = GetNodeAttribute(target, "tc_start", "");
+    if (start.empty()) {
+        for (std::string_view name : {"in", "out", "duration"})
+            if (auto seconds = TimecodeTextToSeconds(GetNodeAttribute(target, name, ""), rate))
+                SetNodeAttribute(target, name, *seconds);
+        return;
+    }
+    ParseTimecodeText(start, false);
+    XMLNodePtr file = Tree().GetPropsNode("file");
+    for (auto [timecode, seconds] : {std::pair("tc_in", "in"), std::pair("tc_out", "out")}) {
+        const Z_TIMECODE given = ParseTimeText(GetNodeAttribute(file, timecode, ""), 0);
+        if (IsValidTimecode(given)) SetNodeAttribute(file, seconds, IZFileImpl_TC::TimecodeToSeconds(&given, 0));
+    }
+}
+
+HRESULT CCoZFile::FileNameSet_I(ChangeType type, bool forceClose) {
+    grabber_.TargetChanged();
+    {
+        Turn turn(*this, "FileNameSet_I");
+        if (!turn) return Z_E_BUSY;
+        NextRequestSet_I(NextRequest::None);
+        ComPtr<IZPacker_I> current = readers_.Current();
+        if (forceClose && current) CloseReader(current.Get());
+        // With nothing to play now, what is queued or was interrupted comes at once.
+        if (FilePathGet_I().empty() && TakeSideNode()) type = ChangeType::Normal;
+        if (IsPlaying()) return ChangeTarget(type);
+        if (GetState() == eZS_Stopped) {
+            const FileReaders::How how{.position = type == ChangeType::Replace ? position_.load() : -1,
+                                       .reuseOff = true};
+            if (HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex(), how); FAILED(hr)) return hr;
+        }
+    }
+    if (Tree().Get("auto_start", false)) FilePlayStart();
+    return S_OK;
+}
+
+// While something plays, its successor is opened beside it.
+HRESULT CCoZFile::ChangeTarget(ChangeType type) {
+    if (type != ChangeType::NextNoCache) {
+        XMLNodePtr next = SideNode(Tree().GetPropsNode("file"), kNext);
+        const std::string queued = next ? GetNodeAttribute(next, "path", "") : "";
+        const FileReaders::How how{.position = type == ChangeType::Replace ? position_.load() : -1, .reuseOff = true};
+        HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how, next ? &queued : nullptr);
+        if (FAILED(hr)) return hr;
+    }
+    if (type == ChangeType::Next || type == ChangeType::NextNoCache) return S_OK;
+    // The reader that a break interrupts stays as it is, and goes on after it.
+    return ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched);
+}
+
+// The target that a break interrupted, or else the one that is queued, becomes the current one.
+bool CCoZFile::TakeSideNode() {
+    LockGuard hold(PropsLock(), LockMode::Write, "TakeSideNode");
+    XMLNodePtr file = Tree().GetPropsNode("file");
+    for (std::string_view name : {kBreak, kNext}) {
+        XMLNodePtr side = SideNode(file, name);
+        if (!side) continue;
+        MergeNodes(side, file, false, eZUT_ClearDest);
+        file->RemoveObjectVal(name);
+        FilePathSet_I(GetNodeAttribute(file, "path", ""));
+        file->RemoveAttribute("path");
+        return true;
+    }
+    return false;
+}
+
+// At the end of a file, on the thread that delivered it.
+HRESULT CCoZFile::SwitchToNext_Int() {
+    Turn turn(*this, "SwitchToNext_Int");
+    if (!turn || !IsPlaying()) return E_ABORT;
+    const bool afterBreak = SideNode(Tree().GetPropsNode("file"), kBreak) != nullptr;
+    TakeSideNode();
+    const FileReaders::How how{
+        .openItem = false, .interrupted = afterBreak, .wait = FileReaders::Wait::WhilePlaying};
+    if (HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how); FAILED(hr)) return hr;
+    return ChangeReader(NextRequest::Restart);
+}
+
+// The other reader plays from now on. `then`: what is to be prepared in the place of this one.
+HRESULT CCoZFile::ChangeReader(NextRequest then) {
+    if (ComPtr<IZPacker_I> old = readers_.Current()) {
+        PackerSourceAbort_I(old.Get());    // ends a pause and a wait for the object that plays us
+        old->PackerReceiverSet_I(nullptr, 0);
+        if (auto file = old.As<IZFile>()) file->FilePlayStop(0);
+    }
+    readers_.NextIndex();
+    ComPtr<IZPacker_I> next = readers_.Current();
+    if (!next) return FILE_E_WRONG_STATE;
+    if (IsPlaying())
+        if (auto file = next.As<IZFile>())
+            if (HRESULT hr = file->FilePlayStart(); FAILED(hr)) return hr;
+    NextRequestSet_I(then);
+    return ConnectReader(next);
+}
+
+// ---- From the readers: the last step of an opening ----
+
+HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position, double rate) {
+    ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(reader);
+    ComPtr<IZFile> file = QueryFor<IZFile>(reader);
+    if (!packer || !file) return E_NOINTERFACE;
+    if (HRESULT hr = packer->PackerOpen_I(nullptr); FAILED(hr)) {
+        BStr path;
+        file->FileNameGet(path.Put());
+        ReportAnalyticsEvent("openfailed", FindFileExtension(path.Utf8()), "Feature");
+        return hr;
+    }
+    file->FileRateSet(rate);
+    double duration = 0;
+    if (FAILED(file->FileInOutGet(nullptr, nullptr, &duration))) duration = kEndlessDuration;
+    {
+        LockGuard hold(PropsLock(), LockMode::Write, "OpenItemFile");
+        XMLNodePtr own = Tree().GetPropsNode("file"), next = SideNode(own, kNext);
+        SetNodeAttribute(next ? next : own, "duration", duration);
+        if (!next) readers_.FillFileInfoProps(reader);
+    }
+    GetNextItemInOut(reader, preroll, position < 0 ? pendingIn_.load() : position, rate);
+    pendingIn_ = -1;
+    return file->FilePlayStart();
+}
+
+// Positions a reader where its target begins, or further on. Returns that time.
+double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate) {
+    double in, out, duration;
+    {
+        LockGuard hold(PropsLock(), LockMode::Read);
+        XMLNodePtr own = Tree().GetPropsNode("file"), next = SideNode(own, kNext);
+        XMLNodePtr node = next ? next : own;
+        in = GetNodeAttribute(node, "in", 0.0);
+        out = GetNodeAttribute(node, "out", 0.0);
+        duration = GetNodeAttribute(node, "duration", 0.0);
+    }
+    double seek, result;
+    if (rate >= 0 || position >= 0) {
+        seek = result = position <= 0 ? in : std::max(position, in);
+    } else {
+        seek = out > in && out > 0 ? out : -0.001;    // below 0: the reader knows where its end is
+        result = seek >= 0 ? seek : duration;
+    }
+    if (auto file = QueryFor<IZFile>(reader)) file->FilePosSet(seek, std::abs(preroll));
+    return result;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,198 @@
+#include "fileobject/IZObjectImpl.h"
+
+#include <nolvaret/BStr.h>
+#include <unistd.h>
+
+#include <chrono>
+
+#include "fileobject/ObjectCommands.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/PixelFormatText.h"
+#include "foundation/ValueText.h"
+#include "platform/com/ClassTable.h"
+#include "proptree/XmlReader.h"
+
+namespace nolvaret {
+namespace {
+
+// The object that plays an item stands for it as a receiver.
+ComPtr<IUnknown> InnerOf(IUnknown* peer) {
+    ComPtr<IUnknown> inner(peer);
+    if (QueryFor<IZSender_I>(peer)) return inner;
+    if (auto item = QueryFor<IZItem>(peer)) item->ItemInnerGet(inner.Put());
+    return inner;
+}
+
+}    // namespace
+
+IZObjectImpl::IZObjectImpl() = default;
+
+// ---- Name and state ----
+
+std::string IZObjectImpl::ObjectName() {
+    Hold hold(nameLock_);
+    return name_;
+}
+
+HRESULT IZObjectImpl::ObjectNameSet(const char16_t* name) {
+    return ComCall([&] {
+        std::string text = ToUtf8(name);
+        Hold hold(nameLock_);
+        name_ = std::move(text);
+        return S_OK;
+    });
+}
+
+HRESULT IZObjectImpl::ObjectNameGet(BSTR* name) {
+    if (!name) return E_POINTER;
+    return ComCall([&] { return *name = BStr(ObjectName()).Detach(), S_OK; });
+}
+
+HRESULT IZObjectImpl::ObjectStateGet(eZState* state) {
+    if (state) *state = state_;
+    return S_OK;
+}
+
+// ---- Start and close ----
+
+HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
+    return ComCall([&] {
+        std::string name = ObjectName();
+        LockGuard start(objectLock_, LockMode::Write, "ObjectStart");
+        if (state_ >= eZS_Stopped) return S_FALSE;
+        events_.ClearStop();
+        HRESULT hr = ComCall([&] { return ObjectStartBody(InnerOf(peer).Get(), &name); });
+        if (FAILED(hr)) return state_ = eZS_Error, hr;
+        if (state_ < eZS_Stopped) state_ = eZS_Stopped;
+        Hold hold(nameLock_);
+        name_ = std::move(name);
+        return hr;
+    });
+}
+
+HRESULT IZObjectImpl::ObjectClose_I() {
+    return ComCall([&] {
+        events_.SignalStop(true);
+        ObjectCloseBody();
+        {
+            LockGuard hold(objectLock_, LockMode::Write, "ObjectClose");
+            if (state_ != eZS_Error) state_ = eZS_Closed;
+        }
+        events_.SignalStop(false);
+        ComPtr<IZFFrame_I> last;    // goes with the lock free
+        Hold hold(lastFrameLock_);
+        std::swap(last, lastFrame_);
+        return S_OK;
+    });
+}
+
+void IZObjectImpl::OpenOutput(IUnknown* peer, std::string* name) {
+    IZProxyImpl2& output = Output();
+    output.SenderOpen_I();
+    output.SenderNameSet_I(name, false);
+    if (Tree().Get("object::external_access", false)) output.SenderRegister_I(true);
+    output.StatsReset();
+    output.PackerOpen_I(peer);
+}
+
+void IZObjectImpl::CloseOutput() {
+    IZProxyImpl2& output = Output();
+    preview_.Disconnect(output);
+    output.SenderStop_I();
+    output.ReadersFlush_I();
+    output.PackerClose_I();    // first, because the pacing thread may sit in a client's call
+    output.StopOutputThread();
+    output.PluginsRemove(nullptr);
+    output.SenderRegister_I(false);
+}
+
+// ---- Listeners ----
+
+HRESULT IZObjectImpl::ObjectCallbackSet(IZCallback* callback, int64_t userData) {
+    return ComCall([&] { return events_.CallbackSet(callback, userData), S_OK; });
+}
+
+HRESULT IZObjectImpl::ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
+    return ComCall([&] { return events_.CallbackSetFunc(onEvent, onFrame, userData), S_OK; });
+}
+
+HRESULT IZObjectImpl::FireEvent(std::string_view channel, std::string_view event, std::string_view param,
+                                IUnknown* object, bool sync) {
+    Output().PluginsNotifyEvent(channel, event, param, object);
+    events_.FireEvent(channel, event, param, object, sync, objectLock_.GetOwnerThreadId() != gettid());
+    return S_OK;
+}
+
+void IZObjectImpl::FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) {
+    SetLastFrame_I(frame);
+    events_.FireFrame(channel, frame, sync, data);
+}
+
+// ---- Commands ----
+
+HRESULT IZObjectImpl::ObjectCommandExecute(const char16_t* command, const char16_t* param, IUnknown* paramObject,
+                                           BSTR*) {
+    if (!command || !*command) return E_INVALIDARG;
+    return ComCall([&] {
+        const std::string name = ToUtf8(command), value = ToUtf8(param);
+        FireEvent("command-execute", name, value, Identity(), Tree().Get("object::on_event.sync", false));
+        return ExecuteObjectCommand(Identity(), name, value, paramObject);
+    });
+}
+
+HRESULT IZObjectImpl::ObjectVirtualSourceCreate(int32_t, const char16_t*, const char16_t*) {
+    return REGDB_E_CLASSNOTREG;    // no class here plays the part of a capture device
+}
+
+HRESULT IZObjectImpl::ObjectGetInternal(const char16_t* classId, IUnknown** object) {
+    if (!classId || !*classId) return E_NOTIMPL;
+    return ComCall([&] {
+        const GUID id = ParseGuidText(ToUtf8(classId));
+        if (id == GUID{}) return S_FALSE;
+        if (!object) return E_POINTER;
+        return CoCreateInstance(id, nullptr, 0, IID_IUnknown, reinterpret_cast<void**>(object));
+    });
+}
+
+// ---- The last frame ----
+
+void IZObjectImpl::SetLastFrame_I(IUnknown* frame) {
+    ComPtr<IZFFrame_I> next = QueryFor<IZFFrame_I>(frame);    // the old one goes with the lock free
+    if (!next) return;
+    Hold hold(lastFrameLock_);
+    std::swap(next, lastFrame_);
+    lastFrameCame_.notify_all();
+}
+
+ComPtr<IZFFrame_I> IZObjectImpl::WaitLastFrame(int32_t maxWaitMs) {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(maxWaitMs);
+    Hold hold(lastFrameLock_);
+    while (!lastFrame_ && std::chrono::steady_clock::now() < deadline) lastFrameCame_.wait_until(hold, deadline);
+    return lastFrame_;
+}
+
+HRESULT IZObjectImpl::ObjectFrameGet(IZFrame** frame, const char16_t* params) {
+    if (!frame) return E_POINTER;
+    return ComCall([&] {
+        XMLParse::XMLNodePtr options = XMLParse::CreateNode("param");
+        ParseAttributes(options, ToUtf8(params));
+        ComPtr<IZFrame> shown = WaitLastFrame(GetNodeAttribute(options, "max_wait", 1000));
+        if (!shown) return Z_E_TIMEOUT;
+
+        const int32_t field = GetNodeAttribute(options, "field", 0);
+        Z_AV_PROPS props{};
+        shown->FrameAVPropsGet(&props);
+        if (field > 0 && GetFieldOrder(&props.vidProps) != 0) {
+            ComPtr<IZFrame> cut;
+            if (HRESULT hr = shown->FrameCut(cut.Put(), field, nullptr); FAILED(hr)) return hr;
+            shown = std::move(cut);
+        }
+        const std::string name = GetNodeAttribute(options, "pixel_format", "");
+        const uint32_t format = ParsePixelFormatName(name);
+        const bool asItIs = EqualNoCase(name, "default");
+        return shown->FrameClone(frame, eZFC_Reference, asItIs ? eZFCC_Default : format ? eZFCC(format) : eZFCC_ARGB32);
+    });
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,182 @@
+#include "fileobject/ObjectCommands.h"
+
+#include <nolvaret/Interfaces.h>
+
+#include <algorithm>
+#include <string>
+
+#include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
+#include "proptree/TypedAccess.h"
+#include "proptree/XmlReader.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr double kPreroll = 1.0;    // seconds
+constexpr double kAudioRamp = 0.1;
+
+bool IsList(std::string_view param) {
+    char quote = 0;
+    for (char c : param) {
+        if (quote) {
+            if (c == quote) quote = 0;
+        } else if (c == '\'' || c == '"') {
+            quote = c;
+        } else if (c == '=') {
+            return true;
+        }
+    }
+    return false;
+}
+
+class Command {
+public:
+    Command(IUnknown* object, std::string_view name, std::string_view param, IUnknown* receiver)
+        : name_(name),
+          plain_(param),
+          isPlain_(!IsList(param)),
+          receiver_(receiver),
+          file_(QueryFor<IZFile>(object)),
+          object_(QueryFor<IZObject>(object)),
+          list_(QueryFor<IZPlaylist>(object)),
+          audio_(QueryFor<IZAudio>(object)) {
+        if (!isPlain_) ParseAttributes(values_, param);
+    }
+
+    HRESULT Start() {
+        return file_ ? file_->FilePlayStart() : object_ ? object_->ObjectStart(receiver_) : E_NOINTERFACE;
+    }
+    HRESULT Pause() { return file_ ? file_->FilePlayPause(Number("time")) : E_NOINTERFACE; }
+    HRESULT PauseLast() {
+        if (!file_) return E_NOINTERFACE;
+        file_->FilePlayPause(Number("time"));
+        return PLAYLIST_S_STAY;
+    }
+    HRESULT Stop() {
+        if (file_)
+            file_->FilePlayStop(Number("time"));
+        else if (object_)
+            object_->ObjectClose();
+        else
+            return E_NOINTERFACE;
+        return S_OK;
+    }
+    HRESULT Rate() { return file_ ? file_->FileRateSet(Number("rate")) : E_NOINTERFACE; }
+
+    // In a list it is a position in the item that plays.
+    HRESULT Seek() {
+        ComPtr<IZFile> target = file_;
+        if (list_) {
+            ComPtr<IZItem> current;
+            list_->PlaylistGetByIndex(-1, nullptr, nullptr, current.Put());
+            target = current;
+        } else if (!file_) {
+            return E_NOINTERFACE;
+        }
+        if (target) target->FilePosSet(Number("pos"), Preroll());
+        return PLAYLIST_E_MOVED;
+    }
+    HRESULT Skip() {
+        if (!file_) return S_OK;
+        double position = 0;
+        file_->FilePosGet(&position);
+        file_->FilePosSet(position + Number("time"), Preroll());
+        return PLAYLIST_E_MOVED;
+    }
+    HRESULT SeekList() {
+        if (!list_ || !file_) return S_OK;
+        file_->FilePosSet(Number("pos"), Preroll());
+        return PLAYLIST_E_MOVED;
+    }
+    // Back to the item from which on so many items have played.
+    HRESULT Loop() {
+        if (!list_) return S_OK;
+        const int back = std::max(Integer("files") - 1, 0);
+        int32_t index = 0;
+        list_->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
+        list_->PlaylistPosSet(index - back, 0, kPreroll);
+        return PLAYLIST_E_MOVED;
+    }
+
+    HRESULT Sound() {
+        if (!audio_) return S_OK;
+        const int32_t chosen = GetNodeAttribute(values_, "track", -1);
+        int32_t first = chosen, last = chosen;
+        if (chosen < 0) {
+            int32_t count = 0;
+            audio_->AudioTracksGetCount(&count);
+            first = 0;
+            last = count - 1;
+        }
+        for (int32_t number = first; number <= last; ++number) {
+            ComPtr<IZAudioTrack> track;
+            audio_->AudioTrackGetByIndex(number, nullptr, track.Put());
+            if (track) SetTrack(*track.Get());
+        }
+        return S_OK;
+    }
+    HRESULT ChooseTrack() {
+        const int32_t number = Integer("track");
+        ComPtr<IZAudioTrack> track;
+        if (audio_ && number >= 0) audio_->AudioTrackGetByIndex(number, nullptr, track.Put());
+        if (!track) return S_OK;
+        constexpr std::string_view kModes[] = {"disabled",      "enabled",     "enabled-exclusive",
+                                               "mix-exclusive", "enabled-add", "disabled-add"};
+        track->TrackModeSet(PropsGetEnum(values_, "mode", kModes, eZAT_Exclusive),
+                            GetNodeAttribute(values_, "add-to", 0), GetNodeAttribute(values_, "add-gain", 0));
+        return S_OK;
+    }
+
+private:
+    double Number(std::string_view key) const {
+        return isPlain_ ? ParseDouble(plain_) : GetNodeAttribute(values_, key, 0.0);
+    }
+    int32_t Integer(std::string_view key) const {
+        return isPlain_ ? ParseInt(plain_) : GetNodeAttribute(values_, key, 0);
+    }
+    double Preroll() const { return GetNodeAttribute(values_, "preroll", kPreroll); }
+
+    void SetTrack(IZAudioTrack& track) {
+        const int32_t channel = GetNodeAttribute(values_, "channel", -1);
+        const double ramp = GetNodeAttribute(values_, "ramp", kAudioRamp);
+        bool given = false;
+        bool mute = GetNodeAttribute(values_, "mute", false, &given);
+        if (IsPlain("mute")) mute = ParseBoolText(plain_);
+        if (given || IsPlain("mute")) track.TrackMuteSet(channel, mute, ramp);
+        double gain = GetNodeAttribute(values_, "gain", 0.0, &given);
+        if (IsPlain("gain")) gain = ParseDouble(plain_);
+        if (given || IsPlain("gain")) track.TrackGainSet(channel, gain, ramp);
+    }
+    bool IsPlain(std::string_view name) const { return isPlain_ && EqualNoCase(name_, name); }
+
+    const std::string_view name_, plain_;
+    const bool isPlain_;
+    IUnknown* const receiver_;
+    const XMLParse::XMLNodePtr values_ = XMLParse::CreateNode("props");
+    const ComPtr<IZFile> file_;
+    const ComPtr<IZObject> object_;
+    const ComPtr<IZPlaylist> list_;
+    const ComPtr<IZAudio> audio_;
+};
+
+constexpr struct {
+    std::string_view name;
+    HRESULT (Command::*run)();
+} kCommands[] = {
+    {"start", &Command::Start}, {"pause", &Command::Pause},        {"pause_last", &Command::PauseLast},
+    {"stop", &Command::Stop},   {"rate", &Command::Rate},          {"seek", &Command::Seek},
+    {"skip", &Command::Skip},   {"seek_list", &Command::SeekList}, {"mute", &Command::Sound},
+    {"audio", &Command::Sound}, {"gain", &Command::Sound},         {"audio-track", &Command::ChooseTrack},
+    {"loop", &Command::Loop},
+};
+
+}    // namespace
+
+HRESULT ExecuteObjectCommand(IUnknown* object, std::string_view command, std::string_view param, IUnknown* receiver) {
+    for (const auto& entry : kCommands)
+        if (EqualNoCase(entry.name, command)) return (Command(object, command, param, receiver).*entry.run)();
+    return S_OK;
+}
+
+}    // namespace nolvaret
