@@ -3,6 +3,7 @@
 
 #include "family/decoder/ZDecoderReader.h"
 #include "family/frames/FrameFactory.h"
+#include "family/preview/ZPreview.h"
 #include "platform/com/ClassTable.h"
 
 namespace nolvaret {
@@ -14,6 +15,7 @@ const struct Classes {
         RegisterClasses({
             {CLSID_ZFFactory, CreateFrameFactory},
             {CLSID_ZDecoderReader, CreateObject<ZDecoderReader>},
+            {CLSID_ZPreview, CreateObject<ZPreview>},
         });
     }
 } classes;

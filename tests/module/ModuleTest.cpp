@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <nolvaret/BStr.h>
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Frames.h>
+#include <nolvaret/Interfaces.h>
 
 #include "platform/system/Settings.h"
 
@@ -21,6 +23,16 @@ TEST(Module, MakesTheClassesOfItsTable) {
     EXPECT_EQ(CoCreateInstance(CLSID_ZFFactory, nullptr, 0, IID_IZFFactory, frames.PutVoid()), S_OK);
     EXPECT_EQ(CoCreateInstance(CLSID_ZLive, nullptr, 0, IID_IUnknown, frames.PutVoid()), REGDB_E_CLASSNOTREG);
     EXPECT_EQ(DllCanUnloadNow(), S_OK);    // the frame factory lives as long as the process and doesn't count
+}
+
+TEST(Module, HasAPreviewThatKeepsItsOptions) {
+    ComPtr<IZProps> preview;
+    ASSERT_EQ(CoCreateInstance(CLSID_ZPreview, nullptr, 0, IID_IZProps, preview.PutVoid()), S_OK);
+    EXPECT_TRUE(preview.As<IZObject>());
+    EXPECT_EQ(preview->PropsSet(u"preview.type", u"dx11"), S_OK);
+    BStr value;
+    EXPECT_EQ(preview->PropsGet(u"preview.type", value.Put()), S_OK);
+    EXPECT_EQ(value.Utf8(), "dx11");
 }
 
 TEST(Module, RegistersItselfAndLeavesNothingBehind) {
