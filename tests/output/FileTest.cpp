@@ -1,0 +1,275 @@
+#include <gtest/gtest.h>
+
+#include <latch>
+
+#include "tests/output/TestPlayers.h"
+
+namespace nolvaret {
+namespace {
+
+using Frame = Record::Frame;
+using Texts = std::vector<std::string>;
+
+class File : public testing::Test {
+protected:
+    void SetUp() override {
+        file->Open();
+        reader->PackerReceiverSet_I(file->Identity(), 0);
+    }
+    // The file feeds another object from now on.
+    ComPtr<TestFile> MakeOwner() {
+        ComPtr<TestFile> owner = MakeObject<TestFile>();
+        owner->Open();
+        file->SetInternalReceiver(1);
+        return owner;
+    }
+
+    ComPtr<TestFile> file = MakeObject<TestFile>();
+    ComPtr<TestReader> reader = MakeObject<TestReader>();
+    Record record = file->record;
+};
+
+TEST_F(File, EndsWhereItsOutPointSays) {
+    file->outPoint = [](Z_TIME* time) {
+        return time->rtStartTime < kFrame    ? TestFile::OutPoint::Inside
+               : time->rtStartTime == kFrame ? TestFile::OutPoint::Last
+                                             : TestFile::OutPoint::Beyond;
+    };
+    struct {
+        int frame;
+        HRESULT endOfFile, want;
+        size_t shown;
+        Texts events;
+    } const cases[] = {
+        {0, S_OK, S_OK, 1, {}},
+        {1, S_OK, OUTPUT_E_HANDLED, 1, {"end -1"}},    // shown, then another reader goes on
+        {2, S_OK, OUTPUT_E_HANDLED, 0, {"end -1"}},
+        {2, E_ABORT, E_ABORT, 0, {"end -1"}},
+    };
+    for (auto& c : cases) {
+        file->endOfFile = c.endOfFile;
+        EXPECT_EQ(reader->Put(StreamFrame(c.frame)), c.want) << c.frame;
+        EXPECT_EQ(record.Frames().size(), c.shown) << c.frame;
+        EXPECT_EQ(record.Events(), c.events) << c.frame;
+        record.Clear();
+    }
+    file->tree.Set("loop", true);
+    reader->Put(StreamFrame(2, eZFF_Last));
+    EXPECT_EQ(record.Events().back(), "end 1 last");
+}
+
+TEST_F(File, TellsTheEndOfAStreamFromAHold) {
+    reader->Put(StreamFrame(0));
+    EXPECT_EQ(file->ReceiverPutEOS_I(u"clip", reader->Identity(), 0), S_OK);
+    EXPECT_EQ(record.Events(), Texts{"end -1 last"});
+    EXPECT_EQ(file->GetRunState_I(), eRS_Running);
+
+    file->tree.Set("file::no_breaks", true);
+    EXPECT_EQ(file->ReceiverPutEOS_I(nullptr, reader->Identity(), 0), S_FALSE);
+    EXPECT_EQ(file->GetRunState_I(), eRS_Running);
+    file->tree.Set("file::no_breaks", false);
+    file->ReceiverPutEOS_I(nullptr, reader->Identity(), 0);
+    EXPECT_EQ(file->GetRunState_I(), eRS_WaitBreak);
+
+    ComPtr<TestReader> other = MakeObject<TestReader>();
+    file->PackerCurrentSourceSet_I(0, nullptr, other->Identity(), nullptr);
+    EXPECT_EQ(file->ReceiverPutEOS_I(u"clip", reader->Identity(), 0), OUTPUT_E_OFF_AIR);
+}
+
+TEST_F(File, PutsItsTimesOnOneLine) {
+    file->tree.Set("file::no_breaks", true);
+    for (int number : {100, 101, 7, 8}) ASSERT_EQ(reader->Put(StreamFrame(number)), S_OK);
+    ASSERT_EQ(reader->Put(StreamFrame(0, eZFF_Break)), S_OK);
+    std::vector<Frame> frames = record.Frames();
+    for (size_t i = 1; i < frames.size(); ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
+
+    file->ContinuousTimeReset_I();
+    reader->Put(StreamFrame(3));
+    EXPECT_EQ(record.Frames().back().flags, eZFF_Break);
+}
+
+TEST_F(File, ShowsAnotherPictureInsteadOfItsOwn) {
+    ComPtr<IZFFrame> stub = StreamFrame(40).As<IZFFrame>();
+    file->ImageStubSet_I(stub);
+    ComPtr<IZFFrame_I> frame = StreamFrame(2);
+    frame.As<IZFSideData>()->ZFStrSet(u"SCTE-104", u"cue");
+    double rate = 0;
+    std::string text;
+    file->onFrame = [&](IZFFrame_I* shown) {
+        Z_AV_PROPS props{};
+        shown->FrameAVPropsGet(&props);
+        rate = props.vidProps.dblRate;
+    };
+    ASSERT_EQ(reader->Put(frame), S_OK);
+    Frame seen = record.Frames().back();
+    EXPECT_EQ(seen.brightness, 40);
+    EXPECT_EQ(seen.start, 2 * kFrame);
+    EXPECT_EQ(seen.sample, 3);
+    EXPECT_EQ(seen.audioBytes, 1920 * 4);
+    EXPECT_EQ(rate, 25);
+
+    file->ImageStubSet_I(nullptr);
+    reader->Put(StreamFrame(3));
+    EXPECT_EQ(record.Frames().back().brightness, 3);
+}
+
+TEST_F(File, AStreamWithoutRateTakesThatOfItsSound) {
+    file->ImageStubSet_I(StreamFrame(40).As<IZFFrame>());
+    struct {
+        int32_t audioBytes;
+        double want;
+    } const cases[] = {{960 * 4, 50}, {0, 25}};
+    for (auto& c : cases) {
+        ComPtr<IZFFrame_I> frame = StreamFrame(0);
+        Z_AV_PROPS props{};
+        frame->FrameAVPropsGet(&props);
+        props.vidProps.dblRate = 0;
+        frame->FrameAVPropsSet(&props);
+        frame->FrameAudioSet_I(c.audioBytes, nullptr);
+        double rate = 0;
+        file->onFrame = [&](IZFFrame_I* shown) {
+            shown->FrameAVPropsGet(&props);
+            rate = props.vidProps.dblRate;
+        };
+        reader->Put(frame);
+        EXPECT_EQ(rate, c.want) << c.audioBytes;
+    }
+}
+
+TEST_F(File, WaitsForTheObjectThatPlaysIt) {
+    ComPtr<TestFile> owner = MakeOwner();
+    file->PackerCurrentSourceSet_I(0, file->Identity(), reader->Identity(), u"clip");
+    std::future<HRESULT> played = reader->Play({StreamFrame(0), StreamFrame(1)});
+    file->PackerReceiverSet_I(owner->Identity(), 0);
+    EXPECT_EQ(played.get(), S_OK);
+    std::vector<Frame> frames = owner->record.Frames();
+    ASSERT_EQ(frames.size(), 2);
+    EXPECT_EQ(frames[0].flags, eZFF_Break);    // the first of this connection
+
+    file->PackerReceiverSet_I(nullptr, 1);
+    played = reader->Play({StreamFrame(2)});
+    file->PackerSourceAbort_I(reader->Identity());
+    reader->PackerClose_I();    // returns when the waiting frame has given up
+    EXPECT_TRUE(FAILED(played.get()));
+}
+
+TEST_F(File, ANetworkStreamRunsOnAndBeginsWhereItIsTaken) {
+    ComPtr<TestFile> owner = MakeOwner();
+    EXPECT_EQ(reader->Put(StreamFrame(100, eZFF_Net)), S_FALSE);
+    file->PackerReceiverSet_I(owner->Identity(), 0);
+    EXPECT_EQ(reader->Put(StreamFrame(101, eZFF_Net)), S_OK);
+    EXPECT_EQ(owner->record.Frames().back().start, kFrame);
+}
+
+TEST_F(File, OpensItselfAgainInTimeForTheNextPass) {
+    struct {
+        bool loop, fastRewind, hasNext, locked;
+        TestFile::NextRequest request;
+        Texts want;
+    } const cases[] = {
+        {false, false, false, false, TestFile::NextRequest::Restart, {}},
+        {true, false, true, false, TestFile::NextRequest::None, {}},
+        {true, false, false, false, TestFile::NextRequest::None, {"next"}},
+        {false, true, true, false, TestFile::NextRequest::Restart, {"next"}},
+        {true, false, true, false, TestFile::NextRequest::Switched, {"next anew"}},
+        {true, false, true, true, TestFile::NextRequest::Switched, {"next anew", "next anew"}},    // asks again
+    };
+    for (auto& c : cases) {
+        file->tree.Set("loop", c.loop);
+        file->FastRewindSet_I(c.fastRewind);
+        file->hasNext = c.hasNext;
+        file->targetLocked = c.locked;
+        file->NextRequestSet_I(c.request);
+        reader->Put(StreamFrame(0));
+        file->hasNext = true;
+        file->targetLocked = false;
+        reader->Put(StreamFrame(1));
+        EXPECT_EQ(record.Events(), c.want) << c.loop << c.fastRewind << c.hasNext << c.locked;
+        record.Clear();
+    }
+}
+
+TEST_F(File, TellsCues) {
+    ComPtr<IZFFrame_I> frame = StreamFrame(0);
+    frame.As<IZFSideData>()->ZFStrSet(u"SCTE-35", u"splice");
+    reader->Put(frame);
+    reader->Put(StreamFrame(1));
+    EXPECT_EQ(record.Events(), Texts{"player:SCTE-35 splice"});
+}
+
+TEST_F(File, MayBeReleasedInsideItsOwnCall) {
+    std::latch released{1};
+    file->onFrame = [&](IZFFrame_I*) {
+        file = nullptr;    // the delivery has the last reference now
+        released.count_down();
+    };
+    std::future<HRESULT> played = reader->Play({StreamFrame(0), StreamFrame(1)});
+    released.wait();
+    reader->PackerClose_I();
+    EXPECT_TRUE(FAILED(played.get()));
+    EXPECT_EQ(record.Frames().size(), 1);
+}
+
+TEST_F(File, MayCloseInsideItsOwnCall) {
+    file->onFrame = [&](IZFFrame_I*) { file->Close(); };
+    EXPECT_TRUE(FAILED(reader->Play({StreamFrame(0), StreamFrame(1)}).get()));
+    EXPECT_EQ(record.Frames().size(), 1);
+}
+
+// ---- Buffered ----
+
+class BufferedFile : public File {
+protected:
+    void SetUp() override {
+        File::SetUp();
+        file->tree.Set("object::experimental.buffers", 3);
+    }
+    int Stat(const char* name) { return file->tree.Get(std::string("stat::buffer.") + name, -5); }
+};
+
+TEST_F(BufferedFile, HoldsTheReaderBackAndKeepsTheOrder) {
+    std::promise<void> go;
+    std::latch first{1};
+    file->onFrame = [&, wait = go.get_future().share()](IZFFrame_I*) {
+        first.count_down();
+        wait.wait();
+        file->onFrame = nullptr;
+    };
+    std::vector<ComPtr<IZFFrame_I>> frames;
+    for (int i = 0; i < 8; ++i) frames.push_back(StreamFrame(i));
+    std::future<HRESULT> played = reader->Play(std::move(frames));
+    first.wait();
+    while (Stat("overflow") < 1) std::this_thread::yield();    // the fifth frame finds no room
+    EXPECT_EQ(Stat("current"), 3);
+    EXPECT_EQ(Stat("max"), 3);
+    go.set_value();
+    EXPECT_EQ(played.get(), S_OK);
+    file->ReceiverPutEOS_I(u"clip", reader->Identity(), 0);
+    while (record.Events().empty()) std::this_thread::yield();
+    ASSERT_EQ(record.Frames().size(), 8);    // the end came behind all of them
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(record.Frames()[i].brightness, i);
+}
+
+TEST_F(BufferedFile, ABreakDropsWhatWaits) {
+    ComPtr<TestReader> other = MakeObject<TestReader>();
+    file->PackerCurrentSourceSet_I(0, nullptr, other->Identity(), nullptr);
+    file->ReceiverPutFrame_I(nullptr, reader->Identity(), StreamFrame(1).Get());    // refused again and again
+    file->ReceiverPutFrame_I(nullptr, reader->Identity(), StreamFrame(2).Get());
+    file->ReceiverPutFrame_I(nullptr, other->Identity(), StreamFrame(5, eZFF_Break).Get());
+    record.WaitForFrames(1);
+    EXPECT_EQ(record.Frames().front().brightness, 5);
+}
+
+TEST_F(BufferedFile, MayBeReleasedInsideItsOwnCall) {
+    std::latch released{1};
+    file->onFrame = [&](IZFFrame_I*) {
+        file = nullptr;
+        released.count_down();
+    };
+    reader->Put(StreamFrame(0));
+    released.wait();
+    record.WaitForFrames(1);
+}
+
+}    // namespace
+}    // namespace nolvaret

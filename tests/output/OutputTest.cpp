@@ -1,0 +1,125 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/output/TestPlayers.h"
+
+namespace nolvaret {
+namespace {
+
+class Output : public testing::Test {
+protected:
+    void SetUp() override { file->Open(); }
+    HRESULT Put(int number, uint32_t flags = 0) {
+        return file->ReceiverPutFrame_I(nullptr, nullptr, StreamFrame(number, flags).Get());
+    }
+    std::string Stat(const std::string& name) { return file->tree.Get("stat::" + name, std::string_view()); }
+    double Number(const std::string& name) { return file->tree.Get("stat::" + name, double{NAN}); }
+
+    ComPtr<TestFile> file = MakeObject<TestFile>();
+    Record record = file->record;
+};
+
+TEST_F(Output, FramesThatNobodyGetsStillTakeTheirTime) {
+    file->tree.Set("rate_control", 3);
+    file->tree.Set("output.enabled", false);
+    ZClock clock;
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(Put(i), S_FALSE);
+    EXPECT_GE(clock.GetTime(), 3 * kFrame);
+    EXPECT_EQ(record.Frames().size(), 4);
+}
+
+TEST_F(Output, FeedsTheObjectThatPlaysIt) {
+    ComPtr<TestFile> owner = MakeObject<TestFile>();
+    owner->Open();
+    file->SetInternalReceiver(1);
+    file->PackerReceiverSet_I(owner->Identity(), 0);
+    EXPECT_EQ(Put(1), S_OK);
+    EXPECT_EQ(owner->record.Frames().size(), 1);
+    EXPECT_EQ(record.Frames().size(), 1);
+}
+
+TEST_F(Output, CropsAndMirrorsForTheObjectThatPlaysIt) {
+    ComPtr<TestFile> owner = MakeObject<TestFile>();
+    owner->Open();
+    file->SetInternalReceiver(1);
+    file->PackerReceiverSet_I(owner->Identity(), 0);
+    file->tree.Set("object::crop", "16 0");
+    Z_AV_PROPS props{};
+    owner->onFrame = [&](IZFFrame_I* frame) { frame->FrameAVPropsGet(&props); };
+    Put(1);
+    EXPECT_EQ(props.vidProps.nWidth, 32);
+    file->tree.Set("object::crop", "");
+    Put(2);
+    EXPECT_EQ(props.vidProps.nWidth, 64);
+}
+
+TEST_F(Output, CountsWhatWentOut) {
+    for (int i = 0; i < 10; ++i) Put(i, i == 0 ? eZFF_Break : 0U);
+    for (int i = 100; i < 110; ++i) Put(i, i == 100 ? eZFF_Break : 0U);
+    EXPECT_NEAR(Number("av_sync"), 0, 1);
+    Put(110, eZFF_Dup);
+    Put(112);
+    EXPECT_EQ(Number("video_frames"), 22);
+    EXPECT_EQ(Number("audio_samples"), 22 * 1920);
+    EXPECT_EQ(Number("breaks"), 2);
+    EXPECT_EQ(Number("dups"), 1);
+    EXPECT_EQ(Number("time_breaks"), 1);
+    EXPECT_EQ(Stat("live"), "false");
+    EXPECT_EQ(Stat("video"), "64(128)x32(UYVY)@25.000p (4:3)");
+    EXPECT_GT(Number("fps_avg"), 25);
+    EXPECT_EQ(Number("reset_counter"), 1);
+
+    file->tree.Set("stat::reset", true);
+    Put(113);
+    EXPECT_EQ(Number("video_frames"), 1);
+    EXPECT_EQ(Number("breaks"), 0);
+    EXPECT_EQ(Number("reset_counter"), 2);
+    Put(114);
+    EXPECT_EQ(Number("reset_counter"), 2);
+
+    file->tree.Set("object::statistics.extended", "");
+    Put(115);
+    EXPECT_EQ(Number("video_frames"), 2);
+    file->tree.Set("object::statistics.extended", "mine");
+    Put(116);
+    EXPECT_GT(file->tree.Get("mine::video_frames", 0), 0);
+}
+
+TEST_F(Output, CountsGapsInTheSound) {
+    auto put = [this](int number, int silentFrom, int silentTo) {
+        ComPtr<IZFFrame_I> frame = StreamFrame(number);
+        uint8_t* audio = nullptr;
+        frame->FrameAudioGetBytes(nullptr, &audio);
+        std::fill(audio + silentFrom * 4, audio + silentTo * 4, uint8_t{0});
+        file->ReceiverPutFrame_I(nullptr, nullptr, frame.Get());
+    };
+    struct {
+        int silentFrom, silentTo, breaks;
+    } const cases[] = {
+        {0, 0, 0},          // sound
+        {100, 103, 0},      // too short
+        {100, 104, 1},      // a gap
+        {1000, 1920, 2},    // falls silent
+        {0, 1920, 2},       // silence goes on
+        {0, 10, 2},         // and ends
+        {500, 600, 3},
+    };
+    int number = 0;
+    for (auto& c : cases) {
+        put(number++, c.silentFrom, c.silentTo);
+        EXPECT_EQ(Number("audio_breaks"), c.breaks) << number;
+    }
+}
+
+TEST_F(Output, LeavesFramesWithoutStampOutOfTheDelay) {
+    for (int i = 0; i < 8; ++i) {
+        ComPtr<IZFFrame_I> frame = StreamFrame(i);
+        if (i % 2) SideDataSet(frame.Get(), "crtm", 1'000'000);
+        file->ReceiverPutFrame_I(nullptr, nullptr, frame.Get());
+    }
+    EXPECT_GT(Number("delay_min"), 0);
+}
+
+}    // namespace
+}    // namespace nolvaret

@@ -1,0 +1,172 @@
+#include <gtest/gtest.h>
+
+#include "tests/output/TestPlayers.h"
+
+namespace nolvaret {
+namespace {
+
+using Frame = Record::Frame;
+
+bool IsRepeat(const Frame& frame) { return (frame.flags & eZFF_Pause) == eZFF_Pause; }
+
+TEST(PauseState, KnowsWhatFollowsWhat) {
+    const eRunState all[] = {eRS_Running, eRS_Paused, eRS_Step, eRS_PausedWaitBreak, eRS_WaitBreak};
+    struct {
+        eRunState wanted;
+        eRunState after[5];
+    } const cases[] = {
+        {eRS_Running, {eRS_Running, eRS_Running, eRS_Running, eRS_WaitBreak, eRS_WaitBreak}},
+        {eRS_Paused, {eRS_Paused, eRS_Step, eRS_Step, eRS_PausedWaitBreak, eRS_PausedWaitBreak}},
+        {eRS_WaitBreak, {eRS_WaitBreak, eRS_PausedWaitBreak, eRS_PausedWaitBreak, eRS_PausedWaitBreak, eRS_WaitBreak}},
+        {eRunState(2), {eRS_Running, eRS_Paused, eRS_Step, eRS_PausedWaitBreak, eRS_WaitBreak}},
+    };
+    for (auto& c : cases) {
+        for (int before = 0; before < 5; ++before) {
+            PauseState state;
+            if (all[before] != eRS_Running && all[before] != eRS_WaitBreak) state.Set(0, eRS_Paused);
+            if (all[before] == eRS_Step) state.Set(0, eRS_Paused);
+            if (all[before] >= eRS_PausedWaitBreak) state.Set(0, eRS_WaitBreak);
+            ASSERT_EQ(state.Get(), all[before]);
+            state.Set(0, c.wanted);
+            EXPECT_EQ(state.Get(), c.after[before]) << c.wanted << " after " << before;
+        }
+    }
+}
+
+TEST(PauseState, WhoeverPausesWhileOnePauseEndsIsPaused) {
+    PauseState state;
+    state.Set(0.05, eRS_Paused);
+    EXPECT_FALSE(state.CountDown(kFrame));
+    EXPECT_DOUBLE_EQ(state.GetRemaining(), 0.01);
+    EXPECT_TRUE(state.CountDown(kFrame));
+    state.Set(2, eRS_Paused);
+    EXPECT_FALSE(state.Finish());
+    EXPECT_DOUBLE_EQ(state.GetRemaining(), 2);
+
+    state.Set(0, eRS_Running);
+    state.Set(0.01, eRS_Paused);
+    EXPECT_TRUE(state.CountDown(kFrame));
+    state.Set(0, eRS_WaitBreak);    // a flush doesn't make a pause endless
+    EXPECT_TRUE(state.Finish());
+    EXPECT_EQ(state.Get(), eRS_WaitBreak);
+}
+
+class Pause : public testing::Test {
+protected:
+    void SetUp() override {
+        file->Open();
+        file->state = eZS_Paused;
+        reader->PackerReceiverSet_I(file->Identity(), 0);
+    }
+    void Resume() { file->SetRunState_I(0, eRS_Running); }
+
+    ComPtr<TestFile> file = MakeObject<TestFile>();
+    ComPtr<TestReader> reader = MakeObject<TestReader>();
+    Record record = file->record;
+};
+
+TEST_F(Pause, EndsByItselfAfterItsTime) {
+    file->SetRunState_I(0.1, eRS_Paused);
+    ASSERT_EQ(reader->Play({StreamFrame(0), StreamFrame(1)}).get(), S_OK);
+
+    std::vector<Frame> frames = record.Frames();
+    ASSERT_EQ(frames.size(), 5);    // three repeats, then both as they came
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(IsRepeat(frames[i]) || i == 0) << i;
+        EXPECT_EQ(frames[i].start, 0);
+        EXPECT_EQ(frames[i].end, kFrame);
+        EXPECT_EQ(frames[i].audioBytes, 1920 * 4);
+        EXPECT_EQ(frames[i].sample, 1);
+    }
+    EXPECT_FALSE(IsRepeat(frames[3]));
+    EXPECT_EQ(frames[3].brightness, 0);
+    EXPECT_EQ(frames[4].brightness, 1);
+    EXPECT_EQ(record.Events(), std::vector<std::string>{"ZPacker:start pause-done"});
+    EXPECT_EQ(file->state, eZS_Running);
+    EXPECT_EQ(file->GetRunState_I(), eRS_Running);
+}
+
+TEST_F(Pause, StepsToTheNextPicture) {
+    file->SetRunState_I(0, eRS_Paused);
+    std::future<HRESULT> played = reader->Play({StreamFrame(0), StreamFrame(1), StreamFrame(2)});
+    record.WaitFor([](const Frame& frame) { return IsRepeat(frame) && frame.brightness == 0; });
+    file->SetRunState_I(0, eRS_Paused);
+    record.WaitFor([](const Frame& frame) { return IsRepeat(frame) && frame.brightness == 1; });
+    Resume();
+    EXPECT_EQ(played.get(), S_OK);
+    EXPECT_EQ(record.Frames().back().brightness, 2);
+    EXPECT_TRUE(record.Events().empty());
+}
+
+TEST_F(Pause, StandsOnOneFieldAndStepsToTheOther) {
+    file->SetRunState_I(0, eRS_Paused);
+    std::future<HRESULT> played =
+        reader->Play({StreamFrame(0, 0, eZI_Field1First), StreamFrame(1, 0, eZI_Field1First)});
+    auto field = [](int frame, int half) {
+        return [=](const Frame& seen) { return seen.start == frame * kFrame + half * kFrame / 2; };
+    };
+    record.WaitFor(field(0, 0));
+    file->SetRunState_I(0, eRS_Paused);
+    record.WaitFor(field(0, 1));
+    file->SetRunState_I(0, eRS_Paused);
+    record.WaitFor(field(1, 0));
+    Resume();
+    EXPECT_EQ(played.get(), S_FALSE);    // it was shown already
+    for (const Frame& frame : record.Frames()) EXPECT_EQ(frame.end - frame.start, kFrame);
+}
+
+TEST_F(Pause, PicturesWithoutSoundKeepTheirLength) {
+    ComPtr<IZFFrame_I> silent = StreamFrame(3);
+    silent->FrameAudioSet_I(0, nullptr);
+    Z_AV_PROPS props{};
+    silent->FrameAVPropsGet(&props);
+    props.audProps = {};
+    silent->FrameAVPropsSet(&props);
+    file->SetRunState_I(0.01, eRS_Paused);
+    ASSERT_EQ(reader->Put(silent), S_OK);
+    EXPECT_EQ(record.Frames().front().end - record.Frames().front().start, kFrame);
+}
+
+TEST_F(Pause, AFlushHoldsFramesBackUntilABreak) {
+    file->SetRunState_I(0, eRS_Paused);
+    std::future<HRESULT> played = reader->Play({StreamFrame(0)});
+    record.WaitFor(IsRepeat);
+    file->ReceiverPutFlush_I(nullptr, reader->Identity(), 1);
+    EXPECT_EQ(played.get(), OUTPUT_E_HANDLED);
+
+    record.Clear();
+    EXPECT_EQ(reader->Put(StreamFrame(5)), S_FALSE);
+    EXPECT_TRUE(record.Frames().empty());
+    played = reader->Play({StreamFrame(7, eZFF_Break)});
+    record.WaitFor([](const Frame& frame) { return IsRepeat(frame) && frame.brightness == 7; });
+    EXPECT_EQ(record.Frames().front().flags, eZFF_Break);    // not marked as a repeat
+    Resume();
+    EXPECT_EQ(played.get(), S_OK);
+}
+
+TEST_F(Pause, EndsWhenAnotherSourceBegins) {
+    file->PackerCurrentSourceSet_I(0, file->Identity(), reader->Identity(), u"a");
+    file->SetRunState_I(0, eRS_Paused);
+    std::future<HRESULT> played = reader->Play({StreamFrame(0)});
+    record.WaitFor(IsRepeat);
+    ComPtr<TestReader> next = MakeObject<TestReader>();
+    next->PackerReceiverSet_I(file->Identity(), 0);
+    file->PackerCurrentSourceSet_I(0, file->Identity(), next->Identity(), u"b");
+    EXPECT_EQ(played.get(), S_OK);
+
+    std::future<HRESULT> other = next->Play({StreamFrame(9)});
+    record.WaitFor([](const Frame& frame) { return frame.brightness == 9; });
+    Resume();
+    EXPECT_EQ(other.get(), S_OK);
+}
+
+TEST_F(Pause, EndsWhenTheObjectCloses) {
+    file->SetRunState_I(0, eRS_Paused);
+    std::future<HRESULT> played = reader->Play({StreamFrame(0), StreamFrame(1)});
+    record.WaitFor(IsRepeat);
+    file->Close();
+    EXPECT_EQ(played.get(), PACKER_E_STOPPED);
+}
+
+}    // namespace
+}    // namespace nolvaret

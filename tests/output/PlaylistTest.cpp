@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include <latch>
+
+#include "output/TimedStop.h"
+#include "tests/output/TestPlayers.h"
+
+namespace nolvaret {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+TEST(TimedStop, CountsTheTimeOfFrames) {
+    TimedStop stop;
+    auto frame = [](int number, uint32_t flags = 0) {
+        return Z_TIME{number * kFrame, (number + 1) * kFrame, {}, flags};
+    };
+    EXPECT_FALSE(stop.Count(frame(0)));
+    stop.Set(2);
+    int frames = 0;
+    while (!stop.Count(frame(frames < 20 ? frames : 1000 + frames, frames == 20 ? eZFF_Break : 0U))) ++frames;
+    EXPECT_EQ(frames + 1, 50);    // the background's loop in between costs nothing
+    EXPECT_FALSE(stop.Count(frame(0)));
+}
+
+class Playlist : public testing::Test {
+protected:
+    void SetUp() override {
+        list->Open();
+        GoOnAir(item);
+        item->Put(StreamFrame(0));
+        record.Clear();
+    }
+    void GoOnAir(const ComPtr<TestReader>& next) {
+        list->onAir.Set(ComPtr<IUnknown>(next->Identity()));
+        list->PackerCurrentSourceSet_I(0, nullptr, next->Identity(), u"clip");
+        next->PackerReceiverSet_I(list->Identity(), 0);
+    }
+
+    ComPtr<TestPlaylist> list = MakeObject<TestPlaylist>();
+    ComPtr<TestReader> item = MakeObject<TestReader>();
+    Record record = list->record;
+};
+
+TEST_F(Playlist, LeavesTheItemsFramesAsTheyAre) {
+    list->listOffset = 10 * kSecond;
+    ComPtr<IZFFrame_I> frame = StreamFrame(3);
+    ASSERT_EQ(item->Put(frame), S_OK);
+    EXPECT_EQ(record.Frames().back().start, 10 * kSecond + 3 * kFrame);
+    EXPECT_EQ(Record::Describe(frame.Get()).start, 3 * kFrame);
+}
+
+TEST_F(Playlist, AFrameWaitsForTheListOnlyWhileItsItemIsOnAir) {
+    list->listLock.LockWrite();
+    std::future<HRESULT> played = item->Play({StreamFrame(1)});
+    ComPtr<TestReader> next = MakeObject<TestReader>();
+    list->onAir.Set(ComPtr<IUnknown>(next->Identity()));    // as a switch does, under the lock
+    item->PackerClose_I();                                  // returns when the frame has given up
+    EXPECT_TRUE(FAILED(played.get()));
+
+    GoOnAir(next);
+    played = next->Play({StreamFrame(5)});
+    list->listLock.UnlockWrite();
+    EXPECT_EQ(played.get(), S_OK);
+    ASSERT_EQ(record.Frames().size(), 1);
+    EXPECT_EQ(record.Frames()[0].brightness, 5);
+}
+
+TEST_F(Playlist, ShowsNothingBehindItsEnd) {
+    list->out = 2 * kFrame;
+    EXPECT_EQ(item->Play({StreamFrame(1), StreamFrame(2)}).get(), S_OK);
+    EXPECT_EQ(record.Frames().size(), 1);
+    EXPECT_EQ(record.Events(), Texts{"end of list"});
+}
+
+TEST_F(Playlist, PlaysOnAfterATimedStop) {
+    list->background = ComPtr<IUnknown>(item->Identity());
+    list->TimedStopSet_I(0.08);
+    item->Put(StreamFrame(1));
+    EXPECT_TRUE(record.Events().empty());
+    item->Put(StreamFrame(2));
+    EXPECT_EQ(record.Events(), Texts{"player:start stop-done"});
+}
+
+TEST_F(Playlist, GoesOnAfterATimedPauseUnlessTheListIsOver) {
+    struct {
+        HRESULT pendingNext;
+        eZState want;
+    } const cases[] = {{S_OK, eZS_Running}, {PLAYLIST_E_END, eZS_Stopped}};
+    for (auto& c : cases) {
+        list->pendingNext = c.pendingNext;
+        list->state = eZS_Paused;
+        list->SetRunState_I(0.04, eRS_Paused);
+        item->Put(StreamFrame(1));
+        EXPECT_EQ(record.Events(), (Texts{"clip:start pause-done", "pending next"}));
+        EXPECT_EQ(list->state, c.want);
+        record.Clear();
+    }
+}
+
+TEST_F(Playlist, IsSilentInAPauseWhenAsked) {
+    list->tree.Set("object::pause.mute_audio", true);
+    item->Put(StreamFrame(1));
+    list->state = eZS_Paused;
+    item->Put(StreamFrame(1));
+    EXPECT_EQ(record.Frames()[0].sample, 2);
+    EXPECT_EQ(record.Frames()[1].sample, 0);
+    EXPECT_EQ(record.Frames()[1].audioBytes, 1920 * 4);
+}
+
+TEST_F(Playlist, TellsTheEndOfAnItemFromAHold) {
+    list->ReceiverPutEOS_I(u"clip", item->Identity(), 0);
+    EXPECT_EQ(record.Events(), Texts{"end of item"});
+
+    list->background = ComPtr<IUnknown>(item->Identity());
+    EXPECT_EQ(list->ReceiverPutEOS_I(nullptr, item->Identity(), 0), S_OK);
+    EXPECT_EQ(list->GetRunState_I(), eRS_Running);
+    list->background = nullptr;
+    list->ReceiverPutEOS_I(nullptr, item->Identity(), 0);
+    EXPECT_EQ(list->GetRunState_I(), eRS_WaitBreak);
+    EXPECT_EQ(record.Events().size(), 1);
+}
+
+// The whole road of an item in a list, with a switch while the next item waits prepared.
+TEST_F(Playlist, PlaysTheNextItemWithoutAGap) {
+    auto makeItem = [](const ComPtr<TestReader>& reader) {
+        ComPtr<TestFile> file = MakeObject<TestFile>();
+        file->Open();
+        file->SetInternalReceiver(1);
+        file->PackerCurrentSourceSet_I(0, file->Identity(), reader->Identity(), u"clip");
+        reader->PackerReceiverSet_I(file->Identity(), 0);
+        return file;
+    };
+    ComPtr<TestReader> readers[2] = {MakeObject<TestReader>(), MakeObject<TestReader>()};
+    ComPtr<TestFile> files[2] = {makeItem(readers[0]), makeItem(readers[1])};
+    auto switchTo = [&](TestFile* from, TestFile* to) {
+        LockGuard hold(list->listLock, LockMode::Write);
+        if (from) from->PackerReceiverSet_I(nullptr, 1);
+        list->onAir.Set(ComPtr<IUnknown>(to->Identity()));
+        list->PackerCurrentSourceSet_I(0, nullptr, to->Identity(), u"clip");
+        to->PackerReceiverSet_I(list->Identity(), 0);
+    };
+    auto frames = [](int first) {
+        std::vector<ComPtr<IZFFrame_I>> frames;
+        for (int i = 0; i < 50; ++i) frames.push_back(StreamFrame(first + i));
+        return frames;
+    };
+    std::future<HRESULT> second = readers[1]->Play(frames(100));    // prepared: waits in its file
+    switchTo(nullptr, files[0].Get());
+    EXPECT_EQ(readers[0]->Play(frames(0)).get(), S_OK);
+    switchTo(files[0].Get(), files[1].Get());
+    EXPECT_EQ(second.get(), S_OK);
+
+    std::vector<Record::Frame> seen = record.Frames();
+    ASSERT_EQ(seen.size(), 100);
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_EQ(seen[i].brightness, i < 50 ? i : 50 + i);
+        EXPECT_EQ(seen[i].flags, i % 50 == 0 ? eZFF_Break : 0U) << i;
+    }
+}
+
+}    // namespace
+}    // namespace nolvaret
