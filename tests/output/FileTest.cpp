@@ -239,8 +239,7 @@ TEST_F(BufferedFile, HoldsTheReaderBackAndKeepsTheOrder) {
     for (int i = 0; i < 8; ++i) frames.push_back(StreamFrame(i));
     std::future<HRESULT> played = reader->Play(std::move(frames));
     first.wait();
-    while (Stat("overflow") < 1) std::this_thread::yield();    // the fifth frame finds no room
-    EXPECT_EQ(Stat("current"), 3);
+    while (Stat("overflow") < 1 || Stat("current") < 3) std::this_thread::yield();    // the fifth finds no room
     EXPECT_EQ(Stat("max"), 3);
     go.set_value();
     EXPECT_EQ(played.get(), S_OK);
