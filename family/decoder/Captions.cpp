@@ -9,8 +9,8 @@ constexpr uint32_t Tag(const char (&name)[5]) {
     return uint32_t(name[0]) | uint32_t(name[1]) << 8 | uint32_t(name[2]) << 16 | uint32_t(name[3]) << 24;
 }
 
-constexpr uint8_t kNone = 0x80;            // nothing, with odd parity
-constexpr size_t kMostWaiting = 64;        // two seconds
+constexpr uint8_t kNone = 0x80;        // nothing, with odd parity
+constexpr size_t kMostWaiting = 64;    // two seconds
 
 }    // namespace
 

@@ -32,8 +32,11 @@ int64_t DecodeTime(const AVPacket& packet, AVRational base) {
     return FromStreamTime(packet.dts != AV_NOPTS_VALUE ? packet.dts : packet.pts, base);
 }
 
-int64_t ShowTime(const AVPacket& packet, AVRational base) {
-    return FromStreamTime(packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts, base);
+// Some packets only say when they are decoded, which is up to five pictures before they are shown.
+int64_t LatestShowTime(const AVPacket& packet, const MediaStream& stream) {
+    if (packet.pts != AV_NOPTS_VALUE) return FromStreamTime(packet.pts, stream.timeBase);
+    const int64_t picture = stream.rate.num > 0 ? av_rescale(kSecond, stream.rate.den, stream.rate.num) : kSecond / 25;
+    return packet.dts == AV_NOPTS_VALUE ? kNoTime : FromStreamTime(packet.dts, stream.timeBase) + 5 * picture;
 }
 
 void AddTime(AVPacket& packet, int64_t offset) {
@@ -399,9 +402,10 @@ Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
         PacketPtr packet(av_packet_alloc());
         int place = -1;
         if (!packet) return Search::Ended;
-        if (ReadFrame(packet.get(), &place, time == kEndOfTime) < 0) return stop_ || hasCommand_ ? Search::Cancelled : Search::Ended;
+        if (ReadFrame(packet.get(), &place, time == kEndOfTime) < 0)
+            return stop_ || hasCommand_ ? Search::Cancelled : Search::Ended;
         if (place == mainPlace_) {
-            const int64_t shown = ShowTime(*packet, main.timeBase);
+            const int64_t shown = LatestShowTime(*packet, main);
             const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY) || (takeAny && passed >= kMaxWithoutKey);
             const bool isLate = !takeAny && !startsAt_ && shown != kNoTime && shown > time;
             if (isLate && (isKey || shown > time + kSecond)) return Search::TooLate;

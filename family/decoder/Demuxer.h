@@ -59,11 +59,11 @@ public:
     bool IsInterrupted() const { return interrupt_ || stop_; }
 
     const std::string& Target() const { return target_; }
-    bool IsNetwork() const { return isNetwork_; }        // it can't be positioned
+    bool IsNetwork() const { return isNetwork_; }    // it can't be positioned
     FileInput* File() { return file_ ? file_.get() : nullptr; }
-    int64_t Buffered() const { return buffered_; }       // 100 ns of packets ahead of the decoder
+    int64_t Buffered() const { return buffered_; }    // 100 ns of packets ahead of the decoder
     int64_t Buffered(AVMediaType type) const;
-    bool WasBroken() const { return wasBroken_; }        // the stream didn't end by itself
+    bool WasBroken() const { return wasBroken_; }    // the stream didn't end by itself
 
     struct Rates {
         double video = 0, audio = 0, data = 0;
@@ -120,8 +120,8 @@ private:
     std::unique_ptr<FileInput> file_;    // before what reads from it
     MediaFilePtr input_;
     std::vector<TimeLine> times_;
-    int64_t jump_ = 0;                       // the offset that was found last
-    std::optional<int64_t> startsAt_;        // the next key frame gets this time, whatever it says
+    int64_t jump_ = 0;                   // the offset that was found last
+    std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
     bool mayJump_ = false;
     int mainPlace_ = -1;
     std::atomic<int64_t> deadline_{0};
@@ -141,12 +141,12 @@ private:
     bool isFull_ GUARDED_BY(lock_) = false;
     bool isSearching_ GUARDED_BY(lock_) = false;    // nothing is given out until the start is found
     bool ended_ GUARDED_BY(lock_) = false;
-    bool isDropping_ GUARDED_BY(lock_) = false;     // up to the next key frame
+    bool isDropping_ GUARDED_BY(lock_) = false;    // up to the next key frame
     std::optional<SeekTo> seek_ GUARDED_BY(lock_);
     bool reconnect_ GUARDED_BY(lock_) = false;
     HRESULT connected_ GUARDED_BY(lock_) = S_OK;
-    Rates read_ GUARDED_BY(lock_){};           // bytes, all that came
-    int64_t readTime_ GUARDED_BY(lock_) = 0;   // 100 ns of the main stream
+    Rates read_ GUARDED_BY(lock_){};            // bytes, all that came
+    int64_t readTime_ GUARDED_BY(lock_) = 0;    // 100 ns of the main stream
 };
 
 }    // namespace nolvaret

@@ -47,7 +47,7 @@ static_assert(AV_NOPTS_VALUE == kNoTime);
 // How reading on ended.
 enum class ReadStatus {
     Ok,
-    Nothing,        // nothing in this stream for the time asked for
+    Nothing,    // nothing in this stream for the time asked for
     End,
     Interrupted,    // something else is wanted meanwhile
 };

@@ -15,7 +15,8 @@ namespace {
 void SetAspect(const AVFrame& picture, AVRational pixel, Z_VID_PROPS* format) {
     if (picture.sample_aspect_ratio.num > 0) pixel = picture.sample_aspect_ratio;
     const bool isSd = picture.width >= 702 && picture.width <= 720 && IsSDVideo(format);
-    if (pixel.num <= 0 || pixel.den <= 0) pixel = isSd ? AVRational{4 * picture.height, 3 * picture.width} : AVRational{1, 1};
+    if (pixel.num <= 0 || pixel.den <= 0)
+        pixel = isSd ? AVRational{4 * picture.height, 3 * picture.width} : AVRational{1, 1};
     AVRational display{};
     av_reduce(&display.num, &display.den, int64_t{picture.width} * pixel.num, int64_t{picture.height} * pixel.den,
               INT16_MAX);

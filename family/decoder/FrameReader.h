@@ -14,11 +14,11 @@ struct ReadyFrame {
 
 // Where to go on.
 struct Place {
-    int64_t time = 0;           // forwards the frame at that time comes first, backwards the one that starts before it
-    int64_t lead = 0;           // decoding begins at least so much earlier
+    int64_t time = 0;    // forwards the frame at that time comes first, backwards the one that starts before it
+    int64_t lead = 0;    // decoding begins at least so much earlier
     bool isReverse = false;
-    bool keysOnly = false;      // only key frames, silent
-    bool isNeighbour = false;   // nothing from before the time, even if it is shown then
+    bool keysOnly = false;       // only key frames, silent
+    bool isNeighbour = false;    // nothing from before the time, even if it is shown then
 };
 
 struct WantedFormat {

@@ -9,7 +9,7 @@ namespace nolvaret {
 class InterlaceDetector {
 public:
     eZInterlace Take(const AVFrame& picture) {
-        const eZInterlace seen = !picture.interlaced_frame  ? eZI_Progressive
+        const eZInterlace seen = !picture.interlaced_frame ? eZI_Progressive
                                  : picture.top_field_first ? eZI_Field1First
                                                            : eZI_Field2First;
         if (seen != candidate_) inRow_ = 0;

@@ -13,11 +13,11 @@ struct MediaStream {
     int index = 0;    // in the file
     ParametersPtr codec;
     AVRational timeBase{1, 1};
-    AVRational rate{0, 1};           // pictures per second; 0 unknown
+    AVRational rate{0, 1};    // pictures per second; 0 unknown
     AVRational pixelAspect{0, 1};
-    int64_t duration = 0;            // 100 ns; 0 unknown
+    int64_t duration = 0;    // 100 ns; 0 unknown
     std::string language;
-    PacketPtr cover;                 // of a stream that is only a picture beside the sound
+    PacketPtr cover;    // of a stream that is only a picture beside the sound
 };
 
 // Neighbouring mono streams, as broadcast files have them, are one track.
@@ -36,12 +36,12 @@ struct MediaInfo {
     std::vector<MediaProgram> programs;    // at least one: all streams, where a file has no programs
     bool hasPrograms = false;
 
-    int64_t start = 0;          // 100 ns, in the file's own time
-    int64_t duration = 0;       // 0 unknown
-    int64_t bitRate = 0;        // bits per second
-    std::string timecode;       // of the first picture
+    int64_t start = 0;       // 100 ns, in the file's own time
+    int64_t duration = 0;    // 0 unknown
+    int64_t bitRate = 0;     // bits per second
+    std::string timecode;    // of the first picture
     bool canSeek = false;
-    bool isStill = false;       // a single picture
+    bool isStill = false;    // a single picture
 
     // The nearest one when there is no such number.
     const MediaProgram& Program(int number) const {

@@ -50,9 +50,10 @@ ImageView ViewOf(const AVFrame& picture) {
         view.width = picture.width;
         view.height = picture.height;
         for (int i = 0; i < layout.planes; ++i) {
-            const int rowBytes = i == 0 ? picture.width * layout.bytesPerPixel
-                                        : picture.width / 2 * (layout.ours == eZFCC_NV12 ? 2 : 1);
-            view.planes[i] = {picture.data[i], picture.linesize[i], rowBytes, i == 0 ? picture.height : picture.height / 2};
+            const int rowBytes =
+                i == 0 ? picture.width * layout.bytesPerPixel : picture.width / 2 * (layout.ours == eZFCC_NV12 ? 2 : 1);
+            view.planes[i] = {picture.data[i], picture.linesize[i], rowBytes,
+                              i == 0 ? picture.height : picture.height / 2};
         }
         return view;
     }
@@ -150,8 +151,9 @@ HRESULT PictureConverter::ScaleFormat(const AVFrame& picture, const ImageView& t
     if (toRgb && target.format != eZFCC_ARGB32 && target.format != eZFCC_RGB32) return VIDEO_E_NO_CONVERSION;
     const AVPixFmtDescriptor* from = av_pix_fmt_desc_get(AVPixelFormat(picture.format));
     const int stripes = (target.height + kRowsAtOnce - 1) / kRowsAtOnce;
-    const bool isSame = scaledFormat_ == picture.format && scaledWidth_ == target.width && scaledRows_ == target.height &&
-                        scaledTo_ == target.format && scaledRange_ == picture.color_range;
+    const bool isSame = scaledFormat_ == picture.format && scaledWidth_ == target.width &&
+                        scaledRows_ == target.height && scaledTo_ == target.format &&
+                        scaledRange_ == picture.color_range;
     if (!isSame) {
         scalers_.clear();
         scalers_.resize(stripes);
@@ -168,7 +170,8 @@ HRESULT PictureConverter::ScaleFormat(const AVFrame& picture, const ImageView& t
         ScalerPtr& scaler = scalers_[part];
         if (!scaler) {
             scaler.reset(sws_getContext(target.width, count, AVPixelFormat(picture.format), target.width, count, to,
-                                        SWS_BILINEAR | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT, nullptr, nullptr, nullptr));
+                                        SWS_BILINEAR | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT, nullptr, nullptr,
+                                        nullptr));
             if (!scaler) return VIDEO_E_NO_CONVERSION;
             sws_setColorspaceDetails(scaler.get(), matrix, IsFullRange(picture), matrix, toRgb, 0, 1 << 16, 1 << 16);
         }
@@ -181,7 +184,8 @@ HRESULT PictureConverter::ScaleFormat(const AVFrame& picture, const ImageView& t
         }
         uint8_t* output[4] = {target.planes[0].data + target.planes[0].pitch * begin};
         const int pitch[4] = {static_cast<int>(target.planes[0].pitch)};
-        if (sws_scale(scaler.get(), source, picture.linesize, 0, count, output, pitch) <= 0) return VIDEO_E_NO_CONVERSION;
+        if (sws_scale(scaler.get(), source, picture.linesize, 0, count, output, pitch) <= 0)
+            return VIDEO_E_NO_CONVERSION;
         if (target.format == eZFCC_ARGB32 && HasAlpha(picture))
             for (int row = 0; row < count; ++row) Premultiply(output[0] + ptrdiff_t{pitch[0]} * row, target.width);
         return S_OK;

@@ -13,9 +13,9 @@ namespace {
 // Finished frames ahead of delivery. Backwards they have to last until the stretch before is decoded.
 constexpr size_t kFramesAhead = 4;
 constexpr int64_t kReverseBytes = 128 << 20;
-constexpr double kMaxReverseRate = 2.0;    // above it only key frames
-constexpr int64_t kEarly = kMillisecond;   // so much before its start a frame counts as reached
-constexpr uint32_t kThreadsEnd = 1000;     // ms; threads that hang in the system are left behind
+constexpr double kMaxReverseRate = 2.0;     // above it only key frames
+constexpr int64_t kEarly = kMillisecond;    // so much before its start a frame counts as reached
+constexpr uint32_t kThreadsEnd = 1000;      // ms; threads that hang in the system are left behind
 
 bool IsNetworkName(const std::string& target) { return target.find("://") != target.npos; }
 
@@ -123,6 +123,11 @@ void Playback::DecodeNext(const std::optional<Place>& place, bool chooseStreams)
         if (std::exchange(startsStretch_, false)) SetFlags(next.frame.Get(), eZFF_Break);
         frameBytes_ = bytes;
         ended_ = next.isLast;
+        // Some files can't tell exactly how long they are until they have been played.
+        if (ended_ && !from_.isReverse && !from_.keysOnly) {
+            openedDuration_ = next.end;
+            if (FileInput* file = demuxer_.File()) openedSize_ = file->Size();
+        }
         if (!opened_) next.frame->FrameAVPropsGet(&format_);
         timecode_ = frames_.Builder().timecode.Start();
         captions_ = frames_.Builder().captions.Type();
@@ -400,9 +405,10 @@ void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
 
 int64_t Playback::Duration() {
     FileInput* file = demuxer_.File();
-    if (!file || openedSize_ <= 0 || openedDuration_ <= 0) return openedDuration_;
+    const int64_t opened = openedDuration_, openedSize = openedSize_;
+    if (!file || openedSize <= 0 || opened <= 0) return opened;
     const int64_t size = file->Size();
-    return size == openedSize_ ? openedDuration_ : av_rescale(openedDuration_, size, openedSize_);
+    return size == openedSize ? opened : av_rescale(opened, size, openedSize);
 }
 
 Z_AV_PROPS Playback::Format() {

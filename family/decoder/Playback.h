@@ -44,8 +44,8 @@ public:
     HRESULT Grab(double seconds, IZFrame** frame);
 
     // ---- What was opened ----
-    int64_t Duration();      // 100 ns, 0 when unknown; grows with the file
-    Z_AV_PROPS Format();     // of the first frame
+    int64_t Duration();     // 100 ns, 0 when unknown; grows with the file
+    Z_AV_PROPS Format();    // of the first frame
     std::string Timecode();
     std::string_view CaptionType();
     Demuxer& Source() { return demuxer_; }
@@ -54,8 +54,8 @@ public:
 private:
     enum class Answer { Taken, HandledEnd, NotTaken, Lost };
     struct Delivery {
-        ReadyFrame frame;      // none: the end is to be told
-        uint64_t events = 0;   // so many had come before
+        ReadyFrame frame;       // none: the end is to be told
+        uint64_t events = 0;    // so many had come before
         uint64_t stretch = 0;
     };
     static Answer Understand(HRESULT hr);
@@ -83,8 +83,8 @@ private:
     const std::shared_ptr<ReaderOptions> options_;
     const std::shared_ptr<FrameOutput> output_;
     Demuxer demuxer_;
-    FrameReader frames_;    // the decoding thread's
-    int64_t openedSize_ = 0, openedDuration_ = 0;
+    FrameReader frames_;                                        // the decoding thread's
+    std::atomic<int64_t> openedSize_{0}, openedDuration_{0};    // when the first frame was there
 
     Lock lock_;
     std::condition_variable_any wake_;    // whatever is below has changed
@@ -99,8 +99,8 @@ private:
     bool chooseStreams_ GUARDED_BY(lock_) = false, hasNewStreams_ GUARDED_BY(lock_) = false;
     std::deque<ReadyFrame> ready_ GUARDED_BY(lock_);
     int64_t frameBytes_ GUARDED_BY(lock_) = 0;
-    bool ended_ GUARDED_BY(lock_) = false;        // no more frames come
-    bool isBuffered_ GUARDED_BY(lock_) = false;   // enough was read ahead to begin
+    bool ended_ GUARDED_BY(lock_) = false;         // no more frames come
+    bool isBuffered_ GUARDED_BY(lock_) = false;    // enough was read ahead to begin
     bool startsStretch_ GUARDED_BY(lock_) = true;
 
     // Delivery

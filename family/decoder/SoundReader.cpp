@@ -41,7 +41,8 @@ HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptio
         found.nChannels += channels;
         found.nTrackSplitBits |= static_cast<int32_t>(1u << (found.nChannels - 1));
     }
-    if (found.nTrackSplitBits == static_cast<int32_t>(1u << std::max(0, found.nChannels - 1))) found.nTrackSplitBits = 0;
+    if (found.nTrackSplitBits == static_cast<int32_t>(1u << std::max(0, found.nChannels - 1)))
+        found.nTrackSplitBits = 0;
     if (format_.nChannels == 0) format_ = found;
 
     for (int place : places_) {
@@ -76,7 +77,8 @@ int64_t SoundReader::SampleAt(int64_t time) const {
 }
 
 std::vector<uint8_t> SoundReader::Silence(int64_t start, int64_t end) const {
-    return std::vector<uint8_t>(size_t(std::max<int64_t>(0, SampleAt(end) - SampleAt(start))) * AudioBlockAlign(&format_));
+    return std::vector<uint8_t>(size_t(std::max<int64_t>(0, SampleAt(end) - SampleAt(start))) *
+                                AudioBlockAlign(&format_));
 }
 
 ReadStatus SoundReader::Read(int64_t start, int64_t end, std::vector<uint8_t>* sound) {
@@ -105,8 +107,6 @@ ReadStatus SoundReader::FindEnd(int64_t time, int64_t* end) {
     return ReadStatus::Ok;
 }
 
-ReadStatus SoundReader::FindStart(int64_t time, int64_t* origin) {
-    return streams_.front()->FindStart(time, origin);
-}
+ReadStatus SoundReader::FindStart(int64_t time, int64_t* origin) { return streams_.front()->FindStart(time, origin); }
 
 }    // namespace nolvaret

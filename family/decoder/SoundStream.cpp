@@ -138,7 +138,8 @@ void SoundStream::Append(const AVFrame& frame, int64_t time) {
     int64_t at = end_;
     if (time != kNoTime) {
         const int64_t told = av_rescale(time - origin_, format_.nSamplesPerSec, kSecond);
-        if (end_ == kNoTime || std::abs(told - end_) > av_rescale(kMaxDrift, format_.nSamplesPerSec, kSecond)) at = told;
+        if (end_ == kNoTime || std::abs(told - end_) > av_rescale(kMaxDrift, format_.nSamplesPerSec, kSecond))
+            at = told;
     }
     if (at == kNoTime) at = 0;
     // Sound that came already isn't played twice.

@@ -10,8 +10,8 @@ namespace nolvaret {
 // Times are media times in 100 ns: the first picture is shown at 0.
 struct Span {
     int64_t start = 0, end = 0;
-    PicturePtr picture;         // null: sound only. The one of the span before is shown once more
-    AVRational rate{25, 1};     // pictures per second
+    PicturePtr picture;        // null: sound only. The one of the span before is shown once more
+    AVRational rate{25, 1};    // pictures per second
     AVRational pixelAspect{0, 1};
     bool isLast = false;
     bool isAfterGap = false;
@@ -29,8 +29,8 @@ public:
     // The same after another choice of streams. Times and the format of the sound stay.
     HRESULT OpenAgain();
 
-    // The next span is the one that contains the time, at the end the last one. Decoding begins at least `lead` earlier.
-    // Streams that can't be positioned just go on; after their end they connect anew.
+    // The next span is the one that contains the time, at the end the last one. Decoding begins at least `lead`
+    // earlier. Streams that can't be positioned just go on; after their end they connect anew.
     HRESULT Start(int64_t time, int64_t lead, bool keysOnly);
     ReadStatus Next(Span* span);
 

@@ -26,6 +26,8 @@ CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, in
     if (!codec || avcodec_parameters_to_context(codec.get(), stream.codec.get()) < 0) return nullptr;
     codec->pkt_timebase = stream.timeBase;
     codec->thread_count = threads;
+    // At the end of a film the H.264 decoder holds whole pictures for broken ones. We know which are.
+    if (decoder->id == AV_CODEC_ID_H264) codec->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     AVDictionary* given = nullptr;
     for (auto& [name, value] : options.FFmpegOptions()) av_dict_set(&given, name.c_str(), value.c_str(), 0);
     const int error = avcodec_open2(codec.get(), decoder, &given);
@@ -92,8 +94,8 @@ ReadStatus VideoReader::Feed() {
 
     // Nobody refers to these pictures, and they go before the first one that is shown. Only at an even rate: else the
     // wanted one may be long and begin far before.
-    const bool isUnseen = showFrom_ != kNoTime && frameDuration_ > 0 && shown != kNoTime &&
-                          shown + 4 * frameDuration_ < showFrom_;
+    const bool isUnseen =
+        showFrom_ != kNoTime && frameDuration_ > 0 && shown != kNoTime && shown + 4 * frameDuration_ < showFrom_;
     codec_->skip_frame = isUnseen ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
     avcodec_send_packet(codec_.get(), packet.packet.get());    // a failure is broken data, which is passed over
     return ReadStatus::Ok;

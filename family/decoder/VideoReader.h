@@ -33,7 +33,7 @@ private:
     int64_t showFrom_ = kNoTime;
     bool keysOnly_ = false;
     bool isDrained_ = false;
-    int64_t firstKey_ = kNoTime;        // what H.264 shows before it can't be complete
+    int64_t firstKey_ = kNoTime;    // what H.264 shows before it can't be complete
     int64_t lastKeyDecoded_ = kNoTime;
     int64_t gapAt_ = kEndOfTime;
 };

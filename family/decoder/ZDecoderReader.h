@@ -13,8 +13,7 @@ namespace nolvaret {
 
 // Any thread may call, the delivery thread too from inside a put. The threads and everything that belongs to one
 // opening live in Playback.
-class ZDecoderReader final
-    : public ComObject<ZDecoderReader, IZPackerImpl, IZFile, IZPropsImpl, IZFormatImpl> {
+class ZDecoderReader final : public ComObject<ZDecoderReader, IZPackerImpl, IZFile, IZPropsImpl, IZFormatImpl> {
 public:
     using Exposes = Interfaces<IZPacker_I, IZObject_I, IZFile, IZProps, IZFormat>;
 

@@ -1,6 +1,7 @@
 // Whole films through the reader: every picture once, at its time, with its sound.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 
 #include "tests/decoder/Player.h"
@@ -23,6 +24,78 @@ TEST(Playback, EveryPictureOnceWithItsSound) {
         EXPECT_EQ(!!(frames[i].flags & eZFF_Last), i == 99);
     }
     EXPECT_EQ(player.receiver->Ends(), 1);
+}
+
+const char* const kMpeg2 = "-c:v mpeg2video -g 12 -bf 2 -b:v 4M -maxrate 4M -bufsize 1M -flags +ildct+ilme -top 1";
+const Clip kFormats[] = {
+    {.name = "long-gop.mp4", .video = "-c:v libx264 -preset ultrafast -g 250 -bf 3 -pix_fmt yuv420p"},
+    {.name = "open-gop.ts", .video = "-c:v libx264 -preset ultrafast -x264-params open-gop=1:keyint=24:bframes=3"},
+    {.name = "interlaced.ts", .video = kMpeg2, .sound = "-c:a mp2"},
+    {.name = "50p.mkv", .rate = 50},
+    {.name = "film.mkv", .rate = 24000, .rateDivisor = 1001, .sampleRate = 44100, .sound = "-c:a flac"},
+    {.name = "prores.mov", .video = "-c:v prores_ks", .sound = "-c:a pcm_s24le"},
+    {.name = "dnxhr.mxf",
+     .width = 1280,
+     .height = 720,
+     .video = "-c:v dnxhd -profile:v dnxhr_lb",
+     .sound = "-c:a pcm_s16le"},
+    {.name = "xvid.avi", .video = "-c:v mpeg4 -g 100 -q:v 2", .sound = "-c:a pcm_s16le"},
+    {.name = "hevc.mp4", .video = "-c:v libx265 -preset ultrafast -x265-params log-level=error:keyint=60"},
+    {.name = "program.mpg", .video = kMpeg2, .sound = "-c:a ac3"},
+};
+
+class Formats : public testing::TestWithParam<Clip> {};
+INSTANTIATE_TEST_SUITE_P(All, Formats, testing::ValuesIn(kFormats), [](auto& info) {
+    std::string name = info.param.name;
+    for (char& c : name) c = isalnum(c) ? c : '_';
+    return name;
+});
+
+TEST_P(Formats, PlaysWholeWithSoundInPlace) {
+    const Clip& clip = GetParam();
+    Player player(MakeClip(clip));
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->keepsSound = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    const double duration = double(kSecond) * clip.rateDivisor / clip.rate;
+    ASSERT_EQ(frames.size(), clip.frames);
+    EXPECT_NEAR(player.Duration(), clip.frames * duration / kSecond, 0.0001);
+    for (int i = 0; i < clip.frames; ++i) {
+        ASSERT_EQ(frames[i].number, i);
+        ASSERT_NEAR(frames[i].start, i * duration, 2) << i;
+    }
+    const std::vector<int16_t>& sound = player.receiver->sound;
+    for (int second = 1; second < clip.frames * duration / kSecond - 0.1 && !sound.empty(); ++second) {
+        size_t i = size_t((second - 0.3) * clip.sampleRate) * 2;
+        while (i < sound.size() && std::abs(sound[i]) < 2500) i += 2;
+        EXPECT_NEAR(double(i / 2) / clip.sampleRate, second, 0.003);
+    }
+}
+
+TEST_P(Formats, ShowsExactlyThePictureOfAPosition) {
+    const Clip& clip = GetParam();
+    Player player(MakeClip(clip));
+    ASSERT_EQ(player.opened, S_OK);
+    player.Start();
+    std::mt19937 random(7);
+    const double duration = double(clip.rateDivisor) / clip.rate;
+    for (int i = 0; i < 100; ++i) {
+        const int number = static_cast<int>(random() % clip.frames);
+        const double inFrame = i % 3 == 0 ? -0.0005 : i % 3 == 1 ? 0.0 : 0.8 * duration;
+        player.receiver->Forget();
+        // The frame that is shown next comes from here.
+        std::vector<Taken> frames;
+        player.file->FilePosSet(number * duration + inFrame, i % 2);
+        for (size_t count = 1;; ++count) {
+            const Taken taken = player.receiver->WaitFor(count);
+            if (!taken.IsBreak()) continue;
+            ASSERT_EQ(taken.number, number) << "position " << number * duration + inFrame;
+            if (number < clip.frames - 1) {
+                ASSERT_EQ(player.receiver->WaitFor(count + 1).number, number + 1);
+            }
+            break;
+        }
+    }
 }
 
 }    // namespace

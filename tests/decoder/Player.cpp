@@ -24,8 +24,12 @@ HRESULT Receiver::ReceiverPutFrame_I(const char16_t*, IUnknown*, IZFFrame_I* fra
     uint8_t* samples = nullptr;
     frame->FrameAllGet_I(&time, &props, &soundBytes, &samples, nullptr, nullptr);
     const int sampleBytes = props.audProps.nChannels * ((std::abs(props.audProps.nBitsPerSample) + 7) / 8);
-    Taken taken{NumberOf(frame), time.rtStartTime, time.rtEndTime, time.eFFlags,
-                sampleBytes ? soundBytes / sampleBytes : 0, keepsFrames ? frame : nullptr};
+    Taken taken{NumberOf(frame),
+                time.rtStartTime,
+                time.rtEndTime,
+                time.eFFlags,
+                sampleBytes ? soundBytes / sampleBytes : 0,
+                keepsFrames ? frame : nullptr};
     const HRESULT hr = onFrame ? onFrame(taken) : S_OK;
     if (FAILED(hr) && hr != HRESULT(0x80070019)) return hr;
     std::lock_guard hold(lock_);
@@ -48,6 +52,7 @@ HRESULT Receiver::ReceiverPutEOS_I(const char16_t* channel, IUnknown*, uint32_t)
 }
 
 HRESULT Receiver::ReceiverPutFlush_I(const char16_t*, IUnknown*, uint32_t flags) {
+    if (flags && onFlush) onFlush();
     std::lock_guard hold(lock_);
     flushes_ += flags ? 1 : 0;
     changed_.notify_all();

@@ -36,6 +36,7 @@ public:
     // Called for each frame with no lock held; what it returns is the answer.
     std::function<HRESULT(const Taken&)> onFrame;
     std::function<HRESULT()> onEnd;
+    std::function<void()> onFlush;
     bool keepsFrames = false;
     std::vector<int16_t> sound;    // all that came, interleaved, when it has 16 bits
     bool keepsSound = false;
@@ -58,7 +59,9 @@ private:
 
 struct Player {
     explicit Player(const std::string& path, const std::string& options = {}, double rate = 1.0);
-    ~Player() { packer->PackerClose_I(); }
+    ~Player() {
+        if (packer) packer->PackerClose_I();
+    }
 
     void Start();    // connects the receiver and plays
     // The whole file or stream from where it stands.

@@ -56,8 +56,9 @@ void Write(const Clip& clip, const fs::path& target) {
     const fs::path soundFile = target.string() + ".pcm";
     std::string command = "ffmpeg -y -v error -nostdin";
     if (clip.frames > 0)
-        command += " -f rawvideo -pix_fmt yuv420p -s " + std::to_string(clip.width) + "x" + std::to_string(clip.height) +
-                   " -r " + std::to_string(clip.rate) + "/" + std::to_string(clip.rateDivisor) + " -i pipe:0";
+        command += " -f rawvideo -pix_fmt yuv420p -s " + std::to_string(clip.width) + "x" +
+                   std::to_string(clip.height) + " -r " + std::to_string(clip.rate) + "/" +
+                   std::to_string(clip.rateDivisor) + " -i pipe:0";
     if (soundLength > 0) {
         const std::vector<int16_t> sound = MakeSound(clip, soundLength);
         std::ofstream(soundFile, std::ios::binary).write(reinterpret_cast<const char*>(sound.data()), sound.size() * 2);

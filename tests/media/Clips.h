@@ -7,15 +7,15 @@
 namespace nolvaret {
 
 struct Clip {
-    std::string name = "clip.mp4";    // its ending decides the container
-    int frames = 100;                 // 0: no pictures
-    int rate = 25, rateDivisor = 1;   // pictures per second: 30000 / 1001
+    std::string name = "clip.mp4";     // its ending decides the container
+    int frames = 100;                  // 0: no pictures
+    int rate = 25, rateDivisor = 1;    // pictures per second: 30000 / 1001
     int width = 320, height = 192;
     std::string video = "-c:v libx264 -preset ultrafast -g 50 -bf 2 -pix_fmt yuv420p";
-    double soundSeconds = -1;         // as long as the pictures; 0: no sound
+    double soundSeconds = -1;    // as long as the pictures; 0: no sound
     int sampleRate = 48000, channels = 2;
     std::string sound = "-c:a aac";
-    std::string more = "";            // other arguments for the tool, before the name
+    std::string more = "";    // other arguments for the tool, before the name
 };
 
 // The path of the film. It is made when it isn't there yet; films stay, because each test runs in a process of its own.

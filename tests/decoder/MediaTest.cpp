@@ -1,0 +1,327 @@
+// Everything that isn't a plain film: sound, stills, odd tracks, broken and growing files.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "tests/decoder/Player.h"
+#include "tests/media/Clips.h"
+
+namespace nolvaret {
+namespace {
+
+Z_AV_PROPS FormatOf(Player& player) {
+    Z_AV_PROPS props{};
+    player.packer->PackerFormatGet_I(&props.vidProps, &props.audProps);
+    return props;
+}
+
+// Whether the second begins with a beep, in samples from the start of what was played.
+bool BeepsAt(const std::vector<int16_t>& sound, int channels, int sampleRate, double second, int channel = 0) {
+    auto loud = [&](double time) {
+        int most = 0;
+        for (int i = 0; i < sampleRate / 100; ++i) {
+            const size_t at = (size_t(time * sampleRate) + i) * channels + channel;
+            if (at < sound.size()) most = std::max(most, std::abs(sound[at]));
+        }
+        return most > BeepLevel(channel) / 2;
+    };
+    return loud(second + 0.002) && !loud(second - 0.015) && !loud(second + 0.04);
+}
+
+TEST(Media, NeighbouringMonoTracksAreOne) {
+    const std::string film =
+        MakeClip({.name = "mono.mxf",
+                  .video = "-c:v mpeg2video -pix_fmt yuv422p -b:v 8M",
+                  .channels = 8,
+                  .sound = "-c:a pcm_s24le -ar 48000 -filter_complex "
+                           "[1:a]channelsplit=channel_layout=7.1[a][b][c][d][e][f][g][h] -map 0:v -map [a] -map [b] "
+                           "-map [c] -map [d] -map [e] -map [f] -map [g] -map [h]"});
+    Player player(film);
+    ASSERT_EQ(player.opened, S_OK);
+    const Z_AUD_PROPS sound = FormatOf(player).audProps;
+    EXPECT_EQ(player.Get(u"info::audio_tracks"), "1");
+    EXPECT_EQ(sound.nChannels, 8);
+    EXPECT_EQ(sound.nBitsPerSample, 24);
+    EXPECT_EQ(sound.nTrackSplitBits, 0);
+    player.receiver->keepsFrames = true;
+    player.Start();
+    const Taken first = player.receiver->WaitFor(1);
+    int32_t size = 0;
+    uint8_t* samples = nullptr;
+    first.frame->FrameAudioGetBytes(&size, &samples);
+    ASSERT_EQ(size, 1920 * 8 * 3);
+    for (int c = 0; c < 8; ++c) EXPECT_EQ(int16_t(samples[3 * c + 1] | samples[3 * c + 2] << 8), BeepLevel(c));
+}
+
+TEST(Media, ChosenTracksLieSideBySide) {
+    const std::string film = MakeClip({.name = "tracks.mkv",
+                                       .channels = 3,
+                                       .sound = "-c:a pcm_s16le -filter_complex "
+                                                "'[1:a]asplit[x][y];[x]pan=stereo|c0=c0|c1=c1[a];[y]pan=mono|c0=c2[b]' "
+                                                "-map 0:v -map [a] -map [b]"});
+    struct {
+        const char* tracks;
+        int channels, splitBits;
+        std::vector<int> levels;
+    } cases[] = {{"0", 2, 0, {0, 1}}, {"1", 1, 0, {2}}, {"0,1", 3, 6, {0, 1, 2}}, {"-1", 0, 0, {}}};
+    for (auto& c : cases) {
+        Player player(film, std::string("audio_track='") + c.tracks + "'");
+        player.receiver->keepsSound = true;
+        const Z_AUD_PROPS format = FormatOf(player).audProps;
+        EXPECT_EQ(format.nChannels, c.channels);
+        EXPECT_EQ(format.nTrackSplitBits, c.splitBits);
+        EXPECT_EQ(player.PlayToEnd().size(), 100);
+        for (int channel = 0; channel < c.channels; ++channel)
+            EXPECT_EQ(player.receiver->sound[channel], BeepLevel(c.levels[channel])) << c.tracks;
+    }
+}
+
+TEST(Media, ARecordingFromItsMiddleStartsAtZero) {
+    const std::string whole = ReadWholeFile(MakeClip({.name = "whole.ts",
+                                                      .frames = 200,
+                                                      .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M",
+                                                      .more = "-muxrate 3M"}));
+    Player player(MakeFile("middle.ts", whole.substr(whole.size() / 3 + 77)));
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->keepsSound = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    const int first = frames[0].number;
+    EXPECT_EQ(first % 25, 0);
+    EXPECT_EQ(frames[0].start, 0);
+    EXPECT_EQ(frames.size(), 200 - first);
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 3 - first / 25.0 + 1));
+}
+
+TEST(Media, ASongComesInFramesAndShowsItsCoverOnlyToAGrab) {
+    const std::string cover =
+        MakeClip({.name = "cover.png", .frames = 1, .video = "-pix_fmt rgb24", .soundSeconds = 0});
+    const std::string song =
+        MakeClip({.name = "song.mp3",
+                  .frames = 0,
+                  .soundSeconds = 3.5,
+                  .sampleRate = 44100,
+                  .sound = "-i " + cover + " -map 0:a -map 1:v -c:v copy -c:a libmp3lame -id3v2_version 3"});
+    Player player(song);
+    ASSERT_EQ(player.opened, S_OK);
+    EXPECT_EQ(player.Get(u"info::video_tracks"), "1");
+    EXPECT_EQ(FormatOf(player).vidProps.nWidth, 0);
+    EXPECT_EQ(FormatOf(player).audProps.nSamplesPerSec, 44100);
+    player.receiver->keepsSound = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    EXPECT_NEAR(frames.size(), 88, 1);
+    EXPECT_EQ(frames[5].number, -2);
+    EXPECT_EQ(frames[5].samples, 1764);
+    EXPECT_EQ(frames[5].end - frames[5].start, 400000);
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 44100, 2));
+    ComPtr<IZFrame> grabbed;
+    ASSERT_EQ(player.file->FileFrameGet(1, 0, grabbed.Put()), S_OK);
+    EXPECT_EQ(NumberOf(grabbed.Get()), 0);
+}
+
+TEST(Media, PicturesWithoutSoundHaveNone) {
+    Player player(MakeClip({.soundSeconds = 0}));
+    EXPECT_EQ(FormatOf(player).audProps.nChannels, 0);
+    EXPECT_EQ(player.PlayToEnd()[50].samples, 0);
+}
+
+TEST(Media, TheLastPictureStaysWhileThereIsSound) {
+    Player player(MakeClip({.frames = 1, .soundSeconds = 4}));
+    ASSERT_EQ(player.opened, S_OK);
+    EXPECT_NEAR(player.Duration(), 4, 0.05);
+    player.receiver->keepsSound = player.receiver->keepsFrames = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    EXPECT_NEAR(frames.size(), 100, 1);
+    int64_t previous = 0, id = 0;
+    frames[70].frame->FrameVideoIdGet_I(&previous);
+    frames[71].frame->FrameVideoIdGet_I(&id);
+    EXPECT_EQ(id, previous);
+    EXPECT_EQ(frames[71].start, 71 * 400000);
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 3));
+
+    player.receiver->Forget();
+    player.file->FilePosSet(3.01, 0);
+    const Taken there = player.receiver->WaitFor(1);
+    EXPECT_EQ(there.start, 75 * 400000);
+    EXPECT_EQ(there.number, 0);
+}
+
+TEST(Media, ASinglePictureLastsAsLongAsItIsTold) {
+    const std::string picture =
+        MakeClip({.name = "still.png", .frames = 1, .video = "-pix_fmt rgb24", .soundSeconds = 0});
+    Player player(picture, "img.default_duration=2");
+    ASSERT_EQ(player.opened, S_OK);
+    EXPECT_EQ(player.Duration(), 2);
+    EXPECT_EQ(player.PlayToEnd().size(), 50);
+}
+
+TEST(Media, GrabsTheExactPicture) {
+    Player player(MakeClip({}));
+    for (auto [seconds, number] : {std::pair{1.0, 25}, {0.0, 0}, {2.019, 50}, {1000.0, 99}, {3.96, 99}}) {
+        ComPtr<IZFrame> frame;
+        ASSERT_EQ(player.file->FileFrameGet(seconds, 0, frame.Put()), S_OK);
+        EXPECT_EQ(NumberOf(frame.Get()), number) << seconds;
+    }
+}
+
+TEST(Media, CarriesItsTimecode) {
+    Player player(
+        MakeClip({.name = "timecode.mov", .rate = 30000, .rateDivisor = 1001, .more = "-timecode '10:00:59;20'"}));
+    EXPECT_EQ(player.Get(u"info::start_timecode"), "10:00:59;20");
+    player.receiver->keepsFrames = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    Z_TIME time{};
+    frames[10].frame->FrameTimeGet(&time);    // the first two numbers of a minute are dropped
+    EXPECT_EQ(time.tcFrame.nMinutes, 1);
+    EXPECT_EQ(time.tcFrame.nSeconds, 0);
+    EXPECT_EQ(time.tcFrame.nFrames, 2);
+    EXPECT_TRUE(time.tcFrame.eTCFlags & eZTCF_SrcTC);
+
+    Player plain(MakeClip({}));
+    plain.receiver->keepsFrames = true;
+    plain.PlayToEnd()[0].frame->FrameTimeGet(&time);
+    EXPECT_TRUE(time.tcFrame.eTCFlags & eZTCF_Invalid);
+}
+
+TEST(Media, TheFormatTellsWhatIsShown) {
+    struct {
+        Clip clip;
+        eZVideoFormat format;
+        eZFCC pixels;
+        eZInterlace interlace;
+        double rate;
+        int aspectX, aspectY;
+    } cases[] = {
+        {{.name = "pal.mov", .width = 720, .height = 576, .video = "-c:v dvvideo -pix_fmt yuv420p -aspect 16:9"},
+         eZVF_PAL_16x9,
+         eZFCC_UYVY,
+         eZI_Field2First,
+         25,
+         16,
+         9},
+        {{.name = "hd.ts",
+          .width = 1920,
+          .height = 1080,
+          .video = "-c:v mpeg2video -b:v 20M -flags +ildct+ilme -top 1"},
+         eZVF_HD1080_50i,
+         eZFCC_HDYC,
+         eZI_Field1First,
+         25,
+         16,
+         9},
+        {{.name = "fields.ts",
+          .width = 1920,
+          .height = 1080,
+          .video = "-c:v libx264 -preset ultrafast -flags +ilme+ildct -vf setfield=tff"},
+         eZVF_HD1080_50i,
+         eZFCC_HDYC,
+         eZI_Field1First,
+         25,
+         16,
+         9},
+        {{.name = "alpha.mov", .width = 320, .height = 192, .video = "-c:v qtrle -pix_fmt argb"},
+         eZVF_Custom,
+         eZFCC_ARGB32,
+         eZI_Progressive,
+         25,
+         5,
+         3},
+    };
+    for (auto& c : cases) {
+        c.clip.frames = 30;
+        Player player(MakeClip(c.clip));
+        ASSERT_EQ(player.opened, S_OK) << c.clip.name;
+        const Z_VID_PROPS format = FormatOf(player).vidProps;
+        EXPECT_EQ(format.fccType, c.pixels) << c.clip.name;
+        EXPECT_EQ(format.eInterlace, c.interlace) << c.clip.name;
+        EXPECT_EQ(format.eVideoFormat, c.format) << c.clip.name;
+        EXPECT_EQ(format.dblRate, c.rate) << c.clip.name;
+        EXPECT_EQ(format.nAspectX * c.aspectY, format.nAspectY * c.aspectX) << c.clip.name;
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), 30) << c.clip.name;
+        EXPECT_EQ(frames[29].number, 29) << c.clip.name;
+    }
+}
+
+TEST(Media, JoinedRecordingsRunOn) {
+    const char* video = "-c:v libx264 -preset ultrafast";
+    const std::string joined =
+        ReadWholeFile(MakeClip({.name = "small.ts", .video = video})) +
+        ReadWholeFile(MakeClip({.name = "large.ts", .width = 640, .height = 384, .video = video}));
+    Player player(MakeFile("joined.ts", joined));
+    player.receiver->keepsFrames = player.receiver->keepsSound = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 200);
+    for (int i = 1; i < 200; ++i) {
+        EXPECT_EQ(frames[i].number, i % 100);
+        EXPECT_NEAR(frames[i].start, i * 400000, 100000);
+        EXPECT_EQ(frames[i].start, frames[i - 1].end);
+    }
+    Z_AV_PROPS props{};
+    frames[99].frame->FrameAVPropsGet(&props);
+    EXPECT_EQ(props.vidProps.nWidth, 320);
+    frames[100].frame->FrameAVPropsGet(&props);
+    EXPECT_EQ(props.vidProps.nWidth, 640);
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 6));
+}
+
+TEST(Media, BrokenFilesPlayToTheirEnd) {
+    std::string film = ReadWholeFile(MakeClip({.name = "long.ts",
+                                               .frames = 500,
+                                               .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 4M",
+                                               .more = "-muxrate 5M"}));
+    Player half(MakeFile("half.ts", film.substr(0, film.size() / 2)));
+    EXPECT_NEAR(half.PlayToEnd().size(), 250, 15);
+
+    for (size_t at = 50'000; at + 1000 < film.size(); at += 100'000)
+        for (size_t i = 0; i < 1000; ++i) film[at + i] = static_cast<char>(i * 7 + at / 1000);
+    Player damaged(MakeFile("damaged.ts", film));
+    ASSERT_EQ(damaged.opened, S_OK);
+    const std::vector<Taken> frames = damaged.PlayToEnd();
+    EXPECT_NEAR(frames.back().end, 20 * kSecond, kSecond / 10);
+    EXPECT_GT(frames.size(), 450);
+    int right = 0;
+    for (const Taken& frame : frames) right += std::abs(frame.start - frame.number * 400000ll) <= 100;
+    EXPECT_GT(right, 450);
+}
+
+TEST(Media, WhatIsNoMediaFails) {
+    const std::string text = "This is a shopping list:\nbread\nbutter\n";
+    EXPECT_TRUE(FAILED(Player(MakeFile("empty.mp4", "")).opened));
+    EXPECT_TRUE(FAILED(Player(MakeFile("notes.txt", text)).opened));
+    EXPECT_TRUE(FAILED(Player(std::filesystem::temp_directory_path()).opened));
+    // Without "://" it is a file, however it looks.
+    const std::string odd = std::filesystem::temp_directory_path() / "take:5.wav";
+    std::ofstream(odd, std::ios::binary) << ReadWholeFile(
+        MakeClip({.name = "take.wav", .frames = 0, .soundSeconds = 1, .sound = "-c:a pcm_s16le"}));
+    EXPECT_EQ(Player(odd).opened, S_OK);
+}
+
+TEST(Media, AGrowingFileIsOverWhenNothingMoreComes) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "growing.ts",
+                                                     .frames = 200,
+                                                     .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M",
+                                                     .more = "-muxrate 3M"}));
+    const std::string path = MakeFile("growing.ts", film.substr(0, film.size() / 2));
+    std::thread writer([&] {
+        std::ofstream file(path, std::ios::binary | std::ios::app);
+        for (size_t at = film.size() / 2; at < film.size(); at += 20000) {
+            file << film.substr(at, 20000) << std::flush;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    });
+    Player player(path, "read_file.max_wait=700");
+    ASSERT_EQ(player.opened, S_OK);
+    const double before = player.Duration();
+    const std::vector<Taken> frames = player.PlayToEnd();
+    writer.join();
+    ASSERT_EQ(frames.size(), 200);
+    EXPECT_TRUE(frames[199].flags & eZFF_Last);
+    EXPECT_LT(before, 7.9);
+    EXPECT_NEAR(player.Duration(), 8, 0.1);
+}
+
+}    // namespace
+}    // namespace nolvaret

@@ -1,0 +1,172 @@
+// What the object that plays a reader does to it: positions, rates, answers, and all of that from inside a put.
+#include <gtest/gtest.h>
+
+#include <latch>
+
+#include "tests/decoder/Player.h"
+#include "tests/media/Clips.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr HRESULT kDealtWith = HRESULT(0x80070019);
+constexpr double kFrame = 0.04;
+
+const std::string& Film() {
+    static const std::string path = MakeClip({});    // 100 pictures, key frames at 0 and 50
+    return path;
+}
+
+std::vector<int> Numbers(const std::vector<Taken>& frames) {
+    std::vector<int> numbers;
+    for (const Taken& frame : frames) numbers.push_back(frame.number);
+    return numbers;
+}
+
+std::vector<int> Range(int from, int to) {    // both ends
+    std::vector<int> numbers;
+    for (int i = from; from <= to ? i <= to : i >= to; i += from <= to ? 1 : -1) numbers.push_back(i);
+    return numbers;
+}
+
+TEST(Steering, ManyPositionsWhileAPutIsBlockedAreOneFlush) {
+    Player player(Film());
+    std::latch blocked{1}, asked{1};
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number != 3) return S_OK;
+        blocked.count_down();
+        player.receiver->WaitForFlush();
+        return E_ABORT;
+    };
+    player.receiver->onFlush = [&] { asked.wait(); };
+    player.Start();
+    blocked.wait();
+    for (int i = 0; i < 20; ++i) player.file->FilePosSet((90 - 2 * i) * kFrame, 0);
+    asked.count_down();
+    const Taken next = player.receiver->WaitFor(4);
+    EXPECT_EQ(next.number, 52);
+    EXPECT_TRUE(next.IsBreak());
+    EXPECT_EQ(player.receiver->Flushes(), 1);
+}
+
+TEST(Steering, EverythingMayBeDoneInsideAPut) {
+    const std::function<void(Player&)> actions[] = {
+        [](Player& player) { player.file->FilePlayStop(); },
+        [](Player& player) { player.packer->PackerReceiverSet_I(nullptr, 0); },
+        [](Player& player) { player.packer->PackerClose_I(); },
+        [](Player& player) {    // the next film with the same reader
+            player.packer->PackerClose_I();
+            player.file->FileNameSet(BStr(Film()), nullptr);
+            player.packer->PackerOpen_I(player.receiver.Get());
+            player.file->FilePlayStart();
+        },
+        [](Player& player) { player.packer = nullptr, player.file = nullptr, player.props = nullptr; }};
+    for (auto& action : actions) {
+        Player player(Film());
+        std::latch done{1};
+        bool acts = true;
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (frame.number != 5 || !std::exchange(acts, false)) return S_OK;
+            action(player);
+            done.count_down();
+            return E_ABORT;
+        };
+        player.Start();
+        done.wait();
+    }
+}
+
+// The object switches or rewinds by itself at the end: then nobody wants to hear of it again.
+TEST(Steering, ALoopLosesNoFrameAndTellsNoEnd) {
+    Player player(Film());
+    int rounds = 0;
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (!(frame.flags & eZFF_Last) || ++rounds == 3) return S_OK;
+        player.file->FilePosSet(0, 0);
+        return kDealtWith;
+    };
+    std::vector<int> expected;
+    for (int i = 0; i < 300; ++i) expected.push_back(i % 100);
+    EXPECT_EQ(Numbers(player.PlayToEnd()), expected);
+    EXPECT_EQ(player.receiver->Ends(), 1);
+}
+
+TEST(Steering, ARefusedFrameComesFirstAfterTheNextStart) {
+    for (HRESULT refusal : {PACKER_E_NOT_CURRENT, PACKER_E_STOPPED, E_ABORT}) {
+        Player player(Film());
+        std::latch refused{1};
+        bool refuses = true;
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (frame.number != 10 || !std::exchange(refuses, false)) return S_OK;
+            refused.count_down();
+            return refusal;
+        };
+        player.Start();
+        refused.wait();
+        while (player.file->FilePlayStart() == S_FALSE && player.receiver->Frames().size() < 11) {
+        }
+        player.receiver->WaitForEnd();
+        EXPECT_EQ(Numbers(player.receiver->Frames()), Range(0, 99));
+    }
+}
+
+TEST(Steering, AFailureLosesOneFrame) {
+    Player player(Film());
+    player.receiver->onFrame = [](const Taken& frame) { return frame.number == 10 ? E_FAIL : S_OK; };
+    std::vector<int> expected = Range(0, 99);
+    expected.erase(expected.begin() + 10);
+    EXPECT_EQ(Numbers(player.PlayToEnd()), expected);
+}
+
+TEST(Steering, TurnsRoundWithoutLosingAFrame) {
+    Player player(Film());
+    player.file->FileRateSet(-1);
+    player.file->FilePosSet(-1, 0);
+    int turns = 0;
+    player.receiver->keepsSound = true;
+    player.receiver->onFrame = [&](const Taken& frame) {
+        EXPECT_EQ(!!(frame.flags & eZFF_Reverse), turns != 1);
+        EXPECT_LT(frame.start, frame.end);
+        EXPECT_EQ(frame.samples, 1920);
+        if (frame.number == 30 && turns == 0) player.file->FileRateSet(++turns);
+        if (frame.number == 60 && turns == 1) player.file->FileRateSet(-(++turns) / 2.0);
+        return S_OK;
+    };
+    std::vector<int> expected = Range(99, 30);
+    for (int i : Range(31, 60)) expected.push_back(i);
+    for (int i : Range(59, 0)) expected.push_back(i);
+    EXPECT_EQ(Numbers(player.PlayToEnd()), expected);
+
+    // Backwards a beep ends at its second, which lies at the end of the frame's samples.
+    const std::vector<int16_t>& sound = player.receiver->sound;
+    const size_t second = 24 * 1920 + 1919;    // of frame 75, which begins at 3 s
+    EXPECT_GT(std::abs(sound[2 * (second - 100)]), 3000);
+    EXPECT_LT(std::abs(sound[2 * (second + 200)]), 3000);
+}
+
+TEST(Steering, FastRatesShowOnlyKeyFrames) {
+    const std::string film = MakeClip({.video = "-c:v libx264 -preset ultrafast -g 10 -pix_fmt yuv420p"});
+    Player forward(film, {}, 8);
+    forward.file->FilePosSet(0, 0);
+    std::vector<Taken> frames = forward.PlayToEnd();
+    EXPECT_EQ(Numbers(frames), (std::vector<int>{0, 10, 20, 30, 40, 50, 60, 70, 80, 90}));
+    EXPECT_EQ(frames[3].samples, 19200);
+    Player backward(film, {}, -4);
+    backward.file->FilePosSet(-1, 0);
+    EXPECT_EQ(Numbers(backward.PlayToEnd()), (std::vector<int>{90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
+}
+
+TEST(Steering, KnowsItsState) {
+    Player player(Film());
+    EXPECT_EQ(player.file->FileNameSet(u"other.mp4", nullptr), HRESULT(0x80040227));
+    EXPECT_EQ(player.packer->PackerOpen_I(nullptr), S_FALSE);
+    EXPECT_EQ(player.file->FilePlayStart(), S_OK);
+    EXPECT_EQ(player.file->FilePlayStart(), S_FALSE);
+    EXPECT_EQ(player.file->FilePlayPause(0), E_NOTIMPL);
+    player.packer->PackerClose_I();
+    EXPECT_EQ(player.file->FileNameSet(u"/nowhere/to be found.mp4", nullptr), S_OK);
+    EXPECT_EQ(player.packer->PackerOpen_I(nullptr), HRESULT(0x80070002));
+}
+
+}    // namespace
+}    // namespace nolvaret
