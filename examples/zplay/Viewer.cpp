@@ -1,0 +1,85 @@
+#include "Viewer.h"
+
+#include <iostream>
+
+#include "FrameText.h"
+#include "PictureFile.h"
+
+using namespace nolvaret;
+
+namespace {
+
+constexpr int64_t kSecond = 10'000'000;    // in 100 ns
+
+bool IsFailure(const std::string& event) { return event == "openfailed" || event.starts_with("error"); }
+
+}    // namespace
+
+Viewer::Viewer(const Options& options) : options_(options), isDone_(options.frames == 0 || options.seconds == 0) {
+    if (!options.recording.empty()) recorder_.emplace(options.recording);
+}
+
+HRESULT Viewer::OnEvent(int64_t, const char16_t*, const char16_t* event, const char16_t* param, IUnknown*) {
+    const std::string name = ToUtf8(event), text = ToUtf8(param);
+    std::lock_guard hold(lock_);
+    std::cout << "event " << name << ' ' << text << std::endl;
+    if (IsFailure(name)) Fail(name + ' ' + text);
+    if (name == "EOL") isDone_ = true;    // end of list
+    changed_.notify_all();
+    return S_OK;
+}
+
+HRESULT Viewer::OnFrame(int64_t source, const char16_t*, IUnknown* frame) {
+    if (source == Events) return S_OK;
+    std::lock_guard hold(lock_);
+    if (isDone_) return S_OK;
+    try {
+        Show(QueryFor<IZFFrame>(frame).Get());
+    } catch (const std::exception& error) {    // none may pass through the engine
+        Fail(error.what());
+        isDone_ = true;
+    }
+    changed_.notify_all();
+    return S_OK;
+}
+
+void Viewer::Show(IZFFrame* frame) {
+    Z_TIME time{};
+    frame->ZFTimeGet(&time);
+    ++frames_;
+    duration_ += time.rtEndTime - time.rtStartTime;
+
+    if (options_.listsFrames) std::cout << "frame " << frames_ << ' ' << DescribeFrame(frame) << '\n';
+    if (recorder_) recorder_->Write(frame);
+    if (auto picture = options_.pictures.find(frames_); picture != options_.pictures.end())
+        WritePicture(frame, picture->second);
+    isDone_ = frames_ >= options_.frames || static_cast<double>(duration_) >= options_.seconds * kSecond;
+}
+
+void Viewer::Fail(const std::string& why) {
+    if (failure_.empty()) failure_ = why;
+}
+
+bool Viewer::IsDone() {
+    std::lock_guard hold(lock_);
+    return isDone_;
+}
+
+void Viewer::WaitUntilDone() {
+    std::unique_lock hold(lock_);
+    changed_.wait(hold, [&] { return isDone_; });
+}
+
+void Viewer::Finish() {
+    std::lock_guard hold(lock_);
+    isDone_ = true;
+    if (recorder_) recorder_->Close();
+    if (!options_.pictures.empty() && options_.pictures.rbegin()->first > frames_)
+        Fail("there was no frame " + std::to_string(options_.pictures.rbegin()->first));
+    if (!failure_.empty()) throw std::runtime_error(failure_);
+}
+
+void Viewer::PrintTotal() {
+    std::lock_guard hold(lock_);
+    std::cout << "frames=" << frames_ << " seconds=" << static_cast<double>(duration_) / kSecond << std::endl;
+}
