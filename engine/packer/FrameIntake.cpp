@@ -1,21 +1,311 @@
 #include "packer/FrameIntake.h"
 
+#include <cstdlib>
+
+#include "formats/AudioProps.h"
+#include "formats/FrameDuration.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/RefTime.h"
+#include "packer/FrameFlags.h"
+
 namespace nolvaret {
+namespace {
+
+constexpr Undeclared<bool> kSoundLeads{"network.audio_master", false};
+constexpr Undeclared<int32_t> kMaxNetworkGap{"network.max_video_gap", 80};    // ms
+
+constexpr int64_t kJump = 2 * kSecond;             // of the source's times
+constexpr int64_t kShortest = 2 * kMillisecond;    // a picture that ends earlier has no duration
+constexpr int64_t kLongest = 1500 * kMillisecond;
+constexpr int64_t kUnknownDuration = 333'667;
+constexpr int64_t kSoundLeadsGap = 80 * kMillisecond;
+
+}    // namespace
+
+struct FrameIntake::Frame {
+    explicit Frame(IZFFrame_I* frame) : frame(frame) {
+        result = frame->FrameAllGet_I(&time, &props, &audioSize, &audio, &videoSize, &video);
+        sourceTime = time.rtStartTime;
+    }
+    bool IsBreak() const { return StartsStretch(time.eFFlags); }
+    bool IsLive() const { return time.eFFlags & eZFF_Live; }
+    bool IsNetwork() const { return time.eFFlags & eZFF_Net; }
+
+    ComPtr<IZFFrame_I> frame;
+    HRESULT result;
+    Z_TIME time{};    // of the source, then ours
+    int64_t sourceTime;
+    Z_AV_PROPS props{};
+    int32_t audioSize = 0, videoSize = 0;
+    uint8_t *audio = nullptr, *video = nullptr;
+};
+
+int64_t FrameIntake::SoundDuration(const Frame& frame) {
+    const Z_AUD_PROPS& format = frame.props.audProps;
+    int64_t bytesPerSecond = static_cast<int64_t>(AudioBlockAlign(&format)) * format.nSamplesPerSec;
+    return bytesPerSecond > 0 ? frame.audioSize * kSecond / bytesPerSecond : 0;
+}
+
+void FrameIntake::Init(PropertyTree& options, bool singleInput) {
+    soundLeads_.Bind(options, kSoundLeads);
+    maxNetworkGapMs_.Bind(options, kMaxNetworkGap);
+    Hold hold(lock_);
+    singleInput_ = singleInput;
+}
+
+void FrameIntake::SetJoinsSingle(bool joins) {
+    Hold hold(lock_);
+    joinsSingle_ = joins;
+}
+
+// ---- Formats ----
 
 Z_AV_PROPS FrameIntake::Format() {
     Hold hold(lock_);
     return format_;
 }
 
-HRESULT FrameIntake::SetFormat(std::u16string_view, const Z_AV_PROPS& props) {
+HRESULT FrameIntake::SetFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak) {
+    bool hasVideo = IsVideoPropsDefined(&props.vidProps), hasAudio = AudioPropsIsValid(&props.audProps);
     Hold hold(lock_);
-    format_ = props;
+    if (singleInput_ || (hasVideo && hasAudio)) {
+        format_ = props;
+        firstEye_.clear();
+        secondEye_.clear();
+        master_.clear();
+        if (channels_.GetCount() > 0) channels_.Clear();
+        return S_FALSE;
+    }
+    if (hasVideo && !firstEye_.empty() && firstEye_ != channel) {
+        if (secondEye_.empty()) secondEye_ = channel;
+        if (secondEye_ != channel) return E_UNEXPECTED;
+    } else if (hasVideo) {
+        if (firstEye_.empty()) firstEye_ = master_ = channel;
+        format_.vidProps = props.vidProps;
+        format_.ancData = props.ancData;
+        format_.bLocked = props.bLocked;
+    }
+    if (!hasAudio) return S_OK;
+    HRESULT hr = channels_.GetOrAdd(channel)->SetFormat(props.audProps, isBreak);
+    if (FAILED(hr)) return PACKER_E_FORMAT;
+    if (master_.empty()) master_ = channel;
+    if (hr == S_OK) format_.audProps = channels_.JoinedFormat();
     return S_OK;
 }
 
 void FrameIntake::Reset() {
+    ComPtr<IZFFrame_I> last;
+    {
+        Hold hold(lock_);
+        format_ = {};
+        firstEye_.clear();
+        secondEye_.clear();
+        master_.clear();
+        masterEnded_ = false;
+        next_ = offset_ = shift_ = 0;
+        std::swap(last, lastPicture_);
+    }
+    stereo_.Close();
+    channels_.Clear();
+}
+
+bool FrameIntake::IsJoining() {
+    int count = singleInput_ ? 0 : channels_.GetCount();
+    return count > 1 || (count == 1 && joinsSingle_ && !firstEye_.empty());
+}
+
+FrameIntake::Role FrameIntake::RoleOf(std::u16string_view channel) {
     Hold hold(lock_);
-    format_ = {};
+    return channel == master_                             ? Role::Master
+           : !secondEye_.empty() && channel == secondEye_ ? Role::SecondEye
+                                                          : Role::Sound;
+}
+
+// ---- Frames ----
+
+HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUnknown* self, IZFFrame_I* object) {
+    Frame frame(object);
+    if (FAILED(frame.result)) return frame.result;
+    HRESULT format = SetFormat(channel, frame.props, frame.IsBreak());
+    if (FAILED(format)) return format;
+    if (!frame.audio && !frame.video) return S_OK;
+    if (outlet_->Stopped()) return PACKER_E_STOPPED;
+    if (format == S_FALSE) return outlet_->PutFrame(sender, self, object);
+    {
+        Hold hold(lock_);
+        if (!IsJoining()) {
+            if (channel == master_) next_ = frame.time.rtEndTime;    // where the line begins when sound comes later
+            frame.props = format_;
+            hold.unlock();
+            object->FrameAVPropsSet(&frame.props);
+            return outlet_->PutFrame(sender, self, object);
+        }
+    }
+    if (frame.IsNetwork() && soundLeads_.Get()) return PutNetworkSound(channel, sender, self, frame);
+    Role role = RoleOf(channel);
+    if (role == Role::Master) return PutMaster(channel, sender, self, frame);
+
+    int64_t time = frame.time.rtStartTime;
+    if (!frame.IsBreak() && !frame.IsLive()) {
+        Hold hold(lock_);
+        time += shift_;
+    }
+    HRESULT hr = frame.audio ? WriteSound(channel, frame, time) : S_OK;
+    if (role != Role::SecondEye || !frame.video) return hr;
+    HRESULT joined = stereo_.Offer(object, frame.IsBreak());
+    return joined == S_OK ? hr : joined;
+}
+
+HRESULT FrameIntake::WriteSound(std::u16string_view channel, const Frame& frame, int64_t time) {
+    if (!AudioPropsIsValid(&frame.props.audProps)) return PACKER_E_FORMAT;
+    return channels_.GetOrAdd(channel)->AudioWrite({frame.props.audProps, frame.audio,
+                                                    static_cast<size_t>(frame.audioSize), time, time - frame.sourceTime,
+                                                    frame.time.eFFlags});
+}
+
+// Gives the frame its place behind the last one. False when nothing is left of it. `start`: that of its own sound.
+bool FrameIntake::Place(Frame& frame, int64_t networkGap, int64_t* soundStart) {
+    Z_TIME& time = frame.time;
+    int64_t own = frame.sourceTime;
+    Hold hold(lock_);
+    if (frame.IsBreak() || frame.IsLive()) {
+        offset_ = 0;
+    } else if (!frame.IsNetwork() || std::abs(own - next_) < networkGap) {
+        if (!frame.IsNetwork() && std::abs(own + offset_ - next_) > kJump) offset_ = next_ - own;
+        time.rtStartTime = next_;
+        time.rtEndTime += offset_;
+    }
+    int64_t& start = time.rtStartTime;
+    if (!frame.video)
+        time.rtEndTime = start + SoundDuration(frame);
+    else if (time.rtEndTime < start + kShortest)
+        time.rtEndTime = start + FpsToFrameDuration(frame.props.vidProps.dblRate, kUnknownDuration);
+    next_ = time.rtEndTime;
+    shift_ = start - own;
+    *soundStart = start;
+    if (time.rtEndTime <= start) return false;
+    start = std::max(start, time.rtEndTime - kLongest);
+    return true;
+}
+
+HRESULT FrameIntake::PutMaster(std::u16string_view channel, IUnknown* sender, IUnknown* self, Frame& frame) {
+    uint64_t flushes = outlet_->Flushes();
+    int64_t soundStart;
+    bool isPlaced = Place(frame, maxNetworkGapMs_.Get() * kMillisecond, &soundStart);
+    if (frame.audio) WriteSound(channel, frame, soundStart);    // without it the picture still goes on
+    if (!isPlaced || outlet_->IsFlushed(flushes)) return S_FALSE;
+    if (JoinSound(frame, flushes, frame.props.bLocked) != S_OK) return S_FALSE;
+
+    bool isStereo;
+    ComPtr<IZFFrame_I> last = frame.frame;    // the one before goes with the lock free
+    {
+        Hold hold(lock_);
+        isStereo = !secondEye_.empty() && frame.video;
+        if (soundLeads_.Get()) std::swap(last, lastPicture_);
+    }
+    if (isStereo) {
+        ComPtr<IZFFrame_I> other;
+        if (stereo_.Take(&other) != S_OK) return S_FALSE;
+        if (ComPtr<IZFFrame_I> joined = other ? JoinSideBySide(frame.frame.Get(), other.Get()) : nullptr) {
+            frame.frame = joined;
+            Z_AV_PROPS props;
+            joined->FrameAVPropsGet(&props);
+            frame.props.vidProps = props.vidProps;
+        }
+    }
+    return Deliver(sender, self, frame);
+}
+
+// Pictures are only kept; each piece of sound goes out with the last one.
+HRESULT FrameIntake::PutNetworkSound(std::u16string_view channel, IUnknown* sender, IUnknown* self, Frame& frame) {
+    ComPtr<IZFFrame_I> last;
+    if (!frame.audio) {
+        last = frame.frame;
+        Hold hold(lock_);
+        std::swap(last, lastPicture_);
+        return S_OK;
+    }
+    uint64_t flushes = outlet_->Flushes();
+    int64_t soundStart;
+    bool isPlaced = Place(frame, kSoundLeadsGap, &soundStart);
+    WriteSound(channel, frame, soundStart);
+    if (!isPlaced || outlet_->IsFlushed(flushes)) return S_FALSE;
+    if (!frame.video) {
+        {
+            Hold hold(lock_);
+            last = lastPicture_;
+        }
+        ComPtr<IZFFrame_I> clone;
+        if (last && SUCCEEDED(CloneFrame(last.Get(), clone.Put(), eZFC_VideoRef))) {
+            Z_AV_PROPS props;
+            clone->FrameAVPropsGet(&props);
+            frame.frame = clone;
+            frame.props.vidProps = props.vidProps;
+        }
+    }
+    return JoinSound(frame, flushes, false) == S_OK ? Deliver(sender, self, frame) : S_FALSE;
+}
+
+HRESULT FrameIntake::JoinSound(Frame& frame, uint64_t flushes, bool fill) {
+    int64_t maxWait = (frame.IsLive() ? 10 : frame.IsNetwork() ? 3000 : 100) * kMillisecond;
+    CAMMultiInputFile::Sound sound;
+    HRESULT hr = channels_.AudioJoin(
+        {frame.time, maxWait, fill, [this, flushes] { return outlet_->IsFlushed(flushes); }}, &sound);
+    if (hr != S_OK) return hr;
+    frame.props.audProps = sound.format;
+    return frame.frame->FrameAudioSet_I(static_cast<int32_t>(sound.bytes), sound.data);
+}
+
+HRESULT FrameIntake::Deliver(IUnknown* sender, IUnknown* self, Frame& frame) {
+    frame.frame->FrameAVPropsSet(&frame.props);
+    frame.frame->FrameTimeSet(&frame.time);
+    return outlet_->PutFrame(sender, self, frame.frame.Get());
+}
+
+// ---- Ends and flushes ----
+
+HRESULT FrameIntake::PutEOS(std::u16string_view channel, IUnknown* sender, IUnknown* self, uint32_t flags) {
+    if (outlet_->Stopped()) return PACKER_E_STOPPED;
+    {
+        Hold hold(lock_);
+        if (channel.empty() || !IsJoining()) {
+            hold.unlock();
+            return outlet_->PutEOS(sender, self, flags, false);
+        }
+        if (channel != master_) {
+            if (channel == secondEye_) stereo_.EndSecond();
+            if (CAMMultiInputFile::Channel input = channels_.Find(channel)) input->EndOfStream();
+            return S_FALSE;
+        }
+        if (std::exchange(masterEnded_, true)) return S_OK;
+    }
+    stereo_.EndFirst();
+    outlet_->PutEOS(sender, self, flags, false);
+    return S_OK;
+}
+
+HRESULT FrameIntake::PutFlush(std::u16string_view channel, IUnknown* self, uint32_t flags) {
+    bool isJoining, isMaster;
+    {
+        Hold hold(lock_);
+        isJoining = IsJoining();
+        isMaster = !isJoining || channel.empty() || channel == master_;
+        if (isMaster && flags) masterEnded_ = false;
+    }
+    if (isJoining) {
+        if (channel.empty())
+            channels_.FlushAll(flags);
+        else if (CAMMultiInputFile::Channel input = channels_.Find(channel))
+            input->Flush(flags);
+        if (!isMaster) return S_OK;
+    }
+    flags ? outlet_->BeginFlush() : outlet_->EndFlush();
+    if (isJoining) {
+        channels_.WakeAll();
+        stereo_.Flush();
+    }
+    return outlet_->PutFlush(self, flags);
 }
 
 }    // namespace nolvaret

@@ -1,22 +1,70 @@
-// What comes into a packer: the formats of its source channels, and one frame for the way out from what they bring.
+// What comes into a packer: frames of its source channels, from which it makes the frames that go out.
 #pragma once
+#include <memory>
+#include <string>
 #include <string_view>
 
-#include "packer/PackerInterfaces.h"
-#include "platform/system/Lock.h"
+#include "packer/CAMMultiInputFile.h"
+#include "packer/FrameOutlet.h"
+#include "packer/StereoPair.h"
+#include "proptree/Option.h"
 
 namespace nolvaret {
 
+// A frame with picture and sound goes straight on. When they come on channels of their own, the first one with a
+// picture is the master: its frames get the sound of all channels, on one line of time without gaps, and are the only
+// ones that go on. Each call runs on its sender's thread.
 class FrameIntake {
 public:
-    // The packer's own format, all zero until the first frame.
-    Z_AV_PROPS Format();
-    HRESULT SetFormat(std::u16string_view channel, const Z_AV_PROPS& props);
-    void Reset();
+    explicit FrameIntake(std::shared_ptr<FrameOutlet> outlet) : outlet_(std::move(outlet)) {}
+
+    // singleInput: all formats are taken whole and nothing is joined.
+    void Init(PropertyTree& options, bool singleInput);
+    // Whether one channel of sound is joined to a channel of pictures.
+    void SetJoinsSingle(bool joins);
+
+    HRESULT PutFrame(std::u16string_view channel, IUnknown* sender, IUnknown* self, IZFFrame_I* frame);
+    HRESULT PutEOS(std::u16string_view channel, IUnknown* sender, IUnknown* self, uint32_t flags);
+    HRESULT PutFlush(std::u16string_view channel, IUnknown* self, uint32_t flags);
+
+    Z_AV_PROPS Format();    // of the frames that go out; all zero until the first one
+    // S_FALSE: the record was taken whole. E_UNEXPECTED: a third channel with pictures. PACKER_E_FORMAT: the channel
+    // still holds sound of another format.
+    HRESULT SetFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak);
+
+    void Reset();    // at a close: no channels, no format; ends every wait here
 
 private:
-    Lock lock_;
+    struct Frame;
+    enum class Role { Master, SecondEye, Sound };
+
+    bool IsJoining() REQUIRES(lock_);
+    Role RoleOf(std::u16string_view channel);
+    HRESULT WriteSound(std::u16string_view channel, const Frame& frame, int64_t time);
+    static int64_t SoundDuration(const Frame& frame);
+    bool Place(Frame& frame, int64_t networkGap, int64_t* start);
+    HRESULT PutMaster(std::u16string_view channel, IUnknown* sender, IUnknown* self, Frame& frame);
+    HRESULT PutNetworkSound(std::u16string_view channel, IUnknown* sender, IUnknown* self, Frame& frame);
+    HRESULT JoinSound(Frame& frame, uint64_t flushes, bool fill);
+    HRESULT Deliver(IUnknown* sender, IUnknown* self, Frame& frame);
+
+    const std::shared_ptr<FrameOutlet> outlet_;
+    Bound<bool> soundLeads_;    // sound drives the frames of network streams
+    Bound<int32_t> maxNetworkGapMs_;
+
+    CAMMultiInputFile channels_;
+    StereoPair stereo_;
+
+    Lock lock_;    // > the locks of channels
     Z_AV_PROPS format_ GUARDED_BY(lock_){};
+    bool singleInput_ GUARDED_BY(lock_) = false;
+    bool joinsSingle_ GUARDED_BY(lock_) = true;
+    std::u16string firstEye_ GUARDED_BY(lock_), secondEye_ GUARDED_BY(lock_), master_ GUARDED_BY(lock_);
+    bool masterEnded_ GUARDED_BY(lock_) = false;          // and the receiver knows
+    int64_t next_ GUARDED_BY(lock_) = 0;                  // where the last master frame stopped
+    int64_t offset_ GUARDED_BY(lock_) = 0;                // from the source's times to ours
+    int64_t shift_ GUARDED_BY(lock_) = 0;                 // what the last master frame was moved by
+    ComPtr<IZFFrame_I> lastPicture_ GUARDED_BY(lock_);    // for sound that leads
 };
 
 }    // namespace nolvaret

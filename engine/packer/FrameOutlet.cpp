@@ -184,9 +184,14 @@ void FrameOutlet::AbortWaits() {
     wake_.notify_all();
 }
 
-bool FrameOutlet::Flushing() {
+uint64_t FrameOutlet::Flushes() {
     Hold hold(lock_);
-    return flushing_;
+    return flushes_;
+}
+
+bool FrameOutlet::IsFlushed(uint64_t flushesThen) {
+    Hold hold(lock_);
+    return flushing_ || stopped_ || flushesThen != flushes_;
 }
 
 bool FrameOutlet::MayDeliver(IUnknown* caller) const {

@@ -49,7 +49,8 @@ public:
     void EndFlush();
     // Ends those under way alone, and leaves a flush as it is.
     void AbortWaits();
-    bool Flushing();
+    uint64_t Flushes();                      // begun and ended ones so far
+    bool IsFlushed(uint64_t flushesThen);    // since then, or still, or closed
 
     // ---- Deliveries; `self` is the packer's own object ----
     // newlyConnected, unless null, takes the mark of a receiver to which nothing was delivered yet.

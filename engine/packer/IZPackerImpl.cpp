@@ -7,36 +7,27 @@ namespace nolvaret {
 
 // A delivery may end this object, and with it `outlet_` and `intake_`: calls that reach a receiver keep their own hold.
 
-IZPackerImpl::IZPackerImpl() : outlet_(std::make_shared<FrameOutlet>()), intake_(std::make_shared<FrameIntake>()) {}
+IZPackerImpl::IZPackerImpl()
+    : outlet_(std::make_shared<FrameOutlet>()), intake_(std::make_shared<FrameIntake>(outlet_)) {}
 
 IZPackerImpl::~IZPackerImpl() = default;
 
-void IZPackerImpl::InitPacker(bool) {}
+void IZPackerImpl::InitPacker(bool singleInput) { intake_->Init(Tree(), singleInput); }
 
 HRESULT IZPackerImpl::ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;
-    Z_TIME time;
-    Z_AV_PROPS props;
-    int32_t audioSize = 0, videoSize = 0;
-    uint8_t *audio = nullptr, *video = nullptr;
-    if (HRESULT hr = frame->FrameAllGet_I(&time, &props, &audioSize, &audio, &videoSize, &video); FAILED(hr)) return hr;
-    if (HRESULT hr = intake_->SetFormat(channel ? channel : u"", props); FAILED(hr)) return hr;
-    if (!audio && !video) return S_OK;
-    if (outlet_->Stopped()) return PACKER_E_STOPPED;
-    return PackerDeliverFrame_I(sender, frame);
+    std::shared_ptr<FrameIntake> intake = intake_;
+    return ComCall([&] { return intake->PutFrame(channel ? channel : u"", sender, Identity(), frame); });
 }
 
-HRESULT IZPackerImpl::ReceiverPutEOS_I(const char16_t*, IUnknown* sender, uint32_t flags) {
-    if (outlet_->Stopped()) return PACKER_E_STOPPED;
-    return PackerDeliverEOS_I(sender, flags);
+HRESULT IZPackerImpl::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) {
+    std::shared_ptr<FrameIntake> intake = intake_;
+    return intake->PutEOS(channel ? channel : u"", sender, Identity(), flags);
 }
 
-HRESULT IZPackerImpl::ReceiverPutFlush_I(const char16_t*, IUnknown* sender, uint32_t flags) {
-    if (flags)
-        outlet_->BeginFlush();
-    else
-        outlet_->EndFlush();
-    return PackerDeliverFlush_I(sender, flags);
+HRESULT IZPackerImpl::ReceiverPutFlush_I(const char16_t* channel, IUnknown*, uint32_t flags) {
+    std::shared_ptr<FrameIntake> intake = intake_;
+    return intake->PutFlush(channel ? channel : u"", Identity(), flags);
 }
 
 HRESULT IZPackerImpl::PackerOpen_I(IUnknown* receiver) {
@@ -74,7 +65,8 @@ HRESULT IZPackerImpl::PackerReceiverGet_I(eZState* state, IUnknown** receiver) {
     return S_OK;
 }
 
-HRESULT IZPackerImpl::PackerCurrentSourceSet_I(int32_t, IUnknown* owner, IUnknown* source, const char16_t* name) {
+HRESULT IZPackerImpl::PackerCurrentSourceSet_I(int32_t flag, IUnknown* owner, IUnknown* source, const char16_t* name) {
+    intake_->SetJoinsSingle(flag != 0);
     // The object names itself as owner; a reference to itself would keep it alive for ever.
     outlet_->SetSource(IsSameObject(owner, Identity()) ? nullptr : owner, source, name);
     return S_OK;
@@ -82,7 +74,7 @@ HRESULT IZPackerImpl::PackerCurrentSourceSet_I(int32_t, IUnknown* owner, IUnknow
 
 HRESULT IZPackerImpl::PackerFormatSet_I(const char16_t* channel, IUnknown*, const Z_AV_PROPS* props) {
     if (!props) return E_POINTER;
-    HRESULT hr = intake_->SetFormat(channel ? channel : u"", *props);
+    HRESULT hr = ComCall([&] { return intake_->SetFormat(channel ? channel : u"", *props, false); });
     return FAILED(hr) ? hr : S_OK;
 }
 
