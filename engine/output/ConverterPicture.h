@@ -13,7 +13,7 @@ struct PictureJob {
 
 struct OutputPicture {
     ComPtr<IZFFrame_I> frame;    // with the tags of the source; perhaps the source itself, so it must not be changed
-    Z_VID_PROPS format;          // what the frame is to be called
+    Z_VID_PROPS format{};        // what the frame is to be called
 };
 
 // `scale`: the client asked for this format, so a cropped picture is scaled to it; else it keeps its new size. Pixels

@@ -21,18 +21,16 @@ bool HasSound(const FrameContent& frame) {
     return AudioPropsIsValid(&frame.props.audProps) && frame.audio && frame.audioBytes >= kLeastBytes;
 }
 
-// How much sound the output may need ahead of what the input has brought. Where neither rate is a multiple of the other
-// that changes from frame to frame, and frames go out up to a third of their length early.
+// How much sound output frames may need ahead of what the input has brought. Where neither rate is a multiple of the
+// other that changes from frame to frame: a frame is sent as soon as there is a picture for it.
 int64_t LeadTime(const Z_VID_PROPS& input, const Z_VID_PROPS& output) {
-    int64_t from = FpsToFrameDuration(input.dblRate, 0), to = FpsToFrameDuration(output.dblRate, 0);
+    int64_t from = FpsToFrameDuration(input.dblRate, 0);
+    const int64_t to = FpsToFrameDuration(output.dblRate, 0);
     if (from <= 0 || to <= 0) return 0;
     const double ratio = static_cast<double>(std::max(from, to)) / static_cast<double>(std::min(from, to));
-    const int64_t uneven = std::abs(ratio - std::round(ratio)) < 0.0001 ? 0 : to / 3 + std::max<int64_t>(to - from, 0);
-
-    if (input.dblRate > kFieldRate && output.dblRate < kFieldRate) from *= 2;
-    if (input.dblRate < kFieldRate && output.dblRate > kFieldRate) to *= 2;
-    const int64_t usual = from >= to ? 0 : to - from < kMillisecond ? to : to / 2;
-    return std::max(usual, uneven);
+    if (std::abs(ratio - std::round(ratio)) > 0.0001) return from < to ? to : to / 3;
+    if (input.dblRate > kFieldRate && output.dblRate < kFieldRate) from *= 2;    // two of them belong together
+    return from < to ? to / 2 : 0;
 }
 
 }    // namespace

@@ -133,7 +133,7 @@ HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
 
 void OutputFeeder::Put(AVConvertContext next) {
     Hold hold(lock_);
-    if (!run_) return;
+    if (!run_ || flushing_) return;
     if (!next.picture.frame) {
         std::swap(next.picture, next_.picture);
         std::swap(next.mask, next_.mask);

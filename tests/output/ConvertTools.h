@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <nolvaret/BStr.h>
 
+#include <cmath>
 #include <condition_variable>
 #include <cstring>
 #include <functional>
@@ -36,8 +37,8 @@ public:
     }
 
     ComPtr<IZFFrame_I> Next(uint32_t flags = 0) {
-        const int64_t start = llround(number_ * 1e7 / props_.vidProps.dblRate);
-        const int64_t end = llround((number_ + 1) * 1e7 / props_.vidProps.dblRate);
+        const int64_t start = std::llround(number_ * 1e7 / props_.vidProps.dblRate);
+        const int64_t end = std::llround((number_ + 1) * 1e7 / props_.vidProps.dblRate);
         std::vector<uint8_t> pixels(size_t(props_.vidProps.nWidth * props_.vidProps.nHeight) * 2, 128);
         for (size_t i = 1; i < pixels.size(); i += 2) pixels[i] = uint8_t(20 + number_ % 200);
         std::vector<int16_t> samples;
@@ -125,6 +126,13 @@ public:
         return sent_;
     }
     int64_t Statistic(std::string_view name) { return tree.Get("stat::" + std::string(name), int64_t(-1)); }
+
+    struct AtEnd {
+        ~AtEnd() {
+            if (call) call();
+        }
+        std::function<void()> call;
+    } atEnd;    // called when everything below has gone
 
     PropertyTree tree;
     FormatSlots formats;

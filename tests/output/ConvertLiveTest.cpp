@@ -1,0 +1,65 @@
+// Live sources don't wait, and the output goes on without them.
+#include <latch>
+
+#include "tests/output/ConvertTools.h"
+
+namespace nolvaret::convert {
+namespace {
+
+constexpr uint32_t kLive = eZFF_Live;
+
+TEST(ConvertLive, OutputGoesOnWithoutInput) {
+    auto player = MakeObject<Player>();
+    player->tree.Set("active_frc", 2);    // also when nothing changes
+    auto sender = MakeObject<Player>();
+    std::atomic<int> named{0};
+    player->onFrame = [&](IUnknown* from, IZFFrame_I*) { return named += from != nullptr, S_OK; };
+    Source source(Video(25));
+    EXPECT_EQ(player->converter.ConvertAndOutputFrame(u"live", sender.Get(), source.Next(kLive).Get()), S_OK);
+    const auto sent = player->WaitFor(5);
+    EXPECT_EQ(sent[0].Flags() & (kLive | eZFF_Dup | eZFF_AddedFrame), kLive | eZFF_Break);
+    for (size_t i = 1; i < 5; ++i) {
+        EXPECT_EQ(sent[i].Picture(), 0);
+        EXPECT_EQ(sent[i].Flags() & (eZFF_Dup | eZFF_AddedFrame), eZFF_Dup | uint32_t(eZFF_AddedFrame));
+        EXPECT_EQ(sent[i].Sound().size(), 1920u);
+    }
+    EXPECT_EQ(named, 1);
+    player->Close();
+}
+
+TEST(ConvertLive, LosesFramesRatherThanTime) {
+    auto player = MakeObject<Player>();
+    player->Want(Video(25, eZI_Progressive, 128, 64));
+    std::latch release(1);
+    player->onFrame = [&](IUnknown*, IZFFrame_I*) { return release.wait(), S_OK; };
+    Source source(Video(25));
+    int lost = 0;
+    for (; player->Statistic("video.skipped") < 1; ++lost) player->Put(source.Next(kLive).Get());
+    release.count_down();
+
+    // The next one says that something is missing before it.
+    player->Put(source.Next(kLive).Get());
+    for (size_t i = 0;; ++i) {
+        const Sent frame = player->WaitFor(i + 1)[i];
+        if (frame.Picture() != lost) continue;
+        EXPECT_TRUE(frame.Flags() & eZFF_SkippedFrame);
+        break;
+    }
+    player->Close();
+}
+
+// Times of live sources jump; those of their file object don't.
+TEST(ConvertLive, FilesGetOneLineOfTimes) {
+    auto player = MakeObject<Player>(CActiveAVConverter::Player::File);
+    player->tree.Set("active_frc", 0);
+    for (int i = 0; i < 4; ++i) {
+        ComPtr<IZFFrame_I> frame = Source(Video(25)).Next();
+        Z_TIME time{i * 7000000, i * 7000000 + 400000, {}, kLive};
+        frame->FrameTimeSet(&time);
+        player->Put(frame.Get());
+        EXPECT_EQ(player->WaitFor(size_t(i) + 1)[i].Start(), i * 400000);
+    }
+}
+
+}    // namespace
+}    // namespace nolvaret::convert

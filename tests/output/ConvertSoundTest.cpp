@@ -1,0 +1,93 @@
+// The sound of frames that are converted, of those that pass, and of those that have nothing else. Without the pacing
+// thread, so that each frame has left when its call returns.
+#include "tests/output/ConvertTools.h"
+
+namespace nolvaret::convert {
+namespace {
+
+struct ConvertSound : testing::Test {
+    ConvertSound() { player->tree.Set("active_frc", 0); }
+    std::vector<Sent> Run(Source source, int frames) {
+        for (int i = 0; i < frames; ++i) player->Put(source.Next().Get());
+        return player->WaitFor(0);
+    }
+    ComPtr<Player> player = MakeObject<Player>();
+};
+
+TEST_F(ConvertSound, FollowsThePlaybackRate) {
+    player->rate = 2;
+    auto sent = Run(Source(Video(25)), 20);
+    ASSERT_EQ(sent.size(), 10u);
+    for (const Sent& frame : sent) EXPECT_EQ(frame.Sound().size(), 1920u);
+    EXPECT_EQ(player->Statistic("audio.overflow"), -1);
+
+    // When it may not, there is too much of it.
+    player->tree.Set("object::audio.variable_rate", false);
+    Run(Source(Video(25)), 20);
+    EXPECT_GE(player->Statistic("audio.overflow"), 1);
+    EXPECT_LT(player->tree.Get("stat::audio.buffer_msec", 0.0), 200.0);
+}
+
+TEST_F(ConvertSound, OddRatesBeginWithSilenceAndHaveNoneLater) {
+    player->Want(Video(25));
+    const auto sent = Run(Source(Video(30000.0 / 1001)), 60);
+    EXPECT_EQ(player->Statistic("audio.drop_correction"), 1);
+    EXPECT_EQ(player->Statistic("audio.not_enougth"), -1);
+    const std::vector<int16_t> first = sent[0].Sound();
+    EXPECT_EQ(first.size(), 1920u);
+    EXPECT_EQ(first.back(), 0);
+    EXPECT_EQ(sent[1].Sound()[0], 1);
+    for (size_t i = 1; i < sent.size(); ++i) EXPECT_EQ(sent[i].Sound().size(), 1920u);
+}
+
+TEST_F(ConvertSound, PassingFramesGetTheWantedFormat) {
+    struct {
+        Z_AUD_PROPS source, wanted;
+        size_t samples;
+        int16_t first;
+    } cases[] = {
+        {{2, 48000, 16, 0}, {}, 1920, 1},                      // as it is
+        {{2, 48000, 16, 0}, {1, 48000, 16, 0}, 1920, 2},       // both channels in one
+        {{0, 0, 0, 0}, {2, 48000, 16, 0}, 1920, 0},            // silence
+        {{2, 48000, 16, 0}, {-1, 0, 0, 0}, 0, 0},              // none
+    };
+    for (auto& c : cases) {
+        auto own = MakeObject<Player>();
+        own->Want(c.wanted);
+        Source source(Video(25), c.source.nChannels ? c.source : Z_AUD_PROPS{2, 48000, 16, 0});
+        ComPtr<IZFFrame_I> frame = source.Next();
+        if (!c.source.nChannels) frame->FrameAudioSet_I(0, nullptr);
+        own->Put(frame.Get());
+        const Sent sent = own->WaitFor(1)[0];
+        EXPECT_EQ(sent.Sound().size(), c.samples);
+        EXPECT_EQ(c.samples ? sent.Sound()[0] : 0, c.first);
+        EXPECT_FALSE(own->converter.IsRunning());
+        EXPECT_EQ(sent.frame == frame, true);
+    }
+}
+
+TEST_F(ConvertSound, SoundAloneIsCutIntoFrames) {
+    player->Want(Video(25));
+    Z_AV_PROPS props{};
+    props.audProps = {1, 48000, 16, 0};
+    std::vector<int16_t> second(48000);
+    for (size_t i = 0; i < second.size(); ++i) second[i] = Source::ValueAt(int64_t(i));
+    ComPtr<IZFFrame_I> frame;
+    ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, 48000, second.data(), frame.Put()), S_OK);
+    const Z_TIME time{5000000, 15000000, {}, eZFF_Break};
+    frame->FrameTimeSet(&time);
+    player->Put(frame.Get());
+    const auto sent = player->WaitFor(25);
+    ASSERT_EQ(sent.size(), 25u);
+    for (int i = 0; i < 25; ++i) {
+        EXPECT_EQ(sent[i].Start(), 5000000 + i * 400000);
+        EXPECT_EQ(sent[i].Length(), 400000);
+        EXPECT_EQ(sent[i].Sound().size(), 1920u);
+        EXPECT_EQ(sent[i].Sound()[0], Source::ValueAt(i * 1920));
+        EXPECT_EQ(sent[i].Picture(), -4);    // black
+        EXPECT_EQ(sent[i].Flags() & eZFF_Break, i == 0 ? 1u : 0u);
+    }
+}
+
+}    // namespace
+}    // namespace nolvaret::convert

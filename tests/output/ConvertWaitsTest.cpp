@@ -1,0 +1,128 @@
+// Whoever waits in the converter gets out of it, whatever clients do.
+#include <future>
+#include <latch>
+
+#include "tests/output/ConvertTools.h"
+
+namespace nolvaret::convert {
+namespace {
+
+// A player whose client keeps the first frame until it is let go.
+struct HeldPlayer {
+    explicit HeldPlayer(double rate) {
+        player->Want(Video(rate, eZI_Progressive, 128, 64));
+        player->onFrame = [client = client](IUnknown*, IZFFrame_I*) {
+            if (client->isFirst.exchange(false)) {
+                client->holds.count_down();
+                client->letGo.wait();
+            }
+            return S_OK;
+        };
+        feeding = std::async(std::launch::async, [this] {
+            for (int i = 0; i < 3; ++i) player->Put(source.Next().Get());
+        });
+        client->holds.wait();
+    }
+    ~HeldPlayer() { player->Close(); }
+
+    struct Client {
+        std::latch holds{1}, letGo{1};
+        std::atomic<bool> isFirst{true};
+    };
+    std::shared_ptr<Client> client = std::make_shared<Client>();    // may still be in its call when the test is over
+    ComPtr<Player> player = MakeObject<Player>();
+    Source source{Video(25)};
+    std::future<void> feeding;
+};
+
+// At 50 frames per second an input also waits before its second frame.
+class ConvertWaits : public testing::TestWithParam<double> {};
+INSTANTIATE_TEST_SUITE_P(Rates, ConvertWaits, testing::Values(25.0, 50.0));
+
+TEST_P(ConvertWaits, EndWithAFlush) {
+    HeldPlayer held(GetParam());
+    held.player->converter.Flush(1);
+    held.feeding.wait();
+    held.client->letGo.count_down();
+    EXPECT_EQ(held.player->Put(held.source.Next().Get()), S_OK);    // dropped
+    held.player->converter.Flush(0);
+    held.player->Put(held.source.Next(eZFF_Break).Get());
+    EXPECT_EQ(held.player->WaitFor(2)[1].Picture(), 4);
+}
+
+TEST_P(ConvertWaits, EndWithAClose) {
+    HeldPlayer held(GetParam());
+    held.player->Close();
+    held.feeding.wait();
+    held.client->letGo.count_down();
+}
+
+TEST_P(ConvertWaits, AStopLetsGoOfAClientThatNeverReturns) {
+    HeldPlayer held(GetParam());
+    EXPECT_TRUE(held.player->converter.StopOutputThread());
+    held.feeding.wait();    // on a new pacing thread
+    EXPECT_EQ(held.player->WaitFor(1)[0].Picture() > 0, true);
+    held.client->letGo.count_down();
+}
+
+TEST(ConvertCallbacks, MayStopTheConversion) {
+    auto player = MakeObject<Player>();
+    player->Want(Video(50));
+    Source source(Video(25));
+    player->onFrame = [&](IUnknown*, IZFFrame_I*) {
+        player->converter.StopOutputThread();
+        return S_OK;
+    };
+    for (int i = 0; i < 3; ++i) player->Put(source.Next().Get());
+    EXPECT_GE(player->WaitFor(3).size(), 3u);    // each input began anew
+    player->Close();
+}
+
+TEST(ConvertCallbacks, MayOutliveEverybodyElsesReference) {
+    std::latch released(1), ended(1);
+    auto player = MakeObject<Player>();
+    player->Want(Video(25, eZI_Progressive, 128, 64));
+    player->atEnd.call = [&] { ended.count_down(); };
+    player->onFrame = [&](IUnknown*, IZFFrame_I*) {
+        released.wait();
+        return S_OK;
+    };
+    player->Put(Source(Video(25)).Next().Get());
+    player.Reset();
+    released.count_down();
+    ended.wait();
+}
+
+// The picture that a frame without one would repeat isn't there yet.
+TEST(ConvertWithoutPicture, WaitsForNobody) {
+    auto player = MakeObject<Player>();
+    player->Want(Video(50));
+    Source source(Video(25));
+    ComPtr<IZFFrame_I> soundOnly;
+    ASSERT_EQ(CloneFrame(source.Next().Get(), soundOnly.Put(), eZFC_Audio), S_OK);
+    EXPECT_EQ(player->Put(soundOnly.Get()), S_OK);
+    player->Put(source.Next().Get());
+    auto sent = player->WaitFor(2);
+    EXPECT_EQ(sent[0].Picture(), 1);
+    EXPECT_EQ(sent[0].Flags() & eZFF_Break, 1u);
+
+    ASSERT_EQ(CloneFrame(source.Next().Get(), soundOnly.Put(), eZFC_Audio), S_OK);
+    player->Put(soundOnly.Get());
+    sent = player->WaitFor(3);
+    EXPECT_EQ(sent[2].Picture(), 1);
+    EXPECT_EQ(sent[2].Flags() & eZFF_Break, 1u);
+}
+
+TEST(ConvertFailure, LeavesTheConverterReady) {
+    auto player = MakeObject<Player>();
+    player->Want(Video(50, eZI_Progressive, 128, 64));
+    Z_VID_PROPS grey = Video(25);
+    grey.fccType = eZFCC_RGB8;    // can't become anything else
+    Source bad(grey), good(Video(25));
+    for (int i = 0; i < 3; ++i) player->Put(bad.Next().Get());
+    player->Put(good.Next().Get());
+    EXPECT_EQ(player->WaitFor(1)[0].Picture(), 0);
+}
+
+}    // namespace
+}    // namespace nolvaret::convert

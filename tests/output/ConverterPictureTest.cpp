@@ -1,0 +1,164 @@
+#include "output/ConverterPicture.h"
+
+#include <cstdlib>
+
+#include "output/CaptionQueue.h"
+#include "tests/output/ConvertTools.h"
+
+namespace nolvaret::convert {
+namespace {
+
+using Kind = FramePlanner::Picture;
+
+int64_t IdOf(const ComPtr<IZFFrame_I>& frame) {
+    int64_t id = 0;
+    frame->FrameVideoIdGet_I(&id);
+    return id;
+}
+
+Z_VID_PROPS With(Z_VID_PROPS video, eZFCC format) {
+    video.fccType = format;
+    return video;
+}
+
+TEST(ConverterPicture, OnlyPixelsThatDontFitAreConverted) {
+    const Z_VID_PROPS progressive = Video(50), fields = Video(25, eZI_Field1First);
+    PictureOptions mirrored;
+    mirrored.mirror = Mirror::LeftRight;
+    struct {
+        const char* name;
+        Z_VID_PROPS source, output;
+        PictureOptions options;
+        bool isKept;
+    } cases[] = {
+        {"another rate", progressive, Video(25), {}, true},
+        {"into fields", progressive, fields, {}, true},
+        {"another name of the same bytes", progressive, With(Video(25), eZFCC_HDYC), {}, true},
+        {"without fields", fields, Video(25), {}, false},
+        {"another pixel format", progressive, With(Video(50), eZFCC_YUY2), {}, false},
+        {"another size", progressive, Video(50, eZI_Progressive, 128, 64), {}, false},
+        {"mirrored", progressive, progressive, mirrored, false},
+    };
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const ComPtr<IZFFrame_I> frame = Source(c.source).Next();
+        OutputPicture picture;
+        ASSERT_EQ(MakeOutputPicture({Kind::Whole, frame, {}}, c.output, true, c.options, &picture), S_OK);
+        EXPECT_EQ(IdOf(picture.frame) == IdOf(frame), c.isKept);
+        EXPECT_EQ(picture.format.fccType, c.output.fccType);
+        EXPECT_EQ(picture.format.nWidth, c.output.nWidth);
+        EXPECT_EQ(picture.format.eInterlace, c.output.eInterlace);
+    }
+}
+
+TEST(ConverterPicture, ACropKeepsItsSizeUnlessAFormatWasAskedFor) {
+    const ComPtr<IZFFrame_I> frame = Source(Video(25)).Next();
+    PictureOptions options;
+    options.crop = "25%";
+    OutputPicture picture;
+    ASSERT_EQ(MakeOutputPicture({Kind::Whole, frame, {}}, Video(25), false, options, &picture), S_OK);
+    EXPECT_EQ(picture.format.nWidth, 32);
+    EXPECT_EQ(picture.format.nHeight, 16);
+    EXPECT_EQ(picture.format.eVideoFormat, eZVF_Custom);
+    ASSERT_EQ(MakeOutputPicture({Kind::Whole, frame, {}}, Video(25), true, options, &picture), S_OK);
+    EXPECT_EQ(picture.format.nWidth, 64);
+    EXPECT_EQ(picture.format.nHeight, 32);
+}
+
+TEST(ConverterPicture, FieldsGoOutWithHalfTheRowsIfAskedFor) {
+    const ComPtr<IZFFrame_I> frame = Source(Video(25, eZI_Field1First)).Next();
+    PictureOptions options;
+    options.scalingQuality = -1;
+    OutputPicture picture;
+    ASSERT_EQ(MakeOutputPicture({Kind::SecondField, frame, {}}, Video(50), true, options, &picture), S_OK);
+    EXPECT_EQ(std::abs(picture.format.nHeight), 16);
+    EXPECT_EQ(FrameVideoRefState(picture.frame.Get()), VideoRef::SecondField);
+
+    // Their pixels still become what the record says.
+    ASSERT_EQ(MakeOutputPicture({Kind::FirstField, frame, {}}, With(Video(50), eZFCC_YUY2), true, options, &picture),
+              S_OK);
+    uint8_t* pixels = nullptr;
+    picture.frame->FrameVideoGetBytes(nullptr, &pixels);
+    EXPECT_EQ(pixels[0], 20);
+    EXPECT_EQ(picture.format.fccType, eZFCC_YUY2);
+}
+
+// A "C608" tag from its four bytes.
+ComPtr<IZFFrame_I> WithCaptions(Source& source, std::array<uint8_t, 4> bytes) {
+    ComPtr<IZFFrame_I> frame = source.Next();
+    frame->FrameDataSet(DataTag("C608"), 4, bytes.data());
+    return frame;
+}
+
+std::string CaptionsOf(IZFFrame_I* frame) {
+    int32_t size = 0;
+    const uint8_t* data = nullptr;
+    std::string text;
+    if (SUCCEEDED(frame->FrameDataGet(DataTag("C608"), &size, &data)))
+        for (int i = 0; i < size; ++i) text += char(data[i] & 0x7F);
+    return text;
+}
+
+TEST(ConverterCaptions, EachComesOnceWhateverTheRate) {
+    for (double rate : {12.5, 25.0, 50.0}) {
+        SCOPED_TRACE(rate);
+        auto player = MakeObject<Player>();
+        player->tree.Set("active_frc", 0);
+        player->Want(Video(rate, eZI_Progressive, 128, 64));
+        Source source(Video(25));
+        for (uint8_t letter = 'a'; letter < 'i'; ++letter)
+            player->Put(WithCaptions(source, {letter, letter, 0x80, 0x80}).Get());
+        std::string seen;
+        for (const Sent& sent : player->WaitFor(0)) seen += CaptionsOf(sent.frame.Get()).substr(0, 1);
+        EXPECT_EQ(seen, std::string("abcdefgh").substr(0, rate < 25 ? 4 : 8));    // the others still wait
+    }
+}
+
+TEST(ConverterCaptions, AfterALossTheRestOfAPacketGoesToo) {
+    CaptionQueue queue;
+    Source source(Video(25));
+    const auto push = [&](std::array<uint8_t, 4> bytes) {
+        return queue.FrameQueuePush(WithCaptions(source, bytes).Get());
+    };
+    EXPECT_EQ(queue.FrameQueuePush(source.Next().Get()), 0);    // no tags
+    for (int i = 0; i < 256; ++i) push({'a', 'a', 0x01, 'x'});
+    EXPECT_EQ(push({0x80, 0x80, 'y', 'y'}), 256);    // nothing in the first field: left out
+    EXPECT_EQ(push({'b', 'b', 'z', 'z'}), 257);
+    EXPECT_EQ(push({'b', 'b', 'z', 'z'}), 257);      // full
+    ComPtr<IZFFrame_I> frame;
+    for (int i = 0; i < 257; ++i) {
+        frame = source.Next();
+        EXPECT_TRUE(queue.AttachQueuedFrame(frame.Get()));
+    }
+    EXPECT_EQ(CaptionsOf(frame.Get()), std::string("bb\x0F\0", 4));
+    push({'c', 'c', 0x15, 0x2C});    // captions of the second field begin
+    push({'d', 'd', 'o', 'k'});
+    queue.AttachQueuedFrame((frame = source.Next()).Get());
+    EXPECT_EQ(CaptionsOf(frame.Get()), "cc\x15,");
+    queue.AttachQueuedFrame((frame = source.Next()).Get());
+    EXPECT_EQ(CaptionsOf(frame.Get()), "ddok");
+    EXPECT_FALSE(queue.AttachQueuedFrame(frame.Get()));
+}
+
+TEST(ConverterTags, PassAScaling) {
+    auto player = MakeObject<Player>();
+    player->tree.Set("active_frc", 0);
+    player->Want(Video(25, eZI_Progressive, 128, 64));
+    Source source(Video(25));
+    const ComPtr<IZFFrame_I> frame = source.Next(), mask = source.Next();
+    const int64_t made = 5;
+    frame->FrameDataSet(DataTag("crtm"), sizeof made, &made);
+    SideObjSet(frame.Get(), "mask", mask.Get());
+    player->Put(frame.Get());
+    const Sent sent = player->WaitFor(1)[0];
+    EXPECT_TRUE(SideDataGet(sent.frame.Get(), "crtm"));
+    const SideData time = SideDataGet(sent.frame.Get(), "SRMT");
+    ASSERT_EQ(time.size, int32_t(sizeof(Z_TIME)));
+    EXPECT_EQ(reinterpret_cast<const Z_TIME*>(time.value)->rtEndTime, 400000);
+    ComPtr<IUnknown> attached;
+    QueryFor<IZFSideData>(sent.frame.Get())->ZFObjGet(u"mask", attached.Put(), true);
+    EXPECT_TRUE(IsSameObject(attached.Get(), mask.Get()));
+}
+
+}    // namespace
+}    // namespace nolvaret::convert

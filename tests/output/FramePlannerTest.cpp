@@ -1,0 +1,118 @@
+#include <gmock/gmock.h>
+
+#include "output/FramePlanner.h"
+#include "tests/output/ConvertTools.h"
+
+namespace nolvaret::convert {
+namespace {
+
+using testing::ElementsAre;
+
+// The inputs of one stream in a row, and what becomes of them: "0-40 whole" in milliseconds, "kept" or "-".
+class FramePlannerTest : public testing::Test {
+protected:
+    std::string Put(int64_t start, int64_t length, uint32_t flags = 0) {
+        const Z_TIME time{start * 10000, (start + length) * 10000, {}, flags};
+        const FramePlanner::Plan plan = planner.ScheduleOutputFrames(time, input, output, rate);
+        if (plan.keepsInput) return "kept";
+        std::string text;
+        for (const FramePlanner::Job& job : plan.jobs) {
+            constexpr const char* kNames[] = {"first", "second", "whole", "joined"};
+            text += (text.empty() ? "" : ", ") + std::to_string(job.time.rtStartTime / 10000) + "-" +
+                    std::to_string(job.time.rtEndTime / 10000) + " " + kNames[int(job.picture)] +
+                    (job.time.eFFlags & eZFF_Break ? " break" : "") + (job.time.eFFlags & eZFF_Last ? " last" : "");
+        }
+        return text.empty() ? "-" : text;
+    }
+    // The first one is a break.
+    std::vector<std::string> PutRow(int count, int64_t start, int64_t length, int64_t step = 0) {
+        std::vector<std::string> texts;
+        for (int i = 0; i < count; ++i)
+            texts.push_back(Put(start + i * (step ? step : length), length, i == 0 ? 1u : 0u));
+        return texts;
+    }
+
+    FramePlanner planner;
+    Z_VID_PROPS input = Video(25), output = Video(25);
+    double rate = 1;
+};
+
+TEST_F(FramePlannerTest, PutsEachRateOntoAnother) {
+    struct {
+        Z_VID_PROPS input, output;
+        double rate;
+        std::vector<std::string> want;
+    } cases[] = {
+        {Video(25), Video(25), 1, {"0-40 whole break", "40-80 whole", "80-120 whole"}},
+        {Video(25), Video(50), 1, {"0-20 whole break, 20-40 whole", "40-60 whole, 60-80 whole"}},
+        {Video(50), Video(25), 1, {"0-40 whole break", "-", "40-80 whole", "-"}},
+        {Video(50), Video(25, eZI_Field1First), 1, {"kept", "0-40 joined break", "kept", "40-80 joined"}},
+        {Video(25, eZI_Field1First), Video(50), 1, {"0-20 first break, 20-40 second", "40-60 first, 60-80 second"}},
+        {Video(25, eZI_Field1First), Video(25), 1, {"0-40 whole break", "40-80 whole"}},
+        {Video(50), Video(25, eZI_Field1First), 1.001, {"0-40 whole break", "-", "40-80 whole", "-"}},
+        {Video(50), Video(25, eZI_Field1First), -1, {"0-40 whole break", "-", "40-80 whole", "-"}},
+        {Video(25), Video(25), 2, {"0-40 whole break", "-", "40-80 whole", "-"}},
+        {Video(25), Video(25), 0.5, {"0-40 whole break, 40-80 whole", "80-120 whole, 120-160 whole"}},
+    };
+    for (auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.input.dblRate) + " to " + std::to_string(c.output.dblRate) + " at " +
+                     std::to_string(c.rate));
+        planner.Reset();
+        input = c.input, output = c.output, rate = c.rate;
+        EXPECT_EQ(PutRow(int(c.want.size()), 0, std::llround(1000 / input.dblRate)), c.want);
+    }
+}
+
+TEST_F(FramePlannerTest, BeginsAtTheFrameInWhichABreakLies) {
+    EXPECT_THAT(PutRow(2, 1010, 40), ElementsAre("1000-1040 whole break", "1040-1080 whole"));
+    output = Video(50);
+    EXPECT_THAT(PutRow(1, 1079, 40), ElementsAre("1080-1100 whole break, 1100-1120 whole"));    // 1 ms is nothing
+    EXPECT_THAT(PutRow(1, 1078, 40), ElementsAre("1040-1060 whole break, 1060-1080 whole"));
+    EXPECT_EQ(Put(500, 40), "1080-1100 whole, 1100-1120 whole");    // only a break may jump
+}
+
+// What is missing between two inputs is filled, once the lengths of frames are ours.
+TEST_F(FramePlannerTest, FillsGapsBetweenInputs) {
+    output = Video(50);
+    PutRow(2, 0, 40);
+    EXPECT_EQ(Put(180, 40),
+              "80-100 whole, 100-120 whole, 120-140 whole, 140-160 whole, 160-180 whole, 180-200 whole, 200-220 whole");
+}
+
+TEST_F(FramePlannerTest, BackwardsPlayRunsForwards) {
+    rate = -1;
+    EXPECT_THAT(PutRow(3, 2000, 40, -40),
+                ElementsAre("2000-2040 whole break", "2040-2080 whole", "2080-2120 whole"));
+}
+
+// A pause repeats one input; each repeat is as long as an output frame, and gives exactly one.
+TEST_F(FramePlannerTest, EachRepeatInAPauseIsOneFrame) {
+    for (const auto& [from, to] : {std::pair(25, 50), std::pair(50, 25), std::pair(25, 25)})
+        for (uint32_t flags : {uint32_t(eZFF_Pause), eZFF_Pause | uint32_t(eZFF_Last)}) {
+            SCOPED_TRACE(std::to_string(from) + " to " + std::to_string(to) + (flags & eZFF_Last ? ", last" : ""));
+            planner.Reset();
+            input = Video(from), output = Video(to);
+            PutRow(4, 0, 1000 / from);
+            for (int i = 0; i < 5; ++i) {
+                const std::string frame = Put(4000 / from, 1000 / to, flags);
+                EXPECT_NE(frame, "-");
+                EXPECT_EQ(frame.find(','), frame.npos) << frame;
+            }
+        }
+}
+
+TEST_F(FramePlannerTest, OnlyTheLastFrameIsMarkedLast) {
+    output = Video(50);
+    PutRow(1, 0, 40);
+    EXPECT_EQ(Put(40, 40, eZFF_Last), "40-60 whole, 60-80 whole last");
+}
+
+TEST_F(FramePlannerTest, UnusableTimesGetTheUsualLength) {
+    EXPECT_EQ(Put(0, 0, eZFF_Break), "0-40 whole break");
+    EXPECT_EQ(Put(40, 1), "40-80 whole");
+    input.dblRate = 0;
+    EXPECT_NE(Put(80, 0), "-");
+}
+
+}    // namespace
+}    // namespace nolvaret::convert
