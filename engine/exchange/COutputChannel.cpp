@@ -21,6 +21,7 @@ struct COutputChannel::Post {
     ComPtr<IZFFrame_I> frame;    // not yet taken by the thread
     ComPtr<IUnknown> sender;
     uint32_t media = 0;
+    uint64_t forFrame = 0;
     bool busy = false;
     HRESULT result = E_FAIL;
     ComPtr<IZReceiver_I> answeredBy;
@@ -31,7 +32,7 @@ void COutputChannel::Post::Deliver() {
     ComPtr<IZFFrame_I> what;
     ComPtr<IUnknown> from;
     {
-        Hold hold(answers->lock);
+        Hold hold(answers->lock_);
         if (!frame) return;
         to = receiver;
         std::swap(what, frame);
@@ -40,12 +41,38 @@ void COutputChannel::Post::Deliver() {
     HRESULT hr = to ? to->ReceiverPutFrame_I(id.c_str(), from.Get(), what.Get()) : E_NOINTERFACE;
     what.Reset();
     from.Reset();    // perhaps the last reference, when the sender has given up waiting
-    Hold hold(answers->lock);
-    std::swap(answeredBy, to);
-    result = hr;
-    busy = false;
-    if ((hr == S_OK || hr == EXCHANGE_S_NO_AUDIO) && answeredBy == receiver) unstarted &= ~media;
-    answers->arrived.notify_all();
+    bool isLast;
+    {
+        Hold hold(answers->lock_);
+        std::swap(answeredBy, to);
+        result = hr;
+        busy = false;
+        if ((hr == S_OK || hr == EXCHANGE_S_NO_AUDIO) && answeredBy == receiver) unstarted &= ~media;
+        isLast = forFrame == answers->frame_ && --answers->missing_ == 0;
+    }
+    if (isLast) answers->arrived_.notify_all();
+}
+
+void Answers::Begin() {
+    Hold hold(lock_);
+    ++frame_;
+    missing_ = 0;
+}
+
+void Answers::WaitAll() {
+    Hold hold(lock_);
+    while (missing_ > 0 && !stopped_) arrived_.wait(hold);
+}
+
+void Answers::Stop() {
+    Hold hold(lock_);
+    stopped_ = true;
+    arrived_.notify_all();
+}
+
+void Answers::Start() {
+    Hold hold(lock_);
+    stopped_ = false;
 }
 
 COutputChannel::Options::Options(const char16_t* text, bool pacesByDefault) : all(XMLParse::CreateNode("ch-props")) {
@@ -64,7 +91,7 @@ COutputChannel::COutputChannel(std::u16string_view id, std::shared_ptr<Answers> 
 COutputChannel::~COutputChannel() {
     bool busy;
     {
-        Hold hold(post_->answers->lock);
+        Hold hold(post_->answers->lock_);
         busy = post_->busy;
     }
     // The receiver may be closing us from inside its call: the thread then ends when that returns.
@@ -73,10 +100,11 @@ COutputChannel::~COutputChannel() {
 
 const std::u16string& COutputChannel::Id() const { return post_->id; }
 
-ComPtr<IZReceiver_I> COutputChannel::SetReceiver(IZReceiver_I* receiver, const std::shared_ptr<const Options>& options) {
+ComPtr<IZReceiver_I> COutputChannel::SetReceiver(IZReceiver_I* receiver,
+                                                 const std::shared_ptr<const Options>& options) {
     ComPtr<IZReceiver_I> next(receiver);
     std::shared_ptr<const Options> old = options;    // the ones before go with the lock free
-    Hold hold(post_->answers->lock);
+    Hold hold(post_->answers->lock_);
     std::swap(post_->receiver, next);
     std::swap(post_->options, old);
     post_->unstarted = kVideo | kAudio;
@@ -84,29 +112,31 @@ ComPtr<IZReceiver_I> COutputChannel::SetReceiver(IZReceiver_I* receiver, const s
 }
 
 ComPtr<IZReceiver_I> COutputChannel::Receiver() const {
-    Hold hold(post_->answers->lock);
+    Hold hold(post_->answers->lock_);
     return post_->receiver;
 }
 
 std::shared_ptr<const COutputChannel::Options> COutputChannel::GetOptions() const {
-    Hold hold(post_->answers->lock);
+    Hold hold(post_->answers->lock_);
     return post_->options;
 }
 
 uint32_t COutputChannel::Unstarted() const {
-    Hold hold(post_->answers->lock);
+    Hold hold(post_->answers->lock_);
     return post_->unstarted;
 }
 
 HRESULT COutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media) {
     {
-        Hold hold(post_->answers->lock);
+        Hold hold(post_->answers->lock_);
         if (post_->busy) return E_UNEXPECTED;
         if (!post_->receiver) return E_NOINTERFACE;
         post_->frame = frame;
         post_->sender = sender;
         post_->media = media;
         post_->busy = true;
+        post_->forFrame = post_->answers->frame_;
+        ++post_->answers->missing_;
     }
     if (thread_.Signal()) return S_OK;
     HRESULT hr = thread_.Start("channel", [post = post_](ThreadControl& thread) {
@@ -114,17 +144,16 @@ HRESULT COutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t medi
         while (thread.Wait());
     });
     if (SUCCEEDED(hr)) return S_OK;
-    Hold hold(post_->answers->lock);
+    Hold hold(post_->answers->lock_);
     post_->frame = nullptr;    // neither is the last reference
     post_->sender = nullptr;
     post_->busy = false;
+    --post_->answers->missing_;
     return hr;
 }
 
-HRESULT COutputChannel::Wait(ComPtr<IZReceiver_I>* receiver) {
-    Answers& answers = *post_->answers;
-    Hold hold(answers.lock);
-    while (post_->busy && !answers.stopped) answers.arrived.wait(hold);
+HRESULT COutputChannel::Answer(ComPtr<IZReceiver_I>* receiver) {
+    Hold hold(post_->answers->lock_);
     if (post_->busy) return E_ABORT;
     std::swap(*receiver, post_->answeredBy);
     return post_->result;

@@ -13,10 +13,20 @@ namespace nolvaret {
 
 // Where the channels of one sender leave their receivers' answers. Channels hold it too: a receiver may still be in its
 // call when the sender has gone.
-struct Answers {
-    Lock lock;
-    std::condition_variable_any arrived;
-    bool stopped GUARDED_BY(lock) = false;    // nobody waits for answers any more
+class Answers {
+public:
+    void Begin();      // of a frame: forgets receivers that nobody waits for any more
+    void WaitAll();    // until all have answered, or Stop
+    void Stop();
+    void Start();
+
+private:
+    friend class COutputChannel;
+    Lock lock_;    // also guards what the channels share with their threads
+    std::condition_variable_any arrived_;
+    uint64_t frame_ GUARDED_BY(lock_) = 0;
+    int missing_ GUARDED_BY(lock_) = 0;    // of this frame
+    bool stopped_ GUARDED_BY(lock_) = false;
 };
 
 class COutputChannel {
@@ -50,8 +60,8 @@ public:
     // Hands the frame to the channel's thread, which gives it to the receiver. One at a time: E_UNEXPECTED while the
     // receiver is still busy, E_NOINTERFACE without one.
     HRESULT Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media);
-    // The receiver's answer; E_ABORT when the sender stops first. `receiver`: whose answer it is.
-    HRESULT Wait(ComPtr<IZReceiver_I>* receiver);
+    // What the receiver answered, and who that was; E_ABORT when it hasn't yet.
+    HRESULT Answer(ComPtr<IZReceiver_I>* receiver);
 
 private:
     struct Post;

@@ -94,6 +94,7 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
     int32_t audioSize = 0, videoSize = 0;
     delivery.frame->FrameAllGet_I(nullptr, nullptr, &audioSize, nullptr, &videoSize, nullptr);
 
+    answers_->Begin();
     for (const Channel& channel : channels) {
         bool isPreview = channel->Id() == kPreview;
         if (!(isPreview ? delivery.toPreview && IsPreviewEnabled(*channel) : delivery.toOthers)) continue;
@@ -113,9 +114,10 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
         }
         if (channel->Start(delivery.sender, clone.Get(), media) == S_OK) started.push_back(channel);
     }
+    answers_->WaitAll();
     for (const Channel& channel : started) {
         ComPtr<IZReceiver_I> receiver;
-        HRESULT hr = channel->Wait(&receiver);
+        HRESULT hr = channel->Answer(&receiver);
         if (hr == EXCHANGE_S_NO_AUDIO) delivery.previewTookAudio = false;
         if (hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE) RemoveEnded(channel, receiver);
     }
@@ -141,17 +143,6 @@ void OutputChannels::PutFlush(IUnknown* sender) {
     for (const Channel& channel : Snapshot())
         if (ComPtr<IZReceiver_I> receiver = channel->Receiver())
             receiver->ReceiverPutFlush_I(channel->Id().c_str(), sender, 0);
-}
-
-void OutputChannels::Stop() {
-    Hold hold(answers_->lock);
-    answers_->stopped = true;
-    answers_->arrived.notify_all();
-}
-
-void OutputChannels::Start() {
-    Hold hold(answers_->lock);
-    answers_->stopped = false;
 }
 
 }    // namespace nolvaret

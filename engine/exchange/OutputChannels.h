@@ -32,8 +32,8 @@ public:
     void PutEOS(IUnknown* sender, uint32_t flags);
     void PutFlush(IUnknown* sender);
 
-    void Stop();    // no more waits for answers until Start
-    void Start();
+    void Stop() { answers_->Stop(); }    // no more waits for answers until Start
+    void Start() { answers_->Start(); }
 
 private:
     using Channel = std::shared_ptr<COutputChannel>;

@@ -2,6 +2,7 @@
 
 #include <future>
 #include <latch>
+#include <set>
 
 #include "platform/com/RunningObjects.h"
 #include "tests/exchange/ExchangeTools.h"
@@ -64,6 +65,29 @@ TEST_F(SenderTest, FirstFrameIsABreakAndEndedReceiversLeave) {
     sender->Put(4);
     EXPECT_THAT(journal.Take(), UnorderedElementsAre("b frame 0", "c frame 1"));
     EXPECT_EQ(Channels(), 2);
+}
+
+TEST_F(SenderTest, ChannelsShareThePicture) {
+    std::mutex lock;
+    std::set<IUnknown*> frames;
+    std::set<uint8_t*> pictures;
+    std::vector<ComPtr<TestReceiver>> receivers;
+    std::vector<ComPtr<IZFFrame_I>> kept;
+    for (const char16_t* id : {u"1", u"2", u"3", u"4", u"5", u"6", u"7", u"8"}) {
+        receivers.push_back(Connect(id));
+        receivers.back()->onFrame = [&](IUnknown*, IZFFrame_I* frame) {
+            uint8_t* picture;
+            frame->FrameVideoGetBytes(nullptr, &picture);
+            std::lock_guard hold(lock);
+            kept.push_back(frame);
+            frames.insert(frame);
+            pictures.insert(picture);
+            return S_OK;
+        };
+    }
+    sender->Put(0);
+    EXPECT_EQ(frames.size(), 8u);
+    EXPECT_EQ(pictures.size(), 1u);
 }
 
 TEST_F(SenderTest, TableOfChannels) {

@@ -1,0 +1,41 @@
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "exchange/ZRateTimer.h"
+
+namespace nolvaret {
+namespace {
+
+TEST(ZRateTimer, FollowsTheSendersBuffer) {
+    ZRateTimer timer;
+    struct {
+        uint32_t field;
+        double rate;
+    } cases[] = {{96, 1.2}, {80, 1.0 + (16 / 62.0 - 0.1) / 2}, {20, 0.95}, {60, 1.0}, {0, 1.0}};
+    for (auto& test : cases) {
+        Z_TIME time{0, 1, {}, test.field << 24};
+        EXPECT_EQ(timer.WaitTime(nullptr, &time, 0, 0), S_OK);
+        EXPECT_DOUBLE_EQ(timer.GetRate(), test.rate) << test.field;
+    }
+    EXPECT_EQ(timer.WaitTime(nullptr, nullptr), E_INVALIDARG);
+}
+
+// A frame an hour long: only a wake-up ends its wait.
+TEST(ZRateTimer, WaitsAreEnded) {
+    std::function<void(ZRateTimer&)> ends[] = {[](ZRateTimer& timer) { timer.Wake(); },
+                                               [](ZRateTimer& timer) { timer.Reset(); },
+                                               [](ZRateTimer& timer) { timer.Stop(); }};
+    for (auto& end : ends) {
+        ZRateTimer timer;
+        auto wait = std::async(std::launch::async, [&] {
+            Z_TIME time{0, 3600 * kSecond, {}, 0};
+            return timer.WaitTime(nullptr, &time);
+        });
+        while (wait.wait_for(std::chrono::milliseconds(0)) != std::future_status::ready) end(timer);
+        EXPECT_EQ(wait.get(), S_OK);
+    }
+}
+
+}    // namespace
+}    // namespace nolvaret
