@@ -16,9 +16,9 @@
 namespace nolvaret {
 
 // One plug-in in one list.
-class Plugin {
+class PluginEntry {
 public:
-    Plugin(ComPtr<IZPlugin> plugin, int64_t userData) : plugin_(std::move(plugin)), userData_(userData) {}
+    PluginEntry(ComPtr<IZPlugin> plugin, int64_t userData) : plugin_(std::move(plugin)), userData_(userData) {}
 
     bool Is(IUnknown* object) const { return IsSameObject(plugin_.Get(), object); }
     IZPlugin* Get() const { return plugin_.Get(); }
@@ -101,7 +101,7 @@ private:
 
 namespace {
 
-auto FindPlugin(const std::vector<std::shared_ptr<Plugin>>& plugins, IUnknown* object) {
+auto FindPlugin(const std::vector<std::shared_ptr<PluginEntry>>& plugins, IUnknown* object) {
     return std::find_if(plugins.begin(), plugins.end(), [&](auto& plugin) { return plugin->Is(object); });
 }
 
@@ -124,7 +124,7 @@ HRESULT PluginList::Change(const std::function<HRESULT(Plugins&)>& change) {
 HRESULT PluginList::GetByIndex(int32_t index, IUnknown** plugin, int64_t* userData) const {
     auto plugins = Get();
     if (index < 0 || static_cast<size_t>(index) >= plugins->size()) return E_INVALIDARG;
-    const Plugin& entry = *(*plugins)[index];
+    const PluginEntry& entry = *(*plugins)[index];
     if (userData) *userData = entry.UserData();
     if (!plugin) return E_POINTER;
     return entry.Get()->QueryInterface(IID_IUnknown, reinterpret_cast<void**>(plugin));
@@ -140,7 +140,7 @@ HRESULT PluginList::FindInterface(const GUID& id, void** object) const {
 HRESULT PluginList::Add(IUnknown* object, int64_t userData, IUnknown* host) {
     auto plugin = QueryFor<IZPlugin>(object);
     if (!plugin) return E_NOINTERFACE;
-    auto added = std::make_shared<Plugin>(plugin, userData);
+    auto added = std::make_shared<PluginEntry>(plugin, userData);
     size_t index = 0;
     HRESULT hr = Change([&](Plugins& plugins) {
         if (FindPlugin(plugins, object) != plugins.end()) return S_FALSE;
@@ -209,7 +209,7 @@ HRESULT PluginList::CallEach(const Call& call) {
 HRESULT PluginList::CallProcessors(const Call& call) {
     auto plugins = Get();
     for (size_t i = plugins->size(); i-- > 0;) {
-        Plugin& plugin = *(*plugins)[i];
+        PluginEntry& plugin = *(*plugins)[i];
         if (!QueryFor<IZFProcess>(plugin.Get())) continue;
         auto hr = plugin.Call([&] { return call(plugin.Get(), plugin.UserData()); });
         if (!hr || SUCCEEDED(*hr)) continue;

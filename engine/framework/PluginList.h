@@ -12,7 +12,7 @@
 
 namespace nolvaret {
 
-class Plugin;
+class PluginEntry;
 
 // Any thread may call. No lock is held while a plug-in runs: it may use the list, leave it, or throw. Who has left
 // isn't called any more, also by a walk that began before.
@@ -42,7 +42,7 @@ public:
     HRESULT CallProcessors(const Call& call);
 
 private:
-    using Plugins = std::vector<std::shared_ptr<Plugin>>;
+    using Plugins = std::vector<std::shared_ptr<PluginEntry>>;
 
     std::shared_ptr<const Plugins> Get() const;
     // Changes a copy, which takes the list's place. The result of `change`.
