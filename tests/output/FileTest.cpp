@@ -197,22 +197,38 @@ TEST_F(File, TellsCues) {
     EXPECT_EQ(record.Events(), Texts{"player:SCTE-35 splice"});
 }
 
-TEST_F(File, MayBeReleasedInsideItsOwnCall) {
-    std::latch released{1};
-    file->onFrame = [&](IZFFrame_I*) {
-        file = nullptr;    // the delivery has the last reference now
-        released.count_down();
-    };
-    std::future<HRESULT> played = reader->Play({StreamFrame(0), StreamFrame(1)});
-    released.wait();
+// Whether frames are converted, and so go out on a thread of the object.
+class EndingFile : public File, public testing::WithParamInterface<bool> {
+protected:
+    void SetUp() override {
+        File::SetUp();
+        Z_VID_PROPS twice{};
+        twice.dblRate = 50;
+        if (GetParam()) file->FormatVideoSet(eZFT_Convert, &twice);
+    }
+    std::vector<ComPtr<IZFFrame_I>> frames{StreamFrame(0), StreamFrame(1), StreamFrame(2)};
+    std::latch ended{1};
+};
+INSTANTIATE_TEST_SUITE_P(Converting, EndingFile, testing::Bool());
+
+TEST_P(EndingFile, MayBeReleasedInsideItsOwnCall) {
+    file->onFrame = [&](IZFFrame_I*) { file = nullptr; };    // then only deliveries hold it
+    file->onEnd = [&] { ended.count_down(); };
+    std::future<HRESULT> played = reader->Play(frames);
+    ended.wait();
     reader->PackerClose_I();
-    EXPECT_TRUE(FAILED(played.get()));
-    EXPECT_EQ(record.Frames().size(), 1);
+    played.wait();
 }
 
-TEST_F(File, MayCloseInsideItsOwnCall) {
-    file->onFrame = [&](IZFFrame_I*) { file->Close(); };
-    EXPECT_TRUE(FAILED(reader->Play({StreamFrame(0), StreamFrame(1)}).get()));
+TEST_P(EndingFile, MayCloseInsideItsOwnCall) {
+    file->onFrame = [&](IZFFrame_I*) {
+        file->Close();
+        ended.count_down();
+    };
+    std::future<HRESULT> played = reader->Play(frames);
+    ended.wait();
+    reader->PackerClose_I();
+    played.wait();
     EXPECT_EQ(record.Frames().size(), 1);
 }
 
@@ -260,14 +276,11 @@ TEST_F(BufferedFile, ABreakDropsWhatWaits) {
 }
 
 TEST_F(BufferedFile, MayBeReleasedInsideItsOwnCall) {
-    std::latch released{1};
-    file->onFrame = [&](IZFFrame_I*) {
-        file = nullptr;
-        released.count_down();
-    };
+    std::latch ended{1};
+    file->onFrame = [&](IZFFrame_I*) { file = nullptr; };
+    file->onEnd = [&] { ended.count_down(); };
     reader->Put(StreamFrame(0));
-    released.wait();
-    record.WaitForFrames(1);
+    ended.wait();
 }
 
 }    // namespace

@@ -146,11 +146,13 @@ public:
     std::atomic<eZState> state{eZS_Closed};
     std::atomic<double> rate{1.0};
     std::function<void(IZFFrame_I*)> onFrame;
+    std::function<void()> onEnd;
 
 protected:
     void FinalRelease() override {
         Close();
         this->SenderClose_I();
+        if (onEnd) onEnd();
     }
 };
 
