@@ -49,16 +49,15 @@ bool OutputFeeder::ActiveFrcStart(Mode* mode) {
     Stop();
     sound.Restart();
     auto run = std::make_shared<Run>(wantsThread);
+    const ComPtr<IZLink_I> link = wantsThread ? QueryFor<IZLink_I>(owner_->Identity()) : nullptr;
     Hold hold(lock_);
-    if (wantsThread && FAILED(StartThread(run))) *mode = Direct;
+    if (!link || FAILED(StartThread(run, link))) *mode = Direct;
     run_ = run;
     mode_ = *mode;
     return true;
 }
 
-HRESULT OutputFeeder::StartThread(const std::shared_ptr<Run>& run) {
-    ComPtr<IZLink_I> link = QueryFor<IZLink_I>(owner_->Identity());
-    if (!link) return E_NOINTERFACE;
+HRESULT OutputFeeder::StartThread(const std::shared_ptr<Run>& run, const ComPtr<IZLink_I>& link) {
     run->hasEnded = false;
     HRESULT hr = run->thread.Start(
         "pacing", [self = shared_from_this(), run, link](ThreadControl&) { self->ActiveFrcThread(*run, *link); });

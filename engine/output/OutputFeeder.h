@@ -87,7 +87,7 @@ private:
         WorkerThread thread{typeid(OutputFeeder)};
     };
 
-    HRESULT StartThread(const std::shared_ptr<Run>& run) REQUIRES(lock_);
+    HRESULT StartThread(const std::shared_ptr<Run>& run, const ComPtr<IZLink_I>& ownerLink) REQUIRES(lock_);
     void ActiveFrcThread(Run& run, IZLink_I& ownerLink);
     bool WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due);
     void WaitUntilDue(const Run& run, const AVConvertContext& next, const Deadline& due);

@@ -46,10 +46,10 @@ TEST_F(ConvertSound, PassingFramesGetTheWantedFormat) {
         size_t samples;
         int16_t first;
     } cases[] = {
-        {{2, 48000, 16, 0}, {}, 1920, 1},                      // as it is
-        {{2, 48000, 16, 0}, {1, 48000, 16, 0}, 1920, 2},       // both channels in one
-        {{0, 0, 0, 0}, {2, 48000, 16, 0}, 1920, 0},            // silence
-        {{2, 48000, 16, 0}, {-1, 0, 0, 0}, 0, 0},              // none
+        {{2, 48000, 16, 0}, {}, 1920, 1},                   // as it is
+        {{2, 48000, 16, 0}, {1, 48000, 16, 0}, 1920, 2},    // both channels in one
+        {{0, 0, 0, 0}, {2, 48000, 16, 0}, 1920, 0},         // silence
+        {{2, 48000, 16, 0}, {-1, 0, 0, 0}, 0, 0},           // none
     };
     for (auto& c : cases) {
         auto own = MakeObject<Player>();
@@ -63,6 +63,55 @@ TEST_F(ConvertSound, PassingFramesGetTheWantedFormat) {
         EXPECT_EQ(c.samples ? sent.Sound()[0] : 0, c.first);
         EXPECT_FALSE(own->converter.IsRunning());
         EXPECT_EQ(sent.frame == frame, true);
+    }
+}
+
+// 44.1 kHz for a client that wants 48, with and without a change of the picture.
+TEST_F(ConvertSound, AnotherSampleRateLeavesNoSeams) {
+    for (int width : {64, 128}) {
+        auto own = MakeObject<Player>();
+        own->tree.Set("active_frc", 0);
+        own->Want(Video(25, eZI_Progressive, width, width / 2));
+        own->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+        std::vector<int16_t> heard;
+        for (int i = 0; i < 20; ++i) {
+            const ComPtr<IZFFrame_I> frame = Source(Video(25), {1, 44100, 16, 0}).Next(i == 0 ? eZFF_Break : 0u);
+            std::vector<int16_t> sine(1764);
+            for (int k = 0; k < 1764; ++k) sine[k] = int16_t(std::lround(10000 * std::sin((i * 1764 + k) * 0.1)));
+            frame->FrameAudioSet_I(int32_t(sine.size() * 2), sine.data());
+            const Z_TIME time{i * 400000, (i + 1) * 400000, {}, i == 0};
+            frame->FrameTimeSet(&time);
+            own->Put(frame.Get());
+            const std::vector<int16_t> sound = own->WaitFor(size_t(i) + 1)[i].Sound();
+            if (i == 0) continue;
+            EXPECT_NEAR(double(sound.size()), 1920, 1);
+            heard.insert(heard.end(), sound.begin(), sound.end());
+        }
+        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 9800, 20);
+        for (size_t k = 1; k < heard.size(); ++k) ASSERT_LT(std::abs(heard[k] - heard[k - 1]), 920) << k;
+    }
+}
+
+// Each repeat brings as much sound as an output frame needs.
+TEST_F(ConvertSound, APauseSoundsLikeItsFrame) {
+    player->Want(Video(50));
+    Source source(Video(25));
+    player->Put(source.Next().Get());
+    const ComPtr<IZFFrame_I> held = source.Next();
+    for (int i = 0; i < 10; ++i) {
+        ComPtr<IZFFrame_I> repeat;
+        CloneFrame(held.Get(), repeat.Put(), eZFC_Reference);
+        std::vector<int16_t> sound(960 * 2, 7);
+        repeat->FrameAudioSet_I(960 * 4, sound.data());
+        const Z_TIME time{400000, 600000, {}, eZFF_Pause};
+        repeat->FrameTimeSet(&time);
+        player->Put(repeat.Get());
+    }
+    const auto sent = player->WaitFor(12);
+    ASSERT_EQ(sent.size(), 12u);
+    for (size_t i = 2; i < 12; ++i) {
+        EXPECT_EQ(sent[i].Sound(), std::vector<int16_t>(960, 7));
+        EXPECT_EQ(sent[i].Flags() & (eZFF_Dup | eZFF_Pause), eZFF_Pause);
     }
 }
 

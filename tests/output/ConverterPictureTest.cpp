@@ -1,8 +1,7 @@
-#include "output/ConverterPicture.h"
-
 #include <cstdlib>
 
 #include "output/CaptionQueue.h"
+#include "output/ConverterPicture.h"
 #include "tests/output/ConvertTools.h"
 
 namespace nolvaret::convert {
@@ -51,7 +50,7 @@ TEST(ConverterPicture, OnlyPixelsThatDontFitAreConverted) {
     }
 }
 
-TEST(ConverterPicture, ACropKeepsItsSizeUnlessAFormatWasAskedFor) {
+TEST(ConverterPicture, ACutOrTurnedPictureIsScaledOnlyToAFormatThatWasAskedFor) {
     const ComPtr<IZFFrame_I> frame = Source(Video(25)).Next();
     PictureOptions options;
     options.crop = "25%";
@@ -63,6 +62,13 @@ TEST(ConverterPicture, ACropKeepsItsSizeUnlessAFormatWasAskedFor) {
     ASSERT_EQ(MakeOutputPicture({Kind::Whole, frame, {}}, Video(25), true, options, &picture), S_OK);
     EXPECT_EQ(picture.format.nWidth, 64);
     EXPECT_EQ(picture.format.nHeight, 32);
+
+    options = {};
+    options.rotate = QuarterTurn::Right;
+    ASSERT_EQ(MakeOutputPicture({Kind::Whole, frame, {}}, Video(25), false, options, &picture), S_OK);
+    EXPECT_EQ(picture.format.nWidth, 32);
+    EXPECT_EQ(picture.format.nHeight, 64);
+    EXPECT_EQ(picture.format.nAspectX, 9);
 }
 
 TEST(ConverterPicture, FieldsGoOutWithHalfTheRowsIfAskedFor) {
@@ -124,7 +130,7 @@ TEST(ConverterCaptions, AfterALossTheRestOfAPacketGoesToo) {
     for (int i = 0; i < 256; ++i) push({'a', 'a', 0x01, 'x'});
     EXPECT_EQ(push({0x80, 0x80, 'y', 'y'}), 256);    // nothing in the first field: left out
     EXPECT_EQ(push({'b', 'b', 'z', 'z'}), 257);
-    EXPECT_EQ(push({'b', 'b', 'z', 'z'}), 257);      // full
+    EXPECT_EQ(push({'b', 'b', 'z', 'z'}), 257);    // full
     ComPtr<IZFFrame_I> frame;
     for (int i = 0; i < 257; ++i) {
         frame = source.Next();
