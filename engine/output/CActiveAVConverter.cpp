@@ -219,7 +219,7 @@ HRESULT CActiveAVConverter::State::ShowAgain(Input& input, Clock::time_point bud
     input.time.eFFlags = WithBreak(input.time.eFFlags);
     HRESULT hr = PackerVideoProcess(input, {Picture::Whole, input.time}, true, budget);
     breakNext_ = true;
-    return hr;
+    return input.mode == Mode::Direct ? feeder->AudioOutputFeed() : hr;
 }
 
 HRESULT CActiveAVConverter::State::CarryOut(const Input& input, FramePlanner::Plan plan, Clock::time_point budget) {
@@ -263,8 +263,7 @@ HRESULT CActiveAVConverter::State::PackerVideoProcess(const Input& input, const 
     next.sourceTime = input.time;
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
-    feeder->Put(std::move(next));
-    return S_OK;
+    return feeder->Put(std::move(next));
 }
 
 // A live source can't wait: rather than falling behind, it loses a frame.

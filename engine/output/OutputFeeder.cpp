@@ -130,9 +130,9 @@ HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
     return put_ == taken_ ? S_OK : Z_E_TIMEOUT;
 }
 
-void OutputFeeder::Put(AVConvertContext next) {
+HRESULT OutputFeeder::Put(AVConvertContext next) {
     Hold hold(lock_);
-    if (!run_ || flushing_) return;
+    if (!run_ || flushing_) return E_ABORT;
     if (!next.picture.frame) {
         std::swap(next.picture, next_.picture);
         std::swap(next.mask, next_.mask);
@@ -140,6 +140,7 @@ void OutputFeeder::Put(AVConvertContext next) {
     std::swap(next, next_);    // the old one goes when the lock is free
     ++put_;
     wake_.notify_all();
+    return S_OK;
 }
 
 void OutputFeeder::MarkBreak() {

@@ -53,7 +53,7 @@ public:
     // Returns when the last frame has been taken. E_ABORT: a flush, or nothing runs; PACKER_E_STOPPED: the owner stops;
     // Z_E_TIMEOUT.
     HRESULT WaitTaken(const Deadline& until = {});
-    void Put(AVConvertContext next);
+    HRESULT Put(AVConvertContext next);    // E_ABORT as above
     // In mode Direct: sends what was put.
     HRESULT AudioOutputFeed() { return AudioOutputFeed(nullptr, false, {}); }
     // The next frame that goes out begins a stretch, whichever it is.
