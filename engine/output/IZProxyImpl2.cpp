@@ -93,11 +93,13 @@ void IZProxyImpl2::FireCue(IZFFrame_I* frame) {
 
 HRESULT IZProxyImpl2::OnReceiverEOS(const char16_t* channel, IUnknown* source, uint32_t flags) {
     if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+    const bool feedsOwner = internalReceiver_ > 0;
     HRESULT hr = S_OK;
-    if (internalReceiver_ > 0) hr = IZPackerImpl::ReceiverPutEOS_I(channel, source, flags);
-    if (converter_.IsRunning()) return hr;    // it goes on with the last picture
+    if (feedsOwner && channel) hr = IZPackerImpl::ReceiverPutEOS_I(channel, source, flags);
+    if (feedsOwner && !channel) hr = PackerDeliverEOS_I(nullptr, flags);    // named, it would be the end
+    if (converter_.IsRunning()) return hr;                                  // it goes on with the last picture
     HRESULT sent = ChannelsPutEOS_I(source, flags);
-    return internalReceiver_ > 0 ? hr : sent;
+    return feedsOwner ? hr : sent;
 }
 
 HRESULT IZProxyImpl2::OnReceiverFlush(const char16_t* channel, IUnknown* source, uint32_t flags) {

@@ -229,6 +229,7 @@ TEST_P(EndingFile, MayCloseInsideItsOwnCall) {
     ended.wait();
     reader->PackerClose_I();
     played.wait();
+    record.WaitForFrames(1);
     EXPECT_EQ(record.Frames().size(), 1);
 }
 

@@ -121,6 +121,17 @@ TEST_F(Playlist, TellsTheEndOfAnItemFromAHold) {
     EXPECT_EQ(record.Events().size(), 1);
 }
 
+TEST_F(Playlist, AHoldInANestedListIsntItsEnd) {
+    ComPtr<TestPlaylist> outer = MakeObject<TestPlaylist>();
+    outer->Open();
+    list->SetInternalReceiver(1);
+    list->PackerReceiverSet_I(outer->Identity(), 0);
+    list->ReceiverPutEOS_I(nullptr, item->Identity(), 0);
+    EXPECT_TRUE(outer->record.Events().empty());
+    list->OnReceiverEOS(u"clip", item->Identity(), 0);
+    EXPECT_EQ(outer->record.Events(), Texts{"end of item"});
+}
+
 // The whole road of an item in a list, with a switch while the next item waits prepared.
 TEST_F(Playlist, PlaysTheNextItemWithoutAGap) {
     auto makeItem = [](const ComPtr<TestReader>& reader) {
