@@ -7,7 +7,7 @@
 
 namespace nolvaret {
 
-// Each tick counts from the oldest of the last hundred, not from the one before it, so late wake-ups don't add up. One
+// Each tick counts from the oldest of the last hundred, not from the one before it, so late wake-ups hardly add up. One
 // thread.
 class PacingTicks {
 public:
