@@ -1,8 +1,8 @@
 #include "output/PlaylistOutput.h"
 
 #include "foundation/FrameRuntime.h"
-#include "proptree/Option.h"
 #include "platform/system/ComCall.h"
+#include "proptree/Option.h"
 #include "transitions/TransitionSlot.h"
 #include "video/FrameContent.h"
 
@@ -80,7 +80,7 @@ HRESULT PlaylistOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* so
 }
 
 HRESULT PlaylistOutput::PutEOSQuiet(IUnknown* source, uint32_t flags) {
-    return IZPackerImpl::ReceiverPutEOS_I(nullptr, source, flags);
+    return PackerDeliverEOS_I(source, flags, true);
 }
 
 // S_FALSE: the ending source goes on as the last picture of a transition.

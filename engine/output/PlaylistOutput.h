@@ -20,11 +20,13 @@ public:
     HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
     HRESULT PackerClose_I() override;
 
-    // Tells the playlist's own receiver that the stream holds, which isn't the end of the list.
+    // Tells the playlist's own receiver, if there is one, the end that came from a source which may have been left
+    // since.
     HRESULT PutEOSQuiet(IUnknown* source, uint32_t flags);
 
     // For so long, in frame time, the background is shown; then the list plays on, with the event "start". 0: not.
     void TimedStopSet_I(double seconds) { timedStop_.Set(seconds); }
+    double TimedStopGet_I() { return timedStop_.Remaining(); }
 
 protected:
     PlaylistOutput();

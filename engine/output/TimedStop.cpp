@@ -10,6 +10,11 @@ void TimedStop::Set(double seconds) {
     countedTo_ = kNoTime;
 }
 
+double TimedStop::Remaining() {
+    Hold hold(lock_);
+    return ToSeconds(std::max<int64_t>(remaining_, 0));
+}
+
 bool TimedStop::Count(const Z_TIME& frame) {
     Hold hold(lock_);
     if (remaining_ <= 0) return false;

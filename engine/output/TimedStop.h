@@ -11,6 +11,7 @@ namespace nolvaret {
 class TimedStop {
 public:
     void Set(double seconds);    // 0: none
+    double Remaining();
     // True with the frame that ends it.
     bool Count(const Z_TIME& frame);
 
