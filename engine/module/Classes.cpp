@@ -5,6 +5,7 @@
 #include "family/frames/FrameFactory.h"
 #include "family/preview/ZPreview.h"
 #include "platform/com/ClassTable.h"
+#include "playlist/CCoZPlaylist.h"
 
 namespace nolvaret {
 namespace {
@@ -13,6 +14,7 @@ namespace {
 const struct Classes {
     Classes() {
         RegisterClasses({
+            {CLSID_ZPlaylist, CreateObject<CCoZPlaylist>},
             {CLSID_ZFFactory, CreateFrameFactory},
             {CLSID_ZDecoderReader, CreateObject<ZDecoderReader>},
             {CLSID_ZPreview, CreateObject<ZPreview>},

@@ -2,7 +2,7 @@
 #pragma once
 #include <nolvaret/Interfaces.h>
 
-Z_INTERFACE(IZContainer_I,     "7F366177-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZContainer_I, "7F366177-473F-4AD5-A5C2-428FE0C8E03E")
 Z_INTERFACE(IZContainerItem_I, "7F366178-473F-4AD5-A5C2-428FE0C8E03E")
 
 // Items, breaks and nested lists report to what holds them. The item is an IZItem, or a nested list.
@@ -18,7 +18,7 @@ struct IZContainer_I : IUnknown {
     virtual HRESULT ItemFrameGet_I(IUnknown* item, IZFrame** frame, const char16_t* params) = 0;
 };
 
-struct IZContainerItem_I : IUnknown {    // a playlist that plays inside an item
+struct IZContainerItem_I : IUnknown {                                // a playlist that plays inside an item
     virtual HRESULT ContainerSet_I(IZContainer_I* container) = 0;    // null: leaves
     virtual HRESULT ContainerNotify_I() = 0;
 };

@@ -254,6 +254,8 @@ HRESULT LoadXMLFromFile(const XMLNodePtr& node, const std::string& path) {
     return ParseText(node, DecodeTextBytes(bytes));
 }
 
+bool IsAttributeList(std::string_view text) { return FindOutsideQuotes(text, '=', 0) < text.size(); }
+
 bool ParseAttributes(const XMLNodePtr& node, std::string_view list, const AttributeListOptions& options,
                      std::vector<std::string>* names) {
     if (!node || list.empty()) return false;

@@ -26,6 +26,9 @@ struct AttributeListOptions {
     bool paths = false;        // names are paths, whose nodes are made
 };
 
+// Whether a text is such a list, and not one value: it has a "=" outside of quotes.
+bool IsAttributeList(std::string_view text);
+
 // True when it set anything. `names` gets the names in the text that have a value.
 bool ParseAttributes(const XMLNodePtr& node, std::string_view list, const AttributeListOptions& options = {},
                      std::vector<std::string>* names = nullptr);

@@ -101,6 +101,14 @@ TEST(AttributeLists, SetByUpdateType) {
     EXPECT_EQ(set("nothing", {}), "<n a='5' c='7'/> -0");
 }
 
+TEST(AttributeLists, AreTextsWithAnEqualsSignOutsideOfQuotes) {
+    struct {
+        const char* text;
+        bool want;
+    } cases[] = {{"time=2.5", true}, {"title='a=b'", true}, {"'a=b'", false}, {"2.5", false}, {"", false}};
+    for (auto& c : cases) EXPECT_EQ(IsAttributeList(c.text), c.want) << c.text;
+}
+
 TEST(XmlWriter, WritesOneElementALine) {
     XMLNodePtr node = CreateNode("a");
     SetNodeAttribute(node, "b::x", 1, true);

@@ -1,0 +1,478 @@
+#include "playlist/CCoZItem.h"
+
+#include <nolvaret/BStr.h>
+
+#include <algorithm>
+
+#include "formats/FrameDuration.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/TextTools.h"
+#include "foundation/Timecode.h"
+#include "packer/PackerInterfaces.h"
+#include "platform/system/WorkPool.h"
+#include "proptree/XmlReader.h"
+
+namespace nolvaret {
+
+bool IsSameItem(IUnknown* a, IUnknown* b) {
+    if (!a || !b) return a == b;
+    auto playing = [](IUnknown* object) {
+        ComPtr<IUnknown> inner(object);
+        if (auto item = QueryFor<IZItem>(object)) item->ItemInnerGet(inner.Put());
+        return inner.As<IUnknown>();
+    };
+    return playing(a) == playing(b);
+}
+
+ComPtr<IZObject> ResolveInnerObject(IUnknown* object) {
+    ComPtr<IUnknown> inner(object);
+    if (auto item = QueryFor<IZItem>(object)) item->ItemInnerGet(inner.Put());
+    return inner.As<IZObject>();
+}
+
+CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) {
+    InitProps(kItemProps);
+    inner_ = QueryFor<IUnknown>(inner);
+    if (auto list = QueryFor<IZContainerItem_I>(inner); list && container) {
+        list->ContainerSet_I(QueryFor<IZContainer_I>(container).Get());
+        isBound_ = true;
+    }
+    InitAttributes();
+    container_.Set(container);
+    UpdateRange(true);
+}
+
+// What clients find in every new item, to be filled in.
+void CCoZItem::InitAttributes() {
+    XMLParse::XMLNodePtr props = Tree().GetPropsNode();
+    for (const char* name :
+         {"transition_in::type", "transition_in::time", "transition_out::type", "transition_out::time"})
+        SetNodeAttribute(props, name, "", true);
+    DeclareHalts();
+    props->SetAttributeT("schedule_waitstart", "");
+    for (const char* name : {"file", "device", "object", "audio"}) Tree().GetPropsNode(name);
+}
+
+// Stand first, so that they are seen.
+void CCoZItem::DeclareHalts() {
+    int position = 0;
+    for (const char* name : {"stop_in", "stop_out", "pause_in", "pause_out"})
+        Tree().GetPropsNode()->SetAttributeT(name, "", false, position++);
+}
+
+void CCoZItem::ReleaseInner() {
+    ComPtr<IUnknown> inner = inner_.Detach();
+    if (!isBound_.exchange(false)) return;
+    if (auto list = inner.As<IZContainerItem_I>()) list->ContainerSet_I(nullptr);
+}
+
+// ---- What it is ----
+
+bool CCoZItem::IsLiveItem() const { return static_cast<bool>(inner_.Get().As<IZDevice>()); }
+
+bool CCoZItem::IsPlaylistItem() const { return static_cast<bool>(inner_.Get().As<IZPlaylist>()); }
+
+bool CCoZItem::IsEmptyPlaylistItem() const {
+    int32_t count = 0;
+    auto list = inner_.Get().As<IZPlaylist>();
+    return list && SUCCEEDED(list->PlaylistGetCount(&count, nullptr)) && count == 0;
+}
+
+std::u16string CCoZItem::Path() {
+    BStr path;
+    FileNameGet(path.Put());
+    return std::u16string(path.View());
+}
+
+HRESULT CCoZItem::ItemTypeGet(eZItemType* type) {
+    if (!type) return E_POINTER;
+    *type = IsCommand() ? eZPIT_Command : IsLiveItem() ? eZPIT_Live : IsPlaylistItem() ? eZPIT_Playlist : eZPIT_File;
+    return S_OK;
+}
+
+HRESULT CCoZItem::ItemInnerGet(IUnknown** object) {
+    if (!object) return E_POINTER;
+    *object = inner_.Get().Detach();
+    return *object ? S_OK : E_NOINTERFACE;
+}
+
+// ---- Container ----
+
+template <class Ask>
+HRESULT CCoZItem::AskList(Ask ask) {
+    ComPtr<IZContainer_I> list = container_.Get();
+    return list ? ask(list.Get()) : PLAYLIST_E_LEFT_TO_ITEM;
+}
+
+HRESULT CCoZItem::NotifyContainer_I() {
+    ComPtr<IZContainer_I> list = container_.Get();
+    return list ? list->ItemChanged_I(Identity()) : E_NOINTERFACE;
+}
+
+void CCoZItem::RangeChanged() {
+    UpdateRange();
+    NotifyContainer_I();
+}
+
+HRESULT CCoZItem::ItemChanged_I(IUnknown*) {
+    UpdateRange();
+    return container_.Get() ? NotifyContainer_I() : S_OK;
+}
+
+// ---- Range and place ----
+
+void CCoZItem::UpdateRange(bool readPosition, bool itemFirst) {
+    range_.CalcPlayRange(readPosition, itemFirst);
+    if (readPosition) SetPositions(range_.Get().position);
+}
+
+int64_t CCoZItem::GetItemPlayDuration() {
+    // A file that still grows tells so with S_FALSE.
+    if (range_.Get().isRecording && FileInOutGet(nullptr, nullptr, nullptr) == S_FALSE) UpdateRange();
+    return range_.Get().duration;
+}
+
+void CCoZItem::SetPlace(int64_t offset, int32_t index) {
+    listOffset_ = offset;
+    listIndex_ = index;
+}
+
+HRESULT CCoZItem::ItemPosGet(double* listOffset, int32_t* index) {
+    if (listOffset) *listOffset = ToSeconds(listOffset_);
+    if (index) *index = listIndex_;
+    return S_OK;
+}
+
+HRESULT CCoZItem::ItemPlayTimeGet(double* seconds) {
+    if (!seconds) return E_POINTER;
+    return ComCall([&] { return *seconds = ToSeconds(GetItemPlayDuration()), S_OK; });
+}
+
+int64_t CCoZItem::GetBreakPosition(int64_t position) { return std::max<int64_t>(position - range_.Get().in, 0); }
+
+void CCoZItem::SetPositions(int64_t position) {
+    const int64_t played = GetBreakPosition(position);
+    Hold hold(positionLock_);
+    position_ = position;
+    playPosition_ = played;
+}
+
+int64_t CCoZItem::Position() const {
+    Hold hold(positionLock_);
+    return position_;
+}
+
+int64_t CCoZItem::PlayPosition() const {
+    Hold hold(positionLock_);
+    return playPosition_;
+}
+
+int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
+    if (IsCommand()) return listOffset_;
+    if (store) SetPositions(position);
+    return listOffset_ + GetBreakPosition(position);
+}
+
+bool CCoZItem::GetItemInOut(Z_TIME* time) {
+    return live_.GetItemInOut(
+        time, {Tree().Get("in", 0.0), Tree().Get("out", 0.0), Tree().Get("duration", LiveItemTime::Range().duration)});
+}
+
+ComPtr<CCoZItem> CCoZItem::GetActiveItem() {
+    if (!IsCommand()) return nullptr;
+    ComPtr<CCoZItem> other = standsFor_.Get();
+    return other ? other : ComPtr<CCoZItem>(this);
+}
+
+// ---- Playing it ----
+
+HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
+    ComPtr<IUnknown> inner = inner_.Get();
+    if (!inner) return E_NOINTERFACE;
+    ComPtr<IZFile> file = inner.As<IZFile>();
+    if (file && queued) return QueueWork([file] { file->FilePlayStart(); }), S_OK;
+    HRESULT hr = S_OK;
+    if (file) {
+        hr = pauseSeconds < 0 ? file->FilePlayStart() : file->FilePlayPause(pauseSeconds);
+    } else if (auto object = inner.As<IZObject>()) {
+        eZState state = eZS_Closed;
+        object->ObjectStateGet(&state);
+        if (state <= eZS_Closed) return VFW_E_WRONG_STATE;
+    }
+    if (hr == S_OK) UpdateRange();
+    return hr;
+}
+
+HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
+    if (IsCommand()) return E_NOINTERFACE;
+    HRESULT hr = S_OK;
+    if (ComPtr<IZFile> file = PositionedFile()) {
+        hr = file->FilePosSet(position, precise ? 0 : -1);
+        if (position < 0) file->FilePosGet(&position);
+    } else {
+        if (position < 0) position = Tree().Get("in", 0.0);
+        live_.SetPosition(ToRefTime(position));
+    }
+    SetPositions(ToRefTime(position));
+    return hr;
+}
+
+HRESULT CCoZItem::ItemFileRateSet(double rate) {
+    ComPtr<IZFile> file = InnerFile();
+    return file ? file->FileRateSet(rate) : E_NOINTERFACE;
+}
+
+HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {
+    ComPtr<IZPacker_I> packer = inner_.Get().As<IZPacker_I>();
+    return packer ? packer->PackerReceiverSet_I(receiver, 0) : E_NOINTERFACE;
+}
+
+HRESULT CCoZItem::CloseItem(bool full) {
+    transition_.TransitionRelease(true);
+    if (Tree().Get("external_object", false)) return ReleaseInner(), S_FALSE;
+
+    ComPtr<IUnknown> inner = inner_.Get();
+    std::string feedsItem;
+    const bool clearList =
+        full && IsPlaylistItem() && PropsGetAny(inner.Get(), "internal_receiver", &feedsItem) == S_OK;
+    if (clearList) PropsSetAny(inner.Get(), "internal_receiver", "0");    // or it would keep its entries
+    HRESULT hr = E_NOINTERFACE;
+    if (auto object = inner.As<IZObject>())
+        hr = object->ObjectClose();
+    else if (auto packer = inner.As<IZPacker_I>())
+        hr = packer->PackerClose_I();
+    if (clearList) PropsSetAny(inner.Get(), "internal_receiver", feedsItem);
+    return hr;
+}
+
+// ---- IZFile, for clients ----
+
+HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
+    return ComCall([&] {
+        if (ComPtr<IZFile> file = InnerFile()) {
+            if (HRESULT hr = file->FileNameSet(path, params); FAILED(hr)) return hr;
+            UpdateRange(true);
+            NotifyContainer_I();
+            return S_OK;
+        }
+        if (HRESULT hr = ObjectNameSet(path); FAILED(hr)) return hr;
+        XMLParse::ParseAttributes(Tree().GetPropsNode(), ToUtf8(params));
+        return S_OK;
+    });
+}
+
+HRESULT CCoZItem::FileNameGet(BSTR* path) {
+    ComPtr<IZFile> file = InnerFile();
+    return file ? file->FileNameGet(path) : ObjectNameGet(path);
+}
+
+HRESULT CCoZItem::FilePlayStart() {
+    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemPlay_I(Identity()); });
+    return hr == PLAYLIST_E_LEFT_TO_ITEM ? ItemFilePlayStart() : hr;
+}
+
+HRESULT CCoZItem::FilePlayPause(double seconds) {
+    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemPause_I(Identity(), seconds); });
+    return hr == PLAYLIST_E_LEFT_TO_ITEM ? AskInner(inner_.Get(), &IZFile::FilePlayPause, seconds) : hr;
+}
+
+HRESULT CCoZItem::FilePlayStop(double seconds) {
+    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemStop_I(Identity(), seconds); });
+    return hr == PLAYLIST_E_LEFT_TO_ITEM ? AskInner(inner_.Get(), &IZFile::FilePlayStop, seconds) : hr;
+}
+
+HRESULT CCoZItem::FileStateGet(eZState* state, double* remaining) {
+    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemStateGet_I(Identity(), state, remaining); });
+    if (hr != PLAYLIST_E_LEFT_TO_ITEM) return hr;
+    ComPtr<IZFile> file = InnerFile();
+    return file ? file->FileStateGet(state, remaining) : ObjectStateGet(state);
+}
+
+HRESULT CCoZItem::FilePosSet(double position, double preroll) {
+    HRESULT hr = AskList([&](IZContainer_I* list) {
+        return list->ItemPosSet_I(Identity(), ToSeconds(GetBreakPosition(ToRefTime(position))), preroll);
+    });
+    return hr == PLAYLIST_E_LEFT_TO_ITEM ? ItemFilePosSet(position) : hr;
+}
+
+HRESULT CCoZItem::FilePosGet(double* position) {
+    if (!position) return E_POINTER;
+    *position = ToSeconds(Position());
+    return S_OK;
+}
+
+HRESULT CCoZItem::FileInOutSet(double in, double out) {
+    return ComCall([&] {
+        if (ComPtr<IZFile> file = PositionedFile()) {
+            if (HRESULT hr = file->FileInOutSet(in, out); FAILED(hr)) return hr;
+        } else {
+            Tree().Set("in", in);
+            Tree().Set("out", out);
+        }
+        RangeChanged();
+        return S_OK;
+    });
+}
+
+HRESULT CCoZItem::FileInOutGet(double* in, double* out, double* duration) {
+    if (ComPtr<IZFile> file = PositionedFile()) return file->FileInOutGet(in, out, duration);
+    return ComCall([&] {
+        if (in) *in = Tree().Get("in", 0.0);
+        if (out) *out = Tree().Get("out", 0.0);
+        if (duration) *duration = Tree().Get("duration", LiveItemTime::Range().duration);
+        return S_OK;
+    });
+}
+
+HRESULT CCoZItem::FileRateSet(double rate) {
+    if (IsCommand() || NeedsItemTime()) return PLAYLIST_E_NOT_ALONE;
+    rateFactor_ = rate;
+    if (ComPtr<IZContainer_I> list = container_.Get()) list->ItemRateChanged_I(Identity(), rate);
+    return S_OK;
+}
+
+HRESULT CCoZItem::FileRateGet(double* rate) {
+    if (rate) *rate = rateFactor_;
+    return S_OK;
+}
+
+HRESULT CCoZItem::FileFrameGet(double position, double preroll, IZFrame** frame) {
+    ComPtr<IZFile> file = InnerFile();
+    return file ? file->FileFrameGet(position, preroll, frame)
+                : AskInner(inner_.Get(), &IZObject::ObjectFrameGet, frame, u"pixel_format=ARGB32");
+}
+
+HRESULT CCoZItem::FilePosSetTC(const Z_TIMECODE* position) {
+    return AskInner(inner_.Get(), &IZFile::FilePosSetTC, position);
+}
+
+// Counted from the in point's timecode, because the inner object may be some frames ahead.
+HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
+    constexpr int64_t kRounding = 5 * kMillisecond;
+    ComPtr<IZFile> file = InnerFile();
+    if (!file) return E_NOINTERFACE;
+    const PlayRange::Values range = range_.Get();
+    Z_TIMECODE in{};
+    if (position && range.inputRate > 0 && SUCCEEDED(file->FileInOutGetTC(&in, nullptr, nullptr)) &&
+        IsValidTimecode(in)) {
+        const int64_t frames = (Position() - range.in + kRounding) / RoundToInt64(kSecond / range.inputRate);
+        *position = FpsTimeToTimecode(frames + TimecodeToFrames(in, 0), range.inputRate, in.eTCFlags & eZTCF_DropFrame);
+        return S_OK;
+    }
+    return file->FilePosGetTC(position);
+}
+
+HRESULT CCoZItem::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
+    return ComCall([&] {
+        HRESULT hr = AskInner(inner_.Get(), &IZFile::FileInOutSetTC, in, out);
+        if (SUCCEEDED(hr)) RangeChanged();
+        return hr;
+    });
+}
+
+HRESULT CCoZItem::FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* outSpecified) {
+    return AskInner(inner_.Get(), &IZFile::FileInOutGetTC, in, out, outSpecified);
+}
+
+HRESULT CCoZItem::FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) {
+    return AskInner(inner_.Get(), &IZFile::FileFrameGetByTC, position, frame);
+}
+
+// ---- Commands ----
+
+HRESULT CCoZItem::ItemCommandSet(const char16_t* command, const char16_t* param, IUnknown* target) {
+    if (!IsCommand()) return PLAYLIST_E_NOT_COMMAND;
+    return ComCall([&] {
+        command_.Set(ToUtf8(command), ToUtf8(param), target);
+        RangeChanged();
+        return S_OK;
+    });
+}
+
+HRESULT CCoZItem::ItemCommandGet(BSTR* command, BSTR* param, IUnknown** target) {
+    if (!IsCommand()) return PLAYLIST_E_NOT_COMMAND;
+    return ComCall([&] {
+        ItemCommand::Values values = command_.Get();
+        if (command) *command = BStr(values.name).Detach();
+        if (param) *param = BStr(values.param).Detach();
+        if (target) *target = values.target.Detach();
+        return S_OK;
+    });
+}
+
+HRESULT CCoZItem::ItemCommandExecute(IUnknown* source) {
+    return ComCall([&] {
+        const ItemCommand::Values command = command_.Get();
+        if (!IsCommand() || command.name.empty()) return PLAYLIST_E_NOT_COMMAND;
+        const bool targetIsParam = Tree().Get("target", false);
+        ComPtr<IZObject> receiver = targetIsParam ? nullptr : command.target.As<IZObject>();
+        IUnknown* object = receiver ? source : targetIsParam ? command.target.Get() : nullptr;
+        if (!receiver) receiver = QueryFor<IZObject>(source);
+        if (!receiver) receiver = container_.Get().As<IZObject>();
+        if (!receiver) return E_NOINTERFACE;
+        return receiver->ObjectCommandExecute(BStr(command.name), BStr(command.param), object, nullptr);
+    });
+}
+
+// ---- IZObject ----
+
+HRESULT CCoZItem::ObjectNameSet(const char16_t* name) { return AskInner(inner_.Get(), &IZObject::ObjectNameSet, name); }
+
+HRESULT CCoZItem::ObjectNameGet(BSTR* name) { return AskInner(inner_.Get(), &IZObject::ObjectNameGet, name); }
+
+HRESULT CCoZItem::ObjectStart(IUnknown* peer) { return AskInner(inner_.Get(), &IZObject::ObjectStart, peer); }
+
+HRESULT CCoZItem::ObjectClose() {
+    ComPtr<IUnknown> inner = inner_.Get();
+    if (auto list = inner.As<IZContainerItem_I>(); list && isBound_.exchange(false)) list->ContainerSet_I(nullptr);
+    HRESULT hr = AskInner(inner, &IZObject::ObjectClose);
+    if (SUCCEEDED(hr)) AskList([&](IZContainer_I* list) { return list->ItemStop_I(Identity(), 0); });
+    return hr;
+}
+
+HRESULT CCoZItem::ObjectStateGet(eZState* state) { return AskInner(inner_.Get(), &IZObject::ObjectStateGet, state); }
+
+HRESULT CCoZItem::ObjectCallbackSet(IZCallback* callback, int64_t userData) {
+    return AskInner(inner_.Get(), &IZObject::ObjectCallbackSet, callback, userData);
+}
+
+HRESULT CCoZItem::ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
+    return AskInner(inner_.Get(), &IZObject::ObjectCallbackSetFunc, onEvent, onFrame, userData);
+}
+
+HRESULT CCoZItem::ObjectCommandExecute(const char16_t* command, const char16_t* param, IUnknown* paramObject,
+                                       BSTR* result) {
+    return AskInner(inner_.Get(), &IZObject::ObjectCommandExecute, command, param, paramObject, result);
+}
+
+HRESULT CCoZItem::ObjectVirtualSourceCreate(int32_t create, const char16_t* name, const char16_t* params) {
+    return AskInner(inner_.Get(), &IZObject::ObjectVirtualSourceCreate, create, name, params);
+}
+
+HRESULT CCoZItem::ObjectFrameGet(IZFrame** frame, const char16_t* params) {
+    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemFrameGet_I(Identity(), frame, params); });
+    return hr == E_NOTIMPL || hr == PLAYLIST_E_LEFT_TO_ITEM
+               ? AskInner(inner_.Get(), &IZObject::ObjectFrameGet, frame, params)
+               : hr;
+}
+
+HRESULT CCoZItem::ObjectGetInternal(const char16_t* classId, IUnknown** object) {
+    return AskInner(inner_.Get(), &IZObject::ObjectGetInternal, classId, object);
+}
+
+// ---- IZProps ----
+
+HRESULT CCoZItem::PropsSet(const char16_t* name, const char16_t* value) {
+    HRESULT hr = IZPropsImpl::PropsSet(name, value);
+    if (FAILED(hr)) return hr;
+    return ComCall([&] {
+        const std::string path = ToUtf8(name);
+        if (IsCommand())
+            command_.SetParamText({});    // from now on the properties are the parameters
+        else if (EqualNoCase(path, "duration") || EqualNoCase(path, "file::duration"))
+            RangeChanged();
+        return hr;
+    });
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,203 @@
+// An entry of a playlist. Start here for what a client can do with one; CCoZPlaylist.h has the list.
+#pragma once
+#include <atomic>
+
+#include "foundation/AutoObj.h"
+#include "framework/IZPersistImpl.h"
+#include "framework/IZPluginsImpl.h"
+#include "framework/IZPreviewRedir.h"
+#include "framework/IZPropsImpl.h"
+#include "playlist/ContainerLink.h"
+#include "playlist/IZBreaksImpl.h"
+#include "playlist/ItemCommand.h"
+#include "playlist/ItemForwards.h"
+#include "playlist/ItemUse.h"
+#include "playlist/LiveItemTime.h"
+#include "readers/PlayRange.h"
+#include "transitions/TransitionSlot.h"
+
+namespace nolvaret {
+
+// An item plays nothing itself: it wraps the object that does, or, without one, a command. To that it adds what belongs
+// to the entry: its own properties, its place in the list, its in and out of a live source.
+//
+// Any thread may call. The item's own locks are never held while another object is called.
+class CCoZItem final : public ComObject<CCoZItem, IZItem, IZPropsImpl, ItemFormat, IZBreaksImpl, IZObject, ItemDevice,
+                                        IZPreviewRedir, ItemPlaylist, ItemAudio, IZPluginsImpl, IZPersistImpl,
+                                        IZContainer_I, ItemConnectionPoints, PlayRangeOwner> {
+public:
+    using Exposes = Interfaces<IZItem, IZProps, IZFile, IZFormat, IZBreaks, IZObject, IZDevice, IZPreview, IZPlaylist,
+                               IZAudio, IZPlugins, IZPersist, IZContainer_I, IConnectionPointContainer>;
+
+    // Without an inner object it is a command. The container, the list or the item around this one, is not kept alive.
+    CCoZItem(IUnknown* inner, IUnknown* container);
+
+    // ---- IZItem: in a list, the list decides what happens ----
+    HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;
+    HRESULT FileNameGet(BSTR* path) override;
+    HRESULT FilePlayStart() override;
+    HRESULT FilePlayPause(double seconds) override;
+    HRESULT FilePlayStop(double seconds) override;
+    HRESULT FileStateGet(eZState* state, double* remaining) override;
+    HRESULT FilePosSet(double position, double preroll) override;
+    HRESULT FilePosGet(double* position) override;
+    HRESULT FileInOutSet(double in, double out) override;
+    HRESULT FileInOutGet(double* in, double* out, double* duration) override;
+    HRESULT FileRateSet(double rate) override;
+    HRESULT FileRateGet(double* rate) override;
+    HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) override;
+    HRESULT FilePosSetTC(const Z_TIMECODE* position) override;
+    HRESULT FilePosGetTC(Z_TIMECODE* position) override;
+    HRESULT FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
+    HRESULT FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* outSpecified) override;
+    HRESULT FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) override;
+    HRESULT ItemTypeGet(eZItemType* type) override;
+    HRESULT ItemStartTimeSet(const Z_DATETIME*, eZStartType) override { return E_NOTIMPL; }
+    HRESULT ItemTimesGet(Z_DATETIME*, Z_DATETIME*, eZStartType*) override { return E_NOTIMPL; }
+    HRESULT ItemPlayTimeGet(double* seconds) override;
+    HRESULT ItemCommandSet(const char16_t* command, const char16_t* param, IUnknown* target) override;
+    HRESULT ItemCommandGet(BSTR* command, BSTR* param, IUnknown** target) override;
+    HRESULT ItemInnerGet(IUnknown** object) override;
+    HRESULT ItemCommandExecute(IUnknown* source) override;
+    HRESULT ItemPosGet(double* listOffset, int32_t* index) override;
+
+    // ---- IZObject: of the inner object ----
+    HRESULT ObjectNameSet(const char16_t* name) override;
+    HRESULT ObjectNameGet(BSTR* name) override;
+    HRESULT ObjectStart(IUnknown* peer) override;
+    HRESULT ObjectClose() override;
+    HRESULT ObjectStateGet(eZState* state) override;
+    HRESULT ObjectCallbackSet(IZCallback* callback, int64_t userData) override;
+    HRESULT ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) override;
+    HRESULT ObjectCommandExecute(const char16_t* command, const char16_t* param, IUnknown* paramObject,
+                                 BSTR* result) override;
+    HRESULT ObjectVirtualSourceCreate(int32_t create, const char16_t* name, const char16_t* params) override;
+    HRESULT ObjectFrameGet(IZFrame** frame, const char16_t* params) override;
+    HRESULT ObjectGetInternal(const char16_t* classId, IUnknown** object) override;
+
+    // ---- IZProps ----
+    HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
+
+    // ---- IZContainer_I: from its breaks ----
+    HRESULT ItemChanged_I(IUnknown* item) override;
+    HRESULT ItemPosSet_I(IUnknown*, double, double) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT ItemRateChanged_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT ItemPlay_I(IUnknown*) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT ItemPause_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT ItemStop_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT ItemStateGet_I(IUnknown*, eZState*, double*) override { return PLAYLIST_E_LEFT_TO_ITEM; }
+    HRESULT ItemFrameGet_I(IUnknown*, IZFrame**, const char16_t*) override { return E_NOTIMPL; }
+
+    // ================ For the playlist ================
+
+    // ---- What it is ----
+    ComPtr<IUnknown> InnerObject() override { return inner_.Get(); }
+    bool IsCommand() const { return !inner_.Get(); }
+    bool IsLiveItem() const;    // a live source of the family
+    bool IsPlaylistItem() const;
+    bool IsEmptyPlaylistItem() const;    // a nested list without entries can't be played
+    bool NeedsItemTime() const { return range_.Get().isLive || IsLiveItem(); }
+    bool IsSkipped() { return Tree().Get("skip", false); }
+    std::u16string Path();
+
+    // ---- Its place in the list, which the list writes ----
+    void SetPlace(int64_t offset, int32_t index);
+    int64_t ListOffset() const { return listOffset_; }    // 100 ns
+    int64_t GetItemPlayDuration();                        // 100 ns, with its breaks
+    PlayRange::Values Range() const { return range_.Get(); }
+    void UpdateRange(bool readPosition = false, bool itemFirst = false);
+
+    // ---- Playing it. These do what is asked, whatever the list thinks ----
+    HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
+    HRESULT ItemFilePosSet(double position, bool precise = true);                // seconds; negative: where it begins
+    HRESULT ItemFileRateSet(double rate);
+    HRESULT ItemPackerReceiverSet(IUnknown* receiver);
+    double RateFactor() const { return rateFactor_; }
+    // It may be opened again. A client's own object is only let go: S_FALSE. `full`: a nested list loses its entries.
+    HRESULT CloseItem(bool full = false);
+    ItemUse& Use() { return use_; }
+    TransitionSlot& Transition() { return transition_; }
+
+    // What plays in place of this item. For a command that is the item which went on when the command was reached, else
+    // the command itself; for any other item nothing, until there are breaks.
+    ComPtr<CCoZItem> GetActiveItem();
+    void SetActive(ComPtr<CCoZItem> item) { standsFor_ = std::move(item); }
+
+    // ---- Time, in 100 ns ----
+    int64_t Position() const;        // in the inner object, as of the last frame or position
+    int64_t PlayPosition() const;    // the same from the in point on, with the breaks before it
+    // The position as one in the list. `store`: it is also where the item is now.
+    int64_t ItemTimeWithBreaks(int64_t position, bool store);
+    int64_t GetBreakPosition(int64_t position) override;
+    // For a frame of a live source: see LiveItemTime.
+    bool GetItemInOut(Z_TIME* time);
+
+    // ---- XML ----
+    HRESULT SaveToXml(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params,
+                      XMLParse::XMLNodePtr* element = nullptr);
+    // keepInner: the inner object is that of another item, and loaded already.
+    HRESULT LoadFromXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params,
+                        bool keepInner = false);
+
+    // ---- One answer for all parts ----
+    IUnknown* Identity() override { return ComObject::Identity(); }
+    PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
+    bool HasCommand() override { return command_.IsSet(); }
+    HRESULT BreaksGetCount(int32_t* count, double* duration) override {
+        return IZBreaksImpl::BreaksGetCount(count, duration);
+    }
+
+private:
+    void FinalRelease() override { ReleaseInner(); }
+    void ReleaseInner();
+    void InitAttributes();
+    void DeclareHalts();
+
+    HRESULT SaveCommand(const XMLParse::XMLNodePtr& parent, XMLParse::XMLNodePtr* element);
+    HRESULT SaveInner(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params,
+                      XMLParse::XMLNodePtr* element);
+    HRESULT LoadCommand(const XMLParse::XMLNodePtr& element);
+    HRESULT LoadInner(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner);
+
+    template <class Ask>
+    HRESULT AskList(Ask ask);    // PLAYLIST_E_LEFT_TO_ITEM without a list
+    HRESULT NotifyContainer_I();
+    void RangeChanged() override;
+
+    ComPtr<IZFile> InnerFile() const { return inner_.Get().As<IZFile>(); }
+    ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive ? nullptr : InnerFile(); }
+    void SetPositions(int64_t position);
+
+    ComPtr<IUnknown> PreviewObject() override { return inner_.Get(); }
+    ComPtr<IUnknown> GetPropsRedirect(PropsPeer) override { return inner_.Get(); }
+    HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                          const XMLParse::XMLNodePtr& params) override;
+    HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                          const XMLParse::XMLNodePtr& params) override;
+
+    CAutoObj<IUnknown> inner_;
+    ContainerLink container_;
+    std::atomic<bool> isBound_{false};    // the inner list has our container for its own
+    CAutoObj<CCoZItem> standsFor_;
+    ItemCommand command_{Tree()};
+    PlayRange range_{*this};
+    LiveItemTime live_;
+    TransitionSlot transition_;
+    ItemUse use_;
+
+    std::atomic<double> rateFactor_{1.0};
+    std::atomic<int64_t> listOffset_{0};
+    std::atomic<int32_t> listIndex_{-1};    // in no list
+
+    mutable Lock positionLock_;
+    int64_t position_ GUARDED_BY(positionLock_) = 0, playPosition_ GUARDED_BY(positionLock_) = 0;
+};
+
+// Whether two objects are one item: they have the same inner object, or none. An object that is no item stands for
+// itself.
+bool IsSameItem(IUnknown* a, IUnknown* b);
+
+// What a client means by an object that it gives for an item: of an item, the object inside it.
+ComPtr<IZObject> ResolveInnerObject(IUnknown* object);
+
+}    // namespace nolvaret

@@ -1,0 +1,476 @@
+#include "playlist/CCoZPlaylist.h"
+
+#include <nolvaret/BStr.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "fileobject/PlayerSetup.h"
+#include "formats/FormatNodes.h"
+#include "foundation/Paths.h"
+#include "foundation/TextTools.h"
+#include "framework/SavedState.h"
+#include "framework/StoredOptions.h"
+#include "framework/UsageRecords.h"
+#include "proptree/Merge.h"
+
+namespace nolvaret {
+namespace {
+
+using Item = ItemList::Item;
+
+const PlayerOption kOptions[] = {
+    {"izaudio.enabled", true},
+    {"audio_channels", ""},
+    {"audio_gain", ""},
+    {"statistics.extended", "stat"},
+    {"active_frc", 1},
+    {"on_frame.sync", false},
+    {"on_frame.data", false},
+    {"on_event.sync", false},
+    {"events.use_window", true},
+    {"external_access", true},
+    {"default_name", "ZPlaylist"},
+    {"preview.type", "direct3d"},
+    {"preview.show_cc", true},
+    {"deinterlace", "true"},
+    {"preview.drop_frames", "false"},
+    {"preview.crop", "0.0%,0.0%,0.0%,0.0%"},
+    {"preview.audio_channels", ""},
+    {"preview.pull", "false"},
+    {"default_tracks", 1},
+    {"default_channels", 0},
+    {"channels_per_track", 0},
+    {"pause.fields", 2},
+    {"pause.use_reference", false},
+    {"pause.mute_audio", false},
+    {"internal.convert_frame", false},
+    {"reverse.init_next", true},
+    {"playlist.init_next", 1},
+    {"playlist.eol_rewind", true},
+    {"plugins.optimization", true},
+    {"playlist.override_timecode", false},
+    {"playlist.start_timecode", "00:00:00:00"},
+    {"file.check_at_add", true},
+    {"dynamic", false},
+    {"playlist.on_next", ""},
+    {"loop", true},
+    {"background_rewind", "false"},
+    {"background_transition", "true"},
+    {"setpos_transition", "false"},
+    {"background", "colorbars-ntsc"},
+    {"schedule_waitstart", "stop"},
+    {"scaling_quality", "auto"},
+    {"overlay_timecode", false},
+    {"overlay_rms", false},
+    {"overlay_rms.pos", 0.1},
+    {"overlay_rms.color", "green"},
+    {"overlay_waveform", false},
+    {"overlay_waveform.pos", 0.3},
+    {"overlay_waveform.color", ""},
+    {"pull_mode.cycles_before_disconnect", 10},
+    {"pull_mode.wait_till_get", 200},
+    {"audio.variable_rate", true},
+    {"audio.r128_enable", true},
+};
+
+constexpr std::string_view kForFile[] = {"audio_track", "video_track", "subtitle_track", "decode"};
+
+constexpr std::string_view kForClient[] = {"loop",
+                                           "auto_start",
+                                           "background_rewind",
+                                           "background_transition",
+                                           "setpos_transition",
+                                           "dynamic",
+                                           "playlist.on_next",
+                                           "preview.type",
+                                           "preview.show_cc",
+                                           "deinterlace",
+                                           "preview.drop_frames",
+                                           "preview.crop",
+                                           "preview.audio_channels",
+                                           "preview.audio_gain",
+                                           "preview.pull",
+                                           "active_frc",
+                                           "maintain_ar",
+                                           "pull_mode.cycles_before_disconnect",
+                                           "pull_mode.wait_till_get"};
+
+constexpr double kSlowest = 0.01;    // playback rate; a difference below it is none
+
+}    // namespace
+
+CCoZPlaylist::CCoZPlaylist() {
+    InitProps(kPlaylistProps);
+    Tree().GetPropsNode("file");
+    SetUpOptions(Tree(), {kOptions, kPlaylistKey, kForFile, kForClient});
+    const std::string name = Tree().Get("object::default_name", "ZPlaylist");
+    ObjectNameSet(BStr(name));
+    listName_ = FindFileExtension(name).empty() ? name + ".xml" : name;
+
+    InitPlaylistOutput();
+    list_.timecode.Bind(Tree());
+    eventSync_.Bind(Tree(), Undeclared<bool>{"on_event.sync"}, "object");
+    out_.Bind(Tree(), Undeclared<double>{"out"});
+    preview_.Create();
+    preview_.SetOptions(Tree());
+    InitFormats();
+    ReportAnalyticsEvent("playlist_created", {}, "Feature");
+}
+
+void CCoZPlaylist::InitFormats() {
+    Z_VID_PROPS video{};
+    Z_AUD_PROPS audio{};
+    MakeOutputFormats(Tree(), &video, &audio);
+    FormatVideoSet(eZFT_Convert, &video);
+    FormatAudioSet(eZFT_Convert, &audio);
+}
+
+void CCoZPlaylist::FinalRelease() {
+    ReportAnalyticsEvent("playlist_destroyed", {}, "Feature");
+    ObjectClose();
+    if (list_.items.Count() > 0) list_.editor.PlaylistClose(false);    // one that played inside an item has kept them
+    SenderClose_I();
+    preview_.Release();
+}
+
+HRESULT CreateZPlaylistInstance(IZObject** object) {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    return ComCall([&] {
+        ComPtr<CCoZPlaylist> list = MakeObject<CCoZPlaylist>();
+        list->SetAsInnerPlaylist();
+        *object = list.Detach();
+        return S_OK;
+    });
+}
+
+std::string CCoZPlaylist::ListName() {
+    Hold hold(nameLock_);
+    return listName_;
+}
+
+// ---- Start and close ----
+
+HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
+    return ComCall([&] {
+        const std::string background = Tree().Get("object::background", "");
+        if (!list_.items.Background() && preview_.Get() && !background.empty())
+            list_.editor.PlaylistBackgroundSet({nullptr, BStr(background)});    // without one we play all the same
+        HRESULT hr;
+        {
+            ApiHold api(list_.locks, "ObjectStart");
+            if (!api) return Z_E_BUSY;
+            hr = ObjectStart_I(peer);
+        }
+        if (FAILED(hr)) ObjectClose();
+        return hr;
+    });
+}
+
+HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
+    if (name->empty()) *name = "ZFile";
+    OpenOutput(peer, name);
+    SetListState(eZS_Stopped);    // or the background's first frame would count as one of a closed list
+    list_.starter.InitCur(list_.items.Current());
+    list_.starter.InitNext(list_.items.Next());
+    list_.play.PlaylistStop();
+    preview_.Connect(Identity(), *this, Tree());
+    return S_OK;
+}
+
+HRESULT CCoZPlaylist::ObjectClose() {
+    return ComCall([&] {
+        Events().StopEventThread();
+        ApiHold api(list_.locks, "ObjectClose");
+        // Somebody waits for this thread and holds up the list: it is closed as soon as that is over.
+        if (!api) return list_.Later({}, [this] { ObjectClose(); }), S_OK;
+        ListLocks::Closing waiting(list_.locks);
+        return ObjectClose_I();
+    });
+}
+
+void CCoZPlaylist::ObjectCloseBody() {
+    CloseOutput();
+    list_.editor.PlaylistClose(GetInternalReceiver() != 0);
+}
+
+// ---- IZFile ----
+
+HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) {
+    return ComCall([&] {
+        list_.editor.PlaylistRemoveByIndex(0, -1);
+        return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
+    });
+}
+
+HRESULT CCoZPlaylist::FileNameGet(BSTR* path) {
+    return ComCall([&] {
+        Hold hold(nameLock_);
+        if (path) *path = BStr(documentPath_).Detach();
+        return S_OK;
+    });
+}
+
+HRESULT CCoZPlaylist::FilePlayStart() {
+    return ComCall([&] { return list_.play.SetPlayState_I(-1); });
+}
+
+HRESULT CCoZPlaylist::FilePlayPause(double seconds) {
+    return ComCall([&] { return list_.play.SetPlayState_I(seconds); });
+}
+
+HRESULT CCoZPlaylist::FilePlayStop(double seconds) {
+    return ComCall([&] { return list_.play.Stop(seconds), S_OK; });
+}
+
+HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
+    const eZState now = ListState();
+    if (state) *state = now;
+    if (remaining) *remaining = now == eZS_Paused ? GetPauseRemaining() : now == eZS_Stopped ? TimedStopGet_I() : 0;
+    return S_OK;
+}
+
+HRESULT CCoZPlaylist::FilePosSet(double position, double) {
+    return ComCall([&] {
+        HRESULT hr = list_.position.PlaylistPosSet(-1, position);
+        TimedStopSet_I(0);
+        if (ListState() < eZS_Paused && Tree().Get("mixer_item", false)) FilePlayStart();
+        return hr;
+    });
+}
+
+HRESULT CCoZPlaylist::FilePosGet(double* position) {
+    return ComCall([&] { return list_.position.PlaylistPosGet(nullptr, nullptr, nullptr, position); });
+}
+
+HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
+    Tree().Set("in", in);
+    Tree().Set("out", out);
+    double time = 0;
+    const bool isBefore = in > 0 && FilePosGet(&time) == S_OK && time < in;
+    if (isBefore) list_.position.PlaylistPosSet(-1, in);
+    return S_OK;
+}
+
+HRESULT CCoZPlaylist::FileInOutGet(double* in, double* out, double* duration) {
+    return ComCall([&] {
+        if (in) *in = Tree().Get("in", 0.0);
+        if (out) *out = Tree().Get("out", 0.0);
+        if (duration) list_.position.PlaylistGetCount(nullptr, duration);
+        return S_OK;
+    });
+}
+
+HRESULT CCoZPlaylist::FileRateSet(double rate) {
+    if (std::abs(rate - rate_) < kSlowest) return S_FALSE;
+    return ComCall([&] {
+        const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
+        const bool turns = (next > 0) != (rate_ > 0);
+        rate_ = next;
+        Item replaced, following;
+        {
+            ListHold hold(list_.locks, LockMode::Write, "FileRateSet");
+            if (!hold) return Z_E_INDEX;
+            list_.items.SetForward(next > 0);
+            const Item current = list_.items.Current();
+            if (current) current->ItemFileRateSet(next * current->RateFactor());
+            if (!turns || !current || !Tree().Get("object::reverse.init_next", true)) return S_OK;
+            replaced = list_.items.Next();
+            following = list_.items.FindNextPlayable(current, true);
+            if (following == current) following = nullptr;
+            list_.items.SetNext(following);
+            list_.play.ForgetPendingNext();
+        }
+        if (following != replaced) list_.starter.InitNext(following);
+        list_.starter.PlaylistItemDeactivate(replaced);
+        return S_OK;
+    });
+}
+
+HRESULT CCoZPlaylist::FileRateGet(double* rate) {
+    if (!rate) return E_POINTER;
+    *rate = rate_;
+    return S_OK;
+}
+
+HRESULT CCoZPlaylist::FileFrameGet(double position, double preroll, IZFrame** frame) {
+    ComPtr<IZItem> item;
+    double time = 0;
+    HRESULT hr = PlaylistGetByOffset(position, nullptr, &time, nullptr, item.Put());
+    return FAILED(hr) ? hr : item->FileFrameGet(time, preroll, frame);
+}
+
+// ---- From the items ----
+
+HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
+    return ComCall([&] {
+        {
+            ListHold hold(list_.locks, LockMode::Write, "ItemChanged_I");
+            if (!hold) return Z_E_INDEX;
+            if (Item changed = list_.items.FindListItem(item)) list_.items.ListChanged(changed, true);
+        }
+        NotifyContainer_I();
+        return S_OK;
+    });
+}
+
+void CCoZPlaylist::NotifyContainer_I() {
+    if (ComPtr<IZContainer_I> container = container_.Get()) container->ItemChanged_I(Identity());
+}
+
+HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
+    return ComCall([&] {
+        if (HRESULT hr = list_.position.PlaylistPosSet_I(item, position); FAILED(hr)) return hr;
+        if (ComPtr<IZContainer_I> container = container_.Get()) container->ItemPosSet_I(Identity(), -1, preroll);
+        return S_OK;
+    });
+}
+
+HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
+    const Item current = list_.items.Current();
+    if (current && IsSameObject(current->Identity(), item)) current->ItemFileRateSet(rate_ * current->RateFactor());
+    if (ComPtr<IZContainer_I> container = container_.Get()) container->ItemRateChanged_I(Identity(), rate);
+    return S_OK;
+}
+
+HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
+    return ComCall([&] {
+        if (!IsCurrentItem(list_.items.Current(), item))
+            if (HRESULT hr = list_.position.PlaylistPosSet_I(item, 0); FAILED(hr)) return hr;
+        if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
+        if (ComPtr<IZContainer_I> container = container_.Get()) container->ItemPlay_I(Identity());
+        return S_OK;
+    });
+}
+
+// ---- From an item that plays this list ----
+
+HRESULT CCoZPlaylist::ContainerSet_I(IZContainer_I* container) {
+    return ComCall([&] {
+        ComPtr<IZContainer_I> present = container_.Get();
+        if (!container) {
+            container_.Set(nullptr);
+            Tree().Set("internal_receiver", 0);
+            SetInternalReceiver(0);
+            ReadersFlush_I();
+            return S_OK;
+        }
+        if (present && !IsSameObject(present.Get(), container)) return PLAYLIST_E_OTHER_CONTAINER;
+        SetAsInnerPlaylist();
+        container_.Set(container);
+        return S_OK;
+    });
+}
+
+HRESULT CCoZPlaylist::ContainerNotify_I() { return ItemChanged_I(nullptr); }
+
+// The container shows what there is to see, says what comes next, and repeats.
+void CCoZPlaylist::SetAsInnerPlaylist() {
+    Tree().Set("internal_receiver", 1);
+    SetInternalReceiver(1);
+    Tree().Set("dynamic", false);
+    Tree().Set("loop", false);
+    Tree().Set("object::external_access", false);
+    preview_.Disconnect(*this);
+    preview_.Release();
+    StopOutputThread();
+    if (list_.items.Background()) list_.editor.SetBackground(nullptr, {});
+}
+
+// ---- From the output ----
+
+CCoZPlaylist::SlotItem CCoZPlaylist::SlotOf(const Item& item) {
+    return item ? SlotItem{ComPtr<IUnknown>(item->Identity()), &item->Transition()} : SlotItem{};
+}
+
+CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
+    const Item playing = GetActiveItemRef(list_.items.Current());
+    if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
+    if (playing->NeedsItemTime() && playing->GetItemInOut(time)) return ListEnd::Item;
+    const double out = out_.Get();
+    if (out <= 0) return ListEnd::None;
+    const int64_t position = playing->ItemTimeWithBreaks(time->rtStartTime, false) + list_.items.LoopTime();
+    return ToSeconds(position) >= out ? ListEnd::List : ListEnd::None;
+}
+
+HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endList) {
+    return ComCall([&] {
+        if (!PlaylistContainsItem(source)) return Z_E_INDEX;
+        BStr name;
+        if (auto file = QueryFor<IZFile>(source))
+            file->FileNameGet(name.Put());
+        else if (auto object = QueryFor<IZObject>(source))
+            object->ObjectNameGet(name.Put());
+        FireListEvent(name.Utf8(), "EOF", {}, source);
+
+        HRESULT hr = list_.next.PlaylistNext(source, endList);
+        if (hr != PLAYLIST_E_END) return hr;
+        list_.play.ListEnded(source);
+        return S_OK;
+    });
+}
+
+// ---- Properties ----
+
+ComPtr<IUnknown> CCoZPlaylist::GetPropsRedirect(PropsPeer peer) {
+    auto identity = [](const Item& item) { return item ? ComPtr<IUnknown>(item->Identity()) : ComPtr<IUnknown>(); };
+    switch (peer) {
+        case PropsPeer::Preview:
+            return preview_.Get();
+        case PropsPeer::CurrentItem:
+            return identity(list_.items.Current());
+        case PropsPeer::NextItem:
+            return identity(list_.items.Next());
+        case PropsPeer::BackgroundItem:
+            return identity(list_.items.Background());
+        default:
+            return nullptr;
+    }
+}
+
+HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) {
+    if (EqualNoCase(path, "internal_receiver")) {
+        SetInternalReceiver(Tree().Get("internal_receiver", 0));
+    } else if (EqualNoCase(path, "object::scale_type")) {
+        Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
+        VideoPropsFromNode(Tree().GetPropsNode("object"), &correction, true);
+        FormatVideoSet(eZFT_Override, &correction);
+    } else if (EqualNoCase(path, "object::external_access")) {
+        SenderRegister_I(Tree().Get("object::external_access", false));
+    }
+    return preview_.SetOption(path, value).value_or(S_OK);
+}
+
+// ---- Documents ----
+
+HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string&,
+                                    const XMLParse::XMLNodePtr& params) {
+    std::string path;
+    {
+        Hold hold(nameLock_);
+        path = documentPath_;
+    }
+    SaveFileNode(document, Tree(), path);
+    SaveFormats(document, Formats());
+    list_.document.SavePlaylistItems(document, params);
+    return S_OK;
+}
+
+HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                                    const XMLParse::XMLNodePtr& params) {
+    const std::string path = GetNodeAttribute(document, "path", basePath);
+    if (!path.empty()) {
+        Hold hold(nameLock_);
+        listName_ = documentPath_ = path;
+    }
+    if (!GetNodeAttribute(params, "add", false)) list_.editor.PlaylistRemoveByIndex(0, -1);
+    std::string scaleType;
+    if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
+    LoadInputFormats(document, Formats());
+    list_.document.LoadItemsFromXml(document, params);
+    MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
+    return S_OK;
+}
+
+}    // namespace nolvaret

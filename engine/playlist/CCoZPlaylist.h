@@ -1,0 +1,140 @@
+// The class that clients make: a list of items that plays as one stream of frames. Start here; PlaylistParts.h has what
+// it is made of.
+#pragma once
+#include "fileobject/IZFileImpl_TC.h"
+#include "fileobject/IZObjectImpl.h"
+#include "framework/IZPersistImpl.h"
+#include "framework/IZPreviewRedir.h"
+#include "framework/IZPropsImpl.h"
+#include "playlist/IZPlaylistImpl2.h"
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+
+// Any thread may call, also from inside the list's own events and frames. ListLocks.h has the order of its locks.
+//
+// As the inner object of an item it plays inside another list, its container: then its frames go there, and the
+// container hears of its changes.
+class CCoZPlaylist final
+    : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IZPersistImpl, IZPlaylistImpl2,
+                       IZContainerItem_I, IZContainer_I, IZFileImpl_TC, IZPreviewRedir, ListOwner> {
+public:
+    using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZPacker_I,
+                               IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IZPreview, IZPlugins_I,
+                               IZContainer_I, IZContainerItem_I, IZSource>;
+
+    CCoZPlaylist();
+
+    // ---- IZObject ----
+    HRESULT ObjectStart(IUnknown* peer) override;
+    HRESULT ObjectClose() override;
+    HRESULT ObjectStateGet(eZState* state) override { return FileStateGet(state, nullptr); }
+
+    // ---- IZFile, of the list as a whole ----
+    HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;
+    HRESULT FileNameGet(BSTR* path) override;
+    HRESULT FilePlayStart() override;
+    HRESULT FilePlayPause(double seconds) override;
+    HRESULT FilePlayStop(double seconds) override;
+    HRESULT FileStateGet(eZState* state, double* remaining) override;
+    HRESULT FilePosSet(double position, double preroll) override;
+    HRESULT FilePosGet(double* position) override;
+    HRESULT FileInOutGet(double* in, double* out, double* duration) override;
+    HRESULT FileRateSet(double rate) override;
+    HRESULT FileRateGet(double* rate) override;
+    HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) override;
+
+    // ---- IZContainer_I: from its items, which pass it on to our own container ----
+    HRESULT ItemChanged_I(IUnknown* item) override;
+    HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) override;
+    HRESULT ItemRateChanged_I(IUnknown* item, double rate) override;
+    HRESULT ItemPlay_I(IUnknown* item) override;
+    HRESULT ItemPause_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT ItemStop_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT ItemStateGet_I(IUnknown*, eZState*, double*) override { return PLAYLIST_E_LEFT_TO_ITEM; }
+    HRESULT ItemFrameGet_I(IUnknown*, IZFrame**, const char16_t*) override { return E_NOTIMPL; }
+
+    // ---- IZContainerItem_I: from an item that plays this list ----
+    HRESULT ContainerSet_I(IZContainer_I* container) override;
+    HRESULT ContainerNotify_I() override;
+    void SetAsInnerPlaylist();
+
+    // ---- One answer for all parts ----
+    IUnknown* Identity() override { return ComObject::Identity(); }
+    PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
+    PlaylistOutput& Output() override { return *this; }
+    PlaylistParts& List() override { return list_; }
+    eZState GetState() override { return IZObjectImpl::GetState(); }
+    std::string ObjectName() override { return IZObjectImpl::ObjectName(); }
+    double PlaybackRate() override { return rate_; }
+    HRESULT FireEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object,
+                      bool sync) override {
+        return IZObjectImpl::FireEvent(channel, event, param, object, sync);
+    }
+
+private:
+    void FinalRelease() override;
+    void InitFormats();
+
+    // ---- Start and close ----
+    HRESULT ObjectStartBody(IUnknown* peer, std::string* name) override;
+    void ObjectCloseBody() override;
+
+    // ---- For the parts of the list ----
+    eZState ListState() override { return IZObjectImpl::GetState(); }
+    void SetListState(eZState state) override { IZObjectImpl::SetState(state); }
+    std::string ListName() override;
+    void FireListEvent(std::string_view channel, std::string_view event, std::string_view param,
+                       IUnknown* object) override {
+        FireEvent(channel, event, param, object, eventSync_.Get());
+    }
+    void NotifyContainer_I() override;
+
+    // ---- From the output, on the delivering thread ----
+    SlotItem GetPlayingItem(bool useBackground) override { return SlotOf(list_.GetPlayingItem(useBackground)); }
+    SlotItem GetBackgroundItem() override { return SlotOf(list_.items.Background()); }
+    static SlotItem SlotOf(const ItemList::Item& item);
+    bool IsBackgroundItem(IUnknown* source) override { return IsCurrentItem(list_.items.Background(), source); }
+    CRWSynchroLiteRW& ListLock() override { return ObjectLock(); }
+    bool PlaylistContainsItem(IUnknown* source) override { return list_.PlaylistContainsItem(source); }
+    ListEnd CheckEnd(IUnknown* source, Z_TIME* time) override;
+    HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, bool endList) override;
+    HRESULT PlaylistNext(IUnknown* source, bool endList) override { return list_.next.PlaylistNext(source, endList); }
+    HRESULT PlayPendingNext() override { return list_.play.PlayPendingNext(); }
+    HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override {
+        return list_.timecode.ApplyPlaylistTimecode(source, time, frame);
+    }
+    void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) override {
+        IZObjectImpl::FireFrame(channel, frame, sync, data);
+    }
+    void SetLastFrame_I(IUnknown* frame) override { IZObjectImpl::SetLastFrame_I(frame); }
+    // Only after a timed pause, which a client may have ended otherwise at this moment.
+    void SetState(eZState state) override { ChangeState(eZS_Paused, state); }
+
+    double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
+    HRESULT FileInOutSet_I(double in, double out) override;
+
+    // ---- Properties and documents ----
+    ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
+    ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
+    HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
+    HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                          const XMLParse::XMLNodePtr& params) override;
+    HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                          const XMLParse::XMLNodePtr& params) override;
+
+    PlaylistParts list_{*this, ObjectLock()};
+    ContainerLink container_;
+    std::atomic<double> rate_{1.0};
+    Bound<bool> eventSync_;
+    Bound<double> out_;
+
+    Lock nameLock_;
+    std::string listName_ GUARDED_BY(nameLock_);        // for events of the list as a whole
+    std::string documentPath_ GUARDED_BY(nameLock_);    // from which it was loaded
+};
+
+// A list that plays inside an item.
+HRESULT CreateZPlaylistInstance(IZObject** object);
+
+}    // namespace nolvaret

@@ -1,0 +1,128 @@
+#include "playlist/IZPlaylistImpl2.h"
+
+#include <nolvaret/BStr.h>
+
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+namespace {
+
+using Item = ItemList::Item;
+
+enum Slot : int32_t { Playing = -1, Cued = -2, Current = -3, Next = -4 };
+
+Item FindSlot(const ItemList& items, int32_t index) {
+    const Item current = items.Current(), next = items.Next();
+    return (index == Cued || index == Next) && next ? next : current;
+}
+
+HRESULT GiveOut(const Item& item, BSTR* path, IZItem** out) {
+    if (path) {
+        if (item->IsCommand())
+            item->ItemCommandGet(path, nullptr, nullptr);
+        else
+            item->FileNameGet(path);
+    }
+    if (out) *out = ComPtr<IZItem>(item).Detach();
+    return S_OK;
+}
+
+}    // namespace
+
+HRESULT IZPlaylistImpl2::PlaylistGetCount(int32_t* count, double* duration) {
+    return ComCall([&] { return List().position.PlaylistGetCount(count, duration); });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistGetByIndex(int32_t index, double* offset, BSTR* path, IZItem** item) {
+    return ComCall([&] {
+        Item found;
+        {
+            ListHold hold(List().locks, LockMode::Read, "PlaylistGetByIndex");
+            if (hold) found = index >= 0 ? List().items.At(index) : FindSlot(List().items, index);
+        }
+        if (!found) return Z_E_INDEX;
+        if (offset) *offset = ToSeconds(found->ListOffset());
+        return GiveOut(found, path, item);
+    });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistAdd(IUnknown* object, const char16_t* path, const char16_t* params, int32_t* index,
+                                     IZItem** item) {
+    return ComCall([&] {
+        Item added;
+        HRESULT hr = List().editor.PlaylistAdd({object, path, params}, index, &added);
+        if (item) *item = ComPtr<IZItem>(added).Detach();
+        return hr;
+    });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target,
+                                            int32_t* index, IZItem** item) {
+    return ComCall([&] {
+        Item added;
+        HRESULT hr = List().editor.PlaylistCommandAdd(command, param, target, index, &added);
+        if (item) *item = ComPtr<IZItem>(added).Detach();
+        return hr;
+    });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistRemove(IZItem* item) {
+    return ComCall([&] { return List().editor.PlaylistRemove(item); });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistRemoveByIndex(int32_t index, int32_t extraCount) {
+    return ComCall([&] { return List().editor.PlaylistRemoveByIndex(index, extraCount); });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistReorder(int32_t index, int32_t move) {
+    return ComCall([&] { return List().editor.PlaylistReorder(index, move); });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistPosSet(int32_t index, double time, double) {
+    return ComCall([&] { return List().position.PlaylistPosSet(index, time); });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistPosGet(int32_t* index, int32_t* nextIndex, double* fileTime, double* listTime) {
+    return ComCall([&] { return List().position.PlaylistPosGet(index, nextIndex, fileTime, listTime); });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistBackgroundSet(IUnknown* object, const char16_t* path, const char16_t* params,
+                                               IZItem** item) {
+    return ComCall([&] {
+        if (HRESULT hr = List().editor.PlaylistBackgroundSet({object, path, params}); FAILED(hr)) return hr;
+        if (item) *item = ComPtr<IZItem>(List().items.Background()).Detach();
+        return S_OK;
+    });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistBackgroundGet(BSTR* path, IZItem** item) {
+    return ComCall([&] {
+        if (path) *path = nullptr;
+        if (item) *item = nullptr;
+        const Item background = List().items.Background();
+        return background ? GiveOut(background, path, item) : S_FALSE;
+    });
+}
+
+HRESULT IZPlaylistImpl2::PlaylistGetByOffset(double offset, int32_t* index, double* fileTime, BSTR* path,
+                                             IZItem** item) {
+    return ComCall([&] {
+        if (index) *index = -1;
+        if (fileTime) *fileTime = 0;
+        const int64_t time = ToRefTime(offset + List().owner.Tree().Get("in", 0.0));
+        Item found;
+        {
+            ListHold hold(List().locks, LockMode::Read, "PlaylistGetByOffset");
+            if (!hold) return Z_E_INDEX;
+            for (const Item& entry : List().items.Items())
+                if (time >= entry->ListOffset() && time < entry->ListOffset() + entry->GetItemPlayDuration())
+                    found = entry;
+            if (!found) return E_INVALIDARG;
+            if (index) *index = List().items.IndexOf(found);
+            if (fileTime) *fileTime = ToSeconds(time - found->ListOffset());
+        }
+        return GiveOut(found, path, item);
+    });
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,92 @@
+#include "playlist/ItemCreation.h"
+
+#include <nolvaret/BStr.h>
+
+#include "fileobject/CCoZFile.h"
+#include "foundation/FrameRuntime.h"
+#include "platform/com/ClassTable.h"
+#include "playlist/CCoZPlaylist.h"
+#include "proptree/XmlReader.h"
+
+namespace nolvaret {
+namespace {
+
+using XMLParse::XMLNodePtr;
+
+bool Has(const XMLNodePtr& params, std::string_view name) { return XMLParse::NodeAttributeExists(params, name); }
+
+// The saved state of the object that is to be copied; empty when it has none.
+XMLNodePtr SavedState(IUnknown* object) {
+    ComPtr<IZPersist> persist = QueryFor<IZPersist>(object);
+    if (!persist) persist = ResolveInnerObject(object).As<IZPersist>();
+    BStr xml;
+    if (!persist || FAILED(persist->PersistSaveToString(nullptr, xml.Put(), nullptr))) return nullptr;
+    XMLNodePtr state = XMLParse::CreateNode("load");
+    return SUCCEEDED(XMLParse::ParseText(state, xml.Utf8())) ? state : nullptr;
+}
+
+HRESULT FillNestedList(IUnknown* object, const char16_t* path) {
+    ComPtr<IZPlaylist> list = QueryFor<IZPlaylist>(object);
+    if (!list) return E_UNEXPECTED;
+    if (path && *path)
+        if (HRESULT hr = list->PlaylistAdd(nullptr, path); FAILED(hr)) return hr;
+    int32_t count = 0;
+    list->PlaylistGetCount(&count, nullptr);
+    return count > 0 ? S_OK : PLAYLIST_E_NOTHING_IN_IT;
+}
+
+HRESULT SetTarget(std::string_view kind, IZObject* object, const ItemOrder& order) {
+    if (kind == "live") return object->ObjectNameSet(order.path);
+    if (kind == "playlist") return FillNestedList(object, order.path);
+    ComPtr<IZFile> file = QueryFor<IZFile>(object);
+    return file ? file->FileNameSet(order.path, order.params) : E_UNEXPECTED;
+}
+
+HRESULT Open(IZObject* object, Opening opening) {
+    if (opening == Opening::Closed) return S_OK;
+    if (opening == Opening::Open) return object->ObjectStart();
+    ComPtr<IZFile> file = QueryFor<IZFile>(object);
+    return file ? file->FilePlayStart() : E_UNEXPECTED;
+}
+
+}    // namespace
+
+HRESULT CreateInnerObject(std::string_view kind, ComPtr<IZObject>* object) {
+    if (kind == "file") return CreateZFileInstance(object->Put());
+    if (kind == "playlist") return CreateZPlaylistInstance(object->Put());
+    if (kind == "live") return CoCreateInstance(CLSID_ZLive, nullptr, 0, IID_IZObject, object->PutVoid());
+    return E_FAIL;
+}
+
+HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item) {
+    XMLNodePtr params = XMLParse::CreateNode("param");
+    XMLParse::ParseAttributes(params, ToUtf8(order.params), {.bareNames = true});
+    ComPtr<IZObject> object = ResolveInnerObject(order.object);
+    const bool isGiven = object && !Has(params, "copy");
+    const XMLNodePtr pattern = order.object && !isGiven ? SavedState(order.object) : nullptr;
+
+    if (isGiven) {
+        if (HRESULT hr = object->ObjectStart(); FAILED(hr)) return hr;
+    } else if (!pattern || !pattern->IsNamed("command")) {
+        auto isKind = [&](std::string_view kind) { return Has(params, kind) || (pattern && pattern->IsNamed(kind)); };
+        const std::string_view kind = isKind("live") ? "live" : isKind("playlist") ? "playlist" : "file";
+        if (HRESULT hr = CreateInnerObject(kind, &object); FAILED(hr)) return hr;
+        if (!pattern) {
+            if (HRESULT hr = SetTarget(kind, object.Get(), order); FAILED(hr)) return hr;
+            if (kind != "live")
+                if (HRESULT hr = Open(object.Get(), opening); FAILED(hr)) return hr;
+        }
+    }
+
+    ComPtr<CCoZItem> made = MakeObject<CCoZItem>(object.Get(), container);
+    if (pattern) {
+        if (HRESULT hr = made->LoadFromXml(pattern, params); FAILED(hr)) return hr;
+        if (opening == Opening::Playing) made->ItemFilePlayStart();
+    }
+    if (opening == Opening::Playing) PropsSetAny(object.Get(), "loop", "true");
+    if (isGiven) made->Tree().Set("external_object", GetNodeAttribute(params, "external_object", false));
+    *item = std::move(made);
+    return S_OK;
+}
+
+}    // namespace nolvaret

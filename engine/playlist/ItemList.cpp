@@ -1,0 +1,99 @@
+#include "playlist/ItemList.h"
+
+#include <algorithm>
+
+namespace nolvaret {
+
+ItemList::Item ItemList::At(int32_t index) const { return index >= 0 && index < Count() ? items_[index] : Item(); }
+
+int32_t ItemList::IndexOf(const Item& item) const {
+    auto found = std::find(items_.begin(), items_.end(), item);
+    return item && found != items_.end() ? static_cast<int32_t>(found - items_.begin()) : -1;
+}
+
+ItemList::Item ItemList::FindListItem(IUnknown* object) const {
+    if (!object) return nullptr;
+    const bool isItem = static_cast<bool>(QueryFor<IZItem>(object));
+    auto matches = [&](const Item& item) {
+        return isItem ? IsSameObject(item->Identity(), object) : IsSameItem(item->Identity(), object);
+    };
+    auto found = std::find_if(items_.begin(), items_.end(), matches);
+    return found != items_.end() ? *found : Item();
+}
+
+int32_t ItemList::IndexToPosition(int32_t index) const {
+    return std::clamp(index >= 0 ? index : Count() + index + 1, 0, Count());
+}
+
+void ItemList::Insert(int32_t position, Item item) { items_.insert(items_.begin() + position, std::move(item)); }
+
+void ItemList::Remove(int32_t index) {
+    ReleaseLater(items_[index]);
+    items_.erase(items_.begin() + index);
+}
+
+void ItemList::Move(int32_t from, int32_t to) {
+    auto at = items_.begin();
+    if (from < to)
+        std::rotate(at + from, at + from + 1, at + to + 1);
+    else
+        std::rotate(at + to, at + from, at + from + 1);
+}
+
+void ItemList::Clear() {
+    SetNext(nullptr);
+    SetCurrent(nullptr);
+    SetBackground(nullptr);
+    for (const Item& item : items_) ReleaseLater(item);
+    items_.clear();
+    duration_ = 0;
+}
+
+ItemList::Item ItemList::FindNextPlayable(const Item& start, bool wrap) const {
+    const int32_t count = Count();
+    int32_t index = IndexOf(start);
+    if (index < 0) return nullptr;
+    for (int32_t seen = 0; seen < count; ++seen) {
+        index += forward_ ? 1 : -1;
+        if (index < 0 || index >= count) {
+            if (!wrap) return nullptr;
+            index = (index + count) % count;
+        }
+        if (!items_[index]->IsSkipped()) break;
+    }
+    return items_[index];
+}
+
+void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
+    const Item removed = items_[index], current = Current(), next = Next();
+    Remove(index);
+    if (removed == current || removed == removal->newCurrent) {
+        removal->newCurrent = index < Count() ? items_[index] : loop ? At(Count() - 1) : Item();
+        removal->ended = !removal->newCurrent;
+        if (!removal->old) removal->old = removal->ended ? current : next;
+        if (removal->ended) SetCurrent(nullptr);
+        SetNext(nullptr);
+        return;
+    }
+    if (!removal->old) removal->old = removed;
+    if (removed != next) return;
+    removal->newNext = FindNextPlayable(current, true);
+    if (removal->newNext == current) removal->newNext = nullptr;
+    SetNext(removal->newNext);
+}
+
+void ItemList::ListChanged(const Item& from, bool jumped) {
+    bool reached = !from;
+    int64_t offset = 0;
+    int32_t index = 0;
+    for (const Item& item : items_) {
+        reached |= item == from;
+        item->SetPlace(offset, index++);
+        if (reached) item->UpdateRange();
+        offset += item->GetItemPlayDuration();
+    }
+    duration_ = offset;
+    jumped_ = jumped;
+}
+
+}    // namespace nolvaret

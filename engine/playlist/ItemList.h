@@ -1,0 +1,81 @@
+// The items of a playlist in their order, and which of them play.
+#pragma once
+#include <atomic>
+#include <vector>
+
+#include "playlist/CCoZItem.h"
+#include "playlist/ListLocks.h"
+
+namespace nolvaret {
+
+// Whoever calls holds the list lock, for writing where something changes. Only the three slots and the figures may be
+// read without it, by those who don't act on them.
+class ItemList {
+public:
+    using Item = ComPtr<CCoZItem>;
+
+    explicit ItemList(ListLocks& locks) : locks_(locks) {}
+
+    // ---- Slots ----
+    Item Current() const { return current_.Get(); }          // plays, or will play first
+    Item Next() const { return next_.Get(); }                // prepared to follow it
+    Item Background() const { return background_.Get(); }    // shown while the list is stopped
+    void SetCurrent(Item item) { Replace(current_, std::move(item)); }
+    void SetNext(Item item) { Replace(next_, std::move(item)); }
+    void SetBackground(Item item) { Replace(background_, std::move(item)); }
+
+    // ---- Entries ----
+    int32_t Count() const { return static_cast<int32_t>(items_.size()); }
+    Item At(int32_t index) const;                 // empty when there is none
+    int32_t IndexOf(const Item& item) const;      // -1 when it isn't there
+    Item FindListItem(IUnknown* object) const;    // the item itself, or the one that plays the object
+    const std::vector<Item>& Items() const { return items_; }
+
+    // Where an index inserts: -1 is behind the last entry, and what is out of range becomes the nearest end.
+    int32_t IndexToPosition(int32_t index) const;
+    void Insert(int32_t position, Item item);
+    void Remove(int32_t index);
+    void Move(int32_t from, int32_t to);
+    void Clear();    // the slots too
+
+    // The entry after this one, as the list plays, that isn't to be skipped. When all are, the last one looked at.
+    Item FindNextPlayable(const Item& start, bool wrap) const;
+    void SetForward(bool forward) { forward_ = forward; }
+
+    // What a removal of several entries, one after the other, leaves to do.
+    struct Removal {
+        Item newCurrent, newNext;    // to be switched to, and to be prepared
+        Item old;                    // has no place any more and may be closed
+        bool ended = false;          // nothing is left to play
+    };
+    // Removes an entry and finds out who takes its place when it was the current or the next item.
+    void ItemMapUpdate(int32_t index, bool loop, Removal* removal);
+
+    // ---- Times ----
+    // Gives every item from this one on (null: all) its place. `jumped`: the times of what plays are others now.
+    void ListChanged(const Item& from, bool jumped);
+    int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
+    bool TakeJump() { return jumped_.exchange(false); }
+    void MarkJump() { jumped_ = true; }
+
+    // ---- Passes: 0 in the first one. Counted only for a list that ends at a time ----
+    int32_t LoopCount() const { return loopCount_; }
+    void SetLoopCount(int32_t count) { loopCount_ = count; }
+    int64_t LoopTime() const { return loopCount_ * duration_; }
+
+private:
+    void Replace(CAutoObj<CCoZItem>& slot, Item item) { ReleaseLater(slot.Exchange(std::move(item))); }
+    void ReleaseLater(const Item& item) {
+        if (item) locks_.ReleaseLater(item->Identity());
+    }
+
+    ListLocks& locks_;
+    std::vector<Item> items_;
+    CAutoObj<CCoZItem> current_, next_, background_;
+    std::atomic<bool> forward_{true};
+    std::atomic<int64_t> duration_{0};
+    std::atomic<bool> jumped_{false};
+    std::atomic<int32_t> loopCount_{0};
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,127 @@
+#include "playlist/ItemStarter.h"
+
+#include <nolvaret/Text.h>
+
+#include "packer/IZPackerImpl.h"
+#include "playlist/PlaylistParts.h"
+#include "proptree/TargetText.h"
+#include "proptree/TypedAccess.h"
+
+namespace nolvaret {
+
+using Item = ItemList::Item;
+
+StartedItem::StartedItem(const Item& item) {
+    if (item && item->Use().Begin(IsDeliveringThread(item->InnerObject().Get()))) item_ = item;
+}
+
+StartedItem ItemStarter::StartItem_I(Item item, From from, double position) {
+    for (int32_t attempts = -1; item; --attempts) {
+        {
+            ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
+            if (!hold || item == list_.items.Background()) return {};
+            if (attempts < 0) attempts = list_.items.Count();
+        }
+        if (attempts == 0) return {};
+        StartedItem started(item);
+        if (started && SUCCEEDED(TryStart(item, from, position))) return started;
+
+        ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
+        if (!hold) return {};
+        item = list_.items.FindNextPlayable(item, true);
+        if (!item || item != list_.items.Current() || list_.items.Count() < 2) continue;
+        eZState state = eZS_Closed;    // round the list and back to what plays
+        item->ObjectStateGet(&state);
+        return state <= eZS_Closed ? StartedItem() : StartedItem(item);
+    }
+    return {};
+}
+
+HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
+    if (item->IsEmptyPlaylistItem()) return E_FAIL;
+    const double rate = list_.owner.PlaybackRate();
+    item->ItemFileRateSet(rate * item->RateFactor());
+    const bool isObjectUrl = SplitAndMatchKey(ToUtf8(item->Path()), "nr");
+    if (isObjectUrl || from == From::Position) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
+
+    const Z_AV_PROPS wanted = list_.owner.Output().Formats().GetSlot(eZFT_Convert);
+    item->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
+    item->FormatAudioSet(eZFT_Convert, &wanted.audProps);
+    if (HRESULT hr = item->ItemFilePlayStart(); FAILED(hr)) return hr;
+
+    if (from == From::Start) item->ItemFilePosSet(ToSeconds(rate > 0 ? item->Range().in : item->Range().out));
+    return S_OK;
+}
+
+// ---- Current and next ----
+
+void ItemStarter::InitCur(const Item& item) {
+    if (!item || PlaylistItemDeactivate(item)) return;
+    StartedItem started = StartItem_I(item, From::Start);
+    if (!started) return;
+    if (started.Get() != item) {
+        ListHold hold(list_.locks, LockMode::Write, "InitCur");
+        if (hold && list_.items.Current() == item) list_.items.SetCurrent(started.Get());
+    }
+    Item last = started.Get();
+    started = {};
+    PlaylistItemDeactivate(last);    // the list may have changed meanwhile
+}
+
+void ItemStarter::InitNext(const Item& item) {
+    if (!item || PlaylistItemDeactivate(item) || list_.items.Current() == item) return;
+    StartedItem started;
+    if (PropsGetIntByName(list_.owner.Tree().FindPropsNode(), "object::playlist.init_next", 1) != 0) {
+        started = StartItem_I(item, From::Start);
+        if (!started) return;
+    }
+    if (started.Get() != item && !item->IsLiveItem()) {
+        ListHold hold(list_.locks, LockMode::Write, "InitNext");
+        if (hold && list_.items.Next() == item) list_.items.SetNext(started.Get());
+    }
+    Item last = started ? started.Get() : item;
+    started = {};
+    PlaylistItemDeactivate(last);
+}
+
+void ItemStarter::InitNextLater(const Item& item) {
+    const int32_t delay = list_.owner.Tree().Get("playlist.init_next_delay", 0);
+    list_.Later(std::chrono::milliseconds(delay), [this, item] { InitNext(item); });
+}
+
+// ---- Closing ----
+
+bool ItemStarter::KeepsItemsOpen() { return list_.owner.Tree().Get("object::playlist.init_next", 0) > 1; }
+
+bool ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {
+    if (!item || (KeepsItemsOpen() && !hasLeft)) return false;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "PlaylistItemDeactivate");
+        for (const Item& needed : {list_.items.Current(), list_.items.Next()})
+            if (!hold || (needed && IsSameItem(item->Identity(), needed->Identity()))) return false;
+        if (!item->Use().BeginClose()) return false;
+    }
+    if (item->IsLiveItem() && !hasLeft) {
+        if (auto live = item->InnerObject().As<IZFile>()) live->FilePlayStop(0);
+    } else {
+        CloseItem(item);
+    }
+    item->Use().EndClose();
+    return true;
+}
+
+void ItemStarter::DeactivateLater(const Item& first, const Item& second) {
+    if (!first && !second) return;
+    list_.Later({}, [this, first, second] {
+        PlaylistItemDeactivate(first);
+        PlaylistItemDeactivate(second);
+    });
+}
+
+HRESULT ItemStarter::CloseItem(const Item& item, bool full) {
+    if (!item) return E_POINTER;
+    ListLocks::Closing waiting(list_.locks);
+    return item->CloseItem(full);
+}
+
+}    // namespace nolvaret

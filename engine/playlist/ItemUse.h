@@ -1,0 +1,28 @@
+// Keeps an item from being closed, because nobody needs it, at the moment when somebody begins to need it.
+#pragma once
+#include <condition_variable>
+
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+// A member of the item.
+class ItemUse {
+public:
+    // From before an item is started until it has its place in the list. Waits while the item is being closed, unless
+    // the closing waits for this thread: then false.
+    bool Begin(bool closeWaitsForUs);
+    void End();
+
+    // Around such a closing. False while somebody uses the item.
+    bool BeginClose();
+    void EndClose();
+
+private:
+    Lock lock_;
+    std::condition_variable_any closed_;
+    int users_ GUARDED_BY(lock_) = 0;
+    bool closing_ GUARDED_BY(lock_) = false;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,141 @@
+// An item as one XML element, in documents of lists and in its own.
+#include <nolvaret/BStr.h>
+
+#include <filesystem>
+
+#include "foundation/Paths.h"
+#include "foundation/TextTools.h"
+#include "playlist/CCoZItem.h"
+#include "proptree/Merge.h"
+#include "proptree/XmlReader.h"
+#include "proptree/XmlWriter.h"
+
+namespace nolvaret {
+
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+constexpr std::string_view kOwnProps = "zitem_props";
+
+// Only what says which media to play, and from where to where.
+void Shorten(const XMLNodePtr& element) {
+    element->RemoveAttributes({}, {"path", "in", "out"});
+    XMLNodePtr device = GetNode(element, "device");
+    if (!device) return element->RemoveNodes();
+    element->RemoveNodes({}, {"device", "video", "audio"});
+    device->RemoveAttributes({}, {"video", "audio", "ext_audio", "line-in"});
+    device->RemoveNodes();
+}
+
+// As the saved document is to name the media; with the parameter "export_playlist" a copy of it beside the document.
+std::string SavedPath(const std::string& path, const XMLNodePtr& params) {
+    const std::string document = GetNodeAttribute(params, "path", "");
+    if (path.empty() || document.empty() || path.find("://") != path.npos) return path;
+    std::string saved = path;
+    const std::string_view name = GetFileNamePart(path);
+    if (GetNodeAttribute(params, "export_playlist", false) && !name.empty()) {
+        const std::string copy = MakeAbsolutePathText(document, name);
+        std::error_code error;
+        std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing, error);
+        if (!error) saved = copy;
+    }
+    return GetNodeAttribute(params, "relative_path", false) ? MakeRelativePathText(document, saved) : saved;
+}
+
+void CopyInto(const XMLNodePtr& from, const XMLNodePtr& to) {
+    to->RemoveAttributes();
+    MergeNodes(from, to, false, eZUT_Update);
+}
+
+}    // namespace
+
+// ---- Saving ----
+
+HRESULT CCoZItem::SaveToXml(const XMLNodePtr& parent, const XMLNodePtr& params, XMLNodePtr* element) {
+    XMLNodePtr made;
+    if (HRESULT hr = IsCommand() ? SaveCommand(parent, &made) : SaveInner(parent, params, &made); FAILED(hr)) return hr;
+    if (element) *element = std::move(made);
+    return S_OK;
+}
+
+HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
+    const ItemCommand::Values command = command_.Get();
+    if (command.name.empty()) return E_UNEXPECTED;
+    const std::string param = command_.ParamText();
+    *element = XMLParse::AddNode(parent, "command");
+    if (param.empty()) CopyInto(Tree().GetPropsNode(), *element);
+    (*element)->SetValue(command.name);
+    if (!param.empty()) SetNodeAttribute(*element, "param", param);
+    return S_OK;
+}
+
+HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, XMLNodePtr* element) {
+    const ComPtr<IUnknown> inner = inner_.Get();
+    BStr state;
+    if (HRESULT hr = AskInner(inner, &IZPersist::PersistSaveToString, nullptr, state.Put(), nullptr); FAILED(hr))
+        return hr;
+    XMLNodePtr made = XMLParse::CreateNode("item");
+    if (HRESULT hr = ParseText(made, state.Utf8()); FAILED(hr)) return hr;
+    made->OnAttributeSet(IsLiveItem() ? "live" : IsPlaylistItem() ? "playlist" : "file");
+    XMLParse::RemoveNodeAttribute(made, "info::path");
+
+    if (GetNodeAttribute(params, "short_xml", false)) {
+        Shorten(made);
+    } else {
+        // Items that share an object are loaded that way again.
+        SetNodeAttribute(made, "ref_id", static_cast<int32_t>(reinterpret_cast<uintptr_t>(inner.Get())));
+        CopyInto(Tree().GetPropsNode(), XMLParse::GetNode(made, kOwnProps, true));
+    }
+    std::string path;
+    if (made->GetAttribute("path", &path)) made->SetAttributeT("path", SavedPath(path, params));
+    parent->InsertChild(made);
+    *element = std::move(made);
+    return S_OK;
+}
+
+// ---- Loading ----
+
+HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
+    HRESULT hr = IsCommand() ? LoadCommand(element) : LoadInner(element, params, keepInner);
+    if (SUCCEEDED(hr)) UpdateRange();
+    return hr;
+}
+
+HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element) {
+    const std::string name = element->GetValueText();
+    if (name.empty()) return E_UNEXPECTED;
+    std::string param;
+    const bool isText = element->ListAttributeNames() == 1 && element->GetAttribute("param", &param);
+    if (!isText) CopyInto(element, Tree().GetPropsNode());
+    command_.SetName(name);
+    command_.SetParamText(param);
+    return S_OK;
+}
+
+HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
+    // What can't be opened now still has its place in the list.
+    if (!keepInner && AskInner(inner_.Get(), &IZPersist::PersistLoad, nullptr, BStr(SaveToString(element)),
+                               BStr(params ? XMLParse::SaveToStream(params) : std::string())) == E_NOINTERFACE)
+        return E_NOINTERFACE;
+    XMLNodePtr props = XMLParse::GetNode(element, kOwnProps);
+    if (!props) return S_OK;
+    CopyInto(props, Tree().GetPropsNode());
+    DeclareHalts();
+    return S_OK;
+}
+
+// ---- The item's own documents ----
+
+HRESULT CCoZItem::PersistSave_I(const XMLNodePtr& document, const std::string&, const XMLNodePtr& params) {
+    XMLNodePtr element;
+    if (HRESULT hr = SaveToXml(XMLParse::CreateNode("save"), params, &element); FAILED(hr)) return hr;
+    MergeNodes(element, document, false, eZUT_ClearDest);
+    return S_OK;
+}
+
+HRESULT CCoZItem::PersistLoad_I(const XMLNodePtr& document, const std::string&, const XMLNodePtr& params) {
+    return LoadFromXml(document, params);
+}
+
+}    // namespace nolvaret

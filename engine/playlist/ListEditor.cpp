@@ -1,0 +1,278 @@
+#include "playlist/ListEditor.h"
+
+#include <nolvaret/Text.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "foundation/Paths.h"
+#include "foundation/TextTools.h"
+#include "framework/UsageRecords.h"
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+
+using Item = ItemList::Item;
+
+// What is left to do when entries have left the list.
+struct ListEditor::Removed {
+    std::vector<Item> items;
+    ItemList::Removal places;
+    bool restarts = false;    // a command that stood for one of them is the current item
+    bool stops = false;
+};
+
+// ---- Adding ----
+
+HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* item) {
+    const std::string path = ToUtf8(order.path);
+    const std::string_view extension = FindFileExtension(path);
+    if (!path.empty() || order.object)
+        ReportAnalyticsEvent("addfile", path.empty() ? "external" : extension.empty() ? path : extension, "Feature");
+
+    const bool probes = list_.owner.Tree().Get("object::file.check_at_add", true);
+    Item made;
+    HRESULT hr = CreateItemObject(order, probes ? Opening::Open : Opening::Closed, list_.owner.Identity(), &made);
+    if (FAILED(hr)) return hr;
+    made->UpdateRange(true, true);
+    if (hr = PlaylistAdd_I(made, index); FAILED(hr)) return hr;
+    if (item) *item = std::move(made);
+    return S_OK;
+}
+
+HRESULT ListEditor::PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target, int32_t* index,
+                                       Item* item) {
+    if (!command || !*command) return E_INVALIDARG;
+    ReportAnalyticsEvent("addcmd", ToUtf8(command), "Feature");
+    Item made = MakeObject<CCoZItem>(nullptr, list_.owner.Identity());
+    if (HRESULT hr = made->ItemCommandSet(command, param, target); FAILED(hr)) return hr;
+    if (HRESULT hr = PlaylistAdd_I(made, index); FAILED(hr)) return hr;
+    if (item) *item = std::move(made);
+    return S_OK;
+}
+
+// Where a new item came to stand.
+struct ListEditor::Inserted {
+    int32_t index;
+    bool isNextAndClosed = false;
+    Item replaced{};    // was the next item
+};
+
+HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index) {
+    Inserted inserted{index ? *index : -1};
+    if (HRESULT hr = InsertItem(item, &inserted); FAILED(hr)) return hr;
+    if (index) *index = inserted.index;
+
+    if (!list_.items.Current() && !item->IsCommand()) PrepareFirst(item);
+    if (inserted.isNextAndClosed || list_.starter.KeepsItemsOpen()) list_.starter.InitNext(item);
+    for (const Item& unneeded : {item, inserted.replaced}) list_.starter.PlaylistItemDeactivate(unneeded);
+    ShowCount();
+    list_.owner.FireListEvent(list_.owner.ListName(), "playlist_add", std::to_string(inserted.index), item->Identity());
+    list_.owner.NotifyContainer_I();
+    return S_OK;
+}
+
+HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
+    eZState state = eZS_Closed;
+    item->FileStateGet(&state, nullptr);
+    ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
+    if (!hold) return Z_E_INDEX;
+    inserted->index = list_.items.IndexToPosition(inserted->index);
+    list_.items.Insert(inserted->index, item);
+    list_.items.ListChanged(item, inserted->index + 1 < list_.items.Count());
+    if (item->IsCommand()) return S_OK;
+
+    const Item current = list_.items.Current();
+    if (!current && state > eZS_Closed) list_.items.SetCurrent(item);
+    if (!current || list_.items.FindNextPlayable(current, true) != item) return S_OK;
+    inserted->replaced = list_.items.Next();
+    inserted->isNextAndClosed = state <= eZS_Closed;
+    list_.items.SetNext(item);
+    return S_OK;
+}
+
+void ListEditor::PrepareFirst(const Item& item) {
+    StartedItem started = list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
+    if (!started && !item->IsLiveItem()) return;
+    ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
+    if (hold && !list_.items.Current()) list_.items.SetCurrent(started ? started.Get() : item);
+}
+
+void ListEditor::ShowCount() {
+    ListHold hold(list_.locks, LockMode::Read, "ShowCount");
+    if (hold) list_.owner.Tree().Set("stat::playlist.items", list_.items.Count());
+}
+
+// ---- Removing ----
+
+HRESULT ListEditor::PlaylistRemove(IZItem* item) {
+    Removed removed;
+    int32_t others = 0;
+    {
+        ApiHold api(list_.locks, "PlaylistRemove");
+        if (!api) return Z_E_INDEX;
+        {
+            ListHold hold(list_.locks, LockMode::Write, "PlaylistRemove");
+            if (!hold) return Z_E_INDEX;
+            if (list_.items.Count() == 0) return Z_E_EMPTY;
+            while (others < list_.items.Count()) {
+                if (IsSameObject(list_.items.At(others)->Identity(), item))
+                    Remove(others, &removed);
+                else
+                    ++others;
+            }
+            if (removed.items.empty()) return Z_E_NO_ENTRY;
+            list_.items.ListChanged(nullptr, true);
+        }
+        list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove", std::to_string(others), item);
+        PlayWithout(&removed);
+    }
+    CloseRemoved(removed);
+    return S_OK;
+}
+
+HRESULT ListEditor::PlaylistRemoveByIndex(int32_t index, int32_t extraCount) {
+    Removed removed;
+    {
+        ApiHold api(list_.locks, "PlaylistRemoveByIndex");
+        if (!api) return Z_E_INDEX;
+        int64_t low, high;
+        {
+            ListHold hold(list_.locks, LockMode::Write, "PlaylistRemoveByIndex");
+            if (!hold) return Z_E_INDEX;
+            const int64_t count = list_.items.Count(), start = index >= 0 ? index : count + index;
+            const bool all = index == 0 && extraCount < 0;
+            if (count == 0) return all ? S_FALSE : Z_E_EMPTY;
+            high = all ? count - 1 : std::min<int64_t>(start + std::max(extraCount, 0), count - 1);
+            if (high < 0) return S_FALSE;
+            low = all ? 0 : std::clamp<int64_t>(start + std::min(extraCount, 0), 0, high);
+            for (int64_t i = low; i <= high; ++i) Remove(static_cast<int32_t>(low), &removed);
+            list_.items.ListChanged(nullptr, true);
+        }
+        list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove",
+                                  "[" + std::to_string(low) + ".." + std::to_string(high) + "]",
+                                  removed.items[0]->Identity());
+        PlayWithout(&removed);
+    }
+    CloseRemoved(removed);
+    return S_OK;
+}
+
+void ListEditor::Remove(int32_t index, Removed* removed) {
+    const Item item = list_.items.At(index);
+    removed->items.push_back(item);
+    list_.items.ItemMapUpdate(index, list_.IsLoop(), &removed->places);
+    removed->stops = removed->places.ended;
+
+    const Item current = list_.items.Current();
+    if (!current || !current->IsCommand() || current->GetActiveItem() != item) return;
+    current->SetActive(nullptr);
+    (list_.items.Count() <= 1 ? removed->stops : removed->restarts) = true;
+}
+
+void ListEditor::PlayWithout(Removed* removed) {
+    if (removed->restarts) list_.play.SetPlayState_I(-1);
+    const Item next = removed->places.newCurrent;
+    if (next && !removed->stops && FAILED(list_.next.NextItemCore(next, {true}))) {
+        ListHold hold(list_.locks, LockMode::Write, "PlaylistRemove");
+        if (hold) list_.items.SetCurrent(nullptr);
+        removed->stops = true;
+    }
+    if (!removed->stops) {
+        list_.starter.InitNext(removed->places.newNext);
+        list_.PrepareRepeat();
+        return;
+    }
+    auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };
+    fireEnd();
+    list_.play.PlaylistStop();
+    fireEnd();    // clients count on both
+}
+
+void ListEditor::CloseRemoved(const Removed& removed) {
+    for (const Item& item : removed.items) list_.starter.PlaylistItemDeactivate(item, true);
+    list_.starter.PlaylistItemDeactivate(removed.places.old);
+    ShowCount();
+    list_.owner.NotifyContainer_I();
+}
+
+// ---- Order and background ----
+
+HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
+    ApiHold api(list_.locks, "PlaylistReorder");
+    if (!api) return Z_E_INDEX;
+    Item replaced, next;
+    {
+        ListHold hold(list_.locks, LockMode::Write, "PlaylistReorder");
+        if (!hold) return Z_E_INDEX;
+        const int64_t last = list_.items.Count() - 1;
+        if (last < 0) return S_FALSE;
+        const auto from = static_cast<int32_t>(std::clamp<int64_t>(index < 0 ? last + 1 + index : index, 0, last));
+        const auto to = static_cast<int32_t>(std::clamp<int64_t>(int64_t{from} + move, 0, last));
+        if (from == to) return S_FALSE;
+
+        const Item current = list_.items.Current();
+        const int32_t place = list_.items.IndexOf(current);
+        list_.items.Move(from, to);
+        next = list_.items.FindNextPlayable(current, true);
+        if (next == current) next = nullptr;
+        replaced = list_.items.Next();
+        list_.items.SetNext(next);
+        list_.items.ListChanged(nullptr, list_.items.IndexOf(current) != place);
+    }
+    if (next != replaced) {
+        list_.starter.InitNext(next);
+        list_.starter.PlaylistItemDeactivate(replaced);
+    }
+    list_.owner.NotifyContainer_I();
+    return S_OK;
+}
+
+HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
+    const std::string path = ToUtf8(order.path);
+    Item item;
+    if (!path.empty())
+        if (HRESULT hr = CreateItemObject(order, Opening::Playing, nullptr, &item); FAILED(hr)) return hr;
+    return SetBackground(item, path);
+}
+
+HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
+    Item old;
+    bool isShown = false;
+    {
+        ApiHold api(list_.locks, "PlaylistBackgroundSet");
+        ListHold hold(list_.locks, LockMode::Write, "PlaylistBackgroundSet");
+        if (!api || !hold) return Z_E_INDEX;
+        old = list_.items.Background();
+        isShown = list_.owner.ListState() == eZS_Stopped;
+        if (isShown) list_.switcher.SwitchWithTransition(old, item);
+        list_.items.SetBackground(item);
+    }
+    list_.starter.CloseItem(old);
+    if (!item && isShown) list_.owner.Output().StopOutputThread();
+    list_.owner.Tree().Set("object::background", path);
+    return S_OK;
+}
+
+// ---- Closing ----
+
+void ListEditor::PlaylistClose(bool keepItems) {
+    std::vector<Item> items;
+    {
+        ListHold hold(list_.locks, LockMode::Write, "PlaylistClose");
+        if (!hold) return;    // somebody else closes it, and waits for this thread
+        const Item current = list_.items.Current(), background = list_.items.Background();
+        items = list_.items.Items();
+        items.push_back(background);
+        if (list_.items.IndexOf(current) < 0) items.push_back(current);
+        if (list_.owner.ListState() > eZS_Closed) list_.owner.SetListState(eZS_Closed);    // nothing moves it on now
+        list_.switcher.SwitchWithTransition(current, nullptr);
+        list_.switcher.SwitchWithTransition(background, nullptr);
+        if (!keepItems) list_.items.Clear();
+    }
+    for (const Item& item : items) list_.starter.CloseItem(item, true);
+    list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);
+    if (!keepItems) ShowCount();
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,45 @@
+// Changes the list, also while it plays.
+#pragma once
+#include "playlist/ItemCreation.h"
+#include "playlist/ItemList.h"
+
+namespace nolvaret {
+
+class PlaylistParts;
+
+// Objects are made, opened and closed with all locks of the list free.
+class ListEditor {
+public:
+    explicit ListEditor(PlaylistParts& list) : list_(list) {}
+
+    // index: where to insert, see ItemList::IndexToPosition, and where it came to stand. May be null.
+    HRESULT PlaylistAdd(const ItemOrder& order, int32_t* index, ItemList::Item* item);
+    HRESULT PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target, int32_t* index,
+                               ItemList::Item* item);
+    HRESULT PlaylistAdd_I(const ItemList::Item& item, int32_t* index);
+
+    HRESULT PlaylistRemove(IZItem* item);
+    HRESULT PlaylistRemoveByIndex(int32_t index, int32_t extraCount);
+    HRESULT PlaylistReorder(int32_t index, int32_t move);
+
+    // Shown while the list is stopped; no path takes it away.
+    HRESULT PlaylistBackgroundSet(const ItemOrder& order);
+    HRESULT SetBackground(const ItemList::Item& item, std::string_view path);
+
+    // keepItems: the same list is to be started again.
+    void PlaylistClose(bool keepItems);
+
+private:
+    struct Removed;
+    struct Inserted;
+    HRESULT InsertItem(const ItemList::Item& item, Inserted* inserted);
+    void PrepareFirst(const ItemList::Item& item);
+    void Remove(int32_t index, Removed* removed);
+    void PlayWithout(Removed* removed);
+    void CloseRemoved(const Removed& removed);
+    void ShowCount();
+
+    PlaylistParts& list_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,118 @@
+#include "playlist/ListPosition.h"
+
+#include <algorithm>
+
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+
+using Item = ItemList::Item;
+
+HRESULT ListPosition::PlaylistGetCount(int32_t* count, double* duration) {
+    ListHold hold(list_.locks, LockMode::Read, "PlaylistGetCount");
+    if (!hold) return Z_E_INDEX;
+    int64_t total = 0;
+    for (const Item& item : list_.items.Items()) total += item->GetItemPlayDuration();
+    if (count) *count = list_.items.Count();
+    if (duration) *duration = ToSeconds(total);
+    return S_OK;
+}
+
+HRESULT ListPosition::PlaylistPosGet(int32_t* index, int32_t* nextIndex, double* fileTime, double* listTime) {
+    if (index) *index = -1;
+    if (nextIndex) *nextIndex = -1;
+    if (fileTime) *fileTime = 0;
+    if (listTime) *listTime = 0;
+    ListHold hold(list_.locks, LockMode::Read, "PlaylistPosGet");
+    if (!hold) return Z_E_INDEX;
+    const Item current = list_.items.Current();
+    if (!current) return S_FALSE;
+    const int64_t played = current->PlayPosition();
+    if (index) *index = list_.items.IndexOf(current);
+    if (nextIndex) *nextIndex = list_.items.IndexOf(list_.items.Next());
+    if (fileTime) *fileTime = ToSeconds(played);
+    if (listTime) *listTime = ToSeconds(played + current->ListOffset() + list_.items.LoopTime());
+    return S_OK;
+}
+
+HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
+    ApiHold api(list_.locks, "PlaylistPosSet");
+    if (!api) return Z_E_INDEX;
+    PropertyTree& options = list_.owner.Tree();
+    Item target;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "PlaylistPosSet");
+        if (!hold) return Z_E_INDEX;
+        if (index < 0) {
+            const double duration = ToSeconds(list_.items.Duration());
+            if (options.Get("out", 0.0) > 0 && duration > 0 && time > 0) {
+                const auto passes = static_cast<int32_t>(std::min(time / duration, 1e9));
+                time -= passes * duration;
+                list_.items.SetLoopCount(passes);
+            }
+        } else {
+            target = list_.items.At(index);
+            if (!target) return Z_E_INDEX;
+            if (time >= 0 && target->ListOffset() < ToRefTime(options.Get("in", 0.0))) return PLAYLIST_E_BEFORE_IN;
+            list_.items.SetLoopCount(0);
+        }
+    }
+    return PlaylistPosSet_I(target ? target->Identity() : nullptr, std::max(time, 0.0));
+}
+
+HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time) {
+    list_.play.ForgetPendingNext();
+    Place place;
+    bool isCurrent;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "PlaylistPosSet_I");
+        if (!hold) return Z_E_INDEX;
+        const Item current = list_.items.Current();
+        if (list_.items.Count() == 0 || (time < 0 && !object)) return S_FALSE;
+        place = object ? Place{list_.items.FindListItem(object), ToRefTime(time)} : FindPlace(ToRefTime(time));
+        if (!place.item) return Z_E_INDEX;
+        isCurrent = place.item == current && !current->IsCommand();
+        if (time < 0 && place.item == current) return S_FALSE;
+        if (place.item != current && place.item->IsSkipped() && time >= 0)
+            place = {list_.items.FindNextPlayable(place.item, list_.IsLoop()), 0};
+    }
+    if (time < 0) return list_.next.NextItemCore(place.item, {});
+    if (isCurrent) return Seek(place.item, ToSeconds(place.time + place.item->Range().in));
+    if (place.item) return list_.next.NextItemCore(place.item, {true, ToSeconds(place.time)});
+    list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity());
+    list_.play.PlaylistStop();
+    return S_OK;
+}
+
+// A time behind the end lies in the last item.
+ListPosition::Place ListPosition::FindPlace(int64_t listTime) const {
+    Place place{nullptr, listTime};
+    int64_t before = 0;
+    for (const Item& item : list_.items.Items()) {
+        place = {item, listTime - before};
+        before += item->GetItemPlayDuration();
+        if (listTime < before) break;
+    }
+    return place;
+}
+
+HRESULT ListPosition::Seek(const Item& item, double position) {
+    HRESULT hr = item->ItemFilePosSet(position);
+    return FAILED(hr) ? hr : item->ItemFilePlayStart();
+}
+
+void ListPosition::GoToFirst() {
+    const double in = list_.owner.Tree().Get("in", 0.0);
+    {
+        ListHold hold(list_.locks, LockMode::Write, "PlaylistStart");
+        if (!hold) return;
+        Item first = list_.items.Current();
+        if (!first) first = list_.items.At(0);
+        if (first && first->IsSkipped()) first = list_.items.FindNextPlayable(first, list_.IsLoop());
+        if (first != list_.items.Current()) list_.items.SetCurrent(first);
+    }
+    double time = 0;
+    if (in > 0 && PlaylistPosGet(nullptr, nullptr, nullptr, &time) == S_OK && time < in) PlaylistPosSet(-1, in);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,35 @@
+// Where the list plays, and how clients move it.
+#pragma once
+#include "playlist/ItemStarter.h"
+
+namespace nolvaret {
+
+class PlaylistParts;
+
+class ListPosition {
+public:
+    explicit ListPosition(PlaylistParts& list) : list_(list) {}
+
+    // As in IZPlaylist; the out-pointers may be null.
+    HRESULT PlaylistPosSet(int32_t index, double time);
+    HRESULT PlaylistPosGet(int32_t* index, int32_t* nextIndex, double* fileTime, double* listTime);
+    HRESULT PlaylistGetCount(int32_t* count, double* duration);
+
+    // To a time of the item's play time; without an item, of the list. A negative time goes to the item as it is.
+    HRESULT PlaylistPosSet_I(IUnknown* item, double time);
+
+    // Before a start: chooses the item that plays first, and keeps the list's in point.
+    void GoToFirst();
+
+private:
+    struct Place {
+        ItemList::Item item;
+        int64_t time;    // 100 ns from the item's in point
+    };
+    Place FindPlace(int64_t listTime) const;
+    HRESULT Seek(const ItemList::Item& item, double position);
+
+    PlaylistParts& list_;
+};
+
+}    // namespace nolvaret

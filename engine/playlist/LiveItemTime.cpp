@@ -1,0 +1,36 @@
+#include "playlist/LiveItemTime.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "packer/FrameFlags.h"
+
+namespace nolvaret {
+
+void LiveItemTime::SetPosition(int64_t position) {
+    Hold hold(lock_);
+    pending_ = position;
+}
+
+int64_t LiveItemTime::LastStop() const {
+    Hold hold(lock_);
+    return lastStop_;
+}
+
+bool LiveItemTime::GetItemInOut(Z_TIME* time, const Range& range) {
+    const int64_t in = ToRefTime(range.in), out = ToRefTime(range.out);
+    Hold hold(lock_);
+    int64_t wanted = std::exchange(pending_, kNoTime);
+    if (wanted == kNoTime && StartsStretch(time->eFFlags)) offset_ = lastStop_ - time->rtStartTime;
+    if (wanted == kNoTime && time->rtStartTime + offset_ < in) wanted = in;
+    if (wanted != kNoTime) {
+        offset_ = std::max(wanted, in) - time->rtStartTime;
+        time->eFFlags = WithBreak(time->eFFlags);
+    }
+    time->rtStartTime += offset_;
+    time->rtEndTime += offset_;
+    lastStop_ = time->rtEndTime;
+    return time->rtStartTime >= (out > in ? out : ToRefTime(range.duration));
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,29 @@
+// The time of a live source as the time of its item.
+#pragma once
+#include <nolvaret/Records.h>
+
+#include "foundation/RefTime.h"
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+// A member of the item. A live source counts its frames from anywhere and can't be sent to a position: the next frame
+// gets the time that was asked for instead.
+class LiveItemTime {
+public:
+    void SetPosition(int64_t position);    // 100 ns; in force from the next frame on
+    int64_t LastStop() const;              // where the last frame ended
+
+    struct Range {
+        double in = 0, out = 0, duration = 3600;    // seconds; without an out point the duration counts
+    };
+    // Moves the frame's times onto the item's line. True when the item ends with this frame.
+    bool GetItemInOut(Z_TIME* time, const Range& range);
+
+private:
+    mutable Lock lock_;
+    int64_t pending_ GUARDED_BY(lock_) = 0;    // kNoTime: none
+    int64_t offset_ GUARDED_BY(lock_) = 0, lastStop_ GUARDED_BY(lock_) = 0;
+};
+
+}    // namespace nolvaret

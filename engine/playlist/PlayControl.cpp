@@ -1,0 +1,148 @@
+#include "playlist/PlayControl.h"
+
+#include "foundation/ValueText.h"
+#include "playlist/ListRules.h"
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+namespace {
+
+using Item = ItemList::Item;
+
+constexpr std::chrono::milliseconds kRewindDelay{50};    // "EOL" is out by then
+
+}    // namespace
+
+// ---- As clients ask for it ----
+
+HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
+    if (list_.IsPlaying()) return ChangePlaying(pauseSeconds);
+    if (list_.owner.ListState() <= eZS_Closed)
+        if (HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart(); FAILED(hr)) return hr;
+
+    SetRunState(pauseSeconds);
+    HRESULT hr = PlaylistStart();
+    if (hr == S_OK) list_.owner.FireListEvent(list_.owner.ListName(), "start", {}, list_.owner.Identity());
+    if (SUCCEEDED(hr)) return S_OK;
+    list_.owner.SetListState(eZS_Stopped);
+    PlaylistStop();
+    return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
+}
+
+HRESULT PlayControl::ChangePlaying(double pauseSeconds) {
+    const eZState before = list_.owner.ListState();
+    if (pauseSeconds < 0 && before == eZS_Paused) {
+        HRESULT hr = PlayPendingNext();
+        if (hr == PLAYLIST_E_END || hr == S_FALSE) return S_OK;
+    }
+    SetRunState(pauseSeconds);
+    const eZState now = list_.owner.ListState();
+    if (now != before)
+        list_.owner.FireListEvent(list_.owner.ListName(), now == eZS_Paused ? "pause" : "start",
+                                  FormatFixed(pauseSeconds, 3), list_.owner.Identity());
+    return S_OK;
+}
+
+void PlayControl::SetRunState(double pauseSeconds) {
+    const bool pauses = pauseSeconds >= 0;
+    list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
+    list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
+}
+
+void PlayControl::Stop(double seconds) {
+    list_.owner.Output().TimedStopSet_I(seconds);
+    PlaylistStop();
+    list_.owner.Output().SetRunState_I(0, eRS_Running);
+    list_.owner.FireListEvent(list_.owner.ListName(), "stop", FormatFixed(seconds, 3), list_.owner.Identity());
+}
+
+// ---- At the end of an item ----
+
+void PlayControl::PauseAtEnd(double pauseSeconds) {
+    SetPlayState_I(pauseSeconds);
+    pendingNext_ = true;
+}
+
+HRESULT PlayControl::PlayPendingNext() {
+    const bool isPending = pendingNext_.exchange(false);
+    const Item current = list_.items.Current();
+    if (!current || !(isPending || current->IsCommand())) return S_OK;
+    HRESULT hr = list_.next.PlaylistNext(current->Identity(), false);
+    if (hr != PLAYLIST_E_END) return hr;
+    list_.owner.Output().SetRunState_I(0, eRS_Running);    // or the background would stand still
+    ListEnded(current->InnerObject().Get());
+    return hr;
+}
+
+void PlayControl::ListEnded(IUnknown* source) {
+    list_.owner.Output().PutEOSQuiet(source, 0);
+    list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity());
+    if (!list_.owner.Tree().Get("object::playlist.eol_rewind", false)) return;
+    list_.Later(kRewindDelay, [this] {
+        int32_t first = 0;
+        if (list_.owner.PlaybackRate() < 0) list_.position.PlaylistGetCount(&first, nullptr), --first;
+        if (FAILED(list_.position.PlaylistPosSet(first, 0))) list_.position.PlaylistPosSet(0, 0);
+    });
+}
+
+// ---- On air and off ----
+
+HRESULT PlayControl::PlaylistStart() {
+    list_.position.GoToFirst();
+    Item first = list_.items.Current();
+    if (!first) return PLAYLIST_E_NO_CURRENT;
+    if (first->IsCommand()) first->ItemCommandExecute(list_.owner.Identity());
+    const bool plays = list_.IsPlaying();
+
+    for (;;) {    // what is to be opened may change while it is being opened
+        first = list_.items.Current();
+        StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
+        ListHold hold(list_.locks, LockMode::Write, "PlaylistStart");
+        if (!hold) return Z_E_INDEX;
+        if (list_.items.Current() != first) continue;
+        if (!first || list_.items.IndexOf(first) < 0) return PLAYLIST_E_NOT_IN_LIST;
+        if (!started) return E_FAIL;
+        list_.items.SetCurrent(started.Get());
+        if (!plays) return S_FALSE;
+        if (HRESULT hr = PutFirstOnAir(started.Get()); FAILED(hr)) return hr;
+        break;
+    }
+    list_.PrepareRepeat();
+    return S_OK;
+}
+
+HRESULT PlayControl::PutFirstOnAir(const Item& item) {
+    if (HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item); FAILED(hr)) return hr;
+    const Halt pause(item, "pause_in");
+    const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
+    if (item->PlayPosition() == 0 && (pause || forced)) ChangePlaying(pause.seconds);
+    return S_OK;
+}
+
+HRESULT PlayControl::PlaylistStop() {
+    pendingNext_ = false;
+    ListHold hold(list_.locks, LockMode::Write, "PlaylistStop");
+    if (!hold) return Z_E_INDEX;
+    HRESULT failure = S_OK;
+    const Item background = StartBackground(&failure), current = list_.items.Current();
+    if (background && list_.owner.Tree().Get("background_rewind", false))
+        background->ItemFilePosSet(ToSeconds(background->Range().in));
+    if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
+
+    const Item leaving = GetActiveItemRef(current);
+    const HRESULT hr = list_.switcher.SwitchWithTransition(current, background);
+    if (!background) {
+        if (leaving) list_.owner.Output().PutEOSQuiet(leaving->InnerObject().Get(), 0);
+        list_.owner.Output().SignalStop_I();
+    }
+    return FAILED(failure) ? failure : hr;
+}
+
+Item PlayControl::StartBackground(HRESULT* result) {
+    const Item background = list_.items.Background();
+    const HRESULT hr = background ? background->ItemFilePlayStart() : S_OK;
+    if (result) *result = hr;
+    return SUCCEEDED(hr) ? background : nullptr;
+}
+
+}    // namespace nolvaret

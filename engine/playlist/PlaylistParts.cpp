@@ -1,0 +1,43 @@
+#include "playlist/PlaylistParts.h"
+
+#include "foundation/FrameRuntime.h"
+#include "platform/system/WorkPool.h"
+
+namespace nolvaret {
+
+using Item = ItemList::Item;
+
+Item GetActiveItemRef(const Item& item) {
+    Item active = item ? item->GetActiveItem() : Item();
+    return active ? active : item;
+}
+
+bool IsCurrentItem(const Item& item, IUnknown* object) {
+    if (!item) return false;
+    return IsSameItem(GetActiveItemRef(item)->Identity(), object) ||
+           (item->IsCommand() && IsSameItem(item->Identity(), object));
+}
+
+Item PlaylistParts::GetPlayingItem(bool useBackground) {
+    if (useBackground && owner.ListState() == eZS_Stopped) return items.Background();
+    return GetActiveItemRef(items.Current());
+}
+
+bool PlaylistParts::PlaylistContainsItem(IUnknown* source) {
+    return IsCurrentItem(IsPlaying() ? items.Current() : items.Background(), source);
+}
+
+void PlaylistParts::PrepareRepeat() {
+    const Item current = items.Current();
+    if (current && !items.Next() && owner.Tree().Get("object::experimental.fast_rewind", true))
+        PropsSetAny(current->InnerObject().Get(), "_fast_rewind_", "true");
+}
+
+void PlaylistParts::Later(std::chrono::milliseconds delay, std::function<void()> work) {
+    ComPtr<IZLink_I> link = QueryFor<IZLink_I>(owner.Identity());
+    QueueWorkAfter(delay, [link, work = std::move(work)] {
+        if (ComPtr<IUnknown> alive = ComPtr<IUnknown>::Attach(link->LinkedObject_I())) work();
+    });
+}
+
+}    // namespace nolvaret

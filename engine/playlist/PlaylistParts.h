@@ -1,0 +1,76 @@
+// How the parts of a playlist reach each other and the playlist itself.
+#pragma once
+#include <chrono>
+#include <functional>
+
+#include "output/PlaylistOutput.h"
+#include "playlist/ItemList.h"
+#include "playlist/ItemStarter.h"
+#include "playlist/ListDocument.h"
+#include "playlist/ListEditor.h"
+#include "playlist/ListPosition.h"
+#include "playlist/NextItem.h"
+#include "playlist/PlayControl.h"
+#include "playlist/PlaylistTimecode.h"
+#include "playlist/Switcher.h"
+
+namespace nolvaret {
+
+// What the parts need of the playlist object.
+class ListOwner {
+public:
+    virtual IUnknown* Identity() = 0;
+    virtual PropertyTree& Tree() = 0;
+    virtual PlaylistOutput& Output() = 0;
+    virtual double PlaybackRate() = 0;
+
+    // As clients see it. No lock.
+    virtual eZState ListState() = 0;
+    virtual void SetListState(eZState state) = 0;
+
+    virtual std::string ListName() = 0;    // under which events of the list as a whole are fired
+    virtual void FireListEvent(std::string_view channel, std::string_view event, std::string_view param,
+                               IUnknown* object) = 0;
+    // Tells whoever plays this list as an item that it is another one now. With the list lock free.
+    virtual void NotifyContainer_I() = 0;
+
+protected:
+    ~ListOwner() = default;
+};
+
+// A member of the playlist. Each part has one job and no COM in it; their order is that from the bottom up.
+class PlaylistParts {
+public:
+    PlaylistParts(ListOwner& owner, CRWSynchroLiteRW& listLock) : owner(owner), locks(listLock) {}
+
+    ListOwner& owner;
+    ListLocks locks;
+    ItemList items{locks};
+    Switcher switcher{*this};
+    ItemStarter starter{*this};
+    NextItem next{*this};
+    PlayControl play{*this};
+    ListPosition position{*this};
+    ListEditor editor{*this};
+    PlaylistTimecode timecode{*this};
+    ListDocument document{*this};
+
+    // ---- What several parts ask ----
+    bool IsPlaying() { return owner.ListState() > eZS_Stopped; }
+    bool IsLoop() { return owner.Tree().Get("loop", false); }
+    // The item, or the break in it, that plays now; the background while the list is stopped, if asked for.
+    ItemList::Item GetPlayingItem(bool useBackground);
+    // Whether frames of this object belong to what is on air. It takes no lock.
+    bool PlaylistContainsItem(IUnknown* source);
+    // Without a next item the current one gets ready to play again.
+    void PrepareRepeat();
+    // On another thread, unless the playlist has gone by then.
+    void Later(std::chrono::milliseconds delay, std::function<void()> work);
+};
+
+// What plays for the item: a break in it, or the item that a command stands for.
+ItemList::Item GetActiveItemRef(const ItemList::Item& item);
+// Whether the object is this item or plays for it; never for an empty one.
+bool IsCurrentItem(const ItemList::Item& item, IUnknown* object);
+
+}    // namespace nolvaret

@@ -1,0 +1,91 @@
+#include "playlist/PlaylistTimecode.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "foundation/Timecode.h"
+#include "packer/FrameFlags.h"
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr Option<bool> kOverrides{"playlist.override_timecode", false};
+constexpr Option<std::string> kStart{"playlist.start_timecode", "00:00:00:00"};
+constexpr Undeclared<int32_t> kActiveFrc{"active_frc", 1};
+constexpr Undeclared<double> kOut{"out"};
+
+constexpr uint32_t Tag(const char (&name)[5]) { return name[0] | name[1] << 8 | name[2] << 16 | name[3] << 24; }
+constexpr uint32_t kSourceTime = Tag("SRMT"), kListTime = Tag("PLRT");
+
+bool IsPauseFrame(const Z_TIME& time) { return (time.eFFlags & eZFF_Pause) == eZFF_Pause; }
+
+// The time in the item's media, which a source may know better than the frame's own times say.
+int64_t MediaTime(const Z_TIME& time, IZFFrame_I* frame) {
+    int32_t size = 0;
+    const uint8_t* data = nullptr;
+    if (FAILED(frame->FrameDataGet(kSourceTime, &size, &data)) || size != sizeof(Z_TIME) || !data)
+        return time.rtStartTime;
+    Z_TIME source;
+    std::memcpy(&source, data, sizeof source);
+    return source.rtStartTime;
+}
+
+void Move(Z_TIME* time, int64_t by) {
+    time->rtStartTime += by;
+    time->rtEndTime += by;
+}
+
+}    // namespace
+
+void PlaylistTimecode::Bind(PropertyTree& options) {
+    overrides_.Bind(options, kOverrides, "object");
+    start_.Bind(options, kStart, "object");
+    activeFrc_.Bind(options, kActiveFrc);
+    out_.Bind(options, kOut);
+}
+
+HRESULT PlaylistTimecode::ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) {
+    auto isOffAir = [&] { return source && !list_.PlaylistContainsItem(source); };
+    ListHold hold(list_.locks, LockMode::Read, "ApplyPlaylistTimecode", isOffAir);
+    if (!hold || isOffAir()) return PassOldFrame(time, static_cast<bool>(hold));
+    if (list_.IsPlaying() && list_.items.Current()) MoveOnToList(source, time, frame);
+    return S_OK;
+}
+
+// The converter's thread may still have a frame of the item that was left.
+HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time, bool lockWasFree) {
+    if (overrides_.Get()) time->tcFrame = last_;
+    if (list_.owner.Output().GetInternalReceiver() != 0 || (lockWasFree && activeFrc_.Get() == 0))
+        return OUTPUT_E_OFF_AIR;
+    time->eFFlags = WithBreak(time->eFFlags);
+    list_.items.MarkJump();
+    return S_FALSE;
+}
+
+void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) {
+    const ItemList::Item playing = GetActiveItemRef(list_.items.Current());
+    if (source) {
+        const int64_t listTime = playing->ItemTimeWithBreaks(MediaTime(*time, frame), true);
+        listTime_ = std::max<int64_t>(listTime, 0);
+    }
+    const int64_t listTime = listTime_;
+    frame->FrameDataSet(kListTime, sizeof listTime, &listTime);
+
+    const bool isMadeHere = !source || list_.owner.Output().GetInternalReceiver() != 0;
+    Move(time, isMadeHere ? listTime - time->rtStartTime : playing->ListOffset());
+    if (out_.Get() > 0) Move(time, list_.items.LoopTime());
+    if (list_.items.TakeJump() && !IsPauseFrame(*time)) time->eFFlags = WithBreak(time->eFFlags);
+    if (overrides_.Get()) time->tcFrame = last_ = OwnTimecode();
+}
+
+Z_TIMECODE PlaylistTimecode::OwnTimecode() {
+    const double rate = list_.owner.Output().Formats().GetVideo(eZFT_Input).dblRate;
+    const Z_TIMECODE start = ParseTimeText(start_.Get(), rate);
+    const int64_t from = std::max<int64_t>(TimecodeToTime(start, 0), 0);
+    Z_TIMECODE own = TimeToTimecodeAtRate(listTime_ + from, rate, start.eTCFlags & eZTCF_DropFrame);
+    own.eTCFlags |= eZTCF_UserTC;
+    return own;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,37 @@
+// Puts the time in the list, and if asked for a timecode of its own, on every frame that leaves it.
+#pragma once
+#include <atomic>
+
+#include "foundation/FrameInterfaces.h"
+#include "proptree/Option.h"
+
+namespace nolvaret {
+
+class PlaylistParts;
+
+// On the thread that puts out frames, one at a time.
+class PlaylistTimecode {
+public:
+    explicit PlaylistTimecode(PlaylistParts& list) : list_(list) {}
+    void Bind(PropertyTree& options);    // from the playlist's constructor
+
+    // Also keeps where the current item is. OUTPUT_E_OFF_AIR: the frame is dropped. S_FALSE: it is an old item's.
+    HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame);
+
+    int64_t ListTime() const { return listTime_; }    // of the last frame, in 100 ns; any thread
+
+private:
+    HRESULT PassOldFrame(Z_TIME* time, bool lockWasFree);
+    void MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame);
+    Z_TIMECODE OwnTimecode();
+
+    PlaylistParts& list_;
+    Bound<bool> overrides_;
+    Bound<std::string> start_;
+    Bound<int32_t> activeFrc_;
+    Bound<double> out_;
+    std::atomic<int64_t> listTime_{0};
+    Z_TIMECODE last_{};
+};
+
+}    // namespace nolvaret

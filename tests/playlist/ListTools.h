@@ -1,0 +1,57 @@
+// A playlist as a client has it, and what it tells.
+#pragma once
+#include <gmock/gmock.h>
+
+#include "family/preview/ZPreview.h"
+#include "playlist/CCoZPlaylist.h"
+#include "tests/fileobject/FileTools.h"
+
+namespace nolvaret {
+
+inline const bool kPreviewRegistered = (RegisterClasses({{CLSID_ZPreview, CreateObject<ZPreview>}}), true);
+
+// By default everything comes synchronously, as fast as it can, and without the converter's thread.
+struct TestList {
+    TestList() {
+        Set("object::on_event.sync", "true");
+        Set("object::on_frame.sync", "true");
+        Set("active_frc", "0");
+        Set("rate_control", "0");
+        listener->takesFrames = true;
+        object->ObjectCallbackSet(listener.Get(), 0);
+    }
+    ~TestList() { Close(); }
+    void Close() {
+        if (object) object->ObjectClose();
+    }
+
+    void Set(const std::string& name, const std::string& value) { props->PropsSet(BStr(name), BStr(value)); }
+    std::string Get(const std::string& name) {
+        BStr value;
+        return props->PropsGet(BStr(name), value.Put()) == S_OK ? value.Utf8() : "(none)";
+    }
+    ComPtr<IZItem> Add(const std::string& path, const std::string& params = {}, int32_t index = -1) {
+        ComPtr<IZItem> item;
+        EXPECT_EQ(playlist->PlaylistAdd(nullptr, BStr(path), BStr(params), &index, item.Put()), S_OK) << path;
+        return item;
+    }
+    eZState State() {
+        eZState state = eZS_Error;
+        file->FileStateGet(&state, nullptr);
+        return state;
+    }
+    int Index() {
+        int32_t index = -2;
+        playlist->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
+        return index;
+    }
+
+    Record record;
+    ComPtr<Listener> listener = ComPtr<Listener>::Attach(new Listener(record));
+    ComPtr<IZPlaylist> playlist = MakeObject<CCoZPlaylist>();
+    ComPtr<IZObject> object = playlist.As<IZObject>();
+    ComPtr<IZFile> file = playlist.As<IZFile>();
+    ComPtr<IZProps> props = playlist.As<IZProps>();
+};
+
+}    // namespace nolvaret
