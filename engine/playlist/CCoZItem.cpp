@@ -110,6 +110,7 @@ HRESULT CCoZItem::NotifyContainer_I() {
 }
 
 void CCoZItem::RangeChanged() {
+    cue_.HasMoved();
     UpdateRange();
     NotifyContainer_I();
 }
@@ -204,6 +205,16 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
 }
 
 HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
+    cue_.HasMoved();
+    return SendTo(position, precise);
+}
+
+void CCoZItem::CueToStart(bool forward) {
+    const PlayRange::Values range = range_.Get();
+    cue_.ToStart([&] { SendTo(ToSeconds(forward ? range.in : range.out), true); });
+}
+
+HRESULT CCoZItem::SendTo(double position, bool precise) {
     if (IsCommand()) return E_NOINTERFACE;
     HRESULT hr = S_OK;
     if (ComPtr<IZFile> file = PositionedFile()) {

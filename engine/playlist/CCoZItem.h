@@ -10,6 +10,7 @@
 #include "playlist/ContainerLink.h"
 #include "playlist/IZBreaksImpl.h"
 #include "playlist/ItemCommand.h"
+#include "playlist/ItemCue.h"
 #include "playlist/ItemForwards.h"
 #include "playlist/ItemUse.h"
 #include "playlist/LiveItemTime.h"
@@ -110,12 +111,14 @@ public:
     // ---- Playing it. These do what is asked, whatever the list thinks ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
     HRESULT ItemFilePosSet(double position, bool precise = true);                // seconds; negative: where it begins
+    void CueToStart(bool forward);                                               // unless it stands there, or is on air
     HRESULT ItemFileRateSet(double rate);
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     double RateFactor() const { return rateFactor_; }
     // It may be opened again. A client's own object is only let go: S_FALSE. `full`: a nested list loses its entries.
     HRESULT CloseItem(bool full = false);
     ItemUse& Use() { return use_; }
+    ItemCue& Cue() { return cue_; }
     TransitionSlot& Transition() { return transition_; }
 
     // What plays in place of this item. For a command that is the item which went on when the command was reached, else
@@ -166,6 +169,7 @@ private:
 
     ComPtr<IZFile> InnerFile() const { return inner_.Get().As<IZFile>(); }
     ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive ? nullptr : InnerFile(); }
+    HRESULT SendTo(double position, bool precise);
     void SetPositions(int64_t position);
 
     ComPtr<IUnknown> PreviewObject() override { return inner_.Get(); }
@@ -184,6 +188,7 @@ private:
     LiveItemTime live_;
     TransitionSlot transition_;
     ItemUse use_;
+    ItemCue cue_;
 
     std::atomic<double> rateFactor_{1.0};
     std::atomic<int64_t> listOffset_{0};

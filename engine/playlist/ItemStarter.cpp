@@ -44,19 +44,23 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const bool isObjectUrl = SplitAndMatchKey(ToUtf8(item->Path()), "nr");
     if (isObjectUrl || from == From::Position) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
 
+    eZState before = eZS_Closed;
+    item->FileStateGet(&before, nullptr);
     const Z_AV_PROPS wanted = list_.owner.Output().Formats().GetSlot(eZFT_Convert);
     item->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
     item->FormatAudioSet(eZFT_Convert, &wanted.audProps);
-    if (HRESULT hr = item->ItemFilePlayStart(); FAILED(hr)) return hr;
+    const HRESULT hr = item->ItemFilePlayStart();
+    if (FAILED(hr)) return hr;
 
-    if (from == From::Start) item->ItemFilePosSet(ToSeconds(rate > 0 ? item->Range().in : item->Range().out));
+    if (hr == S_OK && before <= eZS_Closed && from != From::Position) item->Cue().IsAtStart();
+    if (from == From::Start) item->CueToStart(rate > 0);
     return S_OK;
 }
 
 // ---- Current and next ----
 
 void ItemStarter::InitCur(const Item& item) {
-    if (!item || PlaylistItemDeactivate(item)) return;
+    if (!item || item->IsCommand() || PlaylistItemDeactivate(item)) return;
     StartedItem started = StartItem_I(item, From::Start);
     if (!started) return;
     if (started.Get() != item) {

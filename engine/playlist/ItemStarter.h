@@ -35,9 +35,9 @@ public:
     explicit ItemStarter(PlaylistParts& list) : list_(list) {}
 
     enum class From {
-        WhereItIs,
         Start,       // of play: in reverse the end
         Position,    // seconds of play time
+        WhereItIs,
     };
     // Starts the item, or else the next one that can be started. Empty when none can.
     StartedItem StartItem_I(ItemList::Item item, From from, double position = 0);

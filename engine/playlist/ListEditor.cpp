@@ -83,7 +83,7 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
     if (item->IsCommand()) return S_OK;
 
     const Item current = list_.items.Current();
-    if (!current && state > eZS_Closed) list_.items.SetCurrent(item);
+    if (!current && state > eZS_Closed) BeginWith(item);
     if (!current || list_.items.FindNextPlayable(current, true) != item) return S_OK;
     inserted->replaced = list_.items.Next();
     inserted->isNextAndClosed = state <= eZS_Closed;
@@ -95,7 +95,14 @@ void ListEditor::PrepareFirst(const Item& item) {
     StartedItem started = list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
     if (!started && !item->IsLiveItem()) return;
     ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
-    if (hold && !list_.items.Current()) list_.items.SetCurrent(started ? started.Get() : item);
+    if (hold && !list_.items.Current()) BeginWith(started ? started.Get() : item);
+}
+
+// A command before the first item is what the list begins with.
+void ListEditor::BeginWith(const Item& item) {
+    const Item first = list_.items.At(0);
+    list_.items.SetCurrent(first && first->IsCommand() ? first : item);
+    if (list_.items.Current() != item) list_.items.SetNext(item);
 }
 
 void ListEditor::ShowCount() {

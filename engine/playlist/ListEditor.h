@@ -34,6 +34,7 @@ private:
     struct Inserted;
     HRESULT InsertItem(const ItemList::Item& item, Inserted* inserted);
     void PrepareFirst(const ItemList::Item& item);
+    void BeginWith(const ItemList::Item& item);
     void Remove(int32_t index, Removed* removed);
     void PlayWithout(Removed* removed);
     void CloseRemoved(const Removed& removed);

@@ -88,7 +88,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     if (HRESULT hr = ExecuteCommands(&target); hr != S_OK || !target) return hr;
 
     using From = ItemStarter::From;
-    const From from = !where.given ? From::WhereItIs : where.seconds > 0 ? From::Position : From::Start;
+    const From from = where.seconds > 0 ? From::Position : From::Start;
     StartedItem started = list_.starter.StartItem_I(target, from, where.seconds);
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
     return PutOnAir(started, where);
@@ -203,8 +203,7 @@ NextItem::Leftovers NextItem::SettleNext(const Item& previous) {
     if (!following || following == next) return left;
     // Two items that take turns: the one that has just ended is still open.
     if (following == previous && !following->IsEmptyPlaylistItem()) {
-        const PlayRange::Values range = following->Range();
-        following->ItemFilePosSet(ToSeconds(list_.owner.PlaybackRate() > 0 ? range.in : range.out), false);
+        following->CueToStart(list_.owner.PlaybackRate() > 0);
     } else {
         left.toPrepare = following;
     }

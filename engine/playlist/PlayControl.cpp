@@ -32,8 +32,9 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
 HRESULT PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();
     if (pauseSeconds < 0 && before == eZS_Paused) {
-        HRESULT hr = PlayPendingNext();
-        if (hr == PLAYLIST_E_END || hr == S_FALSE) return S_OK;
+        resumes_ = true;
+        PlayPendingNext();    // what plays then may pause or stop the list again
+        if (!resumes_) return S_OK;
     }
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
@@ -45,6 +46,7 @@ HRESULT PlayControl::ChangePlaying(double pauseSeconds) {
 
 void PlayControl::SetRunState(double pauseSeconds) {
     const bool pauses = pauseSeconds >= 0;
+    resumes_ = false;
     list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
 }
@@ -69,6 +71,7 @@ HRESULT PlayControl::PlayPendingNext() {
     if (!current || !(isPending || current->IsCommand())) return S_OK;
     HRESULT hr = list_.next.PlaylistNext(current->Identity(), false);
     if (hr != PLAYLIST_E_END) return hr;
+    resumes_ = false;
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // or the background would stand still
     ListEnded(current->InnerObject().Get());
     return hr;
@@ -120,6 +123,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
 }
 
 HRESULT PlayControl::PlaylistStop() {
+    resumes_ = false;
     pendingNext_ = false;
     ListHold hold(list_.locks, LockMode::Write, "PlaylistStop");
     if (!hold) return Z_E_INDEX;

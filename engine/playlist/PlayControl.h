@@ -36,6 +36,7 @@ private:
 
     PlaylistParts& list_;
     std::atomic<bool> pendingNext_{false};
+    std::atomic<bool> resumes_{false};    // nobody has said otherwise since
 };
 
 }    // namespace nolvaret

@@ -21,6 +21,7 @@ Item Switcher::Leave(Item item) {
         item = active;
     }
     item->ItemPackerReceiverSet(nullptr);
+    item->Cue().LeavesAir();
     FireSwitch(item, "from");
     return item;
 }
@@ -34,6 +35,7 @@ HRESULT Switcher::Enter(Item item, bool isOther) {
     }
     FireSwitch(item, "to");
     output.PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
+    item->Cue().GoesOnAir();
     return item->ItemPackerReceiverSet(list_.owner.Identity());
 }
 

@@ -10,6 +10,19 @@ namespace nolvaret {
 
 inline const bool kPreviewRegistered = (RegisterClasses({{CLSID_ZPreview, CreateObject<ZPreview>}}), true);
 
+// Every frame that leaves the list, as a plug-in sees it.
+class FrameWatcher final : public Plugin {
+public:
+    explicit FrameWatcher(std::function<void(IZFrame*)> watch) : Plugin(Frames), watch_(std::move(watch)) {}
+    HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown* frame, IUnknown**) override {
+        watch_(QueryFor<IZFrame>(frame).Get());
+        return S_OK;
+    }
+
+private:
+    std::function<void(IZFrame*)> watch_;
+};
+
 // By default everything comes synchronously, as fast as it can, and without the converter's thread.
 struct TestList {
     TestList() {
@@ -34,6 +47,32 @@ struct TestList {
         ComPtr<IZItem> item;
         EXPECT_EQ(playlist->PlaylistAdd(nullptr, BStr(path), BStr(params), &index, item.Put()), S_OK) << path;
         return item;
+    }
+    void Watch(std::function<void(IZFrame*)> watch) {
+        playlist.As<IZPlugins>()->PluginsAdd(ComPtr<IZPlugin>::Attach(new FrameWatcher(std::move(watch))).Get());
+    }
+    HRESULT Start() { return file->FilePlayStart(); }
+    // The frames between events, as their number: "start", "50", "EOF".
+    std::vector<std::string> Story() {
+        std::vector<std::string> story;
+        int frames = 0;
+        for (const Record::Entry& entry : record.Entries()) {
+            if (!entry.event.empty() && frames) story.push_back(std::to_string(std::exchange(frames, 0)));
+            if (entry.event.empty())
+                ++frames;
+            else
+                story.push_back(entry.event);
+        }
+        return story;
+    }
+    // From the last event `from` on to the next event `to`.
+    int FramesBetween(std::string_view from, std::string_view to) {
+        int frames = 0;
+        for (const Record::Entry& entry : record.Entries()) {
+            if (entry.event == to) break;
+            frames = entry.event == from ? 0 : frames + entry.event.empty();
+        }
+        return frames;
     }
     eZState State() {
         eZState state = eZS_Error;

@@ -1,16 +1,174 @@
+// Playing from one item to the next, up to the end of the list.
+#include <cstring>
+
+#include "foundation/Timecode.h"
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
+using testing::Contains;
 using testing::ElementsAre;
+using testing::IsSupersetOf;
 
-TEST(Playlist, ShowsItsBackgroundThenItsItems) {
+namespace {
+
+int64_t ListTimeOf(IZFrame* frame) {
+    int32_t size = 0;
+    const uint8_t* data = nullptr;
+    int64_t time = -1;
+    if (SUCCEEDED(frame->FrameDataGet('P' | 'L' << 8 | 'R' << 16 | 'T' << 24, &size, &data)) && size == sizeof time)
+        std::memcpy(&time, data, sizeof time);
+    return time;
+}
+
+}    // namespace
+
+TEST(PlaylistPlay, ShowsItsBackgroundUntilItIsStarted) {
     TestList list;
-    EXPECT_EQ(list.file->FilePlayStart(), S_OK);
-    list.record.WaitForFrames(3);
+    EXPECT_EQ(list.Start(), S_OK);    // an empty list
     EXPECT_EQ(list.State(), eZS_Stopped);
+    list.record.WaitForFrames(3);
     list.Add("red", "out=1");
-    EXPECT_EQ(list.file->FilePlayStart(), S_OK);
+    EXPECT_EQ(list.Start(), S_OK);
     EXPECT_EQ(list.State(), eZS_Running);
-    list.record.WaitForFrames(30);
+    list.record.WaitForEvent("EOF");
+}
+
+TEST(PlaylistPlay, NoFrameIsLostBetweenItems) {
+    TestList list;
+    list.Set("loop", "false");
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip);
+    list.Add(clip, "in=0.4 out=1.4");
+    std::vector<int64_t> times;
+    list.Watch([&](IZFrame* frame) {
+        if (list.State() > eZS_Stopped) times.push_back(ListTimeOf(frame));
+    });
+    list.record.Forget();
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Story(), ElementsAre("switch from", "switch to", "switch from", "switch to", "start", "50", "EOF",
+                                          "switch from", "switch to", "25", "EOF", "switch from", "switch to", "EOL"));
+    auto frames = list.record.Frames();
+    for (int i = 0; i < 75; ++i) {
+        EXPECT_EQ(frames[i].number, i < 50 ? i : i - 40) << i;
+        EXPECT_EQ(frames[i].flags & eZFF_Break, i == 0 || i == 50) << i;
+        EXPECT_EQ(times[i], i * 400'000) << i;    // across the items too
+    }
+    EXPECT_EQ(list.State(), eZS_Stopped);
+    while (list.Index() != 0) std::this_thread::yield();    // it goes back to its start
+}
+
+TEST(PlaylistPlay, OneItemRepeatsWithoutAGap) {
+    TestList list;
+    list.Add(MakeClip({.frames = 50}), "in=1 out=1.8");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF", 4);
+    auto frames = list.record.Frames();
+    for (int i = 0; i < 80; ++i) EXPECT_EQ(frames[i].number, 25 + i % 20) << i;
+}
+
+TEST(PlaylistPlay, ManyShortItemsInALoop) {
+    TestList list;
+    for (const char* colour : {"red", "green", "blue"}) list.Add(colour, "out=0.03");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF", 300);
+    EXPECT_EQ(list.State(), eZS_Running);
+}
+
+TEST(PlaylistPlay, PassesOverWhatCantBeOpened) {
+    TestList list;
+    list.Set("object::file.check_at_add", "false");
+    list.Set("loop", "false");
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip, "out=0.4");
+    list.Add("/nowhere/missing.mp4");
+    list.Add(clip, "in=1 out=1.4");
+    list.record.Forget();
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    auto frames = list.record.Frames();
+    EXPECT_EQ(frames[9].number, 9);
+    EXPECT_EQ(frames[10].number, 25);
+}
+
+TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
+    TestList list;
+    list.playlist->PlaylistCommandAdd(u"stop");
+    list.Add("red", "out=0.4");
+    EXPECT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.State(), eZS_Stopped);
+    EXPECT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.State(), eZS_Running);
+    EXPECT_EQ(list.Index(), 1);
+    list.record.WaitForEvent("EOF");
+    list.record.WaitForEvent("playlist-command");    // the list has come round to it
+    while (list.State() != eZS_Stopped) std::this_thread::yield();
+}
+
+TEST(PlaylistPlay, TimedStopEndsByItself) {
+    TestList list;
+    list.playlist->PlaylistBackgroundSet(nullptr, u"colorbars-pal", nullptr, nullptr);
+    list.Add("red");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    list.file->FilePlayStop(2.0);
+    list.record.WaitForEvent("start stop-done");
+    EXPECT_EQ(list.FramesBetween("switch to", "start stop-done"), 49);    // it comes with the 50th
+    list.record.WaitForEvent("start");
+}
+
+TEST(PlaylistPlay, PausesForSoLong) {
+    TestList list;
+    list.Add(MakeClip({.frames = 100}));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    list.file->FilePlayPause(2.0);
+    list.record.WaitForEvent("start pause-done");
+    std::vector<int> numbers;
+    for (auto& frame : list.record.Frames()) numbers.push_back(frame.number);
+    const int shown = numbers.back();
+    EXPECT_EQ(std::count(numbers.begin(), numbers.end(), shown), 50);
+    list.record.WaitForFrames(numbers.size() + 3);
+    auto frames = list.record.Frames();
+    EXPECT_EQ(frames[numbers.size()].number, shown);
+    EXPECT_EQ(frames[numbers.size() + 1].number, shown + 1);
+    EXPECT_EQ(list.State(), eZS_Running);
+}
+
+TEST(PlaylistPlay, ItemsPauseAndStopTheList) {
+    TestList list;
+    const std::string clip = MakeClip({.frames = 50});
+    ComPtr<IZItem> first = list.Add(clip, "out=0.4"), second = list.Add(clip, "in=1");
+    first.As<IZProps>()->PropsSet(u"pause_out", u"true");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 0.000");
+    list.record.WaitForFrames(20);
+    auto frames = list.record.Frames();
+    EXPECT_EQ(frames[19].number, 9);    // the last picture stays
+    EXPECT_EQ(list.State(), eZS_Paused);
+    EXPECT_EQ(list.Index(), 0);
+
+    second.As<IZProps>()->PropsSet(u"stop_in", u"true");
+    list.Start();
+    list.record.WaitForEvent("stop 0.000");
+    EXPECT_EQ(list.Index(), 1);
+    EXPECT_EQ(list.State(), eZS_Stopped);
+}
+
+TEST(PlaylistPlay, CountsItsOwnTimecode) {
+    TestList list;
+    list.Set("object::playlist.override_timecode", "true");
+    list.Set("object::playlist.start_timecode", "10:00:00:00");
+    list.Add(MakeClip({.frames = 60}));
+    std::vector<Z_TIMECODE> codes;
+    list.Watch([&](IZFrame* frame) {
+        Z_TIME time{};
+        frame->FrameTimeGet(&time);
+        if (list.State() > eZS_Stopped) codes.push_back(time.tcFrame);
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF");
     list.Close();
+    EXPECT_EQ(FormatTimecode(codes[50]), "10:00:02:00");
+    EXPECT_TRUE(codes[50].eTCFlags & eZTCF_UserTC);
 }

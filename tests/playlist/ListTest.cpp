@@ -1,0 +1,209 @@
+// The list itself: order, places, what clients read of it.
+#include "tests/playlist/ListTools.h"
+
+using namespace nolvaret;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+std::vector<std::string> Paths(TestList& list) {
+    std::vector<std::string> paths;
+    BStr path;
+    for (int32_t i = 0; list.playlist->PlaylistGetByIndex(i, nullptr, path.Put(), nullptr) == S_OK; ++i)
+        paths.push_back(path.Utf8());
+    return paths;
+}
+
+}    // namespace
+
+TEST(PlaylistObject, HasItsOptions) {
+    TestList list;
+    ComPtr<IZPlaylist> fresh = MakeObject<CCoZPlaylist>();
+    auto get = [&](const char16_t* name) {
+        BStr value;
+        return fresh.As<IZProps>()->PropsGet(name, value.Put()) == S_OK ? value.Utf8() : "(none)";
+    };
+    EXPECT_EQ(get(u"loop"), "true");
+    EXPECT_EQ(get(u"object::loop"), "(none)");
+    EXPECT_EQ(get(u"object::background"), "colorbars-ntsc");
+    EXPECT_EQ(get(u"object::statistics.extended"), "stat");
+    EXPECT_EQ(get(u"background_transition"), "true");
+    fresh.As<IZObject>()->ObjectClose();
+
+    ComPtr<IZItem> item = list.Add(MakeClip({.frames = 50}));
+    EXPECT_EQ(list.Get("current::file::info::video_tracks"), "1");
+    EXPECT_EQ(list.Get("current::file::decode"), "auto");
+    BStr loop;
+    ComPtr<IUnknown> inner;
+    item->ItemInnerGet(inner.Put());
+    inner.As<IZProps>()->PropsGet(u"loop", loop.Put());
+    EXPECT_EQ(loop.Utf8(), "false");
+}
+
+TEST(PlaylistObject, InsertsWhereItIsAsked) {
+    TestList list;
+    struct {
+        const char* path;
+        int32_t index, place;
+    } cases[] = {{"red", -1, 0}, {"green", 100, 1}, {"blue", 0, 0}, {"white", -2, 2}, {"black", 2, 2}};
+    for (auto& c : cases) {
+        int32_t index = c.index;
+        ASSERT_EQ(list.playlist->PlaylistAdd(nullptr, BStr(c.path), nullptr, &index, nullptr), S_OK);
+        EXPECT_EQ(index, c.place) << c.path;
+        list.record.WaitForEvent("playlist_add " + std::to_string(c.place));
+    }
+    EXPECT_THAT(Paths(list), ElementsAre("blue", "red", "black", "white", "green"));
+
+    list.record.Forget();
+    EXPECT_TRUE(FAILED(list.playlist->PlaylistAdd(nullptr, u"/nowhere/missing.mp4")));
+    EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, u"camera", u"live"), REGDB_E_CLASSNOTREG);
+    EXPECT_EQ(list.playlist->PlaylistCommandAdd(u""), E_INVALIDARG);
+    EXPECT_THAT(list.record.Events(), IsEmpty());
+    EXPECT_EQ(Paths(list).size(), 5u);
+}
+
+TEST(PlaylistObject, FindsItemsByTimeAndSlot) {
+    TestList list;
+    list.Add("red", "out=2");
+    list.Add("green", "out=3");
+    int32_t count = 0, index = -1;
+    double duration = 0, time = 0, offset = 0;
+    list.playlist->PlaylistGetCount(&count, &duration);
+    EXPECT_EQ(count, 2);
+    EXPECT_DOUBLE_EQ(duration, 5);
+    BStr path;
+    EXPECT_EQ(list.playlist->PlaylistGetByOffset(3.5, &index, &time, path.Put(), nullptr), S_OK);
+    EXPECT_EQ(path.Utf8(), "green");
+    EXPECT_EQ(index, 1);
+    EXPECT_DOUBLE_EQ(time, 1.5);
+    EXPECT_EQ(list.playlist->PlaylistGetByOffset(5, &index, &time, nullptr, nullptr), E_INVALIDARG);
+
+    EXPECT_EQ(list.playlist->PlaylistGetByIndex(-4, &offset, path.Put(), nullptr), S_OK);
+    EXPECT_EQ(path.Utf8(), "green");
+    EXPECT_DOUBLE_EQ(offset, 2);
+    EXPECT_EQ(list.playlist->PlaylistGetByIndex(-3, nullptr, path.Put(), nullptr), S_OK);
+    EXPECT_EQ(path.Utf8(), "red");
+    EXPECT_EQ(list.playlist->PlaylistGetByIndex(2, nullptr, nullptr, nullptr), Z_E_INDEX);
+}
+
+TEST(PlaylistObject, RemovesRangesAndMovesItems) {
+    TestList list;
+    EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, -1), S_FALSE);
+    EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), Z_E_EMPTY);
+    for (int i = 1; i <= 9; ++i) list.Add("#10000" + std::to_string(i));
+    ComPtr<IZItem> removed = list.Add("red");
+    struct {
+        int32_t index, extra;
+        const char* param;
+        int left;
+    } cases[] = {{5, -2, "[3..5]", 7}, {-1, 0, "[6..6]", 6}, {100, 0, "[5..5]", 5}, {1, 1, "[1..2]", 3}};
+    for (auto& c : cases) {
+        EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(c.index, c.extra), S_OK);
+        list.record.WaitForEvent(std::string("playlist_remove ") + c.param);
+        EXPECT_EQ(Paths(list).size(), static_cast<size_t>(c.left));
+    }
+    EXPECT_EQ(list.playlist->PlaylistRemove(removed.Get()), Z_E_NO_ENTRY);
+    EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(-9, 1), S_FALSE);
+
+    const std::vector<std::string> before = Paths(list);
+    EXPECT_EQ(list.playlist->PlaylistReorder(0, 10), S_OK);
+    EXPECT_THAT(Paths(list), ElementsAre(before[1], before[2], before[0]));
+    EXPECT_EQ(list.playlist->PlaylistReorder(-1, 1), S_FALSE);
+    EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, -1), S_OK);
+    list.record.WaitForEvent("playlist_remove [0..2]");
+    list.record.WaitForEvent("EOL", 2);
+    EXPECT_EQ(list.playlist->PlaylistRemove(removed.Get()), Z_E_EMPTY);
+}
+
+TEST(PlaylistObject, GoesOnWithoutARemovedItem) {
+    TestList list;
+    ComPtr<IZItem> first = list.Add("red");
+    list.Add("green");
+    list.Add("blue");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(10);
+    list.record.Forget();
+    EXPECT_EQ(list.playlist->PlaylistRemove(first.Get()), S_OK);
+    EXPECT_THAT(list.record.Events(), testing::IsSupersetOf({"playlist_remove 2", "switch from", "switch to"}));
+    EXPECT_EQ(list.Index(), 0);
+    EXPECT_EQ(list.State(), eZS_Running);
+    list.record.Forget();
+    list.record.WaitForFrames(3);
+}
+
+TEST(PlaylistObject, MovesByCommandAndPosition) {
+    TestList list;
+    list.Set("rate_control", "1");
+    for (const char* colour : {"red", "green", "blue", "white", "black", "grey"}) list.Add(colour, "out=10");
+    ASSERT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(5, 3, 0), S_OK);
+    EXPECT_EQ(list.Index(), 5);
+    EXPECT_EQ(list.object->ObjectCommandExecute(u"loop", u"files=3", nullptr, nullptr), PLAYLIST_E_MOVED);
+    EXPECT_EQ(list.Index(), 3);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(-1, 15, 0), S_OK);
+    double fileTime = 0, listTime = 0;
+    int32_t index = -1, next = -1;
+    list.playlist->PlaylistPosGet(&index, &next, &fileTime, &listTime);
+    EXPECT_EQ(index, 1);
+    EXPECT_EQ(next, 2);
+    EXPECT_NEAR(fileTime, 5, 1);
+    EXPECT_NEAR(listTime, 15, 1);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(9, 0, 0), Z_E_INDEX);
+
+    ComPtr<IZItem> item;
+    list.playlist->PlaylistGetByIndex(4, nullptr, nullptr, item.Put());
+    EXPECT_EQ(item->FilePlayStart(), S_OK);
+    EXPECT_EQ(list.Index(), 4);
+    EXPECT_EQ(item->FilePlayPause(0), PLAYLIST_E_NOT_ALONE);
+    EXPECT_EQ(item->FilePlayStop(0), PLAYLIST_E_NOT_ALONE);
+}
+
+TEST(PlaylistObject, KeepsItsInAndOutPoint) {
+    TestList list;
+    list.Set("loop", "false");
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip);
+    list.Add(clip);
+    list.file->FileInOutSet(1.0, 2.4);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0, 0), PLAYLIST_E_BEFORE_IN);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.record.Frames()[0].number, 25);
+}
+
+TEST(PlaylistItem, IsACommandOrPlaysSomething) {
+    TestList list;
+    ComPtr<IZItem> command, file = list.Add("red");
+    list.playlist->PlaylistCommandAdd(u"skip", u"a=1 b='x=y'", nullptr, nullptr, command.Put());
+    BStr name, param;
+    eZItemType type;
+    EXPECT_EQ(command->ItemTypeGet(&type), S_OK);
+    EXPECT_EQ(type, eZPIT_Command);
+    EXPECT_EQ(command->ItemCommandGet(name.Put(), param.Put(), nullptr), S_OK);
+    EXPECT_EQ(param.Utf8(), "a='1' b='x=y'");
+    EXPECT_EQ(command->ItemCommandSet(u"skip", u"'x=y'", nullptr), S_OK);
+    EXPECT_EQ(command->ItemCommandGet(name.Put(), param.Put(), nullptr), S_OK);
+    EXPECT_EQ(param.Utf8(), "'x=y'");
+    EXPECT_EQ(file->ItemTypeGet(&type), S_OK);
+    EXPECT_EQ(type, eZPIT_File);
+    EXPECT_EQ(file->ItemCommandSet(u"skip", nullptr, nullptr), PLAYLIST_E_NOT_COMMAND);
+    ComPtr<IZPlaylist> nested = file.As<IZPlaylist>();
+    EXPECT_EQ(nested->PlaylistGetCount(nullptr, nullptr), E_NOINTERFACE);
+    EXPECT_EQ(nested->PlaylistBackgroundGet(nullptr, nullptr), PLAYLIST_E_NOT_ALONE);
+}
+
+TEST(LiveItemTime, PutsASourceOnTheItemsLine) {
+    LiveItemTime live;
+    const LiveItemTime::Range range{10, 12};
+    auto start = [&](double at, uint32_t flags, bool ends) {
+        Z_TIME time{ToRefTime(at), ToRefTime(at + 1), {}, flags};
+        EXPECT_EQ(live.GetItemInOut(&time, range), ends) << at;
+        return ToSeconds(time.rtStartTime);
+    };
+    EXPECT_EQ(start(500, 0, false), 10);    // its first frame stands at the in point
+    EXPECT_EQ(start(501, 0, false), 11);
+    EXPECT_EQ(start(7, eZFF_Break, true), 12);
+    live.SetPosition(ToRefTime(11.5));
+    EXPECT_EQ(start(8, 0, false), 11.5);
+}
