@@ -263,12 +263,16 @@ void OutputStatsState::CountSilence(const Sample& sample) {
 
 void OutputStatsState::ShowFormat(const Sample& sample) {
     const Z_AV_PROPS& props = sample.frame.props;
+    if (videoText_.empty() || std::memcmp(&format_.vidProps, &props.vidProps, sizeof props.vidProps) != 0)
+        videoText_ = VideoPropsText(&props.vidProps);
+    if (audioText_.empty() || std::memcmp(&format_.audProps, &props.audProps, sizeof props.audProps) != 0)
+        audioText_ = AudioPropsToText(&props.audProps);
     format_ = props;
     SetNodeAttributeElapsed(node_, "elapsed", 0, true, 1);
     const bool live = sample.frame.time.eFFlags & eZFF_Live;
     node_->SetAttributeT("live", !live ? "false" : props.bLocked ? "locked" : "true");
-    node_->SetAttributeT("video", VideoPropsText(&props.vidProps));
-    node_->SetAttributeT("audio", AudioPropsToText(&props.audProps));
+    node_->SetAttributeT("video", videoText_);
+    node_->SetAttributeT("audio", audioText_);
 }
 
 void OutputStatsState::CountFlags(const Sample& sample) {
@@ -325,8 +329,8 @@ void OutputStatsState::StatsTimingReport(int64_t start, int64_t syncOffset, int6
     starts_.Add(static_cast<double>(start));
     if (last == kNoTime) return;
 
-    auto show = [&](std::initializer_list<std::pair<Value, double>> values) {
-        for (auto [value, time] : values) shown_->values[value].Set(ToMs(time));
+    auto show = [&shown = *shown_](std::initializer_list<std::pair<Value, double>> values) {
+        for (auto [value, time] : values) shown.values[value].Set(ToMs(time));
     };
     intervals_.Add(static_cast<double>(now - last));
     syncOffsets_.Add(static_cast<double>(syncOffset));

@@ -45,7 +45,8 @@ private:
     std::unique_ptr<Handles> shown_ GUARDED_BY(lock_);
 
     Z_AV_PROPS format_ GUARDED_BY(lock_){};
-    Z_TIME previous_ GUARDED_BY(lock_){};     // all zero: none
+    std::string videoText_ GUARDED_BY(lock_), audioText_ GUARDED_BY(lock_);    // that format
+    Z_TIME previous_ GUARDED_BY(lock_){};                                      // all zero: none
     bool silent_ GUARDED_BY(lock_) = true;    // the previous frame's sound ended in silence
     int64_t frames_ GUARDED_BY(lock_) = 0, samples_ GUARDED_BY(lock_) = 0;
     int64_t hardwareTime_ GUARDED_BY(lock_) = kNoTime;
