@@ -192,15 +192,16 @@ double CImageSrc::Duration() {
 // ---- The frame thread ----
 
 void CImageSrc::FrameThread(ThreadControl& thread) {
-    Next next = Next::Frame;
+    Next next;
     do {
+        next = Next::Rest;
         for (Step step; TakeStep(&step); step = {}) {
             HRESULT hr = MakeFrame(&step);
             if (SUCCEEDED(hr)) hr = packer_.ReceiverPutFrame_I(u"image", nullptr, step.frame.Get());
             if (!thread.Runs()) return;    // that call may have ended us
             next = Answered(step, hr);
-            if (next != Next::Frame) break;
-            if (FAILED(hr)) thread.Sleep(RoundToInt64(step.length));    // it may fail again at once
+            if (next == Next::FrameLater) thread.Sleep(RoundToInt64(step.length));
+            if (next == Next::SameFrame || next == Next::Rest) break;
         }
     } while (thread.Wait(next == Next::SameFrame ? kOfferAgain : kForever));
 }
@@ -280,8 +281,11 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
     shownBreaks_ = step.breaks;
     if (!isCurrent) return Next::Frame;
     position_ = std::max(0.0, step.next);
-    if (step.isLast || hr == OUTPUT_S_AGAIN) restsSince_ = calls_;
-    return restsSince_ ? Next::Rest : Next::Frame;
+    if (step.isLast || hr == OUTPUT_S_AGAIN) {
+        restsSince_ = calls_;
+        return Next::Rest;
+    }
+    return SUCCEEDED(hr) ? Next::Frame : Next::FrameLater;    // whoever failed may fail again at once
 }
 
 }    // namespace nolvaret

@@ -58,7 +58,7 @@ private:
         ZAudioCalc samples;
         int32_t tonePhase = 0;
     };
-    enum class Next { Frame, SameFrame, Rest };
+    enum class Next { Frame, FrameLater, SameFrame, Rest };
 
     void FrameThread(ThreadControl& thread);
     bool TakeStep(Step* step);

@@ -194,7 +194,9 @@ HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* targ
         if (!*hold) return how.wait == Wait::No ? Z_E_BUSY : E_ABORT;
         if (owner_.GetState() < least) return E_ABORT;
         if (IsPlaying(owner_.GetState()) && index <= current_) return Z_E_TIMEOUT;
-        opening.emplace(*this, index, how, target ? *target : owner_.FilePathGet_I());
+        const std::string path = target ? *target : owner_.FilePathGet_I();
+        if (path.empty()) return E_INVALIDARG;
+        opening.emplace(*this, index, how, path);
         return opening->Run();
     });
 }

@@ -129,7 +129,8 @@ HRESULT BuildFromFile(const std::string& path, const Z_VID_PROPS* wanted, double
     IZFFactory* factory = GetZFFactory();
     if (!factory) return CO_E_CLASS_CREATE_FAILED;
     ComPtr<IZFFrame> read;
-    if (HRESULT hr = factory->ZFFrameCreateFromFile(ToUtf16(path).c_str(), read.Put(), nullptr); FAILED(hr)) return hr;
+    const HRESULT hr = factory->ZFFrameCreateFromFile(ToUtf16(path).c_str(), read.Put(), nullptr);
+    if (FAILED(hr)) return hr == Z_E_NO_ENTRY ? FILE_E_BAD_IMAGE : hr;
     auto picture = read.As<IZFFrame_I>();
     if (!picture) return E_NOINTERFACE;
     Z_AV_PROPS props{};
