@@ -23,7 +23,8 @@ namespace {
 
 using XMLParse::XMLNodePtr;
 
-constexpr double kPreroll = 1.0;    // seconds
+constexpr double kPreroll = 1.0;             // seconds
+constexpr HRESULT kLeftSlot = 0x20000001;    // between our own functions: close that reader, then try again
 
 bool IsPlaying(eZState state) { return state > eZS_Stopped; }
 
@@ -54,29 +55,24 @@ public:
           target_(std::move(target)),
           options_(FindTargetOptions(readers.owner_.Tree().GetPropsNode(), target_)) {}
 
-    HRESULT Run() {
-        if (!how_.reuseOff && FileNameOf(slot_.Get().Get()) == ToUtf16(target_)) return Reuse();
-        HRESULT hr = PutReader();
-        if (FAILED(hr)) return hr;
-        hr = OpenReader();
-        if (FAILED(hr) && !state_.isDecoder && state_.kind == Kind::Image && IsDecoderAvailable())
-            hr = OpenPictureWithDecoder();
-        if (FAILED(hr)) Empty();
-        return hr;
-    }
-
-    // Readers that left the slot; to be released once the object lock is free.
-    std::vector<ComPtr<IZPacker_I>> left;
+    // Whether the slot's reader has this target already.
+    bool CanReuse() const { return !how_.reuseOff && FileNameOf(slot_.Get().Get()) == ToUtf16(target_); }
+    HRESULT Reuse();
+    // Into an empty slot. It is empty again after a failure; readers that couldn't open the target go to `failed`.
+    HRESULT Run(std::vector<ComPtr<IZPacker_I>>* failed);
 
 private:
-    HRESULT Reuse();
-    HRESULT PutReader();
-    HRESULT PutDecoder();
-    bool WantsFilterGraph();
-    HRESULT OpenReader();
+    using Create = HRESULT (Opening::*)(ComPtr<IZPacker_I>* reader);
+
+    HRESULT TryReader(Create create, std::vector<ComPtr<IZPacker_I>>* failed);
+    HRESULT CreateImage(ComPtr<IZPacker_I>* reader) { return CreateImageReader(Root(), reader); }
+    HRESULT CreateSink(ComPtr<IZPacker_I>* reader) { return CreateSinkReader(Root(), reader); }
+    HRESULT CreateDecoder(ComPtr<IZPacker_I>* reader);
+    bool WantsFilterGraph() const;
+    void HandOver(IZPacker_I* reader);
     HRESULT OpenItem();
-    HRESULT OpenPictureWithDecoder();
-    void Empty();
+    void LimitPicture();
+    XMLNodePtr Root() const { return readers_.owner_.Tree().GetPropsNode(); }
 
     FileReaders& readers_;
     CAutoObj<IZPacker_I>& slot_;
@@ -86,7 +82,6 @@ private:
     const XMLNodePtr options_;
 };
 
-// The slot's reader has this target already.
 HRESULT FileReaders::Opening::Reuse() {
     // One that was played, or is still being played to its end, has to go back to its start first.
     if (how_.openItem || !(state_.atStart || how_.interrupted)) return OpenItem();
@@ -95,66 +90,56 @@ HRESULT FileReaders::Opening::Reuse() {
     return S_FALSE;
 }
 
-void FileReaders::Opening::Empty() {
-    ComPtr<IZPacker_I> reader = slot_.Detach();
-    if (!reader) return;
-    reader->PackerClose_I();
-    left.push_back(std::move(reader));
-}
-
-HRESULT FileReaders::Opening::PutReader() {
-    const bool isObject = IsObjectUrl(target_);
-    const bool isPicture = !isObject && IsImageFileName(target_) != ImageKind::None &&
-                           !GetNodeAttribute(options_, "image.force_ffmpeg", false);
-    state_.kind = isPicture ? Kind::Image : isObject || IsStreamUrl(target_) ? Kind::Stream : Kind::File;
-    if (!isPicture && !isObject) return WantsFilterGraph() ? Empty(), REGDB_E_CLASSNOTREG : PutDecoder();
-
-    Empty();
-    state_.isDecoder = false;
-    ComPtr<IZPacker_I> reader;
-    const XMLNodePtr root = readers_.owner_.Tree().GetPropsNode();
-    const HRESULT hr = isPicture ? CreateImageReader(root, &reader) : CreateSinkReader(root, &reader);
-    slot_.Set(std::move(reader));
+HRESULT FileReaders::Opening::Run(std::vector<ComPtr<IZPacker_I>>* failed) {
+    if (IsObjectUrl(target_)) {
+        state_.kind = Kind::Stream;
+        return TryReader(&Opening::CreateSink, failed);
+    }
+    if (IsImageFileName(target_) == ImageKind::None || GetNodeAttribute(options_, "image.force_ffmpeg", false)) {
+        state_.kind = IsStreamUrl(target_) ? Kind::Stream : Kind::File;
+        return TryReader(&Opening::CreateDecoder, failed);
+    }
+    state_.kind = Kind::Image;
+    HRESULT hr = TryReader(&Opening::CreateImage, failed);
+    if (SUCCEEDED(hr) || !IsDecoderAvailable()) return hr;
+    hr = TryReader(&Opening::CreateDecoder, failed);    // it knows more kinds of pictures
+    if (SUCCEEDED(hr)) LimitPicture();
     return hr;
 }
 
+HRESULT FileReaders::Opening::TryReader(Create create, std::vector<ComPtr<IZPacker_I>>* failed) {
+    ComPtr<IZPacker_I> reader;
+    if (HRESULT hr = (this->*create)(&reader); FAILED(hr)) return hr;
+    slot_.Set(reader);
+    HandOver(reader.Get());
+    const HRESULT hr = OpenItem();
+    if (FAILED(hr)) failed->push_back(slot_.Detach());
+    return hr;
+}
+
+HRESULT FileReaders::Opening::CreateDecoder(ComPtr<IZPacker_I>* reader) {
+    if (WantsFilterGraph()) return REGDB_E_CLASSNOTREG;
+    if (EqualNoCase(FindFileExtension(target_), ".sbe")) readers_.owner_.Tree().Set("object::external_process", false);
+    return CoCreateInstance(CLSID_ZDecoderReader, nullptr, 0, IID_IZPacker_I, reader->PutVoid());
+}
+
 // Media files go to the decoder unless a client, or the table of file types, names the other reader.
-bool FileReaders::Opening::WantsFilterGraph() {
+bool FileReaders::Opening::WantsFilterGraph() const {
     const std::string choice = GetNodeAttribute(options_, "decode", "");
-    if (EqualNoCase(choice, "ffmpeg")) return false;
+    if (state_.kind == Kind::Image || EqualNoCase(choice, "ffmpeg")) return false;
     const XMLNodePtr type = CDecodeParser::Get().ParseOpenTarget(target_);
     return type && (EqualNoCase(choice, "dshow") || EqualNoCase(GetNodeAttribute(type, "decode", ""), "dshow"));
 }
 
-// A decoder that is there already takes the next target too.
-HRESULT FileReaders::Opening::PutDecoder() {
-    if (EqualNoCase(FindFileExtension(target_), ".sbe")) readers_.owner_.Tree().Set("object::external_process", false);
-    ComPtr<IZPacker_I> reader = slot_.Get();
-    if (reader && state_.isDecoder) {
-        reader->PackerClose_I();
-        return S_FALSE;
-    }
-    Empty();
-    state_.isDecoder = true;
-    const HRESULT hr = CoCreateInstance(CLSID_ZDecoderReader, nullptr, 0, IID_IZPacker_I, reader.PutVoid());
-    slot_.Set(std::move(reader));
-    return hr;
-}
-
-// Hands the target over and opens it.
-HRESULT FileReaders::Opening::OpenReader() {
-    const ComPtr<IZPacker_I> reader = slot_.Get();
-    auto file = QueryFor<IZFile>(reader.Get());
-    if (!file) return E_UNEXPECTED;
-    // What it doesn't like about them shows when it opens.
-    const std::string parameters = state_.isDecoder ? SaveToStream(options_) : std::string();
-    file->FileNameSet(ToUtf16(target_).c_str(), ToUtf16(parameters).c_str());
-    if (auto format = QueryFor<IZFormat>(reader.Get())) {
+// What the reader doesn't like about it shows when it opens.
+void FileReaders::Opening::HandOver(IZPacker_I* reader) {
+    if (auto file = QueryFor<IZFile>(reader))
+        file->FileNameSet(ToUtf16(target_).c_str(), ToUtf16(SaveToStream(options_)).c_str());
+    if (auto format = QueryFor<IZFormat>(reader)) {
         const Z_AV_PROPS wanted = readers_.formats_.GetSlot(eZFT_Convert);
         format->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
         format->FormatAudioSet(eZFT_Convert, &wanted.audProps);
     }
-    return OpenItem();
 }
 
 HRESULT FileReaders::Opening::OpenItem() {
@@ -165,16 +150,12 @@ HRESULT FileReaders::Opening::OpenItem() {
     return hr;
 }
 
-// The decoder knows more kinds of pictures. It has no length for them, so they get an out point.
-HRESULT FileReaders::Opening::OpenPictureWithDecoder() {
-    if (HRESULT hr = PutDecoder(); FAILED(hr)) return hr;
-    const HRESULT hr = OpenReader();
-    if (FAILED(hr)) return hr;
+// The decoder repeats a single picture until the out point.
+void FileReaders::Opening::LimitPicture() {
     bool found = false;
     const std::string duration = GetNodeAttribute(options_, "img.default_duration", "", &found);
     const bool hasOutPoint = GetNodeAttribute(options_, "out", 0.0) > GetNodeAttribute(options_, "in", 0.0);
     if (found && !hasOutPoint) SetNodeAttribute(options_, "out", duration);
-    return hr;
 }
 
 HRESULT FileReaders::UpdateFile_I(int32_t index, const How& how, const std::string* target) {
@@ -182,23 +163,40 @@ HRESULT FileReaders::UpdateFile_I(int32_t index, const How& how, const std::stri
 }
 
 HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* target, eZState least) {
-    return ComCall([&]() -> HRESULT {
-        std::optional<Opening> opening;    // outlives the lock
-        std::optional<LockGuard> hold;
-        CRWSynchroLiteRW& lock = owner_.ObjectLock();
-        if (how.wait == Wait::ForLock)
-            hold.emplace(lock, LockMode::Write, "UpdateFile_I");
-        else
-            hold.emplace(lock, LockMode::Write, "UpdateFile_I",
-                         [&] { return how.wait == Wait::No || owner_.GetState() < least; });
-        if (!*hold) return how.wait == Wait::No ? Z_E_BUSY : E_ABORT;
-        if (owner_.GetState() < least) return E_ABORT;
-        if (IsPlaying(owner_.GetState()) && index <= current_) return Z_E_TIMEOUT;
-        const std::string path = target ? *target : owner_.FilePathGet_I();
-        if (path.empty()) return E_INVALIDARG;
-        opening.emplace(*this, index, how, path);
-        return opening->Run();
+    return ComCall([&] {
+        // A reader leaves its slot under the lock and is closed without it. The new one comes after that: it may need
+        // what the old one holds.
+        std::vector<ComPtr<IZPacker_I>> left;
+        std::optional<HRESULT> result;
+        while (!result) {
+            result = OpenOrLeave(index, how, target, least, &left);
+            for (auto& reader : std::exchange(left, {})) owner_.CloseReader(reader.Get());
+        }
+        return *result;
     });
+}
+
+std::optional<HRESULT> FileReaders::OpenOrLeave(int32_t index, const How& how, const std::string* target, eZState least,
+                                                std::vector<ComPtr<IZPacker_I>>* left) {
+    std::optional<LockGuard> hold;
+    if (how.wait == Wait::ForLock)
+        hold.emplace(owner_.ObjectLock(), LockMode::Write, "UpdateFile_I");
+    else
+        hold.emplace(owner_.ObjectLock(), LockMode::Write, "UpdateFile_I",
+                     [&] { return how.wait == Wait::No || owner_.GetState() < least; });
+    if (!*hold) return how.wait == Wait::No ? Z_E_BUSY : E_ABORT;
+    if (owner_.GetState() < least) return E_ABORT;
+    if (IsPlaying(owner_.GetState()) && index <= current_) return Z_E_TIMEOUT;
+
+    const std::string path = target ? *target : owner_.FilePathGet_I();
+    if (path.empty()) return E_INVALIDARG;
+    Opening opening(*this, index, how, path);
+    if (opening.CanReuse()) return opening.Reuse();
+    if (ComPtr<IZPacker_I> reader = slots_[index & 1].Detach()) {
+        left->push_back(std::move(reader));
+        return std::nullopt;
+    }
+    return opening.Run(left);
 }
 
 // ---- The same target once more ----

@@ -3,8 +3,10 @@
 #pragma once
 #include <array>
 #include <atomic>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "formats/FormatSlots.h"
 #include "foundation/AutoObj.h"
@@ -96,15 +98,18 @@ public:
 private:
     class Opening;
 
-    // What is known of the reader in a slot. The object lock guards what isn't atomic.
+    // What is known of the reader in a slot.
     struct SlotState {
         std::atomic<Kind> kind{Kind::File};
         std::atomic<bool> atStart{false};    // waits at its first frame
-        bool isDecoder = false;
     };
 
     const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[index & 1]; }
+    // `least`: gives up when the object is in a lower state.
     HRESULT Open(int32_t index, const How& how, const std::string* target, eZState least);
+    // Nothing when it only emptied the slot: once the reader that `left` is closed, it opens.
+    std::optional<HRESULT> OpenOrLeave(int32_t index, const How& how, const std::string* target, eZState least,
+                                       std::vector<ComPtr<IZPacker_I>>* left);
     void UpdateFile_Thread(int32_t index, bool reuseOff);
 
     FileReadersOwner& owner_;
