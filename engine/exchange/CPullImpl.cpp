@@ -64,10 +64,11 @@ HRESULT CPullImpl::Connect(IZSource* source, IUnknown* object, Owner* owner) {
     return S_OK;
 }
 
-void CPullImpl::Disconnect() {
-    std::shared_ptr<Connection> connection;    // its thread ends with the lock free
+std::shared_ptr<void> CPullImpl::Detach() {
+    std::shared_ptr<Connection> connection;
     Hold hold(lock_);
     std::swap(connection, connection_);
+    return connection;
 }
 
 void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {

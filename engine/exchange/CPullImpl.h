@@ -28,7 +28,9 @@ public:
     // Another source takes the place of the present one, and the thread goes on. No source: Disconnect.
     HRESULT Connect(IZSource* source, IUnknown* object, Owner* owner);
     // Returns when the thread has left the owner, at once on that thread itself.
-    void Disconnect();
+    void Disconnect() { Detach(); }
+    // The same for who must not wait for the thread: that is done where the result is dropped.
+    std::shared_ptr<void> Detach();
 
 private:
     struct Link;

@@ -234,9 +234,9 @@ HRESULT IZReceiverImpl::InputPutFlush_I(const char16_t* id, IUnknown* sender, ui
 
 // ---- Into the packer ----
 
-void IZReceiverImpl::TimelineReset_I() {
+void IZReceiverImpl::TimelineReset_I(int64_t start) {
     Hold hold(timeLock_);
-    line_ = {};
+    line_ = {kNoTime, static_cast<double>(start)};
 }
 
 HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
