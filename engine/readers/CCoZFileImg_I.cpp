@@ -27,31 +27,7 @@ CCoZFileImg_I::CCoZFileImg_I(const XMLParse::XMLNodePtr& ownerRoot) : source_(*t
     IZPropsImpl::Tree().SetPropsNode(ownerRoot);
 }
 
-void CCoZFileImg_I::FinalRelease() { PackerClose_I(); }
-
 // ---- IZFile ----
-
-HRESULT CCoZFileImg_I::FileNameSet(const char16_t* path, const char16_t*) {
-    return ComCall([&] {
-        std::string name = ToUtf8(path);
-        Hold hold(nameLock_);
-        name_.swap(name);
-        return S_OK;
-    });
-}
-
-std::string CCoZFileImg_I::Name() {
-    Hold hold(nameLock_);
-    return name_;
-}
-
-HRESULT CCoZFileImg_I::FileNameGet(BSTR* path) {
-    if (!path) return E_POINTER;
-    return ComCall([&] {
-        *path = BStr(Name()).Detach();
-        return *path ? S_OK : E_OUTOFMEMORY;
-    });
-}
 
 HRESULT CCoZFileImg_I::FilePlayStart() {
     source_.Resume();
@@ -84,7 +60,7 @@ HRESULT CCoZFileImg_I::FileFrameGet(double position, double, IZFrame** frame) {
 HRESULT CCoZFileImg_I::PackerOpen_I(IUnknown* receiver) {
     return ComCall([&] {
         Hold hold(opening_);
-        const std::string name = Name();
+        const std::string name = FileTarget();
         if (name.empty()) return FILE_E_WRONG_STATE;
         IZPackerImpl::PackerOpen_I(nullptr);
         if (HRESULT hr = source_.Open(ReadOrder(name)); FAILED(hr)) return hr;
@@ -96,7 +72,6 @@ HRESULT CCoZFileImg_I::PackerOpen_I(IUnknown* receiver) {
     });
 }
 
-// Without the lock of an opening: it may be our own thread that closes us, while another one waits for it.
 HRESULT CCoZFileImg_I::PackerClose_I() {
     ReceiverPutFlush_I(nullptr, nullptr, 1);
     IZPackerImpl::PackerClose_I();
@@ -125,12 +100,12 @@ CImageSrc::Order CCoZFileImg_I::ReadOrder(const std::string& target) {
 }
 
 bool CCoZFileImg_I::OnFormatVideoSet(eZFormatType, const Z_VID_PROPS&) {
-    source_.ApplyOutputFormat(ReadOrder(Name()).wanted);
+    source_.ApplyOutputFormat(ReadOrder(FileTarget()).wanted);
     return true;
 }
 
 bool CCoZFileImg_I::OnFormatAudioSet(eZFormatType, const Z_AUD_PROPS&) {
-    source_.ApplyOutputFormat(ReadOrder(Name()).wanted);
+    source_.ApplyOutputFormat(ReadOrder(FileTarget()).wanted);
     return true;
 }
 

@@ -1,16 +1,16 @@
 // The reader of still pictures, colour bars and colours.
 #pragma once
-#include <string>
-
 #include "formats/IZFormatImpl.h"
 #include "framework/IZPropsImpl.h"
 #include "packer/IZPackerImpl.h"
 #include "readers/CImageSrc.h"
+#include "readers/ReaderFile.h"
 
 namespace nolvaret {
 
-// Uses the options of the file object that it serves. Whoever lets go of a reader closes it first.
-class CCoZFileImg_I final : public ComObject<CCoZFileImg_I, IZFile, IZPropsImpl, IZPackerImpl, IZFormatImpl> {
+// Uses the options of the file object that it serves. Whoever lets go of a reader closes it first. No call waits for
+// the thread that makes it.
+class CCoZFileImg_I final : public ComObject<CCoZFileImg_I, ReaderFile, IZPropsImpl, IZPackerImpl, IZFormatImpl> {
 public:
     using Exposes = Interfaces<IZFile, IZProps, IZPacker_I, IZObject_I, IZReceiver_I, IZFormat>;
 
@@ -18,24 +18,11 @@ public:
     explicit CCoZFileImg_I(const XMLParse::XMLNodePtr& ownerRoot);
 
     // ---- IZFile ----
-    HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;
-    HRESULT FileNameGet(BSTR* path) override;
     HRESULT FilePlayStart() override;
-    HRESULT FilePlayPause(double) override { return E_NOTIMPL; }
-    HRESULT FilePlayStop(double) override { return S_OK; }
-    HRESULT FileStateGet(eZState*, double*) override { return E_NOTIMPL; }
     HRESULT FilePosSet(double position, double preroll) override;
-    HRESULT FilePosGet(double*) override { return E_NOTIMPL; }
-    HRESULT FileInOutSet(double, double) override { return E_NOTIMPL; }
     HRESULT FileInOutGet(double* in, double* out, double* duration) override;    // only the duration
     HRESULT FileRateSet(double rate) override;
-    HRESULT FileRateGet(double*) override { return E_NOTIMPL; }
     HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) override;
-    HRESULT FilePosSetTC(const Z_TIMECODE*) override { return E_NOTIMPL; }
-    HRESULT FilePosGetTC(Z_TIMECODE*) override { return E_NOTIMPL; }
-    HRESULT FileInOutSetTC(const Z_TIMECODE*, const Z_TIMECODE*) override { return E_NOTIMPL; }
-    HRESULT FileInOutGetTC(Z_TIMECODE*, Z_TIMECODE*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT FileFrameGetByTC(const Z_TIMECODE*, IZFrame**) override { return E_NOTIMPL; }
 
     // ---- IZPacker_I ----
     HRESULT PackerOpen_I(IUnknown* receiver) override;
@@ -46,15 +33,12 @@ public:
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
 
 private:
-    void FinalRelease() override;
+    void FinalRelease() override { PackerClose_I(); }
     bool OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) override;
     bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     CImageSrc::Order ReadOrder(const std::string& target);
-    std::string Name();
 
-    Lock opening_;    // one at a time > nameLock_
-    Lock nameLock_;
-    std::string name_ GUARDED_BY(nameLock_);
+    Lock opening_;    // one at a time; a closing doesn't wait for it
     CImageSrc source_;
 };
 

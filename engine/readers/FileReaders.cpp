@@ -69,7 +69,7 @@ private:
     HRESULT CreateSink(ComPtr<IZPacker_I>* reader) { return CreateSinkReader(Root(), reader); }
     HRESULT CreateDecoder(ComPtr<IZPacker_I>* reader);
     bool WantsFilterGraph() const;
-    void HandOver(IZPacker_I* reader);
+    void HandOver(IZPacker_I* reader, const std::string& options);
     HRESULT OpenItem();
     void LimitPicture();
     XMLNodePtr Root() const { return readers_.owner_.Tree().GetPropsNode(); }
@@ -111,7 +111,8 @@ HRESULT FileReaders::Opening::TryReader(Create create, std::vector<ComPtr<IZPack
     ComPtr<IZPacker_I> reader;
     if (HRESULT hr = (this->*create)(&reader); FAILED(hr)) return hr;
     slot_.Set(reader);
-    HandOver(reader.Get());
+    // The others read the options where they are.
+    HandOver(reader.Get(), create == &Opening::CreateDecoder ? SaveToStream(options_) : std::string());
     const HRESULT hr = OpenItem();
     if (FAILED(hr)) failed->push_back(slot_.Detach());
     return hr;
@@ -132,9 +133,8 @@ bool FileReaders::Opening::WantsFilterGraph() const {
 }
 
 // What the reader doesn't like about it shows when it opens.
-void FileReaders::Opening::HandOver(IZPacker_I* reader) {
-    if (auto file = QueryFor<IZFile>(reader))
-        file->FileNameSet(ToUtf16(target_).c_str(), ToUtf16(SaveToStream(options_)).c_str());
+void FileReaders::Opening::HandOver(IZPacker_I* reader, const std::string& options) {
+    if (auto file = QueryFor<IZFile>(reader)) file->FileNameSet(ToUtf16(target_).c_str(), ToUtf16(options).c_str());
     if (auto format = QueryFor<IZFormat>(reader)) {
         const Z_AV_PROPS wanted = readers_.formats_.GetSlot(eZFT_Convert);
         format->FormatVideoSet(eZFT_Convert, &wanted.vidProps);

@@ -4,6 +4,7 @@
 
 #include "platform/com/ClassTable.h"
 #include "readers/CCoZFileImg_I.h"
+#include "readers/CCoZFileSink_I.h"
 
 namespace nolvaret {
 
@@ -16,7 +17,12 @@ HRESULT CreateImageReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker
     });
 }
 
-HRESULT CreateSinkReader(const XMLParse::XMLNodePtr&, ComPtr<IZPacker_I>*) { return REGDB_E_CLASSNOTREG; }
+HRESULT CreateSinkReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader) {
+    return ComCall([&] {
+        *reader = MakeObject<CCoZFileSink_I>(ownerRoot);
+        return S_OK;
+    });
+}
 
 HRESULT CreateLocalReaderObject(const GUID& classId, ComPtr<IZFile>* reader) {
     return CoCreateInstance(classId, nullptr, 0, IID_IZFile, reader->PutVoid());

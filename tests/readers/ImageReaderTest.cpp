@@ -38,7 +38,7 @@ struct ImageReader {
     PropertyTree owner;
     ComPtr<IZPacker_I> packer;
     ComPtr<IZFile> file;
-    ComPtr<TestReceiver> receiver = MakeObject<TestReceiver>();
+    ComPtr<FrameReceiver> receiver = MakeObject<FrameReceiver>();
     HRESULT opened;
 };
 
@@ -175,9 +175,7 @@ TEST(ImageReader, PlaysItsDurationOnce) {
 TEST(ImageReader, AnOutPointIsTheReceiversAffair) {
     const Z_AV_PROPS wanted = Wanted(eZVF_HD1080_25p);
     ImageReader reader("red", "duration=1 in=0.5 out=3", &wanted);
-    reader.receiver->onFrame = [](const Taken& frame, IUnknown*) {
-        return frame.Start() < 3 ? S_OK : OUTPUT_E_HANDLED;
-    };
+    reader.receiver->OnFrame([](const Taken& frame, IUnknown*) { return frame.Start() < 3 ? S_OK : OUTPUT_E_HANDLED; });
     reader.file->FilePosSet(0.5);
     reader.Connect();
     std::vector<Taken> frames = reader.receiver->WaitFor(63);
@@ -185,7 +183,7 @@ TEST(ImageReader, AnOutPointIsTheReceiversAffair) {
     EXPECT_DOUBLE_EQ(frames[62].Start(), 2.98);
     EXPECT_FALSE(frames[62].IsLast());
     // The range was left; a start goes on from there.
-    reader.receiver->onFrame = nullptr;
+    reader.receiver->OnFrame(nullptr);
     reader.file->FilePlayStart();
     EXPECT_DOUBLE_EQ(reader.receiver->WaitFor(64)[63].Start(), 3.02);
 }
@@ -232,9 +230,8 @@ TEST(ImageReader, RateMovesThePosition) {
     EXPECT_EQ(frames[1].time.rtStartTime, frames[0].time.rtEndTime);
 
     reader.receiver->Forget();
-    reader.receiver->onFrame = [](const Taken& frame, IUnknown*) {
-        return frame.IsBreak() || frame.Start() < 0.97 ? S_OK : S_FALSE;
-    };
+    reader.receiver->OnFrame(
+        [](const Taken& frame, IUnknown*) { return frame.IsBreak() || frame.Start() < 0.97 ? S_OK : S_FALSE; });
     reader.file->FileRateSet(-1);
     reader.file->FilePosSet(-1);    // backwards: from the end
     frames = reader.receiver->WaitForLast();
@@ -247,11 +244,11 @@ TEST(ImageReader, APositionOvertakesTheFrameThatWaits) {
     const Z_AV_PROPS wanted = Wanted(eZVF_HD1080_25p);
     ImageReader reader("red", "", &wanted);
     std::promise<void> blocked;
-    reader.receiver->onFrame = [&, first = true](const Taken&, IUnknown*) mutable {
+    reader.receiver->OnFrame([&, first = true](const Taken&, IUnknown*) mutable {
         if (!std::exchange(first, false)) return S_OK;
         blocked.set_value();
         return reader.receiver->BlockUntilFlush();
-    };
+    });
     reader.Connect();
     blocked.get_future().wait();
     reader.file->FilePosSet(7);
@@ -279,9 +276,8 @@ TEST(ImageReader, ANewFormatMakesANewPicture) {
     format->FormatVideoSet(eZFT_Convert, &first.vidProps);
     format->FormatAudioSet(eZFT_Convert, &first.audProps);
     EXPECT_EQ(picture(), before);
-    reader.receiver->onFrame = [](const Taken& frame, IUnknown*) {
-        return frame.props.vidProps.nWidth == 1280 ? S_OK : OUTPUT_E_HANDLED;
-    };
+    reader.receiver->OnFrame(
+        [](const Taken& frame, IUnknown*) { return frame.props.vidProps.nWidth == 1280 ? S_OK : OUTPUT_E_HANDLED; });
     format->FormatVideoSet(eZFT_Convert, &second.vidProps);
     reader.file->FilePlayStart();
     EXPECT_EQ(picture().first, 1280);
@@ -313,16 +309,16 @@ TEST(ImageReader, MayBeClosedAndReleasedFromInsideThePut) {
         ASSERT_EQ(CreateImageReader(owner.GetPropsNode(), &reader), S_OK);
         reader.As<IZFile>()->FileNameSet(u"red");
         ASSERT_EQ(reader->PackerOpen_I(nullptr), S_OK);
-        auto receiver = MakeObject<TestReceiver>();
+        auto receiver = MakeObject<FrameReceiver>();
         std::promise<void> released;
-        receiver->onFrame = [&](const Taken&, IUnknown*) {
+        receiver->OnFrame([&](const Taken&, IUnknown*) {
             reader->PackerReceiverSet_I(nullptr, 1);
             reader.As<IZFile>()->FilePosSet(0);
             reader->PackerClose_I();
             reader = nullptr;
             released.set_value();
             return OUTPUT_E_HANDLED;
-        };
+        });
         IZPacker_I* lent = reader.Get();
         lent->PackerReceiverSet_I(receiver.Get(), 0);
         released.get_future().wait();

@@ -11,17 +11,14 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <vector>
 
-#include "family/frames/FrameFactory.h"
 #include "foundation/RefTime.h"
-#include "packer/PackerInterfaces.h"
-#include "platform/com/ClassTable.h"
+#include "tests/exchange/ExchangeTools.h"
 
 namespace nolvaret {
-
-inline const bool kFramesRegistered = (RegisterClasses({{CLSID_ZFFactory, &CreateFrameFactory}}), true);
 
 struct Taken {
     ComPtr<IZFFrame_I> frame;
@@ -43,7 +40,7 @@ struct Taken {
     }
 };
 
-class TestReceiver final : public ComObject<TestReceiver, IZReceiver_I> {
+class FrameReceiver final : public ComObject<FrameReceiver, IZReceiver_I> {
 public:
     using Exposes = Interfaces<IZReceiver_I>;
 
@@ -52,8 +49,11 @@ public:
         taken.frame = frame;
         int32_t videoSize = 0;
         frame->FrameAllGet_I(&taken.time, &taken.props, &taken.audioSize, &taken.audio, &videoSize, &taken.video);
-        const HRESULT answer = onFrame ? onFrame(taken, sender) : S_OK;
-        std::lock_guard hold(lock_);
+        std::unique_lock hold(lock_);
+        const std::shared_ptr<Answer> answerer = answer_;
+        hold.unlock();
+        const HRESULT answer = *answerer ? (*answerer)(taken, sender) : S_OK;
+        hold.lock();
         if (SUCCEEDED(answer)) frames_.push_back(std::move(taken));
         changed_.notify_all();
         return answer;
@@ -66,8 +66,12 @@ public:
         return S_OK;
     }
 
-    // Runs with no lock held; its result is the answer.
-    std::function<HRESULT(const Taken& taken, IUnknown* sender)> onFrame;
+    // What answers each frame, with no lock held. None: S_OK.
+    using Answer = std::function<HRESULT(const Taken& taken, IUnknown* sender)>;
+    void OnFrame(Answer answer) {
+        std::lock_guard hold(lock_);
+        answer_ = std::make_shared<Answer>(std::move(answer));
+    }
 
     std::vector<Taken> WaitFor(size_t count) {
         std::unique_lock hold(lock_);
@@ -93,6 +97,7 @@ public:
 private:
     std::mutex lock_;
     std::condition_variable changed_;
+    std::shared_ptr<Answer> answer_ = std::make_shared<Answer>();
     std::vector<Taken> frames_;
     int flushes_ = 0;
 };

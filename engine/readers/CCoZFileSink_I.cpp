@@ -1,0 +1,152 @@
+#include "readers/CCoZFileSink_I.h"
+
+#include <nolvaret/BStr.h>
+
+#include "foundation/FrameRuntime.h"
+#include "platform/system/WorkPool.h"
+#include "proptree/Merge.h"
+#include "proptree/XmlReader.h"
+#include "proptree/XmlWriter.h"
+#include "readers/OpenTargets.h"
+#include "readers/TargetOptions.h"
+
+namespace nolvaret {
+
+using XMLParse::XMLNodePtr;
+
+CCoZFileSink_I::CCoZFileSink_I(const XMLNodePtr& ownerRoot) {
+    InitPacker(true);
+    InitReceiver();
+    PackerNonBlockingSet_I(true);    // a sender never stands still for a reader that isn't on air yet
+    Tree().SetPropsNode(ownerRoot);
+}
+
+// ---- IZFile ----
+
+HRESULT CCoZFileSink_I::FileNameSet(const char16_t* path, const char16_t* params) {
+    return ComCall([&] {
+        if (!IsObjectUrl(ToUtf8(path))) return E_INVALIDARG;
+        if (params) ParseAttributes(Tree().GetPropsNode(), ToUtf8(params));
+        return ReaderFile::FileNameSet(path, nullptr);
+    });
+}
+
+HRESULT CCoZFileSink_I::FilePosSet(double position, double) {
+    TimelineReset_I(ToRefTime(position));
+    return S_OK;
+}
+
+HRESULT CCoZFileSink_I::FileInOutGet(double* in, double* out, double* duration) {
+    if (in) *in = Tree().Get("in", 0.0);
+    if (out) *out = Tree().Get("out", 0.0);
+    if (duration) *duration = Tree().Get("duration", 3600.0);
+    return S_OK;
+}
+
+HRESULT CCoZFileSink_I::FileFrameGet(double, double, IZFrame** frame) {
+    if (!frame) return E_POINTER;
+    *frame = nullptr;
+    auto object = QueryFor<IZObject>(Sender().Get());
+    return object ? object->ObjectFrameGet(frame, nullptr) : E_NOINTERFACE;
+}
+
+// ---- IZPacker_I ----
+
+HRESULT CCoZFileSink_I::PackerOpen_I(IUnknown* receiver) {
+    return ComCall([&] {
+        if (receiver && !QueryFor<IZReceiver_I>(receiver)) return E_NOINTERFACE;
+        TimelineReset_I();
+        if (HRESULT hr = SetupPullModeSource(); FAILED(hr)) return hr;
+        IZPackerImpl::PackerOpen_I(nullptr);
+        PackerCurrentSourceSet_I(1, nullptr, nullptr, InputTarget().c_str());
+        return receiver ? PackerReceiverSet_I(receiver, 0) : S_OK;
+    });
+}
+
+HRESULT CCoZFileSink_I::PackerClose_I() {
+    IZPackerImpl::ReceiverPutFlush_I(nullptr, nullptr, 1);
+    ReaderReleaseSource();
+    return IZPackerImpl::PackerClose_I();
+}
+
+HRESULT CCoZFileSink_I::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    return ComCall([&] {
+        const bool connects = QueryFor<IZReceiver_I>(receiver) != nullptr;
+        if (connects)
+            if (HRESULT hr = SetupPullModeSource(); FAILED(hr)) return hr;
+        const HRESULT hr = IZPackerImpl::PackerReceiverSet_I(receiver, flags);
+        // The caller may hold what the sender's thread waits for.
+        if (!connects) QueueWork([ending = ReaderReleaseSource()] {});
+        return hr;
+    });
+}
+
+HRESULT CCoZFileSink_I::PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) {
+    if (auto sender = QueryFor<IZSender_I>(Sender().Get())) return sender->SenderFormatGet_I(video, audio);
+    return IZPackerImpl::PackerFormatGet_I(video, audio);
+}
+
+std::u16string CCoZFileSink_I::InputTarget() { return ToUtf16(FileTarget()); }
+
+// ---- The sender ----
+
+ComPtr<IUnknown> CCoZFileSink_I::Sender() {
+    Hold hold(lock_);
+    return sender_;
+}
+
+HRESULT CCoZFileSink_I::SetupPullModeSource() {
+    Hold connecting(connecting_);
+    uint64_t releases;
+    {
+        Hold hold(lock_);
+        if (sender_) return S_OK;
+        releases = releases_;
+    }
+    std::string name;
+    if (!IsObjectUrl(FileTarget(), &name)) return E_INVALIDARG;
+    const XMLNodePtr root = Tree().GetPropsNode();
+    MergeAttributes(FindTargetOptions(root, FileTarget()), root, eZUT_Update);
+    const bool pushed = GetNodeAttribute(root, "rate_control", false);
+    SetNodeAttribute(root, "pull_mode", !pushed);
+
+    ComPtr<IUnknown> sender;
+    if (HRESULT hr = Senders().SendersGet(name, sender.Put()); FAILED(hr)) return hr;
+    std::string duration;
+    if (QueryFor<IZProps>(sender.Get()) && SUCCEEDED(PropsGetAny(sender.Get(), "duration", &duration)) &&
+        !duration.empty())
+        SetNodeAttribute(root, "duration", duration);
+    // It keeps its own pace, or it would run away while nobody takes our frames.
+    const std::string parameters = SaveToStream(root, {.exclude = {"rate_control"}}) + " rate_control='0'";
+    BStr channel;
+    if (HRESULT hr = ReceiverChannelAdd(sender.Get(), channel.Put(), ToUtf16(parameters).c_str()); FAILED(hr))
+        return hr;
+    {
+        Hold hold(lock_);
+        sender_ = sender;
+        channel_ = channel.View();
+        if (releases == releases_) return S_OK;
+    }
+    ReaderReleaseSource();    // closed meanwhile
+    return E_ABORT;
+}
+
+std::shared_ptr<void> CCoZFileSink_I::ReaderReleaseSource() {
+    struct Ending {
+        ComPtr<IUnknown> sender;
+        std::shared_ptr<void> pull;
+    };
+    auto ending = std::make_shared<Ending>();
+    std::u16string channel;
+    {
+        Hold hold(lock_);
+        ++releases_;
+        std::swap(ending->sender, sender_);
+        channel.swap(channel_);
+    }
+    ending->pull = PullDetach_I();
+    if (!channel.empty()) ReceiverChannelRemove_I(channel.c_str(), false);
+    return ending;
+}
+
+}    // namespace nolvaret

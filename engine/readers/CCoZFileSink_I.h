@@ -1,0 +1,61 @@
+// The reader of another object's frames: it plays "nr://studio 1" as if that were a file.
+#pragma once
+#include "exchange/IZReceiverImpl.h"
+#include "framework/IZPropsImpl.h"
+#include "readers/ReaderFile.h"
+
+namespace nolvaret {
+
+// Uses the options of the file object that it serves. Whoever lets go of a reader closes it first: its sender keeps it
+// alive. Only PackerClose_I waits for the thread that brings frames, unless that makes the call.
+class CCoZFileSink_I final : public ComObject<CCoZFileSink_I, ReaderFile, IZPropsImpl, IZPackerImpl, IZReceiverImpl> {
+public:
+    using Exposes = Interfaces<IZFile, IZProps, IZPacker_I, IZObject_I, IZReceiver_I, IZReceiver>;
+
+    // `ownerRoot`: the root of the file object's properties.
+    explicit CCoZFileSink_I(const XMLParse::XMLNodePtr& ownerRoot);
+
+    // ---- IZFile ----
+    HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;
+    HRESULT FilePosSet(double position, double preroll) override;    // where the next frame's time begins
+    HRESULT FileInOutGet(double* in, double* out, double* duration) override;
+    HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) override;    // the last one, at any position
+
+    // ---- IZPacker_I. Connected to the sender from the opening on; without a receiver only until the next one comes
+    HRESULT PackerOpen_I(IUnknown* receiver) override;
+    HRESULT PackerClose_I() override;
+    HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
+    HRESULT PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) override;
+
+    // ---- IZReceiver_I: from the sender ----
+    HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) override {
+        return InputPutFrame_I(channel, sender, frame);
+    }
+    HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override {
+        return InputPutEOS_I(channel, sender, flags);
+    }
+    HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override {
+        return InputPutFlush_I(channel, sender, flags);
+    }
+
+    IUnknown* Identity() override { return ComObject::Identity(); }
+    PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
+
+private:
+    void FinalRelease() override { PackerClose_I(); }
+    IZPackerImpl& Packer() override { return *this; }
+    std::u16string InputTarget() override;
+
+    ComPtr<IUnknown> Sender();
+    HRESULT SetupPullModeSource();
+    // What still has to end, when the result is dropped: a thread that may be inside a call, and the sender.
+    std::shared_ptr<void> ReaderReleaseSource();
+
+    Lock connecting_;    // one at a time > lock_
+    Lock lock_;
+    ComPtr<IUnknown> sender_ GUARDED_BY(lock_);    // while connected
+    std::u16string channel_ GUARDED_BY(lock_);     // its channel to us; empty when we pull
+    uint64_t releases_ GUARDED_BY(lock_) = 0;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,119 @@
+#include <future>
+#include <thread>
+
+#include "foundation/AutoObj.h"
+#include "readers/ReaderCreation.h"
+#include "tests/readers/ReaderTools.h"
+
+namespace nolvaret {
+namespace {
+
+struct SinkReaderTest : testing::Test {
+    SinkReaderTest() {
+        sender->tree.Set("rate_control", 0);
+        sender->SenderOpen_I();
+        sender->SenderNameSet_I(&name, false);    // one of an earlier test may still be ending
+        sender->SenderRegister_I(true);
+        EXPECT_EQ(CreateSinkReader(owner.GetPropsNode(), &packer), S_OK);
+        file = packer.As<IZFile>();
+    }
+    ~SinkReaderTest() override {
+        packer->PackerClose_I();
+        sender->SenderRegister_I(false);
+    }
+    int Channels() {
+        int32_t count = -1;
+        sender->SenderChannelGetCount_I(&count);
+        return count;
+    }
+    // Frames of a looping file, until the reader has passed on so many.
+    std::vector<Taken> Play(size_t count) {
+        std::atomic<bool> enough{false};
+        std::thread sending([&] {
+            for (int i = 0; !enough; ++i) sender->Put(i % 10, i % 10 == 0 ? uint32_t{eZFF_Break} : 0);
+        });
+        std::vector<Taken> frames = receiver->WaitFor(count);
+        enough = true;
+        sending.join();
+        return frames;
+    }
+
+    HRESULT SetTarget(const std::string& scheme) { return file->FileNameSet(ToUtf16(scheme + name).c_str()); }
+
+    std::string name = "cam";
+    ComPtr<TestSender> sender = MakeObject<TestSender>();
+    PropertyTree owner;
+    ComPtr<IZPacker_I> packer;
+    ComPtr<IZFile> file;
+    ComPtr<FrameReceiver> receiver = MakeObject<FrameReceiver>();
+};
+
+TEST_F(SinkReaderTest, PullsWithoutGapsInTime) {
+    EXPECT_EQ(file->FileNameSet(u"/a.mp4"), E_INVALIDARG);
+    EXPECT_EQ(SetTarget("NR://"), S_OK);
+    ComPtr<IUnknown> noReceiver = MakeObject<AutoObjBase>();
+    EXPECT_EQ(packer->PackerOpen_I(noReceiver.Get()), E_NOINTERFACE);
+    ASSERT_EQ(packer->PackerOpen_I(nullptr), S_OK);
+    Z_VID_PROPS video{};
+    packer->PackerFormatGet_I(&video, nullptr);
+    EXPECT_EQ(video.nWidth, 64);    // the sender's
+    file->FilePosSet(2);
+    packer->PackerReceiverSet_I(receiver.Get(), 0);
+    const std::vector<Taken> frames = Play(30);
+    EXPECT_EQ(Channels(), 0);
+    EXPECT_EQ(frames[0].Start(), 2.0);
+    EXPECT_TRUE(frames[0].IsBreak());
+    for (size_t i = 1; i < 30; ++i) {
+        EXPECT_EQ(frames[i].time.rtStartTime, frames[i - 1].time.rtEndTime);
+        EXPECT_EQ(frames[i].time.rtEndTime - frames[i].time.rtStartTime, kFrame);
+    }
+}
+
+TEST_F(SinkReaderTest, IsPushedWhenTheSenderSetsThePace) {
+    owner.Set("file::rate_control", true);
+    SetTarget("nolvaret://");
+    ASSERT_EQ(packer->PackerOpen_I(nullptr), S_OK);
+    EXPECT_EQ(Channels(), 1);
+    for (int i = 0; i < 5; ++i) sender->Put(i);    // nobody takes them, and nothing stands still
+    packer->PackerReceiverSet_I(receiver.Get(), 0);
+    Play(5);
+    EXPECT_EQ(sender->Stat("rate_control"), "off");    // its own way to keep time, not ours
+
+    packer->PackerReceiverSet_I(nullptr, 0);
+    EXPECT_EQ(Channels(), 0);
+    packer->PackerReceiverSet_I(receiver.Get(), 0);
+    EXPECT_EQ(Channels(), 1);
+    Play(10);
+}
+
+TEST_F(SinkReaderTest, NeedsARunningSender) {
+    file->FileNameSet(u"nr://nobody");
+    EXPECT_EQ(packer->PackerOpen_I(nullptr), Z_E_NO_ENTRY);
+    ComPtr<IZFrame> frame;
+    EXPECT_EQ(file->FileFrameGet(0, 0, frame.Put()), E_NOINTERFACE);
+}
+
+// At an out point the file object lets go of its reader inside the put.
+TEST_F(SinkReaderTest, MayBeLeftFromInsideThePut) {
+    SetTarget("nr://");
+    std::promise<void> left;
+    receiver->OnFrame([&, count = 0](const Taken&, IUnknown*) mutable {
+        if (++count != 5) return S_OK;
+        packer->PackerReceiverSet_I(nullptr, 1);
+        packer->PackerClose_I();
+        left.set_value();
+        return OUTPUT_E_HANDLED;
+    });
+    ASSERT_EQ(packer->PackerOpen_I(receiver.Get()), S_OK);
+    Play(4);
+    std::atomic<bool> done{false};
+    std::thread sending([&] {
+        for (int i = 0; !done; ++i) sender->Put(i);
+    });
+    left.get_future().wait();
+    done = true;
+    sending.join();
+}
+
+}    // namespace
+}    // namespace nolvaret
