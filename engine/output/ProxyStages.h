@@ -8,21 +8,23 @@
 
 namespace nolvaret {
 
-// A text option that is copied only when it changes.
+// A text option that is copied out of the tree only when it changes. Frames of two items may ask at once.
 class LatestText {
 public:
     void Bind(PropertyTree& tree, std::string_view path) {
         option_.Bind(tree, Undeclared<std::string>{path}, "object");
     }
-    const std::string& Get() {
+    std::string Get() {
+        Hold hold(lock_);
         if (option_.Changed(seen_)) text_ = option_.Get();
         return text_;
     }
 
 private:
     Bound<std::string> option_;
-    uint64_t seen_ = 0;
-    std::string text_;
+    Lock lock_;
+    uint64_t seen_ GUARDED_BY(lock_) = 0;
+    std::string text_ GUARDED_BY(lock_);
 };
 
 struct IZProxyImpl2::Stages {
