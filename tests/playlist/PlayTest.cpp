@@ -1,5 +1,6 @@
 // Playing from one item to the next, up to the end of the list.
 #include <cstring>
+#include <map>
 
 #include "foundation/Timecode.h"
 #include "tests/playlist/ListTools.h"
@@ -119,19 +120,18 @@ TEST(PlaylistPlay, TimedStopEndsByItself) {
 
 TEST(PlaylistPlay, PausesForSoLong) {
     TestList list;
+    list.Set("object::background", "");
     list.Add(MakeClip({.frames = 100}));
+    list.Add("red");
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForFrames(5);
     list.file->FilePlayPause(2.0);
     list.record.WaitForEvent("start pause-done");
-    std::vector<int> numbers;
-    for (auto& frame : list.record.Frames()) numbers.push_back(frame.number);
-    const int shown = numbers.back();
-    EXPECT_EQ(std::count(numbers.begin(), numbers.end(), shown), 50);
-    list.record.WaitForFrames(numbers.size() + 3);
-    auto frames = list.record.Frames();
-    EXPECT_EQ(frames[numbers.size()].number, shown);
-    EXPECT_EQ(frames[numbers.size() + 1].number, shown + 1);
+    list.record.WaitForEvent("EOF");
+    std::map<int, int> shown;    // how often each picture
+    for (auto& frame : list.record.Frames()) ++shown[frame.number];
+    EXPECT_EQ(std::count_if(shown.begin(), shown.end(), [](auto& picture) { return picture.second == 1; }), 99);
+    EXPECT_EQ(std::count_if(shown.begin(), shown.end(), [](auto& picture) { return picture.second == 51; }), 1);
     EXPECT_EQ(list.State(), eZS_Running);
 }
 

@@ -1,0 +1,166 @@
+// Playlists come and go, at any moment and from any call, and leave nothing behind.
+#include <dirent.h>
+
+#include <random>
+#include <thread>
+
+#include "tests/playlist/ListTools.h"
+
+using namespace nolvaret;
+
+namespace {
+
+int CountThreads() {
+    int count = 0;
+    DIR* tasks = opendir("/proc/self/task");
+    while (dirent* entry = readdir(tasks)) count += entry->d_name[0] != '.';
+    closedir(tasks);
+    return count;
+}
+
+// Waits until the object has gone: the table of running objects keeps no reference, and neither does this.
+class Watched {
+public:
+    explicit Watched(IUnknown* object) : link_(QueryFor<IZLink_I>(object)) {}
+    bool IsAlive() const { return static_cast<bool>(ComPtr<IUnknown>::Attach(link_->LinkedObject_I())); }
+    void WaitForEnd() const {
+        while (IsAlive()) std::this_thread::yield();
+    }
+
+private:
+    ComPtr<IZLink_I> link_;
+};
+
+}    // namespace
+
+TEST(PlaylistLife, EndsWithItsLastReference) {
+    ComPtr<IZItem> item;
+    ComPtr<IUnknown> inner;
+    auto list = std::make_unique<TestList>();
+    item = list->Add("red");
+    item->ItemInnerGet(inner.Put());
+    ASSERT_EQ(list->Start(), S_OK);
+    list->record.WaitForFrames(10);
+    Watched watched(list->object.Get());
+    list->props = nullptr;
+    list->file = nullptr;
+    list->object = nullptr;
+    list->playlist = nullptr;
+    watched.WaitForEnd();
+    for (eZState state = eZS_Running; state != eZS_Closed; std::this_thread::yield())
+        EXPECT_EQ(item->FileStateGet(&state, nullptr), S_OK);
+    EXPECT_EQ(item->FilePlayPause(0), S_OK);    // no list any more that would mind
+    item.As<IZObject>()->ObjectClose();
+}
+
+TEST(PlaylistLife, ClosesFromInsideItsOwnCalls) {
+    enum class From { Frame, Switch, EndOfFile, Release };
+    for (From from : {From::Frame, From::Switch, From::EndOfFile, From::Release}) {
+        for (const char* frc : {"0", "1"}) {
+            SCOPED_TRACE(std::to_string(static_cast<int>(from)) + frc);
+            TestList list;
+            list.Set("active_frc", frc);
+            list.Add("red", "out=0.4");
+            list.Add("green", "out=0.4");
+            struct Moment {
+                std::atomic<bool> armed = false, closed = false;
+            };
+            auto moment = std::make_shared<Moment>();    // the list may tell something when all this is over
+            auto close = [&list, moment, from] {
+                if (!moment->armed || moment->closed) return;
+                if (from == From::Release) {
+                    list.props = nullptr;
+                    list.file = nullptr;
+                    list.playlist = nullptr;
+                    list.object = nullptr;
+                } else {
+                    EXPECT_EQ(list.object->ObjectClose(), S_OK);
+                }
+                moment->closed = true;
+            };
+            Watched watched(list.object.Get());
+            list.listener->onFrame = [close, from](const Record::Entry&) {
+                if (from == From::Frame || from == From::Release) close();
+            };
+            list.listener->onEvent = [close, from](const std::string& event) {
+                if (event == (from == From::Switch ? "switch to" : from == From::EndOfFile ? "EOF" : "never")) close();
+            };
+            ASSERT_EQ(list.Start(), S_OK);
+            moment->armed = true;
+            while (!moment->closed) std::this_thread::yield();
+            list.props = nullptr;
+            list.file = nullptr;
+            list.playlist = nullptr;
+            list.object = nullptr;
+            watched.WaitForEnd();
+        }
+    }
+}
+
+TEST(PlaylistLife, RoundsLeaveNoThreads) {
+    int threads = 0;
+    for (int round = 0; round < 300; ++round) {
+        TestList list;
+        list.Add(round % 2 ? "red" : "colorbars-pal");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(10);
+        list.Close();
+        if (round == 100) threads = CountThreads();
+    }
+    EXPECT_LE(CountThreads(), threads + 3);    // of the pool, which come and go
+}
+
+TEST(PlaylistLife, ClosesAtAnyMoment) {
+    std::mt19937 random(5);
+    for (int round = 0; round < 100; ++round) {
+        TestList list;
+        list.Set("active_frc", round % 2 ? "1" : "0");
+        for (const char* colour : {"red", "green", "blue"}) list.Add(colour, "out=0.03");
+        ASSERT_EQ(list.Start(), S_OK);
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+        list.Close();
+        EXPECT_EQ(list.State(), eZS_Closed);
+    }
+}
+
+TEST(PlaylistLife, ManyClientsAtOnce) {
+    TestList list;
+    for (int i = 0; i < 4; ++i) list.Add("red", "out=0.1");
+    std::atomic<int> calls = 0;
+    list.listener->onFrame = [&](const Record::Entry&) {    // also from inside a delivery
+        if (++calls % 7 == 0) list.playlist->PlaylistPosSet(calls % 4, 0, 0);
+        list.playlist->PlaylistGetCount(nullptr, nullptr);
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    auto client = [&](int seed) {
+        std::mt19937 random(seed);
+        for (int i = 0; i < 200; ++i) {
+            switch (random() % 8) {
+                case 0:
+                    list.playlist->PlaylistAdd(nullptr, u"green", u"out=0.1");
+                    break;
+                case 1:
+                    list.playlist->PlaylistRemoveByIndex(random() % 5, 0);
+                    break;
+                case 2:
+                    list.playlist->PlaylistPosSet(random() % 5, 0, 0);
+                    break;
+                case 3:
+                    list.playlist->PlaylistReorder(random() % 5, 1);
+                    break;
+                case 4:
+                    list.file->FilePlayStop(0);
+                    break;
+                case 5:
+                    list.file->FilePlayPause(0);
+                    break;
+                default:
+                    list.file->FilePlayStart();
+            }
+        }
+    };
+    std::vector<std::jthread> clients;
+    for (int i = 0; i < 3; ++i) clients.emplace_back(client, i);
+    clients.clear();
+    list.Close();
+}
