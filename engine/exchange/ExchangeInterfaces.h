@@ -36,14 +36,3 @@ struct IZSource_I : IZSource {    // slots 5 to 9; the last three are those of I
     virtual HRESULT ClientDetach(uint32_t process) = 0;
     virtual HRESULT ClientsCheck(int32_t* noClientsFd) = 0;
 };
-
-struct IZFSource_I : IUnknown {    // props: "remove_reader", or any of "flush_reader", "sync_reader", "buffers=3"
-    virtual HRESULT SourceFrameGet_I(int64_t maxWait, IZFFrame** frame, const char16_t* props) = 0;
-    virtual HRESULT SourceFrameGetEx_I(int64_t* reader, int64_t maxWait, IZFFrame** frame, const char16_t* props) = 0;
-    virtual HRESULT SourceReaderAttach_I(int64_t* reader) = 0;
-    virtual HRESULT SourceReaderDetach_I(int64_t reader) = 0;
-    virtual HRESULT ClientAttach(uint32_t process) = 0;
-    virtual HRESULT ClientDetach(uint32_t process) = 0;
-    virtual HRESULT ClientsCheck(int32_t* noClientsFd) = 0;
-    virtual HRESULT SourcePropsGet_I(Z_AV_PROPS* props) = 0;    // of the last frame
-};

@@ -77,17 +77,6 @@ CAMMultiInputFile::Channel CAMMultiInputFile::GetOrAdd(std::u16string_view id) {
     return fresh;
 }
 
-HRESULT CAMMultiInputFile::Remove(std::u16string_view id) {
-    Channel removed = Find(id);
-    if (!removed) return Z_E_NO_ENTRY;
-    {
-        Hold hold(lock_);
-        std::erase(channels_, removed);
-    }
-    removed->Flush(true);
-    return S_OK;
-}
-
 void CAMMultiInputFile::Clear() {
     Channels removed;
     {

@@ -17,7 +17,6 @@ public:
     Channel Find(std::u16string_view id) const;    // null: no such
     Channel GetOrAdd(std::u16string_view id);
     void Clear();    // ends every wait in them
-    HRESULT Remove(std::u16string_view id);
 
     void FlushAll(bool begin);
     void WakeAll();

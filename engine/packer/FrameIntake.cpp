@@ -127,10 +127,10 @@ FrameIntake::Role FrameIntake::RoleOf(std::u16string_view channel) {
 HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUnknown* self, IZFFrame_I* object) {
     Frame frame(object);
     if (FAILED(frame.result)) return frame.result;
+    bool hasMedia = frame.audio || frame.video;
+    if (outlet_->Stopped()) return hasMedia ? PACKER_E_STOPPED : S_OK;    // late frames of a source that is closing
     HRESULT format = SetFormat(channel, frame.props, frame.IsBreak());
-    if (FAILED(format)) return format;
-    if (!frame.audio && !frame.video) return S_OK;
-    if (outlet_->Stopped()) return PACKER_E_STOPPED;
+    if (FAILED(format) || !hasMedia) return FAILED(format) ? format : S_OK;
     if (format == S_FALSE) return outlet_->PutFrame(sender, self, object);
     {
         Hold hold(lock_);

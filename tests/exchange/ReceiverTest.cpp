@@ -151,7 +151,7 @@ TEST_F(ReceiverTest, FramesOfManySendersTakeOneLine) {
 TEST_F(ReceiverTest, DurationEndsWithLastFrames) {
     reader->tree.Set("duration", 1.0);
     reader->tree.Set("audio_track", -1);
-    player->onFrame = [this, next = player->onFrame](IUnknown* sender, IZFFrame_I* frame) {
+    player->onFrame = [next = player->onFrame](IUnknown* sender, IZFFrame_I* frame) {
         uint8_t *audio, *video;
         frame->FrameAudioGetBytes(nullptr, &audio);
         frame->FrameVideoGetBytes(nullptr, &video);

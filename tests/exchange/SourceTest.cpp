@@ -1,4 +1,8 @@
 #include <gmock/gmock.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <future>
 
@@ -161,6 +165,29 @@ TEST_F(SourceTest, WaitsForTheFirstReader) {
     EXPECT_EQ(put.get(), S_FALSE);
     EXPECT_EQ(Put(2, eZFF_Break, true), S_FALSE);
     sender->SenderOpen_I();
+}
+
+// Processes that use the object: one that ends without a word is found out.
+TEST_F(SourceTest, ExternalClients) {
+    pid_t child = fork();
+    if (child == 0) {
+        pause();
+        _exit(0);
+    }
+    auto clients = QueryFor<IZFExternal>(sender->Identity());
+    int32_t none = -1;
+    EXPECT_EQ(clients->ClientsCheck(&none), S_FALSE);
+    pollfd nobody{none, POLLIN, 0};
+    EXPECT_EQ(poll(&nobody, 1, 0), 1);
+    EXPECT_EQ(clients->ClientAttach(child), S_OK);
+    EXPECT_EQ(clients->ClientAttach(child), S_FALSE);
+    EXPECT_EQ(clients->ClientDetach(child), S_OK);
+    EXPECT_EQ(poll(&nobody, 1, 0), 0);
+    EXPECT_EQ(clients->ClientsCheck(nullptr), S_OK);
+    kill(child, SIGKILL);
+    EXPECT_EQ(poll(&nobody, 1, -1), 1);
+    EXPECT_EQ(clients->ClientDetach(child), Z_E_NOT_FOUND);
+    waitpid(child, nullptr, 0);
 }
 
 }    // namespace
