@@ -23,8 +23,7 @@ namespace {
 
 using XMLParse::XMLNodePtr;
 
-constexpr double kPreroll = 1.0;             // seconds
-constexpr HRESULT kLeftSlot = 0x20000001;    // between our own functions: close that reader, then try again
+constexpr double kPreroll = 1.0;    // seconds
 
 bool IsPlaying(eZState state) { return state > eZS_Stopped; }
 
