@@ -381,5 +381,7 @@ bool CActiveAVConverter::Flush(uint32_t flags) {
 bool CActiveAVConverter::StopOutputThread() { return state_->feeder->Stop(); }
 bool CActiveAVConverter::IsRunning() { return state_->feeder->RunningMode().has_value(); }
 void CActiveAVConverter::Wake() { state_->feeder->Wake(); }
+void CActiveAVConverter::MarkShown() { state_->feeder->MarkShown(); }
+void CActiveAVConverter::WaitShown() { state_->feeder->WaitShown(); }
 
 }    // namespace nolvaret

@@ -33,6 +33,11 @@ public:
 
     void Wake();    // the owner's IsStopping() has changed
 
+    // From the owner's OutputFrame: whoever listens has the frame, which may still wait for its time.
+    void MarkShown();
+    // For the delivering thread, before it tells of an end: returns when all frames before it are shown, or won't be.
+    void WaitShown();
+
 private:
     class State;
     std::unique_ptr<State> state_;

@@ -76,7 +76,7 @@ bool OutputFeeder::Stop() {
         run = std::exchange(run_, nullptr);
         run->isWanted = false;
         std::swap(old, next_);
-        taken_ = put_;
+        taken_ = shown_ = put_;
         flushing_ = false;
         wake_.notify_all();
         const auto patience = Clock::now() + kPatience;
@@ -101,7 +101,7 @@ void OutputFeeder::Wake() {
 void OutputFeeder::SetFlushing(bool flushing) {
     Hold hold(lock_);
     flushing_ = flushing;
-    if (flushing) taken_ = put_;
+    if (flushing) taken_ = shown_ = put_;
     wake_.notify_all();
 }
 
@@ -128,6 +128,20 @@ HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
     if (stopping_) return PACKER_E_STOPPED;
     if (!run_ || flushing_) return E_ABORT;
     return put_ == taken_ ? S_OK : Z_E_TIMEOUT;
+}
+
+void OutputFeeder::WaitShown() {
+    const auto patience = Clock::now() + kPatience;
+    Hold hold(lock_);
+    while (run_ && run_->hasThread && run_->id != std::this_thread::get_id() && shown_ != put_ && !flushing_ &&
+           !stopping_)
+        if (wake_.wait_until(hold, patience) == std::cv_status::timeout) return;
+}
+
+void OutputFeeder::MarkShown() {
+    Hold hold(lock_);
+    shown_ = taken_;
+    wake_.notify_all();
 }
 
 HRESULT OutputFeeder::Put(AVConvertContext next) {
@@ -169,6 +183,7 @@ void OutputFeeder::ActiveFrcThread(Run& run, IZLink_I& ownerLink) {
         const ComPtr<IUnknown> owner = ComPtr<IUnknown>::Attach(ownerLink.LinkedObject_I());
         if (!owner) break;
         wasRepeat = AudioOutputFeed(&run, wasRepeat, due) == S_FALSE;
+        MarkShown();    // it won't be, if it hasn't been
     }
     Hold hold(lock_);
     run.hasEnded = true;

@@ -54,6 +54,9 @@ public:
     // Z_E_TIMEOUT.
     HRESULT WaitTaken(const Deadline& until = {});
     HRESULT Put(AVConvertContext next);    // E_ABORT as above
+    // Returns when the owner's listeners have the last frame, or won't get it. A client there may wait for the caller:
+    // so after a second at most.
+    void WaitShown();
     // In mode Direct: sends what was put.
     HRESULT AudioOutputFeed() { return AudioOutputFeed(nullptr, false, {}); }
     // The next frame that goes out begins a stretch, whichever it is.
@@ -69,7 +72,8 @@ public:
     void SetFlushing(bool flushing);
     bool IsFlushing();
     std::optional<Mode> RunningMode();
-    void Wake();    // the owner's IsStopping() has changed
+    void Wake();         // the owner's IsStopping() has changed
+    void MarkShown();    // from the owner's OutputFrame: its listeners have the frame
 
     CaptionQueue captions;
     ConverterSound sound;
@@ -111,6 +115,7 @@ private:
     bool breakMark_ GUARDED_BY(lock_) = false;
     AVConvertContext next_ GUARDED_BY(lock_);
     uint64_t put_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;    // frames; equal: next_ is an old one
+    uint64_t shown_ GUARDED_BY(lock_) = 0;                                // of those taken
 };
 
 }    // namespace nolvaret

@@ -61,6 +61,7 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
             return OnReceiverEOS(nullptr, source, 0);
         }
         if (PackerIsCurrentSource_I(source)) {
+            WaitShown();
             if (HRESULT hr = PluginsMediaEnd(source, 0); FAILED(hr)) return hr;
             HRESULT hr = OnEndOfFile(channel, source, false);
             if (hr == PLAYLIST_S_IN_TRANSITION && flags) FreezeForTransition(source);
@@ -107,6 +108,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
 
     if (options_->audioEnabled.Get()) Audio_Process(current.Get(), &content.props);
     if (IsBackgroundItem(source) && timedStop_.Count(content.time)) {
+        WaitShown();
         FireOwnEvent("start", "stop-done");
         if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStart();
     }
@@ -114,6 +116,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     ListEnd end = ListEnd::None;
     if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
     if (end != ListEnd::None) {
+        WaitShown();
         OnEndOfFile(channel, source, end == ListEnd::List);
         return S_OK;
     }

@@ -81,8 +81,7 @@ TEST_F(FramePlannerTest, FillsGapsBetweenInputs) {
 
 TEST_F(FramePlannerTest, BackwardsPlayRunsForwards) {
     rate = -1;
-    EXPECT_THAT(PutRow(3, 2000, 40, -40),
-                ElementsAre("2000-2040 whole break", "2040-2080 whole", "2080-2120 whole"));
+    EXPECT_THAT(PutRow(3, 2000, 40, -40), ElementsAre("2000-2040 whole break", "2040-2080 whole", "2080-2120 whole"));
 }
 
 // A pause repeats one input; each repeat is as long as an output frame, and gives exactly one.

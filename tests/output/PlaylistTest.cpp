@@ -121,6 +121,21 @@ TEST_F(Playlist, TellsTheEndOfAnItemFromAHold) {
     EXPECT_EQ(record.Events().size(), 1);
 }
 
+TEST_F(Playlist, AnItemEndsWhenItsLastFrameIsOut) {
+    Z_VID_PROPS half{};
+    half.dblRate = 12.5;
+    list->FormatVideoSet(eZFT_Convert, &half);    // frames go out on a thread of the list
+    list->onFrame = [](IZFFrame_I*) { std::this_thread::sleep_for(std::chrono::milliseconds(2)); };    // a slow client
+    size_t shown = 0;
+    list->onEndOfFile = [&] { shown = record.Frames().size(); };
+    for (size_t round = 1; round <= 5; ++round) {
+        item->Put(StreamFrame(0, eZFF_Break));
+        item->Put(StreamFrame(1));
+        list->ReceiverPutEOS_I(u"clip", item->Identity(), 0);
+        ASSERT_EQ(shown, round);
+    }
+}
+
 TEST_F(Playlist, AHoldInANestedListIsntItsEnd) {
     ComPtr<TestPlaylist> outer = MakeObject<TestPlaylist>();
     outer->Open();

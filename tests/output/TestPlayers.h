@@ -196,6 +196,7 @@ public:
     }
     HRESULT OnEndOfFile(const char16_t*, IUnknown*, bool endList) override {
         record.Add(endList ? "end of list" : "end of item");
+        if (onEndOfFile) onEndOfFile();
         return S_OK;
     }
     HRESULT PlaylistNext(IUnknown*, bool) override { return S_OK; }
@@ -213,6 +214,7 @@ public:
     CAutoObj<IUnknown> onAir;
     int64_t out = kEndOfTime, listOffset = 0;
     HRESULT pendingNext = S_OK;
+    std::function<void()> onEndOfFile;
 };
 
 // A reader as players see it: an object whose packer is connected to them, with a thread that delivers.
