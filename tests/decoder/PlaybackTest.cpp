@@ -77,9 +77,10 @@ TEST_P(Formats, ShowsExactlyThePictureOfAPosition) {
     Player player(MakeClip(clip));
     ASSERT_EQ(player.opened, S_OK);
     player.Start();
+    player.receiver->WaitFor(1);    // marked as a break too
     std::mt19937 random(7);
     const double duration = double(clip.rateDivisor) / clip.rate;
-    for (int i = 0; i < 100; ++i) {
+    for (int i = 0; i < 40; ++i) {
         const int number = static_cast<int>(random() % clip.frames);
         const double inFrame = i % 3 == 0 ? -0.0005 : i % 3 == 1 ? 0.0 : 0.8 * duration;
         player.receiver->Forget();

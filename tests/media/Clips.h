@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Frames.h>
 
+#include <ostream>
 #include <string>
 
 namespace nolvaret {
@@ -17,6 +18,9 @@ struct Clip {
     std::string sound = "-c:a aac";
     std::string more = "";    // other arguments for the tool, before the name
 };
+
+// What test reports call a film.
+inline void PrintTo(const Clip& clip, std::ostream* out) { *out << clip.name; }
 
 // The path of the film. It is made when it isn't there yet; films stay, because each test runs in a process of its own.
 std::string MakeClip(const Clip& clip);
