@@ -253,8 +253,9 @@ void Demuxer::CorrectTimes(AVPacket& packet, int place) {
     if (!mayJump_ || time == kNoTime) return;
     TimeLine& line = times_[place];
     auto fits = [&](int64_t offset, int64_t back, int64_t ahead) {
+        if (line.last == kNoTime) return true;
         const int64_t step = time + offset - line.last;
-        return line.last == kNoTime || (step > -back && step < ahead);
+        return step > -back && step < ahead;
     };
     if (!fits(line.offset, kSecond / 2, 10 * kSecond)) {
         // The other streams jumped by the same, or it was only one wrong time: then sound and picture stay together.
