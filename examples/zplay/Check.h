@@ -6,9 +6,18 @@
 #include <stdexcept>
 #include <string>
 
+inline std::string Explain(HRESULT result) {
+    switch (result) {
+        case Z_E_NO_ENTRY: return "no such file";
+        case E_ACCESSDENIED: return "not allowed";
+        case E_INVALIDARG: return "not valid";
+        case FILE_E_BAD_IMAGE: return "damaged, or nothing that can be played";
+    }
+    char code[32];
+    std::snprintf(code, sizeof(code), "error 0x%08X", static_cast<unsigned>(result));
+    return code;
+}
+
 inline void Check(HRESULT result, const std::string& what) {
-    if (!FAILED(result)) return;
-    char code[16];
-    std::snprintf(code, sizeof(code), "0x%08X", static_cast<unsigned>(result));
-    throw std::runtime_error(what + (result == Z_E_NO_ENTRY ? ": no such file" : " failed: " + std::string(code)));
+    if (FAILED(result)) throw std::runtime_error(what + ": " + Explain(result));
 }

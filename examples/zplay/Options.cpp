@@ -6,7 +6,7 @@
 
 const char kUsage[] =
     R"(zplay [options] ITEM...        plays the items one after another, in real time
-  An ITEM is a media file, a picture, a saved playlist, "colorbars-hd" or a colour.
+  An ITEM is a media file, a picture, "colorbars-hd", a colour or a saved playlist.
   -p 'NAME=VALUE ...'          parameters of the item before it ("in=1 out=3")
   -s PATH=VALUE                sets a property of the playlist before the start (repeatable)
   -f FORMAT                    output format by its eZVF_ name without the prefix (HD1080_50i)
@@ -17,7 +17,7 @@ const char kUsage[] =
   -l                           prints a line for each frame
   -g PATH                      prints a property at the end (repeatable)
   --fast                       does not wait for the clock
-  --save FILE                  saves the playlist before it starts
+  --save FILE.zpl              saves the playlist before it starts; as an ITEM, such a file adds what it holds
   --pull                       takes the frames itself instead of being called for each
   --relay                      a second playlist plays the output of the first, and its frames are the ones seen
 )";

@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "Check.h"
+#include "FFmpeg.h"
 #include "Options.h"
 #include "Viewer.h"
 
@@ -32,11 +33,15 @@ ComPtr<IZPlaylist> MakePlaylist(const Options& options) {
 }
 
 void AddItems(IZPlaylist* playlist, const Options& options) {
-    for (const Options::Item& item : options.items)
-        Check(playlist->PlaylistAdd(nullptr, BStr(item.path), BStr(item.params)), item.path);
-    if (!options.document.empty())
-        Check(QueryFor<IZPersist>(playlist)->PersistSaveToFile(nullptr, BStr(options.document), nullptr),
-              "saving " + options.document);
+    auto documents = QueryFor<IZPersist>(playlist);
+    for (const auto& [path, params] : options.items) {
+        if (path.ends_with(".zpl"))    // saved with all its items
+            Check(documents->PersistLoad(nullptr, BStr(path), u"add=true"), path);
+        else
+            Check(playlist->PlaylistAdd(nullptr, BStr(path), BStr(params)), path);
+    }
+    if (const std::string& path = options.document; !path.empty())
+        Check(documents->PersistSaveToFile(nullptr, BStr(path), nullptr), "saving " + path);
 }
 
 // A second playlist that plays the output of the first: any running playlist can be played by its name.
@@ -92,6 +97,7 @@ void Play(const Options& options) {
 }    // namespace
 
 int main(int argc, char** argv) {
+    av_log_set_level(AV_LOG_QUIET);    // one line says what went wrong
     try {
         const Options options = ParseOptions({argv + 1, argv + argc});
         if (options.items.empty()) {
