@@ -70,13 +70,12 @@ bool RateControl::IsPacedByReceiver() {
     return paced_;
 }
 
+// Ends the wait for a receiver, but none for the clock: a flush comes with every new item of a list, whose first frame
+// must not go out before the time of the last one is over.
 void RateControl::Flush() {
-    {
-        Hold hold(lock_);
-        flushed_ = true;
-        changed_.notify_all();
-    }
-    timer_.Wake();
+    Hold hold(lock_);
+    flushed_ = true;
+    changed_.notify_all();
 }
 
 bool RateControl::Admit(bool isBreak) {

@@ -258,6 +258,14 @@ TEST_F(SenderTest, ReceiverOrClockSetsThePace) {
     EXPECT_EQ(put.get(), E_ABORT);
 }
 
+TEST_F(SenderTest, AFlushLeavesAFrameItsTime) {
+    sender->tree.Set("rate_control", 3);
+    ZClock clock;
+    auto put = std::async(std::launch::async, [&] { return sender->Put(0, eZFF_Break); });
+    while (put.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) sender->ChannelsPutFlush_I();
+    EXPECT_GE(clock.GetTime(), kFrame - kMillisecond);
+}
+
 TEST_F(SenderTest, NamesAreUnique) {
     auto other = MakeObject<TestSender>(), third = MakeObject<TestSender>();
     auto name = [](TestSender& sender) {
