@@ -217,7 +217,7 @@ ReadStatus SpanReader::Next(Span* span) {
             if (status == ReadStatus::End) break;
             MeasureRate(*current_, *next_);
         }
-        if (wanted_ != kNoTime && next_->start <= wanted_ + kEarly) {
+        if (wanted_ != kNoTime && next_->start - kEarly <= wanted_) {    // which may be the end of time
             current_ = std::exchange(next_, std::nullopt);
             continue;
         }
