@@ -1,6 +1,7 @@
 #include "fileobject/CCoZFile.h"
 
 #include <nolvaret/BStr.h>
+#include <unistd.h>
 
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayerSetup.h"
@@ -169,6 +170,7 @@ std::string NameFromTarget(std::string_view target) {
 
 CCoZFile::Options::Options(PropertyTree& tree) {
     eventSync.Bind(tree, Undeclared<bool>{"on_event.sync"}, "object");
+    eofStop.Bind(tree, Undeclared<bool>{"eof_stop"});
     playbackRate.Bind(tree, Option<double>{"playback_rate", 1.0}, "object");
     in.Bind(tree, Undeclared<double>{"in"}, "file");
     out.Bind(tree, Undeclared<double>{"out"}, "file");
@@ -219,8 +221,25 @@ thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
 bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label)
-    : hold_(file.readers_.TargetLock(), LockMode::Write, label,
-            [&file, inside = file.IsInside()] { return inside && file.draining_ > 0; }) {}
+    : isNested_(file.readers_.TargetLock().GetOwnerThreadId() == gettid()),
+      hold_(file.readers_.TargetLock(), LockMode::Write, label,
+            [&file, inside = file.IsInside()] { return inside && file.draining_ > 0; }) {
+    if (hold_ && !isNested_) file.DoWhatWasLeft();
+}
+
+void CCoZFile::LeaveToNextTurn(Ending what) {
+    leftToDo_ |= what;
+    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Turn turn(*this, "LeaveToNextTurn"); });
+}
+
+void CCoZFile::DoWhatWasLeft() {
+    const int left = leftToDo_.exchange(0);
+    Draining waits(*this);
+    if (left & kClose)
+        ObjectClose_I();
+    else if (left & kStop)
+        StopPlaying();
+}
 
 // ---- Start and close ----
 
@@ -262,7 +281,7 @@ HRESULT CCoZFile::ObjectClose() {
         PluginsRemove(nullptr);
 
         Turn turn(*this, "ObjectClose");
-        if (!turn) return QueueWork([self = ComPtr<IZObject>(this)] { self->ObjectClose(); }), S_OK;
+        if (!turn) return LeaveToNextTurn(kClose), S_OK;
         Draining waits(*this);
         return ObjectClose_I();
     });

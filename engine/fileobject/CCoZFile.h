@@ -73,7 +73,7 @@ public:
 private:
     class Turn;
     class Draining;
-    class Ending;
+    class AtEnd;
 
     struct Options {
         explicit Options(PropertyTree& tree);
@@ -85,6 +85,9 @@ private:
 
     void FinalRelease() override;
     bool IsInside() const;    // whether this thread delivers for us
+    enum Ending : int { kStop = 1, kClose = 2 };
+    void LeaveToNextTurn(Ending what);
+    void DoWhatWasLeft();
 
     // ---- Start and close ----
     HRESULT ObjectStartBody(IUnknown* peer, std::string* name) override;
@@ -99,7 +102,7 @@ private:
     HRESULT FileNameSet_I(ChangeType type, bool forceClose);
     HRESULT ChangeTarget(ChangeType type);
     bool TakeSideNode();
-    HRESULT SwitchToNext_Int();
+    HRESULT SwitchToNext_Int(IUnknown* ended);
     HRESULT ChangeReader(NextRequest then);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate);
     std::string FilePathGet_I() override;
@@ -177,6 +180,7 @@ private:
 
     ZClock durationAge_;    // since a file that still grows was asked for its length
 
+    std::atomic<int> leftToDo_{0};    // Ending bits
     std::atomic<int> draining_{0};    // scopes in which a turn waits for delivering threads
     static thread_local const CCoZFile* endsHere_;
 

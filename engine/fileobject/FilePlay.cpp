@@ -9,7 +9,6 @@
 #include "formats/VideoFormats.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
-#include "platform/system/WorkPool.h"
 
 namespace nolvaret {
 
@@ -85,8 +84,10 @@ HRESULT CCoZFile::FilePlayStop(double seconds) {
         HaltPlaying();    // at once, also while another file is being opened
         {
             Turn turn(*this, "FilePlayStop");
-            if (!turn) return QueueWork([self = ComPtr<IZFile>(this), seconds] { self->FilePlayStop(seconds); }), S_OK;
-            StopPlaying();
+            if (turn)
+                StopPlaying();
+            else
+                LeaveToNextTurn(kStop);
         }
         FireFileEvent("stop", FormatFixed(seconds, 3));
         return S_OK;
@@ -302,7 +303,7 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
-    Ending here(*this);
+    AtEnd here(*this);
     FrameBuffer().Clear(false);
     if (HRESULT hr = PluginsMediaEnd(source, direction); FAILED(hr)) return hr;
     Delay().Notify(source, direction);
@@ -316,8 +317,8 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     FireFileEvent("EOF", how);
     if (IsStreamTarget())
         RewindReader(source);
-    else
-        SwitchToNext_Int();
+    else if (SwitchToNext_Int(source) == S_FALSE)
+        return S_FALSE;
     FireFileEvent("start", how);
     return S_OK;
 }

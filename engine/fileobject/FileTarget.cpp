@@ -191,14 +191,13 @@ bool CCoZFile::TakeSideNode() {
     return false;
 }
 
-// At the end of a file, on the thread that delivered it.
-HRESULT CCoZFile::SwitchToNext_Int() {
+// At the end of a file, on the thread of its reader. S_FALSE: a client has just changed what plays.
+HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     Turn turn(*this, "SwitchToNext_Int");
-    if (!turn || !IsPlaying()) return E_ABORT;
+    if (!turn || !IsPlaying() || !PackerIsCurrentSource_I(ended)) return S_FALSE;
     const bool afterBreak = SideNode(Tree().GetPropsNode("file"), kBreak) != nullptr;
     TakeSideNode();
-    const FileReaders::How how{
-        .openItem = false, .interrupted = afterBreak, .wait = FileReaders::Wait::WhilePlaying};
+    const FileReaders::How how{.openItem = false, .interrupted = afterBreak, .wait = FileReaders::Wait::WhilePlaying};
     if (HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how); FAILED(hr)) return hr;
     return ChangeReader(NextRequest::Restart);
 }
@@ -217,7 +216,8 @@ HRESULT CCoZFile::ChangeReader(NextRequest then) {
         if (auto file = next.As<IZFile>())
             if (HRESULT hr = file->FilePlayStart(); FAILED(hr)) return hr;
     NextRequestSet_I(then);
-    return ConnectReader(next);
+    HRESULT hr = ConnectReader(next);
+    return FAILED(hr) ? hr : S_OK;
 }
 
 // ---- From the readers: the last step of an opening ----

@@ -5,12 +5,14 @@
 namespace nolvaret {
 
 // Test it: a call from inside one of our deliveries gets no turn while another call waits for that delivery to end.
+// What such a call wanted to end is seen to by the next turn, whoever gets it, before anything else.
 class CCoZFile::Turn {
 public:
     Turn(CCoZFile& file, const char* label);
     explicit operator bool() const { return bool(hold_); }
 
 private:
+    const bool isNested_;
     LockGuard hold_;
 };
 
@@ -27,12 +29,12 @@ private:
 };
 
 // Marks the thread that has reached the end of the file, which a reader may tell outside of a frame.
-class CCoZFile::Ending {
+class CCoZFile::AtEnd {
 public:
-    explicit Ending(const CCoZFile& file) : outer_(std::exchange(endsHere_, &file)) {}
-    ~Ending() { endsHere_ = outer_; }
-    Ending(const Ending&) = delete;
-    Ending& operator=(const Ending&) = delete;
+    explicit AtEnd(const CCoZFile& file) : outer_(std::exchange(endsHere_, &file)) {}
+    ~AtEnd() { endsHere_ = outer_; }
+    AtEnd(const AtEnd&) = delete;
+    AtEnd& operator=(const AtEnd&) = delete;
 
 private:
     const CCoZFile* const outer_;

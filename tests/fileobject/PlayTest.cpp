@@ -5,21 +5,180 @@
 using namespace nolvaret;
 using testing::ElementsAre;
 
-TEST(FilePlay, PlaysAFileToItsEnd) {
-    TestFile player;
-    ASSERT_EQ(player.Load(MakeClip({.frames = 50})), S_OK);
-    ASSERT_EQ(player.Play(), S_OK);
-    player.record.WaitForEvent("EOF stop");
-    auto frames = player.record.Frames();
-    ASSERT_EQ(frames.size(), 50u);
-    for (int i = 0; i < 50; ++i) EXPECT_EQ(frames[i].number, i);
-    EXPECT_THAT(player.record.Events(), ElementsAre("start", "end", "EOF stop"));
+namespace {
+
+std::vector<int> Numbers(const Record& record) {
+    std::vector<int> numbers;
+    for (const auto& frame : record.Frames()) numbers.push_back(frame.number);
+    return numbers;
 }
 
-TEST(FilePlay, PlaysColours) {
-    TestFile player(TestFile::Client);
-    ASSERT_EQ(player.Load("red", "out=1"), S_OK);
+std::vector<int> Range(int first, int last) {
+    std::vector<int> numbers;
+    for (int number = first; number <= last; ++number) numbers.push_back(number);
+    return numbers;
+}
+
+std::vector<int> operator+(std::vector<int> a, const std::vector<int>& b) {
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
+const std::string& ShortClip() {
+    static const std::string path = MakeClip({.name = "short.mp4", .frames = 50});
+    return path;
+}
+const std::string& OtherClip() {    // its numbers begin anew, so tests tell the two by their order
+    static const std::string path = MakeClip({.name = "other.mp4", .frames = 30});
+    return path;
+}
+
+}    // namespace
+
+TEST(FilePlay, PlaysAFileToItsEnd) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip()), S_OK);
     ASSERT_EQ(player.Play(), S_OK);
     player.record.WaitForEvent("EOF stop");
-    EXPECT_EQ(player.record.Frames().size(), 30u);
+    EXPECT_EQ(Numbers(player.record), Range(0, 49));
+    EXPECT_TRUE(player.record.Frames()[0].flags & eZFF_Break);
+    EXPECT_THAT(player.record.Events(), ElementsAre("start", "end", "EOF stop"));
+    EXPECT_EQ(player.State(), eZS_Running);
+}
+
+TEST(FilePlay, StopsAtTheOutPoint) {
+    const struct {
+        const char* points;
+        int first, last;
+    } cases[] = {{"in=0.4 out=1.2", 10, 29}, {"out=-0.4", 0, 39}, {"in=00:00:00:10 out=00:00:01:00", 10, 24}};
+    for (const auto& [points, first, last] : cases) {
+        TestFile player;
+        ASSERT_EQ(player.Load(ShortClip(), points), S_OK);
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForEvent("EOF stop");
+        EXPECT_EQ(Numbers(player.record), Range(first, last)) << points;
+        EXPECT_TRUE(player.record.Frames().back().flags & eZFF_Last) << points;
+    }
+}
+
+TEST(FilePlay, LoopsWithoutAGap) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "loop=true in=0.4 out=1.2"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(61);
+    player.file->FilePlayStop(0);
+    std::vector<int> numbers = Numbers(player.record);
+    numbers.resize(60);
+    EXPECT_EQ(numbers, Range(10, 29) + Range(10, 29) + Range(10, 29));
+    EXPECT_TRUE(player.record.Frames()[20].flags & eZFF_Break);
+}
+
+TEST(FilePlay, GoesOnWithTheNextTarget) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    player.owner->onFrame = [&, done = false](const Record::Entry& frame) mutable {
+        if (frame.number == 5 && !std::exchange(done, true)) player.Load(OtherClip(), "change_type=NEXT");
+        return S_OK;
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Numbers(player.record), Range(0, 49) + Range(0, 29));
+    EXPECT_THAT(player.record.Events(), ElementsAre("start", "EOF next", "start next", "end", "EOF stop"));
+    BStr path;
+    player.file->FileNameGet(path.Put());
+    EXPECT_EQ(path.Utf8(), OtherClip());
+}
+
+TEST(FilePlay, ComesBackFromABreak) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    player.owner->onFrame = [&, done = false](const Record::Entry& frame) mutable {
+        if (frame.number == 20 && !std::exchange(done, true)) player.Load(OtherClip(), "change_type=break");
+        return S_OK;
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_THAT(player.record.Events(), ElementsAre("start", "EOF break", "start break", "end", "EOF stop"));
+
+    const std::vector<int> numbers = Numbers(player.record);
+    ASSERT_GE(numbers.size(), 21u + 30);
+    EXPECT_EQ(std::vector(numbers.begin(), numbers.begin() + 21 + 30), Range(0, 20) + Range(0, 29));
+    EXPECT_NEAR(numbers[21 + 30], 21, 2);
+    EXPECT_EQ(numbers.back(), 49);
+}
+
+TEST(FilePlay, ReplacesTheTargetAtItsPosition) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    player.owner->onFrame = [&, done = false](const Record::Entry& frame) mutable {
+        if (frame.number == 20 && !std::exchange(done, true)) player.Load(OtherClip(), "change_type=replace");
+        return S_OK;
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Numbers(player.record), Range(0, 20) + Range(20, 29));
+}
+
+TEST(FilePlay, PausesStepsAndGoesOn) {
+    TestFile player(TestFile::Client);
+    player.Set("active_frc", "0");
+    ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    player.listener->onFrame = [&, done = false](const Record::Entry& frame) mutable {
+        if (frame.number == 9 && !std::exchange(done, true)) {
+            EXPECT_EQ(player.file->FilePlayPause(0.1), S_FALSE);
+            double remaining = 0;
+            eZState state;
+            player.file->FileStateGet(&state, &remaining);
+            EXPECT_EQ(state, eZS_Paused);
+            EXPECT_EQ(remaining, 0.1);
+        }
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    const std::vector<int> repeats(3, 10);
+    EXPECT_EQ(Numbers(player.record), Range(0, 9) + repeats + Range(10, 49));
+    EXPECT_EQ(player.State(), eZS_Running);
+    EXPECT_THAT(player.record.Events(), ElementsAre("start", "start pause-done", "EOF stop"));
+}
+
+TEST(FilePlay, StopsAndStartsAgain) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "loop=true"), S_OK);
+    EXPECT_EQ(player.State(), eZS_Closed);
+    ASSERT_EQ(player.Play(), S_OK);
+    EXPECT_EQ(player.Play(), S_FALSE);
+    player.record.WaitForFrames(10);
+    player.file->FilePlayStop(0);
+    EXPECT_EQ(player.State(), eZS_Stopped);
+    player.record.Forget();
+    EXPECT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(10);
+    player.object->ObjectClose();
+    EXPECT_EQ(player.State(), eZS_Closed);
+    EXPECT_THAT(player.record.Events(), testing::Contains("stop 0.000"));
+}
+
+TEST(FilePlay, EndsStoppedWhenAskedTo) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "eof_stop=true in=1"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(player.State(), eZS_Stopped);
+    player.record.Forget();
+    player.file->FilePosSet(-1, 0);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Numbers(player.record), Range(25, 49));
+}
+
+TEST(FilePlay, TellsWhyItCannotStart) {
+    TestFile player;
+    EXPECT_EQ(player.object->ObjectStart(nullptr), FILE_E_WRONG_STATE);
+    EXPECT_EQ(player.State(), eZS_Error);
+    EXPECT_EQ(player.Load("/nowhere/clip.mp4"), S_OK);
+    EXPECT_EQ(player.file->FilePlayStart(), Z_E_NO_ENTRY);
+    EXPECT_EQ(player.State(), eZS_Error);
+    EXPECT_EQ(player.Load(ShortClip()), S_OK);
+    EXPECT_EQ(player.file->FilePlayStart(), S_OK);
+    EXPECT_EQ(player.State(), eZS_Running);
 }

@@ -1,0 +1,247 @@
+#include <gmock/gmock.h>
+
+#include <random>
+#include <thread>
+
+#include "tests/fileobject/FileTools.h"
+
+using namespace nolvaret;
+using testing::ElementsAre;
+
+namespace {
+
+std::string NameOf(const TestFile& player) {
+    BStr name;
+    player.object->ObjectNameGet(name.Put());
+    return name.Utf8();
+}
+
+HRESULT Execute(const TestFile& player, const char* command, const char* param) {
+    return player.object->ObjectCommandExecute(BStr(command), BStr(param), nullptr, nullptr);
+}
+
+Z_VID_PROPS PictureOf(IZFrame* frame) {
+    Z_AV_PROPS props{};
+    frame->FrameAVPropsGet(&props);
+    return props.vidProps;
+}
+
+}    // namespace
+
+TEST(FileObject, KeepsItsOptionsWhereClientsLook) {
+    TestFile player;
+    const struct {
+        const char *name, *value;
+    } cases[] = {{"loop", "false"},
+                 {"object::loop", ""},
+                 {"object::external_process", "true"},
+                 {"file::decode", "auto"},
+                 {"object::file.max_reverse_rate", "2.0"},
+                 {"file::file.max_forward_rate", "4.0"},
+                 {"file::subtitle_track", "-1"},
+                 {"object::external_access", "false"},
+                 {"active_frc", "1"},
+                 {"object::zserver_pid", "0"}};
+    for (const auto& [name, value] : cases) EXPECT_EQ(player.Get(name), value) << name;
+}
+
+TEST(FileObject, FollowsAReplacedTree) {
+    TestFile player;
+    ASSERT_EQ(player.props->PropsSet(nullptr, u"<props><file in='0.4' out='0.8'/></props>"), S_OK);
+    double in = 0, out = 0;
+    player.file->FileInOutGet(&in, &out, nullptr);
+    EXPECT_EQ(in, 0.4);
+    EXPECT_EQ(out, 0.8);
+}
+
+TEST(FileObject, IsNamedAfterItsFile) {
+    const struct {
+        const char *file, *name;
+    } cases[] = {{"my clip (1).mov", "my-clip--1-.mov"}, {"clip (1)", "clip--1"}};
+    for (const auto& [file, name] : cases) {
+        TestFile player;
+        ASSERT_EQ(player.Load(MakeFile(file, ReadWholeFile(MakeClip({.name = "named.mov", .frames = 5})))), S_OK);
+        EXPECT_EQ(NameOf(player), "ZFile");
+        player.object->ObjectNameSet(u"");
+        EXPECT_EQ(player.object->ObjectStart(nullptr), S_OK);
+        EXPECT_EQ(player.object->ObjectStart(nullptr), S_FALSE);
+        EXPECT_THAT(NameOf(player), testing::EndsWith(name));
+    }
+}
+
+TEST(FileObject, GivesItsLastFrame) {
+    TestFile player(TestFile::Client);
+    ASSERT_EQ(player.Load("colorbars-pal"), S_OK);
+    ComPtr<IZFrame> frame;
+    EXPECT_EQ(player.object->ObjectFrameGet(frame.Put(), u"max_wait=0"), Z_E_TIMEOUT);
+    ASSERT_EQ(player.file->FilePlayStart(), S_OK);
+    ASSERT_EQ(player.object->ObjectFrameGet(frame.Put()), S_OK);
+    EXPECT_EQ(PictureOf(frame.Get()).fccType, eZFCC_ARGB32);
+    EXPECT_LT(PictureOf(frame.Get()).nHeight, 0);
+    ASSERT_EQ(player.object->ObjectFrameGet(frame.Put(), u"field=1"), S_OK);
+    EXPECT_EQ(PictureOf(frame.Get()).fccType, eZFCC_ARGB32);
+    EXPECT_EQ(PictureOf(frame.Get()).nHeight, -288);
+    ASSERT_EQ(player.object->ObjectFrameGet(frame.Put(), u"pixel_format=default"), S_OK);
+    EXPECT_EQ(PictureOf(frame.Get()).fccType, eZFCC_UYVY);
+}
+
+TEST(FileObject, ObeysCommands) {
+    TestFile player;
+    ASSERT_EQ(player.Load("colorbars-pal"), S_OK);
+    EXPECT_EQ(Execute(player, "", ""), E_INVALIDARG);
+    EXPECT_EQ(Execute(player, "START", ""), S_OK);
+    const struct {
+        const char *command, *param;
+        HRESULT result;
+        double remaining;
+    } cases[] = {{"pause", "2.5", S_FALSE, 2.5},
+                 {"pause", "time=3", S_FALSE, 3},
+                 {"pause", "duration=2.5", S_FALSE, 0},
+                 {"pause_last", "1.5", PLAYLIST_S_STAY, 1.5},
+                 {"seek", "pos=4", PLAYLIST_E_MOVED, 1.5},
+                 {"unknown", "", S_OK, 1.5},
+                 {"stop", "", S_OK, 0}};
+    for (const auto& [command, param, result, remaining] : cases) {
+        EXPECT_EQ(Execute(player, command, param), result) << command << ' ' << param;
+        double left = -1;
+        player.file->FileStateGet(nullptr, &left);
+        EXPECT_EQ(left, remaining) << command << ' ' << param;
+    }
+    EXPECT_EQ(player.Position(), 4);
+    EXPECT_THAT(player.record.Events(), ElementsAre("START", "start", "pause 2.5", "pause time=3", "pause duration=2.5",
+                                                    "pause_last 1.5", "seek pos=4", "unknown", "stop", "stop 0.000"));
+}
+
+TEST(FileObject, KeepsItsStateInADocument) {
+    TestFile saved, loaded;
+    ASSERT_EQ(saved.Load("red", "in=1 out=5"), S_OK);
+    saved.Set("object::crop", "10%");
+    BStr document;
+    ASSERT_EQ(saved.object.As<IZPersist>()->PersistSaveToString(nullptr, document.Put(), nullptr), S_OK);
+    ASSERT_EQ(loaded.object.As<IZPersist>()->PersistLoad(nullptr, document, nullptr), S_OK);
+    double in = 0, out = 0;
+    loaded.file->FileInOutGet(&in, &out, nullptr);
+    BStr path;
+    loaded.file->FileNameGet(path.Put());
+    EXPECT_EQ(path.Utf8(), "red");
+    EXPECT_EQ(in, 1);
+    EXPECT_EQ(out, 5);
+    EXPECT_EQ(loaded.Get("object::crop"), "10%");
+    EXPECT_EQ(loaded.Get("object::on_event.sync"), "true");
+    EXPECT_EQ(loaded.object.As<IZPersist>()->PersistLoad(nullptr, u"<m_config/>", nullptr), E_INVALIDARG);
+}
+
+// Every call may come from inside a callback, on the thread that everybody else waits for.
+TEST(FileObject, ClosesFromInsideItsCallbacks) {
+    for (bool inEvent : {false, true}) {
+        TestFile player(TestFile::Client);
+        ASSERT_EQ(player.Load("colorbars-pal", "out=0.2"), S_OK);
+        auto close = [&] {
+            player.object->ObjectClose();
+            player.record.Add({"closed"});
+        };
+        if (inEvent)
+            player.listener->onEvent = [&](const std::string& event) {
+                if (event == "EOF stop") close();
+            };
+        else
+            player.listener->onFrame = [&](const Record::Entry& frame) {
+                if (frame.start > 0.1) close();
+            };
+        ASSERT_EQ(player.file->FilePlayStart(), S_OK);
+        player.record.WaitForEvent("closed");
+        EXPECT_EQ(player.State(), eZS_Closed);
+    }
+}
+
+TEST(FileObject, LetsGoInsideItsCallback) {
+    Record record;
+    {
+        TestFile player(TestFile::Client);
+        ASSERT_EQ(player.Load("colorbars-pal"), S_OK);
+        auto last = std::make_shared<ComPtr<IZObject>>(player.object);
+        player.listener->onFrame = [last, record](const Record::Entry& frame) mutable {
+            if (frame.start < 0.1 || !*last) return;
+            last->Reset();
+            record.Add({"released"});
+        };
+        ASSERT_EQ(player.file->FilePlayStart(), S_OK);
+        player.object.Reset();
+        player.file.Reset();
+        player.props.Reset();
+        record.WaitForEvent("released");
+    }
+}
+
+TEST(FileObject, SurvivesCallsFromEverywhere) {
+    const std::string clip = MakeClip({.name = "short.mp4", .frames = 50});
+    const auto act = [&](TestFile& player, std::minstd_rand& random) {
+        const auto pick = [&](auto... values) {
+            const std::common_type_t<decltype(values)...> all[] = {values...};
+            return all[random() % sizeof...(values)];
+        };
+        ComPtr<IZFrame> frame;
+        switch (random() % 11) {
+            case 0:
+            case 1:
+                return void(player.file->FilePlayStart());
+            case 2:
+                return void(player.file->FilePlayPause(pick(0.0, 0.1)));
+            case 3:
+                return void(player.file->FilePlayStop(0));
+            case 4:
+                return void(player.file->FilePosSet(pick(-1.0, 0.5, 1.9), 0));
+            case 5:
+                return void(player.file->FileRateSet(pick(1.0, -1.0, 2.0, 0.0)));
+            case 6:
+                return void(player.file->FileInOutSet(pick(0.0, 0.4), pick(0.0, 1.5)));
+            case 7:
+                return void(player.object->ObjectClose());
+            case 8:
+                return void(player.object->ObjectFrameGet(frame.Put(), u"max_wait=0"));
+            case 9:
+                return player.Set("_fast_rewind_", "true");
+            default:
+                player.Load(pick(clip, std::string("red"), std::string("colorbars-pal")),
+                            std::string("loop=true change_type=") + pick("normal", "next", "break", "replace"));
+        }
+    };
+    for (auto feeds : {TestFile::Owner, TestFile::Client}) {
+        TestFile player(feeds);
+        player.Load(clip, "loop=true");
+        std::minstd_rand inside(7);
+        std::mutex one;
+        auto sometimes = [&] {
+            std::unique_lock hold(one, std::try_to_lock);
+            if (!hold || inside() % 20) return;
+            std::minstd_rand now(inside());
+            hold.unlock();
+            act(player, now);
+        };
+        player.owner->onFrame = [&](const Record::Entry&) { return sometimes(), S_OK; };
+        player.listener->onFrame = [&](const Record::Entry&) { sometimes(); };
+        player.listener->onEvent = [&](const std::string&) { sometimes(); };
+        std::vector<std::thread> clients;
+        for (unsigned seed : {1, 2, 3})
+            clients.emplace_back([&, seed] {
+                std::minstd_rand random(seed);
+                for (int i = 0; i < 100; ++i) {
+                    act(player, random);
+                    if (feeds == TestFile::Owner && i % 5 == 0) player.Connect();
+                }
+            });
+        for (auto& client : clients) client.join();
+        player.object->ObjectCallbackSet(nullptr, 0);
+        player.object->ObjectClose();
+
+        player.owner->onFrame = nullptr;
+        player.record.Forget();
+        player.file->FileRateSet(1);
+        player.file->FileInOutSet(0, 0);
+        ASSERT_GE(player.Load(clip, "loop=false"), 0);
+        ASSERT_EQ(player.Play(), S_OK);
+        if (feeds == TestFile::Owner) player.record.WaitForFrames(50);
+        player.object->ObjectClose();
+        EXPECT_EQ(player.State(), eZS_Closed);
+    }
+}

@@ -1,0 +1,132 @@
+#include <gmock/gmock.h>
+
+#include "tests/fileobject/FileTools.h"
+
+using namespace nolvaret;
+
+namespace {
+
+const std::string& LongClip() {
+    static const std::string path = MakeClip({.name = "long.mp4", .frames = 750});    // 30 s
+    return path;
+}
+
+std::string TimecodeText(const Z_TIMECODE& timecode) { return FormatTimecode(timecode); }
+
+}    // namespace
+
+TEST(FilePosition, StaysBetweenInAndOut) {
+    TestFile player;
+    ASSERT_EQ(player.Load(LongClip(), "in=10 out=20"), S_OK);
+    ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+    const struct {
+        double rate, asked, reached;
+    } cases[] = {{1, 5, 10}, {1, 25, 20}, {1, -1, 10}, {1, 15, 15}, {-1, -1, 20}};
+    for (const auto& [rate, asked, reached] : cases) {
+        player.file->FileRateSet(rate);
+        EXPECT_EQ(player.file->FilePosSet(asked, 0), S_OK);
+        EXPECT_EQ(player.Position(), reached) << asked << " at rate " << rate;
+    }
+}
+
+TEST(FilePosition, MovesWhenThePointsExcludeIt) {
+    TestFile player;
+    ASSERT_EQ(player.Load(LongClip()), S_OK);
+    ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+    player.file->FilePosSet(12, 0);
+    EXPECT_EQ(player.file->FileInOutSet(15, 0), S_OK);
+    EXPECT_EQ(player.Position(), 15);
+    EXPECT_EQ(player.file->FileInOutSet(0, 5), S_OK);
+    EXPECT_NEAR(player.Position(), 4.997, 1e-9);
+    double in = -1, out = -1, duration = -1;
+    EXPECT_EQ(player.file->FileInOutGet(&in, &out, &duration), S_OK);
+    EXPECT_EQ(in, 0);
+    EXPECT_EQ(out, 5);
+    EXPECT_NEAR(duration, 30, 0.05);
+}
+
+TEST(FilePosition, WaitsForAReaderThatIsntOpen) {
+    TestFile player;
+    ASSERT_EQ(player.Load(LongClip()), S_OK);
+    EXPECT_EQ(player.file->FilePosSet(4, 0), S_FALSE);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(1);
+    EXPECT_EQ(player.record.Frames()[0].number, 100);
+}
+
+TEST(FilePosition, SeeksWhilePlaying) {
+    TestFile player;
+    ASSERT_EQ(player.Load(LongClip()), S_OK);
+    player.owner->onFrame = [&, done = false](const Record::Entry& frame) mutable {
+        if (frame.number == 20 && !std::exchange(done, true)) player.file->FilePosSet(28, 0);
+        return S_OK;
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    const auto frames = player.record.Frames();
+    ASSERT_EQ(frames.size(), 21u + 50);
+    EXPECT_EQ(frames[21].number, 700);
+    EXPECT_TRUE(frames[21].flags & eZFF_Break);
+}
+
+TEST(FilePosition, CountsInTimecodes) {
+    TestFile player;
+    ASSERT_EQ(player.Load(LongClip(), "start_timecode=10:00:00:00"), S_OK);
+    ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+    player.file->FilePosSet(4, 0);
+    Z_TIMECODE timecode{};
+    ASSERT_EQ(player.file->FilePosGetTC(&timecode), S_OK);
+    EXPECT_EQ(TimecodeText(timecode), "10:00:04:00");
+
+    const Z_TIMECODE in = ParseTimeText("10:00:05:00", 25), out = ParseTimeText("10:00:06:10", 25);
+    player.file->FileInOutSetTC(&in, &out);
+    double inSeconds = 0, outSeconds = 0;
+    player.file->FileInOutGet(&inSeconds, &outSeconds, nullptr);
+    EXPECT_EQ(inSeconds, 5);
+    EXPECT_EQ(outSeconds, 6.4);
+
+    BStr saved;
+    player.object.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr);
+    EXPECT_THAT(saved.Utf8(), testing::HasSubstr("tc_in='10:00:05:00'"));
+}
+
+TEST(FileRate, PausesAndTurns) {
+    TestFile player;
+    ASSERT_EQ(player.Load(LongClip(), "in=1"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(60);
+    double rate = 0;
+    EXPECT_EQ(player.file->FileRateSet(1.0005), S_FALSE);
+    EXPECT_EQ(player.file->FileRateSet(0), S_OK);
+    player.file->FileRateGet(&rate);
+    EXPECT_EQ(rate, 1);
+    EXPECT_EQ(player.State(), eZS_Paused);
+    EXPECT_EQ(player.file->FileRateSet(1), S_OK);
+    EXPECT_EQ(player.State(), eZS_Running);
+
+    EXPECT_EQ(player.file->FileRateSet(-1), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    const auto frames = player.record.Frames();
+    EXPECT_EQ(frames.back().number, 25);
+    EXPECT_TRUE(frames.back().flags & eZFF_Last);
+    EXPECT_EQ(player.Get("object::playback_rate"), "-1.0");
+}
+
+TEST(FileGrab, GivesPicturesBesideThePlaying) {
+    TestFile player;
+    ASSERT_EQ(player.Load(LongClip()), S_OK);
+    for (double position : {4.0, 12.0}) {
+        ComPtr<IZFrame> frame;
+        ASSERT_EQ(player.file->FileFrameGet(position, 1, frame.Put()), S_OK);
+        EXPECT_EQ(NumberOf(frame.Get()), position * 25);
+    }
+    EXPECT_EQ(player.State(), eZS_Closed);
+
+    ComPtr<IZFrame> frame;
+    ASSERT_EQ(player.Load("/nowhere/clip.mp4"), S_OK);
+    const HRESULT hr = player.file->FileFrameGet(0, 0, frame.Put());
+    EXPECT_LT(hr, 0);
+    EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), hr);
+    ASSERT_EQ(player.Load("blue"), S_OK);
+    EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), S_OK);
+}
