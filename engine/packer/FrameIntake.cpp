@@ -232,29 +232,32 @@ HRESULT FrameIntake::PutNetworkSound(std::u16string_view channel, IUnknown* send
     WriteSound(channel, frame, soundStart);
     if (!isPlaced || outlet_->IsFlushed(flushes)) return S_FALSE;
     if (!frame.video) {
-        {
-            Hold hold(lock_);
-            last = lastPicture_;
-        }
-        ComPtr<IZFFrame_I> clone;
-        if (last && SUCCEEDED(CloneFrame(last.Get(), clone.Put(), eZFC_VideoRef))) {
-            Z_AV_PROPS props;
-            clone->FrameAVPropsGet(&props);
-            frame.frame = clone;
-            frame.props.vidProps = props.vidProps;
-        }
+        Hold hold(lock_);
+        last = lastPicture_;
+    }
+    if (last) {
+        Z_AV_PROPS props;
+        last->FrameAVPropsGet(&props);
+        frame.frame = last;
+        frame.props.vidProps = props.vidProps;
     }
     return JoinSound(frame, flushes, false) == S_OK ? Deliver(sender, self, frame) : S_FALSE;
 }
 
 HRESULT FrameIntake::JoinSound(Frame& frame, uint64_t flushes, bool fill) {
     int64_t maxWait = (frame.IsLive() ? 10 : frame.IsNetwork() ? 3000 : 100) * kMillisecond;
+    Hold hold(joinLock_);
     CAMMultiInputFile::Sound sound;
     HRESULT hr = channels_.AudioJoin(
         {frame.time, maxWait, fill, [this, flushes] { return outlet_->IsFlushed(flushes); }}, &sound);
     if (hr != S_OK) return hr;
+    // The sender may offer its frame again: that keeps its own time and sound.
+    ComPtr<IZFFrame_I> clone;
+    hr = CloneFrame(frame.frame.Get(), clone.Put(), eZFC_VideoRef | eZFC_Data | eZFC_Objects);
+    if (FAILED(hr)) return hr;
+    frame.frame = clone;
     frame.props.audProps = sound.format;
-    return frame.frame->FrameAudioSet_I(static_cast<int32_t>(sound.bytes), sound.data);
+    return clone->FrameAudioSet_I(static_cast<int32_t>(sound.bytes), sound.data);
 }
 
 HRESULT FrameIntake::Deliver(IUnknown* sender, IUnknown* self, Frame& frame) {

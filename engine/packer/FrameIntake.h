@@ -52,6 +52,7 @@ private:
     Bound<bool> soundLeads_;    // sound drives the frames of network streams
     Bound<int32_t> maxNetworkGapMs_;
 
+    Lock joinLock_;    // where sound leads, every channel of sound makes frames; > lock_
     CAMMultiInputFile channels_;
     StereoPair stereo_;
 

@@ -101,13 +101,13 @@ struct IntakeTest : testing::Test {
 TEST_F(IntakeTest, JoinsSoundOfTwoSourcesToPictures) {
     struct {
         int first, second;
-        int32_t trackBits;
-    } cases[] = {{2, 1, 0x4}, {2, 2, 0xA}, {1, 1, 0x2}};
+        int32_t trackBits, bits;
+    } cases[] = {{2, 1, 0x4, 16}, {2, 2, 0xA, 16}, {1, 1, 0x2, 16}, {2, 1, 0x4, -32}, {2, 2, 0xA, -32}};
     for (auto& test : cases) {
         player->PackerOpen_I(receiver.Get());
         Put(u"v", Picture(0, eZFF_Break));    // nobody has sound yet
-        EXPECT_EQ(Put(u"a", Sound(0, test.first, 100, eZFF_Break, 4)), S_OK);
-        EXPECT_EQ(Put(u"b", Sound(0, test.second, 200, eZFF_Break, 4)), S_OK);
+        EXPECT_EQ(Put(u"a", Sound(0, test.first, 100, eZFF_Break, 4, 48000, test.bits)), S_OK);
+        EXPECT_EQ(Put(u"b", Sound(0, test.second, 200, eZFF_Break, 4, 48000, test.bits)), S_OK);
         EXPECT_EQ(Put(u"v", Picture(0, eZFF_Break)), S_OK);
         EXPECT_EQ(Put(u"v", Picture(1)), S_OK);
         auto frames = Take();
@@ -117,7 +117,9 @@ TEST_F(IntakeTest, JoinsSoundOfTwoSourcesToPictures) {
             EXPECT_EQ(frames[i], i - 1);
             EXPECT_EQ(frames[i].props.audProps.nChannels, channels);
             EXPECT_EQ(frames[i].props.audProps.nTrackSplitBits, test.trackBits);
-            ASSERT_EQ(frames[i].sound.size(), static_cast<size_t>(kSamples * channels));
+            EXPECT_EQ(frames[i].props.audProps.nBitsPerSample, test.bits);
+            ASSERT_EQ(frames[i].sound.size() * 16, static_cast<size_t>(kSamples * channels * std::abs(test.bits)));
+            if (test.bits != 16) continue;
             for (int c = 0; c < channels; ++c)
                 EXPECT_EQ(frames[i].sound[channels + c], c < test.first ? 100 + c : 200 + c - test.first);
         }
@@ -169,7 +171,11 @@ TEST_F(IntakeTest, TimesOfTheMasterHaveNoGaps) {
     // A break keeps its own times.
     Put(u"a", Sound(100, 1, 7, eZFF_Break));
     EXPECT_EQ(Put(u"v", Picture(7)), S_FALSE);    // the sound is in the next stretch already
-    EXPECT_EQ(Put(u"v", Picture(100, eZFF_Break)), S_OK);
+    auto picture = Picture(100, eZFF_Break);
+    EXPECT_EQ(Put(u"v", picture), S_OK);
+    int32_t size = -1;
+    picture->FrameAudioGetBytes(&size, nullptr);
+    EXPECT_EQ(size, 0);    // the sender's own frame is as it was
     frames = Take();
     ASSERT_EQ(frames.size(), 1u);
     EXPECT_EQ(frames[0], 100);
