@@ -86,6 +86,26 @@ HRESULT CCoZFileSink_I::PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio
     return IZPackerImpl::PackerFormatGet_I(video, audio);
 }
 
+// ---- From the sender ----
+
+// Marked as live, or the sender would stand still while our item waits for its turn.
+HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
+    if (!frame) return E_INVALIDARG;
+    ComPtr<IZFFrame_I> live;
+    if (HRESULT hr = CloneFrame(frame, live.Put(), eZFC_Reference); FAILED(hr)) return hr;
+    Z_TIME time{};
+    live->FrameTimeGet(&time);
+    time.eFFlags |= eZFF_Live;
+    live->FrameTimeSet(&time);
+    return InputPutFrame_I(channel, sender, live.Get());
+}
+
+HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) {
+    // A list tells an end whenever it goes from one item to the next.
+    if ((flags & 3) == 0 && QueryFor<IZPlaylist>(sender)) return S_OK;
+    return InputPutEOS_I(channel, sender, flags);
+}
+
 std::u16string CCoZFileSink_I::InputTarget() { return ToUtf16(FileTarget()); }
 
 // ---- The sender ----

@@ -28,12 +28,8 @@ public:
     HRESULT PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) override;
 
     // ---- IZReceiver_I: from the sender ----
-    HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) override {
-        return InputPutFrame_I(channel, sender, frame);
-    }
-    HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override {
-        return InputPutEOS_I(channel, sender, flags);
-    }
+    HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) override;
+    HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override;
     HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override {
         return InputPutFlush_I(channel, sender, flags);
     }

@@ -76,7 +76,7 @@ TEST_F(SinkReaderTest, IsPushedWhenTheSenderSetsThePace) {
     EXPECT_EQ(Channels(), 1);
     for (int i = 0; i < 5; ++i) sender->Put(i);    // nobody takes them, and nothing stands still
     packer->PackerReceiverSet_I(receiver.Get(), 0);
-    Play(5);
+    EXPECT_TRUE(Play(5)[0].time.eFFlags & eZFF_Live);
     EXPECT_EQ(sender->Stat("rate_control"), "off");    // its own way to keep time, not ours
 
     packer->PackerReceiverSet_I(nullptr, 0);
