@@ -70,11 +70,6 @@ void FileOutput::InitFileOutput() {
         [this](const char16_t* channel, IUnknown* source, uint32_t flags) { return TakeEnd(channel, source, flags); });
 }
 
-void FileOutput::NextRequestDone_I() {
-    NextRequest taken = NextRequest::Taken;
-    nextRequest_.compare_exchange_strong(taken, NextRequest::None);
-}
-
 HRESULT FileOutput::PackerOpen_I(IUnknown* receiver) {
     networkPace_.Start();
     return IZProxyImpl2::PackerOpen_I(receiver);

@@ -28,10 +28,9 @@ public:
         None = 0,
         Restart = 1,     // play begins, or a client wants it ready to begin
         Switched = 2,    // the other reader has just begun
-        Taken = -1,      // being seen to
+        Taken = -1,      // seen to
     };
     void NextRequestSet_I(NextRequest request) { nextRequest_ = request; }
-    void NextRequestDone_I();    // Taken becomes None
     // The pseudo option "_fast_rewind_": keeps the file ready to begin again, also without "loop".
     void FastRewindSet_I(bool on) { fastRewind_ = on; }
     bool FastRewindTake_I() { return fastRewind_.exchange(false); }    // whoever gets true begins it again
