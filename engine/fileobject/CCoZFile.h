@@ -101,6 +101,7 @@ private:
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
     HRESULT FileNameSet_I(ChangeType type, bool forceClose);
     HRESULT ChangeTarget(ChangeType type);
+    bool HasSideNode(std::string_view name);
     bool TakeSideNode();
     HRESULT SwitchToNext_Int(IUnknown* ended);
     HRESULT ChangeReader(NextRequest then);
@@ -135,9 +136,7 @@ private:
     void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time); }
     bool IsStreamTarget() override { return readers_.GetKind() == FileReaders::Kind::Stream; }
     bool HasNextReader() override { return readers_.Other() != nullptr; }
-    bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff) override {
-        return readers_.UpdateNext_I(tryLock, queued, reuseOff);
-    }
+    bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff) override;
     void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) override {
         IZObjectImpl::FireFrame(channel, frame, sync, data);
     }

@@ -264,11 +264,21 @@ void CCoZFile::ContinueFromLastFrame() {
     reader->FilePosSet(position_ + (rate_ < 0 ? -frame : frame) + kMargin, 0);
 }
 
-// In another direction the next pass begins at the other end.
+// In another direction what is prepared begins at its other end.
 void CCoZFile::PrepareNextAnew() {
     if (!readers_.Other()) return;
     Turn turn(*this, "FileRateSet");
-    if (turn && readers_.Other()) readers_.UpdateFile_I(readers_.CurrentIndex() + 1, {});
+    if (!turn) return;
+    const bool isReady = readers_.OtherIsAtStart();
+    ComPtr<IZFile> next = readers_.Other().As<IZFile>();
+    if (isReady && next) {
+        BStr path;
+        next->FileNameGet(path.Put());
+        const std::string target = path.Utf8();
+        readers_.UpdateFile_I(readers_.CurrentIndex() + 1, {}, &target);
+    } else if (next && HasSideNode(kBreak)) {
+        next->FileRateSet(rate_);    // a break interrupted it: it goes on from there
+    }
 }
 
 // ---- From the output, on the delivering thread ----
@@ -300,6 +310,11 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     return at(OutPoint::Inside);
 }
 
+// The other slot belongs to what is queued or was interrupted.
+bool CCoZFile::UpdateNext_I(bool tryLock, bool queued, bool reuseOff) {
+    return HasSideNode(kBreak) || HasSideNode(kNext) || readers_.UpdateNext_I(tryLock, queued, reuseOff);
+}
+
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
@@ -308,17 +323,16 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     if (HRESULT hr = PluginsMediaEnd(source, direction); FAILED(hr)) return hr;
     Delay().Notify(source, direction);
 
-    XMLNodePtr file = Tree().GetPropsNode("file");
-    const bool isBreak = file->PropsNodeGetOrCreate("break", false) != nullptr;
-    const bool isNext = file->PropsNodeGetOrCreate("next", false) != nullptr;
+    const bool isBreak = HasSideNode(kBreak), isNext = HasSideNode(kNext);
     if (direction < 0 && !isBreak && !isNext) return EndPlaying(channel, source, cameAsLast);
 
     const std::string_view how = isBreak ? "break" : isNext ? "next" : "loop";
     FireFileEvent("EOF", how);
-    if (IsStreamTarget())
-        RewindReader(source);
-    else if (SwitchToNext_Int(source) == S_FALSE)
-        return S_FALSE;
+    const bool loops = !isBreak && !isNext;
+    HRESULT hr = loops && IsStreamTarget() ? E_NOTIMPL : SwitchToNext_Int(source);
+    if (hr == S_FALSE) return hr;
+    // A stream can't be opened twice, and a file may have gone: then the same reader begins again.
+    if (FAILED(hr) && loops) RewindReader(source);
     FireFileEvent("start", how);
     return S_OK;
 }

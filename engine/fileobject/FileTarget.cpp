@@ -24,9 +24,6 @@ namespace {
 constexpr std::string_view kChangeTypes[] = {"normal", "next", "break", "replace", "next_no_cache"};
 constexpr double kEndlessDuration = 3600;    // seconds, for a reader that knows none
 
-// Targets that wait for their turn: objects of the node "file", which nobody sees there.
-constexpr std::string_view kNext = "next", kBreak = "break";
-
 XMLNodePtr SideNode(const XMLNodePtr& file, std::string_view name, bool create = false) {
     return file->PropsNodeGetOrCreate(name, create);
 }
@@ -175,6 +172,8 @@ HRESULT CCoZFile::ChangeTarget(ChangeType type) {
     return ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched);
 }
 
+bool CCoZFile::HasSideNode(std::string_view name) { return SideNode(Tree().GetPropsNode("file"), name) != nullptr; }
+
 // The target that a break interrupted, or else the one that is queued, becomes the current one.
 bool CCoZFile::TakeSideNode() {
     LockGuard hold(PropsLock(), LockMode::Write, "TakeSideNode");
@@ -195,7 +194,7 @@ bool CCoZFile::TakeSideNode() {
 HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     Turn turn(*this, "SwitchToNext_Int");
     if (!turn || !IsPlaying() || !PackerIsCurrentSource_I(ended)) return S_FALSE;
-    const bool afterBreak = SideNode(Tree().GetPropsNode("file"), kBreak) != nullptr;
+    const bool afterBreak = HasSideNode(kBreak);
     TakeSideNode();
     const FileReaders::How how{.openItem = false, .interrupted = afterBreak, .wait = FileReaders::Wait::WhilePlaying};
     if (HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how); FAILED(hr)) return hr;

@@ -4,6 +4,9 @@
 
 namespace nolvaret {
 
+// Targets that wait for their time: objects of the node "file", which nobody sees there.
+inline constexpr std::string_view kNext = "next", kBreak = "break";
+
 // Test it: a call from inside one of our deliveries gets no turn while another call waits for that delivery to end.
 // What such a call wanted to end is seen to by the next turn, whoever gets it, before anything else.
 class CCoZFile::Turn {

@@ -182,3 +182,76 @@ TEST(FilePlay, TellsWhyItCannotStart) {
     EXPECT_EQ(player.file->FilePlayStart(), S_OK);
     EXPECT_EQ(player.State(), eZS_Running);
 }
+
+TEST(FilePlay, BeginsAgainFromItsOtherReader) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    player.Set("_fast_rewind_", "true");
+    player.listener->onEvent = [&, done = false](const std::string& event) mutable {
+        if (event == "EOF stop" && !std::exchange(done, true)) player.file->FilePosSet(-1, 0);
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop", 2);
+    EXPECT_EQ(Numbers(player.record), Range(0, 49) + Range(0, 49));
+}
+
+TEST(FilePlay, LoopsAFileThatHasGone) {
+    TestFile player;
+    const std::string path = MakeFile("gone.mp4", ReadWholeFile(ShortClip()));
+    ASSERT_EQ(player.Load(path), S_OK);
+    ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+    std::remove(path.c_str());
+    player.Set("loop", "true");
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(100);
+    player.file->FilePlayStop(0);
+    std::vector<int> numbers = Numbers(player.record);
+    numbers.resize(100);
+    EXPECT_EQ(numbers, Range(0, 49) + Range(0, 49));
+}
+
+TEST(FilePlay, PlaysOnWhenTheNewTargetFails) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    player.owner->onFrame = [&](const Record::Entry& frame) {
+        const HRESULT missing = frame.number == 5 ? player.Load("/nowhere/clip.mp4") : Z_E_NO_ENTRY;
+        EXPECT_EQ(missing, Z_E_NO_ENTRY);
+        const HRESULT none = frame.number == 6 ? player.Load("") : S_OK;
+        EXPECT_EQ(none, S_OK);
+        return S_OK;
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Numbers(player.record), Range(0, 49));
+}
+
+TEST(FilePlay, KeepsFramesInItsBuffer) {
+    TestFile player;
+    player.Set("object::experimental.buffers", "5");
+    ASSERT_EQ(player.Load(ShortClip(), "loop=true"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(100);
+    player.object->ObjectClose();
+    std::vector<int> numbers = Numbers(player.record);
+    numbers.resize(100);
+    EXPECT_EQ(numbers, Range(0, 49) + Range(0, 49));
+}
+
+TEST(FilePlay, ShowsAPictureInPlaceOfItsOwn) {
+    TestFile player;
+    const std::string picture = MakeClip({.name = "stub.png", .frames = 1, .video = "-c:v png", .soundSeconds = 0});
+    ASSERT_EQ(player.Load(ShortClip(), "img_stub='" + picture + "'"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Numbers(player.record), std::vector<int>(50, 0));
+}
+
+TEST(FilePlay, ChoosesATrackThatIsThere) {
+    TestFile player;
+    ASSERT_EQ(player.Load(MakeClip({.name = "silent.mp4", .frames = 25, .soundSeconds = 0})), S_OK);
+    ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+    player.Set("file::audio_track", "5");
+    EXPECT_EQ(player.Get("file::audio_track"), "");
+    player.Set("file::video_track", "5");
+    EXPECT_EQ(player.Get("file::video_track"), "0");
+}
