@@ -15,29 +15,30 @@ bool IsFailure(const std::string& event) { return event == "openfailed" || event
 
 }    // namespace
 
-Viewer::Viewer(const Options& options) : options_(options), isDone_(options.frames == 0 || options.seconds == 0) {
+Viewer::Viewer(const Options& options) : options_(options), hasEnough_(options.frames == 0 || options.seconds == 0) {
     if (!options.recording.empty()) recorder_.emplace(options.recording);
 }
 
-HRESULT Viewer::OnEvent(int64_t, const char16_t*, const char16_t* event, const char16_t* param, IUnknown*) {
+HRESULT Viewer::OnEvent(int64_t wants, const char16_t*, const char16_t* event, const char16_t* param, IUnknown*) {
+    if (!(wants & Events)) return S_OK;
     const std::string name = ToUtf8(event), text = ToUtf8(param);
     std::lock_guard hold(lock_);
     std::cout << "event " << name << ' ' << text << std::endl;
     if (IsFailure(name)) Fail(name + ' ' + text);
-    if (name == "EOL") isDone_ = true;    // end of list
+    if (name == "EOL") hasEnded_ = true;    // end of list
     changed_.notify_all();
     return S_OK;
 }
 
-HRESULT Viewer::OnFrame(int64_t source, const char16_t*, IUnknown* frame) {
-    if (source == Events) return S_OK;
+HRESULT Viewer::OnFrame(int64_t wants, const char16_t*, IUnknown* frame) {
+    if (!(wants & Frames)) return S_OK;
     std::lock_guard hold(lock_);
-    if (isDone_) return S_OK;
+    if (hasEnough_) return S_OK;
     try {
         Show(QueryFor<IZFFrame>(frame).Get());
     } catch (const std::exception& error) {    // none may pass through the engine
         Fail(error.what());
-        isDone_ = true;
+        hasEnough_ = true;
     }
     changed_.notify_all();
     return S_OK;
@@ -53,26 +54,31 @@ void Viewer::Show(IZFFrame* frame) {
     if (recorder_) recorder_->Write(frame);
     if (auto picture = options_.pictures.find(frames_); picture != options_.pictures.end())
         WritePicture(frame, picture->second);
-    isDone_ = frames_ >= options_.frames || static_cast<double>(duration_) >= options_.seconds * kSecond;
+    hasEnough_ = frames_ >= options_.frames || static_cast<double>(duration_) >= options_.seconds * kSecond;
 }
 
 void Viewer::Fail(const std::string& why) {
     if (failure_.empty()) failure_ = why;
 }
 
-bool Viewer::IsDone() {
+bool Viewer::HasEnough() {
     std::lock_guard hold(lock_);
-    return isDone_;
+    return hasEnough_;
 }
 
-void Viewer::WaitUntilDone() {
+bool Viewer::HasEnded() {
+    std::lock_guard hold(lock_);
+    return hasEnded_;
+}
+
+void Viewer::Wait() {
     std::unique_lock hold(lock_);
-    changed_.wait(hold, [&] { return isDone_; });
+    changed_.wait(hold, [&] { return hasEnough_ || hasEnded_; });
 }
 
 void Viewer::Finish() {
     std::lock_guard hold(lock_);
-    isDone_ = true;
+    hasEnough_ = true;
     if (recorder_) recorder_->Close();
     if (!options_.pictures.empty() && options_.pictures.rbegin()->first > frames_)
         Fail("there was no frame " + std::to_string(options_.pictures.rbegin()->first));

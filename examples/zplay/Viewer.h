@@ -13,17 +13,18 @@
 // The engine calls it on its own threads.
 class Viewer : public nolvaret::ClientObject<IZCallback> {
 public:
-    // Who calls: the value that goes with the callback.
-    enum Source : int64_t { Events, EventsAndFrames };
+    // What to take from the playlist that calls: the value that goes with the callback.
+    enum Wants : int64_t { Events = 1, Frames = 2, All = 3 };
 
     explicit Viewer(const Options& options);
 
-    HRESULT OnEvent(int64_t, const char16_t* channel, const char16_t* event, const char16_t* param,
+    HRESULT OnEvent(int64_t wants, const char16_t* channel, const char16_t* event, const char16_t* param,
                     IUnknown* object) override;
-    HRESULT OnFrame(int64_t source, const char16_t* channel, IUnknown* frame) override;
+    HRESULT OnFrame(int64_t wants, const char16_t* channel, IUnknown* frame) override;
 
-    bool IsDone();
-    void WaitUntilDone();
+    bool HasEnough();    // as many frames as the options ask for; or one failed
+    bool HasEnded();     // the list
+    void Wait();         // for either
 
     // Completes the recording. Throws if anything went wrong on the way.
     void Finish();
@@ -38,6 +39,6 @@ private:
     std::condition_variable changed_;
     std::optional<Recorder> recorder_;
     int64_t frames_ = 0, duration_ = 0;    // 100 ns
-    bool isDone_ = false;
+    bool hasEnough_ = false, hasEnded_ = false;
     std::string failure_;    // the first one
 };

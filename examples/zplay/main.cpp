@@ -2,6 +2,7 @@
 #include <nolvaret/nolvaret.h>
 
 #include <iostream>
+#include <optional>
 
 #include "Check.h"
 #include "FFmpeg.h"
@@ -46,29 +47,40 @@ void AddItems(IZPlaylist* playlist, const Options& options) {
 
 // A second playlist that plays the output of the first: any running playlist can be played by its name.
 ComPtr<IZPlaylist> PlayOutputOf(IZPlaylist* first, const Options& options) {
-    auto object = QueryFor<IZObject>(first);
     BStr name;
-    Check(object->ObjectStart(), "opening the first playlist");
-    object->ObjectNameGet(name.Put());
-
+    Check(QueryFor<IZFile>(first)->FilePlayStart(), "starting the first playlist");
+    QueryFor<IZObject>(first)->ObjectNameGet(name.Put());
     ComPtr<IZPlaylist> second = MakePlaylist(options);
     const std::string url = "nolvaret://" + name.Utf8();
     Check(second->PlaylistAdd(nullptr, BStr(url)), url);
     return second;
 }
 
-// Takes the frames at its own pace, as a client does that has a clock of its own.
-void PullFrames(IZPlaylist* playlist, Viewer* viewer) {
-    auto source = QueryFor<IZSource>(playlist);
-    constexpr int64_t kMaxWait = 1'000'000;    // 0.1 s
-    int64_t reader = 0;                        // the first call makes one
-    while (!viewer->IsDone()) {
-        ComPtr<IZFrame> frame;
-        if (source->SourceFrameGetEx(&reader, kMaxWait, frame.Put(), eFGT_Sync) == S_OK)
-            viewer->OnFrame(Viewer::EventsAndFrames, nullptr, frame.Get());
+// Takes the frames at its own pace, as a client does that has a clock of its own. Made before the playlist starts, so
+// that no frame is lost.
+class FramePuller {
+public:
+    explicit FramePuller(IZPlaylist* playlist) : source_(QueryFor<IZSource>(playlist)) {
+        source_->SourceFrameGetEx(&reader_, 0, nullptr, eFGT_Sync);
     }
-    source->SourceFrameGetEx(&reader, 0, nullptr, eFGT_Remove);
-}
+    ~FramePuller() { source_->SourceFrameGetEx(&reader_, 0, nullptr, eFGT_Remove); }
+
+    void Run(Viewer* viewer) {
+        while (!viewer->HasEnough()) {
+            const bool hasEnded = viewer->HasEnded();    // then there may still be frames to take
+            ComPtr<IZFrame> frame;
+            if (source_->SourceFrameGetEx(&reader_, kMaxWait, frame.Put(), eFGT_Sync) == S_OK)
+                viewer->OnFrame(Viewer::Frames, nullptr, frame.Get());
+            else if (hasEnded)
+                break;
+        }
+    }
+
+private:
+    static constexpr int64_t kMaxWait = 1'000'000;    // 0.1 s
+    const ComPtr<IZSource> source_;
+    int64_t reader_ = 0;    // the first call makes one
+};
 
 void Play(const Options& options) {
     auto viewer = MakeObject<Viewer>(options);
@@ -76,12 +88,16 @@ void Play(const Options& options) {
     AddItems(playlist.Get(), options);
     playlist.As<IZObject>()->ObjectCallbackSet(viewer.Get(), Viewer::Events);
     if (options.relays) shown = PlayOutputOf(playlist.Get(), options);
-    if (!options.pulls) shown.As<IZObject>()->ObjectCallbackSet(viewer.Get(), Viewer::EventsAndFrames);
 
-    if (options.relays) Check(shown.As<IZFile>()->FilePlayStart(), "starting the second playlist");
-    Check(playlist.As<IZFile>()->FilePlayStart(), "starting");
-    if (options.pulls) PullFrames(shown.Get(), viewer.Get());
-    viewer->WaitUntilDone();
+    std::optional<FramePuller> puller;
+    if (options.pulls)
+        puller.emplace(shown.Get());
+    else
+        shown.As<IZObject>()->ObjectCallbackSet(viewer.Get(), options.relays ? Viewer::Frames : Viewer::All);
+    Check(shown.As<IZFile>()->FilePlayStart(), "starting");
+    if (puller) puller->Run(viewer.Get());
+    viewer->Wait();
+    puller.reset();
 
     for (const std::string& path : options.results) {
         BStr value;

@@ -1,0 +1,133 @@
+#include <gmock/gmock.h>
+#include <stdlib.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <sstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+using testing::AllOf;
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::SizeIs;
+using testing::StartsWith;
+
+using Texts = std::vector<std::string>;
+
+struct Result {
+    int exitCode = -1;
+    Texts lines;    // with those of the errors
+
+    // What stands behind `name` in each line, up to the next blank.
+    Texts All(const std::string& name) const {
+        Texts values;
+        for (const std::string& line : lines) {
+            const size_t at = line.find(name);
+            if (at == std::string::npos) continue;
+            const std::string rest = line.substr(at + name.size());
+            values.push_back(rest.substr(0, rest.find(' ')));
+        }
+        return values;
+    }
+};
+
+// Each test has a folder of its own, in which the client runs.
+class Zplay : public testing::Test {
+protected:
+    Zplay() {
+        std::string name = (std::filesystem::temp_directory_path() / "zplay-XXXXXX").string();
+        folder_ = mkdtemp(name.data());
+    }
+    ~Zplay() override { std::filesystem::remove_all(folder_); }
+
+    Result Play(const std::string& arguments) const {
+        Result run;
+        FILE* output =
+            popen(("cd '" + folder_.string() + "' && '" ZPLAY "' --fast " + arguments + " 2>&1").c_str(), "r");
+        std::string text;
+        for (int c; (c = fgetc(output)) != EOF;) text += static_cast<char>(c);
+        if (const int status = pclose(output); WIFEXITED(status)) run.exitCode = WEXITSTATUS(status);
+        std::istringstream stream(text);
+        for (std::string line; std::getline(stream, line);) run.lines.push_back(line);
+        return run;
+    }
+
+private:
+    std::filesystem::path folder_;
+};
+
+constexpr char kTwoColours[] = "-l red -p duration=0.1 blue -p duration=0.1 ";
+
+TEST_F(Zplay, PlaysItemsOneAfterAnother) {
+    const Result run = Play(kTwoColours + std::string("-s object::pause.fields=1 -g loop -g object::pause.fields"));
+    EXPECT_EQ(run.exitCode, 0);
+    const Texts pictures = run.All(" crc=");
+    ASSERT_THAT(pictures, SizeIs(6));
+    EXPECT_EQ(pictures, (Texts{pictures[0], pictures[0], pictures[0], pictures[3], pictures[3], pictures[3]}));
+    EXPECT_NE(pictures[0], pictures[3]);
+    EXPECT_THAT(run.All("video="), Each("720x486/RGB32/29.97"));
+    EXPECT_THAT(run.All("event "), AllOf(Contains("start"), Contains("EOF"), Contains("EOL")));
+    EXPECT_THAT(run.All("loop="), ElementsAre("false"));
+    EXPECT_THAT(run.All("pause.fields="), ElementsAre("1"));
+    EXPECT_EQ(run.lines.back(), "frames=6 seconds=0.2002");
+}
+
+TEST_F(Zplay, RecordsWhatItShows) {
+    const Result shown = Play("-l -f PAL -a 2 -n 5 colorbars-pal -p img.tone=1000 -o all.mkv");
+    EXPECT_THAT(shown.All("audio="), Each("2/48000/16/1920"));
+    const Result recorded = Play("-l all.mkv");
+    EXPECT_EQ(recorded.All(" crc="), shown.All(" crc="));
+    EXPECT_EQ(recorded.All("audio="), shown.All("audio="));
+}
+
+TEST_F(Zplay, WritesPictures) {
+    const Result shown = Play("-l -f PAL -n 3 white -i 2:second.png");
+    EXPECT_EQ(Play("-l -f PAL -n 3 second.png").All(" crc="), shown.All(" crc="));
+}
+
+TEST_F(Zplay, StopsWhereItIsTold) {
+    EXPECT_EQ(Play("-n 7 red").lines.back(), "frames=7 seconds=0.233567");
+    EXPECT_EQ(Play("-t 0.5 -f PAL red").lines.back(), "frames=13 seconds=0.52");
+}
+
+TEST_F(Zplay, TakesFramesItself) {
+    EXPECT_EQ(Play(kTwoColours + std::string("--pull")).All(" crc="), Play(kTwoColours).All(" crc="));
+}
+
+TEST_F(Zplay, ShowsItThroughASecondPlaylist) {
+    const Result relayed = Play("-l -n 5 red --relay");
+    EXPECT_EQ(relayed.exitCode, 0);
+    EXPECT_EQ(relayed.All(" crc="), Play("-l -n 5 red").All(" crc="));
+}
+
+TEST_F(Zplay, PlaysWhatItSaved) {
+    const Result saved = Play(kTwoColours + std::string("--save list.zpl"));
+    EXPECT_EQ(Play("-l list.zpl").All(" crc="), saved.All(" crc="));
+}
+
+TEST_F(Zplay, SaysInOneLineWhatFailed) {
+    struct {
+        const char *arguments, *why;
+    } cases[] = {{"missing.mp4", "missing.mp4"},
+                 {"-f HD1080 red", "HD1080"},
+                 {"-a two red", "two"},
+                 {"red -o nowhere/all.mkv", "nowhere/all.mkv"},
+                 {"-n 2 red -i 3:third.png", "frame 3"},
+                 {"red -p duration=0.1 blue -o /dev/full", "/dev/full"}};
+    for (auto& c : cases) {
+        const Result run = Play(c.arguments);
+        EXPECT_EQ(run.exitCode, 1) << c.arguments;
+        Texts errors;
+        for (const std::string& line : run.lines)
+            if (line.starts_with("zplay: ")) errors.push_back(line);
+        EXPECT_THAT(errors, ElementsAre(HasSubstr(c.why))) << c.arguments;
+    }
+}
+
+}    // namespace
