@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "audio/ZAudioCalc.h"
 #include "formats/AudioProps.h"
@@ -113,8 +114,8 @@ void CImageSrc::ApplyOutputFormat(const Z_AV_PROPS& wanted) {
             std::swap(picture, picture_);
             ++breaks_;
         }
+        endsFlush_ = true;
     }
-    Flush(false);
     thread_.Signal();
 }
 
@@ -142,9 +143,15 @@ void CImageSrc::SetPlaybackRate_I(double rate) {
 }
 
 void CImageSrc::SetPosition(double seconds) {
-    Flush(true);
+    bool isOpen;
     {
         Hold hold(lock_);
+        isOpen = picture_ != nullptr;
+    }
+    if (isOpen) Flush(true);
+    {
+        Hold hold(lock_);
+        endsFlush_ |= isOpen;
         if (seconds >= 0)
             position_ = static_cast<double>(ToRefTime(seconds));
         else if (rate_ < 0)
@@ -154,7 +161,6 @@ void CImageSrc::SetPosition(double seconds) {
         ++calls_;
         restsSince_.reset();
     }
-    Flush(false);
     thread_.Signal();
 }
 
@@ -195,7 +201,7 @@ void CImageSrc::FrameThread(ThreadControl& thread) {
     Next next;
     do {
         next = Next::Rest;
-        for (Step step; TakeStep(&step); step = {}) {
+        for (Step step; EndFlush(thread) && TakeStep(&step); step = {}) {
             HRESULT hr = MakeFrame(&step);
             if (SUCCEEDED(hr)) hr = packer_.ReceiverPutFrame_I(u"image", nullptr, step.frame.Get());
             if (!thread.Runs()) return;    // that call may have ended us
@@ -204,6 +210,16 @@ void CImageSrc::FrameThread(ThreadControl& thread) {
             if (next == Next::SameFrame || next == Next::Rest) break;
         }
     } while (thread.Wait(next == Next::SameFrame ? kOfferAgain : kForever));
+}
+
+// A flush lasts until the frame that it takes back has come back: a receiver that was only about to wait finds it too.
+bool CImageSrc::EndFlush(ThreadControl& thread) {
+    {
+        Hold hold(lock_);
+        if (!std::exchange(endsFlush_, false)) return true;
+    }
+    Flush(false);
+    return thread.Runs();    // that call may have ended us
 }
 
 // False when there is nothing to send now; whatever changes that wakes the thread.

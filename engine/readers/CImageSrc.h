@@ -61,6 +61,7 @@ private:
     enum class Next { Frame, FrameLater, SameFrame, Rest };
 
     void FrameThread(ThreadControl& thread);
+    bool EndFlush(ThreadControl& thread);
     bool TakeStep(Step* step);
     HRESULT MakeFrame(Step* step);
     Next Answered(const Step& step, HRESULT hr);
@@ -80,6 +81,7 @@ private:
     uint64_t calls_ GUARDED_BY(lock_) = 0;       // starts, positions and receivers: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     uint64_t seeks_ GUARDED_BY(lock_) = 0;
+    bool endsFlush_ GUARDED_BY(lock_) = false;                                     // the frame thread is to end one
     uint64_t breaks_ GUARDED_BY(lock_) = 1, shownBreaks_ GUARDED_BY(lock_) = 0;    // one more: the next frame is one
 
     // The frame thread's

@@ -74,7 +74,7 @@ public:
         WhilePlaying,    // for a thread that delivers frames: gives up with E_ABORT once the object doesn't play
     };
     struct How {
-        bool openItem = true;    // false: a reader that has this target already goes on as it is
+        bool openItem = true;        // false: a reader that has this target already goes on as it is
         bool interrupted = false;    // that reader also goes on when it has played before, from there
         double position = -1;        // seconds; below 0: where the item begins
         Wait wait = Wait::ForLock;

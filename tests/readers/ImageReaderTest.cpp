@@ -276,11 +276,9 @@ TEST(ImageReader, ANewFormatMakesANewPicture) {
     format->FormatVideoSet(eZFT_Convert, &first.vidProps);
     format->FormatAudioSet(eZFT_Convert, &first.audProps);
     EXPECT_EQ(picture(), before);
-    reader.receiver->OnFrame(
-        [](const Taken& frame, IUnknown*) { return frame.props.vidProps.nWidth == 1280 ? S_OK : OUTPUT_E_HANDLED; });
     format->FormatVideoSet(eZFT_Convert, &second.vidProps);
-    reader.file->FilePlayStart();
-    EXPECT_EQ(picture().first, 1280);
+    while (picture().first != 1280) {    // one in the old format may be on its way
+    }
 }
 
 TEST(ImageReader, GrabsAPictureAnywhere) {

@@ -61,7 +61,7 @@ public:
     HRESULT ReceiverPutEOS_I(const char16_t*, IUnknown*, uint32_t) override { return S_OK; }
     HRESULT ReceiverPutFlush_I(const char16_t*, IUnknown*, uint32_t flags) override {
         std::lock_guard hold(lock_);
-        if (flags) ++flushes_;
+        flushing_ = flags != 0;
         changed_.notify_all();
         return S_OK;
     }
@@ -83,10 +83,10 @@ public:
         changed_.wait(hold, [&] { return !frames_.empty() && frames_.back().IsLast(); });
         return frames_;
     }
-    // As a receiver does that can't take a frame now: returns when a flush begins.
+    // As a receiver does that can't take a frame now: returns while a flush lasts.
     HRESULT BlockUntilFlush() {
         std::unique_lock hold(lock_);
-        changed_.wait(hold, [&, before = flushes_] { return flushes_ != before; });
+        changed_.wait(hold, [&] { return flushing_; });
         return E_ABORT;
     }
     void Forget() {
@@ -99,7 +99,7 @@ private:
     std::condition_variable changed_;
     std::shared_ptr<Answer> answer_ = std::make_shared<Answer>();
     std::vector<Taken> frames_;
-    int flushes_ = 0;
+    bool flushing_ = false;
 };
 
 class TestFolder {
