@@ -13,7 +13,7 @@ namespace nolvaret {
 namespace {
 
 TEST(FileTypes, AreKnownByNameSchemeAndBeginning) {
-    CDecodeParser& table = CDecodeParser::Get();
+    CDecodeParser table;
     EXPECT_EQ(table.ParseOpenTarget("a.mp4"), nullptr);    // nobody needed it yet
 
     // What a user stored: another reader, another list of marks, a type of his own.
