@@ -222,10 +222,6 @@ struct FastBgraToUyvy {
         // U belongs into the even lanes, V into the odd ones; both add up their two pixels.
         const auto u = Sum(b, g, r, m.ub, m.ug, m.ur), v = Sum(b, g, r, m.vb, m.vg, m.vr);
         auto chroma = hn::Add(hn::OddEven(v, u), hn::Reverse2(d16, hn::OddEven(u, v)));
-        if constexpr (m.halfGreen) {
-            const auto green = hn::ShiftRight<1>(hn::Add(g, hn::Reverse2(d16, g)));
-            chroma = hn::Add(chroma, hn::OddEven(hn::Zero(d16), green));
-        }
         chroma = hn::ShiftRight<8>(hn::Add(chroma, hn::Set(d16, m.uvBias)));
         hn::StoreU(hn::BitCast(d8, hn::Or(chroma, hn::And(y, hn::Set(d16, 0xFF00)))), d8, out.planes[0]);
     }

@@ -7,14 +7,12 @@ struct ColourMatrix {
     int16_t rv, gu, gv, bu;
     int16_t rounding;
     int16_t yb, yg, yr;                // Y = (yb b + yg g + yr r + yBias) / 256
-    int16_t ub, ug, ur, vb, vg, vr;    // of two pixels: U = (ub b + ug g + ur r + halfGreen g / 2 + uvBias) / 256
-    int16_t halfGreen;
+    int16_t ub, ug, ur, vb, vg, vr;    // of two pixels: U = (ub b + ug g + ur r + uvBias) / 256; grey has to give 0
     uint16_t yBias, uvBias;
 };
-inline constexpr ColourMatrix kBt601{-103, -100, 48, 4, 128, 25, 129, 66, 56, -37, -19, -9, -47, 56, 0, 4224, 32896};
-inline constexpr ColourMatrix kBt709{-53, -55, 119, 30, 0, 16, 157, 47, 56, -44, -13, -5, -51, 56, 1, 4335, 32895};
-inline constexpr ColourMatrix kBt709RowEnd{-53, -55, 119, 30,  0,  16, 157,  47,   56,
-                                           -44, -13, -5,  -51, 56, 1,  4096, 32768};
+inline constexpr ColourMatrix kBt601{-103, -100, 48, 4, 128, 25, 129, 66, 56, -37, -19, -9, -47, 56, 4224, 32896};
+inline constexpr ColourMatrix kBt709{-53, -55, 119, 30, 0, 16, 157, 47, 56, -43, -13, -5, -51, 56, 4335, 32895};
+inline constexpr ColourMatrix kBt709RowEnd{-53, -55, 119, 30, 0, 16, 157, 47, 56, -43, -13, -5, -51, 56, 4096, 32768};
 
 inline uint8_t ToByte(int value) { return static_cast<uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value); }
 inline int Pairs(int width) { return (width + 1) / 2; }
@@ -182,7 +180,7 @@ void BgraToUyvy(const RowPointers& from, const RowPointers& to, int width) {
         const uint8_t* second = x + 1 < width ? first + 4 : first;
         const int b = first[0] + second[0], g = first[1] + second[1], r = first[2] + second[2];
         auto luma = [](const uint8_t* p) { return ToByte((m.yb * p[0] + m.yg * p[1] + m.yr * p[2] + m.yBias) >> 8); };
-        out[0] = ToByte((m.ub * b + m.ug * g + m.ur * r + (m.halfGreen * g >> 1) + m.uvBias) >> 8);
+        out[0] = ToByte((m.ub * b + m.ug * g + m.ur * r + m.uvBias) >> 8);
         out[1] = luma(first);
         out[2] = ToByte((m.vb * b + m.vg * g + m.vr * r + m.uvBias) >> 8);
         out[3] = luma(second);
