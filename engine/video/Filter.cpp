@@ -75,7 +75,7 @@ void Quantise(const std::vector<double>& shares, int16_t* weights) {
 }
 
 FilterTable MakeFilter(Resampling how, const SampleRange& source, const SampleRange& target) {
-    const double step = static_cast<double>(source.count) / target.count, scale = std::max(1.0, step);
+    const double step = source.extent / target.extent, scale = std::max(1.0, step);
     if (how == Resampling::Average && step <= 1) how = Resampling::Cubic;
     const double reach = how == Resampling::Average ? (scale + 1) / 2 : Reach(how) * scale;
     const bool isNearest = how == Resampling::Nearest || source == target;

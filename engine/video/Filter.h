@@ -17,10 +17,12 @@ struct FilterTable {
 };
 
 // Samples along one direction. `offset` is where the first one lies, in samples: 0.5 for a whole picture; the rows of a
-// field lie above or below that.
+// field lie above or below that. `extent` is the size of the picture in samples: of chroma, there may be half a sample
+// more or less.
 struct SampleRange {
     int32_t count;
     double offset = 0.5;
+    double extent = count;
     friend bool operator==(const SampleRange&, const SampleRange&) = default;
 };
 

@@ -29,7 +29,11 @@ int CountPlanes(PixelFamily family, bool withAlpha) {
     return family == PixelFamily::Grey ? 1 : family == PixelFamily::Rgb && withAlpha ? 4 : 3;
 }
 
-SampleRange RangeOf(int32_t count, int field) { return {count, field < 0 ? 0.5 : 0.25 + 0.5 * field}; }
+// Of a plane that has `count` samples where the first one has `luma`: the same, or one for two.
+SampleRange RangeOf(int32_t count, int32_t luma, int field) {
+    const double offset = field < 0 ? 0.5 : 0.25 + 0.5 * field;
+    return count < luma ? SampleRange{count, (offset + 0.5) / 2, luma / 2.0} : SampleRange{count, offset};
+}
 
 double Softness(Resampling how) {
     switch (how) {
@@ -106,9 +110,10 @@ void Scaler::PlanPlanes(int count, Resampling how, Lines lines) {
 void Scaler::PlanPlane(int index, Resampling how, Lines lines) {
     const SamplePlanes& samples = source_.Planes();
     const bool isChroma = samples.family == PixelFamily::Yuv && index > 0;
-    const ImagePlane &from = samples.planes[index], to = PlaneShape(target_, samples.family, index);
-    const SampleRange sourceLines = RangeOf(from.height, samples.field),
-                      targetLines = RangeOf(to.height, target_.field);
+    const ImagePlane &from = samples.planes[index], &luma = samples.planes[0];
+    const ImagePlane to = PlaneShape(target_, samples.family, index);
+    const SampleRange sourceLines = RangeOf(from.height, luma.height, samples.field),
+                      targetLines = RangeOf(to.height, target_.height, target_.field);
     PlanePlan& plan = plans_[index];
     plan = {nullptr, nullptr, from.rowBytes, to.rowBytes, to.height};
 
@@ -120,7 +125,8 @@ void Scaler::PlanPlane(int index, Resampling how, Lines lines) {
     }
     if (isChroma) how = std::min(how, Resampling::Linear);
     if (!plan.lines) plan.lines = GetFilter(how, sourceLines, targetLines);
-    plan.columns = GetFilter(how, RangeOf(from.rowBytes, samples.columnField), {to.rowBytes});
+    plan.columns = GetFilter(how, RangeOf(from.rowBytes, luma.rowBytes, samples.columnField),
+                             RangeOf(to.rowBytes, target_.width, -1));
 }
 
 int Scaler::Bands() const { return (target_.height + kBandRows - 1) / kBandRows; }
