@@ -70,11 +70,11 @@ void RepeatLastRows(const ImageView& image, int converted) {
             CopyRow(image.planes[i], converted / 2 - 2, row);
 }
 
-HRESULT ConvertFormat(const ImageView& source, const ImageView& target, const RowPath& path) {
+HRESULT ConvertFormat(const ImageView& source, const ImageView& target) {
     // Between two pictures in 4:2:0 the rows of chroma stay what they are.
     const bool byFields = IsPlanar(source) != IsPlanar(target) && target.height >= 4 &&
                           (IsPlanar(source) ? source : target).fieldOrder != 0;
-    const Conversion conversion{source, target, path, {byFields}};
+    const Conversion conversion{source, target, RowPath::Between(source.format, target.format, true), {byFields}};
     const int rows = byFields ? target.height & ~3 : target.height;
     const int rowsAtOnce = std::max(8, 65536 / target.width / 4 * 4);
     HRESULT hr = ParallelFor((rows + rowsAtOnce - 1) / rowsAtOnce, [&](int part) {
@@ -100,21 +100,16 @@ void CopyPlanes(const ImageView& source, const ImageView& target) {
 
 HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
     if (!source || !target) return E_INVALIDARG;
-    const bool copy = SameBytes(source.format, target.format);
-    const RowPath path = copy ? RowPath::None() : RowPath::Between(source.format, target.format, true);
-    if (!copy && !path)
-        return FamilyOf(target.format) == PixelFamily::Grey && !IsPlanar(source) ? VIDEO_E_NO_GREY
-                                                                                 : VIDEO_E_NO_CONVERSION;
-
+    if (HRESULT hr = CheckConversion(source.format, target.format); FAILED(hr)) return hr;
     const Z_RECT common{0, 0, std::min(source.width, target.width), std::min(source.height, target.height)};
     ImageView from = RegionView(source, common), to = RegionView(target, common);
     if (!from || !to) return E_INVALIDARG;
     to.width = from.width = std::min(from.width, to.width);
     to.height = from.height = std::min(from.height, to.height);
 
-    if (copy)
+    if (SameBytes(from.format, to.format))
         CopyPlanes(from, to);
-    else if (HRESULT hr = ConvertFormat(from, to, path); FAILED(hr))
+    else if (HRESULT hr = ConvertFormat(from, to); FAILED(hr))
         return hr;
     // A row further up or down, each field shows what was to be seen at its time.
     if (from.fieldOrder * to.fieldOrder < 0)

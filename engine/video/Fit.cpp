@@ -89,10 +89,17 @@ Picture EyeOf(const Picture& picture, int eye) {
 
 bool HasSameSize(const ImageView& a, const ImageView& b) { return a.width == b.width && a.height == b.height; }
 
+// A rectangle of an extreme shape may hold no whole pixel group; then those around it.
+ImageView PartOf(const ImageView& image, const Z_RECT& rect) {
+    constexpr int32_t kMore = 5;
+    if (ImageView part = RegionView(image, rect)) return part;
+    return RegionView(image, {rect.nLeft - kMore, rect.nTop - kMore, rect.nRight + kMore, rect.nBottom + kMore});
+}
+
 HRESULT Place(const Picture& source, const Picture& target, const FitOptions& options, int quality) {
     const ScaleRects rects = CalcScaleRects(source.props, target.props);
-    ImageView from = RegionView(source.view, rects.source);
-    const ImageView to = RegionView(target.view, rects.target);
+    ImageView from = PartOf(source.view, rects.source);
+    const ImageView to = PartOf(target.view, rects.target);
     if (!from || !to) return E_INVALIDARG;
     if (!HasSameSize(to, target.view))
         if (HRESULT hr = FillImage(target.view, kOpaqueBlack); FAILED(hr)) return hr;
@@ -117,6 +124,7 @@ HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_
             FamilyOf(source.fccType) != PixelFamily::None && FamilyOf(target.fccType) != PixelFamily::None;
         return isKnown ? E_INVALIDARG : VIDEO_E_NO_CONVERSION;
     }
+    if (HRESULT hr = CheckConversion(from->view.format, to->view.format); FAILED(hr)) return hr;
 
     int quality = ChooseScalingQuality(options.quality, from->props, to->props);
     const bool oneField =
@@ -132,10 +140,11 @@ HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_
     *from = WithoutBlanking(*from);
     *to = WithoutBlanking(*to);
     if (IsNtsc(from->props) && IsNtsc(to->props)) AlignNtsc(&*from, &*to);
-    if (!HasSameSize(whole, to->view))
+    const int eyes = to->props.e3DFormat & k3DHalves ? 2 : 1;
+    // Two halves of whole pixel groups may leave something between them.
+    if (eyes == 2 || !HasSameSize(whole, to->view))
         if (HRESULT hr = FillImage(whole, kOpaqueBlack); FAILED(hr)) return hr;
 
-    const int eyes = to->props.e3DFormat & k3DHalves ? 2 : 1;
     for (int eye = 0; eye < eyes; ++eye)
         if (HRESULT hr = Place(EyeOf(*from, eye), EyeOf(*to, eye), options, quality); FAILED(hr)) return hr;
     return S_OK;
@@ -154,7 +163,7 @@ HRESULT RotatePicture(const Z_VID_PROPS& source, const void* sourcePixels, const
     if (turned.eScaleType == eZST_Default && place.eScaleType == eZST_Default) place.eScaleType = eZST_LetterBox;
     const ScaleRects rects = CalcScaleRects(turned, place);
     const Z_RECT shown{rects.source.nTop, rects.source.nLeft, rects.source.nBottom, rects.source.nRight};
-    const ImageView part = RegionView(from, shown), window = RegionView(to, rects.target);
+    const ImageView part = PartOf(from, shown), window = PartOf(to, rects.target);
     if (!part || !window) return E_INVALIDARG;
     if (!CanRotate(from.format)) return E_NOTIMPL;
     if (!HasSameSize(window, to))

@@ -108,7 +108,8 @@ ImageView FieldView(const ImageView& image, int field) {
     view.fieldOrder = 0;
     view.field = field;
     for (ImagePlane& plane : view.planes) {
-        if (!plane.data) continue;
+        const bool isOnlyChroma = &plane != view.planes && plane.height == 1;    // both fields have it
+        if (!plane.data || isOnlyChroma) continue;
         plane.data += plane.pitch * field;
         plane.pitch *= 2;
         plane.height = (plane.height + 1 - field) / 2;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "formats/PixelFormats.h"
+
 namespace nolvaret {
 namespace {
 
@@ -77,6 +79,11 @@ bool SameBytes(eZFCC a, eZFCC b) {
         return format == eZFCC_HDYC ? eZFCC_UYVY : format == eZFCC_YV12 ? eZFCC_I420 : format;
     };
     return plain(a) == plain(b);
+}
+
+HRESULT CheckConversion(eZFCC from, eZFCC to) {
+    if (SameBytes(from, to) || RowPath::Between(from, to, true)) return S_OK;
+    return FamilyOf(to) == kGrey && !IsPlanarFourCC(from) ? VIDEO_E_NO_GREY : VIDEO_E_NO_CONVERSION;
 }
 
 void RowPath::Run(const RowPointers& from, const RowPointers& to, int width) const {

@@ -1,6 +1,7 @@
 // The way of a row from any pixel format to any other: into UYVY or BGRA, across when colours have to change, and on.
 #pragma once
 #include <nolvaret/Enums.h>
+#include <nolvaret/Results.h>
 
 #include "video/PixelRows.h"
 
@@ -10,6 +11,9 @@ enum class PixelFamily : uint8_t { None, Yuv, Rgb, Grey };
 
 PixelFamily FamilyOf(eZFCC format);    // None: the format can't be converted
 bool SameBytes(eZFCC a, eZFCC b);      // only the names differ, or the order of the planes in memory
+
+// S_OK, or why pixels of the one format can't become pixels of the other.
+HRESULT CheckConversion(eZFCC from, eZFCC to);
 
 // The steps of one row. Between them it stays in the processor's first cache.
 class RowPath {

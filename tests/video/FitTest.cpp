@@ -95,6 +95,31 @@ TEST(FitPicture, BothEyesGetAFlatPicture) {
         EXPECT_NEAR(target.Luma(x, 500), x % 960 < 480 ? 235 : 16, 1) << x;
 }
 
+// Halves that don't meet, shapes narrower than a pixel group, fields with one row of chroma between them.
+TEST(FitPicture, LeavesNoOldPixels) {
+    Z_VID_PROPS both = Props(eZFCC_ARGB32, 65, 33), narrow = Props(eZFCC_v210, 192, 108);
+    both.e3DFormat = eZ3D_SideBySide;
+    narrow.eScaleType = eZST_LetterBox;
+    struct {
+        const char* what;
+        Z_VID_PROPS source, target;
+        int field;
+    } cases[] = {{"two eyes", Props(kUyvy, 64, 32), both, -1},
+                 {"narrow", Props(kUyvy, 64, 32, eZI_Progressive, 1, 30000), narrow, -1},
+                 {"low", Props(eZFCC_I420, 32, 2, eZI_Field1First), Props(kUyvy, 64, 32), 1}};
+    for (const auto& c : cases) {
+        const TestPicture source = SmoothPicture(c.source.fccType, c.source.nWidth, c.source.nHeight);
+        std::vector<uint8_t> seen[2];
+        for (int old : {0, 1}) {
+            TestPicture target(c.target, old ? 0xFF : 0);
+            ASSERT_EQ(FitPicture(c.source, source.bytes.data(), c.target, target.bytes.data(), {c.field}), S_OK)
+                << c.what;
+            seen[old] = AsUyvy(target).bytes;
+        }
+        EXPECT_EQ(seen[0], seen[1]) << c.what;
+    }
+}
+
 TEST(FitPicture, RefusesImpossibleRecords) {
     TestPicture good = SmoothPicture(kUyvy, 64, 32);
     const std::vector<uint8_t> before = good.bytes;
@@ -129,6 +154,19 @@ TEST(ScaleImage, KeepsPlacesInEveryFormat) {
                 ASSERT_EQ(ScaleImage(source.View(), got.View()), S_OK);
                 ASSERT_LE(Difference(want.Colours(), got.Colours()), 12) << Name(from) << " to " << Name(to);
             }
+}
+
+// Also where the fields have different numbers of chroma rows.
+TEST(ScaleImage, ColourStaysBesideItsBrightness) {
+    TestPicture source(kUyvy, 16, 74, eZI_Field1First), target(eZFCC_I420, 16, 54, eZI_Field1First);
+    for (size_t i = 0; i < source.bytes.size(); ++i) source.bytes[i] = static_cast<uint8_t>(40 + 2 * (i / 32));
+    ASSERT_EQ(ScaleImage(source.View(), target.View()), S_OK);
+    const ImagePlane &luma = target.View().planes[0], &chroma = target.View().planes[1];
+    for (int row = 0; row < 26; ++row) {
+        const int beside = row / 2 * 4 + row % 2;    // and the next one of the same field
+        const int want = (luma.data[beside * luma.pitch] + luma.data[(beside + 2) * luma.pitch]) / 2;
+        EXPECT_NEAR(chroma.data[row * chroma.pitch], want, 2) << row;
+    }
 }
 
 TEST(ScaleImage, EveryMethodKeepsFlatAreas) {
