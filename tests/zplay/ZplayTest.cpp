@@ -21,7 +21,6 @@ using testing::StartsWith;
 using Texts = std::vector<std::string>;
 
 struct Result {
-    int exitCode = -1;
     Texts lines;    // with those of the errors
 
     // What stands behind `name` in each line, up to the next blank.
@@ -46,13 +45,14 @@ protected:
     }
     ~Zplay() override { std::filesystem::remove_all(folder_); }
 
-    Result Play(const std::string& arguments) const {
+    Result Play(const std::string& arguments, int exitCode = 0) const {
         Result run;
         FILE* output =
             popen(("cd '" + folder_.string() + "' && '" ZPLAY "' --fast " + arguments + " 2>&1").c_str(), "r");
         std::string text;
         for (int c; (c = fgetc(output)) != EOF;) text += static_cast<char>(c);
-        if (const int status = pclose(output); WIFEXITED(status)) run.exitCode = WEXITSTATUS(status);
+        const int status = pclose(output);
+        EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == exitCode) << arguments << '\n' << text;
         std::istringstream stream(text);
         for (std::string line; std::getline(stream, line);) run.lines.push_back(line);
         return run;
@@ -66,7 +66,6 @@ constexpr char kTwoColours[] = "-l red -p duration=0.1 blue -p duration=0.1 ";
 
 TEST_F(Zplay, PlaysItemsOneAfterAnother) {
     const Result run = Play(kTwoColours + std::string("-s object::pause.fields=1 -g loop -g object::pause.fields"));
-    EXPECT_EQ(run.exitCode, 0);
     const Texts pictures = run.All(" crc=");
     ASSERT_THAT(pictures, SizeIs(6));
     EXPECT_EQ(pictures, (Texts{pictures[0], pictures[0], pictures[0], pictures[3], pictures[3], pictures[3]}));
@@ -102,7 +101,6 @@ TEST_F(Zplay, TakesFramesItself) {
 
 TEST_F(Zplay, ShowsItThroughASecondPlaylist) {
     const Result relayed = Play("-l -n 5 red --relay");
-    EXPECT_EQ(relayed.exitCode, 0);
     EXPECT_EQ(relayed.All(" crc="), Play("-l -n 5 red").All(" crc="));
 }
 
@@ -121,8 +119,7 @@ TEST_F(Zplay, SaysInOneLineWhatFailed) {
                  {"-n 2 red -i 3:third.png", "frame 3"},
                  {"red -p duration=0.1 blue -o /dev/full", "/dev/full"}};
     for (auto& c : cases) {
-        const Result run = Play(c.arguments);
-        EXPECT_EQ(run.exitCode, 1) << c.arguments;
+        const Result run = Play(c.arguments, 1);
         Texts errors;
         for (const std::string& line : run.lines)
             if (line.starts_with("zplay: ")) errors.push_back(line);
