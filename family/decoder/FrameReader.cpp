@@ -15,7 +15,7 @@ namespace nolvaret {
 namespace {
 
 // What decoded pictures may take while they are turned round.
-constexpr int64_t kSegmentBytes = 160 << 20;
+constexpr int64_t kSegmentBytes = 192 << 20;
 constexpr int64_t kSegment = 2 * kSecond, kKeySegment = 8 * kSecond;
 
 void TurnRound(std::vector<uint8_t>* sound, size_t sampleBytes) {

@@ -12,7 +12,7 @@ namespace {
 
 // Finished frames ahead of delivery. Backwards they have to last until the stretch before is decoded.
 constexpr size_t kFramesAhead = 4;
-constexpr int64_t kReverseBytes = 128 << 20;
+constexpr int64_t kReverseBytes = 64 << 20;
 constexpr double kMaxReverseRate = 2.0;     // above it only key frames
 constexpr int64_t kEarly = kMillisecond;    // so much before its start a frame counts as reached
 constexpr uint32_t kThreadsEnd = 1000;      // ms; threads that hang in the system are left behind

@@ -26,6 +26,10 @@ CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, in
     if (!codec || avcodec_parameters_to_context(codec.get(), stream.codec.get()) < 0) return nullptr;
     codec->pkt_timebase = stream.timeBase;
     codec->thread_count = threads;
+    // Where each picture stands alone, the threads share it: none waits in the decoder, and each takes its memory.
+    const AVCodecDescriptor* kind = avcodec_descriptor_get(decoder->id);
+    if (kind && (kind->props & AV_CODEC_PROP_INTRA_ONLY) && (decoder->capabilities & AV_CODEC_CAP_SLICE_THREADS))
+        codec->thread_type = FF_THREAD_SLICE;
     // At the end of a film the H.264 decoder holds whole pictures for broken ones. We know which are.
     if (decoder->id == AV_CODEC_ID_H264) codec->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     AVDictionary* given = nullptr;

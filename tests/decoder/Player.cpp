@@ -43,10 +43,9 @@ HRESULT Receiver::ReceiverPutFrame_I(const char16_t*, IUnknown*, IZFFrame_I* fra
 }
 
 HRESULT Receiver::ReceiverPutEOS_I(const char16_t* channel, IUnknown*, uint32_t) {
-    if (!channel) return S_OK;    // only disconnected
-    const HRESULT hr = onEnd ? onEnd() : S_OK;
+    const HRESULT hr = channel && onEnd ? onEnd() : S_OK;
     std::lock_guard hold(lock_);
-    ++ends_;
+    ++(channel ? ends_ : leavings_);
     changed_.notify_all();
     return hr;
 }
@@ -77,8 +76,8 @@ void Receiver::WaitForEnd(int ends) {
 
 void Receiver::WaitForFlush() {
     std::unique_lock hold(lock_);
-    const int before = flushes_;
-    changed_.wait(hold, [&] { return flushes_ > before; });
+    const int before = flushes_ + leavings_;
+    changed_.wait(hold, [&] { return flushes_ + leavings_ > before; });
 }
 
 int Receiver::Ends() {

@@ -54,7 +54,7 @@ private:
     std::mutex lock_;
     std::condition_variable changed_;
     std::vector<Taken> frames_;
-    int ends_ = 0, flushes_ = 0;
+    int ends_ = 0, flushes_ = 0, leavings_ = 0;    // the last: it was disconnected
 };
 
 struct Player {

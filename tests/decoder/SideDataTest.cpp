@@ -1,0 +1,118 @@
+// What comes beside picture and sound: captions, and the cues of transport streams.
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "family/decoder/Captions.h"
+#include "foundation/FrameRuntime.h"
+#include "tests/decoder/Player.h"
+#include "tests/media/Clips.h"
+
+extern "C" {
+#include <libavutil/base64.h>
+#include <libavutil/crc.h>
+}
+
+namespace nolvaret {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+PicturePtr WithCaptions(const Bytes& triplets) {
+    PicturePtr picture(av_frame_alloc(), [](AVFrame* frame) { av_frame_free(&frame); });
+    AVFrameSideData* data = av_frame_new_side_data(picture.get(), AV_FRAME_DATA_A53_CC, triplets.size());
+    std::memcpy(data->data, triplets.data(), triplets.size());
+    return picture;
+}
+
+Bytes TagOf(IZFrame& frame, const char* name) {
+    uint32_t tag = 0;
+    std::memcpy(&tag, name, 4);
+    int32_t size = 0;
+    const uint8_t* data = nullptr;
+    return SUCCEEDED(frame.FrameDataGet(tag, &size, &data)) ? Bytes(data, data + size) : Bytes();
+}
+
+TEST(Captions, EachFrameHasOnePairOfEachField) {
+    Captions captions;
+    ComPtr<IZFFrame_I> first, second;
+    CreatePlainFrame(0, first.Put());
+    CreatePlainFrame(0, second.Put());
+    // Two pairs of the first field come with one picture of a film; 0x80 0x80 is nothing, 0xF8 doesn't count.
+    const Bytes both{0xFC, 0x94, 0x20, 0xFD, 0x80, 0x80, 0xFC, 0xC8, 0xE9, 0xF8, 1, 2};
+    captions.Attach(*WithCaptions(both), *first);
+    captions.Attach(*WithCaptions({0xFC, 0x80, 0x80}), *second);
+    EXPECT_EQ(TagOf(*first, "C608"), (Bytes{0x94, 0x20, 0x80, 0x80}));
+    EXPECT_EQ(TagOf(*second, "C608"), (Bytes{0xC8, 0xE9, 0x80, 0x80}));
+    EXPECT_EQ(TagOf(*first, "C708"), Bytes());
+    EXPECT_EQ(captions.Type(), "608");
+
+    const Bytes digital{0xFC, 0x80, 0x80, 0xFF, 0x02, 0x21, 0xFE, 0x41, 0x42};
+    captions.Attach(*WithCaptions(digital), *second);
+    EXPECT_EQ(TagOf(*second, "C708"), digital);
+    EXPECT_EQ(captions.Type(), "708");
+}
+
+// ---- A transport stream with a cue, which no tool writes ----
+
+constexpr int kPacket = 188, kPmtPid = 0x1000, kCuePid = 0x1F0;
+
+Bytes WithChecksum(Bytes section) {
+    section[1] = static_cast<uint8_t>((section[1] & 0xF0) | (section.size() + 1) >> 8);
+    section[2] = static_cast<uint8_t>(section.size() + 1);    // what follows, with the checksum
+    const uint32_t crc = av_crc(av_crc_get_table(AV_CRC_32_IEEE), ~0u, section.data(), section.size());
+    for (int i = 0; i < 4; ++i) section.push_back(static_cast<uint8_t>(crc >> 8 * i));
+    return section;
+}
+
+std::string SectionPacket(int pid, int counter, const Bytes& section) {
+    std::string packet(kPacket, char(0xFF));
+    const uint8_t header[] = {0x47, uint8_t(0x40 | pid >> 8), uint8_t(pid), uint8_t(0x10 | (counter & 15)), 0};
+    std::memcpy(packet.data(), header, sizeof header);
+    std::memcpy(packet.data() + sizeof header, section.data(), section.size());
+    return packet;
+}
+
+// The table of the program's streams, with one more.
+std::string AnnounceCues(const std::string& packet) {
+    const auto* table = reinterpret_cast<const uint8_t*>(packet.data()) + 5;
+    const int length = (table[1] & 15) << 8 | table[2], infoLength = (table[10] & 15) << 8 | table[11];
+    Bytes section(table, table + 10);
+    const uint8_t info[] = {0xF0, 6, 5, 4, 'C', 'U', 'E', 'I'};
+    section.insert(section.end(), info, info + sizeof info);
+    section.insert(section.end(), table + 12 + infoLength, table + 3 + length - 4);
+    const uint8_t stream[] = {0x86, uint8_t(0xE0 | kCuePid >> 8), uint8_t(kCuePid), 0xF0, 0};
+    section.insert(section.end(), stream, stream + sizeof stream);
+    return SectionPacket(kPmtPid, packet[3], WithChecksum(section));
+}
+
+TEST(Cues, ArriveAsTextOnTheFrameOfTheirTime) {
+    const std::string film = ReadWholeFile(
+        MakeClip({.name = "cues.ts", .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 1M", .more = "-muxrate 2M"}));
+    // A splice command that does nothing.
+    const Bytes cue = WithChecksum({0xFC, 0x30, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xF0, 0, 0, 0, 0});
+    std::string marked;
+    for (size_t at = 0; at < film.size(); at += kPacket) {
+        const std::string packet = film.substr(at, kPacket);
+        const int pid = (packet[1] & 31) << 8 | uint8_t(packet[2]);
+        marked += pid == kPmtPid ? AnnounceCues(packet) : packet;
+        if (at / kPacket == film.size() / kPacket / 2) marked += SectionPacket(kCuePid, 0, cue);
+    }
+    Player player(MakeFile("cues.ts", marked));
+    player.receiver->keepsFrames = true;
+    std::vector<int> found;
+    char expected[64];
+    av_base64_encode(expected, sizeof expected, cue.data(), static_cast<int>(cue.size()));
+    for (const Taken& frame : player.PlayToEnd()) {
+        BStr text;
+        frame.frame.As<IZFSideData>()->ZFStrGet(u"SCTE-35", text.Put());
+        if (text.View().empty()) continue;
+        found.push_back(frame.number);
+        EXPECT_EQ(text.Utf8(), expected);
+    }
+    ASSERT_EQ(found.size(), 1);
+    EXPECT_NEAR(found[0], 33, 8);    // in the middle of the bytes, which come 0.7 s before they are shown
+}
+
+}    // namespace
+}    // namespace nolvaret
