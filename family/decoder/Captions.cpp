@@ -9,26 +9,35 @@ constexpr uint32_t Tag(const char (&name)[5]) {
     return uint32_t(name[0]) | uint32_t(name[1]) << 8 | uint32_t(name[2]) << 16 | uint32_t(name[3]) << 24;
 }
 
-constexpr uint8_t kNone = 0x80;        // nothing, with odd parity
-constexpr size_t kMostWaiting = 64;    // two seconds
+constexpr uint8_t kNone = 0x80;         // nothing, with odd parity
+constexpr size_t kMostWaiting = 256;    // a caption file brings a whole caption at a time
 
 }    // namespace
 
-void Captions::Attach(const AVFrame& picture, IZFrame& frame) {
-    const AVFrameSideData* data = av_frame_get_side_data(&picture, AV_FRAME_DATA_A53_CC);
-    if (!data) return;
-    bool has708 = false;
-    // Three bytes each: whether they count and their kind, then two of the caption.
-    for (size_t i = 0; i + 3 <= data->size; i += 3) {
-        const uint8_t* triplet = data->data + i;
+void Captions::TakeFrom(const AVFrame& picture) {
+    if (const AVFrameSideData* data = av_frame_get_side_data(&picture, AV_FRAME_DATA_A53_CC))
+        Take(data->data, data->size);
+}
+
+void Captions::Take(const uint8_t* triplets, size_t bytes) {
+    bool isDigital = false;
+    for (size_t i = 0; i + 3 <= bytes; i += 3) {
+        const uint8_t* triplet = triplets + i;
         const int kind = triplet[0] & 3;
         if (!(triplet[0] & 4)) continue;
         if (kind >= 2) {
-            has708 = true;
+            isDigital = true;
         } else if (((triplet[1] | triplet[2]) & 0x7F) && waiting_[kind].size() < kMostWaiting) {
             waiting_[kind].emplace_back(triplet[1], triplet[2]);
         }
     }
+    if (isDigital) digital_.assign(triplets, triplets + bytes);
+    has708_ |= isDigital;
+    hasAny_ = true;
+}
+
+void Captions::Attach(IZFrame& frame) {
+    if (!std::exchange(hasAny_, false) && waiting_[0].empty() && waiting_[1].empty()) return;
     uint8_t pairs[4] = {kNone, kNone, kNone, kNone};
     for (int field = 0; field < 2; ++field) {
         if (waiting_[field].empty()) continue;
@@ -38,9 +47,8 @@ void Captions::Attach(const AVFrame& picture, IZFrame& frame) {
         has608_ = true;
     }
     frame.FrameDataSet(Tag("C608"), sizeof pairs, pairs);
-    if (!has708) return;
-    has708_ = true;
-    frame.FrameDataSet(Tag("C708"), static_cast<int32_t>(data->size), data->data);
+    if (!digital_.empty()) frame.FrameDataSet(Tag("C708"), static_cast<int32_t>(digital_.size()), digital_.data());
+    digital_.clear();
 }
 
 }    // namespace nolvaret

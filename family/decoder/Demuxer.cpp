@@ -150,15 +150,29 @@ HRESULT Demuxer::Reconnect() {
 
 void Demuxer::Stop() {
     stop_ = true;
-    Hold hold(lock_);
-    arrived_.notify_all();
-    wanted_.notify_all();
+    {
+        Hold hold(lock_);
+        arrived_.notify_all();
+        wanted_.notify_all();
+    }
+    Hold hold(companionLock_);
+    if (companion_) companion_->Stop();
 }
 
 void Demuxer::Interrupt(bool interrupt) {
-    Hold hold(lock_);
-    interrupt_ = interrupt;
-    arrived_.notify_all();
+    {
+        Hold hold(lock_);
+        interrupt_ = interrupt;
+        arrived_.notify_all();
+    }
+    Hold hold(companionLock_);
+    if (companion_) companion_->Interrupt(interrupt);
+}
+
+void Demuxer::SetCompanion(std::shared_ptr<Demuxer> companion) {
+    Hold hold(companionLock_);
+    companion_ = std::move(companion);
+    if (companion_ && stop_) companion_->Stop();
 }
 
 void Demuxer::Command() {
@@ -295,9 +309,11 @@ void Demuxer::Take(PacketPtr packet, int place) {
     if (bytes_ > kMaxBytesWaiting && place != main_) return;
     const bool wasDropping = isDropping_;
     if (Drops(*packet, place)) return;
+    const int64_t gap = wasDropping && place == main_ ? std::max<int64_t>(1, time - queue.newest) : 0;
     queue.newest = queue.newest == kNoTime ? time : std::max(time, queue.newest);
+    queue.gaps += gap;
     bytes_ += packet->size;
-    queue.packets.push_back({std::move(packet), time, wasDropping && place == main_});
+    queue.packets.push_back({std::move(packet), time, gap});
     const Queue& main = queues_[main_];
     while (!queue.isWanted && !main.packets.empty() && queue.packets.front().time < main.packets.front().time) {
         bytes_ -= queue.packets.front().packet->size;
@@ -312,6 +328,7 @@ void Demuxer::Clear() {
     for (Queue& queue : queues_) {
         queue.packets.clear();
         queue.newest = kNoTime;
+        queue.gaps = 0;
     }
     bytes_ = 0;
     buffered_ = 0;
@@ -454,6 +471,7 @@ ReadStatus Demuxer::Read(int place, MediaPacket* packet, int64_t until) {
 MediaPacket Demuxer::GiveOut(Queue& queue) {
     MediaPacket packet = std::move(queue.packets.front());
     queue.packets.pop_front();
+    queue.gaps -= packet.gap;
     bytes_ -= packet.packet->size;
     buffered_ = queues_[main_].Length();
     if (isFull_ && !IsFull()) wanted_.notify_all();

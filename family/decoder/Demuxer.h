@@ -18,9 +18,9 @@
 namespace nolvaret {
 
 struct MediaPacket {
-    PacketPtr packet;           // its times run on where those of the file jump
-    int64_t time = kNoTime;     // when it is decoded, 100 ns
-    bool isAfterGap = false;    // packets before it were dropped, because the buffer was full
+    PacketPtr packet;          // its times run on where those of the file jump
+    int64_t time = kNoTime;    // when it is decoded, 100 ns
+    int64_t gap = 0;           // so much before it was dropped, because the buffer was full
 };
 
 // Two threads use it: one that reads (Connect, Run) and one that decodes (Select, Seek, Read). Any thread may call the
@@ -57,6 +57,8 @@ public:
     void Stop();                       // ends all waits for good
     void Interrupt(bool interrupt);    // Read answers Interrupted from now on, or no longer
     bool IsInterrupted() const { return interrupt_ || stop_; }
+    // Another one that is stopped and interrupted along with this one.
+    void SetCompanion(std::shared_ptr<Demuxer> companion);
 
     const std::string& Target() const { return target_; }
     bool IsNetwork() const { return isNetwork_; }    // it can't be positioned
@@ -74,9 +76,12 @@ private:
     struct Queue {
         std::deque<MediaPacket> packets;
         int64_t newest = kNoTime;
+        int64_t gaps = 0;    // of all packets
         bool isWanted = false;
 
-        int64_t Length() const { return packets.empty() ? 0 : newest - packets.front().time; }
+        int64_t Length() const {
+            return packets.empty() ? 0 : newest - packets.front().time - (gaps - packets.front().gap);
+        }
     };
     struct SeekTo {
         int64_t time, lead;
@@ -129,6 +134,9 @@ private:
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, wasBroken_{false};
     std::atomic<int64_t> buffered_{0};
+
+    Lock companionLock_;
+    std::shared_ptr<Demuxer> companion_ GUARDED_BY(companionLock_);
 
     mutable Lock lock_;
     std::condition_variable_any arrived_;    // packets, an end, an answer: for the decoding thread

@@ -74,7 +74,8 @@ HRESULT FrameBuilder::Build(const Span& span, const Z_AUD_PROPS& format, const s
     const double rate = av_q2d(span.rate);
     if (span.picture) {
         timecode.TakeFrom(*span.picture, span.start, rate, takesMpegTimecode);
-        captions.Attach(*span.picture, **frame);
+        if (hasOwnCaptions) captions.TakeFrom(*span.picture);
+        captions.Attach(**frame);
     }
     const Z_TIME time{span.start, span.end, timecode.At(span.start, rate), flags};
     return (*frame)->FrameTimeSet(&time);

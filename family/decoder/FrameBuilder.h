@@ -27,6 +27,7 @@ public:
     Captions captions;
     SourceTimecode timecode;
     bool takesMpegTimecode = false;
+    bool hasOwnCaptions = true;    // else they come from elsewhere
 
 private:
     HRESULT MakePicture(const Span& span, Z_AV_PROPS* props, ComPtr<IZFFrame_I>* frame);

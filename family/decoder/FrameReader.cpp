@@ -37,8 +37,15 @@ FrameReader::FrameReader(Demuxer& demuxer, std::shared_ptr<ReaderOptions> option
       builder_(wanted.pixels) {}
 
 HRESULT FrameReader::Open() {
-    if (HRESULT hr = spans_.Open(wanted_.bits, wanted_.showCover); FAILED(hr)) return hr;
+    if (const std::string other = options_->externalAudio.Get(); !other.empty()) {
+        external_ = std::make_unique<ExternalSound>(other, demuxer_, options_);
+        // The file's own sound is better than none.
+        if (FAILED(external_->Open(wanted_.bits))) external_.reset();
+    }
+    if (HRESULT hr = spans_.Open(wanted_.bits, wanted_.showCover, !external_); FAILED(hr)) return hr;
     builder_.takesMpegTimecode = options_->mpegTimecode.Get();
+    const std::string captions = options_->captionFile.Get();
+    builder_.hasOwnCaptions = captions.empty() || !captions_.Open(captions);
     return S_OK;
 }
 
@@ -49,14 +56,19 @@ HRESULT FrameReader::Start(const Place& place) {
     segment_.clear();
     builder_.Restart();
     before_ = place.time;
-    return place.isReverse ? S_OK : spans_.Start(place.time, place.lead, place.keysOnly);
+    return place.isReverse ? S_OK : StartSpans(place);
+}
+
+HRESULT FrameReader::StartSpans(const Place& place) {
+    if (external_) external_->Start(place.time, place.lead);
+    return spans_.Start(place.time, place.lead, place.keysOnly);
 }
 
 ReadStatus FrameReader::ReadSpan(Shown* shown) {
     const ReadStatus status = spans_.Next(&shown->span);
-    if (status != ReadStatus::Ok || !sound_.HasSound()) return status;
-    if (!place_.keysOnly) return sound_.Read(shown->span.start, shown->span.end, &shown->sound);
-    shown->sound = sound_.Silence(shown->span.start, shown->span.end);
+    if (status != ReadStatus::Ok || !Sound().HasSound()) return status;
+    if (!place_.keysOnly) return Sound().Read(shown->span.start, shown->span.end, &shown->sound);
+    shown->sound = Sound().Silence(shown->span.start, shown->span.end);
     return ReadStatus::Ok;
 }
 
@@ -69,7 +81,7 @@ ReadStatus FrameReader::Next(ReadyFrame* next) {
             shown = std::move(segment_.back());
             segment_.pop_back();
             shown.span.isLast = shown.span.start <= 0;
-            TurnRound(&shown.sound, AudioBlockAlign(&sound_.Format()));
+            TurnRound(&shown.sound, AudioBlockAlign(&Sound().Format()));
         } else {
             if (ReadStatus status = ReadSpan(&shown); status != ReadStatus::Ok) return status;
             if (place_.isNeighbour && shown.span.start < place_.time - kMillisecond) continue;
@@ -88,7 +100,10 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
     if (demuxer_.IsNetwork()) flags |= eZFF_Net;
     if (builder_.timecode.Start().empty() && !builder_.takesMpegTimecode)
         builder_.timecode.SetStart(demuxer_.Info()->timecode, av_q2d(shown.span.rate));
-    const HRESULT hr = builder_.Build(shown.span, sound_.Format(), shown.sound, flags, &next->frame);
+    if (!builder_.hasOwnCaptions && !place_.isReverse)
+        captions_.Feed(shown.span.start, shown.span.end, builder_.timecode.StartTime(av_q2d(shown.span.rate)),
+                       builder_.captions);
+    const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);
     if (FAILED(hr)) return hr;
     if (!place_.isReverse) AttachCues(shown.span, next->frame.Get());
     next->start = shown.span.start;
@@ -124,7 +139,8 @@ ReadStatus FrameReader::FillSegment() {
     for (int64_t length = place_.keysOnly ? kKeySegment : std::min(kSegment, room);; length *= 2) {
         if (before_ <= 0) return ReadStatus::End;
         const int64_t from = std::max<int64_t>(0, end - length);
-        if (FAILED(spans_.Start(from, place_.lead, place_.keysOnly))) return ReadStatus::End;
+        if (FAILED(StartSpans({.time = from, .lead = place_.lead, .keysOnly = place_.keysOnly})))
+            return ReadStatus::End;
         for (;;) {
             Shown shown;
             const ReadStatus status = ReadSpan(&shown);

@@ -2,6 +2,8 @@
 #pragma once
 #include <deque>
 
+#include "family/decoder/CaptionFile.h"
+#include "family/decoder/ExternalSound.h"
 #include "family/decoder/FrameBuilder.h"
 
 namespace nolvaret {
@@ -39,7 +41,6 @@ public:
 
     int64_t Duration() const { return spans_.Duration(); }
     bool HasPictures() const { return spans_.HasPictures(); }
-    const Z_AUD_PROPS& SoundFormat() const { return sound_.Format(); }
     const FrameBuilder& Builder() const { return builder_; }
 
 private:
@@ -48,6 +49,8 @@ private:
         std::vector<uint8_t> sound;
     };
 
+    SoundReader& Sound() { return external_ ? external_->Sound() : sound_; }
+    HRESULT StartSpans(const Place& place);
     ReadStatus ReadSpan(Shown* shown);
     ReadStatus FillSegment();
     size_t SegmentFrames(const Span& span) const;
@@ -58,8 +61,10 @@ private:
     const std::shared_ptr<ReaderOptions> options_;
     const WantedFormat wanted_;
     SoundReader sound_;
+    std::unique_ptr<ExternalSound> external_;    // takes its place
     SpanReader spans_;
     FrameBuilder builder_;
+    CaptionFile captions_;
 
     Place place_;
     std::deque<Shown> segment_;    // decoded forwards, to be given out from the end

@@ -52,4 +52,8 @@ Z_TIMECODE SourceTimecode::At(int64_t time, double rate) const {
     return timecode;
 }
 
+int64_t SourceTimecode::StartTime(double rate) const {
+    return rate > 0 ? RoundToInt64(static_cast<double>(firstFrame_) / rate * kSecond) : 0;
+}
+
 }    // namespace nolvaret

@@ -16,6 +16,7 @@ public:
 
     Z_TIMECODE At(int64_t time, double rate) const;
     std::string Start() const { return start_; }
+    int64_t StartTime(double rate) const;    // 100 ns after midnight; 0 without a timecode
 
 private:
     std::string start_;

@@ -23,7 +23,8 @@ constexpr int kStepsToBelieve = 5;
 
 // ---- Opening ----
 
-HRESULT SpanReader::Open(int wantedBits, bool showCover) {
+HRESULT SpanReader::Open(int wantedBits, bool showCover, bool ownSound) {
+    ownSound_ = ownSound;
     wantedBits_ = wantedBits;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
     if (HRESULT hr = FindOrigin(0, &current_); FAILED(hr)) return hr;
@@ -57,7 +58,7 @@ HRESULT SpanReader::OpenStreams() {
         stream_ = &info_->streams[place];
         if (FAILED(video_->Open(*options_))) video_.reset();
     }
-    const HRESULT hr = sound_.Open(options_->audioTrack.Get(), wantedBits_, *options_);
+    const HRESULT hr = sound_.Open(ownSound_ ? options_->audioTrack.Get() : "-1", wantedBits_, *options_);
     if (!video_ && !sound_.HasSound()) return FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
 
     isStill_ = video_ && info_->isStill && !sound_.HasSound();

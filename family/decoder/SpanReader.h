@@ -24,8 +24,8 @@ public:
         : demuxer_(demuxer), sound_(sound), options_(std::move(options)) {}
 
     // Opens the chosen streams and finds time 0, once the demuxer is connected. `showCover`: a picture that only
-    // accompanies sound is shown too.
-    HRESULT Open(int wantedBits, bool showCover);
+    // accompanies sound is shown too. `ownSound`: else the sound comes from elsewhere, and this file's isn't read.
+    HRESULT Open(int wantedBits, bool showCover, bool ownSound);
     // The same after another choice of streams. Times and the format of the sound stay.
     HRESULT OpenAgain();
 
@@ -74,7 +74,7 @@ private:
     const MediaProgram* program_ = nullptr;
     const MediaStream* stream_ = nullptr;    // of the pictures
     int wantedBits_ = 0;
-    bool isStill_ = false;
+    bool isStill_ = false, ownSound_ = true;
 
     int64_t origin_ = 0;
     AVRational rate_{25, 1};

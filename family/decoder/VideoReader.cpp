@@ -94,7 +94,7 @@ ReadStatus VideoReader::Feed() {
     }
     const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[place_].timeBase);
     if (firstKey_ == kNoTime) firstKey_ = shown;
-    if (packet.isAfterGap) gapAt_ = shown == kNoTime ? packet.time : shown;
+    if (packet.gap) gapAt_ = shown == kNoTime ? packet.time : shown;
 
     // Nobody refers to these pictures, and they go before the first one that is shown. Only at an even rate: else the
     // wanted one may be long and begin far before.

@@ -79,6 +79,59 @@ TEST(Media, ChosenTracksLieSideBySide) {
     }
 }
 
+TEST(Media, AnotherTrackIsHeardAtOnce) {
+    const std::string film = MakeClip({.name = "languages.mkv",
+                                       .channels = 2,
+                                       .sound = "-c:a pcm_s16le -filter_complex "
+                                                "'[1:a]asplit[x][y];[x]pan=mono|c0=c0[a];[y]pan=mono|c0=c1[b]' "
+                                                "-metadata:s:a:0 language=eng -metadata:s:a:1 language=deu "
+                                                "-map 0:v -map [a] -map [b]"});
+    Player player(film);
+    player.receiver->keepsSound = true;
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number == 40) player.props->PropsSet(u"audio_track", u"1");
+        return S_OK;
+    };
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 100);
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(frames[i].number, i);
+    EXPECT_EQ(player.receiver->sound[48000 + 10], BeepLevel(0));
+    EXPECT_EQ(player.receiver->sound[2 * 48000 + 10], BeepLevel(1));
+}
+
+TEST(Media, PositionsByBytesComeClose) {
+    Player player(MakeClip({.name = "bytes.ts",
+                            .frames = 500,
+                            .video = "-c:v libx264 -preset ultrafast -g 10 -b:v 2M",
+                            .more = "-muxrate 3M"}),
+                  "bytes_seek=true");
+    player.file->FilePosSet(10, 0);
+    player.Start();
+    const Taken first = player.receiver->WaitFor(1);
+    EXPECT_NEAR(first.start, 10 * kSecond, kSecond / 25);
+    EXPECT_NEAR(first.number, 250, 30);
+}
+
+TEST(Media, SoundMayComeFromAnotherFile) {
+    const std::string other = MakeClip(
+        {.name = "other.wav", .frames = 0, .soundSeconds = 2.5, .sampleRate = 44100, .sound = "-c:a pcm_s16le"});
+    Player player(MakeClip({}), "external_audio='" + other + "' external_audio_offset=0.5");
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->keepsSound = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 100);
+    EXPECT_EQ(frames[0].samples, 1764);
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 44100, 0.5));
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 44100, 2.5));
+    EXPECT_FALSE(BeepsAt(player.receiver->sound, 2, 44100, 3.5));
+
+    player.receiver->Forget();
+    player.file->FilePosSet(1.48, 0);
+    EXPECT_EQ(player.receiver->WaitFor(1).number, 37);
+    player.receiver->WaitForEnd();
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 44100, 1.02));
+}
+
 TEST(Media, ARecordingFromItsMiddleStartsAtZero) {
     const std::string whole = ReadWholeFile(MakeClip({.name = "whole.ts",
                                                       .frames = 200,

@@ -40,17 +40,34 @@ TEST(Captions, EachFrameHasOnePairOfEachField) {
     CreatePlainFrame(0, second.Put());
     // Two pairs of the first field come with one picture of a film; 0x80 0x80 is nothing, 0xF8 doesn't count.
     const Bytes both{0xFC, 0x94, 0x20, 0xFD, 0x80, 0x80, 0xFC, 0xC8, 0xE9, 0xF8, 1, 2};
-    captions.Attach(*WithCaptions(both), *first);
-    captions.Attach(*WithCaptions({0xFC, 0x80, 0x80}), *second);
+    captions.TakeFrom(*WithCaptions(both));
+    captions.Attach(*first);
+    captions.TakeFrom(*WithCaptions({0xFC, 0x80, 0x80}));
+    captions.Attach(*second);
     EXPECT_EQ(TagOf(*first, "C608"), (Bytes{0x94, 0x20, 0x80, 0x80}));
     EXPECT_EQ(TagOf(*second, "C608"), (Bytes{0xC8, 0xE9, 0x80, 0x80}));
     EXPECT_EQ(TagOf(*first, "C708"), Bytes());
     EXPECT_EQ(captions.Type(), "608");
 
     const Bytes digital{0xFC, 0x80, 0x80, 0xFF, 0x02, 0x21, 0xFE, 0x41, 0x42};
-    captions.Attach(*WithCaptions(digital), *second);
+    captions.TakeFrom(*WithCaptions(digital));
+    captions.Attach(*second);
     EXPECT_EQ(TagOf(*second, "C708"), digital);
     EXPECT_EQ(captions.Type(), "708");
+}
+
+TEST(Captions, MayComeFromAnotherFile) {
+    const std::string file =
+        MakeFile("cc.scc", "Scenarist_SCC V1.0\n\n00:00:01:00\t9420 9470 c8e9\n\n00:00:03:00\t942c\n");
+    Player player(MakeClip({}), "force_cc_file='" + file + "'");
+    player.receiver->keepsFrames = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 100);
+    EXPECT_EQ(TagOf(*frames[25].frame, "C608"), (Bytes{0x94, 0x20, 0x80, 0x80}));
+    EXPECT_EQ(TagOf(*frames[27].frame, "C608"), (Bytes{0xC8, 0xE9, 0x80, 0x80}));
+    EXPECT_EQ(TagOf(*frames[28].frame, "C608"), Bytes());
+    EXPECT_EQ(TagOf(*frames[75].frame, "C608"), (Bytes{0x94, 0x2C, 0x80, 0x80}));
+    EXPECT_EQ(player.Get(u"info::cc_type"), "608");
 }
 
 // ---- A transport stream with a cue, which no tool writes ----

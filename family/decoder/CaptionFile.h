@@ -1,0 +1,27 @@
+// Closed captions from a file of their own.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace nolvaret {
+
+class Captions;
+
+class CaptionFile {
+public:
+    // False when it holds no captions for television, as ".scc" files do.
+    bool Open(const std::string& path);
+    // Gives those that begin in a span of media time. `start` is the time code of the film's beginning, in 100 ns:
+    // caption files count as the film does.
+    void Feed(int64_t from, int64_t to, int64_t start, Captions& captions) const;
+
+private:
+    struct Entry {
+        int64_t time;
+        std::vector<uint8_t> triplets;
+    };
+    std::vector<Entry> entries_;
+};
+
+}    // namespace nolvaret
