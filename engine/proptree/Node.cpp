@@ -209,11 +209,6 @@ std::vector<XMLNodePtr> CoXMLNode::GetChildren() const {
     return all;
 }
 
-bool CoXMLNode::HasElementChildren() const {
-    Hold hold(childrenLock_);
-    return std::any_of(children_.begin(), children_.end(), [](auto& child) { return !child.value->IsText(); });
-}
-
 int CoXMLNode::CountChildrenFiltered(Names skip) const {
     if (skip.empty()) skip = kHiddenNames;
     Hold hold(childrenLock_);
@@ -274,10 +269,6 @@ bool CoXMLNode::HasChild(const CoXMLNode* child) const {
 
 bool CoXMLNode::RemoveChild(const CoXMLNode* child) {
     return RemoveChildren([&](auto& each) { return each.value == child; });
-}
-
-bool CoXMLNode::RemoveChildAt(int position) {
-    return RemoveChildren([&](auto&) { return position-- == 0; });
 }
 
 void CoXMLNode::RemoveNodes(Names names, Names keep) {

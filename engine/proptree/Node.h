@@ -82,11 +82,9 @@ public:
     XMLNodePtr CreateChildNode(std::string_view name, std::string_view value = {}, int position = -1);
     bool InsertChild(const XMLNodePtr& child, int position = -1);    // one without a parent, and not above this one
     bool RemoveChild(const CoXMLNode* child);
-    bool RemoveChildAt(int position);
     void RemoveNodes(Names names = {}, Names keep = {});    // as RemoveAttributes; texts go when there are no `names`
-    // Only elements, and of them those whose name isn't in `skip`; without a list, those that are no descriptions.
-    bool HasElementChildren() const;
     bool HasChild(const CoXMLNode* child) const;
+    // Only elements, and of them those whose name isn't in `skip`; without a list, those that are no descriptions.
     int CountChildrenFiltered(Names skip = {}) const;
     XMLNodePtr GetChildByIndexFiltered(int index, Names skip = {}) const;
 
@@ -145,7 +143,6 @@ private:
     CoXMLNode* parent_ GUARDED_BY(childrenLock_) = nullptr;      // not counted: a parent clears it before it ends
     std::vector<std::shared_ptr<Bindings>> trees_ GUARDED_BY(childrenLock_);    // whose root this node is
     ObjectsMap objects_;
-    ModuleLock module_;
 };
 
 XMLNodePtr CreateNode(std::string_view name);

@@ -45,6 +45,7 @@ public:
 private:
     friend class BoundSlot;
     const std::shared_ptr<Bindings> bindings_;
+    ModuleLock module_;    // every object with properties keeps the module in use
 };
 
 }    // namespace nolvaret

@@ -4,6 +4,8 @@
 #include <nolvaret/Frames.h>
 #include <nolvaret/Interfaces.h>
 
+#include <thread>
+
 #include "platform/system/Settings.h"
 
 namespace nolvaret {
@@ -23,6 +25,15 @@ TEST(Module, MakesTheClassesOfItsTable) {
     EXPECT_EQ(CoCreateInstance(CLSID_ZFFactory, nullptr, 0, IID_IZFFactory, frames.PutVoid()), S_OK);
     EXPECT_EQ(CoCreateInstance(CLSID_ZLive, nullptr, 0, IID_IUnknown, frames.PutVoid()), REGDB_E_CLASSNOTREG);
     EXPECT_EQ(DllCanUnloadNow(), S_OK);    // the frame factory lives as long as the process and doesn't count
+}
+
+TEST(Module, IsInUseWhileAPlaylistLives) {
+    ComPtr<IZPlaylist> playlist;
+    ASSERT_EQ(CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, playlist.PutVoid()), S_OK);
+    ASSERT_EQ(playlist->PlaylistAdd(nullptr, u"red"), S_OK);    // fills tables that stay
+    EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
+    playlist.Reset();
+    while (DllCanUnloadNow() != S_OK) std::this_thread::yield();
 }
 
 TEST(Module, HasAPreviewThatKeepsItsOptions) {
