@@ -6,6 +6,7 @@
 
 #include "family/decoder/MediaResults.h"
 #include "foundation/TextTools.h"
+#include "platform/com/Weak.h"
 
 namespace nolvaret {
 
@@ -13,7 +14,7 @@ namespace nolvaret {
 // goes inside a put.
 class ZDecoderReader::Output final : public FrameOutput {
 public:
-    explicit Output(const WeakAnchor<ZDecoderReader>& anchor) : reader_(anchor) {}
+    explicit Output(ZDecoderReader* reader) : reader_(reader) {}
 
     HRESULT PutFrame(IZFFrame_I* frame) override {
         ComPtr<ZDecoderReader> reader = reader_.Lock();
@@ -40,10 +41,7 @@ ZDecoderReader::ZDecoderReader() : options_(std::make_shared<ReaderOptions>(Tree
     Tree().Set("decode", "ffmpeg");
 }
 
-void ZDecoderReader::FinalRelease() {
-    anchor_.Cut();
-    PackerClose_I();
-}
+void ZDecoderReader::FinalRelease() { PackerClose_I(); }
 
 std::shared_ptr<Playback> ZDecoderReader::Current() {
     Hold hold(lock_);
@@ -90,7 +88,7 @@ HRESULT ZDecoderReader::PackerOpen_I(IUnknown* receiver) {
             if (playback_) return S_FALSE;
             if (target_.empty()) return MEDIA_E_WRONG_STATE;
             playback = playback_ =
-                std::make_shared<Playback>(target_, options_, Wanted(), std::make_shared<Output>(anchor_));
+                std::make_shared<Playback>(target_, options_, Wanted(), std::make_shared<Output>(this));
             playback->SetRate(rate_);
         }
         const HRESULT hr = playback->Open();

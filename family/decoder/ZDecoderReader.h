@@ -7,7 +7,6 @@
 #include "framework/IZPropsImpl.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/com/Object.h"
-#include "platform/com/Weak.h"
 
 namespace nolvaret {
 
@@ -64,7 +63,6 @@ private:
     void RefreshProps();
 
     const std::shared_ptr<ReaderOptions> options_;
-    WeakAnchor<ZDecoderReader> anchor_{this};
 
     Lock lock_;
     std::string target_ GUARDED_BY(lock_);
