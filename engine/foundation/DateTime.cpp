@@ -1,11 +1,11 @@
 #include "foundation/DateTime.h"
 
 #include <chrono>
-#include <ctime>
 
 #include "foundation/RefTime.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
+#include "platform/system/LocalTime.h"
 
 namespace nolvaret {
 namespace {
@@ -155,12 +155,6 @@ Z_DATETIME FileTimeToDateTime(int64_t fileTime) {
     return time;
 }
 
-int64_t GetLocalFileTime() {
-    timespec now;
-    clock_gettime(CLOCK_REALTIME, &now);
-    tm local;
-    localtime_r(&now.tv_sec, &local);
-    return kUnixEpoch + (now.tv_sec + local.tm_gmtoff) * kSecond + now.tv_nsec / 100;
-}
+int64_t GetLocalFileTime() { return kUnixEpoch + LocalNow().time_since_epoch().count() / 100; }
 
 }    // namespace nolvaret

@@ -107,18 +107,14 @@ TEST(Waitable, TimersProcessesAndThreadsEnd) {
     thread.join();
 }
 
-TEST(LocalTime, ComesBackAndCarriesOn) {
-    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+TEST(LocalTime, FollowsTheTimeZone) {
+    setenv("TZ", "TST-5:30", 1);
     tzset();
     using namespace std::chrono;
-    auto noon = system_clock::time_point(sys_days(year(2024) / 5 / 17)) + hours(10) + milliseconds(123);
-    LocalTime local = ToLocalTime(noon);
-    EXPECT_EQ(std::tie(local.year, local.month, local.day, local.weekday), std::make_tuple(2024, 5, 17, 5));
-    EXPECT_EQ(std::tie(local.hour, local.minute, local.second, local.millisecond), std::make_tuple(12, 0, 0, 123));
-    EXPECT_EQ(FromLocalTime(local), noon);
-    local.day += 31;
-    EXPECT_EQ(FromLocalTime(local), noon + days(31));
-    EXPECT_EQ(ToLocalTime(system_clock::time_point(milliseconds(-1))).millisecond, 999);
+    auto before = system_clock::now().time_since_epoch();
+    auto local = LocalNow().time_since_epoch() - hours(5) - minutes(30);
+    EXPECT_GE(local, before);
+    EXPECT_LE(local, system_clock::now().time_since_epoch());
 }
 
 }    // namespace
