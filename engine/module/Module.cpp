@@ -1,9 +1,9 @@
 // What the module exports: the classes of the table for this process through CoCreateInstance, ZPlaylist alone for
 // others.
-#include <dlfcn.h>
 #include <nolvaret/Ids.h>
 #include <nolvaret/Text.h>
 
+#include "framework/ProcessProps.h"
 #include "platform/com/ClassTable.h"
 #include "platform/com/Registration.h"
 #include "platform/system/Settings.h"
@@ -43,12 +43,6 @@ public:
     }
 };
 
-std::string ModulePath() {
-    Dl_info info{};
-    dladdr(reinterpret_cast<void*>(&DllGetClassObject), &info);
-    return info.dli_fname ? info.dli_fname : "";
-}
-
 struct RegistryKey {
     std::string path;
     SettingsKey values;
@@ -67,7 +61,7 @@ std::vector<RegistryKey> RegistryKeys() {
         {classKey, {{"", kClassName}}},
         {classKey + "\\ProgID", {{"", name}}},
         {classKey + "\\VersionIndependentProgID", {{"", plainName}}},
-        {classKey + "\\InprocServer32", {{"", ModulePath()}, {"ThreadingModel", "Free"}}},
+        {classKey + "\\InprocServer32", {{"", GetModulePath()}, {"ThreadingModel", "Free"}}},
         {classKey + "\\TypeLib", {{"", ToText(LIBID_NOLVARETLib)}}},
     };
 }
