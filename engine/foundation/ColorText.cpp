@@ -65,7 +65,9 @@ uint32_t ParseColorNumber(std::string_view name, uint32_t alpha, uint32_t otherw
 }    // namespace
 
 uint32_t ParseColorText(std::string_view text, uint32_t otherwise) {
-    text = text.substr(0, text.find_first_of("~!@$%^&*-+=|\\/,;`"));
+    constexpr std::string_view kHyphened = "Brimlecore-light";    // where its hyphen ends no name
+    size_t named = StartsWithNoCase(text, kHyphened) ? kHyphened.size() : 0;
+    text = text.substr(0, text.find_first_of("~!@$%^&*-+=|\\/,;`", named));
     size_t bracket = text.find('(');
     bool hasAlpha = bracket != std::string_view::npos;
     uint32_t alpha = hasAlpha ? ReadAlpha(text.substr(bracket + 1)) : kOpaque;

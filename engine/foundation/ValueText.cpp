@@ -47,10 +47,6 @@ double NearestDouble(std::string_view number) {
     return number[0] == '-' ? std::numeric_limits<double>::lowest() : std::numeric_limits<double>::max();
 }
 
-int32_t RoundToInt(double value) {
-    return static_cast<int32_t>(std::clamp<int64_t>(RoundToInt64(value), INT32_MIN, INT32_MAX));
-}
-
 }    // namespace
 
 int64_t ReadInteger(std::string_view& text, int base) {
@@ -148,12 +144,6 @@ SizeWithUnit ParseSizeWithUnit(std::string_view text) {
     return size;
 }
 
-std::string FormatSizeWithUnit(const SizeWithUnit& size) {
-    if (size.unit == SizeUnit::None) return FormatFixed(size.value, 2);
-    if (size.unit == SizeUnit::Percent) return FormatFixed(size.value, 3) + "%";
-    return std::to_string(RoundToInt(size.value)) + (size.unit == SizeUnit::Pixels ? "px" : "pt");
-}
-
 int HexDigitValue(char digit) {
     if (digit >= '0' && digit <= '9') return digit - '0';
     char folded = FoldCase(digit);
@@ -176,23 +166,6 @@ GUID ParseGuidText(std::string_view text) {
     id.Data3 = static_cast<uint16_t>(bytes[6] << 8 | bytes[7]);
     std::copy(bytes + 8, bytes + 16, id.Data4);
     return id;
-}
-
-std::string FormatGuid(const GUID& id) {
-    std::string text = "{";
-    auto hex = [&text](uint32_t value, int digits) {
-        while (digits-- > 0) text += "0123456789ABCDEF"[value >> (4 * digits) & 0xF];
-    };
-    hex(id.Data1, 8);
-    text += '-';
-    hex(id.Data2, 4);
-    text += '-';
-    hex(id.Data3, 4);
-    for (int i = 0; i < 8; ++i) {
-        if (i == 0 || i == 2) text += '-';
-        hex(id.Data4[i], 2);
-    }
-    return text += '}';
 }
 
 }    // namespace nolvaret

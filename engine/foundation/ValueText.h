@@ -31,11 +31,9 @@ struct SizeWithUnit {
     SizeUnit unit = SizeUnit::None;
 };
 SizeWithUnit ParseSizeWithUnit(std::string_view text);    // "12.5%", "10px", "8pt"
-std::string FormatSizeWithUnit(const SizeWithUnit& size);
 
 // Takes any text with 32 hexadecimal digits in pairs; all zero when there are fewer.
 GUID ParseGuidText(std::string_view text);
-std::string FormatGuid(const GUID& id);    // "{00112233-4455-6677-8899-AABBCCDDEEFF}"
 
 int HexDigitValue(char digit);    // -1 when it is none
 

@@ -97,7 +97,7 @@ TEST_F(RandomTexts, BreakNoReader) {
         double fps = kRates[random_() % std::size(kRates)];
 
         ParseBoolText(text), ParseIntOrBool(text, 1), ParseInt(text), ParseInt64(text), ParseDouble(text);
-        FormatSizeWithUnit(ParseSizeWithUnit(text)), ParseGuidText(text);
+        ParseSizeWithUnit(text), ParseGuidText(text);
         SplitWordList(text), SplitByStringEx(text, other), StrReplace(text, other, "x");
         ParseDoubleList(text), ParseIntList(text), ParseEdgeListScaled(text), ParseNumberPair(text);
         ParsePixelFormatName(text), FindFileExtension(text), MakeAbsolutePathText("/a/" + other, text);
