@@ -106,7 +106,7 @@ Options ParseOptions(const std::vector<std::string>& arguments) {
         } else if (name == "--relay") {
             options.relays = true;
         } else if (name.size() > 1 && name[0] == '-') {
-            throw std::runtime_error("no such option: " + name);
+            throw std::runtime_error("no such option: " + name + "; without arguments, zplay lists them");
         } else {
             options.items.push_back({name, ""});
         }

@@ -11,20 +11,20 @@ namespace {
 
 constexpr int64_t kSecond = 10'000'000;    // in 100 ns
 
-bool IsFailure(const std::string& event) { return event == "openfailed" || event.starts_with("error"); }
-
 }    // namespace
 
 Viewer::Viewer(const Options& options) : options_(options), hasEnough_(options.frames == 0 || options.seconds == 0) {
     if (!options.recording.empty()) recorder_.emplace(options.recording);
 }
 
-HRESULT Viewer::OnEvent(int64_t wants, const char16_t*, const char16_t* event, const char16_t* param, IUnknown*) {
+HRESULT Viewer::OnEvent(int64_t wants, const char16_t* channel, const char16_t* event, const char16_t* param,
+                        IUnknown*) {
     if (!(wants & Events)) return S_OK;
     const std::string name = ToUtf8(event), text = ToUtf8(param);
     std::lock_guard hold(lock_);
     std::cout << "event " << name << ' ' << text << std::endl;
-    if (IsFailure(name)) Fail(name + ' ' + text);
+    if (text.starts_with("error")) Fail(name + ' ' + text);
+    if (name == "switch" && text == "to") played_.insert(ToUtf8(channel));
     if (name == "EOL") hasEnded_ = true;    // end of list
     changed_.notify_all();
     return S_OK;
@@ -78,6 +78,9 @@ void Viewer::Wait() {
 
 void Viewer::Finish() {
     std::lock_guard hold(lock_);
+    if (hasEnded_ && !hasEnough_)    // the list passes over what it can't open any more
+        for (const Options::Item& item : options_.items)
+            if (!item.IsDocument() && !played_.contains(item.path)) Fail(item.path + " was left out");
     hasEnough_ = true;
     if (recorder_) recorder_->Close();
     if (!options_.pictures.empty() && options_.pictures.rbegin()->first > frames_)

@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "Options.h"
@@ -40,5 +41,6 @@ private:
     std::optional<Recorder> recorder_;
     int64_t frames_ = 0, duration_ = 0;    // 100 ns
     bool hasEnough_ = false, hasEnded_ = false;
-    std::string failure_;    // the first one
+    std::set<std::string> played_;    // the items that were on air
+    std::string failure_;             // the first one
 };

@@ -35,12 +35,10 @@ ComPtr<IZPlaylist> MakePlaylist(const Options& options) {
 
 void AddItems(IZPlaylist* playlist, const Options& options) {
     auto documents = QueryFor<IZPersist>(playlist);
-    for (const auto& [path, params] : options.items) {
-        if (path.ends_with(".zpl"))    // saved with all its items
-            Check(documents->PersistLoad(nullptr, BStr(path), u"add=true"), path);
-        else
-            Check(playlist->PlaylistAdd(nullptr, BStr(path), BStr(params)), path);
-    }
+    for (const Options::Item& item : options.items)
+        Check(item.IsDocument() ? documents->PersistLoad(nullptr, BStr(item.path), u"add=true")
+                                : playlist->PlaylistAdd(nullptr, BStr(item.path), BStr(item.params)),
+              item.path);
     if (const std::string& path = options.document; !path.empty())
         Check(documents->PersistSaveToFile(nullptr, BStr(path), nullptr), "saving " + path);
 }
