@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cfloat>
 #include <clocale>
+#include <filesystem>
+#include <fstream>
 
 #include "foundation/ColorText.h"
 #include "foundation/PixelFormatText.h"
@@ -66,11 +69,21 @@ TEST(ValueText, WritesDoublesWithoutNeedlessZeros) {
 }
 
 TEST(ValueText, IgnoresTheLocale) {
-    if (!std::setlocale(LC_ALL, "de_DE.UTF-8") && !std::setlocale(LC_ALL, "fr_FR.UTF-8"))
-        GTEST_SKIP() << "no locale with a decimal comma here";
+    // The smallest locale with a decimal comma that the C library loads; a bare system has none.
+    constexpr char kNumbers[] =
+        "\x14\x11\x03\x20\6\0\0\0\x20\0\0\0\x22\0\0\0\x24\0\0\0\x28\0\0\0\x2C\0\0\0\x30\0\0\0"
+        ",\0.\0\3\3\0\0,\0\0\0.\0\0\0UTF-8";
+    const std::string folder = testing::TempDir() + "nolvaret-locale-" + std::to_string(getpid());
+    std::filesystem::create_directories(folder + "/comma");
+    std::ofstream(folder + "/comma/LC_NUMERIC").write(kNumbers, sizeof kNumbers);
+    setenv("LOCPATH", folder.c_str(), 1);
+    ASSERT_TRUE(std::setlocale(LC_NUMERIC, "comma"));
+    std::filesystem::remove_all(folder);
+    ASSERT_STREQ(std::localeconv()->decimal_point, ",");
+
     EXPECT_EQ(FormatDouble(0.5), "0.5");
     EXPECT_EQ(ParseDouble("0.5"), 0.5);
-    std::setlocale(LC_ALL, "C");
+    std::setlocale(LC_NUMERIC, "C");
 }
 
 TEST(ValueText, ReadsWordsForYesAndNo) {
