@@ -1,0 +1,59 @@
+// What an item's picture goes through on its way into the list's format.
+#include "tests/playlist/ListTools.h"
+#include "tests/video/TestPicture.h"
+#include "video/FrameContent.h"
+
+using namespace nolvaret;
+
+namespace {
+
+// A bitmap file of four coloured quarters.
+std::string QuartersFile() {
+    TestPicture picture(eZFCC_RGB24, 64, 64);
+    PaintQuarters(picture.View());
+    std::string file = "BM";
+    for (uint32_t number : {54u + 64 * 64 * 3, 0u, 54u, 40u, 64u, 64u, 1u | 24u << 16, 0u, 0u, 0u, 0u, 0u, 0u})
+        file.append(reinterpret_cast<const char*>(&number), 4);
+    file.append(picture.bytes.begin(), picture.bytes.end());
+    return MakeFile("quarters.bmp", file);
+}
+
+std::string Shown(IZFrame* frame) {
+    FrameContent content;
+    if (FAILED(content.Read(QueryFor<IZFFrame_I>(frame).Get()))) return "nothing";
+    TestPicture copy(content.props.vidProps);
+    ConvertImage(MakeImageView(content.props.vidProps, content.video), copy.View());
+    return Quarters(copy);
+}
+
+}    // namespace
+
+TEST(PlaylistPicture, ItemAndListCropAndMirror) {
+    struct {
+        const char *option, *ofItem, *ofList, *seen;
+    } cases[] = {
+        {"object::mirror", "", "", "RGBW"},          {"object::mirror", "horz", "", "GRWB"},
+        {"object::mirror", "", "vert", "BWRG"},      {"object::mirror", "horz", "horz", "RGBW"},
+        {"object::crop", "0,0,50%,0", "", "RRBB"},   {"object::crop", "", "0,50%,0,0", "BWBW"},
+        {"object::rotate", "right", "left", "RGBW"},
+    };
+    const std::string path = QuartersFile();
+    for (const auto& c : cases) {
+        TestList list;
+        list.Set("loop", "false");
+        Z_VID_PROPS format{};
+        format.eVideoFormat = eZVF_PAL;
+        format.eScaleType = eZST_IgnoreAR;
+        ASSERT_EQ(list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format), S_OK);
+        list.Set(c.option, c.ofList);
+        list.Add(path, "out=0.2").As<IZProps>()->PropsSet(BStr(c.option), BStr(c.ofItem));
+        std::string seen;
+        list.Watch([&](IZFrame* frame) {
+            if (list.State() > eZS_Stopped) seen = Shown(frame);
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        list.Close();
+        EXPECT_EQ(seen, c.seen) << c.option << " " << c.ofItem << ", " << c.ofList;
+    }
+}
