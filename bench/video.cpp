@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "video/Convert.h"
 #include "video/Geometry.h"
 extern "C" {
 #include <libswscale/swscale.h>

@@ -7,8 +7,8 @@
 namespace nolvaret {
 
 // Carried by file objects, playlists and the reader of still pictures:
-//   class CCoZFile : public ComObject<CCoZFile, IZFormatImpl, ...> { ... Formats().ResolveOutputFormat(&in, &out); ...
-//   };
+//   class CCoZFile : public ComObject<CCoZFile, IZFormatImpl, ...>
+// Its frames ask Formats().ResolveOutputFormat(&input, &output).
 class IZFormatImpl : public IZFormat {
 public:
     HRESULT FormatVideoGetCount(eZFormatType type, int32_t* count) override;

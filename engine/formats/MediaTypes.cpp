@@ -190,7 +190,7 @@ HRESULT CheckAudioMediaType(const AM_MEDIA_TYPE* type, uint16_t formatTag) {
 }
 
 int GetPixelFormatEntry(const AM_MEDIA_TYPE* type, VideoImageInfo* info) {
-    if (!info) return E_POINTER;
+    if (!info) return -1;
     *info = {};
     VideoHeader header;
     VideoImageInfo image;

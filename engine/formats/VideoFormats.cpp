@@ -219,9 +219,9 @@ double GetVideoFormatRate(eZVideoFormat format) {
 VideoSize GetVideoFormatSize(eZVideoFormat format) {
     const VideoFormatEntry* row = GetVideoFormatEntry(format);
     if (!row) return {0, 0};
-    int32_t packing = format & k3DBits;
-    return {packing == eZ3D_FullSideBySide ? row->width * 2 : row->width,
-            packing == eZ3D_FullTopAndBottom ? row->height * 2 : row->height};
+    auto has = [&](int32_t packing) { return (format & packing) == packing; };
+    return {has(eZ3D_FullSideBySide) ? row->width * 2 : row->width,
+            has(eZ3D_FullTopAndBottom) ? row->height * 2 : row->height};
 }
 
 bool IsSDVideoFormat(eZVideoFormat format) {

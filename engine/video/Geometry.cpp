@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <numeric>
 
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"
@@ -61,51 +60,6 @@ bool IsBottomUpRgb(const Z_VID_PROPS& props) {
 
 double GetPixelAspect(const Z_VID_PROPS* props) {
     return props && props->nWidth > 0 ? GetVideoAspectRatio(props) * Lines(*props) / props->nWidth : 1.0;
-}
-
-Z_VID_PROPS CropVideoProps(const Z_VID_PROPS& props, const Z_RECT& rect, uint8_t** pixels) {
-    uint8_t anywhere;
-    const ImageView image = MakeImageView(props, pixels ? *pixels : &anywhere);
-    const ImageView part = RegionView(image, rect);
-    if (!part || IsPlanarFourCC(props.fccType)) return props;
-
-    Z_VID_PROPS cropped = props;
-    cropped.eVideoFormat = eZVF_Custom;
-    cropped.eInterlace = props.eInterlace == eZI_Default && image.fieldOrder != 0
-                             ? image.fieldOrder > 0 ? eZI_Field1First : eZI_Field2First
-                             : props.eInterlace;
-    cropped.nWidth = part.width;
-    cropped.nHeight = props.nHeight < 0 ? -part.height : part.height;
-    cropped.nRowBytes =
-        pixels ? static_cast<int32_t>(std::abs(part.planes[0].pitch)) : GetFourCCRowBytes(props.fccType, part.width);
-
-    int64_t x = std::llround(GetPixelAspect(&props) * part.width), y = part.height;
-    const int64_t common = std::max<int64_t>(1, std::gcd(x, y));
-    for (x /= common, y /= common; x > INT16_MAX || y > INT16_MAX; x /= 2, y /= 2) {
-    }
-    cropped.nAspectX = static_cast<int16_t>(std::max<int64_t>(1, x));
-    cropped.nAspectY = static_cast<int16_t>(std::max<int64_t>(1, y));
-
-    if (pixels) {
-        const ImagePlane& plane = part.planes[0];
-        *pixels = plane.pitch < 0 && props.nRowBytes >= 0 ? plane.data + plane.pitch * (part.height - 1) : plane.data;
-        if (props.nRowBytes < 0) cropped.nRowBytes = -cropped.nRowBytes;
-    }
-    return cropped;
-}
-
-Z_VID_PROPS GetFieldVideoProps(const Z_VID_PROPS& props, int field, uint8_t** pixels) {
-    if (IsPlanarFourCC(props.fccType)) return props;
-    Z_VID_PROPS part = props;
-    if (part.nRowBytes == 0) part.nRowBytes = GetFourCCRowBytes(props.fccType, props.nWidth);
-    // Counted in memory, where the rows of a picture may lie upside down.
-    const bool oddRows = (field != 0) != (GetFieldOrder(&props) < 0);
-    if (oddRows != IsBottomUpRgb(props) && pixels && *pixels) *pixels += part.nRowBytes;
-    part.eVideoFormat = eZVF_Custom;
-    part.eInterlace = eZI_Progressive;
-    part.nRowBytes *= 2;
-    part.nHeight /= 2;
-    return part;
 }
 
 eZScaleType ChooseScaleType(const Z_VID_PROPS& source, const Z_VID_PROPS& target, bool mayStay) {

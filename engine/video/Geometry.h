@@ -2,8 +2,6 @@
 #pragma once
 #include <nolvaret/Records.h>
 
-#include "video/Convert.h"
-
 namespace nolvaret {
 
 // Bytes of a picture with its chroma; `compact` ignores the record's row bytes. 0 for no picture, and above 2 GB.
@@ -13,13 +11,6 @@ uint32_t GetVideoFrameBytes(const Z_VID_PROPS* props, bool compact = false);
 bool IsBottomUpRgb(const Z_VID_PROPS& props);
 
 double GetPixelAspect(const Z_VID_PROPS* props);    // 1.0 without a picture
-
-// A part of a picture, as a record of its own over the same memory. The address, when given, moves to the part's first
-// byte. Edges as in ClipToPicture. Planar pictures can't be described this way: both stay as they are.
-Z_VID_PROPS CropVideoProps(const Z_VID_PROPS& props, const Z_RECT& rect, uint8_t** pixels = nullptr);
-
-// One field of a picture: 0 the one shown first, 1 the other. Planar pictures as above.
-Z_VID_PROPS GetFieldVideoProps(const Z_VID_PROPS& props, int field, uint8_t** pixels = nullptr);
 
 // The source's scale type, else the target's, else the one that suits both. `mayStay`: a picture that almost fits may
 // be shown without scaling.

@@ -89,6 +89,8 @@ TEST(Picture, CutShowsThePartThatWasAskedFor) {
     } cases[] = {
         {eZFCC_ARGB32, eZI_Progressive, {3, 5, 10, 11}, {3, 5, 10, 11}},
         {eZFCC_ARGB32, eZI_Progressive, {-5, -5, 10, 100}, {0, 0, 10, 32}},
+        {eZFCC_Default, eZI_Progressive, {3, 5, 10, 11}, {3, 5, 10, 11}},    // bottom-up
+        {eZFCC_Default, eZI_Field1First, {3, 5, 10, 11}, {3, 6, 10, 10}},
         {eZFCC_UYVY, eZI_Progressive, {3, 5, 11, 11}, {4, 5, 10, 11}},
         {eZFCC_UYVY, eZI_Field1First, {3, 5, 11, 11}, {4, 6, 10, 10}},
         {eZFCC_v210, eZI_Progressive, {7, 5, 48, 11}, {12, 5, 48, 11}},
@@ -98,7 +100,8 @@ TEST(Picture, CutShowsThePartThatWasAskedFor) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << c.format);
-        FramePtr frame = Clone(Paint(48, 32, Gradient, c.interlace), eZFC_Reference, c.format);
+        const uint32_t kind = c.format ? eZFC_Reference : eZFC_Reference | eZFC_BottomTop_ARGB;
+        FramePtr frame = Clone(Paint(48, 32, Gradient, c.interlace), kind, c.format);
         frame->FrameAudioSet_I(100, nullptr);
         FramePtr cut = Cut(frame, -1, &c.asked);
         ASSERT_TRUE(cut);

@@ -124,26 +124,6 @@ TEST(Geometry, ScaleRects) {
     }
 }
 
-TEST(Geometry, PartsOfBottomUpPictures) {
-    std::vector<uint8_t> memory(400 * 50);
-    uint8_t* pixels = memory.data();
-    Z_VID_PROPS props = Props(eZFCC_RGB32, 100, 50, eZI_Field1First);
-    props.nRowBytes = 400;
-    const Z_VID_PROPS part = CropVideoProps(props, {10, 6, 30, 26}, &pixels);
-    EXPECT_EQ(pixels - memory.data(), 400 * (50 - 26) + 40);
-    EXPECT_EQ(part.nWidth, 20);
-    EXPECT_EQ(part.nHeight, 20);
-    EXPECT_EQ(part.nRowBytes, 400);
-    EXPECT_EQ(part.nAspectX, 1);
-
-    // The first field has the upper rows, so in memory it begins on the second one.
-    pixels = memory.data();
-    const Z_VID_PROPS field = GetFieldVideoProps(props, 0, &pixels);
-    EXPECT_EQ(pixels - memory.data(), 400);
-    EXPECT_EQ(field.nRowBytes, 800);
-    EXPECT_EQ(field.nHeight, 25);
-}
-
 void ComparePlanes(const PlaneLoops& loops, const char* processor) {
     std::mt19937 random(1);
     auto noise = [&](size_t size) {
