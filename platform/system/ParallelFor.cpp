@@ -122,7 +122,9 @@ public:
 
 private:
     Pool() {
-        for (int i = 0; i < threads_; ++i) std::thread([this] { Run(); }).detach();
+        auto start = [this] { return std::thread([this] { Run(); }).detach(), S_OK; };
+        // Fewer do too when the system gives no more.
+        while (threads_ < AllowedCores() - 1 && SUCCEEDED(ComCall(start))) ++threads_;
     }
 
     [[noreturn]] void Run() {
@@ -140,7 +142,7 @@ private:
         }
     }
 
-    const int threads_ = AllowedCores() - 1;
+    int threads_ = 0;    // set once
     Lock lock_;
     std::condition_variable_any wake_;    // there is a task
     std::condition_variable_any left_;    // the last helper has left a task

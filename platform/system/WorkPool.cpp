@@ -67,11 +67,15 @@ private:
             Work work = std::move(queue_.front());
             queue_.pop_front();
             hold.unlock();
-            if (FAILED(ComCall([&] { return work(), S_OK; }))) std::fputs("nolvaret: background work failed\n", stderr);
+            Do(work);
             work = nullptr;    // what it holds goes with the lock free
             hold.lock();
         }
         --threads_;
+    }
+
+    static void Do(const Work& work) {
+        if (FAILED(ComCall([&] { return work(), S_OK; }))) std::fputs("nolvaret: background work failed\n", stderr);
     }
 
     // False when nothing came for a while.
@@ -96,7 +100,9 @@ private:
                 Work work = std::move(first->second);
                 later_.erase(first);
                 hold.unlock();
-                Queue(std::move(work));
+                // The system gives no thread: then this one is late for the next.
+                if (FAILED(ComCall([&] { return Queue(work), S_OK; }))) Do(work);
+                work = nullptr;
                 hold.lock();
             }
         }
