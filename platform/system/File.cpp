@@ -94,6 +94,14 @@ HRESULT ResultOfErrno(int error) {
     }
 }
 
+std::string FullPath(const std::string& path) {
+    const std::filesystem::path file = path;
+    if (file.empty() || file.is_absolute()) return path;
+    std::error_code error;    // only the system knows where ".." leads from a linked folder
+    const auto folder = std::filesystem::weakly_canonical(std::filesystem::absolute(file, error).parent_path(), error);
+    return error ? path : (folder / file.filename()).native();
+}
+
 HRESULT ReadFile(const std::string& path, std::string& content, size_t limit) {
     constexpr size_t kMaxSize = 0x7FFFFFFF;
     OpenFile file(open(path.c_str(), O_RDONLY | O_CLOEXEC));

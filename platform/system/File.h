@@ -10,6 +10,9 @@ namespace nolvaret {
 // What an errno means to a client.
 HRESULT ResultOfErrno(int error);
 
+// The same file from any folder. An absolute path stays as it is.
+std::string FullPath(const std::string& path);
+
 // With a limit only that many bytes from the start; without one, more than 2 GB are E_OUTOFMEMORY.
 HRESULT ReadFile(const std::string& path, std::string& content, size_t limit = 0);
 
