@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "platform/system/ComCall.h"
+#include "platform/system/File.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 
@@ -37,7 +38,7 @@ Kind KindOf(const std::string& xmlOrPath) {
 HRESULT IZPersistImpl::PersistSaveToFile(const char16_t*, const char16_t* path, const char16_t* params) {
     if (!path || !*path) return E_INVALIDARG;
     return ComCall([&] {
-        std::string file = ToUtf8(path);
+        const std::string file = FullPath(ToUtf8(path));    // media lie relative to it
         XMLNodePtr options = ReadParams(params, file);
         XMLNodePtr document = XMLParse::CreateNode(kRoot);
         if (HRESULT hr = PersistSave_I(document, file, options); FAILED(hr)) return hr;
@@ -61,15 +62,15 @@ HRESULT IZPersistImpl::PersistSaveToString(const char16_t*, BSTR* xml, const cha
 HRESULT IZPersistImpl::PersistLoad(const char16_t*, const char16_t* xmlOrPath, const char16_t* params) {
     if (!xmlOrPath || !*xmlOrPath) return E_INVALIDARG;
     return ComCall([&] {
-        std::string text = ToUtf8(xmlOrPath);
+        const std::string text = ToUtf8(xmlOrPath);
         const Kind kind = KindOf(text);
         if (kind == Kind::Folder) return E_ACCESSDENIED;
-        const bool isFile = kind == Kind::File;
-        XMLNodePtr options = ReadParams(params, isFile ? text : std::string());
+        const std::string file = kind == Kind::File ? FullPath(text) : std::string();
+        XMLNodePtr options = ReadParams(params, file);
         XMLNodePtr document = XMLParse::CreateNode("bc-root");
-        HRESULT hr = isFile ? LoadXMLFromFile(document, text) : ParseText(document, text);
+        HRESULT hr = kind == Kind::File ? LoadXMLFromFile(document, file) : ParseText(document, text);
         if (FAILED(hr)) return hr;
-        return PersistLoad_I(document, isFile ? text : GetNodeAttribute(options, "path", ""), options);
+        return PersistLoad_I(document, file.empty() ? GetNodeAttribute(options, "path", "") : file, options);
     });
 }
 

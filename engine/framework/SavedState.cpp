@@ -32,6 +32,8 @@ void SaveFormats(const XMLNodePtr& document, FormatSlots& formats) {
     const Z_VID_PROPS correction = formats.GetVideo(eZFT_Override), input = formats.GetVideo(eZFT_Input);
     VideoPropsToNode(document, &correction, true);
     VideoPropsToNode(GetNode(document, "video", true), &input);
+    const Z_AUD_PROPS sound = formats.GetAudio(eZFT_Input);
+    AudioPropsToNode(GetNode(document, "audio", true), &sound);
 }
 
 void LoadInputFormats(const XMLNodePtr& document, FormatSlots& formats) {
