@@ -3,6 +3,8 @@
 #include <nolvaret/BStr.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayerSetup.h"
 #include "formats/FormatNodes.h"
@@ -13,6 +15,7 @@
 #include "framework/SavedState.h"
 #include "framework/StoredOptions.h"
 #include "graph/CDecodeParser.h"
+#include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/TargetText.h"
 #include "proptree/XmlReader.h"
@@ -164,6 +167,13 @@ std::string NameFromTarget(std::string_view target) {
     }
     while (replacedLast && name.size() > 1 && name.back() == '-') name.pop_back();
     return name;
+}
+
+// A document is read wherever it then is, so a file in it can't be one "of the present folder".
+std::string WithItsFolder(const std::string& target) {
+    std::error_code error;
+    const bool isFile = IsImageFileName(target) != ImageKind::Drawn && std::filesystem::exists(target, error);
+    return isFile ? FullPath(target) : target;
 }
 
 }    // namespace
@@ -425,7 +435,7 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
     const Z_TIMECODE tcStart = TimeToTimecode(0);
 
     LockGuard hold(PropsLock(), LockMode::Read);
-    SaveFileNode(document, Tree(), MakeRelativePathText(basePath, FilePathGet_I()));
+    SaveFileNode(document, Tree(), MakeRelativePathText(basePath, WithItsFolder(FilePathGet_I())));
     document->RemoveAttribute("in");
     document->RemoveAttribute("out");
     SetNodeAttribute(document, "loop", Tree().Get("loop", false));
