@@ -482,7 +482,7 @@ HRESULT CCoZItem::PropsSet(const char16_t* name, const char16_t* value) {
             command_.SetParamText({});    // from now on the properties are the parameters
         else if (EqualNoCase(path, "duration") || EqualNoCase(path, "file::duration"))
             RangeChanged();
-        return hr;
+        return S_OK;
     });
 }
 

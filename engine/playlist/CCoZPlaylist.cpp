@@ -150,6 +150,11 @@ std::string CCoZPlaylist::ListName() {
     return listName_;
 }
 
+void CCoZPlaylist::SetListName(const std::string& path) {
+    Hold hold(nameLock_);
+    listName_ = documentPath_ = path;
+}
+
 // ---- Start and close ----
 
 HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
@@ -429,6 +434,19 @@ ComPtr<IUnknown> CCoZPlaylist::GetPropsRedirect(PropsPeer peer) {
     }
 }
 
+HRESULT CCoZPlaylist::PropsGet(const char16_t* name, BSTR* value) {
+    return ComCall([&] {
+        const std::string path = ToUtf8(name);
+        // Where its items are played: they know.
+        const bool isNext = EqualNoCase(path, "object::zserver_pid.next");
+        if (isNext || EqualNoCase(path, "object::zserver_pid") || EqualNoCase(path, "object::zserver_pid.loop")) {
+            const Item item = isNext ? list_.items.Next() : list_.items.Current();
+            if (item && value) return item->PropsGet(isNext ? u"object::zserver_pid" : name, value);
+        }
+        return IZPropsImpl::PropsGet(name, value);
+    });
+}
+
 HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) {
     if (EqualNoCase(path, "internal_receiver")) {
         SetInternalReceiver(Tree().Get("internal_receiver", 0));
@@ -459,17 +477,18 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
 
 HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                                     const XMLParse::XMLNodePtr& params) {
-    const std::string path = GetNodeAttribute(document, "path", basePath);
-    if (!path.empty()) {
-        Hold hold(nameLock_);
-        listName_ = documentPath_ = path;
-    }
+    const std::string saved = GetNodeAttribute(document, "path", "");
+    if (const std::string& path = saved.empty() ? basePath : saved; !path.empty()) SetListName(path);
     if (!GetNodeAttribute(params, "add", false)) list_.editor.PlaylistRemoveByIndex(0, -1);
     std::string scaleType;
     if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
     LoadInputFormats(document, Formats());
     list_.document.LoadItemsFromXml(document, params);
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
+    if (!basePath.empty() && Tree().Get("object::cs.enabled", false))
+        Tree().Set("object::cs.path", basePath);
+    else
+        Tree().GetPropsNode("object")->RemoveAttribute("cs.path");
     return S_OK;
 }
 

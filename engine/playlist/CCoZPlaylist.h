@@ -44,6 +44,9 @@ public:
     HRESULT FileRateGet(double* rate) override;
     HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) override;
 
+    // ---- IZProps ----
+    HRESULT PropsGet(const char16_t* name, BSTR* value) override;
+
     // ---- IZContainer_I: from its items, which pass it on to our own container ----
     HRESULT ItemChanged_I(IUnknown* item) override;
     HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) override;
@@ -84,6 +87,7 @@ private:
     eZState ListState() override { return IZObjectImpl::GetState(); }
     void SetListState(eZState state) override { IZObjectImpl::SetState(state); }
     std::string ListName() override;
+    void SetListName(const std::string& path) override;
     void FireListEvent(std::string_view channel, std::string_view event, std::string_view param,
                        IUnknown* object) override {
         FireEvent(channel, event, param, object, eventSync_.Get());
@@ -131,7 +135,7 @@ private:
 
     Lock nameLock_;
     std::string listName_ GUARDED_BY(nameLock_);        // for events of the list as a whole
-    std::string documentPath_ GUARDED_BY(nameLock_);    // from which it was loaded
+    std::string documentPath_ GUARDED_BY(nameLock_);    // from which it came
 };
 
 // A list that plays inside an item.

@@ -6,6 +6,7 @@
 #include "foundation/FrameRuntime.h"
 #include "platform/com/ClassTable.h"
 #include "playlist/CCoZPlaylist.h"
+#include "playlist/ListDocument.h"
 #include "proptree/XmlReader.h"
 
 namespace nolvaret {
@@ -69,7 +70,8 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
         if (HRESULT hr = object->ObjectStart(); FAILED(hr)) return hr;
     } else if (!pattern || !pattern->IsNamed("command")) {
         auto isKind = [&](std::string_view kind) { return Has(params, kind) || (pattern && pattern->IsNamed(kind)); };
-        const std::string_view kind = isKind("live") ? "live" : isKind("playlist") ? "playlist" : "file";
+        auto isList = [&] { return isKind("playlist") || (!pattern && ReadPlaylistText(ToUtf8(order.path))); };
+        const std::string_view kind = isKind("live") ? "live" : isList() ? "playlist" : "file";
         if (HRESULT hr = CreateInnerObject(kind, &object); FAILED(hr)) return hr;
         if (!pattern) {
             if (HRESULT hr = SetTarget(kind, object.Get(), order); FAILED(hr)) return hr;

@@ -21,6 +21,7 @@ constexpr std::string_view kOwnProps = "zitem_props";
 // Only what says which media to play, and from where to where.
 void Shorten(const XMLNodePtr& element) {
     element->RemoveAttributes({}, {"path", "in", "out"});
+    if (element->IsNamed("playlist")) return element->RemoveNodes({}, {"file", "live", "playlist", "command"});
     XMLNodePtr device = GetNode(element, "device");
     if (!device) return element->RemoveNodes();
     element->RemoveNodes({}, {"device", "video", "audio"});
@@ -72,12 +73,13 @@ HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
 
 HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, XMLNodePtr* element) {
     const ComPtr<IUnknown> inner = inner_.Get();
-    BStr state;
-    if (HRESULT hr = AskInner(inner, &IZPersist::PersistSaveToString, nullptr, state.Put(), nullptr); FAILED(hr))
+    const bool isList = IsPlaylistItem();    // which has items of its own to save the same way
+    BStr state, listParams = isList && params ? BStr(XMLParse::SaveToStream(params)) : BStr();
+    if (HRESULT hr = AskInner(inner, &IZPersist::PersistSaveToString, nullptr, state.Put(), listParams); FAILED(hr))
         return hr;
     XMLNodePtr made = XMLParse::CreateNode("item");
     if (HRESULT hr = ParseText(made, state.Utf8()); FAILED(hr)) return hr;
-    made->OnAttributeSet(IsLiveItem() ? "live" : IsPlaylistItem() ? "playlist" : "file");
+    made->OnAttributeSet(IsLiveItem() ? "live" : isList ? "playlist" : "file");
     XMLParse::RemoveNodeAttribute(made, "info::path");
 
     if (GetNodeAttribute(params, "short_xml", false)) {

@@ -2,15 +2,51 @@
 
 #include <nolvaret/Text.h>
 
-#include <map>
+#include <filesystem>
 
 #include "foundation/FrameRuntime.h"
+#include "foundation/Paths.h"
+#include "foundation/TextDecoding.h"
+#include "foundation/TextTools.h"
+#include "platform/system/File.h"
 #include "playlist/PlaylistParts.h"
+#include "proptree/XmlReader.h"
 
 namespace nolvaret {
 
 using Item = ItemList::Item;
 using XMLParse::XMLNodePtr;
+
+namespace {
+
+constexpr uintmax_t kMaxSize = 1 << 30;
+constexpr size_t kBeginning = 10'240;    // bytes that tell a list from media
+
+bool Contains(std::string_view text, std::string_view word) { return FindNoCase(text, word) != text.npos; }
+
+std::string ReadText(const std::string& path, size_t limit = 0) {
+    std::string bytes;
+    return SUCCEEDED(ReadFile(path, bytes, limit)) ? DecodeTextBytes(bytes) : std::string();
+}
+
+bool IsListFile(const std::string& path) {
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(path, error) || std::filesystem::file_size(path, error) > kMaxSize)
+        return false;
+    if (FindNameIndex({".zpl", ".z-list"}, FindFileExtension(path)) >= 0) return true;
+    const std::string beginning = ReadText(path, kBeginning);
+    return Contains(beginning, "<file ") && Contains(beginning, " path=");
+}
+
+bool IsXmlText(std::string_view target) { return Contains(target, "<") && Contains(target, ">"); }
+
+}    // namespace
+
+std::optional<std::string> ReadPlaylistText(const std::string& target) {
+    if (IsXmlText(target)) return target;
+    if (IsListFile(target)) return ReadText(target);
+    return std::nullopt;
+}
 
 void ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePtr& params) {
     std::vector<Item> items;
@@ -23,26 +59,55 @@ void ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePt
     for (const Item& item : items) item->SaveToXml(document, params);
 }
 
-void ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr& params) {
+HRESULT ListDocument::AddItemsOf(const std::string& target, const std::string& text, int32_t* index, Item* last) {
+    const XMLNodePtr document = XMLParse::CreateNode("playlist"), params = XMLParse::CreateNode("param");
+    if (HRESULT hr = XMLParse::ParseText(document, text); FAILED(hr)) return hr;
+    if (!IsXmlText(target)) {    // its media lie relative to it
+        const std::string path = FullPath(target);
+        SetNodeAttribute(params, "path", path);
+        list_.owner.SetListName(path);
+    }
+    LoadItemsFromXml(document, params, index, last);
+    return S_OK;
+}
+
+void ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr& params, int32_t* index, Item* last) {
     if (XMLNodePtr background = XMLParse::GetNode(document, "background"))
         if (!GetNodeAttribute(params, "add", false)) LoadBackground(background->GetChildByIndexFiltered(0), params);
 
+    // An item alone is a list too.
+    const char* const alone[] = {"file", "live", "command"};
+    auto isNamed = [&](const char* name) { return document->IsNamed(name); };
+    const auto kind = std::find_if(std::begin(alone), std::end(alone), isNamed);
+    const bool isAlone = kind != std::end(alone);
+
     std::map<int32_t, ComPtr<IZObject>> shared;
-    for (const XMLNodePtr& element : document->GetChildren()) {
-        const std::string kind = element->GetName();
-        const int32_t id = GetNodeAttribute(element, "ref_id", 0);
-        ComPtr<IZObject> object = id ? shared[id] : nullptr;
-        const bool isShared = static_cast<bool>(object);
-        if (kind != "command" && !object && FAILED(CreateInnerObject(kind, &object))) continue;
-        Item item = MakeObject<CCoZItem>(object.Get(), list_.owner.Identity());
-        if (FAILED(item->LoadFromXml(element, params, isShared))) continue;
-        if (id) shared[id] = object;
-        list_.editor.PlaylistAdd_I(item, nullptr);
+    int32_t place = index ? *index : -1;
+    for (const XMLNodePtr& element : isAlone ? std::vector{document} : document->GetChildren()) {
+        const Item item = MakeItem(element, isAlone ? *kind : element->GetName(), params, &shared);
+        int32_t added = place;
+        if (!item || FAILED(list_.editor.PlaylistAdd_I(item, &added))) continue;
+        if (place >= 0) place = added + 1;    // a negative one counts from the end, which moves along
+        if (index) *index = added;
+        if (last) *last = item;
     }
+}
+
+Item ListDocument::MakeItem(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,
+                            std::map<int32_t, ComPtr<IZObject>>* shared) {
+    const int32_t id = GetNodeAttribute(element, "ref_id", 0);
+    ComPtr<IZObject> object = id ? (*shared)[id] : nullptr;
+    const bool isShared = static_cast<bool>(object);
+    if (kind != "command" && !object && FAILED(CreateInnerObject(kind, &object))) return nullptr;
+    Item item = MakeObject<CCoZItem>(object.Get(), list_.owner.Identity());
+    if (FAILED(item->LoadFromXml(element, params, isShared))) return nullptr;
+    if (id) (*shared)[id] = object;
+    return item;
 }
 
 void ListDocument::LoadBackground(const XMLNodePtr& element, const XMLNodePtr& params) {
     ComPtr<IZObject> object;
+    if (list_.owner.Output().GetInternalReceiver() != 0) return;    // it would never show
     if (!element || FAILED(CreateInnerObject(element->GetName(), &object))) return;
     Item item = MakeObject<CCoZItem>(object.Get(), nullptr);
     if (FAILED(item->LoadFromXml(element, params)) || FAILED(item->ItemFilePlayStart())) return;

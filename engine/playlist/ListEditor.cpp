@@ -9,10 +9,22 @@
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
 #include "playlist/PlaylistParts.h"
+#include "proptree/XmlReader.h"
 
 namespace nolvaret {
 
 using Item = ItemList::Item;
+
+namespace {
+
+// With this parameter a saved list becomes one item, else its items come into this list.
+bool IsNestedList(const char16_t* params) {
+    XMLParse::XMLNodePtr node = XMLParse::CreateNode("param");
+    XMLParse::ParseAttributes(node, ToUtf8(params), {.bareNames = true});
+    return XMLParse::NodeAttributeExists(node, "playlist");
+}
+
+}    // namespace
 
 // What is left to do when entries have left the list.
 struct ListEditor::Removed {
@@ -29,6 +41,9 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     const std::string_view extension = FindFileExtension(path);
     if (!path.empty() || order.object)
         ReportAnalyticsEvent("addfile", path.empty() ? "external" : extension.empty() ? path : extension, "Feature");
+
+    if (!IsNestedList(order.params) && !ResolveInnerObject(order.object))
+        if (auto text = ReadPlaylistText(path)) return list_.document.AddItemsOf(path, *text, index, item);
 
     const bool probes = list_.owner.Tree().Get("object::file.check_at_add", true);
     Item made;

@@ -12,7 +12,8 @@ class ListEditor {
 public:
     explicit ListEditor(PlaylistParts& list) : list_(list) {}
 
-    // index: where to insert, see ItemList::IndexToPosition, and where it came to stand. May be null.
+    // index: where to insert, see ItemList::IndexToPosition, and where it came to stand. May be null. A saved list adds
+    // all its items; the last one is handed out.
     HRESULT PlaylistAdd(const ItemOrder& order, int32_t* index, ItemList::Item* item);
     HRESULT PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target, int32_t* index,
                                ItemList::Item* item);

@@ -28,7 +28,8 @@ public:
     virtual eZState ListState() = 0;
     virtual void SetListState(eZState state) = 0;
 
-    virtual std::string ListName() = 0;    // under which events of the list as a whole are fired
+    virtual std::string ListName() = 0;                       // under which events of the list as a whole are fired
+    virtual void SetListName(const std::string& path) = 0;    // of the document that its items came from
     virtual void FireListEvent(std::string_view channel, std::string_view event, std::string_view param,
                                IUnknown* object) = 0;
     // Tells whoever plays this list as an item that it is another one now. With the list lock free.
