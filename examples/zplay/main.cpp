@@ -34,13 +34,10 @@ ComPtr<IZPlaylist> MakePlaylist(const Options& options) {
 }
 
 void AddItems(IZPlaylist* playlist, const Options& options) {
-    auto documents = QueryFor<IZPersist>(playlist);
     for (const Options::Item& item : options.items)
-        Check(item.IsDocument() ? documents->PersistLoad(nullptr, BStr(item.path), u"add=true")
-                                : playlist->PlaylistAdd(nullptr, BStr(item.path), BStr(item.params)),
-              item.path);
+        Check(playlist->PlaylistAdd(nullptr, BStr(item.path), BStr(item.params)), item.path);
     if (const std::string& path = options.document; !path.empty())
-        Check(documents->PersistSaveToFile(nullptr, BStr(path), nullptr), "saving " + path);
+        Check(QueryFor<IZPersist>(playlist)->PersistSaveToFile(nullptr, BStr(path), nullptr), "saving " + path);
 }
 
 // A second playlist that plays the output of the first: any running playlist can be played by its name.
