@@ -100,7 +100,8 @@ template <class Sample>
 size_t GroupSize([[maybe_unused]] Sample* const* planes, [[maybe_unused]] size_t channels,
                  [[maybe_unused]] size_t first) {
 #if HWY_TARGET != HWY_SCALAR
-    const size_t group = channels == 2 ? 2 : sizeof(Sample) == 4 && first + 4 <= channels ? 4 : 1;
+    const bool isPair = channels == 2 && first == 0, isFour = sizeof(Sample) == 4 && first + 4 <= channels;
+    const size_t group = isPair ? 2 : isFour ? 4 : 1;
     if (std::find(planes + first, planes + first + group, nullptr) == planes + first + group) return group;
 #endif
     return 1;

@@ -146,6 +146,30 @@ TEST(SampleLayout, LeftOutChannelsKeepTheirBits) {
     EXPECT_EQ(out, Pack(24, {1, 8388607, 3, 4, 8388607, 6}));
 }
 
+// Any one channel, in rows long enough for the vector loops.
+TEST(SampleLayout, OneChannelIsTakenAlone) {
+    for (int32_t bits : {16, 24, 32, -32})
+        for (int32_t channels : {2, 4, 5})
+            for (int32_t wanted = 0; wanted < channels; ++wanted) {
+                SCOPED_TRACE(testing::Message() << bits << " bits, channel " << wanted << " of " << channels);
+                constexpr size_t kSamples = 100;
+                const Z_AUD_PROPS format = Format(channels, bits);
+                std::vector<double> values;
+                for (size_t i = 0; i < kSamples * size_t(channels); ++i)
+                    values.push_back(bits < 0 ? double(i) / 1024 : double(i));
+                const std::vector<uint8_t> source = Pack(bits, values);
+                std::vector<float> memory(kSamples);
+                std::vector<void*> planes(size_t(channels), nullptr);
+                planes[size_t(wanted)] = memory.data();
+                Deinterleave(format, source.data(), kSamples, planes.data());
+                std::vector<uint8_t> back(source.size());
+                Interleave(format, planes.data(), kSamples, back.data());
+                const size_t width = SampleBytes(InterleavedType(format));
+                for (size_t i = 0; i < source.size(); ++i)
+                    ASSERT_EQ(back[i], i / width % size_t(channels) == size_t(wanted) ? source[i] : 0) << i;
+            }
+}
+
 TEST(SampleLayout, PlanarOutputKeepsItsStride) {
     const int16_t left[100] = {7}, right[100] = {8};
     const void* planes[] = {left, right};
