@@ -190,9 +190,10 @@ void SetDefaults(Z_VID_PROPS* props) {
 
 // Sizes that such a picture can have.
 void AlignSize(Z_VID_PROPS* props) {
+    props->nHeight = std::max(props->nHeight, -INT32_MAX);    // a sign that can be changed
     if (!IsRGBFourCC(props->fccType)) {
         props->nWidth &= ~1;
-        props->nHeight = static_cast<int32_t>(std::min<int64_t>(Lines(*props), INT32_MAX));
+        props->nHeight = std::abs(props->nHeight);
     }
     if (GetFieldOrder(props) != 0) props->nHeight = props->nHeight / 2 * 2;
     props->nRowBytes = std::max(props->nRowBytes, GetFourCCRowBytes(props->fccType, props->nWidth));

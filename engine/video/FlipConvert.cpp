@@ -106,6 +106,7 @@ HRESULT FlipConvert(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* t
                     const PictureOptions& wanted, IZFFrame_I** result) try {
     if (!source || !result) return E_POINTER;
     *result = nullptr;
+    if (target && target->nHeight == INT32_MIN) return E_INVALIDARG;
     PictureOptions options = wanted;
     Step step;
     if (HRESULT hr = Prepare(source, second, target, &options, &step); FAILED(hr)) return hr;

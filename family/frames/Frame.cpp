@@ -44,6 +44,9 @@ bool NamesAnyFormat(const Z_AV_PROPS& props) {
            props.audProps.nSamplesPerSec || props.audProps.nBitsPerSample;
 }
 
+// Signs say how rows lie; these numbers have no opposite.
+bool HasSigns(const Z_VID_PROPS& format) { return format.nHeight != INT32_MIN && format.nRowBytes != INT32_MIN; }
+
 template <class Field>
 void Fill(Field* field, Field value) {
     if (value != Field{}) *field = value;
@@ -160,6 +163,7 @@ HRESULT Frame::ZFAVPropsSet(const Z_AV_PROPS* props, const char16_t* channelMap)
 
 // Touches nothing when it fails.
 HRESULT Frame::SetProps(const Z_AV_PROPS& props) {
+    if (!HasSigns(props.vidProps)) return E_INVALIDARG;
     Z_AV_PROPS next = props;
     const uint32_t deinterlace = uint32_t(next.vidProps.eInterlace) & kDeinterlace;
     if (deinterlace) next.vidProps.eInterlace = props_.vidProps.eInterlace;    // not a mode to be kept
@@ -518,7 +522,7 @@ HRESULT Frame::FrameCut(IZFrame** cut, int32_t field, const Z_RECT* rect) {
 HRESULT Frame::ZFConvert(IZFFrame** converted, const Z_AV_PROPS* target) {
     if (!converted) return E_POINTER;
     *converted = nullptr;
-    if (!target) return E_INVALIDARG;
+    if (!target || !HasSigns(target->vidProps)) return E_INVALIDARG;
     return ComCall([&] {
         ComPtr<Frame> made = MakeObject<Frame>(*this, eZFC_Reference);
         {

@@ -103,7 +103,7 @@ TEST(Frame, RecordKeepsWhatDescribesTheBytes) {
 
     struct {
         int width, height;
-    } tooLarge[] = {{16, 16}, {24, 8}, {-16, 8}, {1 << 30, 1 << 30}};
+    } tooLarge[] = {{16, 16}, {24, 8}, {-16, 8}, {1 << 30, 1 << 30}, {16, INT32_MIN}};
     for (auto [width, height] : tooLarge) {
         props.vidProps.nWidth = width;
         props.vidProps.nHeight = height;
