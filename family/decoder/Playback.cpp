@@ -13,9 +13,10 @@ namespace {
 // Finished frames ahead of delivery. Backwards they have to last until the stretch before is decoded.
 constexpr size_t kFramesAhead = 4;
 constexpr int64_t kReverseBytes = 64 << 20;
-constexpr double kMaxReverseRate = 2.0;     // above it only key frames
-constexpr int64_t kEarly = kMillisecond;    // so much before its start a frame counts as reached
-constexpr uint32_t kThreadsEnd = 1000;      // ms; threads that hang in the system are left behind
+constexpr double kMaxReverseRate = 2.0;          // above it only key frames
+constexpr int64_t kEarly = kMillisecond;         // so much before its start a frame counts as reached
+constexpr int64_t kFarthest = kEndOfTime / 2;    // behind every end, with room to count on
+constexpr uint32_t kThreadsEnd = 1000;           // ms; threads that hang in the system are left behind
 
 bool IsNetworkName(const std::string& target) { return target.find("://") != target.npos; }
 
@@ -192,7 +193,8 @@ void Playback::Turn() {
 
 Place Playback::MakePlace(double seconds, double lead) {
     Place place{ToRefTime(seconds), ToRefTime(std::max(0.0, lead)), isReverse_, keysOnly_, false};
-    if (seconds < 0) place.time = isReverse_ ? kEndOfTime : 0;
+    if (seconds < 0) place.time = isReverse_ ? kFarthest : 0;
+    place.time = std::min(place.time, kFarthest);
     return place;
 }
 

@@ -218,7 +218,7 @@ ReadStatus SpanReader::Next(Span* span) {
             if (status == ReadStatus::End) break;
             MeasureRate(*current_, *next_);
         }
-        if (wanted_ != kNoTime && next_->start - kEarly <= wanted_) {    // which may be the end of time
+        if (wanted_ != kNoTime && next_->start <= wanted_ + kEarly) {
             current_ = std::exchange(next_, std::nullopt);
             continue;
         }
