@@ -314,6 +314,7 @@ void CCoZFile::ObjectCloseBody() {
 
 void CCoZFile::CloseReader(IZPacker_I* reader) {
     Draining waits(*this);
+    PackerSourceAbort_I(reader);    // or its frame might wait for the object that plays us
     reader->PackerClose_I();
 }
 
