@@ -225,11 +225,10 @@ HRESULT IZReceiverImpl::InputPutEOS_I(const char16_t* id, IUnknown* sender, uint
     return S_OK;
 }
 
+// Senders flush at each new item and position. Ours is one stream, which loses no frame there.
 HRESULT IZReceiverImpl::InputPutFlush_I(const char16_t* id, IUnknown* sender, uint32_t) {
     Channel channel;
-    if (HRESULT hr = FindFor(id, sender, &channel); FAILED(hr)) return hr;
-    ReceiverPutFlush(id);
-    return S_OK;
+    return FindFor(id, sender, &channel);
 }
 
 // ---- Into the packer ----

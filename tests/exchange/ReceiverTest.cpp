@@ -9,7 +9,9 @@
 namespace nolvaret {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
+using testing::Not;
 using testing::UnorderedElementsAre;
 
 // A reader of other objects' frames, as far as the exchange goes.
@@ -128,6 +130,7 @@ TEST_F(ReceiverTest, ChannelsAndTheirRefusals) {
 TEST_F(ReceiverTest, FramesOfManySendersTakeOneLine) {
     Add(*a, u"x");
     for (int i : {100, 101, 102}) a->Put(i, 0);
+    a->ChannelsPutFlush_I();
     a->Put(7, eZFF_Break);    // a loop or a seek
     Add(*b, u"x");            // another sender, without transition: the first one leaves
     EXPECT_EQ(ChannelsOf(*a), 0);
@@ -141,6 +144,7 @@ TEST_F(ReceiverTest, FramesOfManySendersTakeOneLine) {
         EXPECT_FALSE(got[i].eFFlags & eZFF_Last);
     }
     EXPECT_EQ(got[0].eFFlags, eZFF_Break);
+    EXPECT_THAT(journal.Take(), Not(Contains("flush 0")));    // the player would drop what it holds
 
     // An opening begins a new line.
     reader->TimelineReset_I();

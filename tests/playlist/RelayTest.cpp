@@ -28,3 +28,27 @@ TEST(PlaylistRelay, GoesOnThroughTheItemsOfTheOtherList) {
         EXPECT_NEAR(end, 1.2, 0.05);
     }
 }
+
+// The other list loops and is sent to another position meanwhile: the file object's line of time has no gap.
+TEST(PlaylistRelay, LoopsAndSeeksLeaveNoGap) {
+    for (std::string_view params : {"", "rate_control=1"}) {
+        SCOPED_TRACE(params);
+        TestList cam;
+        cam.Set("rate_control", "3");
+        cam.Set("loop", "true");
+        cam.object->ObjectNameSet(u"looping");
+        cam.Add("colorbars-pal", "duration=0.2");
+        cam.Add("colorbars-pal", "duration=0.2");
+        ASSERT_EQ(cam.Start(), S_OK);
+
+        TestFile relay;
+        ASSERT_EQ(relay.Load("nolvaret://looping", std::string(params)), S_OK);
+        ASSERT_EQ(relay.Play(), S_OK);
+        relay.record.WaitForFrames(15);
+        EXPECT_TRUE(SUCCEEDED(cam.file->FilePosSet(0.1, 0)));
+        relay.record.WaitForFrames(25);
+        const std::vector<Record::Entry> frames = relay.record.Frames();
+        EXPECT_EQ(frames[0].flags & 0x31, eZFF_Break);
+        for (size_t i = 0; i < 25; ++i) EXPECT_NEAR(frames[i].start, 0.04 * static_cast<double>(i), 1e-6) << i;
+    }
+}
