@@ -87,8 +87,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         ComPtr<IUnknown> object = ComPtr<IUnknown>::Attach(link.object->LinkedObject_I());
         if (!object) return;
         if (!frame) {
-            if (hr == Z_E_END_OF_MEDIA && !ended) link.owner->PutEnd_I();
-            ended |= hr == Z_E_END_OF_MEDIA;
+            if (hr == Z_E_END_OF_MEDIA && !ended) ended = link.owner->PutEnd_I();
             isFirst = true;
             object.Reset();
             thread.Wait(kPauseMs);

@@ -17,7 +17,7 @@ public:
     class Owner {
     public:
         virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;    // Z_E_END_OF_MEDIA: no more until the next Connect
-        virtual void PutEnd_I() = 0;
+        virtual bool PutEnd_I() = 0;                          // false: nobody heard it, so it is told again
 
     protected:
         ~Owner() = default;

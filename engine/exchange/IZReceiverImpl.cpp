@@ -194,7 +194,15 @@ HRESULT IZReceiverImpl::PutEndOfStream() {
     return Packer().PackerDeliverEOS_I(Identity(), 0, true);    // without a receiver there is nobody to wait for
 }
 
-void IZReceiverImpl::PutEnd_I() { PutEndOfStream(); }
+// A player that isn't on air yet would keep the end until then, when the source may play again.
+bool IZReceiverImpl::PutEnd_I() {
+    ComPtr<IUnknown> player;
+    if (Packer().PackerReceiverGet_I(nullptr, player.Put()) != S_OK) return false;
+    auto next = player.As<IZPacker_I>();
+    if (next && !taken_ && next->PackerReceiverGet_I(nullptr, nullptr) != S_OK) return false;
+    PutEndOfStream();
+    return true;
+}
 
 // ---- What senders put ----
 
@@ -236,6 +244,7 @@ HRESULT IZReceiverImpl::InputPutFlush_I(const char16_t* id, IUnknown* sender, ui
 void IZReceiverImpl::TimelineReset_I(int64_t start) {
     Hold hold(timeLock_);
     line_ = {kNoTime, static_cast<double>(start)};
+    taken_ = false;
 }
 
 HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
@@ -271,7 +280,9 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     copy->FrameAVPropsSet(&props);
     copy->FrameTimeSet(&time);
     copy->FrameDataSet(kSourceTime, 0, nullptr);
-    return Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());
+    HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());
+    taken_ = hr == S_OK;
+    return hr;
 }
 
 }    // namespace nolvaret

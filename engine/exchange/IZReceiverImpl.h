@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Interfaces.h>
 
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -65,7 +66,7 @@ protected:
 private:
     using Channel = std::shared_ptr<CInputChannel>;
 
-    void PutEnd_I() override;
+    bool PutEnd_I() override;
     HRESULT PutEndOfStream();
     Channel Find(std::u16string_view id);
     HRESULT FindFor(const char16_t* channel, IUnknown* sender, Channel* found);
@@ -80,6 +81,7 @@ private:
     std::vector<Channel> channels_ GUARDED_BY(lock_);
     Lock timeLock_;    // frames of several channels take their places one after another
     RebaseState line_ GUARDED_BY(timeLock_);
+    std::atomic<bool> taken_{false};    // the last frame, by somebody
     CPullImpl pull_;
 };
 

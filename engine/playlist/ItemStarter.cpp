@@ -4,8 +4,8 @@
 
 #include "packer/IZPackerImpl.h"
 #include "playlist/PlaylistParts.h"
-#include "proptree/TargetText.h"
 #include "proptree/TypedAccess.h"
+#include "readers/OpenTargets.h"
 
 namespace nolvaret {
 
@@ -41,8 +41,8 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     if (item->IsEmptyPlaylistItem()) return E_FAIL;
     const double rate = list_.owner.PlaybackRate();
     item->ItemFileRateSet(rate * item->RateFactor());
-    const bool isObjectUrl = SplitAndMatchKey(ToUtf8(item->Path()), "nr");
-    if (isObjectUrl || from == From::Position) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
+    // What another object sends runs on while the item waits for its turn.
+    if (IsObjectUrl(ToUtf8(item->Path())) || from == From::Position) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
 
     eZState before = eZS_Closed;
     item->FileStateGet(&before, nullptr);

@@ -225,6 +225,35 @@ TEST_F(ReceiverTest, PullsFromSources) {
     EXPECT_EQ(b->SourcePutFrame(StreamFrame(0).Get(), false), S_FALSE);
 }
 
+class EndedSource final : public ComObject<EndedSource, IZSource> {
+public:
+    using Exposes = Interfaces<IZSource>;
+    HRESULT SourceFrameGet(int64_t, IZFrame**, int32_t) override { return S_FALSE; }
+    HRESULT SourceFrameGetEx(int64_t*, int64_t, IZFrame**, int32_t flags) override {
+        if (flags != eFGT_Remove) journal.Add("asked");
+        return Z_E_END_OF_MEDIA;
+    }
+    Journal journal;
+};
+
+// An item is connected before it is on air. Its source may still be stopped then.
+TEST_F(ReceiverTest, AnEndWaitsForNobody) {
+    auto item = MakeObject<TestPlayer>();
+    item->PackerOpen_I(nullptr);
+    reader->PackerReceiverSet_I(item->Identity(), 0);
+    journal.Take();
+    auto source = MakeObject<EndedSource>();
+    EXPECT_EQ(reader->ReceiverChannelAdd(source.Get(), nullptr, nullptr), S_OK);
+    source->journal.WaitFor(3);
+    item->PackerReceiverSet_I(player.Get(), 0);
+    journal.WaitFor(2);
+    EXPECT_THAT(journal.Take(), ElementsAre("flush 0", "eos 0"));
+    source->journal.Take();
+    source->journal.WaitFor(3);
+    EXPECT_THAT(journal.Take(), ElementsAre());    // once is enough
+    reader->PullDisconnect_I();
+}
+
 // The player lets go of the reader from inside a frame, on the pulling thread.
 TEST_F(ReceiverTest, PullingThreadMayEndItsReader) {
     reader->tree.Set("pull_mode", true);
