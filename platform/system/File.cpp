@@ -89,6 +89,10 @@ HRESULT ResultOfErrno(int error) {
         case ENOSPC:
         case EDQUOT:
             return HRESULT_FROM_WIN32(112);    // the disk is full
+        case EFBIG:
+            return HRESULT_FROM_WIN32(223);    // the file gets larger than it may be
+        case EIO:
+            return HRESULT_FROM_WIN32(1117);    // the device failed
         default:
             return E_FAIL;
     }
