@@ -118,7 +118,7 @@ TEST_F(Documents, AFailedSaveLeavesTheOldFile) {
     HRESULT hr = Save();
     setrlimit(RLIMIT_FSIZE, &before);
     signal(SIGXFSZ, handler);
-    EXPECT_TRUE(FAILED(hr));
+    EXPECT_EQ(hr, HRESULT_FROM_WIN32(223));
     EXPECT_EQ(Text(file), old);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);    // and nothing beside it
 }
