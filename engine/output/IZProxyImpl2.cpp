@@ -55,8 +55,8 @@ IZProxyImpl2::IZProxyImpl2(CActiveAVConverter::Player player) : converter_(*this
 
 IZProxyImpl2::~IZProxyImpl2() = default;
 
-void IZProxyImpl2::InitProxy() {
-    InitPacker();
+void IZProxyImpl2::InitProxy(bool singleInput) {
+    InitPacker(singleInput);
     InitSender();
     converter_.InitConverter();
     stages_ = std::make_unique<Stages>(Tree(), Plugins());

@@ -60,7 +60,9 @@ protected:
     explicit IZProxyImpl2(CActiveAVConverter::Player player);
     ~IZProxyImpl2();
 
-    void InitProxy();    // from the object's constructor: binds the options, those of packer, sender and converter too
+    // From the object's constructor: binds the options, those of packer, sender and converter too. `singleInput`: see
+    // InitPacker.
+    void InitProxy(bool singleInput = false);
 
     // ---- The object ----
 

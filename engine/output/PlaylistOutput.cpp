@@ -31,7 +31,7 @@ PlaylistOutput::PlaylistOutput() : IZProxyImpl2(CActiveAVConverter::Player::Play
 PlaylistOutput::~PlaylistOutput() = default;
 
 void PlaylistOutput::InitPlaylistOutput() {
-    InitProxy();
+    InitProxy(true);    // items follow one another: silent ones are no channels to be joined
     options_ = std::make_unique<Options>(Tree());
 }
 

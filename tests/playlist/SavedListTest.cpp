@@ -81,6 +81,17 @@ TEST_F(SavedList, FindsItsMediaWhereverItIs) {
     }
 }
 
+TEST_F(SavedList, PlaysAsOneItem) {
+    list.Set("loop", "false");
+    const char16_t* silent =
+        u"<l><file path='red' out='0.2'/><file path='green' out='0.2'/>"
+        "<file path='blue' out='0.2'/><file path='white' out='0.2'/></l>";
+    ASSERT_EQ(list.playlist->PlaylistAdd(nullptr, silent, u"playlist"), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.record.Frames().size(), 4 * 6);
+}
+
 TEST_F(SavedList, AsksItsItemsForTheirProcess) {
     EXPECT_EQ(list.Get("object::zserver_pid"), "(none)");
     list.Add("red");
