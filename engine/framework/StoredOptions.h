@@ -8,7 +8,6 @@ namespace nolvaret {
 
 inline constexpr std::string_view kPlaylistKey = "Software\\Brimlecore\\Nolvaret\\ZPlaylist";
 inline constexpr std::string_view kFileKey = "Software\\Brimlecore\\Nolvaret\\ZFile";
-inline constexpr std::string_view kSinkKey = "Software\\Brimlecore\\Nolvaret\\ZTransportDS\\ZSink";
 
 // How the names in the store lead into the node.
 enum class StoredNames {
