@@ -329,7 +329,8 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     const std::string_view how = isBreak ? "break" : isNext ? "next" : "loop";
     FireFileEvent("EOF", how);
     const bool loops = !isBreak && !isNext;
-    HRESULT hr = loops && IsStreamTarget() ? E_NOTIMPL : SwitchToNext_Int(source);
+    const bool opensAgain = !loops || !(IsStreamTarget() || readers_.HasJustFailed());
+    HRESULT hr = opensAgain ? SwitchToNext_Int(source) : E_NOTIMPL;
     if (hr == S_FALSE) return hr;
     // A stream can't be opened twice, and a file may have gone: then the same reader begins again.
     if (FAILED(hr) && loops) RewindReader(source);

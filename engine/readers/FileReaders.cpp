@@ -24,6 +24,7 @@ namespace {
 using XMLParse::XMLNodePtr;
 
 constexpr double kPreroll = 1.0;    // seconds
+constexpr std::chrono::seconds kRetryDelay{1};
 
 bool IsPlaying(eZState state) { return state > eZS_Stopped; }
 
@@ -171,6 +172,8 @@ HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* targ
             result = OpenOrLeave(index, how, target, least, &left);
             for (auto& reader : std::exchange(left, {})) owner_.CloseReader(reader.Get());
         }
+        const bool failed = FAILED(*result) && *result != E_ABORT && *result != Z_E_BUSY && *result != Z_E_TIMEOUT;
+        retryFrom_ = failed ? std::chrono::steady_clock::now() + kRetryDelay : std::chrono::steady_clock::time_point();
         return *result;
     });
 }
@@ -207,7 +210,7 @@ bool FileReaders::UpdateNext_I(bool tryLock, bool queued, bool reuseOff) {
         return true;
     }
     LockGuard target(targetLock_, LockMode::Write, "UpdateNext_I", [] { return true; });
-    if (!target || preparing_.exchange(true)) return false;
+    if (!target || HasJustFailed() || preparing_.exchange(true)) return false;
     ComPtr<IUnknown> keep(owner_.Identity());
     QueueWork([this, keep, index = current_ + 1, reuseOff] { UpdateFile_Thread(index, reuseOff); });
     return true;

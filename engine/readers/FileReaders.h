@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -85,8 +86,10 @@ public:
     HRESULT UpdateFile_I(int32_t index, const How& how, const std::string* target = nullptr);
 
     // Opens the current target once more, in the other slot. `queued`: on another thread; false when such an opening or
-    // a change of target is under way.
+    // a change of target is under way, or when the last one has just failed.
     bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff);
+    // Whether the last opening failed, less than a second ago. Loops ask, or they would try it again with every frame.
+    bool HasJustFailed() const { return std::chrono::steady_clock::now() < retryFrom_.load(); }
 
     // Held while the target changes and while the other slot is being prepared. A thread that delivers only tries it.
     CRWSynchroLiteRW& TargetLock() { return targetLock_; }
@@ -118,6 +121,7 @@ private:
     std::array<SlotState, 2> states_;
     std::atomic<int32_t> current_{0};
     std::atomic<bool> preparing_{false};
+    std::atomic<std::chrono::steady_clock::time_point> retryFrom_{};
     CRWSynchroLiteRW targetLock_;
 };
 

@@ -262,6 +262,20 @@ TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
     EXPECT_EQ(readers.Other(), nullptr);
 }
 
+// A loop asks with every frame.
+TEST_F(FileReadersTest, TriesAFileThatHasGoneOnceASecond) {
+    using Time = std::chrono::steady_clock;
+    file->path = "/bad.mp4";
+    file->state = eZS_Running;
+    const Time::time_point start = Time::now();
+    while (!readers.HasJustFailed()) readers.UpdateNext_I(true, true, false);
+    for (int i = 0; i < 10'000; ++i) readers.UpdateNext_I(true, true, false);
+    { LockGuard done(readers.TargetLock(), LockMode::Write); }
+    EXPECT_LE(file->openings, 1 + (Time::now() - start) / std::chrono::seconds(1));
+    EXPECT_EQ(Open("/good.mp4", 1), S_OK);
+    EXPECT_FALSE(readers.HasJustFailed());
+}
+
 TEST_F(FileReadersTest, TakesOverWhatTheReaderKnows) {
     EXPECT_EQ(Open("/a.mp4"), S_OK);
     SetFileOptions("tc_in='00:00:07:00' out=9");
