@@ -2,6 +2,7 @@
 
 #include <nolvaret/Text.h>
 
+#include "foundation/TextTools.h"
 #include "packer/IZPackerImpl.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
@@ -15,7 +16,7 @@ StartedItem::StartedItem(const Item& item) {
     if (item && item->Use().Begin(IsDeliveringThread(item->InnerObject().Get()))) item_ = item;
 }
 
-StartedItem ItemStarter::StartItem_I(Item item, From from, double position) {
+StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool wraps) {
     for (int32_t attempts = -1; item; --attempts) {
         {
             ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
@@ -24,17 +25,30 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position) {
         }
         if (attempts == 0) return {};
         StartedItem started(item);
-        if (started && SUCCEEDED(TryStart(item, from, position))) return started;
+        if (started) {
+            const HRESULT hr = TryStart(item, from, position);
+            if (SUCCEEDED(hr)) return started;
+            started = {};
+            TellFailure(item, hr);
+        }
 
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
         if (!hold) return {};
-        item = list_.items.FindNextPlayable(item, true);
+        item = list_.items.FindNextPlayable(item, wraps);
         if (!item || item != list_.items.Current() || list_.items.Count() < 2) continue;
         eZState state = eZS_Closed;    // round the list and back to what plays
         item->ObjectStateGet(&state);
         return state <= eZS_Closed ? StartedItem() : StartedItem(item);
     }
     return {};
+}
+
+void ItemStarter::TellFailure(const Item& item, HRESULT why) {
+    if (item->IsCommand() || item->IsEmptyPlaylistItem()) return;
+    list_.locks.WhenFree([this, item, why] {
+        const std::string code = FormatText("0x%08X", static_cast<unsigned>(why));
+        list_.owner.FireListEvent(ToUtf8(item->Path()), "openfailed", code, item->Identity());
+    });
 }
 
 HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {

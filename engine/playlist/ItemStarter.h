@@ -39,8 +39,9 @@ public:
         Position,    // seconds of play time
         WhereItIs,
     };
-    // Starts the item, or else the next one that can be started. Empty when none can.
-    StartedItem StartItem_I(ItemList::Item item, From from, double position = 0);
+    // Starts the item, or else the next one that can be started. Empty when none can. Clients are told of each item
+    // that is passed over because it can't be opened.
+    StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, bool wraps = true);
 
     // Prepare what the list holds as its current and next item. When that can't be started, the item that can takes its
     // place in the list.
@@ -59,6 +60,7 @@ public:
     HRESULT CloseItem(const ItemList::Item& item, bool full = false);
 
 private:
+    void TellFailure(const ItemList::Item& item, HRESULT why);
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 
     PlaylistParts& list_;

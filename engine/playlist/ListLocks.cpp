@@ -13,6 +13,17 @@ bool ListLocks::MayBeWaitedFor() const { return closing_ > 0 && IsDeliveringThre
 
 bool ListLocks::WritesHere() const { return list_.GetOwnerThreadId() == gettid(); }
 
+bool ListLocks::HasApiHere() const { return api_.GetOwnerThreadId() == gettid(); }
+
+void ListLocks::WhenFree(std::function<void()> work) {
+    if (WritesHere())
+        afterList_.push_back(std::move(work));
+    else if (HasApiHere())
+        afterApi_.push_back(std::move(work));
+    else
+        work();
+}
+
 ListHold::ListHold(ListLocks& locks, LockMode mode)
     : locks_(locks), mode_(mode), isOutermost_(mode == LockMode::Write && !locks.WritesHere()) {}
 
@@ -26,11 +37,16 @@ ListHold::ListHold(ListLocks& locks, LockMode mode, const char* label) : ListHol
 ListHold::~ListHold() {
     if (!held_) return;
     std::vector<ComPtr<IUnknown>> released;    // ends with the lock free
-    if (isOutermost_) std::swap(released, locks_.released_);
+    ListLocks::Works afterwards;
+    if (isOutermost_) {
+        std::swap(released, locks_.released_);
+        std::swap(afterwards, locks_.afterList_);
+    }
     if (mode_ == LockMode::Write)
         locks_.list_.UnlockWrite();
     else
         locks_.list_.UnlockRead();
+    for (auto& work : afterwards) locks_.WhenFree(std::move(work));
 }
 
 bool ListHold::Take(const char* label, bool wait) {
@@ -39,7 +55,8 @@ bool ListHold::Take(const char* label, bool wait) {
 
 void ListHold::SleepMillisecond() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
 
-ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), needed_(!locks.WritesHere()) {
+ApiHold::ApiHold(ListLocks& locks, const char* label)
+    : locks_(locks), needed_(!locks.WritesHere()), isOutermost_(!locks.HasApiHere()) {
     if (!needed_) return;
     if (!IsDeliveringThread())
         held_ = locks_.api_.LockWrite(true, label);
@@ -48,7 +65,11 @@ ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), needed_(!
 }
 
 ApiHold::~ApiHold() {
-    if (held_) locks_.api_.UnlockWrite();
+    if (!held_) return;
+    ListLocks::Works afterwards;
+    if (isOutermost_) std::swap(afterwards, locks_.afterApi_);
+    locks_.api_.UnlockWrite();
+    for (auto& work : afterwards) work();
 }
 
 }    // namespace nolvaret

@@ -3,6 +3,7 @@
 #include <nolvaret/ComPtr.h>
 
 #include <atomic>
+#include <functional>
 #include <vector>
 
 #include "foundation/RWSynchro.h"
@@ -35,17 +36,23 @@ public:
     void ReleaseLater(ComPtr<IUnknown> object) {
         if (object) released_.push_back(std::move(object));
     }
+    // Does it when this thread has neither lock: at once, or at the end of the hold that it is in.
+    void WhenFree(std::function<void()> work);
 
 private:
+    using Works = std::vector<std::function<void()>>;
+
     friend class ListHold;
     friend class ApiHold;
     bool MayBeWaitedFor() const;
     bool WritesHere() const;
+    bool HasApiHere() const;
 
     CRWSynchroLiteRW& list_;
     CRWSynchroLiteRW api_;
     std::atomic<int> closing_{0};
     std::vector<ComPtr<IUnknown>> released_;
+    Works afterList_, afterApi_;    // each is changed with its lock held for writing
 };
 
 // The list lock for a scope. Whoever holds it for writing may take it again; a reader never asks to write.
@@ -88,7 +95,7 @@ public:
 
 private:
     ListLocks& locks_;
-    const bool needed_;
+    const bool needed_, isOutermost_;
     bool held_ = false;
 };
 

@@ -42,17 +42,20 @@ HRESULT NextItem::MoveOn(bool endList, Leftovers* left) {
     if (rules.out > 0 && !list_.items.FindNextPlayable(current, false))
         list_.items.SetLoopCount(list_.items.LoopCount() + 1);
     const Item next = list_.items.FindNextPlayable(current, true);
-    const HRESULT hr = NextItemCore(next, {next == current});
+    const HRESULT hr = NextItemCore(next, {.given = next == current, .wraps = Loops(rules)});
     if (FAILED(hr)) return EndList(rules, left);
     PauseOrStopAt(rules, current);
     return hr;
 }
 
+bool NextItem::Loops(const ListRules& rules) const {
+    return rules.loops || rules.out > ToSeconds(list_.timecode.ListTime());
+}
+
 bool NextItem::IsLast(const ListRules& rules) const {
     const Item current = list_.items.Current();
     if (list_.items.FindNextPlayable(current, false)) return false;
-    const bool loops = rules.loops || rules.out > ToSeconds(list_.timecode.ListTime());
-    return !loops || (list_.items.Count() == 1 && (rules.isDynamic || current->IsEmptyPlaylistItem()));
+    return !Loops(rules) || (list_.items.Count() == 1 && (rules.isDynamic || current->IsEmptyPlaylistItem()));
 }
 
 HRESULT NextItem::EndList(const ListRules& rules, Leftovers* left) {
@@ -89,7 +92,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
 
     using From = ItemStarter::From;
     const From from = where.seconds > 0 ? From::Position : From::Start;
-    StartedItem started = list_.starter.StartItem_I(target, from, where.seconds);
+    StartedItem started = list_.starter.StartItem_I(target, from, where.seconds, where.wraps);
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
     return PutOnAir(started, where);
 }

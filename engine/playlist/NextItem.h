@@ -21,6 +21,7 @@ public:
     struct Where {
         bool given = false;     // else the item goes on from where it is
         double seconds = -1;    // of its play time; below 0: where it begins
+        bool wraps = true;      // when nothing up to the end of the list can be started, it begins again
     };
     // Makes this the current item, or the next one that can be started, and puts it on air if the list plays. Commands
     // on the way are executed. S_FALSE: one of them keeps the list where it is.
@@ -30,6 +31,7 @@ private:
     struct Leftovers;
 
     HRESULT MoveOn(bool endList, Leftovers* left);
+    bool Loops(const ListRules& rules) const;
     bool IsLast(const ListRules& rules) const;
     HRESULT EndList(const ListRules& rules, Leftovers* left);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);

@@ -1,5 +1,7 @@
 // Playing from one item to the next, up to the end of the list.
+#include <cstdio>
 #include <cstring>
+#include <future>
 #include <map>
 
 #include "foundation/Timecode.h"
@@ -90,6 +92,32 @@ TEST(PlaylistPlay, PassesOverWhatCantBeOpened) {
     auto frames = list.record.Frames();
     EXPECT_EQ(frames[9].number, 9);
     EXPECT_EQ(frames[10].number, 25);
+}
+
+// The handler has another thread use the list, as one with a window does.
+TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
+    const std::string path = MakeFile("going.mp4", ReadWholeFile(MakeClip({.frames = 50})));
+    TestList list;
+    list.Set("loop", "false");
+    list.Add("red", "out=0.2");
+    list.Add("green", "out=0.2");
+    const ComPtr<IZItem> going = list.Add(path);
+    std::remove(path.c_str());
+    std::atomic<int> told{0};
+    list.listener->onEvent = [&](const std::string& event) {
+        if (!event.starts_with("openfailed")) return;
+        ++told;
+        EXPECT_EQ(event, "openfailed 0x80070002");
+        std::async(std::launch::async, [&] {
+            list.playlist->PlaylistReorder(0, 0);
+            list.playlist->PlaylistPosGet(nullptr, nullptr, nullptr, nullptr);
+        }).get();
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_GE(told, 1);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);    // the next one that can play, and a client's own thread
+    EXPECT_GE(told, 2);
 }
 
 TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
