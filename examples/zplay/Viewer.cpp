@@ -2,6 +2,7 @@
 
 #include <iostream>
 
+#include "Check.h"
 #include "FrameText.h"
 #include "PictureFile.h"
 
@@ -24,7 +25,9 @@ HRESULT Viewer::OnEvent(int64_t wants, const char16_t* channel, const char16_t* 
     std::lock_guard hold(lock_);
     std::cout << "event " << name << ' ' << text << std::endl;
     if (text.starts_with("error")) Fail(name + ' ' + text);
-    if (name == "switch" && text == "to") played_.insert(ToUtf8(channel));
+    // The list passes over what it can't open any more.
+    if (name == "openfailed")
+        Fail(ToUtf8(channel) + ": " + Explain(static_cast<HRESULT>(std::stoul(text, nullptr, 16))));
     if (name == "EOL") hasEnded_ = true;    // end of list
     changed_.notify_all();
     return S_OK;
@@ -78,9 +81,6 @@ void Viewer::Wait() {
 
 void Viewer::Finish() {
     std::lock_guard hold(lock_);
-    if (hasEnded_ && !hasEnough_)    // the list passes over what it can't open any more
-        for (const Options::Item& item : options_.items)
-            if (!item.IsDocument() && !played_.contains(item.path)) Fail(item.path + " was left out");
     hasEnough_ = true;
     if (recorder_) recorder_->Close();
     if (!options_.pictures.empty() && options_.pictures.rbegin()->first > frames_)

@@ -5,7 +5,6 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 
 #include "Options.h"
@@ -41,6 +40,5 @@ private:
     std::optional<Recorder> recorder_;
     int64_t frames_ = 0, duration_ = 0;    // 100 ns
     bool hasEnough_ = false, hasEnded_ = false;
-    std::set<std::string> played_;    // the items that were on air
-    std::string failure_;             // the first one
+    std::string failure_;    // the first one
 };
