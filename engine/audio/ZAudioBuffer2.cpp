@@ -66,9 +66,10 @@ HRESULT ZAudioBuffer2::Prepare(const Z_AUD_PROPS* format, int32_t samples) {
     if (!format || samples < 0) return E_POINTER;
     if (!AudioPropsIsValid(format)) return E_INVALIDARG;
     return ComCall([&] {
+        const SampleType before = Type();
         format_ = *format;
         const size_t length = size_t(samples) * SampleBytes();
-        if (channels_.GetChannels() != format_.nChannels || channels_.GetLength() < length)
+        if (channels_.GetChannels() != format_.nChannels || before != Type() || channels_.GetLength() < length)
             channels_.Allocate(length, format_.nChannels, true);
         return S_OK;
     });

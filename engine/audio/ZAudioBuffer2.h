@@ -26,8 +26,8 @@ public:
     // is held, since planes are the same for all of them. Returns the samples held afterwards, or a failure below 0.
     int64_t SetFormat(const Z_AUD_PROPS* format);
 
-    // Takes a format without converting. With too little sound, or another number of channels, the buffer then holds
-    // exactly `samples` of silence.
+    // Takes a format without converting. With too little sound, or planes of another number or width, the buffer then
+    // holds exactly `samples` of silence.
     HRESULT Prepare(const Z_AUD_PROPS* format, int32_t samples);
 
     // Appends. Without data: silence. `adopt`: an empty buffer takes the source's format. `mixDown`: surplus channels
