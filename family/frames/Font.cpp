@@ -1,5 +1,7 @@
 #include "family/frames/Font.h"
 
+#include <algorithm>
+#include <iterator>
 #include <string_view>
 
 namespace nolvaret {
@@ -30,6 +32,47 @@ constexpr std::string_view kCharacters[] = {
 static_assert(std::size(kCharacters) == '~' - ' ' + 1);
 constexpr std::string_view kMissing = "000gaga000";
 
+constexpr struct {
+    char16_t character;
+    std::string_view strokes;
+} kMoreCharacters[] = {
+    {u'ß', "~0g0080848 ~48a8ag4g"},
+    {u'Æ', "0g40a0 505gag 1a5a 5898"},
+    {u'æ', "06565g0g0b5b 56a6ab5b 5gag"},
+    {u'Œ', "50000g5g50 50a0 5898 5gag"},
+    {u'œ', "56060g5g56 56a6ab5b 5gag"},
+    {u'€', "~a250060a5gae 0676 0a7a"},
+    {u'£', "~9250404g 0gag 0878"},
+    {u'°', "~3070743430"},
+    {u'–', "1999"},
+    {u'·', "5959"},
+    {u'×', "269e 962e"},
+    {u'÷', "1999 5454 5e5e"},
+};
+
+// From U+00C0 on: the letter that each character shows, and the mark that it carries. Two blanks: none of these.
+constexpr std::string_view kMarkedLetters =
+    "A`A'A^A~A:Ao  C,E`E'E^E:I`I'I^I:D-N~O`O'O^O~O:  O/U`U'U^U:Y'    "
+    "a`a'a^a~a:ao  c,e`e'e^e:i`i'i^i:d=n~o`o'o^o~o:  o|u`u'u^u:y'  y:"
+    "A_a_AuauA;a;C'c'C^c^C.c.CvcvDvdvD-d=E_e_EueuE.e.E;e;EvevG^g^Gugu"
+    "G.g.G,g,H^h^    I~i~I_i_IuiuI;i;I.i!    J^j^K,k,  L'l'L,l,LvlvL."
+    "l.L+l+N'n'N,n,Nvnv      O_o_OuouO\"o\"    R'r'R,r,RvrvS's'S^s^S,s,"
+    "SvsvT,t,Tvtv    U~u~U_u_UuuuUouoU\"u\"U;u;W^w^Y^y^Y:Z'z'Z.z.Zvzv  ";
+static_assert(kMarkedLetters.size() == 2 * (0x180 - 0xC0));
+
+struct Mark {
+    char sign;
+    bool isAbove;
+    std::string_view strokes;    // over a small letter
+};
+constexpr Mark kMarks[] = {
+    {'`', true, "3164"},      {'\'', true, "7144"},       {'^', true, "345174"},    {'~', true, "23416381"},
+    {':', true, "3232 7272"}, {'o', true, "~3171743431"}, {'v', true, "315471"},    {'u', true, "~31347471"},
+    {'.', true, "5252"},      {'_', true, "2383"},        {'"', true, "4133 8173"}, {'!', true, ""},
+    {',', false, "5g5h4j"},   {';', false, "~7g5i8j"},    {'-', false, "0858"},     {'=', false, "53b3"},
+    {'/', false, "a00g"},     {'|', false, "a60g"},       {'+', false, "2b87"},
+};
+
 double Digit(char c) { return c <= '9' ? c - '0' : c - 'a' + 10; }
 
 FontPoint Between(FontPoint a, FontPoint b, double part) {
@@ -49,10 +92,7 @@ FontStroke Round(const FontStroke& stroke) {
     return round;
 }
 
-}    // namespace
-
-std::vector<FontStroke> CharacterStrokes(unsigned character) {
-    std::string_view text = character >= ' ' && character <= '~' ? kCharacters[character - ' '] : kMissing;
+std::vector<FontStroke> ReadStrokes(std::string_view text) {
     std::vector<FontStroke> strokes;
     while (!text.empty()) {
         std::string_view points = text.substr(0, text.find(' '));
@@ -65,6 +105,40 @@ std::vector<FontStroke> CharacterStrokes(unsigned character) {
         strokes.push_back(std::move(stroke));
     }
     return strokes;
+}
+
+void Move(std::vector<FontStroke>* strokes, double scale, double down) {
+    for (FontStroke& stroke : *strokes)
+        for (FontPoint& point : stroke) point.y = point.y * scale + down;
+}
+
+std::vector<FontStroke> WithMark(char letter, char sign) {
+    const Mark& mark =
+        *std::find_if(std::begin(kMarks), std::end(kMarks), [=](const Mark& m) { return m.sign == sign; });
+    std::vector<FontStroke> strokes = ReadStrokes(kCharacters[letter - ' ']), marks = ReadStrokes(mark.strokes);
+    if (mark.isAbove) {
+        if (letter == 'i' || letter == 'j') strokes.pop_back();    // its dot
+        if (std::string_view("bdfhklt").find(letter) != std::string_view::npos || letter < 'a') {
+            Move(&strokes, 13.0 / 16, 3);
+            Move(&marks, 0.75, -2.75);
+        } else {
+            Move(&marks, 1, -0.75);
+        }
+    }
+    strokes.insert(strokes.end(), marks.begin(), marks.end());
+    return strokes;
+}
+
+}    // namespace
+
+std::vector<FontStroke> CharacterStrokes(char16_t character) {
+    if (character >= ' ' && character <= '~') return ReadStrokes(kCharacters[character - ' ']);
+    for (const auto& more : kMoreCharacters)
+        if (more.character == character) return ReadStrokes(more.strokes);
+    const size_t place = 2 * (size_t(character) - 0xC0);
+    if (character < 0xC0 || place >= kMarkedLetters.size() || kMarkedLetters[place] == ' ')
+        return ReadStrokes(kMissing);
+    return WithMark(kMarkedLetters[place], kMarkedLetters[place + 1]);
 }
 
 }    // namespace nolvaret

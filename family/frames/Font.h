@@ -13,7 +13,7 @@ using FontStroke = std::vector<FontPoint>;
 
 inline constexpr double kLineUnits = 26, kAdvanceUnits = 14, kPenUnits = 2.2;
 
-// The strokes of an ASCII character; of any other a box.
-std::vector<FontStroke> CharacterStrokes(unsigned character);
+// Latin letters with their accents, digits and signs; any other character is a box.
+std::vector<FontStroke> CharacterStrokes(char16_t character);
 
 }    // namespace nolvaret

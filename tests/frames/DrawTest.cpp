@@ -1,4 +1,5 @@
 // Overlays and text.
+#include "family/frames/Font.h"
 #include "tests/frames/FrameTools.h"
 
 namespace nolvaret::test {
@@ -41,6 +42,19 @@ TEST(Draw, PrintCountsInTwentiethsOfTheHeight) {
         EXPECT_TRUE(isRed(9, 13) && isRed(46, 13) && isRed(9, 30) && isRed(46, 30));
         EXPECT_TRUE(isGrey(5, 20) && isGrey(50, 20) && isGrey(20, 9) && isGrey(20, 34));
     }
+}
+
+TEST(Draw, FontKnowsLatinLetters) {
+    const size_t box = CharacterStrokes(u'Ж')[0].size();
+    int boxes = 0;
+    for (char16_t character = u' ' + 1; character < 0x180; ++character) {
+        const auto strokes = CharacterStrokes(character);
+        ASSERT_FALSE(strokes.empty()) << int(character);
+        boxes += strokes.size() == 1 && strokes[0].size() == box && strokes[0][2].y == 16 && strokes[0][2].x == 10;
+    }
+    EXPECT_LT(boxes, 80);    // control characters and a few rare signs
+    EXPECT_EQ(CharacterStrokes(u'é').size(), CharacterStrokes(u'e').size() + 1);
+    EXPECT_EQ(CharacterStrokes(u'ï').size(), CharacterStrokes(u'i').size() + 1);    // two dots for one
 }
 
 TEST(Draw, OverlayIsBlended) {
