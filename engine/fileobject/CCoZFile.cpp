@@ -318,6 +318,15 @@ void CCoZFile::CloseReader(IZPacker_I* reader) {
     reader->PackerClose_I();
 }
 
+// ---- Formats ----
+
+// Pictures are made in the format that is wanted, with its rate.
+bool CCoZFile::OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) {
+    ComPtr<IZFormat> reader = readers_.Current().As<IZFormat>();
+    if (reader && type == eZFT_Convert) reader->FormatVideoSet(type, &props);
+    return true;
+}
+
 // ---- Properties ----
 
 ComPtr<IUnknown> CCoZFile::GetPropsRedirect(PropsPeer peer) {

@@ -152,7 +152,8 @@ private:
         return IZFileImpl_TC::TimecodeToSeconds(&timecode, 0);
     }
 
-    // ---- Properties and documents ----
+    // ---- Formats, properties and documents ----
+    bool OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) override;
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
     void LoadImageStub(std::string_view path);

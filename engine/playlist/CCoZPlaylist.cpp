@@ -416,6 +416,21 @@ HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endLis
     });
 }
 
+// ---- Formats ----
+
+// What is on air hears at once of another output format, the others when they are started.
+bool CCoZPlaylist::OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) {
+    const Item shown = list_.IsPlaying() ? list_.items.Current() : list_.items.Background();
+    if (shown && type == eZFT_Convert) shown->FormatVideoSet(type, &props);
+    return true;
+}
+
+bool CCoZPlaylist::OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) {
+    const Item shown = list_.IsPlaying() ? list_.items.Current() : list_.items.Background();
+    if (shown && type == eZFT_Convert) shown->FormatAudioSet(type, &props);
+    return true;
+}
+
 // ---- Properties ----
 
 ComPtr<IUnknown> CCoZPlaylist::GetPropsRedirect(PropsPeer peer) {

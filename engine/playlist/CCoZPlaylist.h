@@ -118,7 +118,9 @@ private:
     double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
     HRESULT FileInOutSet_I(double in, double out) override;
 
-    // ---- Properties and documents ----
+    // ---- Formats, properties and documents ----
+    bool OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) override;
+    bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;

@@ -57,3 +57,40 @@ TEST(PlaylistPicture, ItemAndListCropAndMirror) {
         EXPECT_EQ(seen, c.seen) << c.option << " " << c.ofItem << ", " << c.ofList;
     }
 }
+
+TEST(PlaylistPicture, StillsLastAsLongAsAskedForInAnyFormat) {
+    for (const char* still : {"red", "colorbars-ntsc", "file"}) {
+        TestList list;
+        list.Set("loop", "false");
+        Z_VID_PROPS format{};
+        format.eVideoFormat = eZVF_PAL;
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+        list.Add(still == std::string("file") ? QuartersFile() : still, "duration=2");
+        list.record.Forget();
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOF");
+        const auto frames = list.record.Frames();
+        const int first = static_cast<int>(frames.size()) - 50;    // the background comes before
+        ASSERT_GE(first, 0);
+        EXPECT_EQ(list.FramesBetween("start", "EOF"), 50) << still;
+        for (int i = 0; i < 50; ++i) {
+            EXPECT_NEAR(frames[first + i].start, 0.04 * i, 1e-6) << still;
+            EXPECT_EQ(frames[first + i].flags, i == 0 ? 1U * eZFF_Break : i == 49 ? 1U * eZFF_Last : 0U) << still << i;
+        }
+    }
+}
+
+TEST(PlaylistPicture, ATurnedItemIsAsHighAsItWasWide) {
+    TestList list;
+    list.Add("colorbars-pal", "out=1").As<IZProps>()->PropsSet(u"object::rotate", u"right");
+    Z_AV_PROPS shown{};
+    list.Watch([&](IZFrame* frame) {
+        if (list.State() > eZS_Stopped) frame->FrameAVPropsGet(&shown);
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF");
+    list.Close();
+    EXPECT_EQ(shown.vidProps.nWidth, 576);
+    EXPECT_EQ(std::abs(shown.vidProps.nHeight), 720);
+    EXPECT_EQ(shown.vidProps.nAspectX * 4, shown.vidProps.nAspectY * 3);
+}
