@@ -334,6 +334,7 @@ HRESULT CActiveAVConverter::State::SendSound(const Input& input) {
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         time.rtStartTime = time.rtEndTime;
     }
+    breakNext_ = isBreak;    // the sound was too short for a frame
     return hr;
 }
 

@@ -138,5 +138,21 @@ TEST_F(ConvertSound, SoundAloneIsCutIntoFrames) {
     }
 }
 
+TEST_F(ConvertSound, ABreakWaitsForSoundThatFillsAFrame) {
+    player->Want(Video(25));
+    Z_AV_PROPS props{};
+    props.audProps = {1, 48000, 16, 0};
+    for (int i = 0; i < 4; ++i) {    // of 30 ms
+        ComPtr<IZFFrame_I> frame;
+        ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, 1440, nullptr, frame.Put()), S_OK);
+        const Z_TIME time{i * 300000, (i + 1) * 300000, {}, i == 0 ? 1U * eZFF_Break : 0U};
+        frame->FrameTimeSet(&time);
+        player->Put(frame.Get());
+    }
+    const auto sent = player->WaitFor(3);
+    ASSERT_EQ(sent.size(), 3u);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(sent[i].Flags() & eZFF_Break, i == 0 ? 1u : 0u);
+}
+
 }    // namespace
 }    // namespace nolvaret::convert
