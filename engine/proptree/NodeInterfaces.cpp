@@ -290,10 +290,11 @@ HRESULT IZNodeImpl::NodeRemoveAll(int32_t removeAttributes) {
 
 HRESULT IZNodeImpl::NodeParse(const char16_t* xml, int32_t updateName) {
     return ComCall([&] {
-        std::string name = Self()->GetName();
-        HRESULT hr = ParseText(Self(), ToUtf8(xml));
-        if (SUCCEEDED(hr) && !updateName) Self()->OnAttributeSet(name);
-        return hr;
+        XMLNodePtr fresh = CreateNode({});
+        if (HRESULT hr = ParseText(fresh, ToUtf8(xml)); FAILED(hr)) return hr;
+        if (!updateName) fresh->OnAttributeSet(Self()->GetName());    // the node itself is never seen without its name
+        Self()->TakeContent(*fresh);
+        return S_OK;
     });
 }
 
