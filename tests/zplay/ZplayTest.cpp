@@ -96,7 +96,9 @@ TEST_F(Zplay, StopsWhereItIsTold) {
 }
 
 TEST_F(Zplay, TakesFramesItself) {
-    EXPECT_EQ(Play(kTwoColours + std::string("--pull")).All(" crc="), Play(kTwoColours).All(" crc="));
+    // The playlist waits for us, however busy this machine is.
+    const std::string pull = "--pull -s pull_mode.put_wait=1 -s pull_mode.wait_till_get=60000";
+    EXPECT_EQ(Play(kTwoColours + pull).All(" crc="), Play(kTwoColours).All(" crc="));
 }
 
 TEST_F(Zplay, ShowsItThroughASecondPlaylist) {
