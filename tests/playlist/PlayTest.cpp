@@ -1,6 +1,8 @@
 // Playing from one item to the next, up to the end of the list.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <functional>
 #include <future>
 #include <map>
 
@@ -118,6 +120,68 @@ TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
     EXPECT_GE(told, 1);
     EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);    // the next one that can play, and a client's own thread
     EXPECT_GE(told, 2);
+}
+
+TEST(PlaylistPlay, BadFilesDontStopTheList) {
+    const std::string clip = MakeClip({.frames = 50});
+    const std::string stream = ReadWholeFile(MakeClip({.name = "whole.ts", .frames = 50}));
+    std::string overwritten = stream;
+    for (size_t at = stream.size() / 5; at + 500 < stream.size(); at += stream.size() / 5)
+        std::fill_n(overwritten.begin() + static_cast<ptrdiff_t>(at), 500, 'x');
+    TestList list;
+    list.Set("object::file.check_at_add", "false");
+    list.Set("loop", "false");
+    list.Add(clip);
+    list.Add(MakeFile("empty.mp4", ""));
+    list.Add(MakeFile("nonsense.mp4", std::string(50000, 'x')));
+    list.Add(MakeFile("overwritten.ts", overwritten));
+    list.Add(MakeFile("cut.ts", stream.substr(0, stream.size() / 2)));
+    list.Add(clip);
+    list.record.Forget();
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.record.Events(), Contains("openfailed 0x80070570"));
+    EXPECT_EQ(list.FramesBetween("switch to", "EOF"), 50);
+    std::vector<int> numbers;
+    for (const auto& frame : list.record.Frames()) numbers.push_back(frame.number);
+    for (int i = 0; i < 50; ++i) {
+        EXPECT_EQ(numbers[i], i);
+        EXPECT_EQ(std::count(numbers.begin() + 50, numbers.end(), i) >= 1, true) << i;
+    }
+}
+
+// What a file waits for before it opens.
+std::function<void()> beforeOpening;
+
+class SlowFiles : public testing::TestWithParam<int> {
+protected:
+    SlowFiles() {
+        RegisterClasses({{CLSID_ZDecoderReader, [](IUnknown* outer, const GUID& id, void** object) {
+                              if (beforeOpening) beforeOpening();
+                              return CreateObject<ZDecoderReader>(outer, id, object);
+                          }}});
+    }
+    ~SlowFiles() override {
+        beforeOpening = nullptr;
+        RegisterClasses({{CLSID_ZDecoderReader, CreateObject<ZDecoderReader>}});
+    }
+};
+// The third file opens only when so many frames were seen: in the middle of the second one, and behind its end.
+INSTANTIATE_TEST_SUITE_P(PlaylistPlay, SlowFiles, testing::Values(80, 100));
+
+TEST_P(SlowFiles, NeitherHoldUpTheListNorLoseFrames) {
+    const std::string clip = MakeClip({.frames = 50});
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("object::background", "");
+    for (int i = 0; i < 3; ++i) list.Add(clip);
+    list.record.Forget();
+    beforeOpening = [record = list.record] { record.WaitForFrames(GetParam()); };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    const auto frames = list.record.Frames();
+    ASSERT_EQ(frames.size(), 150);
+    for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i % 50);
 }
 
 TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
