@@ -1,7 +1,10 @@
 // An item as one XML element, in documents of lists and in its own.
 #include <nolvaret/BStr.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <fstream>
+#include <vector>
 
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
@@ -29,18 +32,43 @@ void Shorten(const XMLNodePtr& element) {
     device->RemoveNodes();
 }
 
+bool HaveSameContent(const std::string& a, const std::string& b) {
+    std::error_code error;
+    if (std::filesystem::equivalent(a, b, error)) return true;
+    if (std::filesystem::file_size(a, error) != std::filesystem::file_size(b, error) || error) return false;
+    std::ifstream one(a, std::ios::binary), other(b, std::ios::binary);
+    std::vector<char> part(1 << 20), otherPart(part.size());
+    while (one && other) {
+        one.read(part.data(), part.size());
+        other.read(otherPart.data(), otherPart.size());
+        if (one.gcount() != other.gcount() || !std::equal(part.begin(), part.begin() + one.gcount(), otherPart.begin()))
+            return false;
+    }
+    return one.eof() && other.eof();
+}
+
+// Copies a media file to the folder of the document, and gives the copy's name; its own when that fails. A different
+// file that has the name already stays as it is, since another item may play it: the copy then gets a number.
+std::string CopyBeside(const std::string& document, const std::string& path, std::string_view name) {
+    const std::filesystem::path wanted = MakeAbsolutePathText(document, name);
+    std::filesystem::path copy = wanted;
+    std::error_code error;
+    for (int number = 2; !std::filesystem::copy_file(path, copy, error); ++number) {
+        if (error != std::errc::file_exists) return path;
+        if (HaveSameContent(path, copy)) break;
+        copy = wanted.parent_path() / wanted.stem();
+        copy += "-" + std::to_string(number) + wanted.extension().string();
+    }
+    return copy.string();
+}
+
 // As the saved document is to name the media; with the parameter "export_playlist" a copy of it beside the document.
 std::string SavedPath(const std::string& path, const XMLNodePtr& params) {
     const std::string document = GetNodeAttribute(params, "path", "");
     if (path.empty() || document.empty() || path.find("://") != path.npos) return path;
-    std::string saved = path;
     const std::string_view name = GetFileNamePart(path);
-    if (GetNodeAttribute(params, "export_playlist", false) && !name.empty()) {
-        const std::string copy = MakeAbsolutePathText(document, name);
-        std::error_code error;
-        std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing, error);
-        if (!error) saved = copy;
-    }
+    const bool copies = GetNodeAttribute(params, "export_playlist", false) && !name.empty();
+    const std::string saved = copies ? CopyBeside(document, path, name) : path;
     return GetNodeAttribute(params, "relative_path", false) ? MakeRelativePathText(document, saved) : saved;
 }
 

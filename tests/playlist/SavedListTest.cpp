@@ -81,6 +81,30 @@ TEST_F(SavedList, FindsItsMediaWhereverItIs) {
     }
 }
 
+// Two films of one name from different folders, saved twice.
+TEST_F(SavedList, TakesItsMediaAlong) {
+    const fs::path a = folder / "a" / "clip.mp4", b = folder / "b" / "clip.mp4", here = folder / "here";
+    for (const fs::path& clip : {a, b}) {
+        fs::create_directories(clip.parent_path());
+        fs::copy_file(MakeClip({.frames = clip == a ? 50 : 25}), clip);
+        saved.Add(clip.string());
+    }
+    for (int pass = 0; pass < 2; ++pass) Save(saved, here / "list.zpl", u"export_playlist=1");
+    fs::remove_all(folder / "a");
+    fs::remove_all(folder / "b");
+
+    ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr((here / "list.zpl").string()), nullptr), S_OK);
+    EXPECT_THAT(PathsOf(list.playlist.Get()),
+                ElementsAre((here / "clip.mp4").string(), (here / "clip-2.mp4").string()));
+    double first = 0, both = 0;
+    int32_t index = 0;
+    ASSERT_EQ(list.playlist->PlaylistGetByIndex(1, &first, nullptr, nullptr), S_OK);
+    ASSERT_EQ(list.playlist->PlaylistGetCount(&index, &both), S_OK);
+    EXPECT_NEAR(first, 2, 0.01);
+    EXPECT_NEAR(both, 3, 0.01);
+    EXPECT_EQ(std::distance(fs::directory_iterator(here), {}), 4);    // with the folder "media"
+}
+
 TEST_F(SavedList, PlaysAsOneItem) {
     list.Set("loop", "false");
     const char16_t* silent =
