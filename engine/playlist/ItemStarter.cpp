@@ -45,6 +45,7 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
 
 void ItemStarter::TellFailure(const Item& item, HRESULT why) {
     if (item->IsCommand() || item->IsEmptyPlaylistItem()) return;
+    if (list_.owner.Output().IsStopping()) return;    // it is being closed with the list
     list_.locks.WhenFree([this, item, why] {
         const std::string code = FormatText("0x%08X", static_cast<unsigned>(why));
         list_.owner.FireListEvent(ToUtf8(item->Path()), "openfailed", code, item->Identity());

@@ -107,6 +107,7 @@ TEST_F(SavedList, TakesItsMediaAlong) {
 
 TEST_F(SavedList, PlaysAsOneItem) {
     list.Set("loop", "false");
+    list.Set("object::background", "");
     const char16_t* silent =
         u"<l><file path='red' out='0.2'/><file path='green' out='0.2'/>"
         "<file path='blue' out='0.2'/><file path='white' out='0.2'/></l>";
