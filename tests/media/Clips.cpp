@@ -88,6 +88,15 @@ std::string KeyOf(const Clip& clip) {
     return std::to_string(std::hash<std::string>()(all + clip.video + clip.sound + clip.more));
 }
 
+// Files of this test alone go with it.
+struct OwnFiles {
+    ~OwnFiles() {
+        std::error_code ignored;    // a test may have moved one
+        for (const fs::path& path : paths) fs::remove(path, ignored);
+    }
+    std::vector<fs::path> paths;
+};
+
 }    // namespace
 
 std::string MakeClip(const Clip& clip) {
@@ -102,6 +111,8 @@ std::string MakeClip(const Clip& clip) {
 
 std::string MakeFile(const std::string& name, const std::string& content) {
     const fs::path path = Folder() / (std::to_string(getpid()) + "-" + name);
+    static OwnFiles files;
+    files.paths.push_back(path);
     std::ofstream(path, std::ios::binary) << content;
     return path;
 }

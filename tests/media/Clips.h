@@ -24,7 +24,7 @@ inline void PrintTo(const Clip& clip, std::ostream* out) { *out << clip.name; }
 
 // The path of the film. It is made when it isn't there yet; films stay, because each test runs in a process of its own.
 std::string MakeClip(const Clip& clip);
-// A file with that content, or a damaged copy of a film.
+// A file with that content, such as a damaged copy of a film. It goes when the test's process ends.
 std::string MakeFile(const std::string& name, const std::string& content);
 std::string ReadWholeFile(const std::string& path);
 
