@@ -19,6 +19,8 @@ constexpr int64_t kInterleave = 3 * kSecond, kNetInterleave = kSecond;
 constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
 // Streams without key frames do exist: after so many pictures any will do.
 constexpr int kMaxWithoutKey = 300;
+// Times that lie further apart, or further behind the end, are damaged or belong to another clock.
+constexpr int64_t kLongestPause = 10 * kSecond;
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
 
 int64_t NowMs() {
@@ -110,6 +112,8 @@ HRESULT Demuxer::Connect() {
     isNetwork_ = !info->canSeek;
     wasBroken_ = false;
     mayJump_ = input->iformat->flags & AVFMT_TS_DISCONT;
+    lastTime_ = info->duration > 0 && info->canSeek ? info->start + info->duration + kLongestPause : kEndOfTime;
+    latest_ = kNoTime;
     times_.assign(info->streams.size(), {});
     jump_ = 0;
     input_ = std::move(input);
@@ -260,30 +264,37 @@ int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
     }
 }
 
-// Transport streams are cut and joined, and their clocks restart. A time line of 10 s that nobody sent isn't played.
+// Damaged and joined files tell impossible times.
 void Demuxer::CorrectTimes(AVPacket& packet, int place) {
     const AVRational base = input_->streams[packet.stream_index]->time_base;
     const int64_t time = DecodeTime(packet, base);
-    if (!mayJump_ || time == kNoTime) return;
+    if (time == kNoTime) return;
+    if (!mayJump_) {
+        if (time > lastTime_ && !(file_ && file_->Grows())) packet.pts = packet.dts = AV_NOPTS_VALUE;
+        return;
+    }
+    // Transport streams are cut and joined, and their clocks restart: 10 s that nobody sent aren't played.
     TimeLine& line = times_[place];
+    const bool isFirst = line.last == kNoTime;
+    const int64_t last = isFirst ? latest_ : line.last;    // all streams of a program have one clock
     auto fits = [&](int64_t offset, int64_t back, int64_t ahead) {
-        if (line.last == kNoTime) return true;
-        const int64_t step = time + offset - line.last;
+        const int64_t step = time + offset - last;
         return step > -back && step < ahead;
     };
-    if (!fits(line.offset, kSecond / 2, 10 * kSecond)) {
+    const int64_t back = isFirst ? kLongestPause : kSecond / 2;
+    if (last != kNoTime && !fits(line.offset, back, kLongestPause)) {
         // The other streams jumped by the same, or it was only one wrong time: then sound and picture stay together.
-        int64_t offset = line.last + line.duration - time;
-        if (fits(jump_, kSecond / 2, kSecond)) offset = jump_;
-        if (fits(0, kSecond / 2, kSecond)) offset = 0;
+        int64_t offset = last + line.duration - time;
+        for (int64_t known : {jump_, int64_t{0}})
+            if (fits(known, back, isFirst ? kLongestPause : kSecond)) offset = known;
         line.offset = jump_ = offset;
     }
-    line.last = time + line.offset;
+    latest_ = line.last = time + line.offset;
     line.duration = FromStreamTime(packet.duration, base);
     AddTime(packet, ToStreamTime(line.offset, base));
-    // A picture waits some frames until it is shown, not hours: the time is damaged.
+    // A picture waits some frames until it is shown, not hours.
     const int64_t wait = packet.pts == AV_NOPTS_VALUE ? 0 : FromStreamTime(packet.pts, base) - line.last;
-    if (wait < -kSecond || wait > 10 * kSecond) packet.pts = AV_NOPTS_VALUE;
+    if (wait < -kSecond || wait > kLongestPause) packet.pts = AV_NOPTS_VALUE;
 }
 
 bool Demuxer::Drops(const AVPacket& packet, int place) {
@@ -390,6 +401,7 @@ bool Demuxer::Jump(int64_t time, bool toStart) {
     const bool timesAreWrong = options_->bytesSeek.Get() || (mayJump_ && times_[mainPlace_].offset != 0);
     times_.assign(times_.size(), {});
     jump_ = 0;
+    latest_ = kNoTime;
     startsAt_.reset();
     const bool canUseBytes = !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK);
     if (toStart && mayJump_ && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
@@ -432,6 +444,7 @@ Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
             if (startsAt_ && shown != kNoTime) {
                 for (TimeLine& line : times_) line = {*startsAt_ - shown};
                 jump_ = *startsAt_ - shown;
+                latest_ = *startsAt_;
                 mayJump_ = true;
                 AddTime(*packet, ToStreamTime(jump_, main.timeBase));
             }

@@ -126,6 +126,8 @@ private:
     MediaFilePtr input_;
     std::vector<TimeLine> times_;
     int64_t jump_ = 0;                   // the offset that was found last
+    int64_t latest_ = kNoTime;           // of any stream
+    int64_t lastTime_ = kEndOfTime;      // no time of the file can lie behind it
     std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
     bool mayJump_ = false;
     int mainPlace_ = -1;

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <latch>
+#include <random>
+#include <thread>
 
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
@@ -154,6 +156,55 @@ TEST(Steering, FastRatesShowOnlyKeyFrames) {
     Player backward(film, {}, -4);
     backward.file->FilePosSet(-1, 0);
     EXPECT_EQ(Numbers(backward.PlayToEnd()), (std::vector<int>{90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
+}
+
+// Whatever several clients do at once: it goes on afterwards, and every call comes back.
+TEST(Steering, SurvivesCallsFromAllSides) {
+    Player player(Film());
+    player.receiver->onFrame = [&, count = 0](const Taken&) mutable {
+        if (++count % 7 == 0) player.file->FilePosSet(count % 4, 0);
+        const HRESULT answers[] = {S_OK, S_OK, S_OK, E_ABORT, kDealtWith, E_FAIL, S_OK, PACKER_E_NOT_NOW};
+        return answers[count % 8];
+    };
+    auto steer = [&](unsigned seed) {
+        std::mt19937 random(seed);
+        for (int i = 0; i < 150; ++i) {
+            switch (random() % 9) {
+                case 0:
+                    player.packer->PackerClose_I();
+                    break;
+                case 1:
+                    player.packer->PackerOpen_I(nullptr);
+                    break;
+                case 2:
+                    player.packer->PackerReceiverSet_I(nullptr, random() % 2);
+                    break;
+                case 3:
+                    player.file->FilePlayStop(0);
+                    break;
+                case 4:
+                    player.file->FileRateSet(int(random() % 12) - 5.5);
+                    break;
+                case 5:
+                    player.file->FilePosSet(random() % 5, 1);
+                    break;
+                case 6:
+                    player.props->PropsSet(u"audio_track", random() % 2 ? u"0" : u"-1");
+                    break;
+                default:
+                    player.Start();
+            }
+        }
+    };
+    std::thread others[] = {std::thread(steer, 1), std::thread(steer, 2), std::thread(steer, 3)};
+    for (std::thread& other : others) other.join();
+
+    player.packer->PackerClose_I();
+    player.receiver->onFrame = nullptr;
+    player.file->FileRateSet(1);
+    ASSERT_EQ(player.packer->PackerOpen_I(nullptr), S_OK);
+    player.receiver->Forget();
+    EXPECT_EQ(player.PlayToEnd().size(), 100);
 }
 
 TEST(Steering, KnowsItsState) {
