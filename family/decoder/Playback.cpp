@@ -5,6 +5,7 @@
 
 #include "family/decoder/MediaResults.h"
 #include "foundation/FrameRuntime.h"
+#include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 
 namespace nolvaret {
@@ -67,7 +68,7 @@ void Playback::WaitClosed() {
 }
 
 void Playback::Read() {
-    const HRESULT hr = demuxer_.Connect();
+    const HRESULT hr = ComCall([&] { return demuxer_.Connect(); });
     {
         Hold hold(lock_);
         connected_ = hr;
@@ -86,7 +87,7 @@ void Playback::Decode() {
         if (closing_) return;
         hr = *connected_;
     }
-    if (SUCCEEDED(hr)) hr = frames_.Open();
+    if (SUCCEEDED(hr)) hr = ComCall([&] { return frames_.Open(); });
     if (FAILED(hr)) {
         Hold hold(lock_);
         opened_ = hr;
@@ -109,12 +110,16 @@ void Playback::Decode() {
     }
 }
 
+ReadStatus Playback::ReadNext(const std::optional<Place>& place, bool chooseStreams, ReadyFrame* next) {
+    if (chooseStreams && FAILED(frames_.OpenAgain())) return ReadStatus::End;
+    if (place && FAILED(frames_.Start(*place))) return ReadStatus::End;
+    return frames_.Next(next);
+}
+
 void Playback::DecodeNext(const std::optional<Place>& place, bool chooseStreams) {
     ReadyFrame next;
-    ReadStatus status = ReadStatus::Ok;
-    if (chooseStreams && FAILED(frames_.OpenAgain())) status = ReadStatus::End;
-    if (place && status == ReadStatus::Ok && FAILED(frames_.Start(*place))) status = ReadStatus::End;
-    if (status == ReadStatus::Ok) status = frames_.Next(&next);
+    ReadStatus status = ReadStatus::End;    // also when memory runs out: then the next item may do better
+    ComCall([&] { return status = ReadNext(place, chooseStreams, &next), S_OK; });
 
     int32_t bytes = 0;
     if (next.frame) next.frame->FrameVideoGetBytes(&bytes, nullptr);
@@ -164,6 +169,14 @@ void Playback::GoTo(const Place& place) {
     wake_.notify_all();
 }
 
+// The next frame to be delivered begins a stretch.
+void Playback::MarkBreak() {
+    if (ready_.empty())
+        startsStretch_ = true;
+    else
+        SetFlags(ready_.front().frame.Get(), eZFF_Break);
+}
+
 // ---- Rate and position ----
 
 void Playback::SetRate(double rate) {
@@ -191,16 +204,16 @@ void Playback::Turn() {
     GoTo(next);
 }
 
-Place Playback::MakePlace(double seconds, double lead) {
-    Place place{ToRefTime(seconds), ToRefTime(std::max(0.0, lead)), isReverse_, keysOnly_, false};
-    if (seconds < 0) place.time = isReverse_ ? kFarthest : 0;
+Place Playback::MakePlace(const Position& position) {
+    Place place{ToRefTime(position.seconds), ToRefTime(std::max(0.0, position.lead)), isReverse_, keysOnly_, false};
+    if (position.seconds < 0) place.time = isReverse_ ? kFarthest : 0;
     place.time = std::min(place.time, kFarthest);
     return place;
 }
 
 void Playback::SetPosition(double seconds, double lead) {
     Hold hold(lock_);
-    position_ = MakePlace(seconds, lead);
+    position_ = Position{seconds, lead};
     ++events_;
     wake_.notify_all();
     if (std::exchange(positioning_, true)) return;
@@ -214,9 +227,11 @@ void Playback::ServePositions() {
         {
             Hold hold(lock_);
             while (position_ && !closing_) {
-                const Place place = *std::exchange(position_, std::nullopt);
-                const bool justGoesOn = demuxer_.IsNetwork() && !ended_;
-                if (!SkipTo(place) && !justGoesOn) GoTo(place);
+                const Place place = MakePlace(*std::exchange(position_, std::nullopt));
+                if (demuxer_.IsNetwork() && !ended_)
+                    MarkBreak();    // it can only go on
+                else if (!SkipTo(place))
+                    GoTo(place);
                 while (!closing_ && !position_ && ready_.empty() && !ended_) wake_.wait(hold);
             }
         }
@@ -236,7 +251,7 @@ bool Playback::SkipTo(const Place& place) {
     });
     if (found == ready_.end()) return false;
     ready_.erase(ready_.begin(), found);
-    SetFlags(ready_.front().frame.Get(), eZFF_Break);
+    MarkBreak();
     from_ = place;
     ++stretch_;
     isShown_ = endTold_ = false;
@@ -259,7 +274,7 @@ HRESULT Playback::Grab(double seconds, IZFrame** frame) {
     ComPtr<IZFFrame_I> found, clone;
     {
         Hold hold(lock_);
-        const Place place = MakePlace(seconds, 0);
+        const Place place = MakePlace({seconds, 0});
         if (!SkipTo(place)) GoTo(place);
         while (!closing_ && ready_.empty() && !ended_)
             if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) return Z_E_TIMEOUT;
@@ -312,8 +327,7 @@ bool Playback::TakeNext(Delivery* next) {
         if (turns_ && !positioning_) Turn();
         if (DropsFrames()) {
             ready_.pop_front();
-            startsStretch_ = startsStretch_ || ready_.empty();
-            if (!ready_.empty()) SetFlags(ready_.front().frame.Get(), eZFF_Break);
+            MarkBreak();
             wake_.notify_all();
             continue;
         }

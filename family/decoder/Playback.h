@@ -52,6 +52,9 @@ public:
     int FramesWaiting();
 
 private:
+    struct Position {
+        double seconds, lead;
+    };
     enum class Answer { Taken, HandledEnd, NotTaken, Lost };
     struct Delivery {
         ReadyFrame frame;       // none: the end is to be told
@@ -66,12 +69,14 @@ private:
     void Deliver();
     void ServePositions();
 
+    ReadStatus ReadNext(const std::optional<Place>& place, bool chooseStreams, ReadyFrame* next);
     void DecodeNext(const std::optional<Place>& place, bool chooseStreams);
     size_t Room() REQUIRES(lock_);
     void GoTo(const Place& place) REQUIRES(lock_);
     bool SkipTo(const Place& place) REQUIRES(lock_);
+    void MarkBreak() REQUIRES(lock_);
     void Turn() REQUIRES(lock_);
-    Place MakePlace(double seconds, double lead) REQUIRES(lock_);
+    Place MakePlace(const Position& position) REQUIRES(lock_);
 
     bool CanDeliver() REQUIRES(lock_);
     bool DropsFrames() REQUIRES(lock_);
@@ -115,7 +120,7 @@ private:
     Place from_ GUARDED_BY(lock_);              // where this stretch began
     bool isShown_ GUARDED_BY(lock_) = false;    // something of it was delivered, last from start to end:
     int64_t shownStart_ GUARDED_BY(lock_) = 0, shownEnd_ GUARDED_BY(lock_) = 0;
-    std::optional<Place> position_ GUARDED_BY(lock_);    // the last one asked for
+    std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for
     bool positioning_ GUARDED_BY(lock_) = false;
 
     CSimpleThread<Playback> reading_, decoding_, delivering_;

@@ -146,6 +146,15 @@ TEST(Steering, TurnsRoundWithoutLosingAFrame) {
     EXPECT_LT(std::abs(sound[2 * (second + 200)]), 3000);
 }
 
+TEST(Steering, APositionCountsInTheDirectionThatHolds) {
+    Player player(Film());
+    player.file->FilePosSet(2, 0);
+    player.file->FileRateSet(-1);
+    const std::vector<Taken> frames = player.PlayToEnd();
+    EXPECT_EQ(Numbers(frames), Range(49, 0));
+    EXPECT_TRUE(frames[0].IsBreak());
+}
+
 TEST(Steering, FastRatesShowOnlyKeyFrames) {
     const std::string film = MakeClip({.video = "-c:v libx264 -preset ultrafast -g 10 -pix_fmt yuv420p"});
     Player forward(film, {}, 8);
