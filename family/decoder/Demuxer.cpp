@@ -159,8 +159,8 @@ void Demuxer::Stop() {
         arrived_.notify_all();
         wanted_.notify_all();
     }
-    Hold hold(companionLock_);
-    if (companion_) companion_->Stop();
+    Hold hold(companionsLock_);
+    for (auto& companion : companions_) companion->Stop();
 }
 
 void Demuxer::Interrupt(bool interrupt) {
@@ -169,14 +169,19 @@ void Demuxer::Interrupt(bool interrupt) {
         interrupt_ = interrupt;
         arrived_.notify_all();
     }
-    Hold hold(companionLock_);
-    if (companion_) companion_->Interrupt(interrupt);
+    Hold hold(companionsLock_);
+    for (auto& companion : companions_) companion->Interrupt(interrupt);
 }
 
-void Demuxer::SetCompanion(std::shared_ptr<Demuxer> companion) {
-    Hold hold(companionLock_);
-    companion_ = std::move(companion);
-    if (companion_ && stop_) companion_->Stop();
+void Demuxer::AddCompanion(const std::shared_ptr<Demuxer>& companion) {
+    Hold hold(companionsLock_);
+    companions_.push_back(companion);
+    if (stop_) companion->Stop();
+}
+
+void Demuxer::RemoveCompanion(const std::shared_ptr<Demuxer>& companion) {
+    Hold hold(companionsLock_);
+    std::erase(companions_, companion);
 }
 
 void Demuxer::Command() {

@@ -57,8 +57,9 @@ public:
     void Stop();                       // ends all waits for good
     void Interrupt(bool interrupt);    // Read answers Interrupted from now on, or no longer
     bool IsInterrupted() const { return interrupt_ || stop_; }
-    // Another one that is stopped and interrupted along with this one.
-    void SetCompanion(std::shared_ptr<Demuxer> companion);
+    // Others that are stopped and interrupted along with this one.
+    void AddCompanion(const std::shared_ptr<Demuxer>& companion);
+    void RemoveCompanion(const std::shared_ptr<Demuxer>& companion);
 
     const std::string& Target() const { return target_; }
     bool IsNetwork() const { return isNetwork_; }    // it can't be positioned
@@ -137,8 +138,8 @@ private:
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, wasBroken_{false};
     std::atomic<int64_t> buffered_{0};
 
-    Lock companionLock_;
-    std::shared_ptr<Demuxer> companion_ GUARDED_BY(companionLock_);
+    Lock companionsLock_;
+    std::vector<std::shared_ptr<Demuxer>> companions_ GUARDED_BY(companionsLock_);
 
     mutable Lock lock_;
     std::condition_variable_any arrived_;    // packets, an end, an answer: for the decoding thread

@@ -26,6 +26,12 @@ void SetAspect(const AVFrame& picture, AVRational pixel, Z_VID_PROPS* format) {
     format->nAspectY = static_cast<int16_t>(display.den);
 }
 
+// A second eye of another size is of another film.
+bool HasBothEyes(const Span& span) {
+    return span.rightEye && span.rightEye->width == span.picture->width &&
+           span.rightEye->height == span.picture->height;
+}
+
 }    // namespace
 
 Z_VID_PROPS FrameBuilder::Describe(const Span& span) {
@@ -34,8 +40,21 @@ Z_VID_PROPS FrameBuilder::Describe(const Span& span) {
     format.eInterlace = interlace_.Take(*span.picture);
     format.dblRate = av_q2d(span.rate);
     SetAspect(*span.picture, span.pixelAspect, &format);
+    if (HasBothEyes(span)) {
+        format.nWidth *= 2;
+        format.nRowBytes = GetFourCCRowBytes(format.fccType, format.nWidth);
+        format.e3DFormat = eZ3D_FullSideBySide;
+    }
     format.eVideoFormat = DetectVideoFormat(&format, true);
     return format;
+}
+
+HRESULT FrameBuilder::Convert(const Span& span, const ImageView& target) {
+    if (!HasBothEyes(span)) return converter_.Convert(*span.picture, target);
+    const int32_t middle = target.width / 2;
+    const HRESULT hr = converter_.Convert(*span.picture, RegionView(target, {0, 0, middle, target.height}));
+    if (FAILED(hr)) return hr;
+    return converter_.Convert(*span.rightEye, RegionView(target, {middle, 0, target.width, target.height}));
 }
 
 HRESULT FrameBuilder::MakePicture(const Span& span, Z_AV_PROPS* props, ComPtr<IZFFrame_I>* frame) {
@@ -56,7 +75,7 @@ HRESULT FrameBuilder::MakePicture(const Span& span, Z_AV_PROPS* props, ComPtr<IZ
     uint8_t* pixels = nullptr;
     int32_t room = 0;
     (*frame)->FrameVideoGetBytes(&room, &pixels);
-    if (HRESULT hr = converter_.Convert(*span.picture, format, pixels); FAILED(hr)) return hr;
+    if (HRESULT hr = Convert(span, MakeImageView(format, pixels)); FAILED(hr)) return hr;
     if (!isRepeated) return S_OK;
     repeatedFormat_ = format;
     return CloneFrame(frame->Get(), repeated_.Put(), eZFC_VideoRef);

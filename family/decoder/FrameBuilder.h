@@ -32,6 +32,7 @@ public:
 private:
     HRESULT MakePicture(const Span& span, Z_AV_PROPS* props, ComPtr<IZFFrame_I>* frame);
     Z_VID_PROPS Describe(const Span& span);
+    HRESULT Convert(const Span& span, const ImageView& target);
 
     const eZFCC wanted_;
     PictureConverter converter_;

@@ -37,16 +37,24 @@ FrameReader::FrameReader(Demuxer& demuxer, std::shared_ptr<ReaderOptions> option
       builder_(wanted.pixels) {}
 
 HRESULT FrameReader::Open() {
-    if (const std::string other = options_->externalAudio.Get(); !other.empty()) {
-        external_ = std::make_unique<ExternalSound>(other, demuxer_, options_);
-        // The file's own sound is better than none.
-        if (FAILED(external_->Open(wanted_.bits))) external_.reset();
-    }
+    OpenCompanions();
     if (HRESULT hr = spans_.Open(wanted_.bits, wanted_.showCover, !external_); FAILED(hr)) return hr;
     builder_.takesMpegTimecode = options_->mpegTimecode.Get();
     const std::string captions = options_->captionFile.Get();
     builder_.hasOwnCaptions = captions.empty() || !captions_.Open(captions);
     return S_OK;
+}
+
+// Without them the film is better than nothing.
+void FrameReader::OpenCompanions() {
+    if (const std::string other = options_->externalAudio.Get(); !other.empty()) {
+        external_ = std::make_unique<ExternalSound>(other, demuxer_, options_);
+        if (FAILED(external_->Open(wanted_.bits))) external_.reset();
+    }
+    if (const std::string other = options_->rightEye.Get(); !other.empty()) {
+        rightEye_ = std::make_unique<RightEye>(other, demuxer_, options_);
+        if (FAILED(rightEye_->Open())) rightEye_.reset();
+    }
 }
 
 HRESULT FrameReader::OpenAgain() { return spans_.OpenAgain(); }
@@ -61,11 +69,13 @@ HRESULT FrameReader::Start(const Place& place) {
 
 HRESULT FrameReader::StartSpans(const Place& place) {
     if (external_) external_->Start(place.time, place.lead);
+    if (rightEye_) rightEye_->Start(place.time, place.lead, place.keysOnly);
     return spans_.Start(place.time, place.lead, place.keysOnly);
 }
 
 ReadStatus FrameReader::ReadSpan(Shown* shown) {
     const ReadStatus status = spans_.Next(&shown->span);
+    if (rightEye_ && shown->span.picture) shown->span.rightEye = rightEye_->PictureAt(shown->span.start);
     if (status != ReadStatus::Ok || !Sound().HasSound()) return status;
     if (!place_.keysOnly) return Sound().Read(shown->span.start, shown->span.end, &shown->sound);
     shown->sound = Sound().Silence(shown->span.start, shown->span.end);

@@ -3,7 +3,7 @@
 #include <deque>
 
 #include "family/decoder/CaptionFile.h"
-#include "family/decoder/ExternalSound.h"
+#include "family/decoder/CompanionFile.h"
 #include "family/decoder/FrameBuilder.h"
 
 namespace nolvaret {
@@ -50,6 +50,7 @@ private:
     };
 
     SoundReader& Sound() { return external_ ? external_->Sound() : sound_; }
+    void OpenCompanions();
     HRESULT StartSpans(const Place& place);
     ReadStatus ReadSpan(Shown* shown);
     ReadStatus FillSegment();
@@ -62,6 +63,7 @@ private:
     const WantedFormat wanted_;
     SoundReader sound_;
     std::unique_ptr<ExternalSound> external_;    // takes its place
+    std::unique_ptr<RightEye> rightEye_;
     SpanReader spans_;
     FrameBuilder builder_;
     CaptionFile captions_;

@@ -113,12 +113,11 @@ Z_VID_PROPS PictureConverter::Describe(const AVFrame& picture, eZFCC wanted) {
     return format;
 }
 
-HRESULT PictureConverter::Convert(const AVFrame& picture, const Z_VID_PROPS& format, uint8_t* pixels) {
-    ImageView target = MakeImageView(format, pixels);
+HRESULT PictureConverter::Convert(const AVFrame& picture, ImageView target) {
     if (!target) return E_INVALIDARG;
     target.fieldOrder = picture.interlaced_frame ? 1 : 0;    // how its colours lie, whatever the film around it says
-    const bool toRgb = IsRGBFourCC(format.fccType), isRgb = IsRGBFourCC(NaturalFormat(picture));
-    if (toRgb == isRgb && !IsPlanarFourCC(format.fccType))
+    const bool toRgb = IsRGBFourCC(target.format), isRgb = IsRGBFourCC(NaturalFormat(picture));
+    if (toRgb == isRgb && !IsPlanarFourCC(target.format))
         if (HRESULT hr = ConvertNatural(picture, target); hr != VIDEO_E_NO_CONVERSION) return hr;
 
     // By way of the usual format. YUV and RGB meet there in the colours of the picture's size.

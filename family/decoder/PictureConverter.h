@@ -16,8 +16,8 @@ public:
     // Pixel format and size that a picture comes out with: what fades and overlays work on, unless another is wanted.
     static Z_VID_PROPS Describe(const AVFrame& picture, eZFCC wanted);
 
-    // Writes all of a picture with that format, in video range.
-    HRESULT Convert(const AVFrame& picture, const Z_VID_PROPS& format, uint8_t* pixels);
+    // Writes all of a picture of that size and pixel format, in video range.
+    HRESULT Convert(const AVFrame& picture, ImageView target);
 
 private:
     HRESULT ConvertNatural(const AVFrame& picture, const ImageView& target);

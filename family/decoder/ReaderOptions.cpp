@@ -27,6 +27,7 @@ void ReaderOptions::ForEach(Use&& use) {
     use(externalAudio, kExternalAudio);
     use(externalAudioOffset, kExternalAudioOffset);
     use(externalAudioTrack, kExternalAudioTrack);
+    use(rightEye, kRightEye);
     use(captionFile, kCaptionFile);
     use(openFileWait, kOpenFileWait);
     use(openUrlWait, kOpenUrlWait);

@@ -20,6 +20,7 @@ inline constexpr Option<int32_t> kSubtitleTrack{"subtitle_track", -1};
 inline constexpr Option<std::string> kExternalAudio{"external_audio", ""};
 inline constexpr Option<double> kExternalAudioOffset{"external_audio_offset", 0.0};    // s
 inline constexpr Option<std::string> kExternalAudioTrack{"external_audio_track", "0"};
+inline constexpr Option<std::string> kRightEye{"right_eye_video", ""};
 inline constexpr Option<std::string> kCaptionFile{"force_cc_file", ""};
 // Longest waits, ms
 inline constexpr Option<double> kOpenFileWait{"open_file.max_wait", 10000.0};
@@ -55,7 +56,7 @@ public:
 
     double GrabWait() const;    // ms
 
-    Bound<std::string> audioTrack, externalAudio, externalAudioTrack, captionFile, grabWait;
+    Bound<std::string> audioTrack, externalAudio, externalAudioTrack, rightEye, captionFile, grabWait;
     Bound<int32_t> videoTrack, program, subtitleTrack;
     Bound<double> externalAudioOffset;
     Bound<double> openFileWait, openUrlWait, readFileWait, readUrlWait;

@@ -11,6 +11,7 @@ namespace nolvaret {
 struct Span {
     int64_t start = 0, end = 0;
     PicturePtr picture;        // null: sound only. The one of the span before is shown once more
+    PicturePtr rightEye;       // with another picture for the second eye
     AVRational rate{25, 1};    // pictures per second
     AVRational pixelAspect{0, 1};
     bool isLast = false;

@@ -132,6 +132,24 @@ TEST(Media, SoundMayComeFromAnotherFile) {
     EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 44100, 1.02));
 }
 
+TEST(Media, BothEyesStandSideBySide) {
+    const std::string eye = MakeClip({.name = "eye.mkv", .soundSeconds = 0});
+    Player player(MakeClip({}), "right_eye_video='" + eye + "'");
+    ASSERT_EQ(player.opened, S_OK);
+    EXPECT_EQ(FormatOf(player).vidProps.nWidth, 640);
+    EXPECT_EQ(FormatOf(player).vidProps.e3DFormat, eZ3D_FullSideBySide);
+    player.receiver->keepsFrames = true;
+    player.file->FilePosSet(1.5, 0);
+    player.Start();
+    const ComPtr<IZFFrame_I> frame = player.receiver->WaitFor(20).frame;    // picture 56
+    for (int32_t left : {0, 320}) {
+        const Z_RECT half{left, 0, left + 320, 192};
+        ComPtr<IZFrame> cut;
+        ASSERT_EQ(frame->FrameCut(cut.Put(), -1, &half), S_OK);
+        EXPECT_EQ(NumberOf(cut.Get()), 56) << left;
+    }
+}
+
 TEST(Media, ARecordingFromItsMiddleStartsAtZero) {
     const std::string whole = ReadWholeFile(MakeClip({.name = "whole.ts",
                                                       .frames = 200,

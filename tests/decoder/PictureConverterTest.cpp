@@ -45,7 +45,7 @@ std::vector<uint8_t> Convert(const AVFrame& picture, eZFCC wanted, Z_VID_PROPS* 
     const VideoImageInfo image{format->fccType, format->nWidth, format->nHeight, 0};
     std::vector<uint8_t> pixels(GetImageBytes(&image) + 64, 0xEE);
     PictureConverter converter;
-    EXPECT_EQ(converter.Convert(picture, *format, pixels.data()), S_OK);
+    EXPECT_EQ(converter.Convert(picture, MakeImageView(*format, pixels.data())), S_OK);
     return pixels;
 }
 
