@@ -161,6 +161,7 @@ TEST(PlaylistObject, MovesByCommandAndPosition) {
 
 TEST(PlaylistObject, KeepsItsInAndOutPoint) {
     TestList list;
+    list.Set("object::background", "");    // whose frames may come first
     list.Set("loop", "false");
     const std::string clip = MakeClip({.frames = 50});
     list.Add(clip);

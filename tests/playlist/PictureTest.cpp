@@ -61,6 +61,7 @@ TEST(PlaylistPicture, ItemAndListCropAndMirror) {
 TEST(PlaylistPicture, StillsLastAsLongAsAskedForInAnyFormat) {
     for (const char* still : {"red", "colorbars-ntsc", "file"}) {
         TestList list;
+        list.Set("object::background", "");    // whose frames may come before and behind
         list.Set("loop", "false");
         Z_VID_PROPS format{};
         format.eVideoFormat = eZVF_PAL;
@@ -70,12 +71,11 @@ TEST(PlaylistPicture, StillsLastAsLongAsAskedForInAnyFormat) {
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("EOF");
         const auto frames = list.record.Frames();
-        const int first = static_cast<int>(frames.size()) - 50;    // the background comes before
-        ASSERT_GE(first, 0);
+        ASSERT_EQ(frames.size(), 50) << still;
         EXPECT_EQ(list.FramesBetween("start", "EOF"), 50) << still;
         for (int i = 0; i < 50; ++i) {
-            EXPECT_NEAR(frames[first + i].start, 0.04 * i, 1e-6) << still;
-            EXPECT_EQ(frames[first + i].flags, i == 0 ? 1U * eZFF_Break : i == 49 ? 1U * eZFF_Last : 0U) << still << i;
+            EXPECT_NEAR(frames[i].start, 0.04 * i, 1e-6) << still;
+            EXPECT_EQ(frames[i].flags, i == 0 ? 1U * eZFF_Break : i == 49 ? 1U * eZFF_Last : 0U) << still << i;
         }
     }
 }

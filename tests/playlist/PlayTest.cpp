@@ -40,6 +40,7 @@ TEST(PlaylistPlay, ShowsItsBackgroundUntilItIsStarted) {
 
 TEST(PlaylistPlay, NoFrameIsLostBetweenItems) {
     TestList list;
+    list.Set("object::background", "");    // whose frames may come first
     list.Set("loop", "false");
     const std::string clip = MakeClip({.frames = 50});
     list.Add(clip);
@@ -51,8 +52,8 @@ TEST(PlaylistPlay, NoFrameIsLostBetweenItems) {
     list.record.Forget();
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
-    EXPECT_THAT(list.Story(), ElementsAre("switch from", "switch to", "switch from", "switch to", "start", "50", "EOF",
-                                          "switch from", "switch to", "25", "EOF", "switch from", "switch to", "EOL"));
+    EXPECT_THAT(list.Story(), ElementsAre("switch from", "switch to", "start", "50", "EOF", "switch from", "switch to",
+                                          "25", "EOF", "switch from", "EOL"));
     auto frames = list.record.Frames();
     for (int i = 0; i < 75; ++i) {
         EXPECT_EQ(frames[i].number, i < 50 ? i : i - 40) << i;
@@ -65,6 +66,7 @@ TEST(PlaylistPlay, NoFrameIsLostBetweenItems) {
 
 TEST(PlaylistPlay, OneItemRepeatsWithoutAGap) {
     TestList list;
+    list.Set("object::background", "");    // whose frames may come first
     list.Add(MakeClip({.frames = 50}), "in=1 out=1.8");
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOF", 4);
@@ -82,6 +84,7 @@ TEST(PlaylistPlay, ManyShortItemsInALoop) {
 
 TEST(PlaylistPlay, PassesOverWhatCantBeOpened) {
     TestList list;
+    list.Set("object::background", "");    // whose frames may come first
     list.Set("object::file.check_at_add", "false");
     list.Set("loop", "false");
     const std::string clip = MakeClip({.frames = 50});
@@ -129,6 +132,7 @@ TEST(PlaylistPlay, BadFilesDontStopTheList) {
     for (size_t at = stream.size() / 5; at + 500 < stream.size(); at += stream.size() / 5)
         std::fill_n(overwritten.begin() + static_cast<ptrdiff_t>(at), 500, 'x');
     TestList list;
+    list.Set("object::background", "");    // whose frames may come first
     list.Set("object::file.check_at_add", "false");
     list.Set("loop", "false");
     list.Add(clip);
@@ -229,6 +233,7 @@ TEST(PlaylistPlay, PausesForSoLong) {
 
 TEST(PlaylistPlay, ItemsPauseAndStopTheList) {
     TestList list;
+    list.Set("object::background", "");    // whose frames may come first
     const std::string clip = MakeClip({.frames = 50});
     ComPtr<IZItem> first = list.Add(clip, "out=0.4"), second = list.Add(clip, "in=1");
     first.As<IZProps>()->PropsSet(u"pause_out", u"true");
