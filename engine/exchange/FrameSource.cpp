@@ -110,7 +110,6 @@ HRESULT FrameSource::Put(IUnknown* object, bool wait) {
     Z_TIME time{};
     if (frame) frame->ZFTimeGet(&time);
     std::vector<ComPtr<IZFFrame>> lost;    // released after the lock
-    ComPtr<IZFFrame> last = frame;
     Hold hold(lock_);
     if (StartsStretch(time.eFFlags))
         aborted_ = ended_ = false;
@@ -118,7 +117,6 @@ HRESULT FrameSource::Put(IUnknown* object, bool wait) {
         return EXCHANGE_E_CLOSED;
     WaitForReaders(hold, time, wait);
     sincePut_.SetTime(0);
-    std::swap(lastFrame_, last);
     if (readers_.empty()) return S_FALSE;
     if (!frame) return S_OK;
     for (auto& [number, queue] : readers_)
@@ -155,12 +153,10 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, bool wait) {
     }
 }
 
-void FrameSource::Flush(bool resetEnd) {
-    ComPtr<IZFFrame> last;
+void FrameSource::Flush() {
     Hold hold(lock_);
     aborted_ = true;
-    if (resetEnd) ended_ = false;
-    std::swap(last, lastFrame_);
+    ended_ = false;
     frames_.notify_all();
     room_.notify_all();
 }
@@ -191,17 +187,6 @@ void FrameSource::Close() {
     defaultReader_ = 0;
     frames_.notify_all();
     room_.notify_all();
-}
-
-ComPtr<IZFFrame> FrameSource::LastFrame() {
-    Hold hold(lock_);
-    return lastFrame_;
-}
-
-void FrameSource::ForgetLastFrame() {
-    ComPtr<IZFFrame> last;
-    Hold hold(lock_);
-    std::swap(last, lastFrame_);
 }
 
 }    // namespace nolvaret

@@ -26,15 +26,15 @@ public:
     HRESULT Remove(int64_t reader);    // 0: the default one
 
     // ---- The object ----
+    // Gives the frame to every reader. With `wait` set it first waits for readers that hold the object back, and for
+    // one to come when there is none. S_FALSE: nobody reads; EXCHANGE_E_CLOSED: only a pure Break frame opens the
+    // source again.
     HRESULT Put(IUnknown* frame, bool wait);
-    void Flush(bool resetEnd);
+    void Flush();
     void End();
     void Stop();    // no more waits in Put until Start
     void Start();
     void Close();    // ends every wait and all readers
-
-    ComPtr<IZFFrame> LastFrame();
-    void ForgetLastFrame();
 
 private:
     using Readers = std::map<int64_t, std::shared_ptr<ReaderQueue>>;
@@ -54,7 +54,6 @@ private:
     bool aborted_ GUARDED_BY(lock_) = false;
     bool ended_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
-    ComPtr<IZFFrame> lastFrame_ GUARDED_BY(lock_);
     ZClock sincePut_;
 };
 

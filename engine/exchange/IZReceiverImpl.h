@@ -46,7 +46,6 @@ public:
     void TimelineReset_I(int64_t start = 0);    // at each opening; the next frame begins there
     // Ends a pull connection in any case. With an empty channel E_NOTIMPL.
     HRESULT ReceiverChannelRemove_I(const char16_t* channel, bool sendEnd);
-    void PullDisconnect_I() { pull_.Disconnect(); }
     std::shared_ptr<void> PullDetach_I() { return pull_.Detach(); }
     // Leaves all senders. They keep a connected reader alive, so whoever owns it closes it.
     void ReceiverClose_I();

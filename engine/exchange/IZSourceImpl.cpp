@@ -37,7 +37,6 @@ HRESULT IZSourceImpl::Get(int64_t* reader, int64_t maxWait, IZFrame** frame, int
 HRESULT IZSourceImpl::SourceReaderAttach_I(int64_t* reader) {
     if (!reader) return E_POINTER;
     SourceFrameGetEx(reader, 0, nullptr, eFGT_Normal);
-    source_->ForgetLastFrame();
     return S_FALSE;
 }
 
@@ -57,22 +56,14 @@ HRESULT IZSourceImpl::ClientDetach(uint32_t process) { return clients_->Detach(p
 
 HRESULT IZSourceImpl::ClientsCheck(int32_t* noClientsFd) { return clients_->Check(noClientsFd); }
 
-HRESULT IZSourceImpl::SourcePutFrame(IUnknown* frame, bool wait) { return source_->Put(frame, wait); }
-
-HRESULT IZSourceImpl::ReadersFlush_I(bool resetEnd) {
-    source_->Flush(resetEnd);
+HRESULT IZSourceImpl::ReadersFlush_I() {
+    source_->Flush();
     return S_OK;
 }
 
 HRESULT IZSourceImpl::SignalStop_I() {
     source_->End();
     return S_OK;
-}
-
-HRESULT IZSourceImpl::SourcePropsGet_I(Z_AV_PROPS* props) {
-    if (!props) return E_POINTER;
-    ComPtr<IZFFrame> last = source_->LastFrame();
-    return last ? last->ZFAVPropsGet(props, nullptr) : Z_E_EMPTY;
 }
 
 }    // namespace nolvaret

@@ -28,16 +28,10 @@ public:
 
     // ---- For the object itself ----
 
-    // Gives the frame to every reader. With `wait` set it first waits for readers that hold the object back, and for
-    // one to come when there is none. S_FALSE: nobody reads; EXCHANGE_E_CLOSED: only a pure Break frame opens the
-    // source again.
-    HRESULT SourcePutFrame(IUnknown* frame, bool wait);
     // Readers get what is queued, then E_ABORT until the next pure Break frame.
-    HRESULT ReadersFlush_I(bool resetEnd = true);
+    HRESULT ReadersFlush_I();
     // Readers get what is queued, then Z_E_END_OF_MEDIA until the next pure Break frame.
     HRESULT SignalStop_I();
-    // Of the last frame; Z_E_EMPTY before the first and after a flush.
-    HRESULT SourcePropsGet_I(Z_AV_PROPS* props);
 
 protected:
     IZSourceImpl();

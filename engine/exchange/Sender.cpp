@@ -74,7 +74,7 @@ HRESULT Sender::PutEOS(IUnknown* object, IUnknown* source, uint32_t flags, bool 
 }
 
 void Sender::PutFlush(IUnknown* object) {
-    source_.Flush(true);
+    source_.Flush();
     rate_.Flush();
     channels_.PutFlush(object);
 }

@@ -29,6 +29,7 @@ bool CCoAMInputFile::Allocate(const Z_AUD_PROPS& format) {
     int64_t block = AudioBlockAlign(&format);
     if (!ring_.Allocate(static_cast<size_t>(format.nSamplesPerSec * kLengthMs / 1000 * block))) return false;
     ring_.SetFormat(format);
+    sourceEnd_.reset();
     changed_.notify_all();
     return true;
 }
@@ -45,7 +46,7 @@ HRESULT CCoAMInputFile::AudioWrite(const Chunk& chunk) {
     bool isBreak = StartsStretch(chunk.flags), isLive = chunk.flags & eZFF_Live;
     if (HRESULT hr = SetFormat(chunk.format, isBreak); FAILED(hr)) return hr;
     const auto* data = static_cast<const uint8_t*>(chunk.data);
-    size_t left = chunk.bytes;
+    size_t left = chunk.bytes - chunk.bytes % static_cast<size_t>(AudioBlockAlign(&chunk.format));
     int64_t time = chunk.time;
 
     Hold hold(lock_);
@@ -56,7 +57,10 @@ HRESULT CCoAMInputFile::AudioWrite(const Chunk& chunk) {
         stretch_ = ended_ ? Stretch::NewAfterEnd : Stretch::New;
         ended_ = false;
     } else if (sourceEnd_ && std::abs(time - chunk.shift - *sourceEnd_) > kSourceJump) {
-        time = ring_.GetEndTime();    // the pictures may not have jumped yet
+        if (breakWaits_)
+            ring_.Reset(false);
+        else
+            time = ring_.GetEndTime();    // the pictures haven't jumped yet
     }
     sourceEnd_ = chunk.time - chunk.shift + AudioPropsBytesToTime(&chunk.format, static_cast<int64_t>(left));
     while (left > 0) {
@@ -169,7 +173,9 @@ HRESULT CCoAMInputFile::Take(const Request& request, Z_AUD_PROPS* format) {
         // A new stretch must be there in time; a running one may come bit by bit.
         if (!isBreak && held > heldBefore) until = std::chrono::steady_clock::now() + ToDuration(request.maxWait);
         heldBefore = held;
+        breakWaits_ = isBreak;
         late = changed_.wait_until(hold, until) == std::cv_status::timeout;
+        breakWaits_ = false;
     }
 }
 

@@ -68,7 +68,6 @@ private:
     static constexpr int64_t kLengthMs = 3000;
 
     bool Allocate(const Z_AUD_PROPS& format) REQUIRES(lock_);
-    void Clear() REQUIRES(lock_);
     int64_t ReadStart(const Z_TIME& span) const REQUIRES(lock_);
     HRESULT Take(const Request& request, Z_AUD_PROPS* format);
     const uint8_t* Convert(const Z_AUD_PROPS& from, const Request& request);
@@ -81,6 +80,7 @@ private:
     uint64_t flushes_ GUARDED_BY(lock_) = 0;
     bool ended_ GUARDED_BY(lock_) = false;
     std::optional<int64_t> sourceEnd_ GUARDED_BY(lock_);    // of the last chunk, in the source's own time
+    bool breakWaits_ GUARDED_BY(lock_) = false;             // a Break frame, for its sound
     // A stretch has begun that no frame has taken yet. After the end of the one before it, frames may go on into it.
     enum class Stretch { Running, New, NewAfterEnd } stretch_ GUARDED_BY(lock_) = Stretch::Running;
 

@@ -71,6 +71,7 @@ HRESULT FrameIntake::SetFormat(std::u16string_view channel, const Z_AV_PROPS& pr
     Hold hold(lock_);
     if (singleInput_ || (hasVideo && hasAudio)) {
         format_ = props;
+        if (!secondEye_.empty()) stereo_.Close();
         firstEye_.clear();
         secondEye_.clear();
         master_.clear();
@@ -128,7 +129,7 @@ HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUn
     Frame frame(object);
     if (FAILED(frame.result)) return frame.result;
     bool hasMedia = frame.audio || frame.video;
-    if (outlet_->Stopped()) return hasMedia ? PACKER_E_STOPPED : S_OK;    // late frames of a source that is closing
+    if (hasMedia && outlet_->Stopped()) return PACKER_E_STOPPED;    // late frames of a source that is closing
     HRESULT format = SetFormat(channel, frame.props, frame.IsBreak());
     if (FAILED(format) || !hasMedia) return FAILED(format) ? format : S_OK;
     if (format == S_FALSE) return outlet_->PutFrame(sender, self, object);
@@ -235,10 +236,12 @@ HRESULT FrameIntake::PutNetworkSound(std::u16string_view channel, IUnknown* send
         Hold hold(lock_);
         last = lastPicture_;
     }
-    if (last) {
+    // Only its picture: captions and cues go out once.
+    ComPtr<IZFFrame_I> picture;
+    if (last && SUCCEEDED(CloneFrame(last.Get(), picture.Put(), eZFC_VideoRef))) {
         Z_AV_PROPS props;
-        last->FrameAVPropsGet(&props);
-        frame.frame = last;
+        picture->FrameAVPropsGet(&props);
+        frame.frame = picture;
         frame.props.vidProps = props.vidProps;
     }
     return JoinSound(frame, flushes, false) == S_OK ? Deliver(sender, self, frame) : S_FALSE;

@@ -99,11 +99,6 @@ HRESULT IZPackerImpl::PackerDeliverEOS_I(IUnknown* source, uint32_t flags, bool 
     return outlet->PutEOS(source, Identity(), flags, noWait);
 }
 
-HRESULT IZPackerImpl::PackerDeliverFlush_I(IUnknown*, uint32_t flags) {
-    std::shared_ptr<FrameOutlet> outlet = outlet_;
-    return outlet->PutFlush(Identity(), flags);
-}
-
 bool IZPackerImpl::PackerIsCurrentSource_I(IUnknown* object) { return outlet_->IsSource(object); }
 
 bool IZPackerImpl::PackerSourceAbort_I(IUnknown* source) { return outlet_->AbortSource(source); }

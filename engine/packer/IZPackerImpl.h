@@ -47,7 +47,6 @@ public:
     // Hand on to the receiver. They wait for one, and offer again every millisecond what it can't take now.
     HRESULT PackerDeliverFrame_I(IUnknown* source, IZFFrame_I* frame);
     HRESULT PackerDeliverEOS_I(IUnknown* source, uint32_t flags, bool noWait = false);
-    HRESULT PackerDeliverFlush_I(IUnknown* source, uint32_t flags);
 
     // True also when there is no current source, or no object.
     bool PackerIsCurrentSource_I(IUnknown* object);

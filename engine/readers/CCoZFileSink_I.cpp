@@ -66,6 +66,7 @@ HRESULT CCoZFileSink_I::PackerOpen_I(IUnknown* receiver) {
 HRESULT CCoZFileSink_I::PackerClose_I() {
     IZPackerImpl::ReceiverPutFlush_I(nullptr, nullptr, 1);
     ReaderReleaseSource();
+    ReceiverClose_I();    // senders that clients have connected
     return IZPackerImpl::PackerClose_I();
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/BStr.h>
 
+#include "exchange/FrameSource.h"
 #include "exchange/IZSenderImpl.h"
 #include "family/frames/FrameFactory.h"
 #include "foundation/Clock.h"
@@ -46,6 +47,7 @@ public:
     HRESULT Put(int number, uint32_t flags = 0, int32_t internalReceiver = 0) {
         return ChannelsPutFrame_I(Identity(), StreamFrame(number, flags).Get(), Serve::All, internalReceiver);
     }
+    HRESULT SourcePutFrame(IUnknown* frame, bool wait) { return Source().Put(frame, wait); }
     std::string Stat(std::string_view name) { return tree.Get("stat::" + std::string(name), std::string_view()); }
 
     PropertyTree tree;

@@ -217,7 +217,7 @@ TEST_F(ReceiverTest, PullsFromSources) {
     auto got = Times();
     ASSERT_EQ(got.size(), 5u);
     for (int i = 0; i < 5; ++i) EXPECT_EQ(got[i].rtStartTime, i * kFrame);
-    reader->PullDisconnect_I();
+    reader->ReceiverChannelRemove(nullptr);
 
     // Nobody reads from either any more.
     auto put = std::async(std::launch::async, [&] { return a->SourcePutFrame(StreamFrame(0).Get(), false); });
@@ -251,7 +251,7 @@ TEST_F(ReceiverTest, AnEndWaitsForNobody) {
     source->journal.Take();
     source->journal.WaitFor(3);
     EXPECT_THAT(journal.Take(), ElementsAre());    // once is enough
-    reader->PullDisconnect_I();
+    reader->ReceiverChannelRemove(nullptr);
 }
 
 // The player lets go of the reader from inside a frame, on the pulling thread.

@@ -104,11 +104,6 @@ TEST_F(SourceTest, EndsAndFlushesUntilTheNextBreak) {
         EXPECT_EQ(Put(5), S_OK);
         EXPECT_EQ(Take(reader), 104);
     }
-    Z_AV_PROPS props;
-    EXPECT_EQ(sender->SourcePropsGet_I(&props), S_OK);
-    EXPECT_EQ(props.vidProps.nWidth, 64);
-    sender->ReadersFlush_I();
-    EXPECT_EQ(sender->SourcePropsGet_I(&props), Z_E_EMPTY);
 }
 
 // A waiting reader wakes for each of these at once, long before its time is over.

@@ -57,6 +57,16 @@ ComPtr<IZFFrame_I> Sound(int64_t number, int channels, int16_t value, uint32_t f
     return frame;
 }
 
+// Picture and sound in one.
+ComPtr<IZFFrame_I> Whole() {
+    auto frame = Picture(0);
+    Z_AV_PROPS props;
+    frame->FrameAVPropsGet(&props);
+    props.audProps = {2, 48000, 16, 0};
+    frame->FrameAVPropsSet(&props);
+    return frame;
+}
+
 struct IntakeTest : testing::Test {
     struct Got {
         Z_TIME time;
@@ -288,6 +298,17 @@ TEST_F(IntakeTest, PicturesOfTwoEyesSideBySide) {
     EXPECT_NE(second.get(), S_OK);
 }
 
+TEST_F(IntakeTest, WholeFramesFreeTheSecondEye) {
+    for (int round = 0; round < 20; ++round) {
+        Put(u"left", Picture(0, eZFF_Break));
+        Put(u"a", Sound(0, 1, 1, eZFF_Break, 10));
+        auto right = std::async(std::launch::async, [&] { return Put(u"right", Picture(0, eZFF_Break)); });
+        if (round % 2) right.wait_for(std::chrono::milliseconds(1));    // whether it waits already or is about to
+        Put(u"whole", Whole());                                         // nothing is joined any more
+        right.get();
+    }
+}
+
 // Sound that comes over a network drives the frames; each piece takes the last picture along.
 TEST_F(IntakeTest, NetworkSoundMayLead) {
     player->tree.Set("network.audio_master", true);
@@ -306,11 +327,7 @@ TEST_F(IntakeTest, NetworkSoundMayLead) {
 
 // A full channel holds its sender back; each of these sets it free, whether it waits already or is about to.
 TEST_F(IntakeTest, FullChannelWaits) {
-    auto whole = Picture(0);
-    Z_AV_PROPS props;
-    whole->FrameAVPropsGet(&props);
-    props.audProps = {2, 48000, 16, 0};
-    whole->FrameAVPropsSet(&props);
+    auto whole = Whole();
     std::function<void()> cases[] = {[&] { player->ReceiverPutFlush_I(u"a", nullptr, 1); },
                                      [&] { Put(u"whole", whole); },    // channels are needed no more
                                      [&] { player->PackerClose_I(); },

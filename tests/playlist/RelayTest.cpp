@@ -3,20 +3,26 @@
 
 using namespace nolvaret;
 
+// Under the name that it has got: an earlier list of the same name may still be ending.
+static std::string AddressOf(TestList& list) {
+    BStr name;
+    list.object->ObjectNameGet(name.Put());
+    return "://" + name.Utf8();
+}
+
 // Pulled by default, pushed with "rate_control".
 TEST(PlaylistRelay, GoesOnThroughTheItemsOfTheOtherList) {
     for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
         SCOPED_TRACE(params);
         TestList cam, list;
         cam.Set("rate_control", "3");
-        cam.object->ObjectNameSet(u"relayed");
         cam.Add("colorbars-pal", "duration=0.3");
         cam.Add("blue", "duration=0.3");
         ASSERT_EQ(cam.Start(), S_OK);
 
         list.Set("loop", "false");
         list.Add("red", "duration=0.2");
-        list.Add("nr://relayed", std::string(params));
+        list.Add("nr" + AddressOf(cam), std::string(params));
         double end = 0;
         list.Watch([&](IZFrame* frame) {
             Z_TIME time{};
@@ -36,13 +42,12 @@ TEST(PlaylistRelay, LoopsAndSeeksLeaveNoGap) {
         TestList cam;
         cam.Set("rate_control", "3");
         cam.Set("loop", "true");
-        cam.object->ObjectNameSet(u"looping");
         cam.Add("colorbars-pal", "duration=0.2");
         cam.Add("colorbars-pal", "duration=0.2");
         ASSERT_EQ(cam.Start(), S_OK);
 
         TestFile relay;
-        ASSERT_EQ(relay.Load("nolvaret://looping", std::string(params)), S_OK);
+        ASSERT_EQ(relay.Load("nolvaret" + AddressOf(cam), std::string(params)), S_OK);
         ASSERT_EQ(relay.Play(), S_OK);
         relay.record.WaitForFrames(15);
         EXPECT_TRUE(SUCCEEDED(cam.file->FilePosSet(0.1, 0)));

@@ -84,6 +84,14 @@ TEST_F(SinkReaderTest, IsPushedWhenTheSenderSetsThePace) {
     packer->PackerReceiverSet_I(receiver.Get(), 0);
     EXPECT_EQ(Channels(), 1);
     Play(10);
+
+    // A sender keeps its receivers alive: closed, the reader has left all of them.
+    auto other = MakeObject<TestSender>();
+    EXPECT_EQ(packer.As<IZReceiver>()->ReceiverChannelAdd(other->Identity(), nullptr, nullptr), S_OK);
+    packer->PackerClose_I();
+    int32_t count = -1;
+    other->SenderChannelGetCount_I(&count);
+    EXPECT_EQ(count, 0);
 }
 
 TEST_F(SinkReaderTest, NeedsARunningSender) {
