@@ -108,21 +108,24 @@ TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
     list.Add("green", "out=0.2");
     const ComPtr<IZItem> going = list.Add(path);
     std::remove(path.c_str());
-    std::atomic<int> told{0};
-    list.listener->onEvent = [&](const std::string& event) {
+    // What the list does when all this is over may still be told.
+    auto told = std::make_shared<std::atomic<int>>(0);
+    list.listener->onEvent = [told, link = QueryFor<IZLink_I>(list.object.Get())](const std::string& event) {
         if (!event.starts_with("openfailed")) return;
-        ++told;
+        ++*told;
         EXPECT_EQ(event, "openfailed 0x80070002");
         std::async(std::launch::async, [&] {
-            list.playlist->PlaylistReorder(0, 0);
-            list.playlist->PlaylistPosGet(nullptr, nullptr, nullptr, nullptr);
+            auto playlist = ComPtr<IUnknown>::Attach(link->LinkedObject_I()).As<IZPlaylist>();
+            if (!playlist) return;
+            playlist->PlaylistReorder(0, 0);
+            playlist->PlaylistPosGet(nullptr, nullptr, nullptr, nullptr);
         }).get();
     };
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
-    EXPECT_GE(told, 1);
+    EXPECT_GE(*told, 1);
     EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);    // the next one that can play, and a client's own thread
-    EXPECT_GE(told, 2);
+    EXPECT_GE(*told, 2);
 }
 
 TEST(PlaylistPlay, BadFilesDontStopTheList) {
