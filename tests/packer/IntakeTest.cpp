@@ -112,7 +112,9 @@ TEST_F(IntakeTest, JoinsSoundOfTwoSourcesToPictures) {
     struct {
         int first, second;
         int32_t trackBits, bits;
-    } cases[] = {{2, 1, 0x4, 16}, {2, 2, 0xA, 16}, {1, 1, 0x2, 16}, {2, 1, 0x4, -32}, {2, 2, 0xA, -32}};
+    } cases[] = {{2, 1, 0x4, 16},  {2, 2, 0xA, 16},
+                 {1, 1, 0x2, 16},  {2, 1, 0x4, -32},
+                 {2, 2, 0xA, -32}, {20, 20, static_cast<int32_t>(0x80080000), 16}};    // the last 8 find no room
     for (auto& test : cases) {
         player->PackerOpen_I(receiver.Get());
         Put(u"v", Picture(0, eZFF_Break));    // nobody has sound yet
@@ -122,7 +124,7 @@ TEST_F(IntakeTest, JoinsSoundOfTwoSourcesToPictures) {
         EXPECT_EQ(Put(u"v", Picture(1)), S_OK);
         auto frames = Take();
         ASSERT_EQ(frames.size(), 3u);
-        int channels = test.first + test.second;
+        int channels = std::min(test.first + test.second, 32);
         for (int i : {1, 2}) {
             EXPECT_EQ(frames[i], i - 1);
             EXPECT_EQ(frames[i].props.audProps.nChannels, channels);
