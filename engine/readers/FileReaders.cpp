@@ -37,7 +37,8 @@ std::u16string FileNameOf(IZPacker_I* reader) {
 }    // namespace
 
 void FileReaders::NextIndex() {
-    states_[++current_ & 1].atStart = false;    // it plays from now on
+    ++current_;
+    for (SlotState& state : states_) state.atStart = false;    // one plays from now on, the other has played
 }
 
 std::array<ComPtr<IZPacker_I>, 2> FileReaders::TakeAll() { return {slots_[0].Detach(), slots_[1].Detach()}; }

@@ -208,6 +208,13 @@ TEST_F(FileReadersTest, KeepsAReaderThatHasTheTarget) {
     EXPECT_EQ(file->openings, 3);
     EXPECT_EQ(readers.Current(), reader);
 
+    // So does the first one of all.
+    EXPECT_EQ(Open("red"), S_OK);
+    readers.StartIndex();
+    readers.NextIndex();
+    EXPECT_FALSE(readers.OtherIsAtStart());
+    EXPECT_EQ(Open("red", 2, {.openItem = false}), S_OK);
+
     EXPECT_EQ(Open("Red", 1), S_OK);    // another name
     EXPECT_NE(readers.Current(), reader);
     const ComPtr<IZPacker_I> other = readers.Current();
