@@ -14,6 +14,7 @@ public:
         Hold hold(outlet_.lock_);
         outlet_.calls_.push_back({std::this_thread::get_id(), false});
         flushes = outlet_.flushes_;
+        begunFlushes_ = outlet_.begunFlushes_;
         innermost = this;
     }
     ~Delivery() {
@@ -34,8 +35,11 @@ public:
     IUnknown* const self;
     const Delivery* const outer;
 
+    bool IsRecalled() const { return begunFlushes_ != outlet_.begunFlushes_; }
+
 private:
     FrameOutlet& outlet_;
+    uint64_t begunFlushes_;
 };
 
 thread_local const FrameOutlet::Delivery* FrameOutlet::Delivery::innermost = nullptr;
@@ -43,6 +47,12 @@ thread_local const FrameOutlet::Delivery* FrameOutlet::Delivery::innermost = nul
 bool FrameOutlet::DeliversHere(IUnknown* self) {
     const Delivery* delivery = Delivery::innermost;
     while (delivery && self && delivery->self != self) delivery = delivery->outer;
+    return delivery != nullptr;
+}
+
+bool FrameOutlet::RecalledHere() {
+    const Delivery* delivery = Delivery::innermost;
+    while (delivery && !delivery->IsRecalled()) delivery = delivery->outer;
     return delivery != nullptr;
 }
 
@@ -168,6 +178,7 @@ void FrameOutlet::BeginFlush() {
     Hold hold(lock_);
     flushing_ = true;
     ++flushes_;
+    ++begunFlushes_;
     wake_.notify_all();
 }
 
@@ -241,14 +252,16 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
     if (HRESULT hr = frame->FrameTimeGet(&time); FAILED(hr)) return hr;
     for (;;) {
         Target target;
-        bool newlyConnected = false;
+        bool newlyConnected;
         HRESULT hr;
         {
             Hold hold(lock_);
             bool noWait = nonBlocking_ || (time.eFFlags & (eZFF_Live | eZFF_Net));
-            hr = Wait(hold, noWait, caller.Get(), self, delivery.flushes, &target, &newlyConnected);
+            hr = Wait(hold, noWait, caller.Get(), self, delivery.flushes, &target, nullptr);
+            if (hr != S_OK) return hr;
+            if (!noWait && RecalledHere()) return E_ABORT;    // it would stand for what follows
+            newlyConnected = std::exchange(newlyConnected_, false);
         }
-        if (hr != S_OK) return hr;
         if (newlyConnected) {
             time.eFFlags = WithBreak(time.eFFlags);
             frame->FrameTimeSet(&time);

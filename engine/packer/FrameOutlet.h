@@ -1,5 +1,6 @@
 // The way out of a packer: which source may send, which receiver takes it, and the waits between the two.
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <string>
@@ -61,6 +62,7 @@ public:
 
     // See IsDeliveringThread.
     static bool DeliversHere(IUnknown* self);
+    static bool RecalledHere();    // see IsDeliveryRecalled
 
 private:
     class Delivery;
@@ -75,6 +77,7 @@ private:
     std::condition_variable_any wake_;    // whatever is below has changed
     bool stopped_ GUARDED_BY(lock_) = true;
     bool flushing_ GUARDED_BY(lock_) = false;
+    std::atomic<uint64_t> begunFlushes_{0};    // read by deliveries that have passed on
     uint64_t flushes_ GUARDED_BY(lock_) = 0;    // raised by each begin and end: a wait that sees it change gives up
     bool nonBlocking_ GUARDED_BY(lock_) = false;
 

@@ -105,6 +105,8 @@ bool IZPackerImpl::PackerSourceAbort_I(IUnknown* source) { return outlet_->Abort
 
 void IZPackerImpl::PackerDeliveriesAbort_I() { outlet_->AbortWaits(); }
 
+void IZPackerImpl::PackerFramesRecall_I() { outlet_->BeginFlush(); }
+
 ComPtr<IUnknown> IZPackerImpl::PackerOwnerGet_I() { return outlet_->Owner(Identity()); }
 
 std::u16string IZPackerImpl::PackerSourceNameGet_I() { return outlet_->SourceName(); }
@@ -112,5 +114,7 @@ std::u16string IZPackerImpl::PackerSourceNameGet_I() { return outlet_->SourceNam
 void IZPackerImpl::PackerNonBlockingSet_I(bool nonBlocking) { outlet_->SetNonBlocking(nonBlocking); }
 
 bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::DeliversHere(QueryFor<IUnknown>(object).Get()); }
+
+bool IsDeliveryRecalled() { return FrameOutlet::RecalledHere(); }
 
 }    // namespace nolvaret

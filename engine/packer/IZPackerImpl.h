@@ -54,6 +54,9 @@ public:
     bool PackerSourceAbort_I(IUnknown* source);
     // Ends every delivery that waits for a receiver, or to be offered again, with E_ABORT. The receiver isn't told.
     void PackerDeliveriesAbort_I();
+    // The beginning of a flush, which has to follow: refuses the frames that are on their way, wherever they are by now.
+    // Nobody downstream is told, so that this waits for nobody.
+    void PackerFramesRecall_I();
     // The object that stands for this packer downstream: the owner given with the current source, else the object
     // itself.
     ComPtr<IUnknown> PackerOwnerGet_I();
@@ -80,5 +83,7 @@ private:
 // Whether the calling thread is on the way of a frame, or of an end, that this object's packer hands on; null: any
 // packer. Whoever closes that object waits for this thread, which therefore doesn't wait for whoever closes it.
 bool IsDeliveringThread(IUnknown* object = nullptr);
+// Whether the calling thread delivers a frame that isn't wanted any more: its source has begun a flush since.
+bool IsDeliveryRecalled();
 
 }    // namespace nolvaret

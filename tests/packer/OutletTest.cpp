@@ -173,6 +173,23 @@ TEST_F(OutletTest, AThreadKnowsForWhomItDelivers) {
     EXPECT_FALSE(IsDeliveringThread());
 }
 
+TEST_F(OutletTest, AFlushAlsoStopsWhatHasPassedAPacker) {
+    auto outer = MakeObject<TestPlayer>();
+    auto step = MakeObject<TestReceiver>(journal);    // stands between the two
+    step->onFrame = [&](IUnknown*, IZFFrame_I* frame) {
+        EXPECT_FALSE(IsDeliveryRecalled());
+        player->ReceiverPutFlush_I(nullptr, nullptr, 1);
+        player->ReceiverPutFlush_I(nullptr, nullptr, 0);
+        EXPECT_TRUE(IsDeliveryRecalled());
+        return outer->ReceiverPutFrame_I(nullptr, nullptr, frame);
+    };
+    outer->PackerOpen_I(receiver.Get());
+    player->PackerOpen_I(step.Get());
+    journal.Take();
+    EXPECT_EQ(Put(), E_ABORT);
+    EXPECT_THAT(journal.Take(), ElementsAre("flush 1", "flush 0"));
+}
+
 TEST_F(OutletTest, CloseWaitsForOtherThreads) {
     std::latch inside{1};
     std::promise<void> leave;
