@@ -133,6 +133,7 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
     bool current;
     while ((current = PackerIsCurrentSource_I(source))) {
         if (stopping_) return PACKER_E_STOPPED;
+        if (IsDeliveryRecalled()) return E_ABORT;    // a position has come, also when the flush overtook the frame
         state = pause_.TakeStep();
         if (state == eRS_Step && held.NextField())
             repeats = 0;
