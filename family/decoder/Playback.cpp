@@ -212,11 +212,15 @@ Place Playback::MakePlace(const Position& position) {
 }
 
 void Playback::SetPosition(double seconds, double lead) {
-    Hold hold(lock_);
-    position_ = Position{seconds, lead};
-    ++events_;
-    wake_.notify_all();
-    if (std::exchange(positioning_, true)) return;
+    {
+        Hold hold(lock_);
+        position_ = Position{seconds, lead};
+        ++events_;
+        wake_.notify_all();
+        if (std::exchange(positioning_, true)) return;
+    }
+    // Now, not when the flush comes: whoever is connected next would show a frame of the old place.
+    if (output_) output_->Recall();
     QueueWork([self = shared_from_this()] { self->ServePositions(); });
 }
 

@@ -18,6 +18,7 @@ public:
     virtual HRESULT PutEnd() = 0;
     virtual void PutFlush(bool begin) = 0;    // the beginning ends a blocked PutFrame
     virtual void EndWaits() = 0;              // ends a put that only waits to be offered again
+    virtual void Recall() = 0;                // a frame that nobody has got yet is refused; waits for nobody
 };
 
 // Any thread may call, the delivery thread too from inside a put: no call waits for its own thread. The threads share

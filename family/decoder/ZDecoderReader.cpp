@@ -31,6 +31,9 @@ public:
     void EndWaits() override {
         if (ComPtr<ZDecoderReader> reader = reader_.Lock()) reader->PackerDeliveriesAbort_I();
     }
+    void Recall() override {
+        if (ComPtr<ZDecoderReader> reader = reader_.Lock()) reader->PackerFramesRecall_I();
+    }
 
 private:
     const WeakPtr<ZDecoderReader> reader_;
