@@ -277,7 +277,7 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         {
             ListHold hold(list_.locks, LockMode::Write, "FileRateSet");
             if (!hold) return Z_E_INDEX;
-            list_.items.SetForward(next > 0);
+            if (turns) list_.items.SetForward(next > 0);
             const Item current = list_.items.Current();
             if (current) current->ItemFileRateSet(next * current->RateFactor());
             if (!turns || !current || !Tree().Get("object::reverse.init_next", true)) return S_OK;

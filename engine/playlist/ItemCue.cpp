@@ -2,31 +2,41 @@
 
 namespace nolvaret {
 
+void ItemCue::MoveTo(Place place) {
+    place_ = place;
+    ++changes_;
+}
+
+uint64_t ItemCue::Changes() {
+    Hold hold(lock_);
+    return changes_;
+}
+
 void ItemCue::ToStart(const std::function<void()>& sendThere) {
     Hold hold(lock_);
     if (place_ != Anywhere) return;
     sendThere();
-    place_ = AtStart;
+    MoveTo(AtStart);
 }
 
-void ItemCue::IsAtStart() {
+void ItemCue::IsAtStart(uint64_t changesBefore) {
     Hold hold(lock_);
-    if (place_ == Anywhere) place_ = AtStart;
+    if (place_ == Anywhere && changes_ == changesBefore) MoveTo(AtStart);
 }
 
 void ItemCue::HasMoved() {
     Hold hold(lock_);
-    if (place_ == AtStart) place_ = Anywhere;
+    if (place_ != OnAir) MoveTo(Anywhere);
 }
 
 void ItemCue::GoesOnAir() {
     Hold hold(lock_);
-    place_ = OnAir;
+    MoveTo(OnAir);
 }
 
 void ItemCue::LeavesAir() {
     Hold hold(lock_);
-    place_ = Anywhere;
+    MoveTo(Anywhere);
 }
 
 }    // namespace nolvaret

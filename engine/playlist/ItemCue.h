@@ -11,15 +11,21 @@ namespace nolvaret {
 class ItemCue {
 public:
     void ToStart(const std::function<void()>& sendThere);
-    void IsAtStart();    // as a file is that has just been opened
+    // As a file is that has just been opened. It counts only if nothing has happened since the opening began: the item
+    // may have been on air meanwhile.
+    void IsAtStart(uint64_t changesBefore = 0);
+    uint64_t Changes();
     void HasMoved();
     void GoesOnAir();
     void LeavesAir();
 
 private:
     enum Place { Anywhere, AtStart, OnAir };
+    void MoveTo(Place place) REQUIRES(lock_);
+
     Lock lock_;    // also while the item is being sent to its start, which takes no time
     Place place_ GUARDED_BY(lock_) = Anywhere;
+    uint64_t changes_ GUARDED_BY(lock_) = 0;
 };
 
 }    // namespace nolvaret

@@ -49,6 +49,11 @@ void ItemList::Clear() {
     duration_ = 0;
 }
 
+void ItemList::SetForward(bool forward) {
+    forward_ = forward;
+    for (const Item& item : items_) item->Cue().HasMoved();
+}
+
 ItemList::Item ItemList::FindNextPlayable(const Item& start, bool wrap) const {
     const int32_t count = Count();
     int32_t index = IndexOf(start);

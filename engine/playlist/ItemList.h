@@ -40,7 +40,7 @@ public:
 
     // The entry after this one, as the list plays, that isn't to be skipped. When all are, the last one looked at.
     Item FindNextPlayable(const Item& start, bool wrap) const;
-    void SetForward(bool forward) { forward_ = forward; }
+    void SetForward(bool forward);    // what is prepared begins at the other end then
 
     // What a removal of several entries, one after the other, leaves to do.
     struct Removal {

@@ -57,8 +57,10 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const double rate = list_.owner.PlaybackRate();
     item->ItemFileRateSet(rate * item->RateFactor());
     // What another object sends runs on while the item waits for its turn.
-    if (IsObjectUrl(ToUtf8(item->Path())) || from == From::Position) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
+    if (IsObjectUrl(ToUtf8(item->Path())) || from == From::Position)
+        item->ItemFilePosSet(position + ToSeconds(item->Range().in));
 
+    const uint64_t changes = item->Cue().Changes();
     eZState before = eZS_Closed;
     item->FileStateGet(&before, nullptr);
     const Z_AV_PROPS wanted = list_.owner.Output().Formats().GetSlot(eZFT_Convert);
@@ -67,7 +69,7 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const HRESULT hr = item->ItemFilePlayStart();
     if (FAILED(hr)) return hr;
 
-    if (hr == S_OK && before <= eZS_Closed && from != From::Position) item->Cue().IsAtStart();
+    if (hr == S_OK && before <= eZS_Closed && from != From::Position) item->Cue().IsAtStart(changes);
     if (from == From::Start) item->CueToStart(rate > 0);
     return S_OK;
 }

@@ -98,7 +98,8 @@ ListPosition::Place ListPosition::FindPlace(int64_t listTime) const {
 
 HRESULT ListPosition::Seek(const Item& item, double position) {
     HRESULT hr = item->ItemFilePosSet(position);
-    return FAILED(hr) ? hr : item->ItemFilePlayStart();
+    if (SUCCEEDED(hr)) hr = item->ItemFilePlayStart();
+    return FAILED(hr) ? hr : S_OK;
 }
 
 void ListPosition::GoToFirst() {

@@ -48,16 +48,15 @@ void PlaylistTimecode::Bind(PropertyTree& options) {
 HRESULT PlaylistTimecode::ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) {
     auto isOffAir = [&] { return source && !list_.PlaylistContainsItem(source); };
     ListHold hold(list_.locks, LockMode::Read, "ApplyPlaylistTimecode", isOffAir);
-    if (!hold || isOffAir()) return PassOldFrame(time, static_cast<bool>(hold));
+    if (!hold || isOffAir()) return PassOldFrame(time);
     if (list_.IsPlaying() && list_.items.Current()) MoveOnToList(source, time, frame);
     return S_OK;
 }
 
 // The converter's thread may still have a frame of the item that was left.
-HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time, bool lockWasFree) {
+HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time) {
     if (overrides_.Get()) time->tcFrame = last_;
-    if (list_.owner.Output().GetInternalReceiver() != 0 || (lockWasFree && activeFrc_.Get() == 0))
-        return OUTPUT_E_OFF_AIR;
+    if (list_.owner.Output().GetInternalReceiver() != 0 || activeFrc_.Get() == 0) return OUTPUT_E_OFF_AIR;
     time->eFFlags = WithBreak(time->eFFlags);
     list_.items.MarkJump();
     return S_FALSE;

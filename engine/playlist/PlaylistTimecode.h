@@ -21,7 +21,7 @@ public:
     int64_t ListTime() const { return listTime_; }    // of the last frame, in 100 ns; any thread
 
 private:
-    HRESULT PassOldFrame(Z_TIME* time, bool lockWasFree);
+    HRESULT PassOldFrame(Z_TIME* time);
     void MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame);
     Z_TIMECODE OwnTimecode();
 

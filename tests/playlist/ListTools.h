@@ -66,13 +66,17 @@ struct TestList {
         return story;
     }
     // From the last event `from` on to the next event `to`.
-    int FramesBetween(std::string_view from, std::string_view to) {
-        int frames = 0;
+    std::vector<Record::Entry> FramesFrom(std::string_view from, std::string_view to) {
+        std::vector<Record::Entry> frames;
         for (const Record::Entry& entry : record.Entries()) {
             if (entry.event == to) break;
-            frames = entry.event == from ? 0 : frames + entry.event.empty();
+            if (entry.event == from) frames.clear();
+            if (entry.event.empty()) frames.push_back(entry);
         }
         return frames;
+    }
+    int FramesBetween(std::string_view from, std::string_view to) {
+        return static_cast<int>(FramesFrom(from, to).size());
     }
     eZState State() {
         eZState state = eZS_Error;

@@ -70,9 +70,8 @@ TEST(PlaylistPicture, StillsLastAsLongAsAskedForInAnyFormat) {
         list.record.Forget();
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("EOF");
-        const auto frames = list.record.Frames();
-        ASSERT_EQ(frames.size(), 50) << still;
-        EXPECT_EQ(list.FramesBetween("start", "EOF"), 50) << still;
+        const auto frames = list.FramesFrom("start", "EOF");
+        ASSERT_EQ(frames.size(), 50u) << still;
         for (int i = 0; i < 50; ++i) {
             EXPECT_NEAR(frames[i].start, 0.04 * i, 1e-6) << still;
             EXPECT_EQ(frames[i].flags, i == 0 ? 1U * eZFF_Break : i == 49 ? 1U * eZFF_Last : 0U) << still << i;

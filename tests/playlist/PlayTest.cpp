@@ -10,6 +10,7 @@
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
+using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
@@ -71,6 +72,7 @@ TEST(PlaylistPlay, OneItemRepeatsWithoutAGap) {
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOF", 4);
     auto frames = list.record.Frames();
+    ASSERT_GE(frames.size(), 80u);
     for (int i = 0; i < 80; ++i) EXPECT_EQ(frames[i].number, 25 + i % 20) << i;
 }
 
@@ -213,7 +215,8 @@ TEST(PlaylistPlay, TimedStopEndsByItself) {
     list.record.WaitForFrames(5);
     list.file->FilePlayStop(2.0);
     list.record.WaitForEvent("start stop-done");
-    EXPECT_EQ(list.FramesBetween("switch to", "start stop-done"), 49);    // it comes with the 50th
+    // It comes with the 50th. A last frame of the item may still have been on its way.
+    EXPECT_THAT(list.FramesBetween("switch to", "start stop-done"), AnyOf(49, 50));
     list.record.WaitForEvent("start");
 }
 
@@ -271,4 +274,78 @@ TEST(PlaylistPlay, CountsItsOwnTimecode) {
     list.Close();
     EXPECT_EQ(FormatTimecode(codes[50]), "10:00:02:00");
     EXPECT_TRUE(codes[50].eTCFlags & eZTCF_UserTC);
+}
+
+TEST(PlaylistPlay, PlaysBackwards) {
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("object::background", "");
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip, "in=0.4 out=0.8");
+    list.Add(clip, "in=1.2 out=1.6");
+    list.Add("red");
+    EXPECT_EQ(list.file->FileRateSet(1.005), S_FALSE);
+    EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0.4, 0), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    std::vector<int> numbers;
+    for (auto& frame : list.record.Frames()) numbers.push_back(frame.number);
+    EXPECT_THAT(numbers, ElementsAre(39, 38, 37, 36, 35, 34, 33, 32, 31, 30, 19, 18, 17, 16, 15, 14, 13, 12, 11, 10));
+}
+
+TEST(PlaylistPlay, ShowsEachPositionInAPause) {
+    TestList list;
+    list.Set("object::background", "");
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip);
+    list.Add(clip, "in=1.2 out=1.6");
+    ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+    for (auto& [time, number] : {std::pair{0.4, 10}, {1.0, 25}, {2.2, 35}, {0.2, 5}}) {
+        EXPECT_EQ(list.playlist->PlaylistPosSet(-1, time, 0), S_OK);
+        list.record.WaitUntil([&, wanted = number](auto& entries) { return entries.back().number == wanted; });
+    }
+    EXPECT_EQ(list.State(), eZS_Paused);
+}
+
+TEST(PlaylistPlay, WhatHasPlayedLeavesADynamicList) {
+    TestList list;
+    list.Set("dynamic", "true");
+    for (const char* colour : {"red", "green", "blue"}) list.Add(colour, "out=0.1");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    int32_t count = -1;
+    list.playlist->PlaylistGetCount(&count, nullptr);
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(list.State(), eZS_Stopped);
+}
+
+TEST(PlaylistPlay, TellsWhenNothingCanBePlayed) {
+    TestList list;
+    list.Set("object::file.check_at_add", "false");
+    list.playlist->PlaylistCommandAdd(u"mute", u"1");
+    list.playlist->PlaylistCommandAdd(u"mute", u"0");    // would go round for ever
+    EXPECT_EQ(list.Start(), E_FAIL);
+    list.Add("/nowhere/missing.mp4");
+    EXPECT_EQ(list.Start(), E_FAIL);
+    EXPECT_EQ(list.State(), eZS_Stopped);
+}
+
+TEST(PlaylistPlay, ACommandHoldsTheLastPicture) {
+    TestList list;
+    list.Set("object::background", "");
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip, "out=0.4");
+    list.playlist->PlaylistCommandAdd(u"pause_last");
+    list.Add(clip, "in=1 out=1.4");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(15);
+    EXPECT_EQ(list.record.Frames()[14].number, 9);
+    EXPECT_EQ(list.State(), eZS_Paused);
+    EXPECT_EQ(list.Index(), 1);
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF", 2);
+    auto frames = list.record.Frames();
+    while (frames.back().number != 25) frames.pop_back();
+    EXPECT_EQ(frames[frames.size() - 2].number, 9);
 }

@@ -1,0 +1,155 @@
+// The parts of a playlist, each by itself.
+#include <gmock/gmock.h>
+
+#include <future>
+#include <latch>
+
+#include "packer/IZPackerImpl.h"
+#include "playlist/ItemList.h"
+#include "tests/fileobject/FileTools.h"
+
+using namespace nolvaret;
+using Item = ItemList::Item;
+
+namespace {
+
+struct PartsTest : testing::Test {
+    PartsTest() { Fill(); }
+    void Fill() {
+        items.Clear();
+        for (int i = 0; i < 4; ++i) {
+            Item item = MakeObject<CCoZItem>(nullptr, nullptr);
+            item->ItemCommandSet(BStr(std::to_string(i)), nullptr, nullptr);
+            items.Insert(i, item);
+        }
+    }
+    static std::string NameOf(const Item& item) {
+        BStr name;
+        if (item) item->ItemCommandGet(name.Put(), nullptr, nullptr);
+        return item ? name.Utf8() : "-";
+    }
+
+    CRWSynchroLiteRW lock;
+    ListLocks locks{lock};
+    ItemList items{locks};
+    ListHold hold{locks, LockMode::Write, "test"};
+};
+
+struct Dropped final : ComObject<Dropped, IUnknown> {
+    using Exposes = Interfaces<IUnknown>;
+    explicit Dropped(CRWSynchroLiteRW& lock) : lock(lock) {}
+    void FinalRelease() override { EXPECT_EQ(lock.GetOwnerThreadId(), 0); }
+    CRWSynchroLiteRW& lock;
+};
+
+}    // namespace
+
+TEST_F(PartsTest, FindsWhoFollows) {
+    auto follows = [&](int index, bool wrap) { return NameOf(items.FindNextPlayable(items.At(index), wrap)); };
+    EXPECT_EQ(follows(0, false), "1");
+    EXPECT_EQ(follows(3, false), "-");
+    EXPECT_EQ(follows(3, true), "0");
+    items.At(1)->Tree().Set("skip", true);
+    EXPECT_EQ(follows(0, false), "2");
+    items.SetForward(false);
+    EXPECT_EQ(follows(2, false), "0");
+    EXPECT_EQ(follows(0, true), "3");
+    for (const Item& item : items.Items()) item->Tree().Set("skip", true);
+    EXPECT_EQ(follows(0, true), "0");    // one pass, not for ever
+    EXPECT_EQ(NameOf(items.FindNextPlayable(MakeObject<CCoZItem>(nullptr, nullptr), true)), "-");
+}
+
+TEST_F(PartsTest, RepairsItsSlotsAfterARemoval) {
+    struct {
+        int current, next, remove;
+        bool loop;
+        const char *newCurrent, *newNext, *old;
+        bool ended;
+    } cases[] = {
+        {1, 2, 0, true, "-", "-", "0", false},    // neither of them
+        {1, 2, 2, true, "-", "3", "2", false},    // the next one
+        {1, 2, 1, true, "2", "-", "2", false},    // the current one
+        {3, 0, 3, true, "2", "-", "0", false},    // at the end
+        {3, 0, 3, false, "-", "-", "3", true},
+    };
+    for (auto& c : cases) {
+        Fill();
+        items.SetCurrent(items.At(c.current));
+        items.SetNext(items.At(c.next));
+        ItemList::Removal removal;
+        items.ItemMapUpdate(c.remove, c.loop, &removal);
+        EXPECT_EQ(NameOf(removal.newCurrent) + NameOf(removal.newNext) + NameOf(removal.old),
+                  std::string(c.newCurrent) + c.newNext + c.old);
+        EXPECT_EQ(removal.ended, c.ended);
+    }
+}
+
+TEST(ListLocks, WhatIsDroppedEndsWithTheLockFree) {
+    CRWSynchroLiteRW lock;
+    ListLocks locks(lock);
+    ListHold outer(locks, LockMode::Write, "outer");
+    {
+        ListHold inner(locks, LockMode::Write, "inner");
+        locks.ReleaseLater(MakeObject<Dropped>(lock));
+    }
+}
+
+TEST(ListLocks, ADeliveryDoesntWaitForWhoWaitsForIt) {
+    CRWSynchroLiteRW lock;
+    ListLocks locks(lock);
+    Record record;
+    auto player = MakeObject<FrameOwner>(record);
+    std::latch inside{1};
+    player->onFrame = [&](const Record::Entry&) {
+        inside.count_down();
+        EXPECT_FALSE(ListHold(locks, LockMode::Read, "delivery"));
+        EXPECT_FALSE(ApiHold(locks, "delivery"));
+        return S_OK;
+    };
+    TestFile file;
+    ApiHold api(locks, "closer");
+    ListHold hold(locks, LockMode::Write, "closer");
+    file.Load("red");
+    file.file->FilePlayStart();
+    file.object.As<IZPacker_I>()->PackerReceiverSet_I(player.Get(), 0);
+    inside.wait();
+    ListLocks::Closing waits(locks);
+    file.object->ObjectClose();    // returns when the delivery has
+}
+
+TEST(ItemCue, SendsAnItemToItsStartWhenItIsntThere) {
+    ItemCue cue;
+    int sent = 0;
+    auto toStart = [&] {
+        cue.ToStart([&] { ++sent; });
+        return std::exchange(sent, 0);
+    };
+    cue.IsAtStart();
+    EXPECT_EQ(toStart(), 0);
+    cue.HasMoved();
+    EXPECT_EQ(toStart(), 1);
+    EXPECT_EQ(toStart(), 0);
+    cue.GoesOnAir();
+    cue.HasMoved();
+    EXPECT_EQ(toStart(), 0);
+    cue.LeavesAir();
+
+    // Whoever has opened the item says so when it has been on air already.
+    const uint64_t opening = cue.Changes();
+    cue.GoesOnAir();
+    cue.LeavesAir();
+    cue.IsAtStart(opening);
+    EXPECT_EQ(toStart(), 1);
+}
+
+TEST(ItemUse, IsNotClosedWhileSomebodyStartsIt) {
+    ItemUse use;
+    ASSERT_TRUE(use.Begin(false));
+    EXPECT_FALSE(use.BeginClose());
+    use.End();
+    ASSERT_TRUE(use.BeginClose());
+    EXPECT_FALSE(use.Begin(true));
+    auto starts = std::async(std::launch::async, [&] { return use.Begin(false); });
+    use.EndClose();
+    EXPECT_TRUE(starts.get());
+}
