@@ -195,6 +195,7 @@ TEST_P(SlowFiles, NeitherHoldUpTheListNorLoseFrames) {
 
 TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
     TestList list;
+    list.Set("rate_control", "1");
     list.playlist->PlaylistCommandAdd(u"stop");
     list.Add("red", "out=0.4");
     EXPECT_EQ(list.Start(), S_OK);

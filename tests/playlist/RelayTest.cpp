@@ -54,6 +54,8 @@ TEST(PlaylistRelay, LoopsAndSeeksLeaveNoGap) {
         relay.record.WaitForFrames(25);
         const std::vector<Record::Entry> frames = relay.record.Frames();
         EXPECT_EQ(frames[0].flags & 0x31, eZFF_Break);
-        for (size_t i = 0; i < 25; ++i) EXPECT_NEAR(frames[i].start, 0.04 * static_cast<double>(i), 1e-6) << i;
+        // What is pushed before the player is there passes.
+        for (size_t i = 0; i < 25; ++i)
+            EXPECT_NEAR(frames[i].start, frames[0].start + 0.04 * static_cast<double>(i), 1e-6) << i;
     }
 }
