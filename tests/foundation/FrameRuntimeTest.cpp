@@ -5,12 +5,13 @@
 
 #include "foundation/FrameRuntime.h"
 #include "platform/com/Object.h"
+#include "tests/foundation/EmptyProps.h"
 
 namespace nolvaret {
 namespace {
 
 // An object with properties and side data.
-class Store final : public ComObject<Store, IZProps, IZFSideData> {
+class Store final : public ComObject<Store, EmptyProps, IZFSideData> {
 public:
     using Exposes = Interfaces<IZProps, IZFSideData>;
 
@@ -35,12 +36,6 @@ public:
         *isNode = found->second == "node";
         return S_OK;
     }
-    HRESULT PropsRemove(const char16_t*) override { return E_NOTIMPL; }
-    HRESULT PropsInfoGet(const char16_t*, eZInfoType, BSTR*) override { return E_NOTIMPL; }
-    HRESULT PropsOptionGetCount(const char16_t*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT PropsOptionGetByIndex(const char16_t*, int32_t, BSTR*, BSTR*) override { return E_NOTIMPL; }
-    HRESULT PropsOptionSetByIndex(const char16_t*, int32_t) override { return E_NOTIMPL; }
-    HRESULT PropsOptionGet(const char16_t*, int32_t*, BSTR*, BSTR*) override { return E_NOTIMPL; }
 
     HRESULT ZFDataGet(const char16_t* name, int32_t* size, int64_t* value) override {
         auto found = data.find(ToUtf8(name));

@@ -4,6 +4,7 @@
 #include "framework/IZPluginsImpl.h"
 #include "framework/IZPreviewRedir.h"
 #include "platform/com/ClassTable.h"
+#include "tests/foundation/EmptyProps.h"
 #include "tests/packer/TestFrame.h"
 
 namespace nolvaret {
@@ -20,7 +21,7 @@ private:
 };
 
 // Gives out as many frames for each as its setting says.
-class Filter final : public ComObject<Filter, IZPlugin, IZFProps> {
+class Filter final : public ComObject<Filter, IZPlugin, EmptyProps> {
 public:
     using Exposes = Interfaces<IZPlugin, IZProps>;
     inline static int made = 0;
@@ -41,15 +42,6 @@ public:
         setting_ = std::stoi(ToUtf8(value));
         return S_OK;
     }
-    HRESULT PropsGet(const char16_t*, BSTR*) override { return E_NOTIMPL; }
-    HRESULT PropsGetCount(const char16_t*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT PropsGetByIndex(const char16_t*, int32_t, BSTR*, BSTR*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT PropsRemove(const char16_t*) override { return E_NOTIMPL; }
-    HRESULT PropsInfoGet(const char16_t*, eZInfoType, BSTR*) override { return E_NOTIMPL; }
-    HRESULT PropsOptionGetCount(const char16_t*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT PropsOptionGetByIndex(const char16_t*, int32_t, BSTR*, BSTR*) override { return E_NOTIMPL; }
-    HRESULT PropsOptionSetByIndex(const char16_t*, int32_t) override { return E_NOTIMPL; }
-    HRESULT PropsOptionGet(const char16_t*, int32_t*, BSTR*, BSTR*) override { return E_NOTIMPL; }
 
 private:
     int setting_ = 0, left_ = 0;

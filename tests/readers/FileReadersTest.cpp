@@ -8,6 +8,7 @@
 #include "proptree/XmlReader.h"
 #include "readers/FileReaders.h"
 #include "readers/ReaderFile.h"
+#include "tests/foundation/EmptyProps.h"
 #include "tests/readers/ReaderTools.h"
 
 namespace nolvaret {
@@ -16,7 +17,7 @@ namespace {
 using testing::HasSubstr;
 
 // A media reader that opens every file but those named "bad".
-class FakeDecoder final : public ComObject<FakeDecoder, ReaderFile, IZFProps, IZPackerImpl> {
+class FakeDecoder final : public ComObject<FakeDecoder, ReaderFile, EmptyProps, IZPackerImpl> {
 public:
     using Exposes = Interfaces<IZFile, IZProps, IZPacker_I, IZObject_I, IZReceiver_I>;
     FakeDecoder() {
@@ -47,15 +48,6 @@ public:
                      .Detach();
         return S_OK;
     }
-    HRESULT PropsSet(const char16_t*, const char16_t*) override { return E_NOTIMPL; }
-    HRESULT PropsGetCount(const char16_t*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT PropsGetByIndex(const char16_t*, int32_t, BSTR*, BSTR*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT PropsRemove(const char16_t*) override { return E_NOTIMPL; }
-    HRESULT PropsInfoGet(const char16_t*, eZInfoType, BSTR*) override { return E_NOTIMPL; }
-    HRESULT PropsOptionGetCount(const char16_t*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT PropsOptionGetByIndex(const char16_t*, int32_t, BSTR*, BSTR*) override { return E_NOTIMPL; }
-    HRESULT PropsOptionSetByIndex(const char16_t*, int32_t) override { return E_NOTIMPL; }
-    HRESULT PropsOptionGet(const char16_t*, int32_t*, BSTR*, BSTR*) override { return E_NOTIMPL; }
 
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return tree; }
