@@ -24,7 +24,7 @@ constexpr int64_t kSoundLeadsGap = 80 * kMillisecond;
 }    // namespace
 
 struct FrameIntake::Frame {
-    explicit Frame(IZFFrame_I* frame) : frame(frame) {
+    Frame(IZFFrame_I* frame, uint64_t eyeFlushes) : frame(frame), eyeFlushes(eyeFlushes) {
         result = frame->FrameAllGet_I(&time, &props, &audioSize, &audio, &videoSize, &video);
         sourceTime = time.rtStartTime;
     }
@@ -33,6 +33,7 @@ struct FrameIntake::Frame {
     bool IsNetwork() const { return time.eFFlags & eZFF_Net; }
 
     ComPtr<IZFFrame_I> frame;
+    const uint64_t eyeFlushes;    // of the pair of eyes, when it came
     HRESULT result;
     Z_TIME time{};    // of the source, then ours
     int64_t sourceTime;
@@ -126,7 +127,7 @@ FrameIntake::Role FrameIntake::RoleOf(std::u16string_view channel) {
 // ---- Frames ----
 
 HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUnknown* self, IZFFrame_I* object) {
-    Frame frame(object);
+    Frame frame(object, stereo_.Flushes());
     if (FAILED(frame.result)) return frame.result;
     bool hasMedia = frame.audio || frame.video;
     if (hasMedia && outlet_->Stopped()) return PACKER_E_STOPPED;    // late frames of a source that is closing
@@ -154,7 +155,7 @@ HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUn
     }
     HRESULT hr = frame.audio ? WriteSound(channel, frame, time) : S_OK;
     if (role != Role::SecondEye || !frame.video) return hr;
-    HRESULT joined = stereo_.Offer(object, frame.IsBreak());
+    HRESULT joined = stereo_.Offer(object, frame.IsBreak(), frame.eyeFlushes);
     return joined == S_OK ? hr : joined;
 }
 
@@ -207,7 +208,7 @@ HRESULT FrameIntake::PutMaster(std::u16string_view channel, IUnknown* sender, IU
     }
     if (isStereo) {
         ComPtr<IZFFrame_I> other;
-        if (stereo_.Take(&other) != S_OK) return S_FALSE;
+        if (stereo_.Take(frame.eyeFlushes, &other) != S_OK) return S_FALSE;
         if (ComPtr<IZFFrame_I> joined = other ? JoinSideBySide(frame.frame.Get(), other.Get()) : nullptr) {
             frame.frame = joined;
             Z_AV_PROPS props;

@@ -9,15 +9,19 @@
 
 namespace nolvaret {
 
-HRESULT StereoPair::Offer(IZFFrame_I* frame, bool isBreak) {
+uint64_t StereoPair::Flushes() {
+    Hold hold(lock_);
+    return flushes_;
+}
+
+HRESULT StereoPair::Offer(IZFFrame_I* frame, bool isBreak, uint64_t flushes) {
     // The other thread still reads the picture when the sender has its frame back.
     ComPtr<IZFFrame_I> clone;
     if (HRESULT hr = CloneFrame(frame, clone.Put(), eZFC_VideoRef); FAILED(hr)) return hr;
     const IZFFrame_I* mine = clone.Get();
     Hold hold(lock_);
-    if (waitsForBreak_ && !isBreak) return S_FALSE;
+    if (flushes != flushes_ || (waitsForBreak_ && !isBreak)) return S_FALSE;
     waitsForBreak_ = secondEnded_ = false;
-    uint64_t flushes = flushes_;
     auto isOver = [&]() REQUIRES(lock_) { return flushes != flushes_ || firstEnded_; };
     while (offered_ && !isOver()) changed_.wait(hold);
     if (isOver()) return S_FALSE;
@@ -29,10 +33,9 @@ HRESULT StereoPair::Offer(IZFFrame_I* frame, bool isBreak) {
     return S_FALSE;
 }
 
-HRESULT StereoPair::Take(ComPtr<IZFFrame_I>* frame) {
+HRESULT StereoPair::Take(uint64_t flushes, ComPtr<IZFFrame_I>* frame) {
     Hold hold(lock_);
     firstEnded_ = false;
-    uint64_t flushes = flushes_;
     while (!offered_ && !secondEnded_ && flushes == flushes_) changed_.wait(hold);
     if (flushes != flushes_) return S_FALSE;
     std::swap(*frame, offered_);

@@ -13,13 +13,16 @@ namespace nolvaret {
 // Whichever stream ends, or a flush or close, sets the other free.
 class StereoPair {
 public:
+    // Flushes and closes so far. Whoever comes with a frame asks first of all, so that it misses none on its way here.
+    uint64_t Flushes();
+
     // The second eye's thread. Returns when the other has taken the frame; S_FALSE: it was dropped. After a flush
     // frames are dropped until a Break.
-    HRESULT Offer(IZFFrame_I* frame, bool isBreak);
+    HRESULT Offer(IZFFrame_I* frame, bool isBreak, uint64_t flushes);
 
     // The first eye's thread. S_FALSE: flushed. No frame: the second eye's stream has ended, and the first one's frames
     // go on as they are.
-    HRESULT Take(ComPtr<IZFFrame_I>* frame);
+    HRESULT Take(uint64_t flushes, ComPtr<IZFFrame_I>* frame);
 
     void EndFirst();
     void EndSecond();

@@ -311,6 +311,31 @@ TEST_F(IntakeTest, WholeFramesFreeTheSecondEye) {
     }
 }
 
+// What ends the joining may come while a picture is on its way to the other eye's, which then never comes.
+TEST_F(IntakeTest, NoEyeWaitsForWhatHasEnded) {
+    auto whole = Whole();
+    struct {
+        std::function<void()> end;
+        HRESULT left;
+    } cases[] = {{[&] { player->ReceiverPutFlush_I(nullptr, nullptr, 1); }, S_FALSE},
+                 {[&] { Put(u"whole", whole); }, S_OK},
+                 {[&] { player->PackerClose_I(); }, PACKER_E_STOPPED}};
+    for (auto& test : cases)
+        for (bool isLeft : {true, false}) {
+            player->PackerOpen_I(receiver.Get());
+            Put(u"left", Picture(0, eZFF_Break));
+            Put(u"a", Sound(0, 1, 1, eZFF_Break, 10));
+            auto frame = MakeObject<TestFrame>();
+            Picture(0, eZFF_Break)->FrameAllGet_I(&frame->time, &frame->props, nullptr, nullptr, nullptr, nullptr);
+            frame->video.resize(16 * 2 * 8);
+            frame->onCopy = [&] { return test.end(), Picture(0); };
+            player->PackerFormatSet_I(u"right", nullptr, &frame->props);
+            EXPECT_EQ(player->ReceiverPutFrame_I(isLeft ? u"left" : u"right", nullptr, frame.Get()),
+                      isLeft ? test.left : S_FALSE);
+            player->PackerClose_I();
+        }
+}
+
 // Sound that comes over a network drives the frames; each piece takes the last picture along.
 TEST_F(IntakeTest, NetworkSoundMayLead) {
     player->tree.Set("network.audio_master", true);

@@ -1,6 +1,7 @@
 // A frame with a time, a record and sound, as small as packers need it.
 #pragma once
 #include <cstring>
+#include <functional>
 #include <vector>
 
 #include "foundation/FrameInterfaces.h"
@@ -12,6 +13,10 @@ class TestFrame final : public ComObject<TestFrame, IZFFrame_I> {
 public:
     using Exposes = Interfaces<IZFFrame_I, IZFrame>;
 
+    HRESULT QueryInterface(const GUID& id, void** object) override {
+        if (id != IID_IZFFrame || !onCopy) return ComObject::QueryInterface(id, object);
+        return onCopy()->QueryInterface(id, object);
+    }
     HRESULT FrameAVPropsGet(Z_AV_PROPS* out) override { return *out = props, S_OK; }
     HRESULT FrameAVPropsSet(const Z_AV_PROPS* in) override { return props = *in, S_OK; }
     HRESULT FrameTimeGet(Z_TIME* out) override { return *out = time, S_OK; }
@@ -46,8 +51,9 @@ public:
     Z_TIME time{};
     Z_AV_PROPS props{};
     std::vector<uint8_t> video, audio;
-    int64_t videoId = 1;       // equal for frames that show the same picture
-    int64_t cloneKind = -1;    // how it was made from another frame
+    int64_t videoId = 1;                           // equal for frames that show the same picture
+    int64_t cloneKind = -1;                        // how it was made from another frame
+    std::function<ComPtr<IZFFrame_I>()> onCopy;    // gives the frame that the runtime copies in place of this one
 
 private:
     static HRESULT Give(std::vector<uint8_t>& data, int32_t* size, uint8_t** out) {
