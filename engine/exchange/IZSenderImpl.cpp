@@ -89,8 +89,8 @@ HRESULT IZSenderImpl::SenderRegister_I(bool registered) {
 }
 
 HRESULT IZSenderImpl::ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Serve serve, int32_t internalReceiver) {
-    return sender_->PutFrame(
-        {Identity(), owner, frame, serve != Serve::AllButPreview, serve != Serve::OnlyPreview, internalReceiver});
+    return sender_->PutFrame({Identity(), owner, frame, serve != Serve::AllButPreview, serve != Serve::OnlyPreview,
+                              internalReceiver, [this] { OnFrameRead(); }});
 }
 
 HRESULT IZSenderImpl::PaceFrame_I(IZFFrame_I* frame, int32_t internalReceiver) {

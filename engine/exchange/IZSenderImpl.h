@@ -72,6 +72,7 @@ protected:
 
     virtual IUnknown* Identity() = 0;
     virtual void OutputFormat(Z_AV_PROPS* format) = 0;    // the format in which the object's frames leave
+    virtual void OnFrameRead() {}                         // no flush can keep it from the readers any more
 
 private:
     HRESULT AddChannel(IZReceiver_I* receiver, const char16_t* channel, const char16_t* params, int32_t* streaming,

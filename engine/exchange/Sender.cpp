@@ -32,6 +32,7 @@ HRESULT Sender::Deliver(const Frame& frame) {
         source_.Put(frame.frame, frame.internalReceiver < 0 || (mode & RateControl::kWaitForReaders));
         if (frame.internalReceiver < 0) return S_OK;
     }
+    if (frame.onRead) frame.onRead();
     if (stopped_) return E_ABORT;
     OutputChannels::Delivery delivery{frame.object, frame.frame, {}, frame.toPreview, frame.toOthers};
     frame.frame->FrameTimeGet(&delivery.time);

@@ -1,5 +1,7 @@
 // What a sender does with each frame of its object.
 #pragma once
+#include <functional>
+
 #include "exchange/OutputChannels.h"
 #include "exchange/RateControl.h"
 #include "exchange/SenderPlugins.h"
@@ -19,6 +21,7 @@ public:
         IZFFrame_I* frame;
         bool toPreview, toOthers;
         int32_t internalReceiver;
+        std::function<void()> onRead = nullptr;    // called when the readers have the frame
     };
     // Readers, plug-ins, channels, then the clock.
     HRESULT PutFrame(const Frame& frame);

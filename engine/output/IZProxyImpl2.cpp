@@ -189,8 +189,8 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     stages_->statistics.StatsCollect(shown.Get());
     if (internalReceiver_ > 0)
         if (HRESULT hr = IZPackerImpl::ReceiverPutFrame_I(channel, sender, shown.Get()); FAILED(hr)) return hr;
-    converter_.MarkShown();
     if (!stages_->outputEnabled.Get()) {
+        converter_.MarkShown();
         PaceFrame_I(shown.Get(), internalReceiver_);    // or a file would run through at full speed
         return S_FALSE;
     }

@@ -118,6 +118,7 @@ private:
     HRESULT PauseFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     void EndTimedPause();
     void OutputFormat(Z_AV_PROPS* format) final;
+    void OnFrameRead() final { converter_.MarkShown(); }
 
     std::atomic<bool> stopping_{true};
     std::atomic<int32_t> internalReceiver_{0};

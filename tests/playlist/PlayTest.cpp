@@ -65,6 +65,36 @@ TEST(PlaylistPlay, NoFrameIsLostBetweenItems) {
     while (list.Index() != 0) std::this_thread::yield();    // it goes back to its start
 }
 
+// It works on each frame, so that the list always waits for it, at the ends of items too.
+TEST(PlaylistPlay, AReaderThatSetsThePaceGetsEveryFrame) {
+    TestList list;
+    list.Set("active_frc", "1");
+    list.Set("rate_control", "4");
+    list.Set("pull_mode.wait_till_get", "3600000");    // ms
+    list.Set("object::background", "");                // whose frames may come first
+    list.Set("loop", "false");
+    Z_VID_PROPS format{};
+    format.eVideoFormat = eZVF_HD1080_25p;
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    const std::string clip = MakeClip({.frames = 50});
+    for (int i = 0; i < 10; ++i) list.Add(clip, "out=0.2");
+
+    const auto source = list.playlist.As<IZSource>();
+    int64_t reader = 0;
+    source->SourceFrameGetEx(&reader, 0, nullptr, eFGT_Sync);
+    ASSERT_EQ(list.Start(), S_OK);
+    std::vector<int> numbers;
+    for (bool hasEnded = false; !hasEnded;) {
+        hasEnded = testing::Value(list.record.Events(), Contains("EOL"));    // then there may still be some
+        for (ComPtr<IZFrame> frame; source->SourceFrameGetEx(&reader, kSecond / 10, frame.Put(), eFGT_Sync) == S_OK;) {
+            numbers.push_back(NumberOf(frame.Get()));
+            SideDataGet(frame.Get(), "__crc32_");
+        }
+    }
+    ASSERT_EQ(numbers.size(), 50u);
+    for (int i = 0; i < 50; ++i) EXPECT_EQ(numbers[i], i % 5) << i;
+}
+
 TEST(PlaylistPlay, OneItemRepeatsWithoutAGap) {
     TestList list;
     list.Set("object::background", "");    // whose frames may come first
