@@ -43,16 +43,17 @@ bool EventAudience::HasCallbacks(EventItem::Kind kind) const {
            (kind == EventItem::Event ? callbacks_.onEvent != nullptr : callbacks_.onFrame != nullptr);
 }
 
-void EventAudience::CallCallbacks(const EventItem& item) const {
+void EventAudience::CallCallbacks(const EventItem& item, const GoesOn& goesOn) const {
     Callbacks to = GetCallbacks();
     IUnknown* object = item.object.Get();
     if (item.kind == EventItem::Event) {
         if (to.object)
             ComCall([&] { return to.object->OnEvent(to.userData, item.channel, item.event, item.param, object); });
-        if (to.onEvent) ComCall([&] { return to.onEvent(to.userData, item.channel, item.event, item.param, object); });
+        if (to.onEvent && goesOn())
+            ComCall([&] { return to.onEvent(to.userData, item.channel, item.event, item.param, object); });
     } else {
         if (to.object) ComCall([&] { return to.object->OnFrame(to.userData, item.channel, object); });
-        if (to.onFrame) ComCall([&] { return to.onFrame(to.userData, item.channel, object); });
+        if (to.onFrame && goesOn()) ComCall([&] { return to.onFrame(to.userData, item.channel, object); });
     }
 }
 
@@ -105,17 +106,17 @@ bool EventAudience::HasSinks() const {
     });
 }
 
-void EventAudience::CallSinks(const EventItem& item) const {
+void EventAudience::CallSinks(const EventItem& item, const GoesOn& goesOn) const {
     if (item.kind == EventItem::Event) {
-        CallSinks(EventsEvent, IZEventsEvent::kOnEventSafe, item);
-        CallSinks(Events, IZEvents::kOnEvent, item);
+        CallSinks(EventsEvent, IZEventsEvent::kOnEventSafe, item, goesOn);
+        CallSinks(Events, IZEvents::kOnEvent, item, goesOn);
     } else {
-        CallSinks(EventsFrame, IZEventsFrame::kOnFrameSafe, item);
-        CallSinks(Events, IZEvents::kOnFrame, item);
+        CallSinks(EventsFrame, IZEventsFrame::kOnFrameSafe, item, goesOn);
+        CallSinks(Events, IZEvents::kOnFrame, item, goesOn);
     }
 }
 
-void EventAudience::CallSinks(List list, int32_t method, const EventItem& item) const {
+void EventAudience::CallSinks(List list, int32_t method, const EventItem& item, const GoesOn& goesOn) const {
     auto take = [&](size_t place, size_t* count) {
         Hold hold(sinkLock_);
         const Sinks& sinks = sinks_[list];
@@ -127,6 +128,7 @@ void EventAudience::CallSinks(List list, int32_t method, const EventItem& item) 
     for (size_t place = 0; place < count; ++place) {
         ComPtr<IDispatch> sink = take(place, nullptr);
         if (!sink) continue;
+        if (!goesOn()) return;
         std::vector<Variant> arguments;    // the last one first
         arguments.emplace_back(item.object);
         if (item.kind == EventItem::Event) {

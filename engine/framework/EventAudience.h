@@ -5,6 +5,7 @@
 #include <nolvaret/Interfaces.h>
 
 #include <array>
+#include <functional>
 #include <vector>
 
 #include "platform/com/ConnectionPoints.h"
@@ -24,17 +25,21 @@ struct EventItem {
 // Any thread may call. No lock is held while one of them runs, and what they throw or return is passed over.
 class EventAudience {
 public:
+    // Asked before each listener has its turn; false leaves out the rest.
+    using GoesOn = std::function<bool()>;
+
     void CallbackSet(IZCallback* callback, int64_t userData);
     void CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData);
     bool HasCallbacks(EventItem::Kind kind) const;
-    void CallCallbacks(const EventItem& item) const;
+    void CallCallbacks(
+        const EventItem& item, const GoesOn& goesOn = [] { return true; }) const;
 
     // One list for each interface that a sink may answer, whichever connection point it was given to.
     HRESULT Advise(IUnknown* sink, uint32_t* cookie);
     HRESULT Unadvise(uint32_t cookie);
     std::vector<Connection> ConnectionsOf(const GUID& point) const;
     bool HasSinks() const;
-    void CallSinks(const EventItem& item) const;
+    void CallSinks(const EventItem& item, const GoesOn& goesOn) const;
 
 private:
     struct Callbacks {
@@ -47,7 +52,7 @@ private:
 
     enum List : uint8_t { Events, EventsFrame, EventsEvent };    // as they stand in the cookies
     using Sinks = std::vector<ComPtr<IDispatch>>;                // free places are empty
-    void CallSinks(List list, int32_t method, const EventItem& item) const;
+    void CallSinks(List list, int32_t method, const EventItem& item, const GoesOn& goesOn) const;
 
     mutable Lock callbackLock_;
     Callbacks callbacks_ GUARDED_BY(callbackLock_);

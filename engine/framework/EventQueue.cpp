@@ -73,7 +73,7 @@ void EventQueue::StartThread() {
 void EventQueue::Run(const std::shared_ptr<Thread>& thread) {
     NameThread("events");
     while (RecordPtr record = Take(*thread)) {
-        ComCall([&] { return Deliver(*record), S_OK; });
+        ComCall([&] { return Deliver(*record, *thread), S_OK; });
         Settle(*record);
     }    // the record's end may be that of the object
 }
@@ -87,13 +87,17 @@ EventQueue::RecordPtr EventQueue::Take(Thread& thread) {
     return nullptr;
 }
 
-void EventQueue::Deliver(Record& record) {
+void EventQueue::Deliver(Record& record, const Thread& thread) {
     if (record.owner) {
         record.item.object = ComPtr<IUnknown>::Attach(record.owner->LinkedObject_I());
         if (!record.item.object) return;
     }
-    if (record.forCallbacks) audience_->CallCallbacks(record.item);
-    audience_->CallSinks(record.item);
+    auto goesOn = [&] {
+        Hold hold(lock_);
+        return !thread.leftAlone;
+    };
+    if (record.forCallbacks) audience_->CallCallbacks(record.item, goesOn);
+    audience_->CallSinks(record.item, goesOn);
 }
 
 void EventQueue::Settle(Record& record) {
@@ -136,8 +140,8 @@ void EventQueue::Stop() {
     queued_.notify_all();
     if (thread->id == std::this_thread::get_id()) return;
     const auto until = std::chrono::steady_clock::now() + kMaxWait;
-    while (!thread->ended)
-        if (settled_.wait_until(hold, until) == std::cv_status::timeout) break;
+    while (!thread->ended && !thread->leftAlone)
+        thread->leftAlone = settled_.wait_until(hold, until) == std::cv_status::timeout;
 }
 
 void EventQueue::Clear() {

@@ -41,13 +41,14 @@ private:
     using RecordPtr = std::shared_ptr<Record>;
     struct Thread {
         bool runs = true, ended = false;
+        bool leftAlone = false;    // the owner has given up waiting for it, and may have gone: it calls nobody any more
         std::thread::id id;
     };
 
     void StartThread() REQUIRES(lock_);
     void Run(const std::shared_ptr<Thread>& thread);
     RecordPtr Take(Thread& thread);
-    void Deliver(Record& record);
+    void Deliver(Record& record, const Thread& thread);
     void Settle(Record& record);
     void CloseQueue() REQUIRES(lock_);
     void DropOldest(std::vector<RecordPtr>& dropped) REQUIRES(lock_);

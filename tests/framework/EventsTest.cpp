@@ -330,21 +330,26 @@ TEST(EventsLife, TheLastReferenceMayGoInsideACall) {
 
 TEST(EventsLife, AClientThatNeverReturnsDoesNotKeepTheObject) {
     Gate gate;
-    std::latch ended{1}, returned{1};
+    std::latch ended{1}, forgotten{1};
+    std::shared_ptr<void> listeners(nullptr, [&](void*) { forgotten.count_down(); });
     ComPtr<Player> player = MakeObject<Player>([&] { ended.count_down(); });
-    player->events.CallbackSet(MakeObject<Callback>([&](const std::string& line, IUnknown*) {
+    player->events.CallbackSet(MakeObject<Callback>([&gate, listeners](const std::string& line, IUnknown*) {
                                    EXPECT_EQ(line, "c hold p");
                                    gate.Pass();
-                                   returned.count_down();
                                }).Get(),
                                0);
+    auto late = [](auto...) -> HRESULT { return ADD_FAILURE() << "called after the object has gone", S_OK; };
+    player->events.CallbackSetFunc(late, nullptr, 0);
+    uint32_t cookie = 0;
+    player->events.Advise(MakeObject<Sink>(std::vector{IID_IZEvents}, late).Get(), &cookie);
+    listeners.reset();
     player->Fire("hold");
     gate.WaitInside();
     player->Fire("about itself", player->Identity());
     player.Reset();
     ended.wait();
     gate.Open();
-    returned.wait();
+    forgotten.wait();
 }
 
 // ---- Plug-ins ----
