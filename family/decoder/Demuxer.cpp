@@ -64,6 +64,7 @@ AVDictionary* Demuxer::MakeOptions() const {
     AVDictionary* options = nullptr;
     // A full buffer loses packets instead of ending the stream.
     if (isDatagram_) av_dict_set(&options, "overrun_nonfatal", "1", 0);
+    av_dict_set(&options, "pattern_type", "none", 0);    // "still%d.png" is that file
     for (auto& [name, value] : options_->FFmpegOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);
     return options;
 }

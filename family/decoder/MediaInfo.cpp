@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string_view>
 
 #include "formats/AudioProps.h"
 
@@ -60,8 +61,8 @@ MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
 
 // FFmpeg has a format of its own for each kind of picture file.
 bool IsStillFormat(const AVInputFormat& format) {
-    const size_t length = std::strlen(format.name);
-    return length > 5 && std::strcmp(format.name + length - 5, "_pipe") == 0;
+    const std::string_view name = format.name;
+    return name.ends_with("_pipe") || name == "image2";
 }
 
 bool CanSeek(const AVFormatContext& file) {

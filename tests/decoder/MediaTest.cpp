@@ -222,10 +222,13 @@ TEST(Media, TheLastPictureStaysWhileThereIsSound) {
 TEST(Media, ASinglePictureLastsAsLongAsItIsTold) {
     const std::string picture =
         MakeClip({.name = "still.png", .frames = 1, .video = "-pix_fmt rgb24", .soundSeconds = 0});
-    Player player(picture, "img.default_duration=2");
-    ASSERT_EQ(player.opened, S_OK);
-    EXPECT_EQ(player.Duration(), 2);
-    EXPECT_EQ(player.PlayToEnd().size(), 50);
+    // The second name is no pattern for those of others.
+    for (const std::string& path : {picture, MakeFile("still%d.png", ReadWholeFile(picture))}) {
+        Player player(path, "img.default_duration=2");
+        ASSERT_EQ(player.opened, S_OK);
+        EXPECT_EQ(player.Duration(), 2);
+        EXPECT_EQ(player.PlayToEnd().size(), 50);
+    }
 }
 
 TEST(Media, GrabsTheExactPicture) {
