@@ -345,6 +345,7 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
         Z_AV_PROPS props{};
         props.vidProps = output.vidProps;
         if (HRESULT hr = FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, frame.Put()); FAILED(hr)) return hr;
+        frame->FrameAudioSet_I(input.audioBytes, input.audio);
     }
     breakNext_ = false;
     feeder->sound.Convert(input, frame.Get(), &output, Statistics());

@@ -159,6 +159,7 @@ void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_
     }
     if (!AudioPropsIsValid(&wanted) && wanted.nChannels >= 0) {
         unpaired_.Reset();
+        output->audProps = input.props.audProps;
         return;
     }
     int64_t silence = 0;

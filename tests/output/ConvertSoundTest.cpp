@@ -48,6 +48,7 @@ TEST_F(ConvertSound, PassingFramesGetTheWantedFormat) {
     } cases[] = {
         {{2, 48000, 16, 0}, {}, 1920, 1},                   // as it is
         {{2, 48000, 16, 0}, {1, 48000, 16, 0}, 1920, 2},    // both channels in one
+        {{2, 48000, 16, 0}, {2, 48000, 8, 0}, 1920, 1},     // which nothing can become
         {{0, 0, 0, 0}, {2, 48000, 16, 0}, 1920, 0},         // silence
         {{2, 48000, 16, 0}, {-1, 0, 0, 0}, 0, 0},           // none
     };
@@ -61,6 +62,7 @@ TEST_F(ConvertSound, PassingFramesGetTheWantedFormat) {
         const Sent sent = own->WaitFor(1)[0];
         EXPECT_EQ(sent.Sound().size(), c.samples);
         EXPECT_EQ(c.samples ? sent.Sound()[0] : 0, c.first);
+        EXPECT_EQ(sent.content.props.audProps.nBitsPerSample, 16);
         EXPECT_FALSE(own->converter.IsRunning());
         EXPECT_EQ(sent.frame == frame, true);
     }
