@@ -67,9 +67,13 @@ Z_AV_PROPS FrameIntake::Format() {
     return format_;
 }
 
-HRESULT FrameIntake::SetFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak) {
-    bool hasVideo = IsVideoPropsDefined(&props.vidProps), hasAudio = AudioPropsIsValid(&props.audProps);
+HRESULT FrameIntake::SetFormat(std::u16string_view channel, const Z_AV_PROPS& props) {
     Hold hold(lock_);
+    return TakeFormat(channel, props, false);
+}
+
+HRESULT FrameIntake::TakeFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak) {
+    bool hasVideo = IsVideoPropsDefined(&props.vidProps), hasAudio = AudioPropsIsValid(&props.audProps);
     if (singleInput_ || (hasVideo && hasAudio)) {
         format_ = props;
         if (!secondEye_.empty()) stereo_.Close();
@@ -130,8 +134,12 @@ HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUn
     Frame frame(object, stereo_.Flushes());
     if (FAILED(frame.result)) return frame.result;
     bool hasMedia = frame.audio || frame.video;
-    if (hasMedia && outlet_->Stopped()) return PACKER_E_STOPPED;    // late frames of a source that is closing
-    HRESULT format = SetFormat(channel, frame.props, frame.IsBreak());
+    HRESULT format;
+    {
+        Hold hold(lock_);
+        if (hasMedia && outlet_->Stopped()) return PACKER_E_STOPPED;    // late frames of a source that is closing
+        format = TakeFormat(channel, frame.props, frame.IsBreak());
+    }
     if (FAILED(format) || !hasMedia) return FAILED(format) ? format : S_OK;
     if (format == S_FALSE) return outlet_->PutFrame(sender, self, object);
     {
@@ -161,9 +169,12 @@ HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUn
 
 HRESULT FrameIntake::WriteSound(std::u16string_view channel, const Frame& frame, int64_t time) {
     if (!AudioPropsIsValid(&frame.props.audProps)) return PACKER_E_FORMAT;
-    return channels_.GetOrAdd(channel)->AudioWrite({frame.props.audProps, frame.audio,
-                                                    static_cast<size_t>(frame.audioSize), time, time - frame.sourceTime,
-                                                    frame.time.eFFlags});
+    // Its format has brought the channel. One that has gone since must not come back: the next source's pictures would
+    // wait for its sound.
+    CAMMultiInputFile::Channel input = channels_.Find(channel);
+    if (!input) return S_FALSE;
+    return input->AudioWrite({frame.props.audProps, frame.audio, static_cast<size_t>(frame.audioSize), time,
+                              time - frame.sourceTime, frame.time.eFFlags});
 }
 
 // Gives the frame its place behind the last one. False when nothing is left of it. `start`: that of its own sound.

@@ -30,7 +30,7 @@ public:
     Z_AV_PROPS Format();    // of the frames that go out; all zero until the first one
     // S_FALSE: the record was taken whole. E_UNEXPECTED: a third channel with pictures. PACKER_E_FORMAT: the channel
     // still holds sound of another format.
-    HRESULT SetFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak);
+    HRESULT SetFormat(std::u16string_view channel, const Z_AV_PROPS& props);
 
     void Reset();    // at a close: no channels, no format; ends every wait here
 
@@ -38,6 +38,7 @@ private:
     struct Frame;
     enum class Role { Master, SecondEye, Sound };
 
+    HRESULT TakeFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak) REQUIRES(lock_);
     bool IsJoining() REQUIRES(lock_);
     Role RoleOf(std::u16string_view channel);
     HRESULT WriteSound(std::u16string_view channel, const Frame& frame, int64_t time);

@@ -74,7 +74,7 @@ HRESULT IZPackerImpl::PackerCurrentSourceSet_I(int32_t flag, IUnknown* owner, IU
 
 HRESULT IZPackerImpl::PackerFormatSet_I(const char16_t* channel, IUnknown*, const Z_AV_PROPS* props) {
     if (!props) return E_POINTER;
-    HRESULT hr = ComCall([&] { return intake_->SetFormat(channel ? channel : u"", *props, false); });
+    HRESULT hr = ComCall([&] { return intake_->SetFormat(channel ? channel : u"", *props); });
     return FAILED(hr) ? hr : S_OK;
 }
 
