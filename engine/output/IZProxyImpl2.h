@@ -88,6 +88,8 @@ protected:
     virtual HRESULT ApplyPlaylistTimecode(IUnknown* /*source*/, Z_TIME* /*time*/, IZFFrame_I* /*frame*/) {
         return S_OK;
     }
+    // The frame is going to be held in a pause, and repeated as it is then.
+    virtual void OnFrameHeld(IZFFrame_I* /*frame*/) {}
     // A timed pause is over. The state in which the object goes on.
     virtual eZState ResumeAfterPause_I() { return eZS_Running; }
 

@@ -124,6 +124,7 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
     if (time.eFFlags & eZFF_Break) pause_.BreakFrameCame();
     if (pause_.Get() >= eRS_PausedWaitBreak) return S_FALSE;
 
+    OnFrameHeld(frame);
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(&input, &output);

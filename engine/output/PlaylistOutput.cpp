@@ -154,17 +154,20 @@ HRESULT PlaylistOutput::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
 }
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    if (GetState() == eZS_Paused && options_->muteInPause.Get()) {
-        int32_t size = 0;
-        frame->FrameAudioGetBytes(&size, nullptr);
-        if (size > 0) frame->FrameAudioSet_I(size, nullptr);
-    }
+    if (GetState() == eZS_Paused) OnFrameHeld(frame);    // already here: what measures the sound comes next
     HRESULT hr = IZProxyImpl2::ReceiverPutFrame_I(channel, source, frame);
     if (hr == E_OUTOFMEMORY) {
         if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStop(0);
         FireOwnEvent("stop", "error-OutOfMemory");
     }
     return hr;
+}
+
+void PlaylistOutput::OnFrameHeld(IZFFrame_I* frame) {
+    if (!options_->muteInPause.Get()) return;
+    int32_t size = 0;
+    frame->FrameAudioGetBytes(&size, nullptr);
+    if (size > 0) frame->FrameAudioSet_I(size, nullptr);
 }
 
 eZState PlaylistOutput::ResumeAfterPause_I() {

@@ -73,6 +73,7 @@ private:
     HRESULT FreezeForTransition(IUnknown* source);
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    void OnFrameHeld(IZFFrame_I* frame) final;
     eZState ResumeAfterPause_I() final;
 
     std::unique_ptr<Options> options_;

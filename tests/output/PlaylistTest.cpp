@@ -106,6 +106,11 @@ TEST_F(Playlist, IsSilentInAPauseWhenAsked) {
     EXPECT_EQ(record.Frames()[0].sample, 2);
     EXPECT_EQ(record.Frames()[1].sample, 0);
     EXPECT_EQ(record.Frames()[1].audioBytes, 1920 * 4);
+
+    list->state = eZS_Running;    // as it was when the frame came
+    list->SetRunState_I(0.04, eRS_Paused);
+    item->Put(StreamFrame(1));
+    EXPECT_EQ(record.Frames()[2].sample, 0);
 }
 
 TEST_F(Playlist, TellsTheEndOfAnItemFromAHold) {
