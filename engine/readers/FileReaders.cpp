@@ -154,9 +154,9 @@ HRESULT FileReaders::Opening::OpenItem() {
 // The decoder repeats a single picture until the out point.
 void FileReaders::Opening::LimitPicture() {
     bool found = false;
-    const std::string duration = GetNodeAttribute(options_, "img.default_duration", "", &found);
+    const std::string usual = GetNodeAttribute(options_, "img.default_duration", "", &found);
     const bool hasOutPoint = GetNodeAttribute(options_, "out", 0.0) > GetNodeAttribute(options_, "in", 0.0);
-    if (found && !hasOutPoint) SetNodeAttribute(options_, "out", duration);
+    if (found && !hasOutPoint) SetNodeAttribute(options_, "out", GetNodeAttribute(options_, "duration", usual));
 }
 
 HRESULT FileReaders::UpdateFile_I(int32_t index, const How& how, const std::string* target) {

@@ -42,6 +42,7 @@ void ReaderOptions::ForEach(Use&& use) {
     use(maxForwardRate, kMaxForwardRate);
     use(mpegTimecode, kMpegTimecode);
     use(bytesSeek, kBytesSeek);
+    use(ownStillDuration, kOwnStillDuration);
     use(stillDuration, kStillDuration);
 }
 
@@ -70,6 +71,11 @@ std::u16string ReaderOptions::PathOf(const char16_t* name) {
 std::vector<std::pair<std::string, std::string>> ReaderOptions::FFmpegOptions() const {
     XMLParse::XMLNodePtr node = tree_.GetPropsNode()->FindChild(kFFmpegNode);
     return node ? node->GetAttributes() : std::vector<std::pair<std::string, std::string>>();
+}
+
+double ReaderOptions::StillDuration() const {
+    const double own = ownStillDuration.Get();
+    return own > 0 ? own : stillDuration.Get();
 }
 
 double ReaderOptions::GrabWait() const {

@@ -35,10 +35,12 @@ inline constexpr Option<double> kNetBufferMin{"network.buffer_min", 1.0};
 inline constexpr Option<double> kNetBufferMax{"network.buffer_max", 10.0};
 inline constexpr Option<bool> kNetRateControl{"network.rate_control", true};
 
-inline constexpr Option<double> kMaxForwardRate{"file.max_forward_rate", 4.0};     // above it only key frames
-inline constexpr Option<bool> kMpegTimecode{"force_mpeg_tc", false};               // from the MPEG picture headers
-inline constexpr Option<bool> kBytesSeek{"bytes_seek", false};                     // for files with wrong times
-inline constexpr Option<double> kStillDuration{"img.default_duration", 3600.0};    // s, of a single picture
+inline constexpr Option<double> kMaxForwardRate{"file.max_forward_rate", 4.0};    // above it only key frames
+inline constexpr Option<bool> kMpegTimecode{"force_mpeg_tc", false};              // from the MPEG picture headers
+inline constexpr Option<bool> kBytesSeek{"bytes_seek", false};                    // for files with wrong times
+// How long a single picture lasts, s: as the client says for this one, or for all
+inline constexpr Option<double> kOwnStillDuration{"duration", 0.0};
+inline constexpr Option<double> kStillDuration{"img.default_duration", 3600.0};
 
 }    // namespace reader_options
 
@@ -54,7 +56,8 @@ public:
     std::vector<std::pair<std::string, std::string>> FFmpegOptions() const;
     static std::u16string PathOf(const char16_t* name);    // where a property of that name is kept
 
-    double GrabWait() const;    // ms
+    double GrabWait() const;         // ms
+    double StillDuration() const;    // s
 
     Bound<std::string> audioTrack, externalAudio, externalAudioTrack, rightEye, captionFile, grabWait;
     Bound<int32_t> videoTrack, program, subtitleTrack;
@@ -62,7 +65,7 @@ public:
     Bound<double> openFileWait, openUrlWait, readFileWait, readUrlWait;
     Bound<double> fileBufferMin, fileBufferMax, netBufferMin, netBufferMax;
     Bound<bool> netRateControl, mpegTimecode, bytesSeek;
-    Bound<double> maxForwardRate, stillDuration;
+    Bound<double> maxForwardRate, ownStillDuration, stillDuration;
 
 private:
     template <class Use>

@@ -117,7 +117,7 @@ void SpanReader::ShowCover() {
 }
 
 int64_t SpanReader::Duration() const {
-    if (isStill_) return ToRefTime(options_->stillDuration.Get());
+    if (isStill_) return ToRefTime(options_->StillDuration());
     const int64_t all = info_->duration > 0 ? info_->start + info_->duration - origin_ : 0;
     const int64_t pictures = video_ ? stream_->duration : 0;
     if (pictures <= 0) return std::max<int64_t>(0, all);

@@ -229,6 +229,7 @@ TEST(Media, ASinglePictureLastsAsLongAsItIsTold) {
         EXPECT_EQ(player.Duration(), 2);
         EXPECT_EQ(player.PlayToEnd().size(), 50);
     }
+    EXPECT_EQ(Player(picture, "img.default_duration=2 duration=1").PlayToEnd().size(), 25);
 }
 
 TEST(Media, GrabsTheExactPicture) {

@@ -59,14 +59,16 @@ TEST(PlaylistPicture, ItemAndListCropAndMirror) {
 }
 
 TEST(PlaylistPicture, StillsLastAsLongAsAskedForInAnyFormat) {
-    for (const char* still : {"red", "colorbars-ntsc", "file"}) {
+    // The last one is not what its name says, and goes to the decoder.
+    const std::string decoded = MakeFile("still.png", "P6\n2 2\n255\n" + std::string(12, 'x'));
+    for (const std::string& still : {std::string("red"), std::string("colorbars-ntsc"), QuartersFile(), decoded}) {
         TestList list;
         list.Set("object::background", "");    // whose frames may come before and behind
         list.Set("loop", "false");
         Z_VID_PROPS format{};
         format.eVideoFormat = eZVF_PAL;
         list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
-        list.Add(still == std::string("file") ? QuartersFile() : still, "duration=2");
+        list.Add(still, "duration=2");
         list.record.Forget();
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("EOF");

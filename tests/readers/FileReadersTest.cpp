@@ -180,6 +180,7 @@ TEST_F(FileReadersTest, HandsTheOptionsOver) {
     EXPECT_EQ(duration, 7);
 
     // The decoder gives a picture no length of its own.
+    file->tree.GetPropsNode("file")->RemoveAttribute("duration");
     SetFileOptions("in=0 img.default_duration=12");
     EXPECT_EQ(Open("/picture.tga"), S_OK);
     EXPECT_EQ(FileOption("out"), "12");
