@@ -187,7 +187,7 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
     removed->stops = removed->places.ended;
 
     const Item current = list_.items.Current();
-    if (!current || !current->IsCommand() || current->GetActiveItem() != item) return;
+    if (!current || current == item || !current->IsCommand() || current->GetActiveItem() != item) return;
     current->SetActive(nullptr);
     (list_.items.Count() <= 1 ? removed->stops : removed->restarts) = true;
 }

@@ -132,6 +132,18 @@ TEST(PlaylistObject, GoesOnWithoutARemovedItem) {
     list.record.WaitForFrames(3);
 }
 
+TEST(PlaylistObject, LosesTheCommandItBeginsWith) {
+    TestList list;
+    ComPtr<IZItem> command;
+    list.playlist->PlaylistCommandAdd(u"mute", u"1", nullptr, nullptr, command.Put());
+    list.Add("red", "out=1");
+    EXPECT_EQ(list.playlist->PlaylistRemove(command.Get()), S_OK);
+    EXPECT_THAT(list.record.Events(), ElementsAre("playlist_add 0", "playlist_add 1", "playlist_remove 1"));
+    EXPECT_EQ(list.State(), eZS_Closed);
+    EXPECT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.State(), eZS_Running);
+}
+
 TEST(PlaylistObject, MovesByCommandAndPosition) {
     TestList list;
     list.Set("rate_control", "1");
