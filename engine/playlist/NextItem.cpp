@@ -115,9 +115,17 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     target->ItemFilePlayStart(target->IsPlaylistItem());
     ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
     if (!hold || list_.items.Current() != current) return Z_E_INDEX;
-    if (HRESULT hr = list_.switcher.SwitchWithTransition(current, target); FAILED(hr)) return hr;
-    list_.items.SetCurrent(target);
-    return S_OK;
+    const HRESULT hr = SwitchTo(target);
+    return FAILED(hr) ? hr : S_OK;
+}
+
+// Who hears of the switch finds the new item current, and may move the list on. S_FALSE: somebody has.
+HRESULT NextItem::SwitchTo(const Item& item) {
+    const Item previous = list_.items.Current();
+    list_.items.SetCurrent(item);
+    const HRESULT hr = list_.IsPlaying() ? list_.switcher.SwitchWithTransition(previous, item) : S_OK;
+    if (FAILED(hr)) list_.items.SetCurrent(previous);
+    return hr;
 }
 
 // Leaves the first item behind the commands, or nothing when one of them has moved the list.
@@ -171,8 +179,9 @@ HRESULT NextItem::PutOnAir(const StartedItem& started, Where where) {
         if (list_.items.IndexOf(item) < 0) {    // removed while it was being started
             left.unneeded[0] = item;
         } else {
-            if (HRESULT hr = MakeCurrent(item, where); FAILED(hr)) return hr;
-            left = SettleNext(previous);
+            const HRESULT hr = MakeCurrent(item, where);
+            if (FAILED(hr)) return hr;
+            left = hr == S_OK ? SettleNext(previous) : Leftovers{{previous, item}, {}};
         }
     }
     list_.starter.DeactivateLater(left.unneeded[0], left.unneeded[1]);
@@ -186,11 +195,9 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where) {
         item->ItemFilePosSet(where.seconds < 0 ? where.seconds : where.seconds + ToSeconds(item->Range().in), false);
         return item->IsPlaylistItem() ? item->ItemFilePlayStart(true) : S_OK;
     }
-    if (list_.IsPlaying())
-        if (HRESULT hr = list_.switcher.SwitchWithTransition(previous, item); FAILED(hr)) return hr;
-    list_.items.SetCurrent(item);
-    if (previous && list_.owner.Tree().Get("dynamic", false)) RemovePlayed(previous);
-    return S_OK;
+    const HRESULT hr = SwitchTo(item);
+    if (SUCCEEDED(hr) && previous && list_.owner.Tree().Get("dynamic", false)) RemovePlayed(previous);
+    return hr;
 }
 
 // Chooses who follows the new current item.

@@ -38,6 +38,7 @@ private:
 
     bool IsCurrentAlready(const ItemList::Item& target) const;
     HRESULT GoOnWithCurrent(const ItemList::Item& target, Where where);
+    HRESULT SwitchTo(const ItemList::Item& item);
     HRESULT ExecuteCommands(ItemList::Item* target);
     HRESULT ExecuteCommand(const ItemList::Item& command);
     void RemovePlayed(const ItemList::Item& item);

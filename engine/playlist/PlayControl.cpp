@@ -107,7 +107,7 @@ HRESULT PlayControl::PlaylistStart() {
         if (!started) return E_FAIL;
         list_.items.SetCurrent(started.Get());
         if (!plays) return S_FALSE;
-        if (HRESULT hr = PutFirstOnAir(started.Get()); FAILED(hr)) return hr;
+        if (HRESULT hr = PutFirstOnAir(started.Get()); FAILED(hr) || !list_.IsPlaying()) return hr;
         break;
     }
     list_.PrepareRepeat();
@@ -115,7 +115,7 @@ HRESULT PlayControl::PlaylistStart() {
 }
 
 HRESULT PlayControl::PutFirstOnAir(const Item& item) {
-    if (HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item); FAILED(hr)) return hr;
+    if (HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item); hr != S_OK) return hr;
     const Halt pause(item, "pause_in");
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
     if (item->PlayPosition() == 0 && (pause || forced)) ChangePlaying(pause.seconds);
@@ -135,6 +135,7 @@ HRESULT PlayControl::PlaylistStop() {
 
     const Item leaving = GetActiveItemRef(current);
     const HRESULT hr = list_.switcher.SwitchWithTransition(current, background);
+    if (hr == S_FALSE) return S_OK;    // somebody who heard of it has started the list again
     if (!background) {
         if (leaving) list_.owner.Output().PutEOSQuiet(leaving->InnerObject().Get(), 0);
         list_.owner.Output().SignalStop_I();

@@ -20,7 +20,7 @@ public:
     HRESULT PlayPendingNext();
     void ForgetPendingNext() { pendingNext_ = false; }
 
-    // S_FALSE: a command at the start of the list has stopped it again.
+    // S_FALSE: a command at the start of the list has stopped it again, or somebody who heard of the start.
     HRESULT PlaylistStart();
     HRESULT PlaylistStop();
     // Tells whoever plays this list, and the client, that it is over; then it goes back to its start.

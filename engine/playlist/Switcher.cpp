@@ -9,10 +9,17 @@ namespace nolvaret {
 using Item = ItemList::Item;
 
 HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to) {
-    Item left = from ? Leave(from) : Item();
-    if (to) return to->IsCommand() ? S_OK : Enter(to, from != to);
-    if (left) list_.owner.Output().PackerSourceAbort_I(left->InnerObject().Get());
-    return S_OK;
+    const uint64_t number = ++count_;
+    const Item left = from ? Leave(from) : Item();
+    if (count_ != number) return S_FALSE;
+    if (!to) {
+        if (left) list_.owner.Output().PackerSourceAbort_I(left->InnerObject().Get());
+        return S_OK;
+    }
+    if (to->IsCommand()) return S_OK;
+    if (from != to) PassFormats(to);
+    FireSwitch(to, "to");
+    return count_ == number ? Enter(to) : S_FALSE;
 }
 
 Item Switcher::Leave(Item item) {
@@ -26,15 +33,14 @@ Item Switcher::Leave(Item item) {
     return item;
 }
 
-HRESULT Switcher::Enter(Item item, bool isOther) {
-    PlaylistOutput& output = list_.owner.Output();
-    if (isOther) {
-        const Z_AV_PROPS wanted = output.Formats().GetSlot(eZFT_Convert);
-        item->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
-        item->FormatAudioSet(eZFT_Convert, &wanted.audProps);
-    }
-    FireSwitch(item, "to");
-    output.PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
+void Switcher::PassFormats(const Item& item) {
+    const Z_AV_PROPS wanted = list_.owner.Output().Formats().GetSlot(eZFT_Convert);
+    item->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
+    item->FormatAudioSet(eZFT_Convert, &wanted.audProps);
+}
+
+HRESULT Switcher::Enter(const Item& item) {
+    list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
     item->Cue().GoesOnAir();
     return item->ItemPackerReceiverSet(list_.owner.Identity());
 }

@@ -238,6 +238,34 @@ TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
     while (list.State() != eZS_Stopped) std::this_thread::yield();
 }
 
+TEST(PlaylistPlay, WhoHearsOfASwitchMayChangeTheList) {
+    const std::string clip = MakeClip({.frames = 50});
+    const struct {
+        std::function<void(TestList&)> change;
+        int number;    // the first one after the switch
+    } cases[] = {
+        {[](TestList& list) { list.playlist->PlaylistRemoveByIndex(0, 0); }, 10},    // has played
+        {[](TestList& list) { list.playlist->PlaylistRemoveByIndex(1, 0); }, 20},    // was to come on air
+        {[](TestList& list) { list.playlist->PlaylistPosSet(3, 0, 0); }, 30},
+        {[](TestList& list) { list.file->FilePlayStop(0), list.Start(); }, 10},
+    };
+    for (const char* event : {"switch from", "switch to"})
+        for (const auto& c : cases) {
+            TestList list;
+            list.Set("object::background", "");
+            for (const char* part : {"out=0.2", "in=0.4 out=0.6", "in=0.8 out=1", "in=1.2 out=1.4"})
+                list.Add(clip, part);
+            list.listener->onEvent = [&, ended = false, done = false](const std::string& heard) mutable {
+                ended |= heard == "EOF";
+                if (ended && heard == event && !std::exchange(done, true)) c.change(list);
+            };
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(6);
+            EXPECT_EQ(list.record.Frames()[5].number, c.number) << event;
+            list.Close();
+        }
+}
+
 TEST(PlaylistPlay, TimedStopEndsByItself) {
     TestList list;
     list.playlist->PlaylistBackgroundSet(nullptr, u"colorbars-pal", nullptr, nullptr);
