@@ -20,6 +20,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     if (list_.owner.ListState() <= eZS_Closed)
         if (HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart(); FAILED(hr)) return hr;
 
+    RewindAfterEnd();
     SetRunState(pauseSeconds);
     HRESULT hr = PlaylistStart();
     if (hr == S_OK) list_.owner.FireListEvent(list_.owner.ListName(), "start", {}, list_.owner.Identity());
@@ -78,14 +79,19 @@ HRESULT PlayControl::PlayPendingNext() {
 }
 
 void PlayControl::ListEnded(IUnknown* source) {
+    rewinds_ = list_.owner.Tree().Get("object::playlist.eol_rewind", false);
     list_.owner.Output().PutEOSQuiet(source, 0);
     list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity());
-    if (!list_.owner.Tree().Get("object::playlist.eol_rewind", false)) return;
-    list_.Later(kRewindDelay, [this] {
-        int32_t first = 0;
-        if (list_.owner.PlaybackRate() < 0) list_.position.PlaylistGetCount(&first, nullptr), --first;
-        if (FAILED(list_.position.PlaylistPosSet(first, 0))) list_.position.PlaylistPosSet(0, 0);
-    });
+    if (rewinds_) list_.Later(kRewindDelay, [this] { RewindAfterEnd(); });
+}
+
+// A start may come first: from where the list has ended, it would end again at once.
+void PlayControl::RewindAfterEnd() {
+    if (!rewinds_.exchange(false)) return;
+    int32_t first = 0;
+    if (list_.owner.PlaybackRate() < 0) list_.position.PlaylistGetCount(&first, nullptr), --first;
+    if (SUCCEEDED(list_.position.PlaylistPosSet(first, 0))) return;
+    list_.position.PlaylistPosSet(-1, list_.owner.Tree().Get("in", 0.0));    // the item begins before that
 }
 
 // ---- On air and off ----

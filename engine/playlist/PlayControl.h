@@ -32,10 +32,12 @@ public:
 private:
     HRESULT ChangePlaying(double pauseSeconds);
     void SetRunState(double pauseSeconds);
+    void RewindAfterEnd();
     HRESULT PutFirstOnAir(const ItemList::Item& item);
 
     PlaylistParts& list_;
     std::atomic<bool> pendingNext_{false};
+    std::atomic<bool> rewinds_{false};    // the list has ended and isn't back at its start yet
     std::atomic<bool> resumes_{false};    // nobody has said otherwise since
 };
 

@@ -95,6 +95,28 @@ TEST(PlaylistPlay, AReaderThatSetsThePaceGetsEveryFrame) {
     for (int i = 0; i < 50; ++i) EXPECT_EQ(numbers[i], i % 5) << i;
 }
 
+TEST(PlaylistPlay, StartedAtItsEndItBeginsAgain) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (auto [in, out] : {std::pair{0.0, 0.0}, {0.0, 0.6}, {0.2, 0.0}}) {
+        TestList list;
+        list.Set("object::background", "");
+        list.Set("loop", "false");
+        list.Add(clip, "out=0.4");
+        list.Add(clip, "in=1 out=1.4");
+        list.file->FileInOutSet(in, out);
+        list.listener->onEvent = [&, done = false](const std::string& event) mutable {
+            if (event == "EOL" && !std::exchange(done, true)) list.Start();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL", 2);
+        const auto frames = list.record.Frames();
+        const size_t pass = frames.size() / 2;
+        EXPECT_GE(pass, 15u);
+        for (size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i].number, frames[i % pass].number) << in << out;
+        list.Close();
+    }
+}
+
 TEST(PlaylistPlay, OneItemRepeatsWithoutAGap) {
     TestList list;
     list.Set("object::background", "");    // whose frames may come first
