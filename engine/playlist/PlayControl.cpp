@@ -62,8 +62,8 @@ void PlayControl::Stop(double seconds) {
 // ---- At the end of an item ----
 
 void PlayControl::PauseAtEnd(double pauseSeconds) {
+    pendingNext_ = true;    // first: whoever hears of the pause may lift it at once
     SetPlayState_I(pauseSeconds);
-    pendingNext_ = true;
 }
 
 HRESULT PlayControl::PlayPendingNext() {

@@ -339,6 +339,20 @@ TEST(PlaylistPlay, ItemsPauseAndStopTheList) {
     EXPECT_EQ(list.State(), eZS_Stopped);
 }
 
+TEST(PlaylistPlay, APauseAtAnEndMayBeLiftedAtOnce) {
+    TestList list;
+    list.Set("loop", "false");
+    list.Add("red", "out=0.2").As<IZProps>()->PropsSet(u"pause_out", u"true");
+    list.Add("green", "out=0.2");
+    list.listener->onEvent = [&](const std::string& event) {
+        if (event.starts_with("pause")) list.Start();
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.record.Events(), Contains("pause 0.000").Times(1));
+    list.Close();
+}
+
 TEST(PlaylistPlay, CountsItsOwnTimecode) {
     TestList list;
     list.Set("object::playlist.override_timecode", "true");
