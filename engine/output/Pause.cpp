@@ -131,8 +131,7 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
     HeldFrame held(frame, output.vidProps, stages_->pauseFields.Get(), PlaybackRate() < 0);
     int repeats = 0;
     eRunState state = eRS_Paused;
-    bool current;
-    while ((current = PackerIsCurrentSource_I(source))) {
+    while (PackerIsCurrentSource_I(source)) {
         if (stopping_) return PACKER_E_STOPPED;
         if (IsDeliveryRecalled()) return E_ABORT;    // a position has come, also when the flush overtook the frame
         state = pause_.TakeStep();
@@ -151,8 +150,9 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     if (state >= eRS_PausedWaitBreak) return OUTPUT_E_HANDLED;
-    if (held.HasFields() && repeats > 0) return S_FALSE;
-    return current || repeats > 0 ? S_OK : OUTPUT_E_OFF_AIR;
+    if (!PackerIsCurrentSource_I(source))    // also when the end of the pause has moved a list on
+        return repeats > 0 ? S_FALSE : OUTPUT_E_OFF_AIR;
+    return held.HasFields() && repeats > 0 ? S_FALSE : S_OK;
 }
 
 void IZProxyImpl2::EndTimedPause() {

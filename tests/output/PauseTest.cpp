@@ -152,7 +152,7 @@ TEST_F(Pause, EndsWhenAnotherSourceBegins) {
     ComPtr<TestReader> next = MakeObject<TestReader>();
     next->PackerReceiverSet_I(file->Identity(), 0);
     file->PackerCurrentSourceSet_I(0, file->Identity(), next->Identity(), u"b");
-    EXPECT_EQ(played.get(), S_OK);
+    EXPECT_EQ(played.get(), S_FALSE);    // was shown, and isn't shown once more behind the change
 
     std::future<HRESULT> other = next->Play({StreamFrame(9)});
     record.WaitFor([](const Frame& frame) { return frame.brightness == 9; });

@@ -339,6 +339,40 @@ TEST(PlaylistPlay, ItemsPauseAndStopTheList) {
     EXPECT_EQ(list.State(), eZS_Stopped);
 }
 
+// With the converter's thread, as by default.
+TEST(PlaylistPlay, ThePictureOfAPauseGoesWithItsItem) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const char* pause : {"true", "0.2"}) {
+        for (bool isLast : {false, true}) {
+            SCOPED_TRACE(std::string(pause) + (isLast ? " at the end" : ""));
+            TestList list;
+            list.Set("active_frc", "1");
+            list.Set("loop", "false");
+            list.playlist->PlaylistBackgroundSet(nullptr, u"colorbars-pal", nullptr, nullptr);
+            ComPtr<IZItem> item = list.Add(clip, "out=0.2");
+            if (!isLast) list.Add(clip, "in=1 out=1.2");
+            item.As<IZProps>()->PropsSet(u"pause_out", BStr(pause));
+            list.record.Forget();
+            ASSERT_EQ(list.Start(), S_OK);
+            if (pause == std::string("true")) {
+                list.record.WaitForEvent("pause 0.000");
+                EXPECT_EQ(list.Start(), S_OK);
+            }
+            list.record.WaitForEvent("EOL");
+            list.record.WaitForFrames(list.record.Frames().size() + 1);
+            EXPECT_EQ(list.State(), eZS_Stopped);
+
+            const auto entries = list.record.Entries();
+            auto isPause = [](auto& entry) { return entry.event.starts_with("pause"); };
+            auto at = std::find_if(entries.begin(), entries.end(), isPause);
+            at = std::find_if(at, entries.end(), [](auto& entry) { return entry.event == "switch to"; });
+            at = std::find_if(at, entries.end(), [](auto& entry) { return entry.event.empty(); });
+            ASSERT_NE(at, entries.end());
+            EXPECT_EQ(at->number, isLast ? -1 : 25);
+        }
+    }
+}
+
 TEST(PlaylistPlay, APauseAtAnEndMayBeLiftedAtOnce) {
     TestList list;
     list.Set("loop", "false");
