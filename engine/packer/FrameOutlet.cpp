@@ -12,7 +12,7 @@ class FrameOutlet::Delivery {
 public:
     Delivery(FrameOutlet& outlet, IUnknown* self) : self(self), outer(innermost), outlet_(outlet) {
         Hold hold(outlet_.lock_);
-        outlet_.calls_.push_back({std::this_thread::get_id(), false});
+        outlet_.calls_.push_back({std::this_thread::get_id(), nullptr});
         flushes = outlet_.flushes_;
         begunFlushes_ = outlet_.begunFlushes_;
         innermost = this;
@@ -36,6 +36,22 @@ public:
     const Delivery* const outer;
 
     bool IsRecalled() const { return begunFlushes_ != outlet_.begunFlushes_; }
+
+    // Whether this thread is in a call of that packer.
+    static bool IsFor(const FrameOutlet* outlet) {
+        const Delivery* delivery = innermost;
+        while (delivery && &delivery->outlet_ != outlet) delivery = delivery->outer;
+        return delivery != nullptr;
+    }
+    // Tells the packers that this thread is in calls of which one it closes.
+    static void MarkAll(const FrameOutlet* closes) {
+        for (const Delivery* delivery = innermost; delivery; delivery = delivery->outer) {
+            Hold hold(delivery->outlet_.lock_);
+            for (InCall& call : delivery->outlet_.calls_)
+                if (call.thread == std::this_thread::get_id()) call.closes = closes;
+            delivery->outlet_.wake_.notify_all();
+        }
+    }
 
 private:
     FrameOutlet& outlet_;
@@ -81,20 +97,17 @@ void FrameOutlet::Close() {
 }
 
 void FrameOutlet::WaitIdle() {
-    Hold hold(lock_);
-    // Two receivers may close us at once, each from its own delivery: they don't wait for each other.
-    MarkOwnCalls(true);
-    ++closers_;
-    wake_.notify_all();
-    while (std::any_of(calls_.begin(), calls_.end(), [](const InCall& call) { return !call.closing; }))
-        wake_.wait(hold);
-    --closers_;
-    MarkOwnCalls(false);
-}
-
-void FrameOutlet::MarkOwnCalls(bool closing) {
-    for (InCall& call : calls_)
-        if (call.thread == std::this_thread::get_id()) call.closing = closing;
+    // Two receivers may close a packer at once, or each the one that the other's frame comes from: they don't wait for
+    // each other.
+    auto waitsForUs = [this](const InCall& call) { return call.closes == this || Delivery::IsFor(call.closes); };
+    Delivery::MarkAll(this);
+    {
+        Hold hold(lock_);
+        ++closers_;
+        while (!std::all_of(calls_.begin(), calls_.end(), waitsForUs)) wake_.wait(hold);
+        --closers_;
+    }
+    Delivery::MarkAll(nullptr);
 }
 
 HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {

@@ -93,9 +93,8 @@ private:
 
     struct InCall {
         std::thread::id thread;
-        bool closing;    // waits for the others itself
+        const FrameOutlet* closes;    // whose idleness it waits for now; null: none
     };
-    void MarkOwnCalls(bool closing) REQUIRES(lock_);
     std::vector<InCall> calls_ GUARDED_BY(lock_);    // deliveries in progress
     int closers_ GUARDED_BY(lock_) = 0;              // threads that wait for their end
 };

@@ -225,6 +225,25 @@ TEST_F(OutletTest, TwoReceiversMayCloseAtOnce) {
     EXPECT_EQ(other.get(), S_OK);
 }
 
+TEST_F(OutletTest, TwoReceiversMayCloseEachOthersPacker) {
+    auto second = MakeObject<TestPlayer>();
+    auto other = MakeObject<TestReceiver>(journal);
+    std::latch both{2};
+    receiver->onFrame = [&](IUnknown*, IZFFrame_I*) {
+        both.arrive_and_wait();
+        return second->PackerClose_I();
+    };
+    other->onFrame = [&](IUnknown*, IZFFrame_I*) {
+        both.arrive_and_wait();
+        return player->PackerClose_I();
+    };
+    player->PackerOpen_I(receiver.Get());
+    second->PackerOpen_I(other.Get());
+    auto put = PutAside();
+    EXPECT_EQ(second->ReceiverPutFrame_I(nullptr, nullptr, Frame().Get()), S_OK);
+    EXPECT_EQ(put.get(), S_OK);
+}
+
 // While the new receiver hears its flush, another thread may want the packer.
 TEST_F(OutletTest, NobodyIsCalledUnderTheLock) {
     receiver->onFlush = [&] {
