@@ -5,7 +5,6 @@
 
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
-#include "foundation/RefTime.h"
 #include "packer/FrameFlags.h"
 #include "proptree/TypedAccess.h"
 
@@ -116,6 +115,9 @@ int64_t ConverterSound::PutSoundOnly(const FrameContent& input, const Z_AV_PROPS
     Hold hold(lock_);
     buffer_.SetFormat(&output.audProps);
     time->rtStartTime -= buffer_.GetDuration();
+    if (blockEnd_ != kNoTime && std::abs(time->rtStartTime - blockEnd_) < kMillisecond)
+        time->rtStartTime = blockEnd_;    // only rounded differently
+    inputEnd_ = input.time.rtStartTime + AudioPropsBytesToTime(&input.props.audProps, input.audioBytes);
     buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);
     const double rate = output.vidProps.dblRate == 0 ? 30000.0 / 1001 : output.vidProps.dblRate;
     return unpaired_.BytesForDuration(&output.audProps, FrameDurationFromRate(rate, 0));
@@ -136,7 +138,7 @@ bool ConverterSound::TakeBlock(int64_t bytes, IZFFrame_I* frame, Z_TIME* time, c
     frame->FrameAudioGetBytes(nullptr, &block);
     buffer_.ReadSamples(nullptr, block, samples);
     buffer_.Remove(samples);
-    time->rtEndTime = time->rtStartTime + AudioPropsSamplesToTime(&format, samples);
+    time->rtEndTime = blockEnd_ = inputEnd_ - buffer_.GetDuration();
     ShowLength(statistics);
     return true;
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "audio/AudioFeeder.h"
 #include "foundation/FrameInterfaces.h"
+#include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
 #include "proptree/Node.h"
 #include "video/FrameContent.h"
@@ -49,6 +50,8 @@ private:
     AudioFeeder feeder_ GUARDED_BY(lock_);
     ZAudioCalc unpaired_ GUARDED_BY(lock_);     // counts for frames whose pictures aren't converted
     bool afterGap_ GUARDED_BY(lock_) = true;    // the last converted frame had no sound
+    // Where the last input and the last block end, when there is only sound
+    int64_t inputEnd_ GUARDED_BY(lock_) = 0, blockEnd_ GUARDED_BY(lock_) = kNoTime;
 };
 
 }    // namespace nolvaret

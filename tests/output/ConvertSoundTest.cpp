@@ -140,6 +140,25 @@ TEST_F(ConvertSound, SoundAloneIsCutIntoFrames) {
     }
 }
 
+// Neither do their lengths fit into 100 ns, nor does a converter of sample rates give back at once all that it gets.
+TEST_F(ConvertSound, SoundAloneHasNoGapsInItsTimes) {
+    for (int rate : {44100, 48000}) {
+        auto own = MakeObject<Player>();
+        own->Want(Z_AUD_PROPS{1, rate, 16, 0});
+        Z_AV_PROPS props{};
+        props.audProps = {1, 44100, 16, 0};
+        for (int i = 0; i < 100; ++i) {
+            ComPtr<IZFFrame_I> frame;
+            ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, 1024, nullptr, frame.Put()), S_OK);
+            const Z_TIME time{std::llround(i * 1024e7 / 44100), std::llround((i + 1) * 1024e7 / 44100), {}, i == 0};
+            frame->FrameTimeSet(&time);
+            own->Put(frame.Get());
+        }
+        const auto sent = own->WaitFor(69);
+        for (size_t i = 1; i < sent.size(); ++i) EXPECT_EQ(sent[i].Start(), sent[i - 1].Start() + sent[i - 1].Length());
+    }
+}
+
 TEST_F(ConvertSound, ABreakWaitsForSoundThatFillsAFrame) {
     player->Want(Video(25));
     Z_AV_PROPS props{};
