@@ -116,6 +116,7 @@ HRESULT FrameSource::Put(IUnknown* object, bool wait) {
     else if (aborted_ || ended_)
         return EXCHANGE_E_CLOSED;
     WaitForReaders(hold, time, wait);
+    if (aborted_) return EXCHANGE_E_CLOSED;    // it would take the place of one that still counts
     sincePut_.SetTime(0);
     if (readers_.empty()) return S_FALSE;
     if (!frame) return S_OK;

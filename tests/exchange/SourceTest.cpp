@@ -136,6 +136,17 @@ TEST_F(SourceTest, SyncReadersHoldTheObjectBack) {
     puts.get();
 }
 
+TEST_F(SourceTest, AFlushDropsTheFrameThatWaits) {
+    sender->tree.Set("pull_mode.wait_till_get", 3'600'000);
+    Take(reader, 0, eFGT_Sync);
+    Put(0, eZFF_Break);
+    auto put = std::async(std::launch::async, [&] { return Put(1, 0, true); });
+    while (put.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) sender->ReadersFlush_I();
+    EXPECT_EQ(put.get(), EXCHANGE_E_CLOSED);
+    EXPECT_EQ(Take(reader), 100);
+    EXPECT_EQ(Take(reader), E_ABORT);
+}
+
 TEST_F(SourceTest, ReaderThatTakesNothingIsNotWaitedForLong) {
     sender->tree.Set("pull_mode.wait_till_get", 0);
     sender->tree.Set("pull_mode.cycles_before_disconnect", 3);
