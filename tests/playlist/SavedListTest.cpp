@@ -114,7 +114,7 @@ TEST_F(SavedList, PlaysAsOneItem) {
     ASSERT_EQ(list.playlist->PlaylistAdd(nullptr, silent, u"playlist"), S_OK);
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
-    EXPECT_EQ(list.FramesBetween("start", "EOF"), 4 * 6) << testing::PrintToString(list.Story());
+    EXPECT_EQ(list.FramesBetween("switch to", "EOF"), 4 * 6) << testing::PrintToString(list.Story());
 }
 
 TEST_F(SavedList, AsksItsItemsForTheirProcess) {
