@@ -33,12 +33,9 @@ ComPtr<IZObject> ResolveInnerObject(IUnknown* object) {
 CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) {
     InitProps(kItemProps);
     inner_ = QueryFor<IUnknown>(inner);
-    if (auto list = QueryFor<IZContainerItem_I>(inner); list && container) {
-        list->ContainerSet_I(QueryFor<IZContainer_I>(container).Get());
-        isBound_ = true;
-    }
-    InitAttributes();
     container_.Set(container);
+    BindInner();
+    InitAttributes();
     UpdateRange(true);
 }
 
@@ -61,9 +58,20 @@ void CCoZItem::DeclareHalts() {
 }
 
 void CCoZItem::ReleaseInner() {
-    ComPtr<IUnknown> inner = inner_.Detach();
-    if (!isBound_.exchange(false)) return;
-    if (auto list = inner.As<IZContainerItem_I>()) list->ContainerSet_I(nullptr);
+    UnbindInner();
+    inner_.Release();
+}
+
+// A list inside the item plays into the list around it until the item leaves that one, or is closed by a client.
+void CCoZItem::BindInner() {
+    auto inner = inner_.Get().As<IZContainerItem_I>();
+    ComPtr<IZContainer_I> list = container_.Get();
+    if (inner && list && !isBound_.exchange(true)) isBound_ = SUCCEEDED(inner->ContainerSet_I(list.Get()));
+}
+
+void CCoZItem::UnbindInner() {
+    auto inner = inner_.Get().As<IZContainerItem_I>();
+    if (inner && isBound_.exchange(false)) inner->ContainerSet_I(nullptr);
 }
 
 // ---- What it is ----
@@ -190,6 +198,7 @@ ComPtr<CCoZItem> CCoZItem::GetActiveItem() {
 HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     ComPtr<IUnknown> inner = inner_.Get();
     if (!inner) return E_NOINTERFACE;
+    BindInner();
     ComPtr<IZFile> file = inner.As<IZFile>();
     if (file && queued) return QueueWork([file] { file->FilePlayStart(); }), S_OK;
     HRESULT hr = S_OK;
@@ -243,6 +252,8 @@ HRESULT CCoZItem::CloseItem(bool full) {
     if (Tree().Get("external_object", false)) return ReleaseInner(), S_FALSE;
 
     ComPtr<IUnknown> inner = inner_.Get();
+    const bool isOthers = !isBound_ && container_.Get() && inner.As<IZContainerItem_I>();
+    if (isOthers) return S_FALSE;    // a list that has left us, or plays in another one
     std::string feedsItem;
     const bool clearList =
         full && IsPlaylistItem() && PropsGetAny(inner.Get(), "internal_receiver", &feedsItem) == S_OK;
@@ -253,6 +264,7 @@ HRESULT CCoZItem::CloseItem(bool full) {
     else if (auto packer = inner.As<IZPacker_I>())
         hr = packer->PackerClose_I();
     if (clearList) PropsSetAny(inner.Get(), "internal_receiver", feedsItem);
+    if (listIndex_ < 0) UnbindInner();
     return hr;
 }
 
@@ -434,9 +446,8 @@ HRESULT CCoZItem::ObjectNameGet(BSTR* name) { return AskInner(inner_.Get(), &IZO
 HRESULT CCoZItem::ObjectStart(IUnknown* peer) { return AskInner(inner_.Get(), &IZObject::ObjectStart, peer); }
 
 HRESULT CCoZItem::ObjectClose() {
-    ComPtr<IUnknown> inner = inner_.Get();
-    if (auto list = inner.As<IZContainerItem_I>(); list && isBound_.exchange(false)) list->ContainerSet_I(nullptr);
-    HRESULT hr = AskInner(inner, &IZObject::ObjectClose);
+    UnbindInner();
+    HRESULT hr = AskInner(inner_.Get(), &IZObject::ObjectClose);
     if (SUCCEEDED(hr)) AskList([&](IZContainer_I* list) { return list->ItemStop_I(Identity(), 0); });
     return hr;
 }

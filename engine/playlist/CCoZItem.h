@@ -153,6 +153,8 @@ public:
 private:
     void FinalRelease() override { ReleaseInner(); }
     void ReleaseInner();
+    void BindInner();
+    void UnbindInner();
     void InitAttributes();
     void DeclareHalts();
 
@@ -181,7 +183,7 @@ private:
 
     CAutoObj<IUnknown> inner_;
     ContainerLink container_;
-    std::atomic<bool> isBound_{false};    // the inner list has our container for its own
+    std::atomic<bool> isBound_{false};    // the inner list has our container for its own, through us
     CAutoObj<CCoZItem> standsFor_;
     ItemCommand command_{Tree()};
     PlayRange range_{*this};

@@ -352,20 +352,36 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
 // ---- From an item that plays this list ----
 
 HRESULT CCoZPlaylist::ContainerSet_I(IZContainer_I* container) {
-    return ComCall([&] {
-        ComPtr<IZContainer_I> present = container_.Get();
-        if (!container) {
-            container_.Set(nullptr);
-            Tree().Set("internal_receiver", 0);
-            SetInternalReceiver(0);
-            ReadersFlush_I();
+    return ComCall([&] { return container ? EnterContainer(container) : LeaveContainer(); });
+}
+
+HRESULT CCoZPlaylist::EnterContainer(IZContainer_I* container) {
+    ComPtr<IZContainer_I> present;    // perhaps the last reference, which goes with the lock free
+    {
+        Hold hold(containerLock_);
+        if ((present = container_.Get())) {
+            if (!IsSameObject(present.Get(), container)) return PLAYLIST_E_OTHER_CONTAINER;
+            ++places_;
             return S_OK;
         }
-        if (present && !IsSameObject(present.Get(), container)) return PLAYLIST_E_OTHER_CONTAINER;
-        SetAsInnerPlaylist();
         container_.Set(container);
-        return S_OK;
-    });
+        places_ = 1;
+    }
+    SetAsInnerPlaylist();
+    return S_OK;
+}
+
+HRESULT CCoZPlaylist::LeaveContainer() {
+    {
+        Hold hold(containerLock_);
+        if (--places_ > 0) return S_OK;
+        container_.Set(nullptr);
+        places_ = 0;
+    }
+    Tree().Set("internal_receiver", 0);
+    SetInternalReceiver(0);
+    ReadersFlush_I();
+    return S_OK;
 }
 
 HRESULT CCoZPlaylist::ContainerNotify_I() { return ItemChanged_I(nullptr); }

@@ -78,6 +78,8 @@ public:
 private:
     void FinalRelease() override;
     void InitFormats();
+    HRESULT EnterContainer(IZContainer_I* container);
+    HRESULT LeaveContainer();
 
     // ---- Start and close ----
     HRESULT ObjectStartBody(IUnknown* peer, std::string* name) override;
@@ -131,6 +133,8 @@ private:
 
     PlaylistParts list_{*this, ObjectLock()};
     ContainerLink container_;
+    Lock containerLock_;                           // for changes of it
+    int places_ GUARDED_BY(containerLock_) = 0;    // how many of its items play us
     std::atomic<double> rate_{1.0};
     Bound<bool> eventSync_;
     Bound<double> out_;

@@ -28,8 +28,14 @@ int32_t ItemList::IndexToPosition(int32_t index) const {
 void ItemList::Insert(int32_t position, Item item) { items_.insert(items_.begin() + position, std::move(item)); }
 
 void ItemList::Remove(int32_t index) {
-    ReleaseLater(items_[index]);
+    Leaves(items_[index]);
     items_.erase(items_.begin() + index);
+}
+
+// Its offset stays, for the frames of it that are still on their way.
+void ItemList::Leaves(const Item& item) {
+    item->SetPlace(item->ListOffset(), -1);
+    ReleaseLater(item);
 }
 
 void ItemList::Move(int32_t from, int32_t to) {
@@ -44,7 +50,7 @@ void ItemList::Clear() {
     SetNext(nullptr);
     SetCurrent(nullptr);
     SetBackground(nullptr);
-    for (const Item& item : items_) ReleaseLater(item);
+    for (const Item& item : items_) Leaves(item);
     items_.clear();
     duration_ = 0;
 }

@@ -68,6 +68,7 @@ private:
     void ReleaseLater(const Item& item) {
         if (item) locks_.ReleaseLater(item->Identity());
     }
+    void Leaves(const Item& item);
 
     ListLocks& locks_;
     std::vector<Item> items_;

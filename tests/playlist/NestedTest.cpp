@@ -30,3 +30,25 @@ TEST(NestedPlaylist, PlaysAsOneItem) {
     add(20, 30);
     EXPECT_EQ(numbers, want);
 }
+
+TEST(NestedPlaylist, GoesFromOneListToAnother) {
+    ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
+    ASSERT_EQ(nested->PlaylistAdd(nullptr, u"red", u"out=0.4"), S_OK);
+    TestList first, second;
+    ComPtr<IZItem> old, once;
+    ASSERT_EQ(first.playlist->PlaylistAdd(nested.Get(), nullptr, nullptr, nullptr, old.Put()), S_OK);
+    ASSERT_EQ(first.playlist->PlaylistRemove(old.Get()), S_OK);
+
+    ASSERT_EQ(second.playlist->PlaylistAdd(nested.Get(), nullptr), S_OK);
+    ASSERT_EQ(second.playlist->PlaylistAdd(nested.Get(), nullptr, nullptr, nullptr, once.Put()), S_OK);
+    ASSERT_EQ(nested->PlaylistAdd(nullptr, u"green", u"out=0.6"), S_OK);
+    int32_t index = -1;
+    EXPECT_EQ(second.playlist->PlaylistGetByOffset(1.5, &index, nullptr, nullptr, nullptr), S_OK);    // it was told
+    EXPECT_EQ(index, 1);
+
+    // Nobody who has let go of the nested list takes it off air.
+    EXPECT_EQ(second.playlist->PlaylistRemove(once.Get()), S_OK);
+    once = old = nullptr;
+    ASSERT_EQ(second.Start(), S_OK);
+    second.record.WaitForEvent("EOF", 3);
+}
