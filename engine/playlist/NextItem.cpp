@@ -20,7 +20,9 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     Leftovers left;
     HRESULT hr;
     {
-        auto isOver = [&] { return !IsCurrentItem(list_.items.Current(), source); };
+        auto isOver = [&] {    // a closed list that plays inside an item still has its slots
+            return list_.owner.ListState() <= eZS_Closed || !IsCurrentItem(list_.items.Current(), source);
+        };
         ListHold hold(list_.locks, LockMode::Write, "PlaylistNext", isOver);
         if (!hold || isOver()) return Z_E_INDEX;
         hr = MoveOn(endList, &left);

@@ -1,4 +1,6 @@
 // A list that plays as one item of another.
+#include <future>
+
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
@@ -51,4 +53,36 @@ TEST(NestedPlaylist, GoesFromOneListToAnother) {
     once = old = nullptr;
     ASSERT_EQ(second.Start(), S_OK);
     second.record.WaitForEvent("EOF", 3);
+}
+
+TEST(NestedPlaylist, StartsNothingOnceItIsClosed) {
+    ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
+    ComPtr<IZItem> items[2];
+    for (ComPtr<IZItem>& item : items) nested->PlaylistAdd(nullptr, u"red", u"out=0.2", nullptr, item.Put());
+    ComPtr<IZObject> object = nested.As<IZObject>();
+    auto stateOf = [](const ComPtr<IZObject>& object) {
+        eZState state = eZS_Error;
+        object->ObjectStateGet(&state);
+        return state;
+    };
+    TestList list;
+    ASSERT_EQ(list.playlist->PlaylistAdd(nested.Get(), nullptr), S_OK);
+    std::future<HRESULT> closing;
+    std::promise<void> isOver;
+    auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+    listener->onEvent = [&](const std::string& event) {
+        if (event != "EOF" || closing.valid()) return;
+        closing = std::async(std::launch::async, [&] { return object->ObjectClose(); });
+        while (stateOf(object) != eZS_Closed) std::this_thread::yield();
+        isOver.set_value();
+    };
+    object->ObjectCallbackSet(listener.Get(), 0);
+    nested.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+    ASSERT_EQ(list.Start(), S_OK);
+    isOver.get_future().wait();
+    EXPECT_EQ(closing.get(), S_OK);    // and with it the call that has told of the end
+    int32_t index = -1;
+    nested->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
+    EXPECT_EQ(index, 0);
+    for (ComPtr<IZItem>& item : items) EXPECT_EQ(stateOf(item.As<IZObject>()), eZS_Closed);
 }
