@@ -406,16 +406,24 @@ HRESULT CCoZItem::FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) 
 HRESULT CCoZItem::ItemCommandSet(const char16_t* command, const char16_t* param, IUnknown* target) {
     if (!IsCommand()) return PLAYLIST_E_NOT_COMMAND;
     return ComCall([&] {
-        command_.Set(ToUtf8(command), ToUtf8(param), target);
+        // Our list would hold itself, and never end.
+        isForList_ = target && IsSameObject(container_.Get().Get(), target);
+        command_.Set(ToUtf8(command), ToUtf8(param), isForList_ ? nullptr : target);
         RangeChanged();
         return S_OK;
     });
 }
 
+ItemCommand::Values CCoZItem::Command() const {
+    ItemCommand::Values command = command_.Get();
+    if (isForList_) command.target = container_.Get().As<IUnknown>();
+    return command;
+}
+
 HRESULT CCoZItem::ItemCommandGet(BSTR* command, BSTR* param, IUnknown** target) {
     if (!IsCommand()) return PLAYLIST_E_NOT_COMMAND;
     return ComCall([&] {
-        ItemCommand::Values values = command_.Get();
+        ItemCommand::Values values = Command();
         if (command) *command = BStr(values.name).Detach();
         if (param) *param = BStr(values.param).Detach();
         if (target) *target = values.target.Detach();
@@ -425,7 +433,7 @@ HRESULT CCoZItem::ItemCommandGet(BSTR* command, BSTR* param, IUnknown** target) 
 
 HRESULT CCoZItem::ItemCommandExecute(IUnknown* source) {
     return ComCall([&] {
-        const ItemCommand::Values command = command_.Get();
+        const ItemCommand::Values command = Command();
         if (!IsCommand() || command.name.empty()) return PLAYLIST_E_NOT_COMMAND;
         const bool targetIsParam = Tree().Get("target", false);
         ComPtr<IZObject> receiver = targetIsParam ? nullptr : command.target.As<IZObject>();

@@ -158,6 +158,7 @@ private:
     void InitAttributes();
     void DeclareHalts();
 
+    ItemCommand::Values Command() const;
     HRESULT SaveCommand(const XMLParse::XMLNodePtr& parent, XMLParse::XMLNodePtr* element);
     HRESULT SaveInner(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params,
                       XMLParse::XMLNodePtr* element);
@@ -186,6 +187,7 @@ private:
     std::atomic<bool> isBound_{false};    // the inner list has our container for its own, through us
     CAutoObj<CCoZItem> standsFor_;
     ItemCommand command_{Tree()};
+    std::atomic<bool> isForList_{false};    // the command's target is the list that holds us
     PlayRange range_{*this};
     LiveItemTime live_;
     TransitionSlot transition_;

@@ -39,6 +39,12 @@ TEST(PlaylistLife, EndsWithItsLastReference) {
     auto list = std::make_unique<TestList>();
     item = list->Add("red");
     item->ItemInnerGet(inner.Put());
+    ComPtr<IZItem> command;
+    list->playlist->PlaylistCommandAdd(u"stop", nullptr, list->object.Get(), nullptr, command.Put());
+    ComPtr<IUnknown> target;
+    EXPECT_EQ(command->ItemCommandGet(nullptr, nullptr, target.Put()), S_OK);
+    EXPECT_TRUE(IsSameObject(target.Get(), list->object.Get()));
+    target = nullptr;
     ASSERT_EQ(list->Start(), S_OK);
     list->record.WaitForFrames(10);
     Watched watched(list->object.Get());
