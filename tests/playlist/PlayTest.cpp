@@ -288,6 +288,23 @@ TEST(PlaylistPlay, WhoHearsOfASwitchMayChangeTheList) {
         }
 }
 
+TEST(PlaylistPlay, StopsWithoutABackgroundThatHasGone) {
+    const std::string path = MakeFile("background.mp4", ReadWholeFile(MakeClip({.frames = 50})));
+    TestList list;
+    ComPtr<IZItem> background;
+    ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, BStr(path), nullptr, background.Put()), S_OK);
+    list.Add("red");
+    ASSERT_EQ(list.Start(), S_OK);
+    background.As<IZObject>()->ObjectClose();
+    std::remove(path.c_str());
+    list.record.Forget();
+    EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+    EXPECT_THAT(list.record.Events(), ElementsAre("switch from", "stop 0.000"));    // the item has left the air
+    EXPECT_EQ(list.State(), eZS_Stopped);
+    list.Close();
+    EXPECT_EQ(list.object->ObjectStart(), S_OK);
+}
+
 TEST(PlaylistPlay, TimedStopEndsByItself) {
     TestList list;
     list.playlist->PlaylistBackgroundSet(nullptr, u"colorbars-pal", nullptr, nullptr);
