@@ -378,7 +378,8 @@ HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
     Z_TIMECODE in{};
     if (position && range.inputRate > 0 && SUCCEEDED(file->FileInOutGetTC(&in, nullptr, nullptr)) &&
         IsValidTimecode(in)) {
-        const int64_t frames = (Position() - range.in + kRounding) / RoundToInt64(kSecond / range.inputRate);
+        const int64_t frame = RoundToInt64(kSecond / range.inputRate);
+        const int64_t frames = (Position() - range.in + std::min(kRounding, frame / 2)) / frame;
         *position = FpsTimeToTimecode(frames + TimecodeToFrames(in, 0), range.inputRate, in.eTCFlags & eZTCF_DropFrame);
         return S_OK;
     }

@@ -1,4 +1,5 @@
 // The list itself: order, places, what clients read of it.
+#include "foundation/Timecode.h"
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
@@ -204,6 +205,19 @@ TEST(PlaylistItem, IsACommandOrPlaysSomething) {
     ComPtr<IZPlaylist> nested = file.As<IZPlaylist>();
     EXPECT_EQ(nested->PlaylistGetCount(nullptr, nullptr), E_NOINTERFACE);
     EXPECT_EQ(nested->PlaylistBackgroundGet(nullptr, nullptr), PLAYLIST_E_NOT_ALONE);
+}
+
+TEST(PlaylistItem, TellsItsPositionAsATimecode) {
+    for (int rate : {25, 240}) {
+        SCOPED_TRACE(rate);
+        TestList list;
+        const std::string name = "rate" + std::to_string(rate) + ".mp4";
+        ComPtr<IZItem> item = list.Add(MakeClip({.name = name, .frames = rate, .rate = rate}), "in=0.4");
+        EXPECT_EQ(item->FilePosSet(0.4, 0), S_OK);
+        Z_TIMECODE position{};
+        EXPECT_EQ(item->FilePosGetTC(&position), S_OK);
+        EXPECT_EQ(TimecodeToFrames(position, rate), rate * 2 / 5);
+    }
 }
 
 TEST(LiveItemTime, PutsASourceOnTheItemsLine) {
