@@ -122,6 +122,7 @@ bool ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {
             if (!hold || (needed && IsSameItem(item->Identity(), needed->Identity()))) return false;
         if (!item->Use().BeginClose()) return false;
     }
+    ListLocks::Closing waiting(list_.locks);    // also for a live source to stop
     if (item->IsLiveItem() && !hasLeft) {
         if (auto live = item->InnerObject().As<IZFile>()) live->FilePlayStop(0);
     } else {
