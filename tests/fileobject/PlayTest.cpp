@@ -225,6 +225,21 @@ TEST(FilePlay, PlaysOnWhenTheNewTargetFails) {
     EXPECT_EQ(Numbers(player.record), Range(0, 49));
 }
 
+// The reader's thread is about to change over to the next pass, while its reader is being closed.
+TEST(FilePlay, AnEndGivesWayToANewTarget) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "loop=true"), S_OK);
+    player.listener->onEvent = [&](const std::string& event) {
+        BStr path;
+        while (event == "EOF loop" && path.Utf8() != "red") player.file->FileNameGet(path.Put());
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF loop");
+    EXPECT_EQ(player.file->FilePlayStop(0), S_OK);
+    EXPECT_EQ(player.Load("red"), S_OK);
+    EXPECT_EQ(player.State(), eZS_Stopped);
+}
+
 TEST(FilePlay, KeepsFramesInItsBuffer) {
     TestFile player;
     player.Set("object::experimental.buffers", "5");

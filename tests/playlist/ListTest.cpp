@@ -30,6 +30,12 @@ TEST(PlaylistObject, HasItsOptions) {
     EXPECT_EQ(get(u"object::background"), "colorbars-ntsc");
     EXPECT_EQ(get(u"object::statistics.extended"), "stat");
     EXPECT_EQ(get(u"background_transition"), "true");
+
+    BStr name;    // which running lists are found by
+    fresh.As<IZObject>()->ObjectNameSet(u"");
+    EXPECT_EQ(fresh.As<IZObject>()->ObjectStart(), S_OK);
+    EXPECT_EQ(fresh.As<IZObject>()->ObjectNameGet(name.Put()), S_OK);
+    EXPECT_THAT(name.Utf8(), testing::StartsWith("ZFile"));
     fresh.As<IZObject>()->ObjectClose();
 
     ComPtr<IZItem> item = list.Add(MakeClip({.frames = 50}));
