@@ -6,6 +6,7 @@
 
 #include "foundation/FrameRuntime.h"
 #include "packer/FrameFlags.h"
+#include "packer/IZPackerImpl.h"
 
 namespace nolvaret {
 namespace {
@@ -150,7 +151,7 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, bool wait) {
         while (!aborted_ && !stopped_ && std::any_of(full.begin(), full.end(), isFull))
             if (room_.wait_until(hold, until) == std::cv_status::timeout) return;
     } else if (mode > 0 && !live && !(mode & kNotForTheFirst)) {
-        while (readers_.empty() && !aborted_ && !ended_ && !stopped_) room_.wait(hold);
+        while (readers_.empty() && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled()) room_.wait(hold);
     }
 }
 
@@ -172,6 +173,11 @@ void FrameSource::End() {
 void FrameSource::Stop() {
     Hold hold(lock_);
     stopped_ = true;
+    room_.notify_all();
+}
+
+void FrameSource::Wake() {
+    Hold hold(lock_);
     room_.notify_all();
 }
 

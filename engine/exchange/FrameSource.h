@@ -34,6 +34,7 @@ public:
     void End();
     void Stop();    // no more waits in Put until Start
     void Start();
+    void Wake();
     void Close();    // ends every wait and all readers
 
 private:

@@ -110,6 +110,8 @@ void IZSenderImpl::SenderOpen_I() { sender_->Start(); }
 
 void IZSenderImpl::SenderStop_I() { sender_->Stop(); }
 
+void IZSenderImpl::SenderWake_I() { sender_->Wake(); }
+
 void IZSenderImpl::SenderClose_I() {
     name_->Revoke();
     sender_->Close(Identity());

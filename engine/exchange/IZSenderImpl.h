@@ -61,6 +61,7 @@ public:
     void SenderOpen_I();
     // Ends every wait of this sender, also that for a receiver from whose call the object is being closed.
     void SenderStop_I();
+    void SenderWake_I();    // a frame that isn't wanted any more waits no longer
     // Tells every receiver that the sender leaves.
     void SenderClose_I();
 

@@ -2,6 +2,8 @@
 
 #include <limits>
 
+#include "packer/IZPackerImpl.h"
+
 namespace nolvaret {
 namespace {
 
@@ -27,7 +29,7 @@ HRESULT RateControl::RateControlWait(IUnknown* frame, int32_t mode) {
         timer_.Reset();
         {
             Hold hold(lock_);
-            while (!paced_ && !flushed_ && !stopped_) changed_.wait(hold);
+            while (!paced_ && !flushed_ && !stopped_ && !IsDeliveryRecalled()) changed_.wait(hold);
             if (!paced_) return E_ABORT;
         }
         Show("direct_wait");
@@ -91,6 +93,11 @@ void RateControl::Stop() {
         changed_.notify_all();
     }
     timer_.Stop();
+}
+
+void RateControl::Wake() {
+    Hold hold(lock_);
+    changed_.notify_all();
 }
 
 void RateControl::Start() {

@@ -31,6 +31,7 @@ public:
 
     void Stop();    // no more waits until Start
     void Start();
+    void Wake();
 
 private:
     void WaitForClock(IUnknown* frame, int32_t mode);

@@ -87,6 +87,11 @@ void Sender::Stop() {
     channels_.Stop();
 }
 
+void Sender::Wake() {
+    source_.Wake();
+    rate_.Wake();
+}
+
 void Sender::Start() {
     source_.Start();
     rate_.Start();

@@ -31,6 +31,7 @@ public:
 
     void Stop();
     void Start();
+    void Wake();    // whoever waits here with a frame that isn't wanted any more
     void Close(IUnknown* object);
 
     bool IsStreaming() const { return streaming_.load(std::memory_order_relaxed); }

@@ -126,6 +126,7 @@ HRESULT FileOutput::TakeEnd(const char16_t* channel, IUnknown* source, uint32_t 
         OnEndOfFile(channel, source, options_->loop.Get() ? 1 : -1, true);
         return S_OK;
     }
+    OnDisconnected();
     if (options_->noBreaks.Get()) return S_FALSE;
     SetRunState_I(0, eRS_WaitBreak);
     return OnReceiverEOS(channel, source, flags);

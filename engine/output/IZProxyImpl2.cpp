@@ -91,6 +91,11 @@ void IZProxyImpl2::FireCue(IZFFrame_I* frame) {
 
 // ---- Ends of stream and flushes ----
 
+void IZProxyImpl2::OnDisconnected() {
+    converter_.Wake();
+    SenderWake_I();
+}
+
 HRESULT IZProxyImpl2::OnReceiverEOS(const char16_t* channel, IUnknown* source, uint32_t flags) {
     if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
     const bool feedsOwner = internalReceiver_ > 0;
@@ -176,8 +181,8 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     if (!frame) return E_INVALIDARG;
     Z_TIME time{};
     frame->FrameTimeGet(&time);
-    DeliveryLock::Guard hold(outputLock_, [this] { return IsStopping(); });
-    if (!hold) return PACKER_E_STOPPED;
+    DeliveryLock::Guard hold(outputLock_, [this] { return IsStopping() || IsDeliveryRecalled(); });
+    if (!hold) return IsStopping() ? PACKER_E_STOPPED : E_ABORT;
     if (ApplyPlaylistTimecode(sender, &time, frame) == OUTPUT_E_OFF_AIR) return OUTPUT_E_OFF_AIR;
     frame->FrameTimeSet(&time);
 

@@ -32,6 +32,7 @@ public:
 
     // Ends of stream and flushes on their way out; only those of the current source pass. Without a channel the end is
     // only a hold.
+    void OnDisconnected();    // a source: its frame on the way waits for nothing any more
     HRESULT OnReceiverEOS(const char16_t* channel, IUnknown* source, uint32_t flags);
     HRESULT OnReceiverFlush(const char16_t* channel, IUnknown* source, uint32_t flags);
 

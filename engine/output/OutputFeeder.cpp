@@ -7,6 +7,7 @@
 #include "foundation/Clock.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/FrameFlags.h"
+#include "packer/IZPackerImpl.h"
 #include "proptree/PropertyTree.h"
 
 namespace nolvaret {
@@ -119,14 +120,14 @@ std::optional<OutputFeeder::Mode> OutputFeeder::RunningMode() {
 
 HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
     Hold hold(lock_);
-    while (run_ && put_ != taken_ && !flushing_ && !stopping_) {
+    while (run_ && put_ != taken_ && !flushing_ && !stopping_ && !IsDeliveryRecalled()) {
         if (!until)
             wake_.wait(hold);
         else if (wake_.wait_until(hold, *until) == std::cv_status::timeout)
             break;
     }
     if (stopping_) return PACKER_E_STOPPED;
-    if (!run_ || flushing_) return E_ABORT;
+    if (!run_ || flushing_ || IsDeliveryRecalled()) return E_ABORT;
     return put_ == taken_ ? S_OK : Z_E_TIMEOUT;
 }
 

@@ -56,6 +56,7 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
     return ComCall([&] {
         if (flags && FreezeForTransition(source) == S_FALSE) return OUTPUT_E_OFF_AIR;
         if (!channel) {
+            OnDisconnected();
             if (IsBackgroundItem(source)) return S_OK;
             SetRunState_I(0, eRS_WaitBreak);
             return OnReceiverEOS(nullptr, source, 0);

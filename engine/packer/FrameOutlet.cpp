@@ -14,7 +14,7 @@ public:
         Hold hold(outlet_.lock_);
         outlet_.calls_.push_back({std::this_thread::get_id(), nullptr});
         flushes = outlet_.flushes_;
-        begunFlushes_ = outlet_.begunFlushes_;
+        recalls_ = outlet_.recalls_;
         innermost = this;
     }
     ~Delivery() {
@@ -35,7 +35,7 @@ public:
     IUnknown* const self;
     const Delivery* const outer;
 
-    bool IsRecalled() const { return begunFlushes_ != outlet_.begunFlushes_; }
+    bool IsRecalled() const { return recalls_ != outlet_.recalls_; }
 
     // Whether this thread is in a call of that packer.
     static bool IsFor(const FrameOutlet* outlet) {
@@ -55,7 +55,7 @@ public:
 
 private:
     FrameOutlet& outlet_;
-    uint64_t begunFlushes_;
+    uint64_t recalls_;
 };
 
 thread_local const FrameOutlet::Delivery* FrameOutlet::Delivery::innermost = nullptr;
@@ -84,6 +84,7 @@ void FrameOutlet::Close() {
     {
         Hold hold(lock_);
         stopped_ = true;
+        ++recalls_;
         ++receiverCalls_;
         std::swap(receiver, receiver_);
         std::swap(wanted, wanted_);
@@ -118,6 +119,7 @@ HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {
         if (next == wanted_ && (next || !receiver)) return S_FALSE;
         std::swap(wanted, wanted_);
         std::swap(previous, receiver_);
+        if (previous) ++recalls_;
         call = ++receiverCalls_;
     }
     // With the lock free: both may wait for a thread that wants this packer.
@@ -191,7 +193,7 @@ void FrameOutlet::BeginFlush() {
     Hold hold(lock_);
     flushing_ = true;
     ++flushes_;
-    ++begunFlushes_;
+    ++recalls_;
     wake_.notify_all();
 }
 

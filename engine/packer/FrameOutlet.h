@@ -77,7 +77,7 @@ private:
     std::condition_variable_any wake_;    // whatever is below has changed
     bool stopped_ GUARDED_BY(lock_) = true;
     bool flushing_ GUARDED_BY(lock_) = false;
-    std::atomic<uint64_t> begunFlushes_{0};    // read by deliveries that have passed on
+    std::atomic<uint64_t> recalls_{0};    // read by deliveries that have passed on
     uint64_t flushes_ GUARDED_BY(lock_) = 0;    // raised by each begin and end: a wait that sees it change gives up
     bool nonBlocking_ GUARDED_BY(lock_) = false;
 

@@ -83,7 +83,8 @@ private:
 // Whether the calling thread is on the way of a frame, or of an end, that this object's packer hands on; null: any
 // packer. Whoever closes that object waits for this thread, which therefore doesn't wait for whoever closes it.
 bool IsDeliveringThread(IUnknown* object = nullptr);
-// Whether the calling thread delivers a frame that isn't wanted any more: its source has begun a flush since.
+// Whether the calling thread delivers a frame that isn't wanted any more: its source has begun a flush since, or has
+// been disconnected.
 bool IsDeliveryRecalled();
 
 }    // namespace nolvaret

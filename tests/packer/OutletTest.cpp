@@ -188,6 +188,12 @@ TEST_F(OutletTest, AFlushAlsoStopsWhatHasPassedAPacker) {
     journal.Take();
     EXPECT_EQ(Put(), E_ABORT);
     EXPECT_THAT(journal.Take(), ElementsAre("flush 1", "flush 0"));
+
+    step->onFrame = [&](IUnknown*, IZFFrame_I* frame) {
+        player->PackerReceiverSet_I(nullptr, 0);
+        return outer->ReceiverPutFrame_I(nullptr, nullptr, frame);
+    };
+    EXPECT_EQ(Put(), E_ABORT);
 }
 
 TEST_F(OutletTest, CloseWaitsForOtherThreads) {

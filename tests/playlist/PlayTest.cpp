@@ -454,6 +454,38 @@ TEST(PlaylistPlay, ShowsEachPositionInAPause) {
     EXPECT_EQ(list.State(), eZS_Paused);
 }
 
+// The list waits for a reader, or for a receiver that keeps the pace.
+TEST(PlaylistPlay, ItemsComeAndGoWhileTheOutputStandsStill) {
+    for (const char* mode : {"2", "4"}) {
+        for (const char* converts : {"0", "1"}) {
+            TestList list;
+            list.Set("rate_control", mode);
+            list.Set("active_frc", converts);
+            Z_VID_PROPS format{};
+            format.eVideoFormat = eZVF_HD720_50p;
+            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+            list.Add("red");
+            list.Add("green");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(1);
+            EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+            EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+            EXPECT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, u"blue", nullptr, nullptr), S_OK);
+        }
+    }
+}
+
+TEST(PlaylistPlay, AnItemThatNobodyHasEnds) {
+    TestList list;
+    ComPtr<IZItem> item = list.Add("red");
+    ComPtr<IUnknown> inner;
+    item->ItemInnerGet(inner.Put());
+    list.playlist->PlaylistRemove(item.Get());
+    EXPECT_EQ(inner.As<IZFile>()->FilePlayStart(), S_OK);
+    item.Reset();
+    for (eZState state = eZS_Running; state > eZS_Closed;) inner.As<IZObject>()->ObjectStateGet(&state);
+}
+
 TEST(PlaylistPlay, WhatHasPlayedLeavesADynamicList) {
     TestList list;
     list.Set("dynamic", "true");
