@@ -57,6 +57,15 @@ void CCoZItem::DeclareHalts() {
         Tree().GetPropsNode()->SetAttributeT(name, "", false, position++);
 }
 
+// Who opens an item that has been closed already leaves it playing for nobody, and its own threads keep it alive.
+void CCoZItem::FinalRelease() {
+    eZState state = eZS_Closed;
+    ComPtr<IZObject> object = inner_.Get().As<IZObject>();
+    if (object && !Tree().Get("external_object", false)) object->ObjectStateGet(&state);
+    ReleaseInner();
+    if (state > eZS_Closed) QueueWork([object] { object->ObjectClose(); });    // we may be on such a thread
+}
+
 void CCoZItem::ReleaseInner() {
     UnbindInner();
     inner_.Release();
@@ -200,7 +209,7 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     if (!inner) return E_NOINTERFACE;
     BindInner();
     ComPtr<IZFile> file = inner.As<IZFile>();
-    if (file && queued) return QueueWork([file] { file->FilePlayStart(); }), S_OK;
+    if (file && queued) return QueueWork([self = ComPtr(this), file] { file->FilePlayStart(); }), S_OK;
     HRESULT hr = S_OK;
     if (file) {
         hr = pauseSeconds < 0 ? file->FilePlayStart() : file->FilePlayPause(pauseSeconds);

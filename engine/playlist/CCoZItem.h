@@ -151,7 +151,7 @@ public:
     }
 
 private:
-    void FinalRelease() override { ReleaseInner(); }
+    void FinalRelease() override;
     void ReleaseInner();
     void BindInner();
     void UnbindInner();
