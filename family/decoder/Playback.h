@@ -28,6 +28,7 @@ public:
     // Without an output nothing is delivered, and frames are asked for with Grab.
     Playback(std::string target, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted,
              std::shared_ptr<FrameOutput> output);
+    ~Playback() { WaitClosed(); }    // the last thread to let go of us may be faster than another's end
 
     // Returns when the first frame is ready.
     HRESULT Open();
