@@ -1,0 +1,354 @@
+// Clients that do anything at any time, on several threads and from inside the playlist's own calls. What must hold: no
+// call hangs, nothing is left behind, and a list that plays sends frames. Build it with the sanitizers too.
+#include <nolvaret/nolvaret.h>
+
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <mutex>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "tests/media/Clips.h"
+
+using namespace nolvaret;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+constexpr int kThreads = 3;
+constexpr auto kLongestCall = std::chrono::seconds(20);
+
+class Dice {
+public:
+    explicit Dice(uint64_t seed) : engine_(seed) {}
+    int Below(int count) { return std::uniform_int_distribution<int>(0, count - 1)(engine_); }
+    bool Once(int times) { return Below(times) == 0; }
+    double Between(double low, double high) { return std::uniform_real_distribution<double>(low, high)(engine_); }
+    template <class List>
+    const auto& Any(const List& list) {
+        return list[Below(static_cast<int>(std::size(list)))];
+    }
+
+private:
+    std::mt19937_64 engine_;
+};
+
+// Ends the process when a call doesn't come back, so that a debugger or a core shows why.
+class Watch {
+public:
+    struct Call {
+        std::atomic<const char*> name{nullptr};
+        std::atomic<Clock::rep> since{0};
+    };
+    Watch() : thread_([this] { Run(); }) {}
+    ~Watch() {
+        runs_ = false;
+        thread_.join();
+    }
+    Call calls[kThreads + 1];
+
+private:
+    void Run() {
+        while (runs_) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+            for (Call& call : calls) {
+                const char* name = call.name;
+                if (!name ||
+                    Clock::now().time_since_epoch().count() - call.since < Clock::duration(kLongestCall).count())
+                    continue;
+                std::fprintf(stderr, "HANG in %s, process %d\n", name, getpid());
+                if (std::getenv("SOAK_STAY")) pause();
+                std::abort();
+            }
+        }
+    }
+    std::atomic<bool> runs_{true};
+    std::thread thread_;
+};
+
+std::vector<std::string> targets;
+
+struct Player {
+    ComPtr<IZPlaylist> list;
+    std::atomic<int> frames{0};
+    std::atomic<bool> closing{false};
+};
+
+struct Action {
+    const char* name;
+    std::function<void(Player&, Dice&)> run;
+};
+
+ComPtr<IZItem> AnyItem(Player& player, Dice& dice) {
+    ComPtr<IZItem> item;
+    int32_t count = 0;
+    player.list->PlaylistGetCount(&count, nullptr);
+    if (count > 0) player.list->PlaylistGetByIndex(dice.Below(count), nullptr, nullptr, item.Put());
+    return item;
+}
+
+void Set(Player& player, const std::string& name, const std::string& value) {
+    player.list.As<IZProps>()->PropsSet(BStr(name), BStr(value));
+}
+
+const char* const kParams[] = {"", "out=0.4", "in=0.2 out=0.6", "in=1 out=1.2", "loop=true out=0.5", "playlist"};
+const std::pair<const char*, std::vector<const char*>> kOptions[] = {
+    {"loop", {"true", "false"}},
+    {"active_frc", {"0", "1"}},
+    {"rate_control", {"0", "0", "1", "2", "3", "4"}},
+    {"object::background", {"", "red", "colorbars-pal"}},
+    {"object::on_frame.sync", {"true", "false"}},
+    {"object::on_frame.data", {"true", "false"}},
+    {"object::on_event.sync", {"true", "false"}},
+    {"object::speed_up", {"1", "2"}},
+    {"object::mirror", {"", "horz", "both"}},
+    {"object::crop", {"", "10%"}},
+    {"playlist.on_next", {"", "pause_in", "stop", "pause_out"}},
+    {"dynamic", {"false", "false", "true"}},
+    {"output.enabled", {"true", "true", "false"}},
+    {"current::object::mirror", {"", "vert"}},
+    {"current::loop", {"true", "false"}},
+    {"current::file::audio_track", {"0", "-1"}},
+    {"object::overlay_timecode", {"true", "false"}},
+};
+
+const Action kActions[] = {
+    {"PlaylistAdd",
+     [](Player& p, Dice& d) {
+         int32_t index = d.Below(6) - 1, count = 0;
+         p.list->PlaylistGetCount(&count, nullptr);
+         if (count < 12) p.list->PlaylistAdd(nullptr, BStr(d.Any(targets)), BStr(d.Any(kParams)), &index, nullptr);
+     }},
+    {"PlaylistCommandAdd",
+     [](Player& p, Dice& d) {
+         const std::pair<const char16_t*, const char16_t*> commands[] = {
+             {u"stop", u""}, {u"pause", u"0.1"}, {u"skip", u"files=1"}, {u"loop", u"files=1"}, {u"pause_last", u"0.1"}};
+         auto& [name, params] = d.Any(commands);
+         if (d.Once(3)) p.list->PlaylistCommandAdd(name, params);
+     }},
+    {"PlaylistRemoveByIndex", [](Player& p, Dice& d) { p.list->PlaylistRemoveByIndex(d.Below(8) - 1, d.Below(2)); }},
+    {"PlaylistRemove", [](Player& p, Dice& d) { p.list->PlaylistRemove(AnyItem(p, d).Get()); }},
+    {"PlaylistReorder", [](Player& p, Dice& d) { p.list->PlaylistReorder(d.Below(6), d.Below(7) - 3); }},
+    {"PlaylistPosSet", [](Player& p, Dice& d) { p.list->PlaylistPosSet(d.Below(8) - 1, d.Between(-1, 3), 0); }},
+    {"PlaylistPosGet",
+     [](Player& p, Dice&) {
+         int32_t index, next;
+         double file, list;
+         p.list->PlaylistPosGet(&index, &next, &file, &list);
+     }},
+    {"PlaylistBackgroundSet",
+     [](Player& p, Dice& d) { p.list->PlaylistBackgroundSet(nullptr, BStr(d.Any(targets)), nullptr, nullptr); }},
+    {"FilePlayStart", [](Player& p, Dice&) { p.list.As<IZFile>()->FilePlayStart(); }},
+    {"FilePlayStart", [](Player& p, Dice&) { p.list.As<IZFile>()->FilePlayStart(); }},
+    {"FilePlayStart", [](Player& p, Dice&) { p.list.As<IZFile>()->FilePlayStart(); }},
+    {"FilePlayPause", [](Player& p, Dice& d) { p.list.As<IZFile>()->FilePlayPause(d.Once(2) ? 0 : 0.1); }},
+    {"FilePlayStop", [](Player& p, Dice& d) { p.list.As<IZFile>()->FilePlayStop(d.Once(2) ? 0 : 0.1); }},
+    {"FilePosSet", [](Player& p, Dice& d) { p.list.As<IZFile>()->FilePosSet(d.Between(-1, 5)); }},
+    {"FileInOutSet", [](Player& p, Dice& d) { p.list.As<IZFile>()->FileInOutSet(0, d.Once(2) ? 0 : d.Between(0, 5)); }},
+    {"FileRateSet",
+     [](Player& p, Dice& d) {
+         const double rates[] = {1, 1, 1, -1, 2, 0, -4, 8, 0.5};
+         p.list.As<IZFile>()->FileRateSet(d.Any(rates));
+     }},
+    {"FileFrameGet",
+     [](Player& p, Dice& d) {
+         ComPtr<IZFrame> frame;
+         p.list.As<IZFile>()->FileFrameGet(d.Between(0, 5), 0, frame.Put());
+     }},
+    {"ObjectFrameGet",
+     [](Player& p, Dice&) {
+         ComPtr<IZFrame> frame;
+         p.list.As<IZObject>()->ObjectFrameGet(frame.Put(), u"max_wait=50");
+     }},
+    {"SourceFrameGet",
+     [](Player& p, Dice& d) {
+         int64_t reader = 0;
+         ComPtr<IZFrame> frame;
+         auto source = p.list.As<IZSource>();
+         source->SourceFrameGetEx(&reader, 0, nullptr, d.Below(2));
+         for (int i = 0; i < 5; ++i) source->SourceFrameGetEx(&reader, 500'000, frame.Put(), 0), frame.Reset();
+     }},
+    {"ObjectClose",
+     [](Player& p, Dice& d) {
+         if (d.Once(6)) p.list.As<IZObject>()->ObjectClose();
+     }},
+    {"PropsSet",
+     [](Player& p, Dice& d) {
+         auto& [name, values] = d.Any(kOptions);
+         Set(p, name, d.Any(values));
+     }},
+    {"PropsGet",
+     [](Player& p, Dice& d) {
+         BStr all;
+         const char16_t* const names[] = {u"", u"stat", u"current::file::info", u"next::file::path", u"stat::breaks"};
+         p.list.As<IZProps>()->PropsGet(d.Any(names), all.Put());
+     }},
+    {"FormatVideoSet",
+     [](Player& p, Dice& d) {
+         Z_VID_PROPS format{};
+         const eZVideoFormat formats[] = {eZVF_Custom, eZVF_PAL, eZVF_HD720_50p, eZVF_NTSC, eZVF_HD1080_50i};
+         format.eVideoFormat = d.Any(formats);
+         p.list.As<IZFormat>()->FormatVideoSet(eZFT_Convert, format.eVideoFormat ? &format : nullptr);
+     }},
+    {"PersistSaveToString",
+     [](Player& p, Dice& d) {
+         BStr document;
+         p.list.As<IZPersist>()->PersistSaveToString(nullptr, document.Put(), nullptr);
+         if (d.Once(4)) p.list.As<IZPersist>()->PersistLoad(nullptr, document, nullptr);
+     }},
+    {"item",
+     [](Player& p, Dice& d) {
+         ComPtr<IZItem> item = AnyItem(p, d);
+         if (!item) return;
+         double value = 0;
+         switch (d.Below(6)) {
+             case 0:
+                 item->FilePosSet(d.Between(0, 2));
+                 break;
+             case 1:
+                 item->FileInOutSet(0, d.Between(0, 2));
+                 break;
+             case 2:
+                 item->FilePlayStart();
+                 break;
+             case 3:
+                 item->ItemPlayTimeGet(&value);
+                 break;
+             case 4:
+                 item->FileNameSet(BStr(d.Any(targets)), d.Once(2) ? u"change_type=next" : nullptr);
+                 break;
+             case 5:
+                 item.As<IZProps>()->PropsSet(u"pause_in", d.Once(3) ? u"0.1" : u"");
+         }
+     }},
+};
+
+void DoSomething(Player& player, Dice& dice, Watch::Call& call) {
+    const Action& action = dice.Any(kActions);
+    call.since = Clock::now().time_since_epoch().count();
+    call.name = action.name;
+    action.run(player, dice);
+    call.name = nullptr;
+}
+
+// Now and then it does something itself, from inside the call.
+class Listener final : public ClientObject<IZCallback> {
+public:
+    Listener(Player& player, uint64_t seed, Watch::Call& call) : player_(player), dice_(seed), call_(call) {}
+    HRESULT OnEvent(int64_t, const char16_t*, const char16_t*, const char16_t*, IUnknown*) override { return Act(60); }
+    HRESULT OnFrame(int64_t, const char16_t*, IUnknown*) override {
+        ++player_.frames;
+        return Act(400);
+    }
+
+private:
+    HRESULT Act(int times) {
+        std::unique_lock hold(lock_, std::try_to_lock);    // a call may lead to others
+        if (hold && !player_.closing && dice_.Once(times)) DoSomething(player_, dice_, call_);
+        return S_OK;
+    }
+    Player& player_;
+    std::recursive_mutex lock_;
+    Dice dice_;
+    Watch::Call& call_;
+};
+
+// The threads that belong to an object, by name.
+std::vector<std::string> ObjectThreads() {
+    std::vector<std::string> names;
+    for (auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string name;
+        std::getline(std::ifstream(task.path() / "comm"), name);
+        if (name != "soak" && name != "work" && name != "work timer" && name != "parallel") names.push_back(name);
+    }
+    return names;
+}
+
+bool EndsClean() {
+    std::vector<std::string> left;
+    for (int i = 0; i < 100; ++i) {
+        if (left = ObjectThreads(); left.empty()) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    std::fputs("LEFT BEHIND:", stderr);
+    for (const std::string& name : left) std::fprintf(stderr, " [%s]", name.c_str());
+    std::fputs("\n", stderr);
+    if (std::getenv("SOAK_STAY")) pause();
+    return false;
+}
+
+// A list that has been through all that must still play.
+bool PlaysStill(Player& player, Watch::Call& call) {
+    call.since = Clock::now().time_since_epoch().count();
+    call.name = "the last start";
+    player.closing = true;
+    player.list.As<IZObject>()->ObjectClose();
+    for (auto& [name, value] : {std::pair{"rate_control", "0"},
+                                {"output.enabled", "true"},
+                                {"playlist.on_next", ""},
+                                {"loop", "true"},
+                                {"dynamic", "false"},
+                                {"object::speed_up", "1"}})
+        Set(player, name, value);
+    player.list->PlaylistRemoveByIndex(0, -1);
+    player.list.As<IZFile>()->FileInOutSet(0, 0);
+    player.list.As<IZFile>()->FileRateSet(1);
+    player.list->PlaylistAdd(nullptr, u"red");
+    if (player.list.As<IZFile>()->FilePlayStart() != S_OK) return false;
+    const int before = player.frames;
+    while (player.frames < before + 3) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    call.name = nullptr;
+    return true;
+}
+
+}    // namespace
+
+int main(int argc, char** argv) {
+    uint64_t seed = argc > 1 ? std::strtoull(argv[1], nullptr, 10) : std::random_device()();
+    const auto end = Clock::now() + std::chrono::seconds(argc > 2 ? std::atoi(argv[2]) : 60);
+    const std::string clip = MakeClip({.frames = 50});
+    targets = {clip,
+               clip,
+               clip,
+               MakeClip({.name = "sound.wav", .frames = 0, .soundSeconds = 1, .sound = "-c:a pcm_s16le"}),
+               "colorbars-pal",
+               "red",
+               "#80FF8040",
+               "/nowhere.mp4",
+               "colorbars-hd"};
+    Watch watch;
+    int rounds = 0;
+    for (; Clock::now() < end; ++rounds, ++seed) {
+        Player player;
+        if (CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, player.list.PutVoid()) != S_OK) return 1;
+        std::printf("seed %llu\n", static_cast<unsigned long long>(seed));
+        std::fflush(stdout);
+        ComPtr<Listener> listener = ComPtr<Listener>::Attach(new Listener(player, seed, watch.calls[kThreads]));
+        player.list.As<IZObject>()->ObjectCallbackSet(listener.Get());
+        std::vector<std::thread> clients;
+        for (int i = 0; i < kThreads; ++i)
+            clients.emplace_back([&, i] {
+                Dice dice(seed * 31 + static_cast<uint64_t>(i));
+                for (int calls = 0; calls < 150; ++calls) {
+                    DoSomething(player, dice, watch.calls[i]);
+                    if (dice.Once(3)) std::this_thread::sleep_for(std::chrono::milliseconds(dice.Below(20)));
+                }
+            });
+        for (std::thread& client : clients) client.join();
+        if (!PlaysStill(player, watch.calls[0])) return std::puts("it doesn't play any more"), 1;
+        player.list.As<IZObject>()->ObjectClose();
+        player.list.As<IZObject>()->ObjectCallbackSet(nullptr);
+        player.list.Reset();
+        if (!EndsClean()) return 1;
+    }
+    std::printf("%d rounds\n", rounds);
+    return 0;
+}
