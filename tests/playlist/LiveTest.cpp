@@ -1,0 +1,109 @@
+// Items that play a live source. None is built in: a client brings its own object.
+#include <thread>
+
+#include "packer/IZPackerImpl.h"
+#include "tests/playlist/ListTools.h"
+
+using namespace nolvaret;
+
+namespace {
+
+// Sends frames with times of its own from its start to its close, whether somebody takes them or not.
+class Camera final : public ComObject<Camera, IZObject, IZDevice, IZPackerImpl> {
+public:
+    using Exposes = Interfaces<IZObject, IZDevice, IZPacker_I, IZObject_I>;
+    Camera() {
+        InitPacker();
+        PackerNonBlockingSet_I(true);
+    }
+    IUnknown* Identity() override { return ComObject::Identity(); }
+    PropertyTree& Tree() override { return tree_; }
+    bool IsOpen() const { return thread_.joinable(); }
+
+    HRESULT ObjectNameSet(const char16_t*) override { return E_NOTIMPL; }
+    HRESULT ObjectNameGet(BSTR* name) override { return *name = BStr("camera").Detach(), S_OK; }
+    HRESULT ObjectStart(IUnknown*) override {
+        if (IsOpen()) return S_FALSE;
+        PackerOpen_I(nullptr);
+        thread_ = std::jthread([this](std::stop_token stop) { Send(stop); });
+        return S_OK;
+    }
+    HRESULT ObjectClose() override {
+        thread_.request_stop();
+        PackerClose_I();
+        if (IsOpen()) thread_.join();
+        return S_OK;
+    }
+    HRESULT ObjectStateGet(eZState* state) override { return *state = IsOpen() ? eZS_Running : eZS_Closed, S_OK; }
+    HRESULT ObjectCallbackSet(IZCallback*, int64_t) override { return E_NOTIMPL; }
+    HRESULT ObjectCallbackSetFunc(PFOnEvent, PFOnFrame, int64_t) override { return E_NOTIMPL; }
+    HRESULT ObjectCommandExecute(const char16_t*, const char16_t*, IUnknown*, BSTR*) override { return E_NOTIMPL; }
+    HRESULT ObjectVirtualSourceCreate(int32_t, const char16_t*, const char16_t*) override { return E_NOTIMPL; }
+    HRESULT ObjectFrameGet(IZFrame**, const char16_t*) override { return E_NOTIMPL; }
+    HRESULT ObjectGetInternal(const char16_t*, IUnknown**) override { return E_NOTIMPL; }
+
+    HRESULT DeviceGetCount(int32_t, const char16_t*, int32_t*) override { return E_NOTIMPL; }
+    HRESULT DeviceGetByIndex(int32_t, const char16_t*, int32_t, BSTR*, BSTR*) override { return E_NOTIMPL; }
+    HRESULT DeviceSet(const char16_t*, const char16_t*, const char16_t*) override { return E_NOTIMPL; }
+    HRESULT DeviceGet(const char16_t*, BSTR*, BSTR*, int32_t*) override { return E_NOTIMPL; }
+    HRESULT DeviceShowProps(const char16_t*, const char16_t*, int64_t) override { return E_NOTIMPL; }
+
+private:
+    void Send(std::stop_token stop) {
+        constexpr int64_t kFrame = kSecond / 25;
+        Z_AV_PROPS props{};
+        props.vidProps = {eZVF_Custom, eZFCC_UYVY, 64, 32, 0, eZI_Progressive, 4, 3, 25.0, eZST_Default, eZ3D_None};
+        for (int64_t start = 500 * kSecond; !stop.stop_requested(); start += kFrame) {
+            ComPtr<IZFFrame_I> frame;
+            FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, frame.Put());
+            const Z_TIME time{start, start + kFrame, {}, eZFF_Live};
+            frame->FrameTimeSet(&time);
+            PackerDeliverFrame_I(Identity(), frame.Get());
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+
+    PropertyTree tree_;
+    std::jthread thread_;
+};
+
+}    // namespace
+
+TEST(PlaylistLive, PlaysFromItsInPointToItsOutPoint) {
+    TestList list;
+    list.Set("object::background", "");    // whose frames may come first
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip, "out=0.2");
+    auto camera = MakeObject<Camera>();
+    ComPtr<IZItem> item;
+    ASSERT_EQ(list.playlist->PlaylistAdd(camera->Identity(), nullptr, nullptr, nullptr, item.Put()), S_OK);
+    EXPECT_EQ(item->FileInOutSet(10, 10.4), S_OK);
+    EXPECT_EQ(item->FileRateSet(2), PLAYLIST_E_NOT_ALONE);
+    eZItemType type = eZPIT_File;
+    item->ItemTypeGet(&type);
+    EXPECT_EQ(type, eZPIT_Live);
+
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF", 4);    // twice round the list
+    const auto frames = list.record.Frames();
+    ASSERT_GE(frames.size(), 30u);
+    for (int i = 0; i < 30; ++i) {
+        const int place = i % 15;
+        EXPECT_EQ(frames[i].number, place < 5 ? place : -1) << i;
+        EXPECT_NEAR(frames[i].start, place * 0.04 + (place < 5 ? 0 : 10), 1e-6) << i;
+        EXPECT_EQ(frames[i].flags & eZFF_Break, place == 0 || place == 5) << i;
+    }
+    list.Close();
+    EXPECT_FALSE(camera->IsOpen());
+}
+
+TEST(PlaylistLive, AClientsOwnSourceRunsOn) {
+    TestList list;
+    auto camera = MakeObject<Camera>();
+    ASSERT_EQ(list.playlist->PlaylistAdd(camera->Identity(), nullptr, u"external_object=true"), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(10);
+    list.Close();
+    EXPECT_TRUE(camera->IsOpen());
+    camera->ObjectClose();
+}
