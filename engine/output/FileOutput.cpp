@@ -215,7 +215,9 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         if (options_->audioEnabled.Get()) Audio_Process(step->frame.Get(), &step->content.props);
         PrepareNext();
         step->Write();
-        if (hr = IZProxyImpl2::ReceiverPutFrame_I(channel, source, step->frame.Get()); FAILED(hr)) return hr;
+        hr = IZProxyImpl2::ReceiverPutFrame_I(channel, source, step->frame.Get());
+        if (hr == PACKER_E_NO_RECEIVER) return OUTPUT_E_OFF_AIR;    // whoever plays us next gets it
+        if (FAILED(hr)) return hr;
     }
     if (place == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;
     return EndFile(channel, source, cameAsLast);

@@ -69,10 +69,9 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
             return hr;
         }
         SlotItem background = GetBackgroundItem();
-        if (background && background.slot->TransitionHasItem(source)) {
-            background.slot->TransitionRelease(true);
-            PlaylistNext(source, false);
-        }
+        if (!background || !background.slot->TransitionHasItem(source)) return OUTPUT_E_OFF_AIR;
+        background.slot->TransitionRelease(true);
+        PlaylistNext(source, false);
         return S_OK;
     });
 }
@@ -161,7 +160,8 @@ HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFra
         if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStop(0);
         FireOwnEvent("stop", "error-OutOfMemory");
     }
-    return hr;
+    // A flush took it away, for example a stop. To the item that answer would be its end.
+    return hr == OUTPUT_E_HANDLED ? OUTPUT_E_OFF_AIR : hr;
 }
 
 void PlaylistOutput::OnFrameHeld(IZFFrame_I* frame) {

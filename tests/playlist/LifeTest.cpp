@@ -129,6 +129,25 @@ TEST(PlaylistLife, ClosesAtAnyMoment) {
     }
 }
 
+TEST(PlaylistLife, PlaysOnWheneverItWasStopped) {
+    const std::string clip = MakeClip({.frames = 50});
+    std::mt19937 random(5);
+    for (int round = 0; round < 30; ++round) {
+        TestList list;
+        list.Set("active_frc", round % 2 ? "1" : "0");
+        list.Set("object::background", "");
+        list.Add(clip, "out=0.2");
+        list.Add(clip, "in=0.4 out=0.6");
+        ASSERT_EQ(list.Start(), S_OK);
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 6'000));
+        list.file->FilePlayStop(0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));    // for the frame that was on its way
+        const size_t before = list.record.Frames().size();
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(before + 10);
+    }
+}
+
 TEST(PlaylistLife, ManyClientsAtOnce) {
     TestList list;
     for (int i = 0; i < 4; ++i) list.Add("red", "out=0.1");
