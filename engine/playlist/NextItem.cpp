@@ -35,7 +35,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
 HRESULT NextItem::MoveOn(bool endList, Leftovers* left) {
     const ListRules rules(list_.owner.Tree());
     const Item current = list_.items.Current();
-    if (list_.owner.ListState() != eZS_Paused) {
+    if (list_.owner.ListState() == eZS_Running) {
         const Halt pause(current, "pause_out");
         if (pause || rules.onNext == ListRules::PauseOut) return list_.play.PauseAtEnd(pause.seconds), S_FALSE;
     }

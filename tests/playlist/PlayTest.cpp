@@ -14,6 +14,7 @@ using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
+using testing::Not;
 
 namespace {
 
@@ -401,6 +402,20 @@ TEST(PlaylistPlay, APauseAtAnEndMayBeLiftedAtOnce) {
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
     EXPECT_THAT(list.record.Events(), Contains("pause 0.000").Times(1));
+    list.Close();
+}
+
+TEST(PlaylistPlay, MayBeStoppedAtTheEndOfAnItem) {
+    TestList list;
+    list.Add("red", "out=0.2").As<IZProps>()->PropsSet(u"pause_out", u"true");
+    list.Add("green", "out=0.2");
+    list.listener->onEvent = [&](const std::string& event) {
+        if (event == "EOF") list.file->FilePlayStop(0);
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    while (list.Index() != 1) std::this_thread::yield();    // where the next start begins
+    EXPECT_EQ(list.State(), eZS_Stopped);
+    EXPECT_THAT(list.record.Events(), Not(Contains("pause 0.000")));
     list.Close();
 }
 
