@@ -216,7 +216,8 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         PrepareNext();
         step->Write();
         hr = IZProxyImpl2::ReceiverPutFrame_I(channel, source, step->frame.Get());
-        if (hr == PACKER_E_NO_RECEIVER) return OUTPUT_E_OFF_AIR;    // whoever plays us next gets it
+        // Whoever plays us has left: it comes again, and waits for the next one.
+        if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return OUTPUT_E_OFF_AIR;
         if (FAILED(hr)) return hr;
     }
     if (place == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;

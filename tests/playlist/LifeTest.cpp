@@ -148,6 +148,22 @@ TEST(PlaylistLife, PlaysOnWheneverItWasStopped) {
     }
 }
 
+TEST(PlaylistLife, PlaysOnFromAPause) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const char* frc : {"0", "1"}) {
+        TestList list;
+        list.Set("active_frc", frc);
+        list.Set("object::background", "");
+        list.Add(clip, "out=0.2");
+        list.Add(clip, "in=0.4 out=0.6");
+        ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+        list.record.WaitForFrames(3);
+        list.file->FilePlayStop(0);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOF", 2);
+    }
+}
+
 TEST(PlaylistLife, ManyClientsAtOnce) {
     TestList list;
     for (int i = 0; i < 4; ++i) list.Add("red", "out=0.1");
