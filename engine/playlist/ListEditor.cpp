@@ -212,7 +212,12 @@ void ListEditor::PlayWithout(Removed* removed) {
 }
 
 void ListEditor::CloseRemoved(const Removed& removed) {
-    for (const Item& item : removed.items) list_.starter.PlaylistItemDeactivate(item, true);
+    for (const Item& item : removed.items) {
+        // Its frame may be waiting for the object that plays this list, and the closing for that frame.
+        if (!IsCurrentItem(list_.items.Current(), item->Identity()))
+            list_.owner.Output().PackerSourceAbort_I(item->InnerObject().Get());
+        list_.starter.PlaylistItemDeactivate(item, true);
+    }
     list_.starter.PlaylistItemDeactivate(removed.places.old);
     ShowCount();
     list_.owner.NotifyContainer_I();

@@ -86,3 +86,15 @@ TEST(NestedPlaylist, StartsNothingOnceItIsClosed) {
     EXPECT_EQ(index, 0);
     for (ComPtr<IZItem>& item : items) EXPECT_EQ(stateOf(item.As<IZObject>()), eZS_Closed);
 }
+
+TEST(NestedPlaylist, MayBeEmptiedWhileItWaitsForItsTurn) {
+    ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
+    nested->PlaylistAdd(nullptr, u"green");
+    TestList list;
+    list.Add("red");
+    ASSERT_EQ(list.playlist->PlaylistAdd(nested.Get(), nullptr), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    ComPtr<IZFrame> frame;
+    EXPECT_EQ(nested.As<IZObject>()->ObjectFrameGet(frame.Put(), u"max_wait=60000"), S_OK);    // it is ready
+    EXPECT_EQ(nested->PlaylistRemoveByIndex(0, -1), S_OK);
+}
