@@ -277,6 +277,8 @@ HRESULT CImageSrc::MakeFrame(Step* step) {
 CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
     Hold hold(lock_);
     const bool isCurrent = step.seeks == seeks_;    // else a position was asked for meanwhile, which comes next
+    const bool turned = bool(step.time.eFFlags & eZFF_Reverse) != (rate_ < 0);
+    const bool isLast = step.isLast && !turned;
     switch (hr) {
         case PACKER_E_NOT_NOW:
         case PACKER_E_NOT_CURRENT:
@@ -286,7 +288,7 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
             return isCurrent ? Next::SameFrame : Next::Frame;
         case OUTPUT_E_HANDLED:    // the range was left, or the end seen to
             if (!isCurrent) return Next::Frame;
-            restsSince_ = step.isLast ? calls_ : step.calls;
+            restsSince_ = isLast ? calls_ : step.calls;
             return Next::Rest;
         default:
             break;
@@ -297,7 +299,7 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
     shownBreaks_ = step.breaks;
     if (!isCurrent) return Next::Frame;
     position_ = std::max(0.0, step.next);
-    if (step.isLast || hr == OUTPUT_S_AGAIN) {
+    if (isLast || hr == OUTPUT_S_AGAIN) {
         restsSince_ = calls_;
         return Next::Rest;
     }

@@ -172,6 +172,19 @@ TEST(ImageReader, PlaysItsDurationOnce) {
     EXPECT_TRUE(frames[50].IsBreak());
 }
 
+TEST(ImageReader, TurnsRoundOnItsLastFrame) {
+    const Z_AV_PROPS wanted = Wanted(eZVF_HD1080_25p);
+    ImageReader reader("red", "duration=1", &wanted);
+    reader.receiver->OnFrame([&](const Taken& frame, IUnknown*) {
+        if (frame.IsLast()) reader.file->FileRateSet(frame.time.eFFlags & eZFF_Reverse ? 1 : -1);
+        return S_OK;
+    });
+    reader.Connect();
+    const std::vector<Taken> frames = reader.receiver->WaitFor(60);
+    EXPECT_TRUE(frames[30].time.eFFlags & eZFF_Reverse);
+    EXPECT_FALSE(frames[59].time.eFFlags & eZFF_Reverse);
+}
+
 TEST(ImageReader, AnOutPointIsTheReceiversAffair) {
     const Z_AV_PROPS wanted = Wanted(eZVF_HD1080_25p);
     ImageReader reader("red", "duration=1 in=0.5 out=3", &wanted);
