@@ -69,7 +69,8 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const HRESULT hr = item->ItemFilePlayStart();
     if (FAILED(hr)) return hr;
 
-    if (hr == S_OK && before <= eZS_Closed && from != From::Position) item->Cue().IsAtStart(changes);
+    // What was opened just now stands at its in point.
+    if (hr == S_OK && before <= eZS_Closed && from != From::Position && rate > 0) item->Cue().IsAtStart(changes);
     if (from == From::Start) item->CueToStart(rate > 0);
     return S_OK;
 }

@@ -50,6 +50,7 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     HRESULT hr = CreateItemObject(order, probes ? Opening::Open : Opening::Closed, list_.owner.Identity(), &made);
     if (FAILED(hr)) return hr;
     made->UpdateRange(true, true);
+    if (list_.owner.PlaybackRate() < 0) made->Cue().HasMoved();    // it stands at its in point
     if (hr = PlaylistAdd_I(made, index); FAILED(hr)) return hr;
     if (item) *item = std::move(made);
     return S_OK;

@@ -455,6 +455,27 @@ TEST(PlaylistPlay, PlaysBackwards) {
     EXPECT_THAT(numbers, ElementsAre(39, 38, 37, 36, 35, 34, 33, 32, 31, 30, 19, 18, 17, 16, 15, 14, 13, 12, 11, 10));
 }
 
+TEST(PlaylistPlay, WhatIsAddedWhileItPlaysBackwardsBeginsAtItsOutPoint) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const char* opensAtOnce : {"true", "false"}) {
+        TestList list;
+        list.Set("object::background", "");
+        list.Set("object::file.check_at_add", opensAtOnce);
+        list.file->FileRateSet(-1);
+        list.Add(clip, "out=0.2");
+        list.Add(clip, "in=0.4 out=0.6");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOF", 2);
+        std::vector<int> numbers;    // of the second one, the first time
+        int ends = 0;
+        for (auto& entry : list.record.Entries()) {
+            ends += entry.event == "EOF";
+            if (ends == 1 && entry.event.empty()) numbers.push_back(entry.number);
+        }
+        EXPECT_THAT(numbers, ElementsAre(14, 13, 12, 11, 10)) << opensAtOnce;
+    }
+}
+
 TEST(PlaylistPlay, ShowsEachPositionInAPause) {
     TestList list;
     list.Set("object::background", "");
