@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
+#include <map>
 
 #include "formats/FrameDuration.h"
 #include "foundation/FrameRuntime.h"
@@ -30,9 +31,40 @@ ComPtr<IZObject> ResolveInnerObject(IUnknown* object) {
     return inner.As<IZObject>();
 }
 
+namespace {
+
+// How many items there are for an object.
+class ItemCounts {
+public:
+    void Add(IUnknown* object) {
+        Hold hold(lock_);
+        ++counts_[object];
+    }
+    // True when that was the last one.
+    bool Remove(IUnknown* object) {
+        Hold hold(lock_);
+        auto count = counts_.find(object);
+        if (--count->second > 0) return false;
+        counts_.erase(count);
+        return true;
+    }
+
+    static ItemCounts& Get() {
+        static ItemCounts& counts = *new ItemCounts;    // items may end after the process's own objects
+        return counts;
+    }
+
+private:
+    Lock lock_;
+    std::map<IUnknown*, int> counts_ GUARDED_BY(lock_);
+};
+
+}    // namespace
+
 CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) {
     InitProps(kItemProps);
     inner_ = QueryFor<IUnknown>(inner);
+    if (inner) ItemCounts::Get().Add(inner_.Get().Get());
     container_.Set(container);
     BindInner();
     InitAttributes();
@@ -59,16 +91,20 @@ void CCoZItem::DeclareHalts() {
 
 // Who opens an item that has been closed already leaves it playing for nobody, and its own threads keep it alive.
 void CCoZItem::FinalRelease() {
-    eZState state = eZS_Closed;
     ComPtr<IZObject> object = inner_.Get().As<IZObject>();
-    if (object && !Tree().Get("external_object", false)) object->ObjectStateGet(&state);
-    ReleaseInner();
+    const bool hasLeft = !isBound_ && object.As<IZContainerItem_I>();    // a list that others may play by now
+    const bool isExternal = Tree().Get("external_object", false);
+    if (!ReleaseInner() || !object || hasLeft || isExternal) return;
+    eZState state = eZS_Closed;
+    object->ObjectStateGet(&state);
     if (state > eZS_Closed) QueueWork([object] { object->ObjectClose(); });    // we may be on such a thread
 }
 
-void CCoZItem::ReleaseInner() {
+// True when no other item plays it.
+bool CCoZItem::ReleaseInner() {
     UnbindInner();
-    inner_.Release();
+    const ComPtr<IUnknown> inner = inner_.Detach();
+    return inner && ItemCounts::Get().Remove(inner.Get());
 }
 
 // A list inside the item plays into the list around it until the item leaves that one, or is closed by a client.

@@ -152,7 +152,7 @@ public:
 
 private:
     void FinalRelease() override;
-    void ReleaseInner();
+    bool ReleaseInner();
     void BindInner();
     void UnbindInner();
     void InitAttributes();

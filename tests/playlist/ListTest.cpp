@@ -151,6 +151,16 @@ TEST(PlaylistObject, LosesTheCommandItBeginsWith) {
     EXPECT_EQ(list.State(), eZS_Running);
 }
 
+TEST(PlaylistObject, ItemsMayShareWhatTheyPlay) {
+    TestList list;
+    ComPtr<IZItem> first = list.Add("red"), second;
+    ASSERT_EQ(list.playlist->PlaylistAdd(first.Get(), nullptr, nullptr, nullptr, second.Put()), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.playlist->PlaylistRemove(second.Get()), S_OK);
+    second = nullptr;
+    list.record.WaitForFrames(list.record.Frames().size() + 500);    // the other one plays on
+}
+
 TEST(PlaylistObject, MovesByCommandAndPosition) {
     TestList list;
     list.Set("rate_control", "1");
