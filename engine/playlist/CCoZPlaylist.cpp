@@ -167,6 +167,7 @@ HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
             ApiHold api(list_.locks, "ObjectStart");
             if (!api) return Z_E_BUSY;
             hr = ObjectStart_I(peer);
+            ListHold seesTo(list_.locks, LockMode::Write, "ObjectStart");    // what waited for the lock to be free
         }
         if (FAILED(hr)) ObjectClose();
         return hr;

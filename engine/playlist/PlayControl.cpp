@@ -143,7 +143,11 @@ HRESULT PlayControl::PlaylistStop() {
     const HRESULT hr = list_.switcher.SwitchWithTransition(current, background);
     if (hr == S_FALSE) return S_OK;    // somebody who heard of it has started the list again
     if (!background) {
-        if (leaving) list_.owner.Output().PutEOSQuiet(leaving->InnerObject().Get(), 0);
+        // A list around this one goes on then, and may just be asking us something with its lock held.
+        if (leaving)
+            list_.locks.WhenFree([this, leaving] {
+                if (!list_.IsPlaying()) list_.owner.Output().PutEOSQuiet(leaving->InnerObject().Get(), 0);
+            });
         list_.owner.Output().SignalStop_I();
     }
     return FAILED(failure) ? failure : hr;

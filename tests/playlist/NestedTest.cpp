@@ -1,5 +1,6 @@
 // A list that plays as one item of another.
 #include <future>
+#include <thread>
 
 #include "tests/playlist/ListTools.h"
 
@@ -97,4 +98,23 @@ TEST(NestedPlaylist, MayBeEmptiedWhileItWaitsForItsTurn) {
     ComPtr<IZFrame> frame;
     EXPECT_EQ(nested.As<IZObject>()->ObjectFrameGet(frame.Put(), u"max_wait=60000"), S_OK);    // it is ready
     EXPECT_EQ(nested->PlaylistRemoveByIndex(0, -1), S_OK);
+}
+
+// It then has the outer list go on, whose lock somebody may hold who asks for the length of the nested one.
+TEST(NestedPlaylist, MayBeStoppedWhileTheListAroundItChanges) {
+    ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
+    nested->PlaylistAdd(nullptr, u"red");
+    TestList list;
+    ASSERT_EQ(list.playlist->PlaylistAdd(nested.Get(), nullptr), S_OK);
+    for (const char* colour : {"green", "blue", "white"}) list.Add(colour);
+    ASSERT_EQ(list.Start(), S_OK);
+    std::atomic<bool> isOver = false;
+    std::jthread other([&] {
+        for (int move = 1; !isOver; move = -move) list.playlist->PlaylistReorder(move > 0 ? 1 : 2, move);
+    });
+    for (int i = 0; i < 100; ++i) {
+        list.playlist->PlaylistPosSet(0, 0, 0);
+        EXPECT_EQ(nested.As<IZFile>()->FilePlayStop(0), S_OK);
+    }
+    isOver = true;
 }
