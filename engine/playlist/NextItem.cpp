@@ -193,10 +193,10 @@ HRESULT NextItem::PutOnAir(const StartedItem& started, Where where) {
 
 HRESULT NextItem::MakeCurrent(const Item& item, Where where) {
     const Item previous = list_.items.Current();
-    if (item == previous) {    // no other one could be started
+    // No other one could be started, or a command has held its last picture.
+    if (GetActiveItemRef(previous) == item)
         item->ItemFilePosSet(where.seconds < 0 ? where.seconds : where.seconds + ToSeconds(item->Range().in), false);
-        return item->IsPlaylistItem() ? item->ItemFilePlayStart(true) : S_OK;
-    }
+    if (item == previous) return item->IsPlaylistItem() ? item->ItemFilePlayStart(true) : S_OK;
     const HRESULT hr = SwitchTo(item);
     if (SUCCEEDED(hr) && previous && list_.owner.Tree().Get("dynamic", false)) RemovePlayed(previous);
     return hr;

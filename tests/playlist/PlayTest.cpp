@@ -563,3 +563,16 @@ TEST(PlaylistPlay, ACommandHoldsTheLastPicture) {
     while (frames.back().number != 25) frames.pop_back();
     EXPECT_EQ(frames[frames.size() - 2].number, 9);
 }
+
+TEST(PlaylistPlay, AnItemThatWasHeldBeginsAgain) {
+    TestList list;
+    list.Set("object::background", "");
+    list.Add(MakeClip({.frames = 50}), "out=0.4");
+    list.playlist->PlaylistCommandAdd(u"pause_last");
+    list.playlist->PlaylistCommandAdd(u"mute", u"0");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 0.000");
+    list.record.Forget();
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitUntil([](auto& entries) { return !entries.empty() && entries.back().number == 5; });
+}
