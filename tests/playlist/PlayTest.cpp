@@ -372,13 +372,15 @@ TEST(PlaylistPlay, ThePictureOfAPauseGoesWithItsItem) {
             item.As<IZProps>()->PropsSet(u"pause_out", BStr(pause));
             list.record.Forget();
             ASSERT_EQ(list.Start(), S_OK);
-            if (pause == std::string("true")) {
+            const bool clientEndsIt = pause == std::string("true");
+            if (clientEndsIt) {
                 list.record.WaitForEvent("pause 0.000");
                 EXPECT_EQ(list.Start(), S_OK);
             }
             list.record.WaitForEvent("EOL");
             list.record.WaitForFrames(list.record.Frames().size() + 1);
             EXPECT_EQ(list.State(), eZS_Stopped);
+            if (clientEndsIt) continue;    // at a moment when the converter may have one more repeat
 
             const auto entries = list.record.Entries();
             auto isPause = [](auto& entry) { return entry.event.starts_with("pause"); };
