@@ -139,8 +139,9 @@ HRESULT NextItem::ExecuteCommands(Item* target) {
         ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
         if (!hold) return Z_E_INDEX;
         const Item current = list_.items.Current();
-        if (result == PLAYLIST_S_STAY) {
-            command->SetActive(GetActiveItemRef(current));
+        const Item held = GetActiveItemRef(current);
+        if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
+            command->SetActive(held);
             list_.items.SetCurrent(command);
             return S_FALSE;
         }

@@ -161,6 +161,20 @@ TEST(PlaylistObject, ItemsMayShareWhatTheyPlay) {
     list.record.WaitForFrames(list.record.Frames().size() + 500);    // the other one plays on
 }
 
+TEST(PlaylistObject, ACommandDoesntHoldWhatWasRemoved) {
+    TestList list;
+    list.playlist->PlaylistCommandAdd(u"pause_last");
+    ComPtr<IZItem> item = list.Add("red", "out=1");
+    ASSERT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.playlist->PlaylistRemove(item.Get()), S_OK);
+    EXPECT_EQ(list.State(), eZS_Stopped);
+    list.Add("green", "out=0.2");
+    ASSERT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.State(), eZS_Paused);    // by the command
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF");
+}
+
 TEST(PlaylistObject, MovesByCommandAndPosition) {
     TestList list;
     list.Set("rate_control", "1");
