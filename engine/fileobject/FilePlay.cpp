@@ -341,6 +341,7 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
 HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast) {
     const bool feedsOwner = GetInternalReceiver() != 0;
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
+    if (hr == E_ABORT) return hr;    // a position has come instead
     if (hr != OUTPUT_S_AGAIN && options_->eofStop.Get()) {
         if (Turn turn(*this, "eof_stop"); turn) StopPlaying();
         if (!feedsOwner) RewindReader(source);

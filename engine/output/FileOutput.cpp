@@ -122,7 +122,7 @@ HRESULT FileOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZFFram
 HRESULT FileOutput::TakeEnd(const char16_t* channel, IUnknown* source, uint32_t flags) {
     if (channel) {
         if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
-        WaitShown();
+        if (!WaitShown()) return E_ABORT;
         OnEndOfFile(channel, source, options_->loop.Get() ? 1 : -1, true);
         return S_OK;
     }
@@ -225,7 +225,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
 }
 
 HRESULT FileOutput::EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast) {
-    WaitShown();
+    if (!WaitShown()) return E_ABORT;
     HRESULT hr = OnEndOfFile(channel, source, options_->loop.Get() ? 1 : -1, cameAsLast);
     return hr == S_OK ? OUTPUT_E_HANDLED : hr == S_FALSE ? OUTPUT_E_OFF_AIR : hr;
 }

@@ -102,7 +102,10 @@ protected:
     HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) override;
 
     // Before the step tells of an end: the frames before it are with whoever gets them, also those on the way out.
-    void WaitShown() { converter_.WaitShown(); }
+    bool WaitShown() {
+        converter_.WaitShown();
+        return !IsDeliveryRecalled();
+    }
     void FireOwnEvent(std::string_view event, std::string_view param);    // under the object's name
     void FireCue(IZFFrame_I* frame);                                      // "SCTE-35", if the frame carries one
     bool HasReceiver() { return PackerReceiverGet_I(nullptr, nullptr) == S_OK; }

@@ -62,7 +62,7 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
             return OnReceiverEOS(nullptr, source, 0);
         }
         if (PackerIsCurrentSource_I(source)) {
-            WaitShown();
+            if (!WaitShown()) return E_ABORT;
             if (HRESULT hr = PluginsMediaEnd(source, 0); FAILED(hr)) return hr;
             HRESULT hr = OnEndOfFile(channel, source, false);
             if (hr == PLAYLIST_S_IN_TRANSITION && flags) FreezeForTransition(source);
@@ -116,7 +116,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     ListEnd end = ListEnd::None;
     if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
     if (end != ListEnd::None) {
-        WaitShown();
+        if (!WaitShown()) return E_ABORT;
         OnEndOfFile(channel, source, end == ListEnd::List);
         return S_OK;
     }

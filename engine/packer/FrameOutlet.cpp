@@ -31,11 +31,14 @@ public:
 
     uint64_t flushes;    // at the start
 
-    static thread_local const Delivery* innermost;    // of this thread
+    static thread_local Delivery* innermost;    // of this thread
     IUnknown* const self;
-    const Delivery* const outer;
+    Delivery* const outer;
 
     bool IsRecalled() const { return recalls_ != outlet_.recalls_; }
+    void StaysWanted(const FrameOutlet& outlet) {
+        if (&outlet == &outlet_) recalls_ = outlet.recalls_;
+    }
 
     // Whether this thread is in a call of that packer.
     static bool IsFor(const FrameOutlet* outlet) {
@@ -58,7 +61,7 @@ private:
     uint64_t recalls_;
 };
 
-thread_local const FrameOutlet::Delivery* FrameOutlet::Delivery::innermost = nullptr;
+thread_local FrameOutlet::Delivery* FrameOutlet::Delivery::innermost = nullptr;
 
 bool FrameOutlet::DeliversHere(IUnknown* self) {
     const Delivery* delivery = Delivery::innermost;
@@ -84,7 +87,7 @@ void FrameOutlet::Close() {
     {
         Hold hold(lock_);
         stopped_ = true;
-        ++recalls_;
+        RecallOthers();
         ++receiverCalls_;
         std::swap(receiver, receiver_);
         std::swap(wanted, wanted_);
@@ -119,7 +122,7 @@ HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {
         if (next == wanted_ && (next || !receiver)) return S_FALSE;
         std::swap(wanted, wanted_);
         std::swap(previous, receiver_);
-        if (previous) ++recalls_;
+        if (previous) RecallOthers();
         call = ++receiverCalls_;
     }
     // With the lock free: both may wait for a thread that wants this packer.
@@ -134,6 +137,12 @@ HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {
     stopped_ = false;
     wake_.notify_all();
     return S_OK;
+}
+
+// Whoever lets go of the receiver from inside a delivery has taken that frame, or tells an end after it.
+void FrameOutlet::RecallOthers() {
+    ++recalls_;
+    for (Delivery* own = Delivery::innermost; own; own = own->outer) own->StaysWanted(*this);
 }
 
 ComPtr<IZReceiver_I> FrameOutlet::Receiver() {

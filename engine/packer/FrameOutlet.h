@@ -70,6 +70,7 @@ private:
     HRESULT Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* self, uint64_t flushes, Target* target,
                  bool* newlyConnected) REQUIRES(lock_);
     bool MayDeliver(IUnknown* caller) const REQUIRES(lock_);
+    void RecallOthers() REQUIRES(lock_);
     // The pause before the same call is made again: S_OK, or why it isn't.
     HRESULT Pause(uint64_t flushes, bool needsReceiver);
 

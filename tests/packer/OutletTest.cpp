@@ -190,7 +190,7 @@ TEST_F(OutletTest, AFlushAlsoStopsWhatHasPassedAPacker) {
     EXPECT_THAT(journal.Take(), ElementsAre("flush 1", "flush 0"));
 
     step->onFrame = [&](IUnknown*, IZFFrame_I* frame) {
-        player->PackerReceiverSet_I(nullptr, 0);
+        std::async(std::launch::async, [&] { player->PackerReceiverSet_I(nullptr, 0); }).get();
         return outer->ReceiverPutFrame_I(nullptr, nullptr, frame);
     };
     EXPECT_EQ(Put(), E_ABORT);

@@ -513,6 +513,28 @@ TEST(PlaylistPlay, ItemsComeAndGoWhileTheOutputStandsStill) {
     }
 }
 
+TEST(PlaylistPlay, APositionComesBeforeAnEnd) {
+    for (const char* converts : {"0", "1"}) {
+        TestList list;
+        list.Set("active_frc", converts);
+        list.Set("object::background", "");
+        Z_VID_PROPS format{};
+        format.eVideoFormat = eZVF_HD1080_25p;
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+        const std::string clip = MakeClip({.frames = 50});
+        list.Add(clip);
+        list.Add(clip, "in=1");
+        bool sent = false;
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number != 49 || std::exchange(sent, true)) return;
+            std::async(std::launch::async, [&] { list.playlist->PlaylistPosSet(0, 0.8, 0); }).get();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(51);
+        EXPECT_EQ(list.record.Frames()[50].number, 20) << converts;
+    }
+}
+
 TEST(PlaylistPlay, AnItemThatNobodyHasEnds) {
     TestList list;
     ComPtr<IZItem> item = list.Add("red");
