@@ -298,7 +298,7 @@ void ListEditor::PlaylistClose(bool keepItems) {
         list_.switcher.SwitchWithTransition(background, nullptr);
         if (!keepItems) list_.items.Clear();
     }
-    for (const Item& item : items) list_.starter.CloseItem(item, true);
+    for (const Item& item : items) list_.starter.CloseItem(item, !keepItems);
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);
     if (!keepItems) ShowCount();
 }
