@@ -259,7 +259,7 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
 }
 
 HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
-    cue_.HasMoved();
+    cue_.IsSought();
     return SendTo(position, precise);
 }
 

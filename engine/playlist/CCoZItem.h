@@ -111,7 +111,7 @@ public:
     // ---- Playing it. These do what is asked, whatever the list thinks ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
     HRESULT ItemFilePosSet(double position, bool precise = true);                // seconds; negative: where it begins
-    void CueToStart(bool forward);                                               // unless it stands there, or is on air
+    void CueToStart(bool forward);    // unless it stands there or elsewhere on purpose, or is on air
     HRESULT ItemFileRateSet(double rate);
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     double RateFactor() const { return rateFactor_; }

@@ -29,6 +29,11 @@ void ItemCue::HasMoved() {
     if (place_ != OnAir) MoveTo(Anywhere);
 }
 
+void ItemCue::IsSought() {
+    Hold hold(lock_);
+    if (place_ != OnAir) MoveTo(Sought);
+}
+
 void ItemCue::GoesOnAir() {
     Hold hold(lock_);
     MoveTo(OnAir);

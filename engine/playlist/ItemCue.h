@@ -16,11 +16,12 @@ public:
     void IsAtStart(uint64_t changesBefore = 0);
     uint64_t Changes();
     void HasMoved();
+    void IsSought();    // it goes where it is to begin this time, which isn't its start
     void GoesOnAir();
     void LeavesAir();
 
 private:
-    enum Place { Anywhere, AtStart, OnAir };
+    enum Place { Anywhere, AtStart, Sought, OnAir };
     void MoveTo(Place place) REQUIRES(lock_);
 
     Lock lock_;    // also while the item is being sent to its start, which takes no time

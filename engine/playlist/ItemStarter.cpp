@@ -69,8 +69,9 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const HRESULT hr = item->ItemFilePlayStart();
     if (FAILED(hr)) return hr;
 
-    // What was opened just now stands at its in point.
-    if (hr == S_OK && before <= eZS_Closed && from != From::Position && rate > 0) item->Cue().IsAtStart(changes);
+    // What was opened just now stands at its in point; a list keeps its place.
+    const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
+    if (isFresh && from != From::Position && rate > 0) item->Cue().IsAtStart(changes);
     if (from == From::Start) item->CueToStart(rate > 0);
     return S_OK;
 }

@@ -61,7 +61,7 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
 }
 
 HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time) {
-    list_.play.ForgetPendingNext();
+    list_.play.PlaceChosen();
     Place place;
     bool isCurrent;
     {

@@ -125,7 +125,11 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
 HRESULT NextItem::SwitchTo(const Item& item) {
     const Item previous = list_.items.Current();
     list_.items.SetCurrent(item);
-    const HRESULT hr = list_.IsPlaying() ? list_.switcher.SwitchWithTransition(previous, item) : S_OK;
+    if (!list_.IsPlaying()) {
+        if (previous && previous != item) previous->Cue().LeavesAir();    // it was to begin where somebody had sent it
+        return S_OK;
+    }
+    const HRESULT hr = list_.switcher.SwitchWithTransition(previous, item);
     if (FAILED(hr)) list_.items.SetCurrent(previous);
     return hr;
 }

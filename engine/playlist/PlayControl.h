@@ -19,6 +19,8 @@ public:
     // Moves the list on if it pauses at such an end, or on a command. PLAYLIST_E_END: it is over, and everybody knows.
     HRESULT PlayPendingNext();
     void ForgetPendingNext() { pendingNext_ = false; }
+    // Somebody has chosen where the list goes on.
+    void PlaceChosen() { pendingNext_ = rewinds_ = false; }
 
     // S_FALSE: a command at the start of the list has stopped it again, or somebody who heard of the start.
     HRESULT PlaylistStart();

@@ -118,3 +118,58 @@ TEST(NestedPlaylist, MayBeStoppedWhileTheListAroundItChanges) {
     }
     isOver = true;
 }
+
+// An item that isn't next any more is closed until its turn comes.
+TEST(NestedPlaylist, KeepsTheListsInItWhileItIsClosed) {
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("object::background", "");
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip);
+    ComPtr<IZItem> outer = list.Add(clip, "playlist"), inner;
+    outer.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(clip), u"playlist", nullptr, inner.Put());
+    list.Add(clip, {}, 1);
+    int32_t count = 0;
+    inner.As<IZPlaylist>()->PlaylistGetCount(&count, nullptr);
+    EXPECT_EQ(count, 1);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.record.Frames().size(), 4 * 50u);
+}
+
+// Five pictures at each place, then to the next one.
+TEST(NestedPlaylist, GoesWhereItIsSent) {
+    struct Place {
+        int item, frame;
+    };
+    const std::vector<Place> ways[] = {
+        {{1, 60}, {2, 2}, {1, 53}},    // back into the item that it was left in
+        {{1, 60}, {0, 47}},            // from the start again, when its turn comes
+        {{1, 97}, {1, 71}},            // after its end
+    };
+    const std::string clip = MakeClip({.frames = 50});
+    for (const std::vector<Place>& places : ways) {
+        TestList list;
+        list.Set("object::background", "");
+        list.Add(clip);
+        list.Add(clip, "playlist").As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(clip));
+        list.Add(clip);
+        std::vector<int> want{0, 1, 2, 3, 4};
+        for (const Place& place : places)
+            for (int i = 0; i < 5; ++i) want.push_back((place.frame + i) % 50);
+        size_t shown = 0;
+        list.listener->onFrame = [&](const Record::Entry&) {
+            if (++shown % 5 != 0 || shown / 5 > places.size()) return;
+            const Place& place = places[shown / 5 - 1];
+            std::async(std::launch::async, [&] {
+                list.playlist->PlaylistPosSet(place.item, place.frame / 25.0, 0);
+            }).get();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(want.size());
+        std::vector<int> numbers;
+        for (auto& frame : list.record.Frames()) numbers.push_back(frame.number);
+        numbers.resize(want.size());
+        EXPECT_EQ(numbers, want);
+    }
+}
