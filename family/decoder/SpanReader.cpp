@@ -216,7 +216,8 @@ ReadStatus SpanReader::Next(Span* span) {
             const ReadStatus status = ReadPicture(&next_);
             if (status == ReadStatus::Interrupted) return status;
             if (status == ReadStatus::End) break;
-            MeasureRate(*current_, *next_);
+            // On the way to a position pictures are left out.
+            if (wanted_ == kNoTime) MeasureRate(*current_, *next_);
         }
         if (wanted_ != kNoTime && next_->start <= wanted_ + kEarly) {
             current_ = std::exchange(next_, std::nullopt);

@@ -167,6 +167,16 @@ TEST(Steering, FastRatesShowOnlyKeyFrames) {
     EXPECT_EQ(Numbers(backward.PlayToEnd()), (std::vector<int>{90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
 }
 
+// On the way there, pictures that nobody refers to are left out.
+TEST(Steering, ALongWayToAPositionDoesNotChangeTheRate) {
+    Player player(
+        MakeClip({.frames = 99, .rate = 50, .video = "-c:v libx264 -preset ultrafast -g 250 -bf 3 -pix_fmt yuv420p"}));
+    player.file->FilePosSet(98 / 50.0, 0);
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(Numbers(frames), std::vector<int>{98});
+    EXPECT_EQ(frames[0].samples, 960);
+}
+
 // Whatever several clients do at once: it goes on afterwards, and every call comes back.
 TEST(Steering, SurvivesCallsFromAllSides) {
     Player player(Film());
