@@ -201,7 +201,9 @@ void Playback::Turn() {
         next.time = from_.time;
         next.isNeighbour = false;
     }
+    const bool isShown = isShown_;
     GoTo(next);
+    isShown_ = isShown;    // it may turn once more before the next one comes
 }
 
 Place Playback::MakePlace(const Position& position) {

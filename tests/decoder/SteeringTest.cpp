@@ -167,6 +167,23 @@ TEST(Steering, FastRatesShowOnlyKeyFrames) {
     EXPECT_EQ(Numbers(backward.PlayToEnd()), (std::vector<int>{90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
 }
 
+TEST(Steering, TurnsRoundWhereNoKeyFrameFollows) {
+    Player player(Film());
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number == 60 && !(frame.flags & eZFF_Reverse)) player.file->FileRateSet(8);
+        return S_OK;
+    };
+    player.receiver->onEnd = [&] {
+        if (player.receiver->Frames().size() == 61) player.file->FileRateSet(-1);
+        return S_OK;
+    };
+    player.Start();
+    player.receiver->WaitForEnd(2);
+    std::vector<int> expected = Range(0, 60);
+    for (int i : Range(59, 0)) expected.push_back(i);
+    EXPECT_EQ(Numbers(player.receiver->Frames()), expected);
+}
+
 // On the way there, pictures that nobody refers to are left out.
 TEST(Steering, ALongWayToAPositionDoesNotChangeTheRate) {
     Player player(
