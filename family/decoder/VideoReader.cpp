@@ -1,6 +1,7 @@
 #include "family/decoder/VideoReader.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "family/decoder/MediaResults.h"
 #include "platform/system/ParallelFor.h"
@@ -53,6 +54,7 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     keysOnly_ = keysOnly;
     isDrained_ = false;
     firstKey_ = lastKeyDecoded_ = kNoTime;
+    key_ = Key::None;
     gapAt_ = kEndOfTime;
 }
 
@@ -64,11 +66,17 @@ ReadStatus VideoReader::Next(DecodedPicture* next) {
             if (ReadStatus status = Feed(); status != ReadStatus::Ok) return status;
             continue;
         }
+        if (error == AVERROR_EOF && key_ == Key::GivenOut) {
+            avcodec_flush_buffers(codec_.get());
+            key_ = Key::None;
+            continue;
+        }
         if (error == AVERROR_EOF || error == AVERROR(ENOMEM)) return ReadStatus::End;
         if (error < 0) continue;    // broken data: what follows may be whole
         if (demuxer_.IsInterrupted()) return ReadStatus::Interrupted;
 
-        const int64_t time = FromStreamTime(picture->best_effort_timestamp, info_->streams[place_].timeBase);
+        int64_t time = FromStreamTime(picture->best_effort_timestamp, info_->streams[place_].timeBase);
+        if (time == kNoTime && key_ == Key::GivenOut) time = keyTime_;
         if (codec_->codec_id == AV_CODEC_ID_H264 && time != kNoTime && time < firstKey_) continue;
         next->picture = std::move(picture);
         next->time = time;
@@ -91,9 +99,18 @@ ReadStatus VideoReader::Feed() {
         }
         if (status != ReadStatus::Ok) return status;
         if (!IsPassedOver(packet)) break;
+        if (key_ == Key::Held && EndsKey(packet)) {
+            key_ = Key::GivenOut;
+            avcodec_send_packet(codec_.get(), nullptr);
+            return ReadStatus::Ok;
+        }
     }
     const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[place_].timeBase);
     if (firstKey_ == kNoTime) firstKey_ = shown;
+    if (keysOnly_ && (packet.packet->flags & AV_PKT_FLAG_KEY)) {
+        key_ = Key::Held;
+        keyTime_ = shown;
+    }
     if (packet.gap) gapAt_ = shown == kNoTime ? packet.time : shown;
 
     // Nobody refers to these pictures, and they go before the first one that is shown. Only at an even rate: else the
@@ -111,8 +128,19 @@ bool VideoReader::IsPassedOver(const MediaPacket& packet) {
         lastKeyDecoded_ = packet.time;
         return false;
     }
-    // The second field of a key frame may come by itself.
-    return lastKeyDecoded_ == kNoTime || packet.time - lastKeyDecoded_ >= frameDuration_ * 3 / 4;
+    if (lastKeyDecoded_ == kNoTime) return true;
+    // The second field of a key frame may come by itself. Pictures after it may be shown before it.
+    const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[place_].timeBase);
+    const bool isKnown = shown != kNoTime && keyTime_ != kNoTime;
+    return std::abs(isKnown ? shown - keyTime_ : packet.time - lastKeyDecoded_) >= frameDuration_ * 3 / 4;
+}
+
+// Some files don't tell when a key frame is shown: that is when the next picture is decoded that isn't shown before it.
+bool VideoReader::EndsKey(const MediaPacket& packet) {
+    const AVPacket& next = *packet.packet;
+    const bool isBefore = next.pts != AV_NOPTS_VALUE && next.pts == next.dts;
+    if (keyTime_ == kNoTime && !isBefore) keyTime_ = packet.time;
+    return keyTime_ != kNoTime;
 }
 
 }    // namespace nolvaret

@@ -24,6 +24,7 @@ public:
 private:
     ReadStatus Feed();
     bool IsPassedOver(const MediaPacket& packet);
+    bool EndsKey(const MediaPacket& packet);
 
     Demuxer& demuxer_;
     const int place_;
@@ -35,6 +36,10 @@ private:
     bool isDrained_ = false;
     int64_t firstKey_ = kNoTime;    // what H.264 shows before it can't be complete
     int64_t lastKeyDecoded_ = kNoTime;
+    // The key frame before what is passed over. The decoder would hold it until the next one, and tell the time of
+    // that.
+    enum class Key { None, Held, GivenOut } key_ = Key::None;
+    int64_t keyTime_ = kNoTime;    // when it is shown
     int64_t gapAt_ = kEndOfTime;
 };
 

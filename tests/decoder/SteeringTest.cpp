@@ -1,6 +1,7 @@
 // What the object that plays a reader does to it: positions, rates, answers, and all of that from inside a put.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <latch>
 #include <random>
 #include <thread>
@@ -165,6 +166,32 @@ TEST(Steering, FastRatesShowOnlyKeyFrames) {
     Player backward(film, {}, -4);
     backward.file->FilePosSet(-1, 0);
     EXPECT_EQ(Numbers(backward.PlayToEnd()), (std::vector<int>{90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
+}
+
+// Their times are their own, also where the file doesn't tell them, and nothing of what lies between them is shown.
+TEST(Steering, KeyFramesStandAloneInEveryFile) {
+    const std::string h264 = "-c:v libx264 -preset ultrafast -pix_fmt yuv420p -g 25 -bf 3 -x264-params open-gop=1";
+    struct {
+        Clip clip;
+        std::vector<int> numbers;
+    } cases[] = {
+        {{.name = "open.mp4", .video = h264}, {0, 25, 50, 75}},
+        {{.name = "open.mkv", .video = h264}, {0, 25, 50, 75}},
+        {{.name = "program.mpg",
+          .video = "-c:v mpeg2video -g 15 -bf 2 -b:v 4M -vf noise=alls=20:allf=t",
+          .sound = "-c:a mp2"},
+         {0, 3, 15, 30, 45, 60, 75, 90}},    // FFmpeg takes the second one for a key frame too
+    };
+    for (auto& c : cases)
+        for (double rate : {8, -8}) {
+            Player player(MakeClip(c.clip), {}, rate);
+            player.file->FilePosSet(rate < 0 ? -1 : 0, 0);
+            std::vector<int> expected = c.numbers;
+            if (rate < 0) std::reverse(expected.begin(), expected.end());
+            const std::vector<Taken> frames = player.PlayToEnd();
+            EXPECT_EQ(Numbers(frames), expected) << c.clip.name;
+            for (const Taken& frame : frames) EXPECT_NEAR(frame.start, frame.number * 400000, 1) << c.clip.name;
+        }
 }
 
 TEST(Steering, TurnsRoundWhereNoKeyFrameFollows) {
