@@ -167,7 +167,8 @@ HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
             ApiHold api(list_.locks, "ObjectStart");
             if (!api) return Z_E_BUSY;
             hr = ObjectStart_I(peer);
-            ListHold seesTo(list_.locks, LockMode::Write, "ObjectStart");    // what waited for the lock to be free
+            // That held the list lock without a ListHold. This one's end does what was left until the lock is free.
+            ListHold last(list_.locks, LockMode::Write, "ObjectStart");
         }
         if (FAILED(hr)) ObjectClose();
         return hr;

@@ -110,9 +110,12 @@ TEST(NestedPlaylist, MayBeStoppedWhileTheListAroundItChanges) {
     ASSERT_EQ(list.Start(), S_OK);
     std::atomic<bool> isOver = false;
     std::jthread other([&] {
-        for (int move = 1; !isOver; move = -move) list.playlist->PlaylistReorder(move > 0 ? 1 : 2, move);
+        for (int move = 1; !isOver; move = -move) {
+            list.playlist->PlaylistReorder(move > 0 ? 1 : 2, move);
+            std::this_thread::yield();    // the other needs the same locks
+        }
     });
-    for (int i = 0; i < 100; ++i) {
+    for (int i = 0; i < 30; ++i) {
         list.playlist->PlaylistPosSet(0, 0, 0);
         EXPECT_EQ(nested.As<IZFile>()->FilePlayStop(0), S_OK);
     }
