@@ -39,6 +39,13 @@ int64_t ZAudioBuffer2::SetFormat(const Z_AUD_PROPS* format) {
     return FAILED(hr) ? hr : GetLengthSamples();
 }
 
+void ZAudioBuffer2::SetFloatWidth(int32_t bits) {
+    Z_AUD_PROPS wanted = format_;
+    wanted.nBitsPerSample = bits;
+    if (AudioPropsIsValid(&wanted) && PlaneType(wanted) == SampleType::Float && Type() == SampleType::Float)
+        format_ = wanted;
+}
+
 void ZAudioBuffer2::ConvertWidth(const Z_AUD_PROPS& wanted) {
     if (Type() == SampleType::Int16)
         channels_.CopyConvert16To32f(incoming_);

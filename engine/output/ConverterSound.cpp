@@ -46,6 +46,12 @@ void ConverterSound::Reset() {
     buffer_.Reset(false);
 }
 
+// Also while sound is waiting: what goes out is called what was wanted.
+void ConverterSound::SetFormat(const Z_AUD_PROPS& wanted) {
+    buffer_.SetFormat(&wanted);
+    buffer_.SetFloatWidth(wanted.nBitsPerSample);
+}
+
 void ConverterSound::ShowLength(const Statistics& statistics) {
     SetNodeAttribute(statistics, kLength, buffer_.GetDurationExact() / kMillisecond);
 }
@@ -56,14 +62,14 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
     const Z_AUD_PROPS& wanted = output.audProps;
     if (wanted.nChannels < 0 || !HasSound(input)) {
         if (AudioPropsIsValid(&wanted) || wanted.nChannels < 0)
-            buffer_.SetFormat(&wanted);
+            SetFormat(wanted);
         else
             buffer_.Reset(false);
         afterGap_ = true;
         SetNodeAttribute(statistics, kLength, 0.0);
         return;
     }
-    buffer_.SetFormat(&wanted);
+    SetFormat(wanted);
     LimitDelay(input.props, output, speed, statistics);
     const uint32_t flags = input.time.eFFlags;
     if (LeavesTimeline(flags) && !(flags & eZFF_Live)) buffer_.SetBreakMark(true);
@@ -113,7 +119,7 @@ HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* 
 
 int64_t ConverterSound::PutSoundOnly(const FrameContent& input, const Z_AV_PROPS& output, Z_TIME* time) {
     Hold hold(lock_);
-    buffer_.SetFormat(&output.audProps);
+    SetFormat(output.audProps);
     time->rtStartTime -= buffer_.GetDuration();
     if (blockEnd_ != kNoTime && std::abs(time->rtStartTime - blockEnd_) < kMillisecond)
         time->rtStartTime = blockEnd_;    // only rounded differently
@@ -150,7 +156,7 @@ void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_
     if (AudioPropsIsValid(&wanted) && input.audioBytes > 0) {
         unpaired_.Reset();
         if (AudioPropsMatch(&wanted, &input.props.audProps)) return;
-        buffer_.SetFormat(&wanted);
+        SetFormat(wanted);
         buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);
         ShowLength(statistics);
         void* samples = nullptr;

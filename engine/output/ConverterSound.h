@@ -40,6 +40,7 @@ public:
     void Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_PROPS* output, const Statistics& statistics);
 
 private:
+    void SetFormat(const Z_AUD_PROPS& wanted) REQUIRES(lock_);
     void LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics)
         REQUIRES(lock_);
     void LeadIn(const Z_AV_PROPS& input, const Z_AV_PROPS& output, const Statistics& statistics) REQUIRES(lock_);

@@ -159,6 +159,30 @@ TEST_F(ConvertSound, SoundAloneHasNoGapsInItsTimes) {
     }
 }
 
+// Some sound always waits, whose samples may be of the width that was wanted before.
+TEST_F(ConvertSound, AnotherWidthCountsAtOnce) {
+    for (int width : {0, 64}) {    // without pictures, and with converted ones
+        auto own = MakeObject<Player>();
+        if (width) own->Want(Video(25, eZI_Progressive, 2 * width, width));
+        Z_AV_PROPS props{width ? Video(25) : Z_VID_PROPS{}, {1, 48000, 16, 0}, {}, 0};
+        const std::vector<int16_t> half(1920, 16384);
+        for (int i = 0; i < 10; ++i) {
+            own->Want(Z_AUD_PROPS{1, 48000, i < 5 ? 24 : -32, 0});
+            ComPtr<IZFFrame_I> frame;
+            ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, 1920, half.data(), frame.Put()), S_OK);
+            const Z_TIME time{i * 400000, (i + 1) * 400000, {}, i == 0};
+            frame->FrameTimeSet(&time);
+            own->Put(frame.Get());
+        }
+        const Sent last = own->WaitFor(10)[9];
+        EXPECT_EQ(last.content.props.audProps.nBitsPerSample, -32);
+        ASSERT_GE(last.content.audioBytes, 1600 * 4);
+        float sample = 0;
+        std::memcpy(&sample, last.content.audio + 4000, 4);
+        EXPECT_NEAR(sample, 0.5, 0.001);
+    }
+}
+
 TEST_F(ConvertSound, ABreakWaitsForSoundThatFillsAFrame) {
     player->Want(Video(25));
     Z_AV_PROPS props{};
