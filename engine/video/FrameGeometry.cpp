@@ -15,16 +15,22 @@
 namespace nolvaret {
 namespace {
 
-// What a picture becomes when its sides change places.
+// What a picture becomes when its sides change places. Fields stay as they are: whoever makes another picture of them
+// needs to know which one is which.
 Z_VID_PROPS TurnedProps(const Z_VID_PROPS& source, const Z_VID_PROPS* target) {
     Z_VID_PROPS turned = source;
+    const int order = GetFieldOrder(&source);
+    const eZInterlace fields = order > 0 ? eZI_Field1First : order < 0 ? eZI_Field2First : eZI_Progressive;
     if (IsVideoPropsDefined(target)) {
         turned = *target;
         turned.fccType = source.fccType;
         if (turned.nWidth == 0 || turned.nHeight == 0) NormalizeVideoProps(&turned, true);
+        if (order != 0 && order != GetFieldOrder(&turned)) {
+            turned.eInterlace = fields;
+            turned.eVideoFormat = eZVF_Custom;
+        }
     } else {
-        const int order = GetFieldOrder(&source);
-        turned.eInterlace = order > 0 ? eZI_Field1First : order < 0 ? eZI_Field2First : eZI_Progressive;
+        turned.eInterlace = fields;
         turned.eVideoFormat = eZVF_Custom;
         turned.nWidth = std::abs(source.nHeight);
         turned.nHeight = source.nWidth;

@@ -130,6 +130,32 @@ TEST_F(FlipConvertTest, TargetFormatTimeAndSide) {
     }
 }
 
+// The first field is white, the second one black.
+TEST_F(FlipConvertTest, TurnedFieldsStayInOrder) {
+    TestPicture source(eZFCC_UYVY, 64, 64, eZI_Field1First);
+    FillImage(FieldView(source.View(), 0), 0xFFFFFFFF);
+    FillImage(FieldView(source.View(), 1), 0);
+    struct {
+        eZInterlace target;
+        int field;
+        int evenRows, oddRows;
+    } cases[] = {
+        {eZI_Field1First, 2, 235, 16},  {eZI_Field2First, 2, 16, 235}, {eZI_Progressive, 2, 235, 235},
+        {eZI_Progressive, 0, 235, 235}, {eZI_Progressive, 1, 16, 16},
+    };
+    for (const auto& c : cases) {
+        const Z_VID_PROPS target = Props(eZFCC_UYVY, 64, 64, c.target);
+        FramePtr result;
+        ASSERT_EQ(FlipConvert(MakeFrame(source).Get(), nullptr, &target, c.field, Options("<p rotate='left'/>"),
+                              result.Put()),
+                  S_OK);
+        TestPicture shown = Show(result.Get());
+        EXPECT_EQ(shown.props.eInterlace, c.target);
+        EXPECT_NEAR(shown.Luma(30, 30), c.evenRows, 1) << c.target << " " << c.field;
+        EXPECT_NEAR(shown.Luma(30, 31), c.oddRows, 1) << c.target << " " << c.field;
+    }
+}
+
 TEST_F(FlipConvertTest, TwoFramesBecomeFields) {
     TestPicture white(eZFCC_UYVY, 64, 32), black = white;
     FillImage(white.View(), 0xFFFFFFFF);
