@@ -64,6 +64,7 @@ HRESULT FrameReader::Start(const Place& place) {
     segment_.clear();
     builder_.Restart();
     before_ = place.time;
+    latestEnd_ = place.isReverse && place.isNeighbour ? place.time : kEndOfTime;
     return place.isReverse ? S_OK : StartSpans(place);
 }
 
@@ -75,6 +76,7 @@ HRESULT FrameReader::StartSpans(const Place& place) {
 
 ReadStatus FrameReader::ReadSpan(Shown* shown) {
     const ReadStatus status = spans_.Next(&shown->span);
+    shown->span.end = std::min(shown->span.end, latestEnd_);
     if (rightEye_ && shown->span.picture) shown->span.rightEye = rightEye_->PictureAt(shown->span.start);
     if (status != ReadStatus::Ok || !Sound().HasSound()) return status;
     if (!place_.keysOnly) return Sound().Read(shown->span.start, shown->span.end, &shown->sound);
@@ -166,7 +168,7 @@ ReadStatus FrameReader::FillSegment() {
         if (!segment_.empty()) break;
         if (from == 0) return ReadStatus::End;
     }
-    before_ = segment_.front().span.start;
+    before_ = latestEnd_ = segment_.front().span.start;
     return ReadStatus::Ok;
 }
 

@@ -69,9 +69,10 @@ private:
     CaptionFile captions_;
 
     Place place_;
-    std::deque<Shown> segment_;    // decoded forwards, to be given out from the end
-    int64_t before_ = 0;           // where the segment before it ends
-    size_t mostFrames_ = 25;       // in a segment
+    std::deque<Shown> segment_;         // decoded forwards, to be given out from the end
+    int64_t before_ = 0;                // where the segment before it ends
+    int64_t latestEnd_ = kEndOfTime;    // of its frames: damaged files tell other times when they are read again
+    size_t mostFrames_ = 25;            // in a segment
     int64_t frameDuration_ = 40 * kMillisecond;
 };
 

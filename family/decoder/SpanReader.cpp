@@ -227,7 +227,7 @@ ReadStatus SpanReader::Next(Span* span) {
         const bool isLong = !keysOnly_ && next_->start - current_->start > kLongestSpan;
         if (isLong && wanted_ != kNoTime)
             current_->start += std::max<int64_t>(0, (wanted_ + kEarly - current_->start) / duration) * duration;
-        span->start = current_->start;
+        span->start = std::max<int64_t>(0, current_->start);    // damaged files have pictures before their first one
         span->end = next_->start;
         span->isAfterGap = current_->isAfterGap;
         if (next_->isAfterGap) span->end = std::min(span->end, span->start + duration);
@@ -242,7 +242,7 @@ ReadStatus SpanReader::Next(Span* span) {
     }
     inPieces_ = true;
     lastPicture_ = current_->picture;
-    piecesFrom_ = current_->start;
+    piecesFrom_ = std::max<int64_t>(0, current_->start);
     piece_ = 0;
     return NextPiece(span);
 }

@@ -362,6 +362,22 @@ TEST(Media, BrokenFilesPlayToTheirEnd) {
     EXPECT_GT(right, 450);
 }
 
+// Each search in such a file may find other times than the one before.
+TEST(Media, BrokenFilesKeepTheirOrderBackwards) {
+    const std::string stream = ReadWholeFile(MakeClip({.name = "back.ts", .video = "-c:v mpeg2video -g 15 -bf 2"}));
+    const std::string film = ReadWholeFile(
+        MakeClip({.name = "back.mxf", .video = "-c:v mpeg2video -g 12 -bf 2", .sound = "-c:a pcm_s16le"}));
+    for (const std::string& path : {MakeFile("joined.ts", stream.substr(0, stream.size() * 5 / 12) + stream),
+                                    MakeFile("headless.mxf", film.substr(film.size() * 3 / 4))}) {
+        Player player(path, {}, -1);
+        ASSERT_EQ(player.opened, S_OK);
+        player.file->FilePosSet(-1, 0);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        for (size_t i = 1; i < frames.size(); ++i) EXPECT_LE(frames[i].end, frames[i - 1].start) << path;
+        EXPECT_EQ(frames.back().start, 0) << path;
+    }
+}
+
 TEST(Media, WhatIsNoMediaFails) {
     const std::string text = "This is a shopping list:\nbread\nbutter\n";
     EXPECT_TRUE(FAILED(Player(MakeFile("empty.mp4", "")).opened));
