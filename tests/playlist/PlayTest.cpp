@@ -457,6 +457,25 @@ TEST(PlaylistPlay, PlaysBackwards) {
     EXPECT_THAT(numbers, ElementsAre(39, 38, 37, 36, 35, 34, 33, 32, 31, 30, 19, 18, 17, 16, 15, 14, 13, 12, 11, 10));
 }
 
+TEST(PlaylistPlay, BackwardsItBeginsAgainAtItsEnd) {
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("object::background", "");
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip, "in=0.4 out=0.6");
+    list.Add(clip, "in=1.2 out=1.4");
+    list.file->FileRateSet(-1);
+    list.playlist->PlaylistPosSet(1, 0.2, 0);
+    list.listener->onEvent = [&, done = false](const std::string& event) mutable {
+        if (event == "EOL" && !std::exchange(done, true)) list.Start();
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL", 2);
+    const auto frames = list.record.Frames();
+    ASSERT_EQ(frames.size(), 20u);
+    for (size_t i = 0; i < 10; ++i) EXPECT_EQ(frames[i].number, frames[i + 10].number);
+}
+
 TEST(PlaylistPlay, WhatIsAddedWhileItPlaysBackwardsBeginsAtItsOutPoint) {
     const std::string clip = MakeClip({.frames = 50});
     for (const char* opensAtOnce : {"true", "false"}) {
