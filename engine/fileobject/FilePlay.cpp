@@ -238,7 +238,10 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         }
         const bool turned = std::signbit(rate_.exchange(rate)) != std::signbit(rate);
         PassRate();
-        if (turned) ContinueFromLastFrame();
+        if (turned) {
+            PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
+            ContinueFromLastFrame();
+        }
         options_->playbackRate.Set(rate);
         PrepareNextAnew();
         if (resume) FilePlayStart();
@@ -296,17 +299,17 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
         if (place != OutPoint::Beyond) position_ = start;
         return place;
     };
+    const bool isBelow = rate < 0 && in > start + kMargin;
     if (time->eFFlags & eZFF_Last) {
         if (cameAsLast) *cameAsLast = true;
         if (rate < 0 || !hasOut || EqualNoCase(options_->outPointMode.Get(), "eof"))
-            return at((time->eFFlags & eZFF_Pause) == eZFF_Pause ? OutPoint::Beyond : OutPoint::Last);
+            return at(isBelow || (time->eFFlags & eZFF_Pause) == eZFF_Pause ? OutPoint::Beyond : OutPoint::Last);
     }
     if (rate > 0 && hasOut)
         return at(start + kMargin >= out  ? OutPoint::Beyond
                   : stop + kMargin >= out ? OutPoint::Last
                                           : OutPoint::Inside);
-    if (rate < 0)
-        return at(in > start + kMargin ? OutPoint::Beyond : in > start - kMargin ? OutPoint::Last : OutPoint::Inside);
+    if (rate < 0) return at(isBelow ? OutPoint::Beyond : in > start - kMargin ? OutPoint::Last : OutPoint::Inside);
     return at(OutPoint::Inside);
 }
 

@@ -1,6 +1,7 @@
 #include "output/FileOutput.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
@@ -206,7 +207,8 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
     }
     StampFrameTimecode(&time);
     bool cameAsLast = false;
-    const OutPoint place = OutPointCheck(&time, PlaybackRate(), &cameAsLast);
+    const double rate = PlaybackRate();
+    const OutPoint place = OutPointCheck(&time, rate, &cameAsLast);
 
     HRESULT hr = OUTPUT_E_HANDLED;
     if (place != OutPoint::Beyond) {
@@ -221,11 +223,13 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         if (FAILED(hr)) return hr;
     }
     if (place == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;
+    if (!WaitShown()) return E_ABORT;
+    const bool turned = std::signbit(PlaybackRate()) != std::signbit(rate);    // while this frame was being shown
+    if (turned) return place == OutPoint::Last ? hr : E_ABORT;
     return EndFile(channel, source, cameAsLast);
 }
 
 HRESULT FileOutput::EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast) {
-    if (!WaitShown()) return E_ABORT;
     HRESULT hr = OnEndOfFile(channel, source, options_->loop.Get() ? 1 : -1, cameAsLast);
     return hr == S_OK ? OUTPUT_E_HANDLED : hr == S_FALSE ? OUTPUT_E_OFF_AIR : hr;
 }

@@ -74,6 +74,14 @@ HRESULT IZProxyImpl2::PackerClose_I() {
     return IZPackerImpl::PackerClose_I();
 }
 
+HRESULT IZProxyImpl2::WaitShown_I() {
+    converter_.WaitShown();
+    ComPtr<IUnknown> player;
+    PackerReceiverGet_I(nullptr, player.Put());
+    if (auto showing = player.As<IZShowing_I>()) showing->WaitShown_I();
+    return S_OK;
+}
+
 void IZProxyImpl2::OutputFormat(Z_AV_PROPS* format) { Formats().ResolveOutputFormat(nullptr, format); }
 
 void IZProxyImpl2::StatsReset() { stages_->statistics.StatsReset(); }

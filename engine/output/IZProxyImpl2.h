@@ -24,11 +24,14 @@ class IZProxyImpl2 : public IZPackerImpl,
                      public IZSenderImpl,
                      public IZFormatImpl,
                      public IZPluginsImpl,
+                     public IZShowing_I,
                      public ConverterOwner {
 public:
     HRESULT PackerOpen_I(IUnknown* receiver) override;
     // Also ends every wait on the way of a frame.
     HRESULT PackerClose_I() override;
+
+    HRESULT WaitShown_I() override;    // also by whoever plays this object
 
     // Ends of stream and flushes on their way out; only those of the current source pass. Without a channel the end is
     // only a hold.
@@ -103,7 +106,7 @@ protected:
 
     // Before the step tells of an end: the frames before it are with whoever gets them, also those on the way out.
     bool WaitShown() {
-        converter_.WaitShown();
+        WaitShown_I();
         return !IsDeliveryRecalled();
     }
     void FireOwnEvent(std::string_view event, std::string_view param);    // under the object's name

@@ -7,6 +7,7 @@
 Z_INTERFACE(IZObject_I,        "5F367A21-473F-4AD5-A5C2-428FE0C8E03E")
 Z_INTERFACE(IZPacker_I,        "4F366A00-473F-4AD5-A5C2-428FE0C8E03E")
 Z_INTERFACE(IZReceiver_I,      "4F367A10-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZShowing_I,       "0B7D2C4E-9A53-4E1F-8C36-5D21F7A9E604")
 
 struct IZReceiver_I : IUnknown {
     virtual HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) = 0;
@@ -14,6 +15,11 @@ struct IZReceiver_I : IUnknown {
     virtual HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) = 0;
     // flags: 1 begins a flush, 0 ends it.
     virtual HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* sender, uint32_t flags) = 0;
+};
+
+// A receiver that shows frames on a thread of its own.
+struct IZShowing_I : IUnknown {
+    virtual HRESULT WaitShown_I() = 0;    // until its listeners have what was put
 };
 
 struct IZObject_I : IUnknown {};    // a base without methods; the same pointer as IZPacker_I

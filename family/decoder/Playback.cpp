@@ -190,6 +190,7 @@ void Playback::SetRate(double rate) {
         if (demuxer_.IsNetwork()) return;
         // The delivery thread turns round: only it knows which frame was the last to be taken.
         turns_ = true;
+        ++events_;
         wake_.notify_all();
     }
     if (output_) output_->EndWaits();
@@ -271,6 +272,7 @@ void Playback::ChooseStreams() {
         demuxer_.Interrupt(true);
     } else {
         hasNewStreams_ = turns_ = true;    // what was read ahead has the old ones
+        ++events_;
     }
     wake_.notify_all();
 }
@@ -404,8 +406,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
         shownEnd_ = frame.end;
     }
     if (answer == Answer::HandledEnd && frame.isLast) endTold_ = true;
-    // When we turn round it was us who ended the put.
-    if (answer == Answer::HandledEnd || (answer == Answer::NotTaken && !turns_)) restsSince_ = delivery.events;
+    if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
     if (answer == Answer::NotTaken) ready_.push_front(std::move(frame));
     if (answer != Answer::Lost) return;
     // Whoever failed may fail at once: go on after the frame's own time.

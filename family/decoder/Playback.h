@@ -112,7 +112,7 @@ private:
 
     // Delivery
     bool playing_ GUARDED_BY(lock_) = false, hasReceiver_ GUARDED_BY(lock_) = false;
-    uint64_t events_ GUARDED_BY(lock_) = 0;    // starts, positions and receivers: each ends a rest
+    uint64_t events_ GUARDED_BY(lock_) = 0;    // starts, positions, receivers, turns: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     bool endTold_ GUARDED_BY(lock_) = false;
 

@@ -476,6 +476,30 @@ TEST(PlaylistPlay, BackwardsItBeginsAgainAtItsEnd) {
     for (size_t i = 0; i < 10; ++i) EXPECT_EQ(frames[i].number, frames[i + 10].number);
 }
 
+TEST(PlaylistPlay, TurnsRoundOnTheLastPictureOfAnItem) {
+    for (const char* converts : {"0", "1"}) {
+        TestList list;
+        list.Set("active_frc", converts);
+        list.Set("object::background", "");
+        const std::string clip = MakeClip({.frames = 50});
+        list.Add(clip, "in=0.04 out=0.2");
+        list.Add(clip, "in=1");
+        std::vector<int> numbers;
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (!numbers.empty() && numbers.back() == frame.number) return;
+            numbers.push_back(frame.number);
+            const size_t shown = numbers.size();    // at its out point, then at its in point
+            if (shown == 4 || shown == 7)
+                std::async(std::launch::async, [&] { list.file->FileRateSet(shown == 4 ? -1 : 1); }).get();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) { return entries.back().number == 26; });
+        list.Close();
+        numbers.resize(11);
+        EXPECT_THAT(numbers, ElementsAre(1, 2, 3, 4, 3, 2, 1, 2, 3, 4, 25)) << converts;
+    }
+}
+
 TEST(PlaylistPlay, WhatIsAddedWhileItPlaysBackwardsBeginsAtItsOutPoint) {
     const std::string clip = MakeClip({.frames = 50});
     for (const char* opensAtOnce : {"true", "false"}) {
