@@ -144,7 +144,7 @@ private:
     void SetState(eZState state) override;    // after a timed pause, unless a client has just ended it otherwise
 
     // ---- From the readers ----
-    HRESULT OpenItemFile(IUnknown* reader, double preroll, double position, double rate) override;
+    HRESULT OpenItemFile(IUnknown* reader, double preroll, double position) override;
     void CloseReader(IZPacker_I* reader) override;
     void SetInputAudio(const Z_AUD_PROPS&) override {}
     void SetStartTimecode(std::string_view text, bool fromUser) override { ParseTimecodeText(text, fromUser); }

@@ -221,7 +221,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then) {
 
 // ---- From the readers: the last step of an opening ----
 
-HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position, double rate) {
+HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position) {
     ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(reader);
     ComPtr<IZFile> file = QueryFor<IZFile>(reader);
     if (!packer || !file) return E_NOINTERFACE;
@@ -231,7 +231,6 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
         ReportAnalyticsEvent("openfailed", FindFileExtension(path.Utf8()), "Feature");
         return hr;
     }
-    file->FileRateSet(rate);
     double duration = 0;
     if (FAILED(file->FileInOutGet(nullptr, nullptr, &duration))) duration = kEndlessDuration;
     {
@@ -240,8 +239,13 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
         SetNodeAttribute(next ? next : own, "duration", duration);
         if (!next) readers_.FillFileInfoProps(reader);
     }
-    GetNextItemInOut(reader, preroll, position < 0 ? pendingIn_.load() : position, rate);
-    pendingIn_ = -1;
+    const double start = position < 0 ? pendingIn_.exchange(-1) : position;
+    double rate;
+    do {    // again when it is turned round meanwhile
+        rate = rate_;
+        file->FileRateSet(rate);
+        GetNextItemInOut(reader, preroll, start, rate);
+    } while (rate != rate_);
     return file->FilePlayStart();
 }
 

@@ -263,9 +263,12 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
     return SendTo(position, precise);
 }
 
-void CCoZItem::CueToStart(bool forward) {
-    const PlayRange::Values range = range_.Get();
-    cue_.ToStart([&] { SendTo(ToSeconds(forward ? range.in : range.out), true); });
+void CCoZItem::CueToStart(const ListRate& listRate) {
+    cue_.ToStart([&] {
+        FollowRate(listRate);
+        const PlayRange::Values range = range_.Get();
+        SendTo(ToSeconds(listRate() > 0 ? range.in : range.out), true);
+    });
 }
 
 HRESULT CCoZItem::SendTo(double position, bool precise) {
@@ -282,9 +285,10 @@ HRESULT CCoZItem::SendTo(double position, bool precise) {
     return hr;
 }
 
-HRESULT CCoZItem::ItemFileRateSet(double rate) {
-    ComPtr<IZFile> file = InnerFile();
-    return file ? file->FileRateSet(rate) : E_NOINTERFACE;
+// Of two calls at once the later one has the newer rate.
+void CCoZItem::FollowRate(const ListRate& listRate) {
+    Hold hold(rateLock_);
+    if (ComPtr<IZFile> file = InnerFile()) file->FileRateSet(listRate() * rateFactor_);
 }
 
 HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {

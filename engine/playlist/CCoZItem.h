@@ -111,10 +111,11 @@ public:
     // ---- Playing it. These do what is asked, whatever the list thinks ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
     HRESULT ItemFilePosSet(double position, bool precise = true);                // seconds; negative: where it begins
-    void CueToStart(bool forward);    // unless it stands there or elsewhere on purpose, or is on air
-    HRESULT ItemFileRateSet(double rate);
+    // These ask the list for its rate when they need it: it may turn round at any time.
+    using ListRate = std::function<double()>;
+    void FollowRate(const ListRate& listRate);
+    void CueToStart(const ListRate& listRate);    // unless it stands there or elsewhere on purpose, or is on air
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
-    double RateFactor() const { return rateFactor_; }
     // It may be opened again. A client's own object is only let go: S_FALSE. `full`: a nested list loses its entries.
     HRESULT CloseItem(bool full = false);
     ItemUse& Use() { return use_; }
@@ -195,6 +196,7 @@ private:
     ItemCue cue_;
 
     std::atomic<double> rateFactor_{1.0};
+    Lock rateLock_;    // while the object inside is given its rate
     std::atomic<int64_t> listOffset_{0};
     std::atomic<int32_t> listIndex_{-1};    // in no list
 

@@ -273,15 +273,14 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
     if (std::abs(rate - rate_) < kSlowest) return S_FALSE;
     return ComCall([&] {
         const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
-        const bool turns = (next > 0) != (rate_ > 0);
-        rate_ = next;
+        const bool turns = std::signbit(next) != std::signbit(rate_.exchange(next));
         Item replaced, following;
         {
             ListHold hold(list_.locks, LockMode::Write, "FileRateSet");
             if (!hold) return Z_E_INDEX;
-            if (turns) list_.items.SetForward(next > 0);
+            if (turns) list_.items.SetForward(rate_ > 0);
             const Item current = list_.items.Current();
-            if (current) current->ItemFileRateSet(next * current->RateFactor());
+            if (current) current->FollowRate(list_.Rate());
             if (!turns || !current || !Tree().Get("object::reverse.init_next", true)) return S_OK;
             replaced = list_.items.Next();
             following = list_.items.FindNextPlayable(current, true);
@@ -336,7 +335,7 @@ HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double prero
 
 HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
     const Item current = list_.items.Current();
-    if (current && IsSameObject(current->Identity(), item)) current->ItemFileRateSet(rate_ * current->RateFactor());
+    if (current && IsSameObject(current->Identity(), item)) current->FollowRate(list_.Rate());
     if (ComPtr<IZContainer_I> container = container_.Get()) container->ItemRateChanged_I(Identity(), rate);
     return S_OK;
 }

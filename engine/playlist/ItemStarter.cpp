@@ -54,13 +54,13 @@ void ItemStarter::TellFailure(const Item& item, HRESULT why) {
 
 HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     if (item->IsEmptyPlaylistItem()) return E_FAIL;
+    const uint64_t changes = item->Cue().Changes();    // first: the list may turn round at any time
     const double rate = list_.owner.PlaybackRate();
-    item->ItemFileRateSet(rate * item->RateFactor());
+    item->FollowRate(list_.Rate());
     // What another object sends runs on while the item waits for its turn.
     if (IsObjectUrl(ToUtf8(item->Path())) || from == From::Position)
         item->ItemFilePosSet(position + ToSeconds(item->Range().in));
 
-    const uint64_t changes = item->Cue().Changes();
     eZState before = eZS_Closed;
     item->FileStateGet(&before, nullptr);
     const Z_AV_PROPS wanted = list_.owner.Output().Formats().GetSlot(eZFT_Convert);
@@ -72,7 +72,7 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     // What was opened just now stands at its in point; a list keeps its place.
     const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
     if (isFresh && from != From::Position && rate > 0) item->Cue().IsAtStart(changes);
-    if (from == From::Start) item->CueToStart(rate > 0);
+    if (from == From::Start) item->CueToStart(list_.Rate());
     return S_OK;
 }
 

@@ -220,7 +220,7 @@ NextItem::Leftovers NextItem::SettleNext(const Item& previous) {
     if (!following || following == next) return left;
     // Two items that take turns: the one that has just ended is still open.
     if (following == previous && !following->IsEmptyPlaylistItem()) {
-        following->CueToStart(list_.owner.PlaybackRate() > 0);
+        following->CueToStart(list_.Rate());
     } else {
         left.toPrepare = following;
     }

@@ -59,6 +59,9 @@ public:
     // ---- What several parts ask ----
     bool IsPlaying() { return owner.ListState() > eZS_Stopped; }
     bool IsLoop() { return owner.Tree().Get("loop", false); }
+    CCoZItem::ListRate Rate() {
+        return [this] { return owner.PlaybackRate(); };
+    }
     // The item, or the break in it, that plays now; the background while the list is stopped, if asked for.
     ItemList::Item GetPlayingItem(bool useBackground);
     // Whether frames of this object belong to what is on air. It takes no lock.

@@ -146,7 +146,7 @@ void FileReaders::Opening::HandOver(IZPacker_I* reader, const std::string& optio
 HRESULT FileReaders::Opening::OpenItem() {
     FileReadersOwner& owner = readers_.owner_;
     const double preroll = GetNodeAttribute(options_, "preroll-in", kPreroll);
-    const HRESULT hr = owner.OpenItemFile(slot_.Get().Get(), preroll, how_.position, owner.PlaybackRate());
+    const HRESULT hr = owner.OpenItemFile(slot_.Get().Get(), preroll, how_.position);
     state_.atStart = SUCCEEDED(hr);
     return hr;
 }

@@ -25,12 +25,11 @@ public:
     virtual CRWSynchroLiteRW& ObjectLock() = 0;
     virtual CRWSynchroLiteRW& PropsLock() = 0;
     virtual eZState GetState() = 0;             // as ObjectStateGet reports it; no lock
-    virtual double PlaybackRate() = 0;          // no lock
     virtual std::string FilePathGet_I() = 0;    // the current target; empty when there is none
 
     // The last step of an opening: opens the reader's packer, positions it and starts it. A position below 0 is none.
     // Called with the object lock held for writing.
-    virtual HRESULT OpenItemFile(IUnknown* reader, double preroll, double position, double rate) = 0;
+    virtual HRESULT OpenItemFile(IUnknown* reader, double preroll, double position) = 0;
     // Closes a reader that has left its slot. Called without the object lock: it waits for the reader's thread, which
     // may be inside a call of the object's listeners.
     virtual void CloseReader(IZPacker_I* reader) = 0;

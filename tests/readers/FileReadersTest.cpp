@@ -72,13 +72,11 @@ public:
     CRWSynchroLiteRW& ObjectLock() override { return lock; }
     CRWSynchroLiteRW& PropsLock() override { return propsLock; }
     eZState GetState() override { return state; }
-    double PlaybackRate() override { return 1; }
     std::string FilePathGet_I() override { return path; }
-    HRESULT OpenItemFile(IUnknown* reader, double, double position, double rate) override {
+    HRESULT OpenItemFile(IUnknown* reader, double, double position) override {
         ++openings;
         if (HRESULT hr = QueryFor<IZPacker_I>(reader)->PackerOpen_I(nullptr); FAILED(hr)) return hr;
         auto file = QueryFor<IZFile>(reader);
-        file->FileRateSet(rate);
         file->FilePosSet(std::max(position, 0.0));
         return file->FilePlayStart();
     }
