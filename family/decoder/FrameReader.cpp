@@ -79,9 +79,10 @@ ReadStatus FrameReader::ReadSpan(Shown* shown) {
     shown->span.end = std::min(shown->span.end, latestEnd_);
     if (rightEye_ && shown->span.picture) shown->span.rightEye = rightEye_->PictureAt(shown->span.start);
     if (status != ReadStatus::Ok || !Sound().HasSound()) return status;
-    if (!place_.keysOnly) return Sound().Read(shown->span.start, shown->span.end, &shown->sound);
-    shown->sound = Sound().Silence(shown->span.start, shown->span.end);
-    return ReadStatus::Ok;
+    ReadStatus heard = ReadStatus::Ok;
+    if (!place_.keysOnly) heard = Sound().Read(shown->span.start, shown->span.end, &shown->sound);
+    if (place_.keysOnly || spans_.IsMute()) shown->sound = Sound().Silence(shown->span.start, shown->span.end);
+    return heard;
 }
 
 ReadStatus FrameReader::Next(ReadyFrame* next) {

@@ -60,6 +60,10 @@ HRESULT SpanReader::OpenStreams() {
     }
     const HRESULT hr = sound_.Open(ownSound_ ? options_->audioTrack.Get() : "-1", wantedBits_, *options_);
     if (!video_ && !sound_.HasSound()) return FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
+    // Nobody wants to hear it any more, but it still tells how long it all lasts.
+    isMute_ = !video_ && sound_.Streams().empty();
+    if (isMute_)
+        if (HRESULT silent = sound_.Open("0", wantedBits_, *options_); FAILED(silent)) return silent;
 
     isStill_ = video_ && info_->isStill && !sound_.HasSound();
     isRateKnown_ = video_ && stream_->rate.num > 0;
@@ -127,6 +131,7 @@ int64_t SpanReader::Duration() const {
 // ---- Positions ----
 
 HRESULT SpanReader::Start(int64_t time, int64_t lead, bool keysOnly) {
+    if (!video_ && sound_.Streams().empty()) return MEDIA_E_NOT_PLAYABLE;    // the last choice left nothing
     if (demuxer_.IsNetwork()) return ended_ ? Reconnect(time, &current_) : S_OK;
     wanted_ = time;
     keysOnly_ = keysOnly && video_;

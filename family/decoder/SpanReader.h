@@ -40,6 +40,7 @@ public:
     int64_t Duration() const;
     const std::vector<int>& Cues() const { return program_->cues; }    // places in the demuxer's info
     bool HasPictures() const { return video_ != nullptr; }
+    bool IsMute() const { return isMute_; }    // the sound is only read
 
 private:
     struct Shown {
@@ -75,7 +76,7 @@ private:
     const MediaProgram* program_ = nullptr;
     const MediaStream* stream_ = nullptr;    // of the pictures
     int wantedBits_ = 0;
-    bool isStill_ = false, ownSound_ = true;
+    bool isStill_ = false, ownSound_ = true, isMute_ = false;
 
     int64_t origin_ = 0;
     AVRational rate_{25, 1};

@@ -99,6 +99,34 @@ TEST(Media, AnotherTrackIsHeardAtOnce) {
     EXPECT_EQ(player.receiver->sound[2 * 48000 + 10], BeepLevel(1));
 }
 
+TEST(Media, TracksMayBeTurnedOffWhileTheyPlay) {
+    Player song(MakeClip({.name = "off.wav", .frames = 0, .soundSeconds = 4, .sound = "-c:a pcm_s16le"}));
+    song.receiver->keepsSound = true;
+    song.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.start == kSecond) song.props->PropsSet(u"audio_track", u"-1");
+        if (frame.start == 2 * kSecond) song.props->PropsSet(u"audio_track", u"0");
+        return S_OK;
+    };
+    EXPECT_EQ(song.PlayToEnd().size(), 100);
+    const std::vector<int16_t>& sound = song.receiver->sound;
+    for (int second : {0, 1, 3}) EXPECT_TRUE(BeepsAt(sound, 2, 48000, second)) << second;
+    EXPECT_FALSE(BeepsAt(sound, 2, 48000, 2));
+
+    // Without anything to show it is over, until there is something again.
+    Player film(MakeClip({.soundSeconds = 0}));
+    film.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number == 10) film.props->PropsSet(u"video_track", u"-1");
+        return S_OK;
+    };
+    film.PlayToEnd();
+    film.file->FilePosSet(1, 0);
+    film.receiver->WaitForEnd(2);
+    EXPECT_EQ(film.receiver->Frames().size(), 11);
+    film.props->PropsSet(u"video_track", u"0");
+    film.file->FilePosSet(2, 0);
+    EXPECT_EQ(film.receiver->WaitFor(12).number, 50);
+}
+
 TEST(Media, PositionsByBytesComeClose) {
     Player player(MakeClip({.name = "bytes.ts",
                             .frames = 500,
