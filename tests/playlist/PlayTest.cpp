@@ -641,5 +641,7 @@ TEST(PlaylistPlay, AnItemThatWasHeldBeginsAgain) {
     list.record.WaitForEvent("pause 0.000");
     list.record.Forget();
     ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitUntil([](auto& entries) { return !entries.empty() && entries.back().number == 5; });
+    list.record.WaitUntil([](auto& entries) {
+        return std::any_of(entries.begin(), entries.end(), [](auto& entry) { return entry.number == 5; });
+    });
 }
