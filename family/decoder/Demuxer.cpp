@@ -65,6 +65,7 @@ AVDictionary* Demuxer::MakeOptions() const {
     // A full buffer loses packets instead of ending the stream.
     if (isDatagram_) av_dict_set(&options, "overrun_nonfatal", "1", 0);
     av_dict_set(&options, "pattern_type", "none", 0);    // "still%d.png" is that file
+    av_dict_set(&options, "reconnect", "1", 0);          // a server that hangs up in the middle isn't the end
     for (auto& [name, value] : options_->FFmpegOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);
     return options;
 }

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <latch>
 #include <thread>
 
@@ -25,10 +26,14 @@ sockaddr_in Local(int port) {
     return address;
 }
 
+// What to say to a request.
+using Answer = std::function<std::string(const std::string&)>;
+
 // Gives each caller the content, then hangs up, or says no more.
 class Server {
 public:
-    explicit Server(std::string content, bool hangsUp = true) : content_(std::move(content)), hangsUp_(hangsUp) {
+    explicit Server(std::string content, bool hangsUp = true, Answer answer = nullptr)
+        : content_(std::move(content)), answer_(std::move(answer)), hangsUp_(hangsUp) {
         sockaddr_in address = Local(0);
         socklen_t size = sizeof address;
         bind(socket_, reinterpret_cast<sockaddr*>(&address), size);
@@ -43,7 +48,9 @@ public:
         for (int caller : callers_) close(caller);
         close(socket_);
     }
-    std::string Url() const { return "tcp://127.0.0.1:" + std::to_string(port_); }
+    std::string Url(const std::string& scheme = "tcp") const {
+        return scheme + "://127.0.0.1:" + std::to_string(port_);
+    }
     int Callers() const { return count_; }
     void WaitForCaller() { called_.wait(); }
 
@@ -53,8 +60,9 @@ private:
             const int caller = accept(socket_, nullptr, nullptr);
             if (caller < 0) return;
             if (++count_ == 1) called_.count_down();
-            for (size_t sent = 0; sent < content_.size();) {
-                const ssize_t part = send(caller, content_.data() + sent, content_.size() - sent, MSG_NOSIGNAL);
+            const std::string content = answer_ ? answer_(Request(caller)) : content_;
+            for (size_t sent = 0; sent < content.size();) {
+                const ssize_t part = send(caller, content.data() + sent, content.size() - sent, MSG_NOSIGNAL);
                 if (part <= 0) break;
                 sent += part;
             }
@@ -65,7 +73,15 @@ private:
         }
     }
 
+    static std::string Request(int caller) {
+        std::string request;
+        char next = 0;
+        while (!request.ends_with("\r\n\r\n") && recv(caller, &next, 1, 0) == 1) request += next;
+        return request;
+    }
+
     const std::string content_;
+    const Answer answer_;
     const bool hangsUp_;
     const int socket_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     int port_ = 0;
@@ -98,6 +114,24 @@ TEST(Stream, PlaysAndConnectsAnewAfterItsEnd) {
     EXPECT_EQ(server.Callers(), 2);
     ComPtr<IZFrame> frame;
     EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), HRESULT(0x80070032));
+}
+
+TEST(Stream, AFileGoesOnWhereItsServerHungUp) {
+    const std::string film = Film();
+    Server server("", true, [&](const std::string& request) {
+        const size_t range = request.find("bytes=");
+        const size_t from = range == request.npos ? 0 : std::stoul(request.substr(range + 6));
+        const std::string last = std::to_string(film.size() - 1), size = std::to_string(film.size());
+        return "HTTP/1.1 206 Partial Content\r\nContent-Length: " + std::to_string(film.size() - from) +
+               "\r\nContent-Range: bytes " + std::to_string(from) + "-" + last + "/" + size + "\r\n\r\n" +
+               film.substr(from, film.size() / 3);
+    });
+    Player player(server.Url("http"));
+    ASSERT_EQ(player.opened, S_OK);
+    EXPECT_EQ(player.PlayToEnd().size(), 100);
+    player.receiver->Forget();
+    player.file->FilePosSet(3.2, 0);
+    EXPECT_EQ(player.receiver->WaitFor(1).number, 80);
 }
 
 TEST(Stream, ASilentServerIsGivenUp) {
