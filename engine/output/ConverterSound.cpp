@@ -86,10 +86,14 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
 // Sound that nobody took would let it fall behind the picture for good.
 void ConverterSound::LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& output, double speed,
                                 const Statistics& statistics) {
-    const double longest = std::max(3 * static_cast<double>(FpsToFrameDuration(input.vidProps.dblRate, 0)) / speed,
-                                    2 * static_cast<double>(FpsToFrameDuration(output.vidProps.dblRate, 0)));
-    const int64_t limit = AudioPropsTimeToSamples(&buffer_.Format(), static_cast<int64_t>(longest)) + 32;
-    if (buffer_.GetLengthSamples() <= limit) return;
+    const double from = static_cast<double>(FpsToFrameDuration(input.vidProps.dblRate, 0)) / speed,
+                 to = static_cast<double>(FpsToFrameDuration(output.vidProps.dblRate, 0));
+    // While one frame waits to be sent, the inputs of the next one come.
+    const int64_t longest =
+        static_cast<int64_t>(std::max(3 * from, 2 * to + from)) + LeadTime(input.vidProps, output.vidProps);
+    const int64_t limit = AudioPropsTimeToSamples(&buffer_.Format(), longest) + 32;
+    const int32_t beforeBreak = std::max(buffer_.GetFirstMark(), 0);    // which drops it
+    if (buffer_.GetLengthSamples() - beforeBreak <= limit) return;
     buffer_.Remove(-1);
     IncrementNodeAttribute(statistics, "audio.overflow");
 }
@@ -156,6 +160,7 @@ void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_
     if (AudioPropsIsValid(&wanted) && input.audioBytes > 0) {
         unpaired_.Reset();
         if (AudioPropsMatch(&wanted, &input.props.audProps)) return;
+        buffer_.Remove(-1);    // sound that came alone and filled no frame
         SetFormat(wanted);
         buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);
         ShowLength(statistics);

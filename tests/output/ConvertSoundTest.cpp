@@ -159,6 +159,16 @@ TEST_F(ConvertSound, SoundAloneHasNoGapsInItsTimes) {
     }
 }
 
+// What the last stretch left behind doesn't count: it is dropped there.
+TEST_F(ConvertSound, AStretchBeginsWithAllItsSound) {
+    player->Want(Video(30000.0 / 1001, eZI_Field1First));
+    for (int stretch = 0; stretch < 5; ++stretch) {
+        Source source(Video(50));
+        for (int i = 0; i < 10 + stretch; ++i) player->Put(source.Next().Get());
+    }
+    EXPECT_EQ(player->Statistic("audio.overflow"), -1);
+}
+
 // Some sound always waits, whose samples may be of the width that was wanted before.
 TEST_F(ConvertSound, AnotherWidthCountsAtOnce) {
     for (int width : {0, 64}) {    // without pictures, and with converted ones
@@ -181,6 +191,22 @@ TEST_F(ConvertSound, AnotherWidthCountsAtOnce) {
         std::memcpy(&sample, last.content.audio + 4000, 4);
         EXPECT_NEAR(sample, 0.5, 0.001);
     }
+}
+
+// The rest of it would make the sound of all pictures late.
+TEST_F(ConvertSound, SoundAloneLeavesNothingForPictures) {
+    player->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+    Z_AV_PROPS props{};
+    props.audProps = {1, 48000, 16, 0};
+    ComPtr<IZFFrame_I> alone;
+    ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, 4000, nullptr, alone.Put()), S_OK);
+    const Z_TIME time{0, 833333, {}, eZFF_Break};
+    alone->FrameTimeSet(&time);
+    player->Put(alone.Get());
+    player->Put(Source(Video(25)).Next().Get());
+    const std::vector<int16_t> sound = player->WaitFor(3).back().Sound();
+    EXPECT_EQ(sound.size(), 1920u);
+    EXPECT_NE(sound.front(), 0);
 }
 
 TEST_F(ConvertSound, ABreakWaitsForSoundThatFillsAFrame) {
