@@ -12,7 +12,7 @@ class FrameOutlet::Delivery {
 public:
     Delivery(FrameOutlet& outlet, IUnknown* self) : self(self), outer(innermost), outlet_(outlet) {
         Hold hold(outlet_.lock_);
-        outlet_.calls_.push_back({std::this_thread::get_id(), nullptr});
+        outlet_.calls_.push_back(std::this_thread::get_id());
         flushes = outlet_.flushes_;
         recalls_ = outlet_.recalls_;
         innermost = this;
@@ -21,9 +21,7 @@ public:
         innermost = outer;
         Hold hold(outlet_.lock_);
         auto& calls = outlet_.calls_;
-        auto own = std::find_if(calls.begin(), calls.end(),
-                                [](const InCall& call) { return call.thread == std::this_thread::get_id(); });
-        calls.erase(own);
+        calls.erase(std::find(calls.begin(), calls.end(), std::this_thread::get_id()));
         if (outlet_.closers_ > 0) outlet_.wake_.notify_all();
     }
     Delivery(const Delivery&) = delete;
@@ -40,20 +38,11 @@ public:
         if (&outlet == &outlet_) recalls_ = outlet.recalls_;
     }
 
-    // Whether this thread is in a call of that packer.
-    static bool IsFor(const FrameOutlet* outlet) {
-        const Delivery* delivery = innermost;
-        while (delivery && &delivery->outlet_ != outlet) delivery = delivery->outer;
-        return delivery != nullptr;
-    }
-    // Tells the packers that this thread is in calls of which one it closes.
-    static void MarkAll(const FrameOutlet* closes) {
-        for (const Delivery* delivery = innermost; delivery; delivery = delivery->outer) {
-            Hold hold(delivery->outlet_.lock_);
-            for (InCall& call : delivery->outlet_.calls_)
-                if (call.thread == std::this_thread::get_id()) call.closes = closes;
-            delivery->outlet_.wake_.notify_all();
-        }
+    // Whether this delivery, or one that it came from, is of that packer.
+    bool IsFor(const FrameOutlet* outlet) const { return &outlet_ == outlet || (outer && outer->IsFor(outlet)); }
+    void WakeClosers() const {
+        Hold hold(outlet_.lock_);
+        outlet_.wake_.notify_all();
     }
 
 private:
@@ -62,6 +51,61 @@ private:
 };
 
 thread_local FrameOutlet::Delivery* FrameOutlet::Delivery::innermost = nullptr;
+
+// A thread that closes a packer, perhaps from inside a delivery of others. Receivers may close the packers of each
+// other's frames: in such a ring nobody waits for the next one.
+class FrameOutlet::Closer {
+public:
+    explicit Closer(const FrameOutlet* closes) : closes_(closes) {
+        {
+            Hold hold(all);
+            next_ = std::exchange(first, this);
+        }
+        for (const Delivery* own = delivery_; own; own = own->outer) own->WakeClosers();    // this may close a ring
+    }
+    ~Closer() {
+        Hold hold(all);
+        Closer** place = &first;
+        while (*place != this) place = &(*place)->next_;
+        *place = next_;
+    }
+    Closer(const Closer&) = delete;
+    Closer& operator=(const Closer&) = delete;
+
+    // Whether each of these threads waits for this one, or closes the same packer.
+    bool IsAwaitedByAll(const std::vector<std::thread::id>& threads) {
+        Hold hold(all);
+        for (Closer* other = first; other; other = other->next_) other->waitsForUs_ = other == this;
+        while (MarkNext()) {
+        }
+        return std::all_of(threads.begin(), threads.end(), [this](std::thread::id thread) REQUIRES(all) {
+            const Closer* other = first;
+            while (other && other->thread_ != thread) other = other->next_;
+            return other && (other->waitsForUs_ || other->closes_ == closes_);
+        });
+    }
+
+private:
+    // Finds one that waits for a marked one.
+    static bool MarkNext() REQUIRES(all) {
+        for (Closer* other = first; other; other = other->next_) {
+            if (other->waitsForUs_) continue;
+            for (const Closer* marked = first; marked; marked = marked->next_)
+                if (marked->waitsForUs_ && marked->delivery_ && marked->delivery_->IsFor(other->closes_))
+                    return other->waitsForUs_ = true;
+        }
+        return false;
+    }
+
+    inline static Lock all;    // inside that of any packer
+    inline static Closer* first GUARDED_BY(all) = nullptr;
+
+    const FrameOutlet* const closes_;
+    const std::thread::id thread_ = std::this_thread::get_id();
+    const Delivery* const delivery_ = Delivery::innermost;
+    Closer* next_ GUARDED_BY(all) = nullptr;
+    bool waitsForUs_ GUARDED_BY(all) = false;
+};
 
 bool FrameOutlet::DeliversHere(IUnknown* self) {
     const Delivery* delivery = Delivery::innermost;
@@ -101,17 +145,11 @@ void FrameOutlet::Close() {
 }
 
 void FrameOutlet::WaitIdle() {
-    // Two receivers may close a packer at once, or each the one that the other's frame comes from: they don't wait for
-    // each other.
-    auto waitsForUs = [this](const InCall& call) { return call.closes == this || Delivery::IsFor(call.closes); };
-    Delivery::MarkAll(this);
-    {
-        Hold hold(lock_);
-        ++closers_;
-        while (!std::all_of(calls_.begin(), calls_.end(), waitsForUs)) wake_.wait(hold);
-        --closers_;
-    }
-    Delivery::MarkAll(nullptr);
+    Closer self(this);
+    Hold hold(lock_);
+    ++closers_;
+    while (!self.IsAwaitedByAll(calls_)) wake_.wait(hold);
+    --closers_;
 }
 
 HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {

@@ -66,6 +66,7 @@ public:
 
 private:
     class Delivery;
+    class Closer;
 
     HRESULT Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* self, uint64_t flushes, Target* target,
                  bool* newlyConnected) REQUIRES(lock_);
@@ -92,12 +93,8 @@ private:
     ComPtr<IUnknown> owner_ GUARDED_BY(lock_);
     std::shared_ptr<const std::u16string> name_ GUARDED_BY(lock_) = std::make_shared<std::u16string>(u"ZPacker");
 
-    struct InCall {
-        std::thread::id thread;
-        const FrameOutlet* closes;    // whose idleness it waits for now; null: none
-    };
-    std::vector<InCall> calls_ GUARDED_BY(lock_);    // deliveries in progress
-    int closers_ GUARDED_BY(lock_) = 0;              // threads that wait for their end
+    std::vector<std::thread::id> calls_ GUARDED_BY(lock_);    // deliveries in progress
+    int closers_ GUARDED_BY(lock_) = 0;                       // threads that wait for their end
 };
 
 }    // namespace nolvaret

@@ -231,23 +231,27 @@ TEST_F(OutletTest, TwoReceiversMayCloseAtOnce) {
     EXPECT_EQ(other.get(), S_OK);
 }
 
-TEST_F(OutletTest, TwoReceiversMayCloseEachOthersPacker) {
-    auto second = MakeObject<TestPlayer>();
-    auto other = MakeObject<TestReceiver>(journal);
-    std::latch both{2};
-    receiver->onFrame = [&](IUnknown*, IZFFrame_I*) {
-        both.arrive_and_wait();
-        return second->PackerClose_I();
-    };
-    other->onFrame = [&](IUnknown*, IZFFrame_I*) {
-        both.arrive_and_wait();
-        return player->PackerClose_I();
-    };
-    player->PackerOpen_I(receiver.Get());
-    second->PackerOpen_I(other.Get());
-    auto put = PutAside();
-    EXPECT_EQ(second->ReceiverPutFrame_I(nullptr, nullptr, Frame().Get()), S_OK);
-    EXPECT_EQ(put.get(), S_OK);
+TEST_F(OutletTest, ReceiversMayCloseEachOthersPackerInARing) {
+    for (size_t count : {2, 3, 5}) {
+        SCOPED_TRACE(count);
+        std::latch all{static_cast<ptrdiff_t>(count)};
+        std::vector<ComPtr<TestPlayer>> players;
+        std::vector<ComPtr<TestReceiver>> receivers;
+        for (size_t i = 0; i < count; ++i) players.push_back(MakeObject<TestPlayer>());
+        std::vector<std::future<HRESULT>> puts;
+        for (size_t i = 0; i < count; ++i) {
+            receivers.push_back(MakeObject<TestReceiver>(journal));
+            receivers[i]->onFrame = [&all, next = players[(i + 1) % count].Get()](IUnknown*, IZFFrame_I*) {
+                all.arrive_and_wait();
+                return next->PackerClose_I();
+            };
+            players[i]->PackerOpen_I(receivers[i].Get());
+            puts.push_back(std::async(std::launch::async, [from = players[i].Get()] {
+                return from->ReceiverPutFrame_I(nullptr, nullptr, Frame().Get());
+            }));
+        }
+        for (auto& put : puts) EXPECT_EQ(put.get(), S_OK);
+    }
 }
 
 // While the new receiver hears its flush, another thread may want the packer.
