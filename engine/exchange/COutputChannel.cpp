@@ -2,6 +2,7 @@
 
 #include <nolvaret/Text.h>
 
+#include "packer/IZPackerImpl.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 
@@ -59,9 +60,10 @@ void Answers::Begin() {
     missing_ = 0;
 }
 
-void Answers::WaitAll() {
+bool Answers::WaitAll() {
     Hold hold(lock_);
-    while (missing_ > 0 && !stopped_) arrived_.wait(hold);
+    while (missing_ > 0 && !stopped_ && !IsDeliveryRecalled()) arrived_.wait(hold);
+    return missing_ == 0;
 }
 
 void Answers::Stop() {
@@ -73,6 +75,13 @@ void Answers::Stop() {
 void Answers::Start() {
     Hold hold(lock_);
     stopped_ = false;
+    ++frame_;
+    missing_ = 0;
+}
+
+void Answers::Wake() {
+    Hold hold(lock_);
+    arrived_.notify_all();
 }
 
 COutputChannel::Options::Options(const char16_t* text, bool pacesByDefault) : all(XMLParse::CreateNode("ch-props")) {

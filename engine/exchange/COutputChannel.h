@@ -15,10 +15,11 @@ namespace nolvaret {
 // call when the sender has gone.
 class Answers {
 public:
-    void Begin();      // of a frame: forgets receivers that nobody waits for any more
-    void WaitAll();    // until all have answered, or Stop
+    void Begin();      // of a frame
+    bool WaitAll();    // until all have answered; false: a stop came first, or the frame isn't wanted any more
     void Stop();
-    void Start();
+    void Start();    // forgets receivers that nobody waits for any more
+    void Wake();     // whoever waits with a frame that isn't wanted any more
 
 private:
     friend class COutputChannel;

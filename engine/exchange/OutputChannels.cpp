@@ -94,6 +94,7 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
     int32_t audioSize = 0, videoSize = 0;
     delivery.frame->FrameAllGet_I(nullptr, nullptr, &audioSize, nullptr, &videoSize, nullptr);
 
+    if (!answers_->WaitAll()) return E_ABORT;    // for an earlier frame, whose delivery has given up
     answers_->Begin();
     for (const Channel& channel : channels) {
         bool isPreview = channel->Id() == kPreview;

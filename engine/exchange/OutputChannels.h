@@ -34,6 +34,7 @@ public:
 
     void Stop() { answers_->Stop(); }    // no more waits for answers until Start
     void Start() { answers_->Start(); }
+    void Wake() { answers_->Wake(); }
 
 private:
     using Channel = std::shared_ptr<COutputChannel>;

@@ -90,6 +90,7 @@ void Sender::Stop() {
 void Sender::Wake() {
     source_.Wake();
     rate_.Wake();
+    channels_.Wake();
 }
 
 void Sender::Start() {

@@ -59,3 +59,19 @@ TEST(PlaylistRelay, LoopsAndSeeksLeaveNoGap) {
             EXPECT_NEAR(frames[i].start, frames[0].start + 0.04 * static_cast<double>(i), 1e-6) << i;
     }
 }
+
+// The other list's frame is on its way through this one, which stands still until somebody reads it.
+TEST(PlaylistRelay, AListThatStandsStillDoesntKeepTheOthersItemsOpen) {
+    TestList cam, list;
+    const ComPtr<IZItem> item = cam.Add("colorbars-pal");
+    ASSERT_EQ(cam.Start(), S_OK);
+    list.Set("object::background", "");
+    list.Set("rate_control", "4");
+    list.Add("nr" + AddressOf(cam), "rate_control=1");
+    ASSERT_EQ(list.Start(), S_OK);
+    ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+    list.record.WaitUntil([](const std::vector<Record::Entry>& entries) {
+        return !entries.empty() && entries.back().event.empty() && !(entries.back().flags & eZFF_Live);    // held
+    });
+    EXPECT_EQ(item.As<IZObject>()->ObjectClose(), S_OK);
+}
