@@ -84,6 +84,7 @@ private:
     };
 
     void FinalRelease() override;
+    void OwnersGone() override { EndDeliveries_I(); }
     bool IsInside() const;    // whether this thread delivers for us
     enum Ending : int { kStop = 1, kClose = 2 };
     void LeaveToNextTurn(Ending what);

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "platform/com/Object.h"
+#include "platform/com/Weak.h"
 #include "proptree/Option.h"
 
 namespace nolvaret {
@@ -130,7 +130,7 @@ private:
     }
 
     HRESULT Deliver(const Item& item) {
-        ComPtr<IUnknown> alive = ComPtr<IUnknown>::Attach(owner_->LinkedObject_I());
+        const Borrowed alive(owner_.Get());
         if (!alive) return S_FALSE;
         return item.frame ? onFrame_(item.Channel(), item.source.Get(), item.frame.Get())
                           : onEnd_(item.Channel(), item.source.Get(), item.flags);

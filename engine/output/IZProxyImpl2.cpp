@@ -82,6 +82,12 @@ HRESULT IZProxyImpl2::WaitShown_I() {
     return S_OK;
 }
 
+void IZProxyImpl2::EndDeliveries_I() {
+    stopping_ = true;
+    converter_.Wake();
+    SenderStop_I();
+}
+
 void IZProxyImpl2::OutputFormat(Z_AV_PROPS* format) { Formats().ResolveOutputFormat(nullptr, format); }
 
 void IZProxyImpl2::StatsReset() { stages_->statistics.StatsReset(); }
@@ -207,7 +213,8 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
         PaceFrame_I(shown.Get(), internalReceiver_);    // or a file would run through at full speed
         return S_FALSE;
     }
-    return ChannelsPutFrame_I(PackerOwnerGet_I().Get(), shown.Get(), Serve::All, internalReceiver_);
+    const ComPtr<IUnknown> owner = PackerOwnerGet_I();
+    return ChannelsPutFrame_I(owner ? owner.Get() : Identity(), shown.Get(), Serve::All, internalReceiver_);
 }
 
 }    // namespace nolvaret

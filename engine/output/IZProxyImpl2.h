@@ -33,6 +33,9 @@ public:
 
     HRESULT WaitShown_I() override;    // also by whoever plays this object
 
+    // Ends every wait on the way of a frame, without waiting for it. For an object that nobody owns any more.
+    void EndDeliveries_I();
+
     // Ends of stream and flushes on their way out; only those of the current source pass. Without a channel the end is
     // only a hold.
     void OnDisconnected();    // a source: its frame on the way waits for nothing any more

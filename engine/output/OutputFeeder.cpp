@@ -181,7 +181,7 @@ void OutputFeeder::ActiveFrcThread(Run& run, IZLink_I& ownerLink) {
     bool wasRepeat = false;
     while (WaitForTick(run, ticks, &due)) {
         // Perhaps the last reference in the end: then the owner goes here, and stops this run.
-        const ComPtr<IUnknown> owner = ComPtr<IUnknown>::Attach(ownerLink.LinkedObject_I());
+        const Borrowed owner(&ownerLink);
         if (!owner) break;
         wasRepeat = AudioOutputFeed(&run, wasRepeat, due) == S_FALSE;
         MarkShown();    // it won't be, if it hasn't been

@@ -14,7 +14,7 @@
 #include "output/ConverterPicture.h"
 #include "output/ConverterSound.h"
 #include "output/PacingTicks.h"
-#include "platform/com/Object.h"
+#include "platform/com/Weak.h"
 
 namespace nolvaret {
 

@@ -221,9 +221,9 @@ bool FrameOutlet::AbortSource(IUnknown* source) {
     return true;
 }
 
-ComPtr<IUnknown> FrameOutlet::Owner(IUnknown* self) {
+ComPtr<IUnknown> FrameOutlet::Owner() {
     Hold hold(lock_);
-    return owner_ ? owner_ : ComPtr<IUnknown>(self);
+    return owner_;
 }
 
 std::u16string FrameOutlet::SourceName() {
@@ -286,7 +286,7 @@ HRESULT FrameOutlet::Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* s
             if (flushing_ || flushes != flushes_) return E_ABORT;
             if (stopped_) return PACKER_E_STOPPED;
         }
-        target->receiver = receiver_.Get();
+        target->receiver = receiver_.Borrow();
         if (target->receiver) break;
         if (noWait) return S_FALSE;
         wake_.wait(hold);

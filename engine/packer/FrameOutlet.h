@@ -16,9 +16,9 @@ namespace nolvaret {
 // shares the ownership of this block, so a delivery may end the packer's object.
 class FrameOutlet {
 public:
-    // What a delivery goes to, with references for the time of the call.
+    // What a delivery goes to, for the time of the call.
     struct Target {
-        ComPtr<IZReceiver_I> receiver;
+        ReceiverLink::Loan receiver;
         ComPtr<IUnknown> owner;                        // stands for the packer
         std::shared_ptr<const std::u16string> name;    // of the current source; null when it has none
 
@@ -40,7 +40,7 @@ public:
     void SetSource(IUnknown* owner, IUnknown* source, const char16_t* name);
     bool IsSource(IUnknown* object);
     bool AbortSource(IUnknown* source);
-    ComPtr<IUnknown> Owner(IUnknown* self);
+    ComPtr<IUnknown> Owner();
     std::u16string SourceName();
     void SetNonBlocking(bool nonBlocking);
 
@@ -79,7 +79,7 @@ private:
     std::condition_variable_any wake_;    // whatever is below has changed
     bool stopped_ GUARDED_BY(lock_) = true;
     bool flushing_ GUARDED_BY(lock_) = false;
-    std::atomic<uint64_t> recalls_{0};    // read by deliveries that have passed on
+    std::atomic<uint64_t> recalls_{0};          // read by deliveries that have passed on
     uint64_t flushes_ GUARDED_BY(lock_) = 0;    // raised by each begin and end: a wait that sees it change gives up
     bool nonBlocking_ GUARDED_BY(lock_) = false;
 

@@ -84,7 +84,7 @@ HRESULT IZPackerImpl::PackerReceiverWait_I(bool noWait, IUnknown* caller, IZRece
     FrameOutlet::Target target;
     HRESULT hr = outlet->Wait(noWait, caller, Identity(), &target, newlyConnected);
     if (hr != S_OK) return hr;
-    if (receiver) *receiver = target.receiver.Detach();
+    if (receiver) *receiver = ComPtr<IZReceiver_I>(target.receiver.Get()).Detach();
     if (owner) *owner = target.owner.Detach();
     return S_OK;
 }
@@ -107,7 +107,7 @@ void IZPackerImpl::PackerDeliveriesAbort_I() { outlet_->AbortWaits(); }
 
 void IZPackerImpl::PackerFramesRecall_I() { outlet_->BeginFlush(); }
 
-ComPtr<IUnknown> IZPackerImpl::PackerOwnerGet_I() { return outlet_->Owner(Identity()); }
+ComPtr<IUnknown> IZPackerImpl::PackerOwnerGet_I() { return outlet_->Owner(); }
 
 std::u16string IZPackerImpl::PackerSourceNameGet_I() { return outlet_->SourceName(); }
 

@@ -54,10 +54,10 @@ public:
     bool PackerSourceAbort_I(IUnknown* source);
     // Ends every delivery that waits for a receiver, or to be offered again, with E_ABORT. The receiver isn't told.
     void PackerDeliveriesAbort_I();
-    // The beginning of a flush, which has to follow: refuses the frames that are on their way, wherever they are by now.
-    // Nobody downstream is told, so that this waits for nobody.
+    // The beginning of a flush, which has to follow: refuses the frames that are on their way, wherever they are by
+    // now. Nobody downstream is told, so that this waits for nobody.
     void PackerFramesRecall_I();
-    // The object that stands for this packer downstream: the owner given with the current source, else the object
+    // The object that stands for this packer downstream: the owner given with the current source. Null: the object
     // itself.
     ComPtr<IUnknown> PackerOwnerGet_I();
     // The name given with the current source.

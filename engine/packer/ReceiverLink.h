@@ -1,7 +1,7 @@
 // The way to the object that plays our frames.
 #pragma once
 #include "packer/PackerInterfaces.h"
-#include "platform/com/Object.h"
+#include "platform/com/Weak.h"
 
 namespace nolvaret {
 
@@ -28,6 +28,27 @@ public:
         if (!link_) return receiver_;
         ComPtr<IUnknown> alive = ComPtr<IUnknown>::Attach(link_->LinkedObject_I());
         return alive ? ComPtr<IZReceiver_I>(receiver_) : ComPtr<IZReceiver_I>();
+    }
+
+    // The receiver for the time of one call, which may last as long as a pause does.
+    class Loan {
+    public:
+        explicit operator bool() const { return receiver_ != nullptr; }
+        IZReceiver_I* Get() const { return receiver_; }
+        IZReceiver_I* operator->() const { return receiver_; }
+
+    private:
+        friend class ReceiverLink;
+        Borrowed borrowed_;
+        ComPtr<IZReceiver_I> held_;    // without a link
+        IZReceiver_I* receiver_ = nullptr;
+    };
+    Loan Borrow() const {
+        Loan loan;
+        loan.borrowed_ = Borrowed(link_.Get());
+        if (!link_) loan.held_ = receiver_;
+        if (!link_ || loan.borrowed_) loan.receiver_ = receiver_;
+        return loan;
     }
 
 private:

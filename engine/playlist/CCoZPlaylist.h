@@ -77,6 +77,7 @@ public:
 
 private:
     void FinalRelease() override;
+    void OwnersGone() override { EndDeliveries_I(); }
     void InitFormats();
     HRESULT EnterContainer(IZContainer_I* container);
     HRESULT LeaveContainer();

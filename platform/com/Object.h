@@ -20,6 +20,9 @@
 Z_INTERFACE(IZLink_I, "45BF678A-B949-4CEE-8399-A237FFBEA7E5")
 struct IZLink_I : IUnknown {
     virtual IUnknown* LinkedObject_I() = 0;    // with a reference; null once the last one has gone
+    // The same for the time of a call into the object, see Borrowed.
+    virtual IUnknown* BorrowObject_I() = 0;
+    virtual void ReturnObject_I() = 0;
 };
 
 namespace nolvaret {
@@ -79,8 +82,8 @@ public:
 
     // For those who know the object without owning it: adds a reference unless the last one has gone.
     bool AddRefIfAlive() {
-        uint32_t count = references_.load(std::memory_order_relaxed);
-        while (count < kDying) {
+        uint64_t count = references_.load(std::memory_order_relaxed);
+        while (OwnersIn(count) < kDying) {
             if (!references_.compare_exchange_weak(count, count + 1, std::memory_order_acquire)) continue;
             if (outer_) {    // its own references are the outer object's: what we give out must be one of those
                 outer_->AddRef();
@@ -89,6 +92,22 @@ public:
             return true;
         }
         return false;
+    }
+
+    // For those who call the object without owning it: it stays until Return, and its owners can still tell when they
+    // have all gone.
+    bool Borrow() {
+        if (outer_) return AddRefIfAlive();
+        uint64_t count = references_.load(std::memory_order_relaxed);
+        while (OwnersIn(count) < kDying)
+            if (references_.compare_exchange_weak(count, count + kLoan, std::memory_order_acquire)) return true;
+        return false;
+    }
+    void Return() {
+        if (outer_)
+            outer_->Release();
+        else
+            Drop(kLoan);
     }
 
     // The object's identity: what QueryInterface gives for IID_IUnknown.
@@ -111,9 +130,15 @@ protected:
 
     // Called at the last Release with every member still there. Others may take and drop references meanwhile.
     virtual void FinalRelease() {}
+    // Called when the last owner has gone while others are in calls that borrow the object: those are to come to an
+    // end.
+    virtual void OwnersGone() {}
 
 private:
+    // References count in the lower half, loans in the upper one.
     static constexpr uint32_t kDying = 0x40000000;
+    static constexpr uint64_t kLoan = uint64_t{1} << 32;
+    static uint32_t OwnersIn(uint64_t count) { return static_cast<uint32_t>(count); }
 
     // What an outer object holds: the same object, answering for itself.
     struct Inner final : IUnknown {
@@ -149,6 +174,11 @@ private:
             std::lock_guard hold(lock);
             return owner && owner->AddRefIfAlive() ? owner->Identity() : nullptr;
         }
+        IUnknown* BorrowObject_I() override {
+            std::lock_guard hold(lock);
+            return owner && owner->Borrow() ? owner->Identity() : nullptr;
+        }
+        void ReturnObject_I() override { owner->Return(); }    // until then it is there
         void Cut() {
             std::lock_guard hold(lock);
             owner = nullptr;
@@ -179,19 +209,29 @@ private:
         *object = static_cast<IZLink_I*>(link);
         return S_OK;
     }
-    uint32_t AddRefInner() { return references_.fetch_add(1, std::memory_order_relaxed) + 1; }
+    uint32_t AddRefInner() { return OwnersIn(references_.fetch_add(1, std::memory_order_relaxed) + 1); }
     uint32_t ReleaseInner() {
-        // In one step to kDying: a thread of the object may take and drop a reference at this moment.
-        uint32_t count = references_.load(std::memory_order_relaxed);
-        while (!references_.compare_exchange_weak(count, count == 1 ? kDying : count - 1, std::memory_order_acq_rel)) {
+        uint64_t count = references_.load(std::memory_order_relaxed);
+        while (OwnersIn(count) == 1 && count != 1) {    // only loans are left: this reference becomes one for the call
+            if (!references_.compare_exchange_weak(count, count - 1 + kLoan, std::memory_order_acq_rel)) continue;
+            OwnersGone();
+            return Drop(kLoan);
         }
-        if (count != 1) return count - 1;
+        return Drop(1);
+    }
+    uint32_t Drop(uint64_t share) {
+        // In one step to kDying: a thread of the object may take and drop a reference at this moment.
+        uint64_t count = references_.load(std::memory_order_relaxed);
+        while (!references_.compare_exchange_weak(count, count == share ? kDying : count - share,
+                                                  std::memory_order_acq_rel)) {
+        }
+        if (count != share) return OwnersIn(count - share);
         FinalRelease();
         delete static_cast<Derived*>(this);
         return 0;
     }
 
-    std::atomic<uint32_t> references_{1};
+    std::atomic<uint64_t> references_{1};
     std::atomic<Link*> link_{nullptr};
     IUnknown* outer_ = nullptr;
     Inner inner_{this};

@@ -21,4 +21,25 @@ private:
     T* object_;
 };
 
+// The object of a link for the time of a call into it. That doesn't count as owning it: a call without end learns
+// through OwnersGone that nobody is left who could end it.
+class Borrowed {
+public:
+    Borrowed() = default;
+    explicit Borrowed(IZLink_I* link) : link_(link && link->BorrowObject_I() ? link : nullptr) {}
+    Borrowed(Borrowed&& other) noexcept { std::swap(link_, other.link_); }
+    Borrowed& operator=(Borrowed&& other) noexcept {
+        Borrowed old(std::move(other));
+        std::swap(link_, old.link_);
+        return *this;
+    }
+    ~Borrowed() {
+        if (link_) link_->ReturnObject_I();
+    }
+    explicit operator bool() const { return static_cast<bool>(link_); }    // false: the last owner has gone before
+
+private:
+    ComPtr<IZLink_I> link_;
+};
+
 }    // namespace nolvaret

@@ -103,6 +103,32 @@ TEST(PlaylistLife, ClosesFromInsideItsOwnCalls) {
     }
 }
 
+// Its frame is on the way and would wait there without end: in a pause, for a reader, or for a receiver.
+TEST(PlaylistLife, EndsWithItsLastReferenceAlsoWhileItStandsStill) {
+    for (const char* rate : {"0", "4", "2"}) {
+        for (const char* frc : {"0", "1"}) {
+            SCOPED_TRACE(std::string("rate_control=") + rate + " active_frc=" + frc);
+            TestList list;
+            list.Set("active_frc", frc);
+            list.Set("rate_control", rate);
+            list.Set("object::background", "");
+            list.Add("red");
+            ASSERT_EQ(list.Start(), S_OK);
+            if (rate[0] == '0') {
+                list.record.WaitForFrames(3);
+                ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+            }
+            list.record.WaitForFrames(1);
+            Watched watched(list.object.Get());
+            list.props = nullptr;
+            list.file = nullptr;
+            list.playlist = nullptr;
+            list.object = nullptr;
+            watched.WaitForEnd();
+        }
+    }
+}
+
 TEST(PlaylistLife, RoundsLeaveNoThreads) {
     int threads = 0;
     for (int round = 0; round < 300; ++round) {
