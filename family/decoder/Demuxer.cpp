@@ -239,6 +239,7 @@ void Demuxer::End() {
 int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
     const bool isUrl = IsUrl(target_);
     int errors = 0;
+    bool hasResumed = false;
     if (AVIOContext* file = file_ ? file_->Context() : nullptr) {
         file_->Follow(mayWait && waitsForGrowth_ ? ToRefTime(options_->readFileWait.Get() / 1000) : 0);
         file->eof_reached = 0;    // there may be more by now
@@ -247,6 +248,11 @@ int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
         if (stop_ || hasCommand_) return AVERROR_EXIT;
         SetDeadline(isUrl ? options_->readUrlWait.Get() : options_->readFileWait.Get() + 1000);
         const int error = av_read_frame(input_.get(), packet);
+        // A packet that came all the same is cut off.
+        if (isUrl && IsCancelled(this) && !std::exchange(hasResumed, true) && Resume()) {
+            av_packet_unref(packet);
+            continue;
+        }
         if (error == AVERROR_EOF || (error < 0 && ++errors > kMaxErrors)) return AVERROR_EOF;
         if (error < 0 && IsCancelled(this)) {
             wasBroken_ = !stop_;
@@ -263,12 +269,34 @@ int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
         }
         errors = 0;
         *place = packet->stream_index;    // streams that came up later aren't in the info
-        if (static_cast<size_t>(*place) < times_.size() && packet->size > 0) {
+        if (static_cast<size_t>(*place) < times_.size() && packet->size > 0 && !CameBefore(*packet, *place)) {
             CorrectTimes(*packet, *place);
             return 0;
         }
         av_packet_unref(packet);
     }
+}
+
+// A server of files that says no more is called again. The film then goes on from a key frame that was read before.
+bool Demuxer::Resume() {
+    if (stop_ || isNetwork_ || mainPlace_ < 0 || times_[mainPlace_].read == kNoTime) return false;
+    for (TimeLine& line : times_) line.known = line.read;
+    SetDeadline(options_->readUrlWait.Get());
+    if (AVIOContext* connection = input_->pb) {
+        connection->error = 0;
+        avio_seek(connection, 0, SEEK_SET);    // else it would stay with this one
+    }
+    const int stream = Info()->streams[mainPlace_].index;
+    return av_seek_frame(input_.get(), stream, times_[mainPlace_].read, AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
+bool Demuxer::CameBefore(const AVPacket& packet, int place) {
+    TimeLine& line = times_[place];
+    if (packet.dts == AV_NOPTS_VALUE) return line.known != kNoTime;
+    if (line.known != kNoTime && packet.dts <= line.known) return true;
+    line.known = kNoTime;
+    line.read = packet.dts;
+    return false;
 }
 
 // Damaged and joined files tell impossible times.

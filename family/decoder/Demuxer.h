@@ -91,6 +91,8 @@ private:
     struct TimeLine {
         int64_t offset = 0;    // what is added to them
         int64_t last = kNoTime, duration = 0;
+        // In the stream's own time, when packets are decoded: the last that came, and up to when they had come before
+        int64_t read = kNoTime, known = kNoTime;
     };
     enum class Search { Found, TooLate, Ended, Cancelled };
 
@@ -101,6 +103,8 @@ private:
 
     // Reading
     int ReadFrame(AVPacket* packet, int* place, bool mayWait);
+    bool Resume();
+    bool CameBefore(const AVPacket& packet, int place);
     void CorrectTimes(AVPacket& packet, int place);
     void Take(PacketPtr packet, int place) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int place) REQUIRES(lock_);

@@ -116,22 +116,31 @@ TEST(Stream, PlaysAndConnectsAnewAfterItsEnd) {
     EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), HRESULT(0x80070032));
 }
 
-TEST(Stream, AFileGoesOnWhereItsServerHungUp) {
-    const std::string film = Film();
-    Server server("", true, [&](const std::string& request) {
-        const size_t range = request.find("bytes=");
-        const size_t from = range == request.npos ? 0 : std::stoul(request.substr(range + 6));
-        const std::string last = std::to_string(film.size() - 1), size = std::to_string(film.size());
-        return "HTTP/1.1 206 Partial Content\r\nContent-Length: " + std::to_string(film.size() - from) +
-               "\r\nContent-Range: bytes " + std::to_string(from) + "-" + last + "/" + size + "\r\n\r\n" +
-               film.substr(from, film.size() / 3);
-    });
-    Player player(server.Url("http"));
-    ASSERT_EQ(player.opened, S_OK);
-    EXPECT_EQ(player.PlayToEnd().size(), 100);
-    player.receiver->Forget();
-    player.file->FilePosSet(3.2, 0);
-    EXPECT_EQ(player.receiver->WaitFor(1).number, 80);
+// It hangs up in the middle, or just says no more.
+TEST(Stream, AFileGoesOnWhereItsServerStopped) {
+    const std::string film = ReadWholeFile(MakeClip(
+        {.name = "large.ts", .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 4M -vf noise=alls=20:allf=t"}));
+    for (bool hangsUp : {true, false}) {
+        std::atomic<bool> stops{false};
+        Server server("", hangsUp, [&](const std::string& request) {
+            const size_t range = request.find("bytes=");
+            const size_t from = range == request.npos ? 0 : std::stoul(request.substr(range + 6));
+            const std::string last = std::to_string(film.size() - 1), size = std::to_string(film.size());
+            return "HTTP/1.1 206 Partial Content\r\nContent-Length: " + std::to_string(film.size() - from) +
+                   "\r\nContent-Range: bytes " + std::to_string(from) + "-" + last + "/" + size + "\r\n\r\n" +
+                   film.substr(from, stops ? film.size() / 3 : film.npos);
+        });
+        Player player(server.Url("http"), "read_url.max_wait=300");
+        ASSERT_EQ(player.opened, S_OK);
+        player.PlayToEnd();
+        stops = true;
+        player.receiver->Forget();
+        player.file->FilePosSet(0, 0);
+        player.receiver->WaitForEnd();
+        const std::vector<Taken> frames = player.receiver->Frames();
+        ASSERT_EQ(frames.size(), 100) << hangsUp;
+        for (int i = 0; i < 100; ++i) EXPECT_EQ(frames[i].number, i);
+    }
 }
 
 TEST(Stream, ASilentServerIsGivenUp) {
