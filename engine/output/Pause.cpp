@@ -133,7 +133,8 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
     eRunState state = eRS_Paused;
     while (PackerIsCurrentSource_I(source)) {
         if (stopping_) return PACKER_E_STOPPED;
-        if (IsDeliveryRecalled()) return E_ABORT;    // a position has come, also when the flush overtook the frame
+        // A position has come, also when the flush overtook the frame.
+        if (IsDeliveryRecalled()) return repeats > 0 ? S_FALSE : E_ABORT;
         state = pause_.TakeStep();
         if (state == eRS_Step && held.NextField())
             repeats = 0;

@@ -500,6 +500,31 @@ TEST(PlaylistPlay, TurnsRoundOnTheLastPictureOfAnItem) {
     }
 }
 
+TEST(PlaylistPlay, TurnedRoundAndStoppedInAPauseItLosesNoPicture) {
+    TestList list;
+    list.Set("object::background", "");
+    list.Add(MakeClip({.frames = 50}), "in=0.4");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    list.file->FilePlayPause(0);
+    int held = -1;
+    list.record.WaitUntil([&](auto& entries) {
+        held = entries.back().number;
+        return held >= 0 && entries[entries.size() - 2].number == held;
+    });
+    list.file->FileRateSet(-1);
+    list.file->FilePlayStop(0);
+    list.record.Forget();
+    ASSERT_EQ(list.Start(), S_OK);
+    int next = held;
+    list.record.WaitUntil([&](auto& entries) {
+        for (auto& entry : entries)
+            if (next == held && entry.event.empty()) next = entry.number;
+        return next != held;
+    });
+    EXPECT_EQ(next, held - 1);
+}
+
 TEST(PlaylistPlay, WhatIsAddedWhileItPlaysBackwardsBeginsAtItsOutPoint) {
     const std::string clip = MakeClip({.frames = 50});
     for (const char* opensAtOnce : {"true", "false"}) {
