@@ -312,6 +312,7 @@ HRESULT CCoZItem::CloseItem(bool full) {
         hr = object->ObjectClose();
     else if (auto packer = inner.As<IZPacker_I>())
         hr = packer->PackerClose_I();
+    cue_.IsClosed();
     if (clearList) PropsSetAny(inner.Get(), "internal_receiver", feedsItem);
     if (listIndex_ < 0) UnbindInner();
     return hr;

@@ -240,7 +240,8 @@ HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
 
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
     return ComCall([&] {
-        HRESULT hr = list_.position.PlaylistPosSet(-1, position);
+        const bool toBeginning = position < 0 && rate_ < 0;
+        HRESULT hr = toBeginning ? list_.position.GoToBeginning() : list_.position.PlaylistPosSet(-1, position);
         TimedStopSet_I(0);
         if (ListState() < eZS_Paused && Tree().Get("mixer_item", false)) FilePlayStart();
         return hr;

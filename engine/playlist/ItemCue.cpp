@@ -29,6 +29,11 @@ void ItemCue::HasMoved() {
     if (place_ != OnAir) MoveTo(Anywhere);
 }
 
+void ItemCue::IsClosed() {
+    Hold hold(lock_);
+    if (place_ == AtStart) MoveTo(Anywhere);
+}
+
 void ItemCue::IsSought() {
     Hold hold(lock_);
     if (place_ != OnAir) MoveTo(Sought);

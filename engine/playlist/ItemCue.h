@@ -16,6 +16,7 @@ public:
     void IsAtStart(uint64_t changesBefore = 0);
     uint64_t Changes();
     void HasMoved();
+    void IsClosed();    // where it opens again isn't certain: a list may have been on its way to its start
     void IsSought();    // it goes where it is to begin this time, which isn't its start
     void GoesOnAir();
     void LeavesAir();

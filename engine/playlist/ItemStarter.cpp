@@ -73,7 +73,8 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
     if (isFresh && from != From::Position && rate > 0) item->Cue().IsAtStart(changes);
     if (from == From::Start) item->CueToStart(list_.Rate());
-    return S_OK;
+    // A list that was turned round where it stood may have ended there, before it was sent on.
+    return item->IsPlaylistItem() ? item->ItemFilePlayStart() : S_OK;
 }
 
 // ---- Current and next ----

@@ -60,6 +60,20 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     return PlaylistPosSet_I(target ? target->Identity() : nullptr, std::max(time, 0.0));
 }
 
+HRESULT ListPosition::GoToBeginning() {
+    int32_t first = 0;
+    double time = 0;    // in that item
+    if (list_.owner.PlaybackRate() < 0) {
+        ListHold hold(list_.locks, LockMode::Read, "GoToBeginning");
+        if (!hold || list_.items.Count() == 0) return Z_E_INDEX;
+        first = list_.items.Count() - 1;
+        time = ToSeconds(list_.items.At(first)->GetItemPlayDuration());
+    }
+    const HRESULT hr = PlaylistPosSet(first, time);
+    if (SUCCEEDED(hr)) return hr;
+    return PlaylistPosSet(-1, list_.owner.Tree().Get("in", 0.0));    // the item begins before that
+}
+
 HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time) {
     list_.play.PlaceChosen();
     Place place;

@@ -18,6 +18,9 @@ public:
     // To a time of the item's play time; without an item, of the list. A negative time goes to the item as it is.
     HRESULT PlaylistPosSet_I(IUnknown* item, double time);
 
+    // Where the list begins as it plays now: backwards that is its end.
+    HRESULT GoToBeginning();
+
     // Before a start: chooses the item that plays first, and keeps the list's in point.
     void GoToFirst();
 

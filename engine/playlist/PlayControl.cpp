@@ -88,16 +88,7 @@ void PlayControl::ListEnded(IUnknown* source) {
 // A start may come first: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
     if (!rewinds_.exchange(false)) return;
-    int32_t first = 0;
-    double time = 0;    // in that item
-    if (list_.owner.PlaybackRate() < 0) {
-        ListHold hold(list_.locks, LockMode::Read, "RewindAfterEnd");
-        if (!hold || list_.items.Count() == 0) return;
-        first = list_.items.Count() - 1;
-        time = ToSeconds(list_.items.At(first)->GetItemPlayDuration());
-    }
-    if (SUCCEEDED(list_.position.PlaylistPosSet(first, time))) return;
-    list_.position.PlaylistPosSet(-1, list_.owner.Tree().Get("in", 0.0));    // the item begins before that
+    list_.position.GoToBeginning();
 }
 
 // ---- On air and off ----

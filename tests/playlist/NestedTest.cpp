@@ -176,3 +176,21 @@ TEST(NestedPlaylist, GoesWhereItIsSent) {
         EXPECT_EQ(numbers, want);
     }
 }
+
+// Each time it stands ready at the end where the outer list would have come to it.
+TEST(NestedPlaylist, TurnsRoundWithTheListAroundIt) {
+    const std::string clip = MakeClip({.frames = 50});
+    TestList list;
+    list.Set("object::background", "");
+    list.Add(clip, "playlist").As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(clip), u"out=0.4");
+    std::vector<int> numbers;
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        numbers.push_back(frame.number);
+        if (numbers.size() == 3) std::async(std::launch::async, [&] { list.file->FileRateSet(-1); }).get();
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(10);
+    list.Close();
+    numbers.resize(10);
+    EXPECT_THAT(numbers, testing::ElementsAre(0, 1, 2, 1, 0, 9, 8, 7, 6, 5));
+}
