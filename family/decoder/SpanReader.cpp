@@ -61,9 +61,8 @@ HRESULT SpanReader::OpenStreams() {
     const HRESULT hr = sound_.Open(ownSound_ ? options_->audioTrack.Get() : "-1", wantedBits_, *options_);
     if (!video_ && !sound_.HasSound()) return FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
     // Nobody wants to hear it any more, but it still tells how long it all lasts.
-    isMute_ = !video_ && sound_.Streams().empty();
-    if (isMute_)
-        if (HRESULT silent = sound_.Open("0", wantedBits_, *options_); FAILED(silent)) return silent;
+    isMute_ = sound_.HasSound() && sound_.Streams().empty();
+    if (isMute_ && FAILED(sound_.Open("0", wantedBits_, *options_)) && !video_) return MEDIA_E_NOT_PLAYABLE;
 
     isStill_ = video_ && info_->isStill && !sound_.HasSound();
     isRateKnown_ = video_ && stream_->rate.num > 0;

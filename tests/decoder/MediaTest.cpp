@@ -112,6 +112,13 @@ TEST(Media, TracksMayBeTurnedOffWhileTheyPlay) {
     for (int second : {0, 1, 3}) EXPECT_TRUE(BeepsAt(sound, 2, 48000, second)) << second;
     EXPECT_FALSE(BeepsAt(sound, 2, 48000, 2));
 
+    Player longer(MakeClip({.frames = 50, .soundSeconds = 4}));    // than its pictures
+    longer.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number == 10) longer.props->PropsSet(u"audio_track", u"-1");
+        return S_OK;
+    };
+    EXPECT_NEAR(longer.PlayToEnd().size(), 100, 1);
+
     // Without anything to show it is over, until there is something again.
     Player film(MakeClip({.soundSeconds = 0}));
     film.receiver->onFrame = [&](const Taken& frame) {
