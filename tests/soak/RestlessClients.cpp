@@ -2,78 +2,18 @@
 // call hangs, nothing is left behind, and a list that plays sends frames. Build it with the sanitizers too.
 #include <nolvaret/nolvaret.h>
 
-#include <atomic>
-#include <chrono>
-#include <csignal>
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <functional>
-#include <mutex>
-#include <random>
-#include <string>
-#include <thread>
-#include <vector>
 
 #include "tests/media/Clips.h"
+#include "tests/soak/Soak.h"
 
 using namespace nolvaret;
-using Clock = std::chrono::steady_clock;
 
 namespace {
 
 constexpr int kThreads = 3;
-constexpr auto kLongestCall = std::chrono::seconds(20);
 
-class Dice {
-public:
-    explicit Dice(uint64_t seed) : engine_(seed) {}
-    int Below(int count) { return std::uniform_int_distribution<int>(0, count - 1)(engine_); }
-    bool Once(int times) { return Below(times) == 0; }
-    double Between(double low, double high) { return std::uniform_real_distribution<double>(low, high)(engine_); }
-    template <class List>
-    const auto& Any(const List& list) {
-        return list[Below(static_cast<int>(std::size(list)))];
-    }
-
-private:
-    std::mt19937_64 engine_;
-};
-
-// Ends the process when a call doesn't come back, so that a debugger or a core shows why.
-class Watch {
-public:
-    struct Call {
-        std::atomic<const char*> name{nullptr};
-        std::atomic<Clock::rep> since{0};
-    };
-    Watch() : thread_([this] { Run(); }) {}
-    ~Watch() {
-        runs_ = false;
-        thread_.join();
-    }
-    Call calls[kThreads + 1];
-
-private:
-    void Run() {
-        while (runs_) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(200));
-            for (Call& call : calls) {
-                const char* name = call.name;
-                if (!name ||
-                    Clock::now().time_since_epoch().count() - call.since < Clock::duration(kLongestCall).count())
-                    continue;
-                std::fprintf(stderr, "HANG in %s, process %d\n", name, getpid());
-                if (std::getenv("SOAK_STAY")) pause();
-                std::abort();
-            }
-        }
-    }
-    std::atomic<bool> runs_{true};
-    std::thread thread_;
-};
-
+Watch watch;
 std::vector<std::string> targets;
 
 struct Player {
@@ -231,18 +171,16 @@ const Action kActions[] = {
      }},
 };
 
-void DoSomething(Player& player, Dice& dice, Watch::Call& call) {
+void DoSomething(Player& player, Dice& dice) {
     const Action& action = dice.Any(kActions);
-    call.since = Clock::now().time_since_epoch().count();
-    call.name = action.name;
+    Watch::Scope call(watch, action.name);
     action.run(player, dice);
-    call.name = nullptr;
 }
 
 // Now and then it does something itself, from inside the call.
 class Listener final : public ClientObject<IZCallback> {
 public:
-    Listener(Player& player, uint64_t seed, Watch::Call& call) : player_(player), dice_(seed), call_(call) {}
+    Listener(Player& player, uint64_t seed) : player_(player), dice_(seed) {}
     HRESULT OnEvent(int64_t, const char16_t*, const char16_t*, const char16_t*, IUnknown*) override { return Act(60); }
     HRESULT OnFrame(int64_t, const char16_t*, IUnknown*) override {
         ++player_.frames;
@@ -252,43 +190,17 @@ public:
 private:
     HRESULT Act(int times) {
         std::unique_lock hold(lock_, std::try_to_lock);    // a call may lead to others
-        if (hold && !player_.closing && dice_.Once(times)) DoSomething(player_, dice_, call_);
+        if (hold && !player_.closing && dice_.Once(times)) DoSomething(player_, dice_);
         return S_OK;
     }
     Player& player_;
     std::recursive_mutex lock_;
     Dice dice_;
-    Watch::Call& call_;
 };
 
-// The threads that belong to an object, by name.
-std::vector<std::string> ObjectThreads() {
-    std::vector<std::string> names;
-    for (auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
-        std::string name;
-        std::getline(std::ifstream(task.path() / "comm"), name);
-        if (name != "soak" && name != "work" && name != "work timer" && name != "parallel") names.push_back(name);
-    }
-    return names;
-}
-
-bool EndsClean() {
-    std::vector<std::string> left;
-    for (int i = 0; i < 100; ++i) {
-        if (left = ObjectThreads(); left.empty()) return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    }
-    std::fputs("LEFT BEHIND:", stderr);
-    for (const std::string& name : left) std::fprintf(stderr, " [%s]", name.c_str());
-    std::fputs("\n", stderr);
-    if (std::getenv("SOAK_STAY")) pause();
-    return false;
-}
-
 // A list that has been through all that must still play.
-bool PlaysStill(Player& player, Watch::Call& call) {
-    call.since = Clock::now().time_since_epoch().count();
-    call.name = "the last start";
+bool PlaysStill(Player& player) {
+    Watch::Scope call(watch, "the last start");
     player.closing = true;
     player.list.As<IZObject>()->ObjectClose();
     for (auto& [name, value] : {std::pair{"rate_control", "0"},
@@ -305,7 +217,6 @@ bool PlaysStill(Player& player, Watch::Call& call) {
     if (player.list.As<IZFile>()->FilePlayStart() != S_OK) return false;
     const int before = player.frames;
     while (player.frames < before + 3) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    call.name = nullptr;
     return true;
 }
 
@@ -324,30 +235,29 @@ int main(int argc, char** argv) {
                "#80FF8040",
                "/nowhere.mp4",
                "colorbars-hd"};
-    Watch watch;
     int rounds = 0;
     for (; Clock::now() < end; ++rounds, ++seed) {
         Player player;
         if (CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, player.list.PutVoid()) != S_OK) return 1;
         std::printf("seed %llu\n", static_cast<unsigned long long>(seed));
         std::fflush(stdout);
-        ComPtr<Listener> listener = ComPtr<Listener>::Attach(new Listener(player, seed, watch.calls[kThreads]));
+        ComPtr<Listener> listener = ComPtr<Listener>::Attach(new Listener(player, seed));
         player.list.As<IZObject>()->ObjectCallbackSet(listener.Get());
         std::vector<std::thread> clients;
         for (int i = 0; i < kThreads; ++i)
             clients.emplace_back([&, i] {
                 Dice dice(seed * 31 + static_cast<uint64_t>(i));
                 for (int calls = 0; calls < 150; ++calls) {
-                    DoSomething(player, dice, watch.calls[i]);
+                    DoSomething(player, dice);
                     if (dice.Once(3)) std::this_thread::sleep_for(std::chrono::milliseconds(dice.Below(20)));
                 }
             });
         for (std::thread& client : clients) client.join();
-        if (!PlaysStill(player, watch.calls[0])) return std::puts("it doesn't play any more"), 1;
+        if (!PlaysStill(player)) return std::puts("it doesn't play any more"), 1;
         player.list.As<IZObject>()->ObjectClose();
         player.list.As<IZObject>()->ObjectCallbackSet(nullptr);
         player.list.Reset();
-        if (!EndsClean()) return 1;
+        if (!EndsClean([] { return true; })) return 1;
     }
     std::printf("%d rounds\n", rounds);
     return 0;
