@@ -263,7 +263,11 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     Z_TIME output;
     {
         Hold hold(timeLock_);
-        output = RebaseFrameTime(line_, &props.vidProps, time, kJump, &reason);
+        Z_TIME source = time;
+        const bool isHeld = (time.eFFlags & eZFF_Pause) == eZFF_Pause;
+        // It has the time of its repeats, which have gone on here.
+        if (std::exchange(held_, isHeld) && !isHeld) source.eFFlags |= eZFF_Break;
+        output = RebaseFrameTime(line_, &props.vidProps, source, kJump, &reason);
     }
     time.rtStartTime = output.rtStartTime;
     time.rtEndTime = output.rtEndTime;

@@ -80,7 +80,8 @@ private:
     std::vector<Channel> channels_ GUARDED_BY(lock_);
     Lock timeLock_;    // frames of several channels take their places one after another
     RebaseState line_ GUARDED_BY(timeLock_);
-    std::atomic<bool> taken_{false};    // the last frame, by somebody
+    bool held_ GUARDED_BY(timeLock_) = false;    // the last frame was repeated in a pause
+    std::atomic<bool> taken_{false};             // the last frame, by somebody
     CPullImpl pull_;
 };
 

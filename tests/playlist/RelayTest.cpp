@@ -35,13 +35,14 @@ TEST(PlaylistRelay, GoesOnThroughTheItemsOfTheOtherList) {
     }
 }
 
-// The other list loops and is sent to another position meanwhile: the file object's line of time has no gap.
-TEST(PlaylistRelay, LoopsAndSeeksLeaveNoGap) {
+// The other list loops, pauses and is sent to another position meanwhile: the file object's line of time has no gap.
+TEST(PlaylistRelay, LoopsSeeksAndPausesLeaveNoGap) {
     for (std::string_view params : {"", "rate_control=1"}) {
         SCOPED_TRACE(params);
         TestList cam;
         cam.Set("rate_control", "3");
         cam.Set("loop", "true");
+        cam.Set("object::pause.fields", "0");    // the picture that was held is shown once more
         cam.Add("colorbars-pal", "duration=0.2");
         cam.Add("colorbars-pal", "duration=0.2");
         ASSERT_EQ(cam.Start(), S_OK);
@@ -52,10 +53,12 @@ TEST(PlaylistRelay, LoopsAndSeeksLeaveNoGap) {
         relay.record.WaitForFrames(15);
         EXPECT_TRUE(SUCCEEDED(cam.file->FilePosSet(0.1, 0)));
         relay.record.WaitForFrames(25);
+        EXPECT_TRUE(SUCCEEDED(cam.file->FilePlayPause(0.12)));
+        relay.record.WaitForFrames(40);
         const std::vector<Record::Entry> frames = relay.record.Frames();
         EXPECT_EQ(frames[0].flags & 0x31, eZFF_Break);
         // What is pushed before the player is there passes.
-        for (size_t i = 0; i < 25; ++i)
+        for (size_t i = 0; i < 40; ++i)
             EXPECT_NEAR(frames[i].start, frames[0].start + 0.04 * static_cast<double>(i), 1e-6) << i;
     }
 }
