@@ -124,7 +124,7 @@ public:
             }
             break;
         }
-        list.listener->onFrame = nullptr;
+        list.Close();    // no frame comes after that
         return fault.empty();
     }
     TestList list;
