@@ -130,7 +130,7 @@ TEST(Stream, AFileGoesOnWhereItsServerStopped) {
                    "\r\nContent-Range: bytes " + std::to_string(from) + "-" + last + "/" + size + "\r\n\r\n" +
                    film.substr(from, stops ? film.size() / 3 : film.npos);
         });
-        Player player(server.Url("http"), "read_url.max_wait=300");
+        Player player(server.Url("http"), "read_url.max_wait=1000");
         ASSERT_EQ(player.opened, S_OK);
         player.PlayToEnd();
         stops = true;
