@@ -62,9 +62,9 @@ private:
 
 struct Action {
     const char* name;
-    std::function<void(Company&, int, IZPlaylist*, Dice&)> run;
+    std::function<void(Company&, int, IZPlaylist*, Chance&)> run;
 };
-void DoSomething(Company& company, Dice& dice);
+void DoSomething(Company& company, Chance& dice);
 
 // Does something itself now and then, from inside the calls that it gets.
 class Actor {
@@ -82,7 +82,7 @@ public:
 private:
     std::shared_ptr<Company> company_;
     std::recursive_mutex lock_;
-    Dice dice_;
+    Chance dice_;
 };
 
 std::weak_ptr<Company> present;
@@ -167,14 +167,14 @@ const std::pair<const char*, std::vector<const char*>> kOptions[] = {
 
 const Action kActions[] = {
     {"add a clip",
-     [](Company&, int, IZPlaylist* list, Dice& d) {
+     [](Company&, int, IZPlaylist* list, Chance& d) {
          const char* const params[] = {"", "out=0.4", "in=0.2 out=0.6", "playlist"};
          int32_t count = 0;
          list->PlaylistGetCount(&count, nullptr);
          if (count < 8) list->PlaylistAdd(nullptr, BStr(clip), BStr(d.Any(params)));
      }},
     {"add another list by name",
-     [](Company& all, int index, IZPlaylist* list, Dice& d) {
+     [](Company& all, int index, IZPlaylist* list, Chance& d) {
          const char* const params[] = {"", "rate_control=1", "duration=0.4", "duration=0.4 rate_control=1"};
          if (index == kLists - 1) return;    // lists that own each other in a ring would never end by themselves
          ComPtr<IZPlaylist> other = all.Get(index + 1 + d.Below(kLists - 1 - index));
@@ -183,39 +183,39 @@ const Action kActions[] = {
          if (count < 8) list->PlaylistAdd(nullptr, BStr(Address(other.Get())), BStr(d.Any(params)));
      }},
     {"add the shared list",
-     [](Company& all, int, IZPlaylist* list, Dice&) {
+     [](Company& all, int, IZPlaylist* list, Chance&) {
          int32_t count = 0;
          list->PlaylistGetCount(&count, nullptr);
          if (count < 8) list->PlaylistAdd(all.shared.Get(), nullptr);
      }},
     {"PlaylistRemoveByIndex",
-     [](Company&, int, IZPlaylist* list, Dice& d) { list->PlaylistRemoveByIndex(d.Below(6) - 1, d.Below(2)); }},
+     [](Company&, int, IZPlaylist* list, Chance& d) { list->PlaylistRemoveByIndex(d.Below(6) - 1, d.Below(2)); }},
     {"PlaylistPosSet",
-     [](Company&, int, IZPlaylist* list, Dice& d) { list->PlaylistPosSet(d.Below(8) - 1, d.Below(10) / 10.0, 0); }},
-    {"FilePlayStart", [](Company&, int, IZPlaylist* list, Dice&) { QueryFor<IZFile>(list)->FilePlayStart(); }},
-    {"FilePlayStart", [](Company&, int, IZPlaylist* list, Dice&) { QueryFor<IZFile>(list)->FilePlayStart(); }},
-    {"FilePlayStart", [](Company&, int, IZPlaylist* list, Dice&) { QueryFor<IZFile>(list)->FilePlayStart(); }},
-    {"FilePlayPause", [](Company&, int, IZPlaylist* list, Dice&) { QueryFor<IZFile>(list)->FilePlayPause(0); }},
-    {"FilePlayStop", [](Company&, int, IZPlaylist* list, Dice&) { QueryFor<IZFile>(list)->FilePlayStop(0); }},
+     [](Company&, int, IZPlaylist* list, Chance& d) { list->PlaylistPosSet(d.Below(8) - 1, d.Below(10) / 10.0, 0); }},
+    {"FilePlayStart", [](Company&, int, IZPlaylist* list, Chance&) { QueryFor<IZFile>(list)->FilePlayStart(); }},
+    {"FilePlayStart", [](Company&, int, IZPlaylist* list, Chance&) { QueryFor<IZFile>(list)->FilePlayStart(); }},
+    {"FilePlayStart", [](Company&, int, IZPlaylist* list, Chance&) { QueryFor<IZFile>(list)->FilePlayStart(); }},
+    {"FilePlayPause", [](Company&, int, IZPlaylist* list, Chance&) { QueryFor<IZFile>(list)->FilePlayPause(0); }},
+    {"FilePlayStop", [](Company&, int, IZPlaylist* list, Chance&) { QueryFor<IZFile>(list)->FilePlayStop(0); }},
     {"shared FilePlayStop",
-     [](Company& all, int, IZPlaylist*, Dice& d) {
+     [](Company& all, int, IZPlaylist*, Chance& d) {
          auto file = all.shared.As<IZFile>();
          d.Once(2) ? file->FilePlayStop(0) : file->FilePlayStart();
      }},
     {"ObjectClose",
-     [](Company&, int, IZPlaylist* list, Dice& d) {
+     [](Company&, int, IZPlaylist* list, Chance& d) {
          if (d.Once(3)) QueryFor<IZObject>(list)->ObjectClose();
      }},
     {"shared ObjectClose",
-     [](Company& all, int, IZPlaylist*, Dice& d) {
+     [](Company& all, int, IZPlaylist*, Chance& d) {
          if (d.Once(5)) all.shared.As<IZObject>()->ObjectClose();
      }},
     {"the last Release",
-     [](Company& all, int index, IZPlaylist*, Dice& d) {
+     [](Company& all, int index, IZPlaylist*, Chance& d) {
          if (d.Once(5)) all.Replace(index);
      }},
     {"PluginsAdd",
-     [](Company& all, int, IZPlaylist* list, Dice& d) {
+     [](Company& all, int, IZPlaylist* list, Chance& d) {
          auto plugins = QueryFor<IZPlugins>(list);
          if (d.Once(4)) {
              plugins->PluginsRemove(nullptr);
@@ -225,7 +225,7 @@ const Action kActions[] = {
          }
      }},
     {"Advise",
-     [](Company& all, int, IZPlaylist* list, Dice& d) {
+     [](Company& all, int, IZPlaylist* list, Chance& d) {
          ComPtr<IConnectionPoint> point;
          QueryFor<IConnectionPointContainer>(list)->FindConnectionPoint(IID_IZEvents, point.Put());
          auto company = present.lock();
@@ -237,7 +237,7 @@ const Action kActions[] = {
          if (d.Once(2)) point->Unadvise(cookie);
      }},
     {"SourceFrameGetEx",
-     [](Company& all, int, IZPlaylist* list, Dice& d) {
+     [](Company& all, int, IZPlaylist* list, Chance& d) {
          int64_t reader = 0;
          auto source = QueryFor<IZSource>(list);
          source->SourceFrameGetEx(&reader, 0, nullptr, d.Below(2));
@@ -248,13 +248,13 @@ const Action kActions[] = {
          if (!d.Once(4)) source->SourceFrameGetEx(&reader, 0, nullptr, eFGT_Remove);
      }},
     {"PropsSet",
-     [](Company&, int, IZPlaylist* list, Dice& d) {
+     [](Company&, int, IZPlaylist* list, Chance& d) {
          auto& [name, values] = d.Any(kOptions);
          Set(list, name, d.Any(values));
      }},
 };
 
-void DoSomething(Company& company, Dice& dice) {
+void DoSomething(Company& company, Chance& dice) {
     const Action& action = dice.Any(kActions);
     Watch::Scope call(watch, action.name);
     const int index = dice.Below(kLists);
@@ -292,7 +292,7 @@ int main(int argc, char** argv) {
         std::vector<std::thread> clients;
         for (int i = 0; i < kThreads; ++i)
             clients.emplace_back([&, i] {
-                Dice dice(seed * 31 + static_cast<uint64_t>(i));
+                Chance dice(seed * 31 + static_cast<uint64_t>(i));
                 for (int calls = 0; calls < 150; ++calls) {
                     DoSomething(*company, dice);
                     if (dice.Once(3)) std::this_thread::sleep_for(std::chrono::milliseconds(dice.Below(20)));

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "tests/playlist/ListTools.h"
+#include "tests/soak/Chance.h"
 
 using namespace nolvaret;
 
@@ -15,12 +16,6 @@ namespace {
 
 constexpr int kFrames = 50;
 constexpr int kActions = 12;
-
-struct Chance {
-    std::mt19937_64 engine;
-    int Below(int count) { return std::uniform_int_distribution<int>(0, count - 1)(engine); }
-    bool Once(int times) { return Below(times) == 0; }
-};
 
 // Where the list may be, and what it may show next.
 struct Item {
@@ -92,7 +87,7 @@ struct Model {
 
 class Round {
 public:
-    Round(uint64_t seed, std::string actions) : chance_{std::mt19937_64(seed)}, actions_(std::move(actions)) {}
+    Round(uint64_t seed, std::string actions) : chance_(seed), actions_(std::move(actions)) {}
 
     std::string Story() {
         std::lock_guard hold(storyLock_);
@@ -102,7 +97,7 @@ public:
 
     bool Run() {
         Fill();
-        Chance pauses{std::mt19937_64(chance_.engine())};    // between a stop and the next start
+        Chance pauses = chance_.Another();    // between a stop and the next start
         int starts = 0;
         list.listener->onFrame = [this](const Record::Entry& frame) { OnFrame(frame); };
         list.Start();

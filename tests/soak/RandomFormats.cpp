@@ -14,6 +14,7 @@
 #include "formats/VideoFormats.h"
 #include "packer/FrameFlags.h"
 #include "tests/playlist/ListTools.h"
+#include "tests/soak/Chance.h"
 #include "video/FrameContent.h"
 #include "video/Geometry.h"
 #include "video/ImageView.h"
@@ -23,16 +24,6 @@ using namespace nolvaret;
 namespace {
 
 constexpr int kUnreadable = -1, kNoPicture = -2, kBlack = -3;    // instead of a picture's number
-
-struct Chance {
-    std::mt19937_64 engine;
-    int Below(int count) { return std::uniform_int_distribution<int>(0, count - 1)(engine); }
-    bool Once(int times) { return Below(times) == 0; }
-    template <class List>
-    const auto& Any(const List& list) {
-        return list[Below(static_cast<int>(std::size(list)))];
-    }
-};
 
 struct Film {
     Clip clip;
@@ -279,7 +270,7 @@ struct Item {
 
 class Round {
 public:
-    explicit Round(uint64_t seed) : chance_{std::mt19937_64(seed)} {}
+    explicit Round(uint64_t seed) : chance_(seed) {}
 
     int Play() {
         TestList list;

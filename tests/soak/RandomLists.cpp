@@ -5,6 +5,7 @@
 #include <random>
 
 #include "tests/playlist/ListTools.h"
+#include "tests/soak/Chance.h"
 
 using namespace nolvaret;
 
@@ -12,17 +13,11 @@ namespace {
 
 constexpr int kFrames = 50;
 
-struct Chance {
-    std::mt19937_64 engine;
-    int Below(int count) { return std::uniform_int_distribution<int>(0, count - 1)(engine); }
-    bool Once(int times) { return Below(times) == 0; }
-};
-
 using Numbers = std::vector<int>;    // of the pictures that an item shows
 
 class Lists {
 public:
-    Lists(TestList& list, uint64_t seed) : list_(list), chance_{std::mt19937_64(seed)} {}
+    Lists(TestList& list, uint64_t seed) : list_(list), chance_(seed) {}
 
     void Fill() {
         for (int i = 1 + chance_.Below(4); i > 0; --i) Add(list_.playlist.Get(), -1, 2);
@@ -43,7 +38,7 @@ public:
 
     // Where the last position came, by frames shown.
     std::optional<size_t> JumpPlace() const { return before_.empty() ? std::nullopt : std::optional(before_.size()); }
-    Chance& Dice() { return chance_; }
+    Chance& GetChance() { return chance_; }
     std::string story;
 
 private:
@@ -141,7 +136,7 @@ int main(int argc, char** argv) {
     for (int round = 0; round < rounds; ++round, ++seed) {
         TestList list;
         Lists lists(list, seed);
-        Chance& chance = lists.Dice();
+        Chance& chance = lists.GetChance();
         std::string& story = lists.story;
         list.Set("loop", "false");
         list.Set("active_frc", chance.Once(2) ? "1" : "0");

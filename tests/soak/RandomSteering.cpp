@@ -273,7 +273,7 @@ private:
         if (keysOnly_) return;
         story += " race";
         isRacing_ = true;
-        starter_ = std::async(std::launch::async, [this, chance = Chance{std::mt19937_64(chance_.engine())}]() mutable {
+        starter_ = std::async(std::launch::async, [this, chance = chance_.Another()]() mutable {
             for (int i = chance.Below(6); i >= 0; --i) {
                 std::this_thread::sleep_for(std::chrono::microseconds(chance.Below(5000)));
                 const int what = i ? chance.Below(4) : 0,
@@ -365,7 +365,7 @@ int main(int argc, char** argv) {
     for (int round = 0; round < rounds; ++round, ++seed) {
         Clip clip = kFilms[seed % std::size(kFilms)];
         if (clip.frames) clip.frames = kFrames;
-        Chance chance{std::mt19937_64(seed)};
+        Chance chance(seed);
         std::string path = MakeClip(clip), story = "seed " + std::to_string(seed) + " " + clip.name + ":";
         if (kind == Kind::Damaged) {
             std::string film = ReadWholeFile(path);

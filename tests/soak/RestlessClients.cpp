@@ -24,10 +24,10 @@ struct Player {
 
 struct Action {
     const char* name;
-    std::function<void(Player&, Dice&)> run;
+    std::function<void(Player&, Chance&)> run;
 };
 
-ComPtr<IZItem> AnyItem(Player& player, Dice& dice) {
+ComPtr<IZItem> AnyItem(Player& player, Chance& dice) {
     ComPtr<IZItem> item;
     int32_t count = 0;
     player.list->PlaylistGetCount(&count, nullptr);
@@ -62,54 +62,55 @@ const std::pair<const char*, std::vector<const char*>> kOptions[] = {
 
 const Action kActions[] = {
     {"PlaylistAdd",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          int32_t index = d.Below(6) - 1, count = 0;
          p.list->PlaylistGetCount(&count, nullptr);
          if (count < 12) p.list->PlaylistAdd(nullptr, BStr(d.Any(targets)), BStr(d.Any(kParams)), &index, nullptr);
      }},
     {"PlaylistCommandAdd",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          const std::pair<const char16_t*, const char16_t*> commands[] = {
              {u"stop", u""}, {u"pause", u"0.1"}, {u"skip", u"files=1"}, {u"loop", u"files=1"}, {u"pause_last", u"0.1"}};
          auto& [name, params] = d.Any(commands);
          if (d.Once(3)) p.list->PlaylistCommandAdd(name, params);
      }},
-    {"PlaylistRemoveByIndex", [](Player& p, Dice& d) { p.list->PlaylistRemoveByIndex(d.Below(8) - 1, d.Below(2)); }},
-    {"PlaylistRemove", [](Player& p, Dice& d) { p.list->PlaylistRemove(AnyItem(p, d).Get()); }},
-    {"PlaylistReorder", [](Player& p, Dice& d) { p.list->PlaylistReorder(d.Below(6), d.Below(7) - 3); }},
-    {"PlaylistPosSet", [](Player& p, Dice& d) { p.list->PlaylistPosSet(d.Below(8) - 1, d.Between(-1, 3), 0); }},
+    {"PlaylistRemoveByIndex", [](Player& p, Chance& d) { p.list->PlaylistRemoveByIndex(d.Below(8) - 1, d.Below(2)); }},
+    {"PlaylistRemove", [](Player& p, Chance& d) { p.list->PlaylistRemove(AnyItem(p, d).Get()); }},
+    {"PlaylistReorder", [](Player& p, Chance& d) { p.list->PlaylistReorder(d.Below(6), d.Below(7) - 3); }},
+    {"PlaylistPosSet", [](Player& p, Chance& d) { p.list->PlaylistPosSet(d.Below(8) - 1, d.Between(-1, 3), 0); }},
     {"PlaylistPosGet",
-     [](Player& p, Dice&) {
+     [](Player& p, Chance&) {
          int32_t index, next;
          double file, list;
          p.list->PlaylistPosGet(&index, &next, &file, &list);
      }},
     {"PlaylistBackgroundSet",
-     [](Player& p, Dice& d) { p.list->PlaylistBackgroundSet(nullptr, BStr(d.Any(targets)), nullptr, nullptr); }},
-    {"FilePlayStart", [](Player& p, Dice&) { p.list.As<IZFile>()->FilePlayStart(); }},
-    {"FilePlayStart", [](Player& p, Dice&) { p.list.As<IZFile>()->FilePlayStart(); }},
-    {"FilePlayStart", [](Player& p, Dice&) { p.list.As<IZFile>()->FilePlayStart(); }},
-    {"FilePlayPause", [](Player& p, Dice& d) { p.list.As<IZFile>()->FilePlayPause(d.Once(2) ? 0 : 0.1); }},
-    {"FilePlayStop", [](Player& p, Dice& d) { p.list.As<IZFile>()->FilePlayStop(d.Once(2) ? 0 : 0.1); }},
-    {"FilePosSet", [](Player& p, Dice& d) { p.list.As<IZFile>()->FilePosSet(d.Between(-1, 5)); }},
-    {"FileInOutSet", [](Player& p, Dice& d) { p.list.As<IZFile>()->FileInOutSet(0, d.Once(2) ? 0 : d.Between(0, 5)); }},
+     [](Player& p, Chance& d) { p.list->PlaylistBackgroundSet(nullptr, BStr(d.Any(targets)), nullptr, nullptr); }},
+    {"FilePlayStart", [](Player& p, Chance&) { p.list.As<IZFile>()->FilePlayStart(); }},
+    {"FilePlayStart", [](Player& p, Chance&) { p.list.As<IZFile>()->FilePlayStart(); }},
+    {"FilePlayStart", [](Player& p, Chance&) { p.list.As<IZFile>()->FilePlayStart(); }},
+    {"FilePlayPause", [](Player& p, Chance& d) { p.list.As<IZFile>()->FilePlayPause(d.Once(2) ? 0 : 0.1); }},
+    {"FilePlayStop", [](Player& p, Chance& d) { p.list.As<IZFile>()->FilePlayStop(d.Once(2) ? 0 : 0.1); }},
+    {"FilePosSet", [](Player& p, Chance& d) { p.list.As<IZFile>()->FilePosSet(d.Between(-1, 5)); }},
+    {"FileInOutSet",
+     [](Player& p, Chance& d) { p.list.As<IZFile>()->FileInOutSet(0, d.Once(2) ? 0 : d.Between(0, 5)); }},
     {"FileRateSet",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          const double rates[] = {1, 1, 1, -1, 2, 0, -4, 8, 0.5};
          p.list.As<IZFile>()->FileRateSet(d.Any(rates));
      }},
     {"FileFrameGet",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          ComPtr<IZFrame> frame;
          p.list.As<IZFile>()->FileFrameGet(d.Between(0, 5), 0, frame.Put());
      }},
     {"ObjectFrameGet",
-     [](Player& p, Dice&) {
+     [](Player& p, Chance&) {
          ComPtr<IZFrame> frame;
          p.list.As<IZObject>()->ObjectFrameGet(frame.Put(), u"max_wait=50");
      }},
     {"SourceFrameGet",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          int64_t reader = 0;
          ComPtr<IZFrame> frame;
          auto source = p.list.As<IZSource>();
@@ -117,35 +118,35 @@ const Action kActions[] = {
          for (int i = 0; i < 5; ++i) source->SourceFrameGetEx(&reader, 500'000, frame.Put(), 0), frame.Reset();
      }},
     {"ObjectClose",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          if (d.Once(6)) p.list.As<IZObject>()->ObjectClose();
      }},
     {"PropsSet",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          auto& [name, values] = d.Any(kOptions);
          Set(p, name, d.Any(values));
      }},
     {"PropsGet",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          BStr all;
          const char16_t* const names[] = {u"", u"stat", u"current::file::info", u"next::file::path", u"stat::breaks"};
          p.list.As<IZProps>()->PropsGet(d.Any(names), all.Put());
      }},
     {"FormatVideoSet",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          Z_VID_PROPS format{};
          const eZVideoFormat formats[] = {eZVF_Custom, eZVF_PAL, eZVF_HD720_50p, eZVF_NTSC, eZVF_HD1080_50i};
          format.eVideoFormat = d.Any(formats);
          p.list.As<IZFormat>()->FormatVideoSet(eZFT_Convert, format.eVideoFormat ? &format : nullptr);
      }},
     {"PersistSaveToString",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          BStr document;
          p.list.As<IZPersist>()->PersistSaveToString(nullptr, document.Put(), nullptr);
          if (d.Once(4)) p.list.As<IZPersist>()->PersistLoad(nullptr, document, nullptr);
      }},
     {"item",
-     [](Player& p, Dice& d) {
+     [](Player& p, Chance& d) {
          ComPtr<IZItem> item = AnyItem(p, d);
          if (!item) return;
          double value = 0;
@@ -171,7 +172,7 @@ const Action kActions[] = {
      }},
 };
 
-void DoSomething(Player& player, Dice& dice) {
+void DoSomething(Player& player, Chance& dice) {
     const Action& action = dice.Any(kActions);
     Watch::Scope call(watch, action.name);
     action.run(player, dice);
@@ -195,7 +196,7 @@ private:
     }
     Player& player_;
     std::recursive_mutex lock_;
-    Dice dice_;
+    Chance dice_;
 };
 
 // A list that has been through all that must still play.
@@ -246,7 +247,7 @@ int main(int argc, char** argv) {
         std::vector<std::thread> clients;
         for (int i = 0; i < kThreads; ++i)
             clients.emplace_back([&, i] {
-                Dice dice(seed * 31 + static_cast<uint64_t>(i));
+                Chance dice(seed * 31 + static_cast<uint64_t>(i));
                 for (int calls = 0; calls < 150; ++calls) {
                     DoSomething(player, dice);
                     if (dice.Once(3)) std::this_thread::sleep_for(std::chrono::milliseconds(dice.Below(20)));

@@ -1,4 +1,4 @@
-// What the programs here share: chance, a watch over the calls, and a look at what is left.
+// A watch over the calls, and a look at what is left when all is closed.
 #pragma once
 #include <unistd.h>
 
@@ -11,29 +11,15 @@
 #include <fstream>
 #include <list>
 #include <mutex>
-#include <random>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "tests/soak/Chance.h"
+
 using Clock = std::chrono::steady_clock;
 
 constexpr auto kLongestCall = std::chrono::seconds(20);
-
-class Dice {
-public:
-    explicit Dice(uint64_t seed) : engine_(seed) {}
-    int Below(int count) { return std::uniform_int_distribution<int>(0, count - 1)(engine_); }
-    bool Once(int times) { return Below(times) == 0; }
-    double Between(double low, double high) { return std::uniform_real_distribution<double>(low, high)(engine_); }
-    template <class List>
-    const auto& Any(const List& list) {
-        return list[Below(static_cast<int>(std::size(list)))];
-    }
-
-private:
-    std::mt19937_64 engine_;
-};
 
 // The calls that clients are in. Ends the process when one doesn't come back.
 class Watch {

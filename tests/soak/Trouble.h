@@ -7,20 +7,14 @@
 #include <algorithm>
 #include <chrono>
 #include <fstream>
-#include <random>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "tests/media/Clips.h"
+#include "tests/soak/Chance.h"
 
 namespace nolvaret {
-
-struct Chance {
-    std::mt19937_64 engine;
-    int Below(int count) { return std::uniform_int_distribution<int>(0, count - 1)(engine); }
-    bool Once(int times) { return Below(times) == 0; }
-};
 
 // Does something to a film that happens to files, and tells what.
 inline void Damage(std::string* film, Chance& chance, std::string* story) {
@@ -92,7 +86,7 @@ public:
         port_ = ntohs(address.sin_port);
         thread_ = std::thread([this] {
             for (int caller; (caller = accept(socket_, nullptr, nullptr)) >= 0;)
-                callers_.emplace_back([this, caller, chance = Chance{std::mt19937_64(chance_.engine())}]() mutable {
+                callers_.emplace_back([this, caller, chance = chance_.Another()]() mutable {
                     Serve(caller, chance);
                     close(caller);
                 });
