@@ -173,6 +173,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         options_->in.Set(in);
         options_->out.Set(out);
     }
+    readers_.StartHasMoved();
     NextRequestSet_I(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
     const double position = position_;
     const bool forward = rate_ >= 0;

@@ -38,7 +38,7 @@ std::u16string FileNameOf(IZPacker_I* reader) {
 
 void FileReaders::NextIndex() {
     ++current_;
-    for (SlotState& state : states_) state.atStart = false;    // one plays from now on, the other has played
+    for (SlotState& state : states_) state.start = 0;    // one plays from now on, the other has played
 }
 
 std::array<ComPtr<IZPacker_I>, 2> FileReaders::TakeAll() { return {slots_[0].Detach(), slots_[1].Detach()}; }
@@ -85,7 +85,7 @@ private:
 
 HRESULT FileReaders::Opening::Reuse() {
     // One that was played, or is still being played to its end, has to go back to its start first.
-    if (how_.openItem || !(state_.atStart || how_.interrupted)) return OpenItem();
+    if (how_.openItem || !(readers_.IsAtStart(state_) || how_.interrupted)) return OpenItem();
     LockGuard props(readers_.owner_.PropsLock(), LockMode::Write, "UpdateFile_I");
     readers_.FillFileInfoProps(slot_.Get().Get());
     return S_FALSE;
@@ -146,8 +146,9 @@ void FileReaders::Opening::HandOver(IZPacker_I* reader, const std::string& optio
 HRESULT FileReaders::Opening::OpenItem() {
     FileReadersOwner& owner = readers_.owner_;
     const double preroll = GetNodeAttribute(options_, "preroll-in", kPreroll);
+    const uint64_t start = readers_.start_;    // it may move meanwhile
     const HRESULT hr = owner.OpenItemFile(slot_.Get().Get(), preroll, how_.position);
-    state_.atStart = SUCCEEDED(hr);
+    state_.start = SUCCEEDED(hr) ? start : 0;
     return hr;
 }
 

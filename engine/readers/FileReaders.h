@@ -64,7 +64,9 @@ public:
     void NextIndex();                      // the other reader becomes the current one
     ComPtr<IZPacker_I> Current() const { return Slot(current_).Get(); }
     ComPtr<IZPacker_I> Other() const { return Slot(current_ + 1).Get(); }
-    bool OtherIsAtStart() const { return Other() && states_[(current_ + 1) & 1].atStart; }    // and hasn't played yet
+    // And hasn't played yet.
+    bool OtherIsAtStart() const { return Other() && IsAtStart(states_[(current_ + 1) & 1]); }
+    void StartHasMoved() { ++start_; }    // the target's: what is prepared stands elsewhere
     // Empties both slots, for a close. Call with the object lock held; close and release what comes out without it.
     std::array<ComPtr<IZPacker_I>, 2> TakeAll();
 
@@ -103,8 +105,9 @@ private:
     // What is known of the reader in a slot.
     struct SlotState {
         std::atomic<Kind> kind{Kind::File};
-        std::atomic<bool> atStart{false};    // waits at its first frame
+        std::atomic<uint64_t> start{0};    // at whose first frame it waits; 0: it doesn't
     };
+    bool IsAtStart(const SlotState& state) const { return state.start == start_; }
 
     const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[index & 1]; }
     // `least`: gives up when the object is in a lower state.
@@ -119,6 +122,7 @@ private:
     std::array<CAutoObj<IZPacker_I>, 2> slots_;
     std::array<SlotState, 2> states_;
     std::atomic<int32_t> current_{0};
+    std::atomic<uint64_t> start_{1};    // raised when it moves
     std::atomic<bool> preparing_{false};
     std::atomic<std::chrono::steady_clock::time_point> retryFrom_{};
     CRWSynchroLiteRW targetLock_;

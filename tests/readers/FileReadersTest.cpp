@@ -192,11 +192,18 @@ TEST_F(FileReadersTest, KeepsAReaderThatHasTheTarget) {
     EXPECT_EQ(Open("red", 1), S_OK);
     EXPECT_EQ(file->openings, 2);
     EXPECT_EQ(readers.Other(), reader);
+    EXPECT_TRUE(readers.OtherIsAtStart());
+
+    // The target begins elsewhere now.
+    readers.StartHasMoved();
+    EXPECT_FALSE(readers.OtherIsAtStart());
+    EXPECT_EQ(Open("red", 1, {.openItem = false}), S_OK);
+    EXPECT_TRUE(readers.OtherIsAtStart());
 
     // Once it has played it stands somewhere else.
     readers.NextIndex();
     EXPECT_EQ(Open("red", 1, {.openItem = false}), S_OK);
-    EXPECT_EQ(file->openings, 3);
+    EXPECT_EQ(file->openings, 4);
     EXPECT_EQ(readers.Current(), reader);
 
     // So does the first one of all.
