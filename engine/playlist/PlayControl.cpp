@@ -87,7 +87,8 @@ void PlayControl::ListEnded(IUnknown* source) {
 
 // A start may come first: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
-    if (!rewinds_.exchange(false)) return;
+    ApiHold api(list_.locks, "RewindAfterEnd");    // or a position that comes at this moment would be lost
+    if (!api || !rewinds_.exchange(false)) return;
     list_.position.GoToBeginning();
 }
 
