@@ -69,9 +69,9 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const HRESULT hr = item->ItemFilePlayStart();
     if (FAILED(hr)) return hr;
 
-    // What was opened just now stands at its in point, or where it was sent while it was closed; a list keeps its place.
+    // What was opened just now stands at its in point; a list keeps its place.
     const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
-    if (isFresh && from == From::WhereItIs && rate > 0) item->Cue().IsAtStart(changes);
+    if (isFresh && from != From::Position && rate > 0) item->Cue().IsAtStart(changes);
     if (from == From::Start) item->CueToStart(list_.Rate());
     // A list that was turned round where it stood may have ended there, before it was sent on.
     return item->IsPlaylistItem() ? item->ItemFilePlayStart() : S_OK;

@@ -194,26 +194,3 @@ TEST(NestedPlaylist, TurnsRoundWithTheListAroundIt) {
     numbers.resize(10);
     EXPECT_THAT(numbers, testing::ElementsAre(0, 1, 2, 1, 0, 9, 8, 7, 6, 5));
 }
-
-// It was sent to its end while it was closed.
-TEST(NestedPlaylist, BeginsAtItsStartOnceTheListRunsForwardsAgain) {
-    const std::string clip = MakeClip({.frames = 50});
-    TestList list;
-    list.Set("object::background", "");
-    ComPtr<IZPlaylist> nested = list.Add(clip, "playlist").As<IZPlaylist>();
-    nested->PlaylistAdd(nullptr, BStr(clip));
-    for (int i = 0; i < 3; ++i) list.Add(clip, "in=1 out=1.2");
-    std::vector<int> numbers;
-    list.listener->onFrame = [&](const Record::Entry& frame) {
-        numbers.push_back(frame.number);
-        const size_t shown = numbers.size();
-        if (shown == 3 || shown == 12)
-            std::async(std::launch::async, [&] { list.file->FileRateSet(shown == 3 ? -1 : 1); }).get();
-    };
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForFrames(21);
-    list.Close();
-    numbers.resize(21);
-    EXPECT_THAT(numbers,
-                testing::ElementsAre(0, 1, 2, 1, 0, 29, 28, 27, 26, 25, 29, 28, 29, 25, 26, 27, 28, 29, 0, 1, 2));
-}
