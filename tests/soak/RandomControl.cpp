@@ -9,12 +9,12 @@
 
 #include "tests/playlist/ListTools.h"
 #include "tests/soak/Chance.h"
+#include "tests/soak/ShortFilms.h"
 
 using namespace nolvaret;
 
 namespace {
 
-constexpr int kFrames = 50;
 constexpr int kActions = 12;
 
 // Where the list may be, and what it may show next.
@@ -136,14 +136,7 @@ private:
     }
 
     void Add() {
-        static const std::string clips[] = {
-            MakeClip({.frames = kFrames}),
-            MakeClip({.name = "ip.ts",
-                      .frames = kFrames,
-                      .video = "-c:v mpeg2video -g 12 -bf 2 -b:v 4M",
-                      .sound = "-c:a mp2"}),
-            MakeClip({.name = "silent.mov", .frames = kFrames, .video = "-c:v prores_ks", .soundSeconds = 0}),
-        };
+        const std::array<std::string, 3>& clips = ShortFilms();
         const int clip = chance_.Below(3);
         Item item{nullptr, 0, kFrames, Allowed('n') && chance_.Once(4)};
         if (item.isList) {

@@ -6,12 +6,11 @@
 
 #include "tests/playlist/ListTools.h"
 #include "tests/soak/Chance.h"
+#include "tests/soak/ShortFilms.h"
 
 using namespace nolvaret;
 
 namespace {
-
-constexpr int kFrames = 50;
 
 using Numbers = std::vector<int>;    // of the pictures that an item shows
 
@@ -49,14 +48,7 @@ private:
     }
 
     Numbers MakeItem(IZPlaylist* list, int32_t* index, int depth) {
-        static const std::string clips[] = {
-            MakeClip({.frames = kFrames}),
-            MakeClip({.name = "ip.ts",
-                      .frames = kFrames,
-                      .video = "-c:v mpeg2video -g 12 -bf 2 -b:v 4M",
-                      .sound = "-c:a mp2"}),
-            MakeClip({.name = "silent.mov", .frames = kFrames, .video = "-c:v prores_ks", .soundSeconds = 0}),
-        };
+        const std::array<std::string, 3>& clips = ShortFilms();
         Numbers numbers;
         if (depth > 0 && chance_.Once(5)) {
             ComPtr<IZItem> item;
