@@ -62,6 +62,8 @@ void ConvertRow(const Conversion& c, int row, uint8_t* spare) {
 
 uint8_t* RowAt(const ImagePlane& plane, int row) { return plane.data + plane.pitch * row; }
 
+int RowsAtOnce(const ImageView& image) { return std::max(8, 65536 / image.width / 4 * 4); }
+
 // Fields share chroma rows in fours, so up to three rows are left at the end; they repeat the last whole ones.
 void RepeatLastRows(const ImageView& image, int converted) {
     for (int row = converted; row < image.height; ++row) CopyRow(image.planes[0], converted - 1, row);
@@ -74,9 +76,9 @@ HRESULT ConvertFormat(const ImageView& source, const ImageView& target) {
     // Between two pictures in 4:2:0 the rows of chroma stay what they are.
     const bool byFields = IsPlanar(source) != IsPlanar(target) && target.height >= 4 &&
                           (IsPlanar(source) ? source : target).fieldOrder != 0;
-    const Conversion conversion{source, target, RowPath::Between(source.format, target.format, true), {byFields}};
+    const Conversion conversion{source, target, RowPath::Between(source.format, target.format), {byFields}};
     const int rows = byFields ? target.height & ~3 : target.height;
-    const int rowsAtOnce = std::max(8, 65536 / target.width / 4 * 4);
+    const int rowsAtOnce = RowsAtOnce(target);
     HRESULT hr = ParallelFor((rows + rowsAtOnce - 1) / rowsAtOnce, [&](int part) {
         uint8_t* spare = ThreadScratch(5 * (target.width + 64));
         const int begin = part * rowsAtOnce;
@@ -115,6 +117,18 @@ HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
     if (from.fieldOrder * to.fieldOrder < 0)
         MoveByOneRow(to, (from.fieldOrder < to.fieldOrder) == (to.planes[0].pitch > 0));
     return S_OK;
+}
+
+HRESULT ChangeImageMatrix(const ImageView& image, const YuvMatrix& from, const YuvMatrix& to) {
+    if (!image || !SameBytes(image.format, eZFCC_UYVY)) return E_INVALIDARG;
+    if (from == to) return S_OK;
+    const MatrixChange change = MakeMatrixChange(from, to);
+    const int rowsAtOnce = RowsAtOnce(image);
+    return ParallelFor((image.height + rowsAtOnce - 1) / rowsAtOnce, [&](int part) {
+        for (int row = part * rowsAtOnce; row < std::min(image.height, (part + 1) * rowsAtOnce); ++row)
+            FastRows().changeMatrix(RowAt(image.planes[0], row), image.width, change);
+        return S_OK;
+    });
 }
 
 HRESULT WeaveImages(const ImageView& first, const ImageView& second, const ImageView& target) {

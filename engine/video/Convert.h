@@ -3,6 +3,7 @@
 // VIDEO_E_NO_CONVERSION before the target is touched.
 #pragma once
 #include "video/ImageView.h"
+#include "video/YuvMatrix.h"
 
 namespace nolvaret {
 
@@ -21,13 +22,13 @@ enum class Resampling {
 // ---- From one picture into another, whole onto whole ----
 
 // Another pixel format, or the same: a copy. Takes the part that both sizes share, from the top left corner. Pictures
-// of opposite field order are shifted by one row, so that the fields stay in time order. YUV and RGB meet in BT.601,
-// HDYC and RGB in BT.709.
+// of opposite field order are shifted by one row, so that the fields stay in time order. YUV meets RGB in the
+// matrix of its format, here and everywhere below. Between YUV formats the samples stay, also from UYVY to HDYC.
 HRESULT ConvertImage(const ImageView& source, const ImageView& target);
 
 // Another size, and another pixel format if they differ. Interlaced pictures are scaled field by field; a progressive
 // target gets the source's first field. A FieldView as the source gives a whole picture with the missing rows
-// interpolated at their place. Always BT.601.
+// interpolated at their place. From UYVY to HDYC and back the matrix is changed.
 HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling how = Resampling::Cubic);
 
 // A quarter turn, scaled to the target if that has another size. Both have the same pixel format; E_NOTIMPL when that
@@ -45,6 +46,9 @@ HRESULT WeaveImages(const ImageView& first, const ImageView& second, const Image
 HRESULT FillImage(const ImageView& image, uint32_t colour, double opacity = 1.0);
 inline constexpr uint32_t kOpaqueBlack = 0xFF000000;
 
+// The same colours in another matrix. For UYVY and HDYC.
+HRESULT ChangeImageMatrix(const ImageView& image, const YuvMatrix& from, const YuvMatrix& to);
+
 enum class Mirror { LeftRight = 1, UpsideDown = 2, Both = 3 };
 // An interlaced picture that was turned upside down moves up by a row, which keeps its field order. E_NOTIMPL for
 // planar formats, and for v210 unless upside down.
@@ -59,7 +63,8 @@ struct FitOptions {
 };
 
 // Fits a picture into a target of any size, pixel format and interlacing: by the scale type of the source, else of the
-// target, on black. Every pixel of the target is written. E_INVALIDARG when a record describes no picture.
+// target, on black. Every pixel of the target is written. UYVY and HDYC of the same size differ by their label alone,
+// else the matrix is changed. E_INVALIDARG when a record describes no picture.
 HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target, void* targetPixels,
                    const FitOptions& options = {});
 

@@ -9,15 +9,21 @@
 namespace nolvaret {
 namespace {
 
+// Of red, green and blue in Y, U and V.
+using Weights = double[3][3];
+constexpr Weights k601{{0.257, 0.504, 0.098}, {-0.148, -0.291, 0.439}, {0.439, -0.368, -0.071}};
+constexpr Weights k709{{0.1826, 0.6142, 0.0620}, {-0.1006, -0.3386, 0.4392}, {0.4392, -0.3989, -0.0403}};
+
 // U, Y, V, Y of two pixels.
-uint32_t ColourToUyvyPair(uint32_t colour) {
+uint32_t ColourToUyvyPair(uint32_t colour, const YuvMatrix& matrix) {
     const double r = colour & 0xFF, g = colour >> 8 & 0xFF, b = colour >> 16 & 0xFF;
     auto sample = [](double value, double highest) {
         return static_cast<uint32_t>(std::clamp(std::round(value), 16.0, highest));
     };
-    const uint32_t y = sample(0.257 * r + 0.504 * g + 0.098 * b + 16, 235);
-    const uint32_t u = sample(-0.148 * r - 0.291 * g + 0.439 * b + 128, 240);
-    const uint32_t v = sample(0.439 * r - 0.368 * g - 0.071 * b + 128, 240);
+    const Weights& w = matrix == kMatrix709 ? k709 : k601;
+    const uint32_t y = sample(w[0][0] * r + w[0][1] * g + w[0][2] * b + 16, 235);
+    const uint32_t u = sample(w[1][0] * r + w[1][1] * g + w[1][2] * b + 128, 240);
+    const uint32_t v = sample(w[2][0] * r + w[2][1] * g + w[2][2] * b + 128, 240);
     return u | y << 8 | v << 16 | y << 24;
 }
 
@@ -30,9 +36,9 @@ bool MakeColourRow(const ImageView& image, uint32_t colour, const RowPointers& r
         return true;
     }
     const bool isYuv = FamilyOf(image.format) == PixelFamily::Yuv;
-    const uint32_t pixels = isYuv ? ColourToUyvyPair(colour) : ColourToBgra(colour);
+    const uint32_t pixels = isYuv ? ColourToUyvyPair(colour, MatrixOf(image.format)) : ColourToBgra(colour);
     const eZFCC hub = isYuv ? eZFCC_UYVY : eZFCC_ARGB32;
-    const RowPath path = RowPath::Between(hub, image.format, false);
+    const RowPath path = RowPath::Between(hub, image.format);
     uint8_t* hubRow = SameBytes(hub, image.format) ? row.planes[0] : buffer;
     const int count = isYuv ? (image.width + 1) / 2 : image.width;
     for (int i = 0; i < count; ++i) std::memcpy(hubRow + 4 * i, &pixels, 4);

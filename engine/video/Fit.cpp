@@ -106,7 +106,11 @@ HRESULT Place(const Picture& source, const Picture& target, const FitOptions& op
 
     const bool oneField = (options.field == 0 || options.field == 1) && from.fieldOrder != 0;
     const bool losesField = from.fieldOrder != 0 && to.fieldOrder == 0;
-    if (HasSameSize(from, to) && !oneField && !losesField) return ConvertImage(from, to);
+    if (HasSameSize(from, to) && !oneField && !losesField) {
+        const HRESULT hr = ConvertImage(from, to);
+        if (FAILED(hr) || !DifferInMatrix(from.format, to.format)) return hr;
+        return ChangeImageMatrix(to, MatrixOf(from.format), MatrixOf(to.format));
+    }
     const Method method = MethodOf(quality, from, to);
     if (oneField) from = FieldView(from, from.fieldOrder > 0 ? options.field : 1 - options.field);
     return ScaleImage(from, to, method.how, method.lines);
@@ -125,6 +129,8 @@ HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_
         return isKnown ? E_INVALIDARG : VIDEO_E_NO_CONVERSION;
     }
     if (HRESULT hr = CheckConversion(from->view.format, to->view.format); FAILED(hr)) return hr;
+    if (HasSameSize(from->view, to->view) && DifferInMatrix(from->view.format, to->view.format))
+        from->view.format = to->view.format;
 
     int quality = ChooseScalingQuality(options.quality, from->props, to->props);
     const bool oneField =

@@ -50,11 +50,13 @@ struct PlaneSteps {
     uint8_t sixPixels[4];
 };
 constexpr PlaneSteps kYuvPlanes{eZFCC_UYVY, &Rows::uyvyToPlanes, &Rows::planesToUyvy, {6, 3, 3}},
+    kHdPlanes{eZFCC_HDYC, &Rows::uyvyToPlanes, &Rows::planesToUyvy, {6, 3, 3}},
     kRgbPlanes{eZFCC_ARGB32, &Rows::bgraToPlanes, &Rows::planesToBgra, {6, 6, 6, 6}},
     kGreyPlane{eZFCC_RGB8, &Rows::copyBytes, &Rows::copyBytes, {6}};
 
-const PlaneSteps& StepsOf(PixelFamily family) {
-    return family == kYuv ? kYuvPlanes : family == kRgb ? kRgbPlanes : kGreyPlane;
+const PlaneSteps& StepsOf(PixelFamily family, const YuvMatrix& matrix) {
+    if (family == kYuv) return matrix == kMatrix709 ? kHdPlanes : kYuvPlanes;
+    return family == kRgb ? kRgbPlanes : kGreyPlane;
 }
 
 // Whole groups of every format.
@@ -81,8 +83,10 @@ bool SameBytes(eZFCC a, eZFCC b) {
     return plain(a) == plain(b);
 }
 
+bool DifferInMatrix(eZFCC a, eZFCC b) { return SameBytes(a, b) && MatrixOf(a) != MatrixOf(b); }
+
 HRESULT CheckConversion(eZFCC from, eZFCC to) {
-    if (SameBytes(from, to) || RowPath::Between(from, to, true)) return S_OK;
+    if (SameBytes(from, to) || RowPath::Between(from, to)) return S_OK;
     return FamilyOf(to) == kGrey && !IsPlanarFourCC(from) ? VIDEO_E_NO_GREY : VIDEO_E_NO_CONVERSION;
 }
 
@@ -102,7 +106,7 @@ void RowPath::Run(const RowPointers& from, const RowPointers& to, int width) con
 }
 
 // False when there is no way. Formats with the same bytes need no step.
-bool RowPath::AddFormats(eZFCC from, eZFCC to, bool hdycIs709) {
+bool RowPath::AddFormats(eZFCC from, eZFCC to) {
     const FormatSteps *in = Find(from), *out = Find(to);
     if (!in || !out) return false;
     if (SameBytes(from, to)) return true;
@@ -115,7 +119,7 @@ bool RowPath::AddFormats(eZFCC from, eZFCC to, bool hdycIs709) {
     }
     if (in->family == kGrey) return false;
 
-    const bool is709 = hdycIs709 && (from == eZFCC_HDYC || to == eZFCC_HDYC);
+    const bool is709 = MatrixOf(in->family == kYuv ? from : to) == kMatrix709;
     if (in->family == kYuv && out->family == kRgb) Add(is709 ? rows.uyvyToBgra709 : rows.uyvyToBgra601);
     if (in->family == kRgb && out->family == kYuv) Add(is709 ? rows.bgraToUyvy709 : rows.bgraToUyvy601);
     if (out->fromHub) Add(rows.*out->fromHub);
@@ -130,25 +134,25 @@ RowPath RowPath::WithBytes(const PlaneBytes& in, const PlaneBytes& out) const {
     return path;
 }
 
-RowPath RowPath::Between(eZFCC from, eZFCC to, bool hdycIs709) {
+RowPath RowPath::Between(eZFCC from, eZFCC to) {
     RowPath path;
-    if (!path.AddFormats(from, to, hdycIs709)) return {};
+    if (!path.AddFormats(from, to)) return {};
     return path.WithBytes(Find(from)->sixPixels, Find(to)->sixPixels);
 }
 
-RowPath RowPath::ToPlanes(eZFCC from, PixelFamily planes) {
-    const PlaneSteps& steps = StepsOf(planes);
+RowPath RowPath::ToPlanes(eZFCC from, PixelFamily planes, const YuvMatrix& matrix) {
+    const PlaneSteps& steps = StepsOf(planes, matrix);
     RowPath path;
-    if (!path.AddFormats(from, steps.hub, false)) return {};
+    if (!path.AddFormats(from, steps.hub)) return {};
     path.Add(FastRows().*steps.toPlanes);
     return path.WithBytes(Find(from)->sixPixels, steps.sixPixels);
 }
 
-RowPath RowPath::FromPlanes(PixelFamily planes, eZFCC to) {
-    const PlaneSteps& steps = StepsOf(planes);
+RowPath RowPath::FromPlanes(PixelFamily planes, eZFCC to, const YuvMatrix& matrix) {
+    const PlaneSteps& steps = StepsOf(planes, matrix);
     RowPath path;
     path.Add(FastRows().*steps.fromPlanes);
-    if (!path.AddFormats(steps.hub, to, false)) return {};
+    if (!path.AddFormats(steps.hub, to)) return {};
     return path.WithBytes(steps.sixPixels, Find(to)->sixPixels);
 }
 

@@ -9,8 +9,9 @@ namespace nolvaret {
 
 enum class PixelFamily : uint8_t { None, Yuv, Rgb, Grey };
 
-PixelFamily FamilyOf(eZFCC format);    // None: the format can't be converted
-bool SameBytes(eZFCC a, eZFCC b);      // only the names differ, or the order of the planes in memory
+PixelFamily FamilyOf(eZFCC format);       // None: the format can't be converted
+bool SameBytes(eZFCC a, eZFCC b);         // only the names differ, or the order of the planes in memory
+bool DifferInMatrix(eZFCC a, eZFCC b);    // UYVY and HDYC, either way round
 
 // S_OK, or why pixels of the one format can't become pixels of the other.
 HRESULT CheckConversion(eZFCC from, eZFCC to);
@@ -18,11 +19,11 @@ HRESULT CheckConversion(eZFCC from, eZFCC to);
 // The steps of one row. Between them it stays in the processor's first cache.
 class RowPath {
 public:
-    // Each is empty when there is no such way. HDYC and RGB meet in BT.709 if `hdycIs709`.
-    static RowPath Between(eZFCC from, eZFCC to, bool hdycIs709);
-    // Planes have one byte per sample: Y, Cb and Cr in 4:2:2, or B, G, R and A, or grey.
-    static RowPath ToPlanes(eZFCC from, PixelFamily planes);
-    static RowPath FromPlanes(PixelFamily planes, eZFCC to);
+    // Each is empty when there is no such way. YUV meets RGB in the matrix of its format.
+    static RowPath Between(eZFCC from, eZFCC to);
+    // Planes have one byte per sample: Y, Cb and Cr in 4:2:2, or B, G, R and A, or grey. They meet RGB in `matrix`.
+    static RowPath ToPlanes(eZFCC from, PixelFamily planes, const YuvMatrix& matrix);
+    static RowPath FromPlanes(PixelFamily planes, eZFCC to, const YuvMatrix& matrix);
 
     static RowPath None() { return {}; }
 
@@ -34,7 +35,7 @@ private:
 
     RowPath() = default;
     void Add(RowFn step) { steps_[count_++] = step; }
-    bool AddFormats(eZFCC from, eZFCC to, bool hdycIs709);
+    bool AddFormats(eZFCC from, eZFCC to);
     RowPath WithBytes(const PlaneBytes& in, const PlaneBytes& out) const;
 
     RowFn steps_[4] = {};

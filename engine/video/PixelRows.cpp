@@ -277,6 +277,31 @@ struct FastPlanesToBgra {
     }
 };
 
+// A lane holds a pixel: its luma, and Cb in the even lanes, Cr in the odd ones.
+void FastChangeMatrix(uint8_t* row, int width, const MatrixChange& change) {
+    auto inTurns = [](int16_t even, int16_t odd)
+                       HWY_ATTR { return hn::OddEven(hn::Set(i16, odd), hn::Set(i16, even)); };
+    const auto lumaOfOwn = inTurns(change.y.ofCb, change.y.ofCr), lumaOfOther = inTurns(change.y.ofCr, change.y.ofCb);
+    const auto chromaOfOwn = inTurns(change.cb.ofCb, change.cr.ofCr);
+    const auto chromaOfOther = inTurns(change.cb.ofCr, change.cr.ofCb);
+    int x = 0;
+    for (; x + kLanes / 2 <= width; x += kLanes / 2) {
+        const auto pixels = hn::BitCast(d16, hn::LoadU(d8, row + 2 * x));
+        const auto luma = hn::BitCast(i16, hn::ShiftRight<8>(pixels));
+        const auto chroma = hn::BitCast(i16, hn::And(pixels, hn::Set(d16, 0xFF)));
+        const auto own = hn::Sub(chroma, hn::Set(i16, 128)), other = hn::Reverse2(i16, own);
+        auto changed = [&](auto sample, auto ofOwn, auto ofOther) HWY_ATTR {
+            const auto gain = hn::Add(hn::Add(hn::Mul(own, ofOwn), hn::Mul(other, ofOther)), hn::Set(i16, 256));
+            const auto sum = hn::Add(sample, hn::ShiftRight<9>(gain));
+            return hn::BitCast(d16, hn::Min(hn::Max(sum, hn::Set(i16, 1)), hn::Set(i16, 254)));
+        };
+        const auto both = hn::Or(hn::ShiftLeft<8>(changed(luma, lumaOfOwn, lumaOfOther)),
+                                 changed(chroma, chromaOfOwn, chromaOfOther));
+        hn::StoreU(hn::BitCast(d8, both), d8, row + 2 * x);
+    }
+    ChangeMatrix(row + 2 * x, width - x, change);
+}
+
 RowFunctions BestFunctions() {
     RowFunctions rows = PlainFunctions();
     rows.planesToUyvy = Run<FastPlanesToUyvy>;
@@ -295,6 +320,7 @@ RowFunctions BestFunctions() {
     rows.bgraToBgr24 = Run<FastBgraToBgr24>;
     rows.bgraToPlanes = Run<FastBgraToPlanes>;
     rows.planesToBgra = Run<FastPlanesToBgra>;
+    rows.changeMatrix = FastChangeMatrix;
     return rows;
 }
 

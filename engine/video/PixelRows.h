@@ -3,6 +3,8 @@
 #pragma once
 #include <cstdint>
 
+#include "video/YuvMatrix.h"
+
 namespace nolvaret {
 
 // The planes of one row, as in ImageView.
@@ -33,6 +35,8 @@ struct RowFunctions {
     // Grey in full range
     RowFn uyvyToGrey, bgraToGrey, alphaToGrey;
     RowFn copyBytes;    // of the first plane, one for each pixel
+    // UYVY in place. Never gives 0 or 255, which serial links keep for themselves.
+    void (*changeMatrix)(uint8_t* row, int width, const MatrixChange& change);
 };
 
 const RowFunctions& FastRows();

@@ -254,6 +254,17 @@ inline void CopyBytes(const RowPointers& from, const RowPointers& to, int width)
     std::memcpy(to.planes[0], from.planes[0], width);
 }
 
+inline void ChangeMatrix(uint8_t* row, int width, const MatrixChange& change) {
+    for (int i = 0; i < Pairs(width); ++i, row += 4) {
+        const int cb = row[0] - 128, cr = row[2] - 128;
+        const MatrixChange::Gain gains[] = {change.cb, change.y, change.cr, change.y};
+        for (int s = 0; s < 4; ++s) {
+            const int gain = (gains[s].ofCb * cb + gains[s].ofCr * cr + 256) >> 9;
+            row[s] = static_cast<uint8_t>(std::clamp(row[s] + gain, 1, 254));
+        }
+    }
+}
+
 // Four pixels at a time and the rest of the row are rounded differently.
 template <RowFn main>
 void BgraToUyvy709(const RowPointers& from, const RowPointers& to, int width) {
@@ -290,5 +301,6 @@ inline RowFunctions PlainFunctions() {
         .bgraToGrey = BgraToGrey,
         .alphaToGrey = AlphaToGrey,
         .copyBytes = CopyBytes,
+        .changeMatrix = ChangeMatrix,
     };
 }

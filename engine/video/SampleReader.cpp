@@ -17,12 +17,13 @@ ImagePlane PlaneShape(const ImageView& image, PixelFamily family, int plane) {
     return shape;
 }
 
-SampleReader::SampleReader(const ImageView& image, PixelFamily family) : image_(image) {
+SampleReader::SampleReader(const ImageView& image, PixelFamily family, const YuvMatrix& matrix) : image_(image) {
     planes_.family = family;
+    planes_.matrix = FamilyOf(image.format) == PixelFamily::Yuv ? MatrixOf(image.format) : matrix;
     planes_.field = image.field;
     for (int i = 0; i < 4; ++i) planes_.planes[i] = PlaneShape(image, family, i);
     if (!IsPlanar(image) || family != PixelFamily::Yuv) {
-        path_ = family == PixelFamily::None ? RowPath::None() : RowPath::ToPlanes(image.format, family);
+        path_ = family == PixelFamily::None ? RowPath::None() : RowPath::ToPlanes(image.format, family, planes_.matrix);
         return;
     }
     const bool hasPairs = !image.planes[2].data;

@@ -8,6 +8,7 @@ namespace nolvaret {
 // Y, Cb, Cr, or B, G, R, A, or grey; each plane of a size of its own.
 struct SamplePlanes {
     PixelFamily family = PixelFamily::None;
+    YuvMatrix matrix = kMatrix601;
     ImagePlane planes[4];
     int field = -1;          // as in ImageView
     int columnField = -1;    // the same for the columns, when a field was turned
@@ -18,8 +19,8 @@ ImagePlane PlaneShape(const ImageView& image, PixelFamily family, int plane);
 
 class SampleReader {
 public:
-    // Not usable (false) when the format has no way into such planes.
-    SampleReader(const ImageView& image, PixelFamily family);
+    // Not usable (false) when the format has no way into such planes. RGB becomes YUV in `matrix`.
+    SampleReader(const ImageView& image, PixelFamily family, const YuvMatrix& matrix = kMatrix601);
     explicit SampleReader(const SamplePlanes& planes) : planes_(planes) {}
     explicit operator bool() const { return planes_.planes[0].data || path_; }
 

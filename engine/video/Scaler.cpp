@@ -91,8 +91,10 @@ struct Scaler::Band {
 };
 
 Scaler::Scaler(const ImageView& source, const ImageView& target, Resampling how, Lines lines)
-    : source_(source, CommonFamily(source.format, target.format)), target_(target) {
+    : source_(source, CommonFamily(source.format, target.format), MatrixOf(target.format)), target_(target) {
     if (!source_) return;
+    if (DifferInMatrix(source.format, target.format))
+        change_ = MakeMatrixChange(MatrixOf(source.format), MatrixOf(target.format));
     const bool withAlpha = source.format == eZFCC_ARGB32 && target.format == eZFCC_ARGB32;
     PlanPlanes(CountPlanes(source_.Planes().family, withAlpha), how, lines);
 }
@@ -103,7 +105,7 @@ Scaler::Scaler(const SamplePlanes& source, const ImageView& target, Resampling h
 
 void Scaler::PlanPlanes(int count, Resampling how, Lines lines) {
     planes_ = count;
-    store_ = RowPath::FromPlanes(source_.Planes().family, target_.format);
+    store_ = RowPath::FromPlanes(source_.Planes().family, target_.format, source_.Planes().matrix);
     for (int i = 0; i < count; ++i) PlanPlane(i, how, lines);
 }
 
@@ -189,8 +191,10 @@ void Scaler::Store(const Band& band) const {
     };
     auto place = [&](int plane, int32_t row) { return target_.planes[plane].data + target_.planes[plane].pitch * row; };
     if (!IsPlanar(target_)) {
-        for (int32_t row = band.target[0].begin; row < band.target[0].end; ++row, next(0, planes_))
+        for (int32_t row = band.target[0].begin; row < band.target[0].end; ++row, next(0, planes_)) {
             store_.Run(from, {{place(0, row)}}, target_.width);
+            if (change_) FastRows().changeMatrix(place(0, row), target_.width, *change_);
+        }
         return;
     }
     for (int32_t row = band.target[0].begin; row < band.target[0].end; ++row, next(0, 1))

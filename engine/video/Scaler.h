@@ -1,5 +1,7 @@
 // Scales one picture, or one field of it, in bands of rows that are independent of each other.
 #pragma once
+#include <optional>
+
 #include "video/Filter.h"
 #include "video/SampleReader.h"
 
@@ -39,6 +41,7 @@ private:
     SampleReader source_;
     ImageView target_;
     RowPath store_ = RowPath::None();
+    std::optional<MatrixChange> change_;    // of each row, once it is stored
     int planes_ = 0;
     PlanePlan plans_[4];
 };

@@ -29,6 +29,31 @@ bool HasAlpha(const AVFrame& picture) {
 
 bool IsFullRange(const AVFrame& picture) { return picture.color_range == AVCOL_RANGE_JPEG; }
 
+YuvMatrix MatrixOfSize(int rows) { return IsHd(rows) ? kMatrix709 : kMatrix601; }
+
+// What the file says, else what is usual at that size. RGB becomes YUV in the latter.
+YuvMatrix SourceMatrix(const AVFrame& picture) {
+    const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(AVPixelFormat(picture.format));
+    if (!format || (format->flags & (AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL))) return MatrixOfSize(picture.height);
+    switch (picture.colorspace) {
+        case AVCOL_SPC_BT709:
+            return kMatrix709;
+        case AVCOL_SPC_BT470BG:
+        case AVCOL_SPC_SMPTE170M:
+            return kMatrix601;
+        case AVCOL_SPC_BT2020_NCL:
+        case AVCOL_SPC_BT2020_CL:
+            return kMatrix2020;
+        default:
+            return MatrixOfSize(picture.height);
+    }
+}
+
+const int* ScalerCoefficients(const YuvMatrix& matrix) {
+    if (matrix == kMatrix2020) return sws_getCoefficients(SWS_CS_BT2020);
+    return sws_getCoefficients(matrix == kMatrix709 ? SWS_CS_ITU709 : SWS_CS_ITU601);
+}
+
 struct SameLayout {
     AVPixelFormat theirs;
     eZFCC ours;
@@ -74,7 +99,7 @@ HRESULT ForStripes(int rows, auto&& job) {
 }
 
 void ConvertPlanes(const PlanarRows& rows, const ImageView& target) {
-    const RowPath path = RowPath::FromPlanes(PixelFamily::Yuv, target.format);
+    const RowPath path = RowPath::FromPlanes(PixelFamily::Yuv, target.format, MatrixOf(target.format));
     ForStripes(target.height, [&](int begin, int end) {
         uint8_t* scratch = ThreadScratch(rows.ScratchBytes());
         for (int row = begin; row < end; ++row) {
@@ -131,6 +156,12 @@ HRESULT PictureConverter::Convert(const AVFrame& picture, ImageView target) {
 }
 
 HRESULT PictureConverter::ConvertNatural(const AVFrame& picture, const ImageView& target) {
+    const HRESULT hr = ConvertLayout(picture, target);
+    if (FAILED(hr) || !SameBytes(target.format, eZFCC_UYVY)) return hr;
+    return ChangeImageMatrix(target, SourceMatrix(picture), MatrixOf(target.format));
+}
+
+HRESULT PictureConverter::ConvertLayout(const AVFrame& picture, const ImageView& target) {
     if (ImageView source = ViewOf(picture)) {
         source.fieldOrder = target.fieldOrder;
         return ConvertImage(source, target);
@@ -152,7 +183,7 @@ HRESULT PictureConverter::ScaleFormat(const AVFrame& picture, const ImageView& t
     const int stripes = (target.height + kRowsAtOnce - 1) / kRowsAtOnce;
     const bool isSame = scaledFormat_ == picture.format && scaledWidth_ == target.width &&
                         scaledRows_ == target.height && scaledTo_ == target.format &&
-                        scaledRange_ == picture.color_range;
+                        scaledRange_ == picture.color_range && scaledMatrix_ == picture.colorspace;
     if (!isSame) {
         scalers_.clear();
         scalers_.resize(stripes);
@@ -161,9 +192,10 @@ HRESULT PictureConverter::ScaleFormat(const AVFrame& picture, const ImageView& t
         scaledRows_ = target.height;
         scaledTo_ = target.format;
         scaledRange_ = picture.color_range;
+        scaledMatrix_ = picture.colorspace;
     }
     const AVPixelFormat to = toRgb ? AV_PIX_FMT_BGRA : toYuy2 ? AV_PIX_FMT_YUYV422 : AV_PIX_FMT_UYVY422;
-    const int* matrix = sws_getCoefficients(IsHd(target.height) ? SWS_CS_ITU709 : SWS_CS_ITU601);
+    const int* matrix = ScalerCoefficients(SourceMatrix(picture));
     return ParallelFor(stripes, [&](int part) {
         const int begin = part * kRowsAtOnce, count = std::min(kRowsAtOnce, target.height - begin);
         ScalerPtr& scaler = scalers_[part];

@@ -118,6 +118,38 @@ TEST(PictureConverter, EveryLayoutGivesTheSameColour) {
     }
 }
 
+TEST(PictureConverter, GivesTheMatrixOfTheFrameWhateverTheFileHas) {
+    constexpr Colour kRed709{63, 102, 240}, kRed2020{74, 97, 240};
+    struct {
+        int rows;
+        AVColorSpace tag;
+        Colour in, out;
+    } cases[] = {
+        {540, AVCOL_SPC_BT709, kRed709, kRed},          {540, AVCOL_SPC_UNSPECIFIED, kRed, kRed},
+        {720, AVCOL_SPC_BT470BG, kRed, kRed709},        {720, AVCOL_SPC_UNSPECIFIED, kRed709, kRed709},
+        {720, AVCOL_SPC_BT2020_NCL, kRed2020, kRed709},
+    };
+    for (auto& c : cases)
+        for (AVPixelFormat layout : {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV444P, AV_PIX_FMT_YUVA444P}) {
+            PicturePtr picture = MakeDecoded(layout, 64, c.rows);
+            picture->colorspace = c.tag;
+            const int samples[] = {c.in.y, c.in.cb, c.in.cr, 255};
+            for (int i = 0; i < 4 && picture->data[i]; ++i) {
+                const int rows = i > 0 && layout == AV_PIX_FMT_YUV420P ? c.rows / 2 : c.rows;
+                std::memset(picture->data[i], samples[i], size_t(picture->linesize[i]) * rows);
+            }
+            SCOPED_TRACE(testing::Message() << c.rows << " rows, tag " << c.tag << ", layout " << layout);
+            Z_VID_PROPS format;
+            const std::vector<uint8_t> rgb = Convert(*picture, eZFCC_RGB32, &format);
+            EXPECT_LE(rgb[40] + rgb[41] + 255 - rgb[42], 5);
+            if (layout == AV_PIX_FMT_YUVA444P) continue;
+            const std::vector<uint8_t> uyvy = Convert(*picture, eZFCC_Default, &format);
+            EXPECT_NEAR(uyvy[40], c.out.cb, 1);
+            EXPECT_NEAR(uyvy[41], c.out.y, 1);
+            EXPECT_NEAR(uyvy[42], c.out.cr, 1);
+        }
+}
+
 TEST(PictureConverter, TransparencyStaysPremultiplied) {
     PicturePtr picture = MakeDecoded(AV_PIX_FMT_RGBA, 70, 40);
     for (int row = 0; row < 40; ++row)

@@ -191,9 +191,9 @@ TEST(FillImage, KnowsEveryFormat) {
         TestPicture picture(format, 34, 6);
         ASSERT_EQ(FillImage(picture.View(), 0xFF2040E0), S_OK) << Name(format);
         for (const Colour& c : picture.Colours()) {
-            ASSERT_NEAR(c.r, 0xE0, format == eZFCC_HDYC ? 20 : 3) << Name(format);
-            ASSERT_NEAR(c.g, 0x40, format == eZFCC_HDYC ? 20 : 3) << Name(format);
-            ASSERT_NEAR(c.b, 0x20, format == eZFCC_HDYC ? 20 : 3) << Name(format);
+            ASSERT_NEAR(c.r, 0xE0, 3) << Name(format);
+            ASSERT_NEAR(c.g, 0x40, 3) << Name(format);
+            ASSERT_NEAR(c.b, 0x20, 3) << Name(format);
         }
     }
     TestPicture uyvy(eZFCC_UYVY, 2, 1), rgb(eZFCC_RGB32, 1, 1);

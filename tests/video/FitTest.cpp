@@ -257,5 +257,27 @@ TEST(MirrorImage, UpsideDownKeepsTheFieldOrder) {
     for (int y = 0; y < 11; ++y) EXPECT_EQ(picture.Luma(3, y), y % 2 ? 16 : 235) << y;
 }
 
+TEST(Fit, ColoursStayOnEveryRoadBetweenUyvyHdycAndRgb) {
+    constexpr eZFCC kFormats[] = {eZFCC_UYVY, eZFCC_HDYC, eZFCC_RGB32};
+    for (eZFCC from : kFormats)
+        for (eZFCC to : kFormats)
+            for (eZScaleType scale : {eZST_IgnoreAR, eZST_NoScale})
+                for (Colour c : {Colour{255, 0, 0}, {0, 191, 0}, {20, 40, 230}, {128, 128, 128}}) {
+                    TestPicture source(from, 72, 56, eZI_Field1First), target(to, 192, 108, eZI_Field1First);
+                    target.props.eScaleType = scale;
+                    FillImage(source.View(), 0xFF000000 | c.b << 16 | c.g << 8 | c.r);
+                    ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data()), S_OK);
+                    EXPECT_LE(Difference({target.At(96, 54)}, {c}), 4)
+                        << Name(from) << " to " << Name(to) << " " << c.g;
+                }
+}
+
+TEST(Fit, AtTheSameSizeUyvyAndHdycHaveTheSameBytes) {
+    const TestPicture source = SmoothPicture(eZFCC_UYVY, 64, 36);
+    TestPicture target(eZFCC_HDYC, 64, 36);
+    ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data()), S_OK);
+    EXPECT_EQ(target.bytes, source.bytes);
+}
+
 }    // namespace
 }    // namespace nolvaret

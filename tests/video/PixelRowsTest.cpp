@@ -81,6 +81,23 @@ TEST(PixelRows, FastRowEqualsPlainRow) {
     ForEachProcessor([](const char* processor) { CompareRows(ChooseRows(), processor); });
 }
 
+TEST(PixelRows, FastMatrixChangeEqualsThePlainOne) {
+    ForEachProcessor([](const char* processor) {
+        std::mt19937 random(1);
+        for (const YuvMatrix& from : {kMatrix601, kMatrix709, kMatrix2020})
+            for (const YuvMatrix& to : {kMatrix601, kMatrix709})
+                for (int width : {1, 2, 7, 8, 31, 32, 33, 65, 1921}) {
+                    std::vector<uint8_t> fast(k422.Bytes(width));
+                    for (uint8_t& byte : fast)
+                        byte = static_cast<uint8_t>(random() % 3 ? random() : random() % 2 * 255);
+                    std::vector<uint8_t> plain = fast;
+                    ChooseRows().changeMatrix(fast.data(), width, MakeMatrixChange(from, to));
+                    PlainRows().changeMatrix(plain.data(), width, MakeMatrixChange(from, to));
+                    ASSERT_EQ(fast, plain) << width << " pixels, " << processor;
+                }
+    });
+}
+
 std::vector<uint8_t> Convert(RowFn function, std::vector<uint8_t> in, int outBytes, int width) {
     std::vector<uint8_t> out(outBytes);
     function({{in.data()}}, {{out.data()}}, width);
