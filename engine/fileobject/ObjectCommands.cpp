@@ -1,10 +1,12 @@
 #include "fileobject/ObjectCommands.h"
 
+#include <nolvaret/BStr.h>
 #include <nolvaret/Interfaces.h>
 
 #include <algorithm>
 #include <string>
 
+#include "fileobject/CgCommand.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "proptree/TypedAccess.h"
@@ -16,26 +18,12 @@ namespace {
 constexpr double kPreroll = 1.0;    // seconds
 constexpr double kAudioRamp = 0.1;
 
-bool IsList(std::string_view param) {
-    char quote = 0;
-    for (char c : param) {
-        if (quote) {
-            if (c == quote) quote = 0;
-        } else if (c == '\'' || c == '"') {
-            quote = c;
-        } else if (c == '=') {
-            return true;
-        }
-    }
-    return false;
-}
-
 class Command {
 public:
     Command(IUnknown* object, std::string_view name, std::string_view param, IUnknown* receiver)
         : name_(name),
           plain_(param),
-          isPlain_(!IsList(param)),
+          isPlain_(!XMLParse::IsAttributeList(param)),
           receiver_(receiver),
           file_(QueryFor<IZFile>(object)),
           object_(QueryFor<IZObject>(object)),
@@ -97,6 +85,15 @@ public:
         list_->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
         list_->PlaylistPosSet(index - back, 0, kPreroll);
         return PLAYLIST_E_MOVED;
+    }
+
+    // Its paths lie relative to the object's file, or to the document that a list came from.
+    HRESULT Titles() {
+        if (isPlain_) return S_OK;
+        BStr base;
+        if (file_) file_->FileNameGet(base.Put());
+        CgCommandExecute(FindCgEngine(object_.Get()).Get(), base.Utf8(), values_);    // without an engine we play on
+        return S_OK;
     }
 
     HRESULT Sound() {
@@ -168,7 +165,7 @@ constexpr struct {
     {"stop", &Command::Stop},   {"rate", &Command::Rate},          {"seek", &Command::Seek},
     {"skip", &Command::Skip},   {"seek_list", &Command::SeekList}, {"mute", &Command::Sound},
     {"audio", &Command::Sound}, {"gain", &Command::Sound},         {"audio-track", &Command::ChooseTrack},
-    {"loop", &Command::Loop},
+    {"loop", &Command::Loop}, {"cg", &Command::Titles}, {"pause-out", &Command::PauseLast},
 };
 
 }    // namespace
