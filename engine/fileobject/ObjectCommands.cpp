@@ -165,7 +165,7 @@ constexpr struct {
     {"stop", &Command::Stop},   {"rate", &Command::Rate},          {"seek", &Command::Seek},
     {"skip", &Command::Skip},   {"seek_list", &Command::SeekList}, {"mute", &Command::Sound},
     {"audio", &Command::Sound}, {"gain", &Command::Sound},         {"audio-track", &Command::ChooseTrack},
-    {"loop", &Command::Loop}, {"cg", &Command::Titles}, {"pause-out", &Command::PauseLast},
+    {"loop", &Command::Loop},   {"cg", &Command::Titles},          {"pause-out", &Command::PauseLast},
 };
 
 }    // namespace

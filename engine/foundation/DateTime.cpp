@@ -1,5 +1,6 @@
 #include "foundation/DateTime.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "foundation/RefTime.h"
@@ -92,6 +93,19 @@ std::string FormatTimeOfDay(const Z_DATETIME& time) {
 
 constexpr int64_t kUnixEpoch = 11'644'473'600 * kSecond;    // 1970 as a file time
 
+int64_t SinceMidnight(const Z_DATETIME& time) {
+    const auto seconds = static_cast<int32_t>(time.nHour * int64_t{3600} + time.nMinute * int64_t{60} + time.nSecond);
+    return seconds * kSecond + time.nMilliseconds * kMillisecond;
+}
+
+// Its first moment. The limits keep any record inside the range of a file time.
+int64_t DateToFileTime(int32_t yearNumber, int32_t monthNumber, int32_t dayNumber) {
+    using namespace std::chrono;
+    const year_month month = year(std::clamp(yearNumber, 1800, 9999)) / 1 + months(std::clamp(monthNumber, 1, 999) - 1);
+    const sys_days day = sys_days(month / 1) + days(std::clamp(dayNumber, 1, 999) - 1);
+    return kUnixEpoch + day.time_since_epoch().count() * kDay;
+}
+
 }    // namespace
 
 Z_DATETIME ParseTimeValueText(std::string_view text, bool timeOnly) {
@@ -153,6 +167,21 @@ Z_DATETIME FileTimeToDateTime(int64_t fileTime) {
     }
     SetTimeOfDay(time, (moment - day).count());
     return time;
+}
+
+bool IsTimeOfDay(const Z_DATETIME& time) { return time.nYear == 0 && time.nMonth == 0 && time.nDay == 0; }
+
+int64_t ScheduleTimeToFileTime(const Z_DATETIME& time, int64_t now) {
+    const Z_DATETIME today = FileTimeToDateTime(now);
+    const int64_t moment =
+        DateToFileTime(time.nYear ? time.nYear : today.nYear, time.nMonth ? time.nMonth : today.nMonth,
+                       time.nDay ? time.nDay : today.nDay) +
+        SinceMidnight(time);
+    return IsTimeOfDay(time) && SinceMidnight(time) < SinceMidnight(today) ? moment + kDay : moment;
+}
+
+int64_t DateTimeToFileTime(const Z_DATETIME& time, int64_t now) {
+    return IsTimeOfDay(time) ? SinceMidnight(time) : ScheduleTimeToFileTime(time, now);
 }
 
 int64_t GetLocalFileTime() { return kUnixEpoch + LocalNow().time_since_epoch().count() / 100; }

@@ -21,4 +21,13 @@ std::string FormatSystemTime(const Z_DATETIME& time);
 Z_DATETIME FileTimeToDateTime(int64_t fileTime);
 int64_t GetLocalFileTime();    // now, on the local wall clock
 
+inline constexpr int64_t kDay = 864'000'000'000;
+
+// The moment that a record means as seen from `now`: a time of day is the next one, and a part of the date that is 0
+// is today's. Fields out of range carry over.
+int64_t ScheduleTimeToFileTime(const Z_DATETIME& time, int64_t now);
+// The same, but a time of day stays one: it counts from midnight.
+int64_t DateTimeToFileTime(const Z_DATETIME& time, int64_t now = GetLocalFileTime());
+bool IsTimeOfDay(const Z_DATETIME& time);
+
 }    // namespace nolvaret

@@ -1,43 +1,49 @@
 #include "foundation/ScheduledWait.h"
 
-#include <pthread.h>
-#include <sched.h>
+#include <sys/timerfd.h>
+#include <unistd.h>
 
 #include <algorithm>
-
-#include "foundation/Clock.h"
-#include "foundation/DateTime.h"
+#include <chrono>
 
 namespace nolvaret {
 namespace {
 
-// Ahead of ordinary threads while it lives. Where that isn't allowed the thread goes on as it is.
-class RaisedPriority {
-public:
-    RaisedPriority() {
-        pthread_getschedparam(pthread_self(), &policy_, &before_);
-        sched_param raised{};
-        raised.sched_priority = sched_get_priority_min(SCHED_RR);
-        raised_ = pthread_setschedparam(pthread_self(), SCHED_RR, &raised) == 0;
-    }
-    ~RaisedPriority() {
-        if (raised_) pthread_setschedparam(pthread_self(), policy_, &before_);
-    }
+constexpr int64_t kDriftLimit = 100 * kMillisecond;
 
-private:
-    int policy_ = SCHED_OTHER;
-    sched_param before_{};
-    bool raised_;
-};
+int64_t SteadyNow() { return std::chrono::steady_clock::now().time_since_epoch() / ToDuration(1); }
 
 }    // namespace
 
-bool WaitUntilDue(ThreadControl& thread, int64_t due) {
-    int64_t remaining = std::min(due - GetLocalFileTime(), kSecond);
-    if (remaining <= 0) return thread.Runs();
-    RaisedPriority priority;
-    UsePreciseWaits();
-    return thread.Sleep(remaining);
+bool WaitUntilDue(ThreadControl& thread, int64_t remaining) {
+    const int64_t time = std::clamp<int64_t>(remaining, 0, kSecond);
+    return thread.Wait(static_cast<uint32_t>((time + kMillisecond - 1) / kMillisecond));
+}
+
+ZTimeSpy::Reading ZTimeSpy::Read(const WallClock& clock) {
+    const int64_t before = SteadyNow();
+    Reading reading{clock(), {}};
+    const int64_t after = SteadyNow();
+    if (last_ != kNoTime) {
+        const int64_t shown = reading.now - last_, least = before - steadyAfter_, most = after - steadyBefore_;
+        if (shown < least - kDriftLimit || shown > most + kDriftLimit) reading.jump = {last_, reading.now - most};
+    }
+    last_ = reading.now;
+    steadyBefore_ = before;
+    steadyAfter_ = after;
+    return reading;
+}
+
+WakeAlarm::WakeAlarm() : timer_(timerfd_create(CLOCK_REALTIME_ALARM, TFD_CLOEXEC | TFD_NONBLOCK)) {}
+
+WakeAlarm::~WakeAlarm() {
+    if (timer_ >= 0) close(timer_);
+}
+
+void WakeAlarm::Set(int64_t fromNow) {
+    itimerspec alarm{};
+    if (fromNow > 0) alarm.it_value = {fromNow / kSecond, fromNow % kSecond * 100};
+    if (timer_ >= 0) timerfd_settime(timer_, 0, &alarm, nullptr);
 }
 
 }    // namespace nolvaret

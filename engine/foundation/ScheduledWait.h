@@ -1,14 +1,51 @@
-// Starting something at a time of day.
+// Waiting for a time of day, on a clock that may be set at any moment.
 #pragma once
 #include <cstdint>
+#include <functional>
+#include <optional>
 
 #include "foundation/SimpleThread.h"
 
 namespace nolvaret {
 
-// Sleeps until the local wall clock shows `due` (GetLocalFileTime), with the thread's priority raised. Looks at that
-// clock once and waits a second at most, so that a clock set back delays nothing for long. False when the thread is to
-// end; signals stay for its next Wait.
-bool WaitUntilDue(ThreadControl& thread, int64_t due);
+// The local time as a file time: GetLocalFileTime, or the clock of a test.
+using WallClock = std::function<int64_t()>;
+
+// Waits that long (100 ns) on the steady clock, but a second at most, so that the caller sees the wall clock again
+// soon. A signal ends it early. False when the thread is to end.
+bool WaitUntilDue(ThreadControl& thread, int64_t remaining);
+
+// Notices when the wall clock is set, by comparing it with the steady one. For one thread at a time.
+class ZTimeSpy {
+public:
+    // The clock jumped at some moment between two readings. It has certainly not shown the times from `from` to `to`;
+    // when it went back there are none.
+    struct Jump {
+        int64_t from, to;
+    };
+    struct Reading {
+        int64_t now;
+        std::optional<Jump> jump;    // of more than 100 ms since the reading before
+    };
+    Reading Read(const WallClock& clock);
+
+private:
+    int64_t last_ = kNoTime;
+    int64_t steadyBefore_ = 0, steadyAfter_ = 0;    // around that reading: a thread may be held up in between
+};
+
+// Wakes the machine from sleep, and nothing else. Where the process may not do that, it does nothing.
+class WakeAlarm {
+public:
+    WakeAlarm();
+    ~WakeAlarm();
+    WakeAlarm(const WakeAlarm&) = delete;
+    WakeAlarm& operator=(const WakeAlarm&) = delete;
+
+    void Set(int64_t fromNow);    // 100 ns; 0 or less: never
+
+private:
+    const int timer_;
+};
 
 }    // namespace nolvaret

@@ -242,10 +242,10 @@ CgContent DetectCgItemType(const XMLNodePtr& node, const std::string& basePath) 
     std::error_code error;
     // A title such as "/" or ".." names a folder, and is a text all the same.
     const bool isFile = IsAbsolutePathOrUrl(path) && std::filesystem::is_regular_file(path, error);
-    return {Attribute(node, "cg-type").value_or(isFile ? "img::path" : "text"),
-            isFile             ? path
-            : IsRichText(node) ? MarkupToText(node, true)
-                               : text};
+    return {Attribute(node, "cg-type").value_or(isFile ? "img::path" : "text"), isFile ? path
+                                                                                : IsRichText(node)
+                                                                                    ? MarkupToText(node, true)
+                                                                                    : text};
 }
 
 }    // namespace nolvaret

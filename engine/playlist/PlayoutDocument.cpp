@@ -21,10 +21,14 @@ constexpr int kMaxBreaks = 20'000;
 constexpr struct {
     std::string_view keyword, command;    // no command: the keyword as it is written
 } kKeywords[] = {
-    {"CG", {}},          {"LOOP", {}},
-    {"STOP", {}},        {"PAUSE", "pause"},
-    {"PAUSE-NEXT", "pause"}, {"CUE-IN", "pause"},
-    {"PAUSE-OUT", "pause-out"}, {"PAUSE-LAST", "pause-out"},
+    {"CG", {}},
+    {"LOOP", {}},
+    {"STOP", {}},
+    {"PAUSE", "pause"},
+    {"PAUSE-NEXT", "pause"},
+    {"CUE-IN", "pause"},
+    {"PAUSE-OUT", "pause-out"},
+    {"PAUSE-LAST", "pause-out"},
     {"CUE-OUT", "pause-out"},
 };
 

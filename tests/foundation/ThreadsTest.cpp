@@ -112,20 +112,19 @@ TEST(CSimpleThread, LeavesNoThreads) {
     EXPECT_LT(count(), before + 10);    // the system lists a thread a little longer than it runs
 }
 
-TEST(WaitUntilDue, EndsAtItsTimeOrWithTheThread) {
+TEST(WaitUntilDue, EndsAtItsTimeOrWithASignalOrTheThread) {
     CSimpleThread<Owner> thread;
     std::promise<int64_t> late;
-    std::promise<bool> wokenLater;
     thread.Start("test", [&](ThreadControl& control) {
-        int64_t due = GetLocalFileTime() + 5 * kMillisecond;
         thread.Signal();
-        EXPECT_TRUE(WaitUntilDue(control, due));
+        EXPECT_TRUE(WaitUntilDue(control, kSecond));    // takes the signal, which would end the next wait early
+        const int64_t time = 5 * kMillisecond + 5000, due = GetLocalFileTime() + time;
+        EXPECT_TRUE(WaitUntilDue(control, time));
         late.set_value(GetLocalFileTime() - due);
-        wokenLater.set_value(control.Wait());    // the signal wasn't lost
-        EXPECT_FALSE(WaitUntilDue(control, GetLocalFileTime() + 3600 * kSecond));
+        while (WaitUntilDue(control, 3600 * kSecond)) {
+        }
     });
     EXPECT_GE(late.get_future().get(), 0);
-    EXPECT_TRUE(wokenLater.get_future().get());
     thread.Stop();
 }
 

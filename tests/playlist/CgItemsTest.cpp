@@ -1,8 +1,7 @@
 // What a character generator is told of an item's titles. The item lasts 60 s.
-#include "playlist/CgItems.h"
-
 #include <gtest/gtest.h>
 
+#include "playlist/CgItems.h"
 #include "proptree/XmlReader.h"
 #include "tests/fileobject/CgRecorder.h"
 #include "tests/media/Clips.h"

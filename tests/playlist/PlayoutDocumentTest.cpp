@@ -1,8 +1,7 @@
 // Documents of the playout format in the list's own form.
-#include "playlist/PlayoutDocument.h"
-
 #include <gtest/gtest.h>
 
+#include "playlist/PlayoutDocument.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 

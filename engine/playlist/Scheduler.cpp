@@ -1,0 +1,167 @@
+#include "playlist/Scheduler.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace nolvaret {
+namespace {
+
+constexpr int64_t kLead = kSecond;                      // items are opened that long before their time
+constexpr int64_t kWatchPeriod = 250 * kMillisecond;    // a clock that is set makes an entry that late at most
+
+std::optional<ScheduleEntry> CopyOf(const ScheduleEntry* entry) { return entry ? std::optional(*entry) : std::nullopt; }
+
+}    // namespace
+
+// ---- Entries ----
+
+void Scheduler::SetClock(WallClock clock) {
+    Hold hold(lock_);
+    clock_ = std::move(clock);
+}
+
+int64_t Scheduler::Now() {
+    const ZTimeSpy::Reading reading = spy_.Read(clock_);
+    if (reading.jump) entries_.FollowJump(*reading.jump);
+    return reading.now;
+}
+
+void Scheduler::SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask) {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    entries_.Add(item, isTask, FileTimeToDateTime(startTime), now);
+    if (!hasStarted_) {
+        auto run = [this, owner = QueryFor<IZLink_I>(target_.Identity())](ThreadControl& thread) {
+            Run(thread, *owner.Get());
+        };
+        hasStarted_ = SUCCEEDED(thread_.Start("scheduler", run));    // else the next entry tries again
+    }
+    // The thread finds later ones by itself; an edit of the list may move hundreds.
+    if (entries_.Find(item)->due < now + kLead + kWatchPeriod) thread_.Signal();
+}
+
+bool Scheduler::SchedulerRemoveEntry(IZItem* item) {
+    std::optional<ScheduleEntry> removed;    // ends with the lock free
+    Hold hold(lock_);
+    removed = entries_.Remove(item);
+    return removed.has_value();
+}
+
+HRESULT Scheduler::RemoveTasks(int32_t index, int32_t extraCount) {
+    Timetable::Entries tasks;    // end with the lock free
+    Hold hold(lock_);
+    if (entries_.Count() == 0) return Z_E_EMPTY;
+    tasks = entries_.Tasks();
+    const int64_t count = std::ssize(tasks), start = index >= 0 ? index : count + index;
+    const int64_t first = std::max<int64_t>(start + std::min(extraCount, 0), 0);
+    const int64_t last = std::min(start + std::max(extraCount, 0), count - 1);
+    for (int64_t i = first; i <= last; ++i) entries_.Remove(tasks[i].item.Get());
+    return first <= last ? S_OK : S_FALSE;
+}
+
+size_t Scheduler::Count() {
+    Hold hold(lock_);
+    return entries_.Count();
+}
+
+Timetable::Entries Scheduler::Tasks() {
+    Hold hold(lock_);
+    return entries_.Tasks();
+}
+
+std::optional<ScheduleEntry> Scheduler::Find(IZItem* item) {
+    Hold hold(lock_);
+    return CopyOf(entries_.Find(item));
+}
+
+std::optional<ScheduleEntry> Scheduler::FirstFrom(const Z_DATETIME* time) {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    return CopyOf(entries_.FirstFrom(time ? ScheduleTimeToFileTime(*time, now) : now));
+}
+
+std::optional<ScheduleEntry> Scheduler::Coming(int32_t index, bool onlyTasks) {
+    Hold hold(lock_);
+    Now();    // the clock may have been set
+    return CopyOf(entries_.Coming(index, onlyTasks));
+}
+
+// ---- The thread ----
+
+void Scheduler::Stop() {
+    {
+        Hold hold(lock_);
+        hasStarted_ = true;
+    }
+    thread_.Stop();    // it is in no call of the list: that would have kept the owner alive
+}
+
+struct Scheduler::Outlook {
+    int64_t untilFirst = kEndOfTime;
+    std::vector<ComPtr<IZItem>> soon;    // due within the lead
+};
+
+// The items that are kept ready.
+class Scheduler::Prepared {
+public:
+    void KeepOnly(const std::vector<ComPtr<IZItem>>& items) {
+        std::erase_if(ready_,
+                      [&](const Ready& ready) { return std::count(items.begin(), items.end(), ready.item) == 0; });
+    }
+    void Add(const ComPtr<IZItem>& item, ScheduleTarget& target) {
+        if (std::none_of(ready_.begin(), ready_.end(), [&](const Ready& ready) { return ready.item == item; }))
+            ready_.push_back({item, target.PrepareTask(item.Get())});
+    }
+
+private:
+    struct Ready {
+        ComPtr<IZItem> item;
+        std::shared_ptr<void> preparation;
+    };
+    std::vector<Ready> ready_;
+};
+
+Scheduler::Outlook Scheduler::LookAhead() {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    const ScheduleEntry* first = entries_.Coming();
+    return first ? Outlook{first->due - now, entries_.ComingUntil(now + kLead)} : Outlook{};
+}
+
+// The owner's last reference may go at the end of a round, and we with it: then Runs() is false.
+void Scheduler::Run(ThreadControl& thread, IZLink_I& owner) {
+    WakeAlarm alarm;
+    Prepared prepared;
+    for (int64_t wait = 0; WaitUntilDue(thread, wait);) {
+        const Outlook outlook = LookAhead();
+        alarm.Set(outlook.untilFirst == kEndOfTime ? 0 : outlook.untilFirst - kLead);
+        wait = std::min(outlook.soon.empty() ? outlook.untilFirst - kLead : outlook.untilFirst, kWatchPeriod);
+        prepared.KeepOnly(outlook.soon);
+        if (outlook.soon.empty()) continue;
+
+        const auto alive = ComPtr<IUnknown>::Attach(owner.LinkedObject_I());
+        if (!alive) return;
+        if (outlook.untilFirst <= 0) {
+            StartTask();
+            continue;
+        }
+        for (const ComPtr<IZItem>& item : outlook.soon) prepared.Add(item, target_);
+    }
+}
+
+// Runs the first entry, if that is still due.
+void Scheduler::StartTask() {
+    ComPtr<IZItem> item;
+    {
+        Hold hold(lock_);
+        const int64_t now = Now();
+        const ScheduleEntry* first = entries_.Coming();
+        if (!first || first->due > now) return;
+        item = entries_.TakeFirst(now);
+    }
+    const HRESULT result = ComCall([&] { return target_.SchedulerPosSet_I(item.Get()); });
+    Hold hold(lock_);
+    if (ScheduleEntry* entry = entries_.Find(item.Get())) entry->lastResult = result;
+}
+
+}    // namespace nolvaret

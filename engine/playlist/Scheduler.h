@@ -1,0 +1,66 @@
+// Starts items and runs commands at their time of day.
+#pragma once
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "foundation/DateTime.h"
+#include "platform/com/Object.h"
+#include "playlist/Timetable.h"
+
+namespace nolvaret {
+
+// What the scheduler has the list do. Called on the scheduler's thread, with no lock held and the list kept alive.
+class ScheduleTarget {
+public:
+    virtual IUnknown* Identity() = 0;    // of the object that owns the scheduler
+    // In the second before its time; must not block. The item stays ready for as long as the result is kept.
+    virtual std::shared_ptr<void> PrepareTask(IZItem* item) = 0;
+    virtual HRESULT SchedulerPosSet_I(IZItem* item) = 0;
+
+protected:
+    ~ScheduleTarget() = default;
+};
+
+// Any thread may call, with any lock held: nothing is called under the scheduler's own. Its thread begins with the
+// first entry. An entry never runs early; one that is removed doesn't run, unless it is running already.
+class Scheduler {
+public:
+    explicit Scheduler(ScheduleTarget& target) : target_(target) {}
+
+    // For good, and before the owner takes itself apart.
+    void Stop();
+    void SetClock(WallClock clock);    // for tests; it is read under the lock
+
+    // `startTime`: see ItemStartTime. Replaces the item's entry.
+    void SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask);
+    bool SchedulerRemoveEntry(IZItem* item);    // false: it had none
+    // The tasks from `index` to `index + extraCount`; a negative index counts from the last one. S_FALSE: there are
+    // none of these. Z_E_EMPTY: there are no entries at all.
+    HRESULT RemoveTasks(int32_t index, int32_t extraCount);
+
+    // Copies, in the order of their due times.
+    size_t Count();
+    Timetable::Entries Tasks();
+    std::optional<ScheduleEntry> Find(IZItem* item);
+    std::optional<ScheduleEntry> FirstFrom(const Z_DATETIME* time);    // null: from now
+    std::optional<ScheduleEntry> Coming(int32_t index, bool onlyTasks);
+
+private:
+    struct Outlook;
+    class Prepared;
+    int64_t Now() REQUIRES(lock_);
+    Outlook LookAhead();
+    void Run(ThreadControl& thread, IZLink_I& owner);
+    void StartTask();
+
+    ScheduleTarget& target_;
+    Lock lock_;
+    WallClock clock_ GUARDED_BY(lock_) = GetLocalFileTime;
+    ZTimeSpy spy_ GUARDED_BY(lock_);
+    Timetable entries_ GUARDED_BY(lock_);
+    bool hasStarted_ GUARDED_BY(lock_) = false;
+    CSimpleThread<Scheduler> thread_;
+};
+
+}    // namespace nolvaret
