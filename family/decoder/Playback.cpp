@@ -19,8 +19,6 @@ constexpr int64_t kEarly = kMillisecond;         // so much before its start a f
 constexpr int64_t kFarthest = kEndOfTime / 2;    // behind every end, with room to count on
 constexpr uint32_t kThreadsEnd = 1000;           // ms; threads that hang in the system are left behind
 
-bool IsNetworkName(const std::string& target) { return target.find("://") != target.npos; }
-
 void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
     Z_TIME time{};
     frame->FrameTimeGet(&time);
@@ -30,26 +28,20 @@ void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
 
 }    // namespace
 
-Playback::Playback(std::string target, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted,
+Playback::Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOptions> options,
                    std::shared_ptr<FrameOutput> output)
-    : options_(options),
-      output_(std::move(output)),
-      demuxer_(target, options, output_ != nullptr),
-      frames_(demuxer_, options, wanted) {}
+    : options_(std::move(options)), output_(std::move(output)), source_(std::move(source)) {}
 
 // ---- Opening and closing ----
 
 void Playback::Start() {
     std::shared_ptr<Playback> self = shared_from_this();
-    reading_.Start("media read", [self](ThreadControl&) { self->Read(); });
     decoding_.Start("media decode", [self](ThreadControl&) { self->Decode(); });
     if (output_) delivering_.Start("media deliver", [self](ThreadControl&) { self->Deliver(); });
 }
 
-HRESULT Playback::Open() {
-    const double wait = IsNetworkName(demuxer_.Target()) ? options_->openUrlWait.Get() : options_->openFileWait.Get();
+HRESULT Playback::Open(Deadline deadline) {
     Start();
-    const auto deadline = std::chrono::steady_clock::now() + ToDuration(ToRefTime(wait / 1000));
     Hold hold(lock_);
     while (!opened_ && !closing_)
         if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) break;
@@ -57,69 +49,45 @@ HRESULT Playback::Open() {
 }
 
 void Playback::Close() {
-    demuxer_.Stop();
+    source_->Stop();
     Hold hold(lock_);
     closing_ = true;
     wake_.notify_all();
 }
 
 void Playback::WaitClosed() {
-    for (auto* thread : {&delivering_, &decoding_, &reading_}) thread->Stop(kThreadsEnd);
-}
-
-void Playback::Read() {
-    const HRESULT hr = ComCall([&] { return demuxer_.Connect(); });
-    {
-        Hold hold(lock_);
-        connected_ = hr;
-        wake_.notify_all();
-    }
-    if (SUCCEEDED(hr)) demuxer_.Run();
+    for (auto* thread : {&delivering_, &decoding_}) thread->Stop(kThreadsEnd);
 }
 
 // ---- Decoding ----
 
 void Playback::Decode() {
-    HRESULT hr;
-    {
-        Hold hold(lock_);
-        while (!connected_ && !closing_) wake_.wait(hold);
-        if (closing_) return;
-        hr = *connected_;
-    }
-    if (SUCCEEDED(hr)) hr = ComCall([&] { return frames_.Open(); });
-    if (FAILED(hr)) {
+    if (const HRESULT hr = ComCall([&] { return source_->Open(); }); SUCCEEDED(hr)) {
+        for (Steering steering; TakeSteering(&steering);) DecodeNext(steering);
+    } else {
         Hold hold(lock_);
         opened_ = hr;
-        return wake_.notify_all();
+        wake_.notify_all();
     }
-    openedDuration_ = frames_.Duration();
-    if (FileInput* file = demuxer_.File()) openedSize_ = file->Size();
-    for (;;) {
-        std::optional<Place> place;
-        bool chooseStreams = false;
-        {
-            Hold hold(lock_);
-            while (!closing_ && !place_ && !chooseStreams_ && (ended_ || ready_.size() >= Room())) wake_.wait(hold);
-            if (closing_) return;
-            place = std::exchange(place_, std::nullopt);
-            chooseStreams = std::exchange(chooseStreams_, false);
-            demuxer_.Interrupt(false);
-        }
-        DecodeNext(place, chooseStreams);
-    }
+    source_->Close();
 }
 
-ReadStatus Playback::ReadNext(const std::optional<Place>& place, bool chooseStreams, ReadyFrame* next) {
-    if (chooseStreams && FAILED(frames_.OpenAgain())) return ReadStatus::End;
-    if (place && FAILED(frames_.Start(*place))) return ReadStatus::End;
-    return frames_.Next(next);
+bool Playback::TakeSteering(Steering* steering) {
+    Hold hold(lock_);
+    while (!closing_ && !place_ && !chooseStreams_ && (ended_ || ready_.size() >= Room())) wake_.wait(hold);
+    if (closing_) return false;
+    *steering = {std::exchange(place_, std::nullopt), std::exchange(chooseStreams_, false)};
+    source_->Interrupt(false);
+    return true;
 }
 
-void Playback::DecodeNext(const std::optional<Place>& place, bool chooseStreams) {
+void Playback::DecodeNext(const Steering& steering) {
     ReadyFrame next;
     ReadStatus status = ReadStatus::End;    // also when memory runs out: then the next item may do better
-    ComCall([&] { return status = ReadNext(place, chooseStreams, &next), S_OK; });
+    ComCall([&] {
+        status = source_->Next(steering, &next);
+        return S_OK;
+    });
 
     int32_t bytes = 0;
     if (next.frame) next.frame->FrameVideoGetBytes(&bytes, nullptr);
@@ -129,14 +97,7 @@ void Playback::DecodeNext(const std::optional<Place>& place, bool chooseStreams)
         if (std::exchange(startsStretch_, false)) SetFlags(next.frame.Get(), eZFF_Break);
         frameBytes_ = bytes;
         ended_ = next.isLast;
-        // Some files can't tell exactly how long they are until they have been played.
-        if (ended_ && !from_.isReverse && !from_.keysOnly) {
-            openedDuration_ = next.end;
-            if (FileInput* file = demuxer_.File()) openedSize_ = file->Size();
-        }
         if (!opened_) next.frame->FrameAVPropsGet(&format_);
-        timecode_ = frames_.Builder().timecode.Start();
-        captions_ = frames_.Builder().captions.Type();
         ready_.push_back(std::move(next));
     }
     if (status == ReadStatus::End) ended_ = true;
@@ -144,9 +105,9 @@ void Playback::DecodeNext(const std::optional<Place>& place, bool chooseStreams)
     wake_.notify_all();
     if (isBuffered_ || status == ReadStatus::Interrupted) return;
 
-    const double wait = demuxer_.IsNetwork() ? options_->netBufferMin.Get() : options_->fileBufferMin.Get();
+    const double wait = source_->IsNetwork() ? options_->netBufferMin.Get() : options_->fileBufferMin.Get();
     hold.unlock();
-    if (wait > 0) demuxer_.WaitForBuffer(ToRefTime(wait));
+    if (wait > 0) source_->WaitForBuffer(ToRefTime(wait));
     hold.lock();
     isBuffered_ = true;
     wake_.notify_all();
@@ -165,7 +126,7 @@ void Playback::GoTo(const Place& place) {
     ready_.clear();
     ended_ = endTold_ = isShown_ = turns_ = false;
     startsStretch_ = true;
-    demuxer_.Interrupt(true);
+    source_->Interrupt(true);
     wake_.notify_all();
 }
 
@@ -187,7 +148,7 @@ void Playback::SetRate(double rate) {
         if (isReverse == isReverse_ && keysOnly == keysOnly_) return;
         isReverse_ = isReverse;
         keysOnly_ = keysOnly;
-        if (demuxer_.IsNetwork()) return;
+        if (source_->IsNetwork()) return;
         // The delivery thread turns round: only it knows which frame was the last to be taken.
         turns_ = true;
         ++events_;
@@ -235,7 +196,7 @@ void Playback::ServePositions() {
             Hold hold(lock_);
             while (position_ && !closing_) {
                 const Place place = MakePlace(*std::exchange(position_, std::nullopt));
-                if (demuxer_.IsNetwork() && !ended_)
+                if (source_->IsNetwork() && !ended_)
                     MarkBreak();    // it can only go on
                 else if (!SkipTo(place))
                     GoTo(place);
@@ -267,9 +228,9 @@ bool Playback::SkipTo(const Place& place) {
 
 void Playback::ChooseStreams() {
     Hold hold(lock_);
-    if (demuxer_.IsNetwork()) {
+    if (source_->IsNetwork()) {
         chooseStreams_ = true;
-        demuxer_.Interrupt(true);
+        source_->Interrupt(true);
     } else {
         hasNewStreams_ = turns_ = true;    // what was read ahead has the old ones
         ++events_;
@@ -277,8 +238,7 @@ void Playback::ChooseStreams() {
     wake_.notify_all();
 }
 
-HRESULT Playback::Grab(double seconds, IZFrame** frame) {
-    const auto deadline = std::chrono::steady_clock::now() + ToDuration(ToRefTime(options_->GrabWait() / 1000));
+HRESULT Playback::Grab(double seconds, Deadline deadline, IZFrame** frame) {
     ComPtr<IZFFrame_I> found, clone;
     {
         Hold hold(lock_);
@@ -324,8 +284,8 @@ bool Playback::CanDeliver() {
 
 // Nobody takes the frames of a stream: then the oldest go, so that the picture stays current.
 bool Playback::DropsFrames() {
-    return playing_ && !hasReceiver_ && isBuffered_ && demuxer_.IsNetwork() && !ready_.empty() &&
-           demuxer_.Buffered() >= ToRefTime(options_->netBufferMin.Get());
+    return playing_ && !hasReceiver_ && isBuffered_ && source_->IsNetwork() && !ready_.empty() &&
+           source_->Status().buffered >= ToRefTime(options_->netBufferMin.Get());
 }
 
 bool Playback::TakeNext(Delivery* next) {
@@ -340,7 +300,7 @@ bool Playback::TakeNext(Delivery* next) {
             continue;
         }
         if (CanDeliver() && (!ready_.empty() || (ended_ && !endTold_))) break;
-        if (playing_ && !hasReceiver_ && demuxer_.IsNetwork())
+        if (playing_ && !hasReceiver_ && source_->IsNetwork())
             wake_.wait_for(hold, std::chrono::milliseconds(20));    // for what was read meanwhile
         else
             wake_.wait(hold);
@@ -359,7 +319,7 @@ void Playback::Deliver() {
         Delivery next;
         if (!TakeNext(&next)) return;
         if (IZFFrame_I* frame = next.frame.frame.Get()) {
-            if (demuxer_.IsNetwork()) MarkFill(frame);
+            if (source_->IsNetwork()) MarkFill(frame);
             Answered(next, output_->PutFrame(frame));
         } else {
             AnsweredEnd(next, output_->PutEnd());
@@ -372,7 +332,7 @@ void Playback::MarkFill(IZFFrame_I* frame) {
     if (!options_->netRateControl.Get()) return;
     const double least = std::max(0.01, options_->netBufferMin.Get());
     const double most = std::max(least + 0.01, options_->netBufferMax.Get());
-    const double held = ToSeconds(demuxer_.Buffered());
+    const double held = ToSeconds(source_->Status().buffered);
     const double fill = held < least ? 64 * held / least : 64 + 63 * (held - least) / (most - least);
     const auto level = static_cast<uint32_t>(std::clamp(fill, 1.0, 127.0));
     SetFlags(frame, level << 24, 0x7Fu << 24);
@@ -426,27 +386,9 @@ void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
 
 // ---- What was opened ----
 
-int64_t Playback::Duration() {
-    FileInput* file = demuxer_.File();
-    const int64_t opened = openedDuration_, openedSize = openedSize_;
-    if (!file || openedSize <= 0 || opened <= 0) return opened;
-    const int64_t size = file->Size();
-    return size == openedSize ? opened : av_rescale(opened, size, openedSize);
-}
-
 Z_AV_PROPS Playback::Format() {
     Hold hold(lock_);
     return format_;
-}
-
-std::string Playback::Timecode() {
-    Hold hold(lock_);
-    return timecode_;
-}
-
-std::string_view Playback::CaptionType() {
-    Hold hold(lock_);
-    return captions_;
 }
 
 int Playback::FramesWaiting() {

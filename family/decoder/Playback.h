@@ -1,11 +1,12 @@
-// One opening of a file or stream: the threads that read, decode and deliver, and what steers them.
+// One opening of a file or stream: the threads that decode and deliver, and what steers them.
 #pragma once
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <memory>
 #include <optional>
 
-#include "family/decoder/FrameReader.h"
+#include "family/decoder/MediaSource.h"
 #include "foundation/SimpleThread.h"
 
 namespace nolvaret {
@@ -25,13 +26,15 @@ public:
 // the ownership, so an opening that hangs in the system is left behind.
 class Playback : public std::enable_shared_from_this<Playback> {
 public:
+    using Deadline = std::chrono::steady_clock::time_point;
+
     // Without an output nothing is delivered, and frames are asked for with Grab.
-    Playback(std::string target, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted,
+    Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOptions> options,
              std::shared_ptr<FrameOutput> output);
     ~Playback() { WaitClosed(); }    // the last thread to let go of us may be faster than another's end
 
     // Returns when the first frame is ready.
-    HRESULT Open();
+    HRESULT Open(Deadline deadline);
     // Nothing is delivered any more, all waits end.
     void Close();
     void WaitClosed();    // for the threads, but not for long and not for the caller's own
@@ -43,14 +46,11 @@ public:
     void ChooseStreams();    // the options name others
 
     // The frame at a time, at the end the last one.
-    HRESULT Grab(double seconds, IZFrame** frame);
+    HRESULT Grab(double seconds, Deadline deadline, IZFrame** frame);
 
     // ---- What was opened ----
-    int64_t Duration();     // 100 ns, 0 when unknown; grows with the file
     Z_AV_PROPS Format();    // of the first frame
-    std::string Timecode();
-    std::string_view CaptionType();
-    Demuxer& Source() { return demuxer_; }
+    MediaSource& Source() { return *source_; }
     int FramesWaiting();
 
 private:
@@ -66,13 +66,12 @@ private:
     static Answer Understand(HRESULT hr);
 
     void Start();
-    void Read();
     void Decode();
     void Deliver();
     void ServePositions();
 
-    ReadStatus ReadNext(const std::optional<Place>& place, bool chooseStreams, ReadyFrame* next);
-    void DecodeNext(const std::optional<Place>& place, bool chooseStreams);
+    bool TakeSteering(Steering* steering);    // false when it is over
+    void DecodeNext(const Steering& steering);
     size_t Room() REQUIRES(lock_);
     void GoTo(const Place& place) REQUIRES(lock_);
     bool SkipTo(const Place& place) REQUIRES(lock_);
@@ -89,17 +88,13 @@ private:
 
     const std::shared_ptr<ReaderOptions> options_;
     const std::shared_ptr<FrameOutput> output_;
-    Demuxer demuxer_;
-    FrameReader frames_;                                        // the decoding thread's
-    std::atomic<int64_t> openedSize_{0}, openedDuration_{0};    // when the first frame was there
+    const std::unique_ptr<MediaSource> source_;
 
     Lock lock_;
     std::condition_variable_any wake_;    // whatever is below has changed
     bool closing_ GUARDED_BY(lock_) = false;
-    std::optional<HRESULT> connected_ GUARDED_BY(lock_), opened_ GUARDED_BY(lock_);
+    std::optional<HRESULT> opened_ GUARDED_BY(lock_);
     Z_AV_PROPS format_ GUARDED_BY(lock_){};
-    std::string timecode_ GUARDED_BY(lock_);
-    std::string_view captions_ GUARDED_BY(lock_);
 
     // Decoding
     std::optional<Place> place_ GUARDED_BY(lock_);    // where to go on instead
@@ -125,7 +120,7 @@ private:
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for
     bool positioning_ GUARDED_BY(lock_) = false;
 
-    CSimpleThread<Playback> reading_, decoding_, delivering_;
+    CSimpleThread<Playback> decoding_, delivering_;
 };
 
 }    // namespace nolvaret

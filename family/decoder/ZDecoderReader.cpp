@@ -4,11 +4,19 @@
 
 #include <cmath>
 
+#include "family/decoder/LocalSource.h"
 #include "family/decoder/MediaResults.h"
 #include "foundation/TextTools.h"
 #include "platform/com/Weak.h"
 
 namespace nolvaret {
+namespace {
+
+Playback::Deadline After(double milliseconds) {
+    return std::chrono::steady_clock::now() + ToDuration(ToRefTime(milliseconds / 1000));
+}
+
+}    // namespace
 
 // The way of the frames through our packer. It doesn't keep us alive, and we end on its thread when the last reference
 // goes inside a put.
@@ -83,18 +91,27 @@ WantedFormat ZDecoderReader::Wanted() {
     return wanted;
 }
 
+// Without an output it is for grabs.
+std::shared_ptr<Playback> ZDecoderReader::MakePlayback(const std::string& target, std::shared_ptr<FrameOutput> output) {
+    WantedFormat wanted = Wanted();
+    wanted.showCover = !output;
+    auto source = std::make_unique<LocalSource>(target, options_, wanted, output != nullptr);
+    return std::make_shared<Playback>(std::move(source), options_, std::move(output));
+}
+
 HRESULT ZDecoderReader::PackerOpen_I(IUnknown* receiver) {
     return ComCall([&] {
+        double wait;
         std::shared_ptr<Playback> playback;
         {
             Hold hold(lock_);
             if (playback_) return S_FALSE;
             if (target_.empty()) return MEDIA_E_WRONG_STATE;
-            playback = playback_ =
-                std::make_shared<Playback>(target_, options_, Wanted(), std::make_shared<Output>(this));
+            wait = target_.find("://") != target_.npos ? options_->openUrlWait.Get() : options_->openFileWait.Get();
+            playback = playback_ = MakePlayback(target_, std::make_shared<Output>(this));
             playback->SetRate(rate_);
         }
-        const HRESULT hr = playback->Open();
+        const HRESULT hr = playback->Open(After(wait));
         if (SUCCEEDED(hr)) IZPackerImpl::PackerOpen_I(nullptr);
         {
             Hold hold(lock_);
@@ -167,7 +184,7 @@ HRESULT ZDecoderReader::FilePosSet(double position, double preroll) {
 HRESULT ZDecoderReader::FileInOutGet(double*, double*, double* duration) {
     auto playback = Current();
     if (!playback) return MEDIA_E_WRONG_STATE;
-    const int64_t length = playback->Duration();
+    const int64_t length = playback->Source().Status().duration;
     if (length <= 0) return E_FAIL;
     if (duration) *duration = ToSeconds(length);
     return S_OK;
@@ -197,40 +214,38 @@ HRESULT ZDecoderReader::FileFrameGet(double position, double, IZFrame** frame) {
     *frame = nullptr;
     return ComCall([&] {
         Hold hold(grabLock_);
+        const Playback::Deadline deadline = After(options_->GrabWait());
         if (!grabber_) {
-            WantedFormat wanted = Wanted();
-            wanted.showCover = true;
             std::string target;
             {
                 Hold own(lock_);
                 target = target_;
             }
             if (target.empty()) return MEDIA_E_WRONG_STATE;
-            auto grabber = std::make_shared<Playback>(target, options_, wanted, nullptr);
-            if (HRESULT hr = grabber->Open(); FAILED(hr)) return grabber->Close(), hr;
+            auto grabber = MakePlayback(target, nullptr);
+            if (HRESULT hr = grabber->Open(deadline); FAILED(hr)) return grabber->Close(), hr;
             grabber_ = std::move(grabber);
         }
         if (grabber_->Source().IsNetwork()) return FILE_E_NETWORK;
-        return grabber_->Grab(position, frame);
+        return grabber_->Grab(position, deadline, frame);
     });
 }
 
 // ---- Properties ----
 
 void ZDecoderReader::DescribeMedia(Playback& playback) {
-    const std::shared_ptr<const MediaInfo> media = playback.Source().Info();
-    const MediaProgram& program = media->Program(options_->program.Get());
+    const MediaStatus media = playback.Source().Status();
     Z_AV_PROPS input = playback.Format(), output{};
     PackerFormatSet_I(nullptr, nullptr, &input);
     Formats().ResolveOutputFormat(&input, &output);
 
     PropertyTree& tree = Tree();
     RemoveNode(tree.GetPropsNode(), "info");
-    tree.Set("info::video_tracks", static_cast<int32_t>(program.pictures.size() + program.covers.size()));
-    tree.Set("info::audio_tracks", static_cast<int32_t>(program.sound.size()));
-    tree.Set("info::subtitle_tracks", static_cast<int32_t>(program.subtitles.size()));
-    tree.Set("info::ts_programs", static_cast<int32_t>(media->hasPrograms ? media->programs.size() : 0));
-    tree.Set("info::network", playback.Source().IsNetwork());
+    tree.Set("info::video_tracks", static_cast<int32_t>(media.videoTracks));
+    tree.Set("info::audio_tracks", static_cast<int32_t>(media.audioTracks));
+    tree.Set("info::subtitle_tracks", static_cast<int32_t>(media.subtitleTracks));
+    tree.Set("info::ts_programs", static_cast<int32_t>(media.programs));
+    tree.Set("info::network", media.isNetwork != 0);
     RefreshProps();
 }
 
@@ -238,28 +253,24 @@ void ZDecoderReader::RefreshProps() {
     auto playback = Current();
     if (!playback) return;
     PropertyTree& tree = Tree();
-    Demuxer& source = playback->Source();
-    FileInput* file = source.File();
-    tree.Set("info::play_while_rec", file && file->Grows());
-    tree.Set("info::start_timecode", playback->Timecode());
-    tree.Set("info::cc_type", playback->CaptionType());
+    const MediaStatus media = playback->Source().Status();
+    tree.Set("info::play_while_rec", media.grows != 0);
+    tree.Set("info::start_timecode", media.timecode);
+    tree.Set("info::cc_type", media.captionType);
 
-    const Demuxer::Rates rates = source.AverageRates();
-    auto kilobits = [](double bytes) { return std::round(bytes * 8 / 1000); };
-    const double all = double(source.Info()->bitRate) / 1000;
-    tree.Set("info::kbps_avg", all > 0 ? std::round(all) : kilobits(rates.video + rates.audio + rates.data));
-    tree.Set("info::kbps_avg_video", kilobits(rates.video));
-    tree.Set("info::kbps_avg_audio", kilobits(rates.audio));
-    tree.Set("info::kbps_avg_data", kilobits(rates.data));
+    auto kilobits = [](int64_t bytes) { return std::round(double(bytes) * 8 / 1000); };
+    const double all = std::round(double(media.bitRate) / 1000);
+    tree.Set("info::kbps_avg", all > 0 ? all : kilobits(media.videoRate + media.audioRate + media.dataRate));
+    tree.Set("info::kbps_avg_video", kilobits(media.videoRate));
+    tree.Set("info::kbps_avg_audio", kilobits(media.audioRate));
+    tree.Set("info::kbps_avg_data", kilobits(media.dataRate));
 
-    const double video = ToSeconds(source.Buffered(AVMEDIA_TYPE_VIDEO));
-    const double audio = ToSeconds(source.Buffered(AVMEDIA_TYPE_AUDIO));
-    tree.Set("info::buffer_video", video);
-    tree.Set("info::buffer_audio", audio);
-    tree.Set("buffer.video", video);
-    tree.Set("buffer.audio", audio);
-    tree.Set("buffer.data", ToSeconds(source.Buffered(AVMEDIA_TYPE_DATA)));
-    tree.Set("buffer.sub", ToSeconds(source.Buffered(AVMEDIA_TYPE_SUBTITLE)));
+    tree.Set("info::buffer_video", ToSeconds(media.bufferedVideo));
+    tree.Set("info::buffer_audio", ToSeconds(media.bufferedAudio));
+    tree.Set("buffer.video", ToSeconds(media.bufferedVideo));
+    tree.Set("buffer.audio", ToSeconds(media.bufferedAudio));
+    tree.Set("buffer.data", ToSeconds(media.bufferedData));
+    tree.Set("buffer.sub", ToSeconds(media.bufferedSubtitles));
     tree.Set("buffer.frames", playback->FramesWaiting());
 }
 

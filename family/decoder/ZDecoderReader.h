@@ -59,6 +59,7 @@ private:
 
     std::shared_ptr<Playback> Current();
     WantedFormat Wanted();
+    std::shared_ptr<Playback> MakePlayback(const std::string& target, std::shared_ptr<FrameOutput> output);
     void DescribeMedia(Playback& playback);    // into "info"
     void RefreshProps();
 

@@ -1,0 +1,91 @@
+#include "family/decoder/LocalSource.h"
+
+#include <algorithm>
+
+namespace nolvaret {
+namespace {
+
+constexpr uint32_t kThreadEnds = 1000;    // ms
+
+}    // namespace
+
+LocalSource::LocalSource(std::string target, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted,
+                         bool waitsForGrowth)
+    : options_(options),
+      demuxer_(std::make_shared<Demuxer>(std::move(target), options, waitsForGrowth)),
+      frames_(*demuxer_, options, wanted) {}
+
+HRESULT LocalSource::Open() {
+    if (HRESULT hr = demuxer_->Connect(); FAILED(hr)) return hr;
+    if (HRESULT hr = reading_.Start("media read", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); }); FAILED(hr))
+        return hr;
+    if (HRESULT hr = frames_.Open(); FAILED(hr)) return hr;
+    SetDuration(frames_.Duration());
+    isOpen_ = true;
+    return S_OK;
+}
+
+ReadStatus LocalSource::Next(const Steering& steering, ReadyFrame* next) {
+    if (steering.chooseStreams && FAILED(frames_.OpenAgain())) return ReadStatus::End;
+    if (steering.place) {
+        readsAll_ = !steering.place->isReverse && !steering.place->keysOnly;
+        if (FAILED(frames_.Start(*steering.place))) return ReadStatus::End;
+    }
+    if (ReadStatus status = frames_.Next(next); status != ReadStatus::Ok) return status;
+    // Some files can't tell exactly how long they are until they have been played.
+    if (next->isLast && readsAll_ && !demuxer_->IsInterrupted()) SetDuration(next->end);
+    Hold hold(lock_);
+    timecode_ = frames_.Builder().timecode.Start();
+    captionType_ = frames_.Builder().captions.Type();
+    return ReadStatus::Ok;
+}
+
+bool LocalSource::Close() {
+    demuxer_->Stop();
+    return SUCCEEDED(reading_.Stop(kThreadEnds));
+}
+
+void LocalSource::SetDuration(int64_t duration) {
+    knownDuration_ = duration;
+    if (FileInput* file = demuxer_->File()) knownSize_ = file->Size();
+}
+
+int64_t LocalSource::Duration() {
+    FileInput* file = demuxer_->File();
+    const int64_t known = knownDuration_, knownSize = knownSize_;
+    if (!file || knownSize <= 0 || known <= 0) return known;
+    const int64_t size = file->Size();
+    return size == knownSize ? known : av_rescale(known, size, knownSize);
+}
+
+MediaStatus LocalSource::Status() {
+    MediaStatus status;
+    if (!isOpen_) return status;
+    const std::shared_ptr<const MediaInfo> media = demuxer_->Info();
+    const MediaProgram& program = media->Program(options_->program.Get());
+    status.duration = std::max<int64_t>(0, Duration());
+    status.bitRate = std::max<int64_t>(0, media->bitRate);
+    status.videoTracks = std::ssize(program.pictures) + std::ssize(program.covers);
+    status.audioTracks = std::ssize(program.sound);
+    status.subtitleTracks = std::ssize(program.subtitles);
+    status.programs = media->hasPrograms ? std::ssize(media->programs) : 0;
+    status.isNetwork = demuxer_->IsNetwork();
+    status.grows = demuxer_->File() && demuxer_->File()->Grows();
+
+    status.buffered = demuxer_->Buffered();
+    status.bufferedVideo = demuxer_->Buffered(AVMEDIA_TYPE_VIDEO);
+    status.bufferedAudio = demuxer_->Buffered(AVMEDIA_TYPE_AUDIO);
+    status.bufferedData = demuxer_->Buffered(AVMEDIA_TYPE_DATA);
+    status.bufferedSubtitles = demuxer_->Buffered(AVMEDIA_TYPE_SUBTITLE);
+    const Demuxer::Rates rates = demuxer_->AverageRates();
+    status.videoRate = RoundToInt64(rates.video);
+    status.audioRate = RoundToInt64(rates.audio);
+    status.dataRate = RoundToInt64(rates.data);
+
+    Hold hold(lock_);
+    status.timecode = timecode_;
+    status.captionType = captionType_;
+    return status;
+}
+
+}    // namespace nolvaret

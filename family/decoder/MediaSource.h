@@ -1,0 +1,60 @@
+// Where a playback gets its frames: from FFmpeg in this process (LocalSource.h), or in a server process.
+#pragma once
+#include <optional>
+#include <string>
+
+#include "family/decoder/FrameReader.h"
+
+namespace nolvaret {
+
+// What is known of the opened media at one moment. Plain numbers, since they cross to another process as they are.
+struct MediaFigures {
+    int64_t duration = 0;    // 100 ns, 0 when unknown; grows with the file
+    int64_t bitRate = 0;     // bits per second, as the file tells
+    // Packets ahead of the decoder, 100 ns: of the stream that makes the time line, and the most of each kind
+    int64_t buffered = 0, bufferedVideo = 0, bufferedAudio = 0, bufferedData = 0, bufferedSubtitles = 0;
+    int64_t videoRate = 0, audioRate = 0, dataRate = 0;    // bytes per second
+    int64_t videoTracks = 0, audioTracks = 0, subtitleTracks = 0, programs = 0;
+    int64_t isNetwork = 0;    // it can't be positioned
+    int64_t grows = 0;
+
+    bool operator==(const MediaFigures&) const = default;
+};
+
+struct MediaStatus : MediaFigures {
+    std::string timecode;       // of the first picture
+    std::string captionType;    // "608", "708" or empty
+
+    bool operator==(const MediaStatus&) const = default;
+};
+
+// What to do before the next frame is read.
+struct Steering {
+    std::optional<Place> place;    // go on from there
+    bool chooseStreams = false;    // the options name others
+};
+
+// One opening. The decoding thread makes the requests, one at a time; they may wait for data.
+class MediaSource {
+public:
+    virtual ~MediaSource() = default;
+
+    // ---- The decoding thread ----
+    virtual HRESULT Open() = 0;
+    virtual ReadStatus Next(const Steering& steering, ReadyFrame* next) = 0;
+    // Returns once so much was read ahead (100 ns), or no more comes.
+    virtual void WaitForBuffer(int64_t duration) = 0;
+    // The last request, also after a failed opening. Waits about a second at most; false: something was left hanging.
+    virtual bool Close() = 0;
+
+    // ---- Any thread; none of these waits ----
+    virtual void Stop() = 0;                       // ends all waits for good
+    virtual void Interrupt(bool interrupt) = 0;    // Next answers Interrupted from now on, or no longer
+    virtual void OptionsChanged() {}
+    virtual bool IsNetwork() = 0;
+    virtual MediaStatus Status() = 0;
+    // Its process has died or hung, and every request fails at once: Next answers End.
+    virtual bool IsBroken() { return false; }
+};
+
+}    // namespace nolvaret
