@@ -8,8 +8,8 @@
 
 namespace nolvaret {
 
-// Both change one plane of samples in place: 16- and 32-bit integers for those formats, floats for all others. A
-// frame's channels pass one after the other through the same effect, so its state runs on from each to the next.
+// Both change one plane of samples in place: 16- and 32-bit integers for those formats, floats for all others. Their
+// state runs on from block to block, so each channel needs an effect of its own.
 
 // Lowers what is louder than a threshold.
 class CCompressor {

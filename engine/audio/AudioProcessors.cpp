@@ -17,6 +17,14 @@ constexpr Option<int32_t> kRise{"audio::dyn_amplify::attack_time", kAmplifier.at
 constexpr Option<int32_t> kHold{"audio::dyn_amplify::release_time", kAmplifier.releaseMs};
 constexpr Option<int32_t> kMost{"audio::dyn_amplify::max_amplification", kAmplifier.maxAmplification};
 
+// Idle channels get the settings too: one that makes no sense leaves the value before it.
+template <class Effect>
+void RunAudioProcessor(std::array<Effect, kMaxAudioChannels>& effects, const typename Effect::Settings& settings,
+                       const Z_AUD_PROPS& format, void* const* planes, size_t samples) {
+    for (Effect& effect : effects) effect.Set(settings);
+    for (int c = 0; c < format.nChannels; ++c) effects[size_t(c)].Process(format, planes[c], samples);
+}
+
 }    // namespace
 
 AudioProcessors::AudioProcessors(PropertyTree& tree)
@@ -32,14 +40,11 @@ AudioProcessors::AudioProcessors(PropertyTree& tree)
       most_(tree, kMost) {}
 
 void AudioProcessors::AudioProcessorsRun(const Z_AUD_PROPS& format, void* const* planes, size_t samples) {
-    if (compress_.Get()) {
-        compressor_.Set({attack_.Get(), decay_.Get(), threshold_.Get(), ratio_.Get(), gain_.Get()});
-        for (int c = 0; c < format.nChannels; ++c) compressor_.Process(format, planes[c], samples);
-    }
-    if (amplify_.Get()) {
-        amplifier_.Set({rise_.Get(), hold_.Get(), most_.Get()});
-        for (int c = 0; c < format.nChannels; ++c) amplifier_.Process(format, planes[c], samples);
-    }
+    if (compress_.Get())
+        RunAudioProcessor(compressors_, {attack_.Get(), decay_.Get(), threshold_.Get(), ratio_.Get(), gain_.Get()},
+                          format, planes, samples);
+    if (amplify_.Get())
+        RunAudioProcessor(amplifiers_, {rise_.Get(), hold_.Get(), most_.Get()}, format, planes, samples);
 }
 
 }    // namespace nolvaret

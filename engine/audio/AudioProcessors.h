@@ -1,8 +1,10 @@
 // The effects that an object's options switch on (takes options).
 #pragma once
+#include <array>
 #include <cstddef>
 
 #include "audio/AudioEffects.h"
+#include "formats/AudioProps.h"
 #include "proptree/Option.h"
 
 namespace nolvaret {
@@ -13,7 +15,7 @@ class AudioProcessors {
 public:
     explicit AudioProcessors(PropertyTree& tree);    // the options are below "audio"
 
-    // Planes as CCompressor and CDynamicAmplify take them. The compressor comes first.
+    // Planes as CCompressor and CDynamicAmplify take them, at most 32. The compressor comes first.
     void AudioProcessorsRun(const Z_AUD_PROPS& format, void* const* planes, size_t samples);
 
 private:
@@ -21,8 +23,8 @@ private:
     Bound<double> attack_, decay_, threshold_, ratio_, gain_;
     Bound<bool> amplify_;
     Bound<int32_t> rise_, hold_, most_;
-    CCompressor compressor_;
-    CDynamicAmplify amplifier_;
+    std::array<CCompressor, kMaxAudioChannels> compressors_;
+    std::array<CDynamicAmplify, kMaxAudioChannels> amplifiers_;
 };
 
 }    // namespace nolvaret

@@ -3,6 +3,8 @@
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Text.h>
 
+#include <algorithm>
+
 #include "audio/SampleRows.h"
 #include "formats/AudioProps.h"
 #include "foundation/TextLists.h"
@@ -14,6 +16,8 @@ namespace {
 constexpr Undeclared<std::string> kChannels{"object::audio_channels"};
 constexpr Undeclared<std::string> kGain{"object::audio_gain"};
 constexpr Undeclared<bool> kEnabled{"object::audio.r128_enable"};
+
+constexpr size_t kBlockValues = 4096;    // floats that are measured at a time
 
 }    // namespace
 
@@ -28,11 +32,14 @@ HRESULT MeasureFrameLoudness(ZEbur128& meter, IZFFrame* frame) {
     if (!sound || samples <= 0 || !AudioPropsIsValid(&format) || AudioPropsBytesToSamples(&format, bytes) < samples)
         return E_FAIL;
     return ComCall([&] {
-        std::vector<float> floats(size_t(samples) * size_t(format.nChannels));
-        ConvertRow(InterleavedType(format), sound, SampleType::Float, floats.data(), floats.size(),
-                   FullScale::PowerOfTwo);
-        HRESULT hr = meter.Process(floats.data(), size_t(format.nChannels), size_t(samples));
-        if (FAILED(hr)) return hr;
+        const auto channels = size_t(format.nChannels), total = size_t(samples), most = kBlockValues / channels;
+        for (size_t done = 0; done < total; done += most) {
+            float block[kBlockValues];
+            const size_t count = std::min(most, total - done);
+            ConvertRow(InterleavedType(format), sound + AudioPropsSamplesToBytes(&format, int64_t(done)),
+                       SampleType::Float, block, count * channels, FullScale::PowerOfTwo);
+            if (HRESULT hr = meter.Process(block, channels, count); FAILED(hr)) return hr;
+        }
         LoudnessSummarySet(meter.Results(), format.nChannels, props.ancData.audOriginal);
         LoudnessSummarySet(meter.Results(), format.nChannels, props.ancData.audOutput);
         return frame->ZFAVPropsSet(&props, nullptr);

@@ -117,7 +117,6 @@ void TrackAudioBuffer::ReorderChannels(std::span<const int> order) {
 }
 
 const void* TrackAudioBuffer::Scaled(const void* plane, double gain, size_t samples) {
-    if (gain == 1) return plane;
     scratch_.resize(samples * SampleBytes());
     if (format_.nBitsPerSample == 16) {
         Scale<int16_t>(plane, scratch_, samples, gain, INT16_MAX);
@@ -135,9 +134,11 @@ int32_t TrackAudioBuffer::MixFrom(TrackAudioBuffer& source, double gain, int fir
     if (samples == 0 || source.format_.nBitsPerSample != format_.nBitsPerSample) return 0;
     int channels = std::min(planes_.GetChannels() - first, source.planes_.GetChannels() - sourceFirst);
     if (maximum > 0) channels = std::min(channels, maximum);
-    for (int c = 0; c < channels; ++c)
-        AddPlane(Scaled(source.GetChannelPtr(sourceFirst + c), gain, size_t(samples)), GetChannelPtr(first + c),
-                 size_t(samples));
+    const bool needsCopy = gain != 1 || &source == this;    // a sum may not read what it writes
+    for (int c = 0; c < channels; ++c) {
+        const void* plane = source.GetChannelPtr(sourceFirst + c);
+        AddPlane(needsCopy ? Scaled(plane, gain, size_t(samples)) : plane, GetChannelPtr(first + c), size_t(samples));
+    }
     return samples;
 }
 
@@ -153,6 +154,12 @@ void TrackAudioBuffer::TrackMetersProcess(TrackGains* gains, Z_AUDIO_TRACK_LOUDN
         if (lands) gains->step[c] = 0;
         if (input) Store(levels.before, c, *input);
         if (output) Store(silent ? Levels{-100, -100, -100} : levels.after, c, *output);
+    }
+    // A fade of all places must be over when a later frame brings more channels.
+    for (size_t c = size_t(format_.nChannels); gains && c < TrackGains::kPlaces; ++c) {
+        const bool lands = LandOnTarget(gains->current[c], gains->step[c], gains->target[c], samples);
+        gains->current[c] = lands ? gains->target[c] : gains->current[c] + gains->step[c] * double(samples);
+        if (lands) gains->step[c] = 0;
     }
     if (input) input->nValidChannels = format_.nChannels;
     if (output) output->nValidChannels = format_.nChannels;

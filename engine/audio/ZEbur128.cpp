@@ -47,7 +47,8 @@ HRESULT ZEbur128::Process(const float* samples, size_t channels, size_t count) {
 void ZEbur128::UpdatePeaks(const float* samples, size_t channels, size_t count) {
     for (size_t i = 0; i < count; ++i, samples += channels)
         for (size_t c = 0; c < channels; ++c) peaks_[c] = std::max(peaks_[c], std::abs(samples[c]));
-    for (size_t c = 0; c < kMaxChannels; ++c) results_.peaks[c] = float(20 * std::log10(peaks_[c]));
+    for (size_t c = 0; c < kMaxChannels; ++c)
+        results_.peaks[c] = peaks_[c] > 0 ? 20 * std::log10(peaks_[c]) : -INFINITY;
 }
 
 // The sum of the squared K-weighted samples. Channels run side by side, since each sample needs the one before.

@@ -309,6 +309,7 @@ void CCoZFile::ObjectCloseBody() {
     counts_.SetOpen(false);
     Delay().Close();
     FrameBuffer().Clear(true);
+    ResetAudioState();
     LoadImageStub({});
 }
 
@@ -324,6 +325,13 @@ void CCoZFile::CloseReader(IZPacker_I* reader) {
 bool CCoZFile::OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) {
     ComPtr<IZFormat> reader = readers_.Current().As<IZFormat>();
     if (reader && type == eZFT_Convert) reader->FormatVideoSet(type, &props);
+    return true;
+}
+
+// So is their tone, which would else be folded from eight channels.
+bool CCoZFile::OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) {
+    ComPtr<IZFormat> reader = readers_.Current().As<IZFormat>();
+    if (reader && type == eZFT_Convert) reader->FormatAudioSet(type, &props);
     return true;
 }
 
@@ -450,6 +458,7 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
     document->RemoveAttribute("out");
     SetNodeAttribute(document, "loop", Tree().Get("loop", false));
     SaveFormats(document, Formats());
+    SaveAudioSettings(document);
     SaveOptions(document, Tree());
     if (!timecodes) {
         if (out > in || out < 0) SetNodeAttribute(document, "out", out);

@@ -28,8 +28,9 @@ namespace nolvaret {
 class CCoZFile final : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IZPersistImpl, IZFileImpl_TC,
                                         IZPreviewRedir, FileReadersOwner> {
 public:
-    using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I,
-                               IZReceiver_I, IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer>;
+    using Exposes =
+        Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I, IZReceiver_I,
+                   IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer, IZAudio, IZAudio_I>;
 
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
     // readers.
@@ -147,7 +148,7 @@ private:
     // ---- From the readers ----
     HRESULT OpenItemFile(IUnknown* reader, double preroll, double position) override;
     void CloseReader(IZPacker_I* reader) override;
-    void SetInputAudio(const Z_AUD_PROPS&) override {}
+    void SetInputAudio(const Z_AUD_PROPS& audio) override { SetInputProps(audio); }
     void SetStartTimecode(std::string_view text, bool fromUser) override { ParseTimecodeText(text, fromUser); }
     double TimecodeToSeconds(const Z_TIMECODE& timecode) override {
         return IZFileImpl_TC::TimecodeToSeconds(&timecode, 0);
@@ -155,6 +156,7 @@ private:
 
     // ---- Formats, properties and documents ----
     bool OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) override;
+    bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
     void LoadImageStub(std::string_view path);

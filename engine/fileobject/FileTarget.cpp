@@ -70,6 +70,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 
     if (type == ChangeType::Normal || type == ChangeType::Replace) LoadInputFormats(params, Formats());
     const double rate = type == ChangeType::Normal ? GetNodeAttribute(params, "video::rate", 0.0) : 0;
+    LoadAudioSettings(params);
     params->RemoveNodes({"video", "audio"});
     const bool forceClose = GetNodeAttribute(params, "force_close", false);
 

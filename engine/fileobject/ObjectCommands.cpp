@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <string>
 
+#include "audio/AudioSettings.h"
 #include "fileobject/CgCommand.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
@@ -118,9 +119,7 @@ public:
         ComPtr<IZAudioTrack> track;
         if (audio_ && number >= 0) audio_->AudioTrackGetByIndex(number, nullptr, track.Put());
         if (!track) return S_OK;
-        constexpr std::string_view kModes[] = {"disabled",      "enabled",     "enabled-exclusive",
-                                               "mix-exclusive", "enabled-add", "disabled-add"};
-        track->TrackModeSet(PropsGetEnum(values_, "mode", kModes, eZAT_Exclusive),
+        track->TrackModeSet(PropsGetEnum(values_, "mode", kTrackModeNames, eZAT_Exclusive),
                             GetNodeAttribute(values_, "add-to", 0), GetNodeAttribute(values_, "add-gain", 0));
         return S_OK;
     }

@@ -80,6 +80,18 @@ std::vector<int> ParseIntList(std::string_view text, std::vector<std::string>* l
     return values;
 }
 
+std::string FormatIntList(std::span<const int> values) {
+    std::string text;
+    for (int value : values) text += (text.empty() ? "" : ", ") + std::to_string(value);
+    return text;
+}
+
+std::string FormatDoubleList(std::span<const double> values) {
+    std::string text;
+    for (double value : values) text += (text.empty() ? "" : ", ") + FormatDouble(value, 3);
+    return text;
+}
+
 std::optional<std::array<int, 4>> ParseEdgeList(std::string_view text) {
     std::vector<int> values = ParseIntList(text);
     if (values.empty()) return std::nullopt;

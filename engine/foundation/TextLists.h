@@ -2,6 +2,7 @@
 #pragma once
 #include <array>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,6 +24,10 @@ std::vector<double> ParseDoubleList(std::string_view text);
 
 // The integers of a text, whatever stands between them. `labels` gets what follows each number, as in "1ms 20ms".
 std::vector<int> ParseIntList(std::string_view text, std::vector<std::string>* labels = nullptr, bool unique = false);
+
+// Joined by ", "; real numbers with one to three decimals.
+std::string FormatIntList(std::span<const int> values);
+std::string FormatDoubleList(std::span<const double> values);
 
 // Left, top, right, bottom from one to four numbers; one stands for all, two for both axes, three are left, top and
 // bottom. Nothing for an empty text.

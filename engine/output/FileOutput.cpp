@@ -15,7 +15,6 @@ namespace {
 
 constexpr Option<bool> kLoop{"loop", false};
 constexpr Option<bool> kNoBreaks{"no_breaks", false};
-constexpr Option<bool> kAudioEnabled{"izaudio.enabled", true, false};
 constexpr Option<int32_t> kBuffers{"experimental.buffers", 0};
 
 constexpr int64_t kMaxTimeGap = 10 * kMillisecond;
@@ -35,10 +34,9 @@ struct FileOutput::Options {
     explicit Options(PropertyTree& tree) {
         loop.Bind(tree, kLoop);
         noBreaks.Bind(tree, kNoBreaks, "file");
-        audioEnabled.Bind(tree, kAudioEnabled, "object");
         buffers.Bind(tree, kBuffers, "object");
     }
-    Bound<bool> loop, noBreaks, audioEnabled;
+    Bound<bool> loop, noBreaks;
     Bound<int32_t> buffers;
 };
 
@@ -214,10 +212,9 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
     if (place != OutPoint::Beyond) {
         step->frame->FrameTimeSet(&time);
         if (delay_.ProcessFrame(source, &step->frame) == S_OK) step->Read();
-        if (options_->audioEnabled.Get()) Audio_Process(step->frame.Get(), &step->content.props);
         PrepareNext();
         step->Write();
-        hr = IZProxyImpl2::ReceiverPutFrame_I(channel, source, step->frame.Get());
+        hr = PutThroughTracks_I(channel, source, step->frame.Get());
         // Whoever plays us has left: it comes again, and waits for the next one.
         if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return OUTPUT_E_OFF_AIR;
         if (FAILED(hr)) return hr;

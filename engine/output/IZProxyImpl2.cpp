@@ -18,6 +18,7 @@ constexpr Option<bool> kConvertForOwner{"internal.convert_frame", false};
 constexpr Option<bool> kFrameSync{"on_frame.sync", false};
 constexpr Option<bool> kFrameData{"on_frame.data", false};
 constexpr Option<bool> kEventSync{"on_event.sync", false};
+constexpr Option<bool> kAudioEnabled{"izaudio.enabled", true, false};
 constexpr Option<int32_t> kPauseFields{"pause.fields", 2};
 constexpr Undeclared<bool> kOutputEnabled{"output.enabled", true};
 
@@ -45,6 +46,7 @@ IZProxyImpl2::Stages::Stages(PropertyTree& tree, PluginList& plugins)
     frameSync.Bind(tree, kFrameSync, "object");
     frameData.Bind(tree, kFrameData, "object");
     eventSync.Bind(tree, kEventSync, "object");
+    audioEnabled.Bind(tree, kAudioEnabled, "object");
     pauseFields.Bind(tree, kPauseFields, "object");
     outputEnabled.Bind(tree, kOutputEnabled);
     audioFilter.Bind(tree, "afilter");
@@ -58,6 +60,7 @@ IZProxyImpl2::~IZProxyImpl2() = default;
 void IZProxyImpl2::InitProxy(bool singleInput) {
     InitPacker(singleInput);
     InitSender();
+    InitAudio(Tree());
     converter_.InitConverter();
     stages_ = std::make_unique<Stages>(Tree(), Plugins());
 }

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "audio/IZAudioImpl.h"
 #include "exchange/IZSenderImpl.h"
 #include "formats/IZFormatImpl.h"
 #include "framework/IZPluginsImpl.h"
@@ -16,6 +17,8 @@
 
 namespace nolvaret {
 
+class ZExtAudioImpl;
+
 // Frames come on one thread at a time, from the object's reader or item. That thread may sit in a client's call, a
 // receiver or a pause for as long as it likes, so nobody waits for it with a lock that it could need.
 //
@@ -24,6 +27,7 @@ class IZProxyImpl2 : public IZPackerImpl,
                      public IZSenderImpl,
                      public IZFormatImpl,
                      public IZPluginsImpl,
+                     public IZAudioImpl,
                      public IZShowing_I,
                      public ConverterOwner {
 public:
@@ -60,6 +64,8 @@ public:
     // At every start: the statistics begin anew, in the node that "object::statistics.extended" names, if any.
     void StatsReset();
 
+    ZExtAudioImpl& ExternalAudio();    // the captured sound that joins each frame
+
     FormatSlots& Formats() final { return IZFormatImpl::Formats(); }
     bool IsStopping() final { return stopping_; }
 
@@ -89,8 +95,6 @@ protected:
 
     // The step of the object for one frame; it ends in ReceiverPutFrame_I of this class.
     virtual HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) = 0;
-    // Tracks, gains and meters. S_FALSE: the frame keeps its sound; else `props` describes the new one.
-    virtual HRESULT Audio_Process(IZFFrame_I* /*frame*/, Z_AV_PROPS* /*props*/) { return S_FALSE; }
     // A list puts its own time and timecode on each frame. OUTPUT_E_OFF_AIR: the frame is dropped.
     virtual HRESULT ApplyPlaylistTimecode(IUnknown* /*source*/, Z_TIME* /*time*/, IZFFrame_I* /*frame*/) {
         return S_OK;
@@ -104,6 +108,8 @@ protected:
 
     // Runs the object's sound and picture filters, then ProcessFrame_I for what comes out of them.
     HRESULT FilterFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    // Tracks, gains and meters, on a clone; then the hand-off.
+    HRESULT PutThroughTracks_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     // The hand-off behind the step: converts if need be, and puts out.
     HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) override;
 

@@ -9,7 +9,6 @@
 namespace nolvaret {
 namespace {
 
-constexpr Option<bool> kAudioEnabled{"izaudio.enabled", true, false};
 constexpr Option<bool> kMuteInPause{"pause.mute_audio", false};
 constexpr Undeclared<bool> kBackgroundTransition{"background_transition", true};
 
@@ -19,11 +18,10 @@ constexpr uint32_t kStillTone = 'I' | 'M' << 8 | 'G' << 16 | 'T' << 24;
 
 struct PlaylistOutput::Options {
     explicit Options(PropertyTree& tree) {
-        audioEnabled.Bind(tree, kAudioEnabled, "object");
         muteInPause.Bind(tree, kMuteInPause, "object");
         backgroundTransition.Bind(tree, kBackgroundTransition);
     }
-    Bound<bool> audioEnabled, muteInPause, backgroundTransition;
+    Bound<bool> muteInPause, backgroundTransition;
 };
 
 PlaylistOutput::PlaylistOutput() : IZProxyImpl2(CActiveAVConverter::Player::Playlist) {}
@@ -106,7 +104,6 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     if (mixed == TRANSITION_E_NONE) current->FrameDataSet(kStillTone, 0, nullptr);
     lastFrame_.Set(current);
 
-    if (options_->audioEnabled.Get()) Audio_Process(current.Get(), &content.props);
     if (IsBackgroundItem(source) && timedStop_.Count(content.time)) {
         WaitShown();
         FireOwnEvent("start", "stop-done");
@@ -155,7 +152,7 @@ HRESULT PlaylistOutput::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (GetState() == eZS_Paused) OnFrameHeld(frame);    // already here: what measures the sound comes next
-    HRESULT hr = IZProxyImpl2::ReceiverPutFrame_I(channel, source, frame);
+    HRESULT hr = PutThroughTracks_I(channel, source, frame);
     if (hr == E_OUTOFMEMORY) {
         if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStop(0);
         FireOwnEvent("stop", "error-OutOfMemory");

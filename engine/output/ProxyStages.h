@@ -30,7 +30,7 @@ private:
 struct IZProxyImpl2::Stages {
     Stages(PropertyTree& tree, PluginList& plugins);
 
-    Bound<bool> convertForOwner, frameSync, frameData, eventSync, outputEnabled;
+    Bound<bool> convertForOwner, frameSync, frameData, eventSync, outputEnabled, audioEnabled;
     Bound<int32_t> pauseFields;
     LatestText audioFilter, videoFilter;
     BoundPictureOptions picture;

@@ -115,6 +115,7 @@ CCoZPlaylist::CCoZPlaylist() {
     preview_.Create();
     preview_.SetOptions(Tree());
     InitFormats();
+    ApplyDefaultTracks(Tree());
     ReportAnalyticsEvent("playlist_created", {}, "Feature");
 }
 
@@ -200,6 +201,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
 void CCoZPlaylist::ObjectCloseBody() {
     CloseOutput();
     list_.editor.PlaylistClose(GetInternalReceiver() != 0);
+    ResetAudioState();
 }
 
 // ---- IZFile ----
@@ -504,6 +506,7 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
     }
     SaveFileNode(document, Tree(), path);
     SaveFormats(document, Formats());
+    SaveAudioSettings(document);
     list_.document.SavePlaylistItems(document, params);
     return S_OK;
 }
@@ -516,6 +519,7 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& document, const 
     std::string scaleType;
     if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
     LoadInputFormats(document, Formats());
+    LoadAudioSettings(document);
     list_.document.LoadItemsFromXml(document, params);
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
     if (!basePath.empty() && Tree().Get("object::cs.enabled", false))

@@ -21,7 +21,7 @@ class CCoZPlaylist final
 public:
     using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZPacker_I,
                                IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IZPreview, IZPlugins_I,
-                               IZContainer_I, IZContainerItem_I, IZSource, IZShowing_I>;
+                               IZContainer_I, IZContainerItem_I, IZSource, IZShowing_I, IZAudio, IZAudio_I>;
 
     CCoZPlaylist();
 

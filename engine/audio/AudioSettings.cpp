@@ -1,0 +1,84 @@
+#include "audio/AudioSettings.h"
+
+#include <algorithm>
+
+#include "audio/TrackSplit.h"
+#include "formats/FormatNodes.h"
+#include "foundation/TextLists.h"
+#include "proptree/TypedAccess.h"
+
+namespace nolvaret {
+
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+void SaveToNode(const XMLNodePtr& node, const TrackSettings& track) {
+    const size_t channels = track.inputs.size();
+    SetNodeAttribute(node, "source_index", track.number);
+    if (size_t(track.mode) < std::size(kTrackModeNames)) SetNodeAttribute(node, "mode", kTrackModeNames[track.mode]);
+    if (track.isVirtual) {
+        SetNodeAttribute(node, "virtual_track_source", track.sourceTrack);
+        SetNodeAttribute(node, "virtual_track_channels", FormatIntList(track.virtualChannels));
+    }
+    SetNodeAttribute(node, "input_channels", FormatIntList(track.inputs));
+    SetNodeAttribute(node, "gain", FormatDoubleList(std::span(track.gainsDb).first(channels)));
+    SetNodeAttribute(node, "mute", FormatIntList(std::vector<int>(track.mutes.data(), track.mutes.data() + channels)));
+    SetNodeAttribute(node, "output_channels", FormatIntList(track.order));
+    SetNodeAttribute(node, "desc", track.description);
+}
+
+std::vector<int> ReadChannels(const XMLNodePtr& node, std::string_view name, bool* found = nullptr) {
+    std::vector<int> channels = ParseIntList(GetNodeAttribute(node, name, "", found));
+    channels.resize(std::min<size_t>(channels.size(), kMaxAudioChannels));
+    return channels;
+}
+
+TrackSettings LoadFromNode(const XMLNodePtr& node, int index) {
+    TrackSettings track;
+    track.description = GetNodeAttribute(node, "desc", "Track " + std::to_string(index));
+    track.number = GetNodeAttribute(node, "source_index", 0);
+    track.mode = PropsGetEnum(node, "mode", kTrackModeNames, eZAT_Enabled);
+    track.virtualChannels = ReadChannels(node, "virtual_track_channels", &track.isVirtual);
+    if (track.isVirtual) track.sourceTrack = GetNodeAttribute(node, "virtual_track_source", 0);
+    track.inputs = ReadChannels(node, "input_channels");
+    track.order = ParseIntList(GetNodeAttribute(node, "output_channels", ""));
+
+    const std::vector<double> gains = ParseDoubleList(GetNodeAttribute(node, "gain", ""));
+    const std::vector<int> mutes = ReadChannels(node, "mute");
+    for (size_t place = 0; place < track.inputs.size(); ++place) {
+        if (place < gains.size()) track.gainsDb[place] = gains[place];
+        track.mutes[place] = place < mutes.size() && mutes[place] > 0;
+    }
+    return track;
+}
+
+}    // namespace
+
+void AudioSettingsToNode(const XMLNodePtr& node, const AudioSettings& settings) {
+    const Z_AUD_PROPS& input = settings.input;
+    AudioPropsToNode(node, &input);
+    if (settings.channelsPerTrack >= 1)
+        SetNodeAttribute(node, "channels_per_track", settings.channelsPerTrack);
+    else
+        node->RemoveAttribute("channels_per_track");
+    SetNodeAttribute(node, "track_split", SplitBitsToText(uint32_t(input.nTrackSplitBits), input.nChannels));
+    node->RemoveNodes({"track"});
+    for (const TrackSettings& track : settings.tracks) SaveToNode(XMLParse::AddNode(node, "track"), track);
+}
+
+AudioSettings AudioSettingsFromNode(const XMLNodePtr& node) {
+    AudioSettings settings;
+    AudioPropsFromNode(node, &settings.input);
+    settings.input.nTrackSplitBits = int32_t(ParseTrackSplit(GetNodeAttribute(node, "track_split", "")));
+    settings.channelsPerTrack = std::clamp(GetNodeAttribute(node, "channels_per_track", 0), 0, kMaxAudioChannels);
+    int index = 0;
+    for (const XMLNodePtr& child : node->GetChildren()) {
+        if (child->IsText()) continue;
+        TrackSettings track = LoadFromNode(child, index++);
+        if (track.number >= 0) settings.tracks.push_back(std::move(track));
+    }
+    return settings;
+}
+
+}    // namespace nolvaret

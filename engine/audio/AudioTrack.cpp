@@ -1,0 +1,113 @@
+#include "audio/AudioTrack.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace nolvaret {
+namespace {
+
+double LimitDecibels(double db) { return std::isnan(db) ? 0 : std::clamp(db, -1000.0, 200.0); }
+
+}    // namespace
+
+double DecibelsToGain(double db) { return std::pow(10, LimitDecibels(db) / 20); }
+
+AudioTrack::AudioTrack(TrackSettings settings, int32_t outputChannels) : TrackSettings(std::move(settings)) {
+    SetOutputChannels(outputChannels);
+    for (size_t place = 0; place < gainsDb.size(); ++place) {
+        gainsDb[place] = LimitDecibels(gainsDb[place]);
+        StartRamp(place, 0);
+    }
+}
+
+// ---- Channels ----
+
+void AudioTrack::SetInputChannels(int first, int count, std::span<const int> offsets) {
+    inputs.clear();
+    for (int offset : offsets) inputs.push_back(int(std::min<int64_t>(int64_t(first) + offset, INT32_MAX)));
+    for (int i = 0; offsets.empty() && i < count; ++i) inputs.push_back(first + i);
+    if (outputSetting_ < 1) SetOutputChannels(0);
+}
+
+void AudioTrack::SetOutputChannels(int32_t count) {
+    outputSetting_ = count;
+    const int wanted = count >= 1 ? count : GetInputChannelCount();
+    std::vector<int> kept;
+    auto keep = [&](int channel) {
+        if (channel >= 0 && channel < wanted && std::ranges::find(kept, channel) == kept.end()) kept.push_back(channel);
+    };
+    for (int channel : order) keep(channel);
+    for (int channel = 0; channel < wanted; ++channel) keep(channel);
+    order = std::move(kept);
+}
+
+int32_t AudioTrack::GetFirstInputChannel() const {
+    return inputs.empty() ? -1 : std::min(std::ranges::min(inputs), kMaxAudioChannels);
+}
+
+int32_t AudioTrack::GetOutputChannels() const { return inputs.empty() ? 0 : int32_t(order.size()); }
+
+HRESULT AudioTrack::SetChannelPlace(int32_t channel, int32_t place) {
+    if (channel < 0 || place < 0 || size_t(place) >= order.size()) return E_INVALIDARG;
+    if (std::erase(order, channel) == 0) return Z_E_INDEX;
+    order.insert(order.begin() + place, channel);
+    return S_OK;
+}
+
+HRESULT AudioTrack::GetChannelPlace(int32_t channel, int32_t* place) const {
+    const auto found = std::ranges::find(order, channel);
+    if (found == order.end()) return Z_E_INDEX;
+    *place = int32_t(found - order.begin());
+    return S_OK;
+}
+
+// ---- Gains ----
+
+void AudioTrack::SetGain(size_t place, double db, double seconds) {
+    gainsDb[place] = LimitDecibels(db);
+    if (!mutes[place]) StartRamp(place, seconds);
+}
+
+bool AudioTrack::SetMute(size_t place, bool mute, double seconds) {
+    if (mutes[place] == mute) return false;
+    mutes[place] = mute;
+    StartRamp(place, seconds);
+    return true;
+}
+
+void AudioTrack::StartRamp(size_t place, double seconds) {
+    const double target = mutes[place] ? 0 : DecibelsToGain(gainsDb[place]);
+    if (!(seconds > 0)) gains_.current[place] = target;
+    const double samples = seconds > 0 ? std::max(std::round(sampleRate_ * seconds), 1.0) : 1;
+    gains_.target[place] = target;
+    gains_.step[place] = (target - gains_.current[place]) / samples;
+    gainsBefore_.reset();
+}
+
+void AudioTrack::RewindRamps() {
+    if (gainsBefore_) gains_ = *gainsBefore_;
+}
+
+// ---- A frame ----
+
+void AudioTrack::ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, bool silent) {
+    gainsBefore_ = gains_;
+    sampleRate_ = format.nSamplesPerSec;
+    const std::span<const int> taken = mode == eZAT_Disabled ? std::span<const int>() : inputs;
+    if (FAILED(buffer_.TrackSamplesCopy(format, interleaved, bytes, taken))) return;    // empty: it adds nothing
+    buffer_.SetChannelCount(outputSetting_, true);
+    buffer_.ReorderChannels(order);
+    buffer_.TrackMetersProcess(&gains_, &inputLevels_, &outputLevels_, silent);
+}
+
+void AudioTrack::GetLoudness(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) const {
+    auto give = [this](const Z_AUDIO_TRACK_LOUDNESS& levels, Z_AUDIO_TRACK_LOUDNESS* to) {
+        if (!to) return;
+        *to = levels;
+        to->nValidChannels = std::min(levels.nValidChannels, int32_t(order.size()));
+    };
+    give(inputLevels_, input);
+    give(outputLevels_, output);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,73 @@
+// One track of an object: the channels that it takes, their order, gains and mutes, and its levels.
+#pragma once
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Interfaces.h>
+
+#include <optional>
+#include <span>
+
+#include "audio/AudioSettings.h"
+#include "audio/TrackAudioBuffer.h"
+
+namespace nolvaret {
+
+// Used under the lock of its object's tracks. What concerns other tracks too (mode, number of channels, position) is
+// changed by TrackList.
+class AudioTrack : public TrackSettings {
+public:
+    AudioTrack(TrackSettings settings, int32_t outputChannels);
+
+    bool IsExclusive() const { return mode == eZAT_Exclusive || mode == eZAT_Mix_Exclusive; }
+    bool IsDisabled() const { return mode == eZAT_Disabled || mode == eZAT_Disabled_AddTo; }    // no output of its own
+    bool IsAdded() const { return mode == eZAT_Enabled_AddTo || mode == eZAT_Disabled_AddTo; }
+
+    // ---- Channels ----
+
+    // From `first` on: those that `offsets` names, or without any `count` of them in order.
+    void SetInputChannels(int first, int count, std::span<const int> offsets = {});
+    void SetOutputChannels(int32_t count);    // below 1: as many as it takes
+    int32_t GetInputChannelCount() const { return int32_t(inputs.size()); }
+    int32_t GetFirstInputChannel() const;    // the lowest; -1 without any
+    int32_t GetOutputChannels() const;       // 0 without input
+
+    HRESULT SetChannelPlace(int32_t channel, int32_t place);
+    HRESULT GetChannelPlace(int32_t channel, int32_t* place) const;
+
+    // ---- Gains: of a place below 32, reached after so many seconds ----
+
+    void SetGain(size_t place, double db, double seconds);
+    bool SetMute(size_t place, bool mute, double seconds);    // false when it is so already
+
+    // ---- A frame ----
+
+    // Takes its channels, folds and orders them, applies the gains and measures. `silent`: the output shows no level.
+    void ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, bool silent);
+    void MixFrom(AudioTrack& source, double gain) { buffer_.MixFrom(source.buffer_, gain); }
+    void MeasureTrackOutput(bool silent) { buffer_.TrackMetersProcess(nullptr, nullptr, &outputLevels_, silent); }
+    void* GetChannelBuffer(int place) { return buffer_.GetChannelPtr(place); }    // null: none in this frame
+    void RewindRamps();    // to where they were before the last frame, unless a client has set one since
+    void ResetProcessing() { buffer_.Reset(); }
+
+    void GetLoudness(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) const;
+
+    int32_t firstOutput = -1;    // its first channel in the output; -1: not there
+    int32_t addToTrack = -1;     // a position
+    double addGainDb = 0;
+    bool isAttached = true;         // false once its object has dropped it
+    ComPtr<IZAudioTrack> handle;    // what clients have of it; made on demand, and let go when it is dropped
+
+private:
+    void StartRamp(size_t place, double seconds);
+
+    int32_t outputSetting_ = 0;
+    int32_t sampleRate_ = 48000;    // of the last frame
+    TrackGains gains_;
+    std::optional<TrackGains> gainsBefore_;
+    TrackAudioBuffer buffer_;
+    Z_AUDIO_TRACK_LOUDNESS inputLevels_{}, outputLevels_{};
+};
+
+// The factor for a gain. Gains that no sample could hold are limited, since an infinity would stay in ramps and meters.
+double DecibelsToGain(double db);
+
+}    // namespace nolvaret

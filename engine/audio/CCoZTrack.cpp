@@ -1,0 +1,116 @@
+#include "audio/CCoZTrack.h"
+
+#include <nolvaret/BStr.h>
+
+#include "foundation/TextLists.h"
+
+namespace nolvaret {
+namespace {
+
+bool IsPlace(int32_t channel) { return channel >= 0 && channel < kMaxAudioChannels; }
+
+}    // namespace
+
+template <class Body>
+HRESULT CCoZTrack::WithOwner(Body body) {
+    return WithTracks(*shared_, [&](TrackList& list) { return track_->isAttached ? body(list) : E_NOINTERFACE; });
+}
+
+HRESULT CCoZTrack::TrackLoudnessGet(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) {
+    return WithOwner([&](TrackList&) {
+        track_->GetLoudness(input, output);
+        return S_OK;
+    });
+}
+
+HRESULT CCoZTrack::TrackModeSet(eZAudioTrackMode mode, int32_t addToTrack, double addGain) {
+    return WithOwner([&](TrackList& list) { return list.TrackModeSet_I(this, mode, addToTrack, addGain); });
+}
+
+HRESULT CCoZTrack::TrackModeGet(eZAudioTrackMode* mode, int32_t* addToTrack, double* addGain) {
+    return WithOwner([&](TrackList&) {
+        if (mode) *mode = track_->mode;
+        if (addToTrack && track_->IsAdded()) *addToTrack = track_->addToTrack;
+        if (addGain && track_->IsAdded()) *addGain = track_->addGainDb;
+        return S_OK;
+    });
+}
+
+HRESULT CCoZTrack::TrackIsVirtual(int32_t* isVirtual, int32_t* sourceTrack, BSTR* channels) {
+    return ComCall([&] {    // these never change
+        if (isVirtual) *isVirtual = track_->isVirtual;
+        if (sourceTrack) *sourceTrack = track_->sourceTrack;
+        if (channels && !track_->virtualChannels.empty())
+            *channels = BStr(FormatIntList(track_->virtualChannels)).Detach();
+        return track_->isVirtual ? S_OK : S_FALSE;
+    });
+}
+
+HRESULT CCoZTrack::TrackChannelsGet(int32_t* inputChannels, int32_t* firstOutputChannel, int32_t* outputChannels) {
+    return WithOwner([&](TrackList&) {
+        if (inputChannels) *inputChannels = track_->GetInputChannelCount();
+        if (firstOutputChannel) *firstOutputChannel = track_->firstOutput;
+        if (outputChannels) *outputChannels = track_->GetOutputChannels();
+        return S_OK;
+    });
+}
+
+HRESULT CCoZTrack::TrackChannelsSet(int32_t outputChannels) {
+    return WithOwner([&](TrackList& list) { return list.TrackChannelsSet_I(this, outputChannels); });
+}
+
+HRESULT CCoZTrack::TrackOrderSet(int32_t order) {
+    return WithOwner([&](TrackList& list) { return list.TrackOrderSet_I(this, order); });
+}
+
+HRESULT CCoZTrack::TrackOrderGet(int32_t* order) {
+    return WithOwner([&](TrackList& list) { return list.TrackOrderGet_I(this, order); });
+}
+
+HRESULT CCoZTrack::TrackChannelOrderSet(int32_t input, int32_t channel, int32_t order) {
+    if (input) return E_NOTIMPL;
+    Hold hold(shared_->lock);
+    return track_->SetChannelPlace(channel, order);
+}
+
+HRESULT CCoZTrack::TrackChannelOrderGet(int32_t input, int32_t channel, int32_t* order) {
+    if (!order) return E_POINTER;
+    if (channel < 0) return E_INVALIDARG;
+    if (input) return E_NOTIMPL;
+    Hold hold(shared_->lock);
+    return track_->GetChannelPlace(channel, order);
+}
+
+HRESULT CCoZTrack::TrackGainSet(int32_t channel, double gain, double ramp) {
+    if (channel >= kMaxAudioChannels) return Z_E_INDEX;
+    Hold hold(shared_->lock);    // once for all channels: their ramps begin with the same frame
+    for (int32_t place = 0; place < kMaxAudioChannels; ++place)
+        if (channel < 0 || channel == place) track_->SetGain(size_t(place), gain, ramp);
+    return S_OK;
+}
+
+HRESULT CCoZTrack::TrackGainGet(int32_t channel, double* gain) {
+    if (!gain) return E_POINTER;
+    if (!IsPlace(channel)) return Z_E_INDEX;
+    Hold hold(shared_->lock);
+    *gain = track_->gainsDb[size_t(channel)];
+    return S_OK;
+}
+
+HRESULT CCoZTrack::TrackMuteSet(int32_t channel, int32_t mute, double ramp) {
+    if (channel >= kMaxAudioChannels) return Z_E_INDEX;
+    Hold hold(shared_->lock);
+    if (channel >= 0) return track_->SetMute(size_t(channel), mute != 0, ramp) ? S_OK : S_FALSE;
+    for (size_t place = 0; place < kMaxAudioChannels; ++place) track_->SetMute(place, mute != 0, ramp);
+    return S_OK;
+}
+
+HRESULT CCoZTrack::TrackMuteGet(int32_t channel, int32_t* mute) {
+    if (!mute) return E_POINTER;
+    if (!IsPlace(channel)) return E_INVALIDARG;
+    Hold hold(shared_->lock);
+    *mute = track_->mutes[size_t(channel)];
+    return S_OK;
+}
+
+}    // namespace nolvaret

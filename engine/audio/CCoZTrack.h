@@ -1,0 +1,61 @@
+// A track as clients have it (takes objects).
+#pragma once
+#include <memory>
+
+#include "audio/TrackList.h"
+#include "platform/com/Object.h"
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+// What an object and the handles of its tracks share, so that either may go first. Clients set gains from inside
+// callbacks, under the locks of frames and lists: so this lock is a leaf, with only this folder and a frame called
+// under it.
+struct SharedTracks {
+    Lock lock;
+    TrackList list GUARDED_BY(lock);
+};
+
+// Any thread may call. Once the object has dropped the track or is gone, gains, mutes and the order of its channels
+// still work, without effect on any sound; all else answers E_NOINTERFACE.
+class CCoZTrack final : public ComObject<CCoZTrack, IZAudioTrack> {
+public:
+    using Exposes = Interfaces<IZAudioTrack>;
+
+    CCoZTrack(std::shared_ptr<SharedTracks> shared, TrackList::Track track)
+        : shared_(std::move(shared)), track_(std::move(track)) {}
+
+    HRESULT TrackLoudnessGet(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) override;
+    HRESULT TrackModeSet(eZAudioTrackMode mode, int32_t addToTrack, double addGain) override;
+    HRESULT TrackModeGet(eZAudioTrackMode* mode, int32_t* addToTrack, double* addGain) override;
+    HRESULT TrackIsVirtual(int32_t* isVirtual, int32_t* sourceTrack, BSTR* channels) override;
+    HRESULT TrackChannelsGet(int32_t* inputChannels, int32_t* firstOutputChannel, int32_t* outputChannels) override;
+    HRESULT TrackChannelsSet(int32_t outputChannels) override;
+    HRESULT TrackOrderSet(int32_t order) override;
+    HRESULT TrackOrderGet(int32_t* order) override;
+    HRESULT TrackChannelOrderSet(int32_t input, int32_t channel, int32_t order) override;
+    HRESULT TrackChannelOrderGet(int32_t input, int32_t channel, int32_t* order) override;
+    HRESULT TrackGainSet(int32_t channel, double gain, double ramp) override;
+    HRESULT TrackGainGet(int32_t channel, double* gain) override;
+    HRESULT TrackMuteSet(int32_t channel, int32_t mute, double ramp) override;
+    HRESULT TrackMuteGet(int32_t channel, int32_t* mute) override;
+
+private:
+    template <class Body>
+    HRESULT WithOwner(Body body);
+
+    ModuleLock module_;
+    const std::shared_ptr<SharedTracks> shared_;
+    const TrackList::Track track_;    // used under the shared lock
+};
+
+// Runs body(TrackList&) under the lock, as the body of an interface method.
+template <class Body>
+HRESULT WithTracks(SharedTracks& shared, Body body) {
+    return ComCall([&] {
+        Hold hold(shared.lock);
+        return body(shared.list);
+    });
+}
+
+}    // namespace nolvaret

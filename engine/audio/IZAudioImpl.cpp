@@ -1,0 +1,214 @@
+#include "audio/IZAudioImpl.h"
+
+#include <nolvaret/BStr.h>
+
+#include "audio/AudioProcessors.h"
+#include "audio/CCoZTrack.h"
+#include "audio/LoudnessSummary.h"
+#include "audio/TrackMixer.h"
+#include "audio/TrackSplit.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/TextLists.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr int32_t kTooFewBytes = 4;    // a frame with no more than these has no sound
+
+// With a reference, and the same one each time.
+IZAudioTrack* HandleOf(const std::shared_ptr<SharedTracks>& shared, const TrackList::Track& track) {
+    if (!track->handle) track->handle = MakeObject<CCoZTrack>(shared, track);
+    return ComPtr<IZAudioTrack>(track->handle).Detach();
+}
+
+HRESULT WriteSound(IZFFrame* frame, const TrackMix& mix, int32_t samples) {
+    uint8_t* sound = nullptr;
+    if (HRESULT hr = frame->ZFAudioAlloc(&mix.format, samples); FAILED(hr)) return hr;
+    if (HRESULT hr = frame->ZFAudioGetBytes(nullptr, &sound); FAILED(hr) || !sound) return hr;
+    InterleaveSamples(mix.format.nBitsPerSample, size_t(mix.format.nChannels), mix.planes.data(), size_t(samples),
+                      sound);
+    return S_OK;
+}
+
+// Levels are those of the new sound; the loudness of the programme stays what the source has measured.
+HRESULT WriteLevels(IZFFrame* frame, const LoudnessSummary& loudness) {
+    Z_AV_PROPS props{};
+    if (HRESULT hr = frame->ZFAudioGain(nullptr, 0, 0); FAILED(hr)) return hr;
+    if (HRESULT hr = frame->ZFAVPropsGet(&props, nullptr); FAILED(hr)) return hr;
+    const int32_t channels = props.audProps.nChannels;
+    LoudnessSummarySet(loudness, channels, props.ancData.audOriginal);
+    LoudnessSummarySet(loudness, channels, props.ancData.audOutput);
+    props.ancData.audOutput.nValidChannels = channels;
+    return frame->ZFAVPropsSet(&props, nullptr);
+}
+
+}    // namespace
+
+IZAudioImpl::IZAudioImpl() : tracks_(std::make_shared<SharedTracks>()) {}
+
+IZAudioImpl::~IZAudioImpl() {
+    Hold hold(tracks_->lock);
+    tracks_->list.Clear();
+}
+
+// ---- IZAudio ----
+
+HRESULT IZAudioImpl::AudioSplitStringGet(BSTR* split, int32_t* channels) {
+    return WithTracks(*tracks_, [&](TrackList& list) {
+        const Z_AUD_PROPS& input = list.Input();
+        if (channels) *channels = input.nChannels;
+        if (split && input.nChannels > 0)
+            *split = BStr(SplitBitsToText(uint32_t(input.nTrackSplitBits), input.nChannels)).Detach();
+        return S_OK;
+    });
+}
+
+HRESULT IZAudioImpl::AudioSplitStringSet(const char16_t* split) {
+    return ComCall([&] { return AudioSplitBitsSet(ParseTrackSplit(ToUtf8(split))); });
+}
+
+HRESULT IZAudioImpl::AudioSplitBitsSet(uint32_t bits) {
+    return WithTracks(*tracks_, [&](TrackList& list) {
+        list.SetSplit(bits);
+        return S_OK;
+    });
+}
+
+HRESULT IZAudioImpl::AudioTracksSetCount(int32_t tracks) {
+    return WithTracks(*tracks_, [&](TrackList& list) { return list.SetLeastCount(tracks); });
+}
+
+HRESULT IZAudioImpl::AudioTracksGetCount(int32_t* tracks) {
+    if (!tracks) return E_POINTER;
+    Hold hold(tracks_->lock);
+    *tracks = int32_t(tracks_->list.All().size());
+    return S_OK;
+}
+
+HRESULT IZAudioImpl::AudioTrackGetByIndex(int32_t number, BSTR* description, IZAudioTrack** track) {
+    if (description) *description = nullptr;
+    if (track) *track = nullptr;
+    return WithTracks(*tracks_, [&](TrackList& list) {
+        const TrackList::Track found = list.FindNumber(number);
+        if (!found) return Z_E_INDEX;
+        if (description) *description = BStr(found->description).Detach();
+        if (!track) return E_POINTER;
+        *track = HandleOf(tracks_, found);
+        return S_OK;
+    });
+}
+
+HRESULT IZAudioImpl::AudioChannelsPerTrackSet(int32_t channels) {
+    return WithTracks(*tracks_, [&](TrackList& list) { return list.SetChannelsPerTrack(channels); });
+}
+
+HRESULT IZAudioImpl::AudioChannelsPerTrackGet(int32_t* channels) {
+    Hold hold(tracks_->lock);
+    if (channels) *channels = tracks_->list.ChannelsPerTrack();
+    return S_OK;
+}
+
+HRESULT IZAudioImpl::AudioTrackAdd(int32_t sourceTrack, const char16_t* channels, const char16_t* description,
+                                   IZAudioTrack** track) {
+    if (track) *track = nullptr;
+    return WithTracks(*tracks_, [&](TrackList& list) {
+        TrackList::Track added;
+        const HRESULT hr = list.Add(sourceTrack, ParseIntList(ToUtf8(channels)), ToUtf8(description), &added);
+        if (SUCCEEDED(hr) && track) *track = HandleOf(tracks_, added);
+        return hr;
+    });
+}
+
+HRESULT IZAudioImpl::AudioTrackRemove(IZAudioTrack* track) {
+    return WithTracks(*tracks_, [&](TrackList& list) { return list.Remove(track); });
+}
+
+// ---- IZAudio_I ----
+
+HRESULT IZAudioImpl::TrackModeSet_I(IZAudioTrack* track, eZAudioTrackMode mode, int32_t addToTrack, double addGain) {
+    return WithTracks(*tracks_, [&](TrackList& list) { return list.TrackModeSet_I(track, mode, addToTrack, addGain); });
+}
+
+HRESULT IZAudioImpl::TrackChannelsSet_I(IZAudioTrack* track, int32_t outputChannels) {
+    return WithTracks(*tracks_, [&](TrackList& list) { return list.TrackChannelsSet_I(track, outputChannels); });
+}
+
+HRESULT IZAudioImpl::TrackOrderSet_I(IZAudioTrack* track, int32_t order) {
+    return WithTracks(*tracks_, [&](TrackList& list) { return list.TrackOrderSet_I(track, order); });
+}
+
+HRESULT IZAudioImpl::TrackOrderGet_I(IZAudioTrack* track, int32_t* order) {
+    return WithTracks(*tracks_, [&](TrackList& list) { return list.TrackOrderGet_I(track, order); });
+}
+
+// ---- For the object ----
+
+void IZAudioImpl::InitAudio(PropertyTree& tree) { processors_ = std::make_unique<AudioProcessors>(tree); }
+
+// A stored value that is refused leaves the object as it would be without it.
+void IZAudioImpl::ApplyDefaultTracks(PropertyTree& tree) {
+    AudioTracksSetCount(tree.Get("object::default_tracks", 0));
+    if (const int32_t forced = tree.Get("object::channels_per_track", 0); forced >= 1) {
+        AudioChannelsPerTrackSet(forced);
+    } else if (const int32_t channels = tree.Get("object::default_channels", 0); channels >= 1) {
+        ComPtr<IZAudioTrack> track;
+        for (int32_t number = 0; SUCCEEDED(AudioTrackGetByIndex(number, nullptr, track.Put())); ++number)
+            track->TrackChannelsSet(channels);
+    }
+}
+
+HRESULT IZAudioImpl::SetInputProps(const Z_AUD_PROPS& input) {
+    return WithTracks(*tracks_, [&](TrackList& list) { return list.SetInputProps(input); });
+}
+
+void IZAudioImpl::ResetAudioState() {
+    Hold hold(tracks_->lock);
+    for (const TrackList::Track& track : tracks_->list.All()) track->ResetProcessing();
+}
+
+void IZAudioImpl::SaveAudioSettings(const XMLParse::XMLNodePtr& document) {
+    Hold hold(tracks_->lock);
+    const AudioSettings settings = tracks_->list.Save();
+    hold.unlock();
+    AudioSettingsToNode(GetNode(document, "audio", true), settings);
+}
+
+void IZAudioImpl::LoadAudioSettings(const XMLParse::XMLNodePtr& document) {
+    const XMLParse::XMLNodePtr node = GetNode(document, "audio");
+    if (!node) return;
+    AudioSettings settings = AudioSettingsFromNode(node);
+    Hold hold(tracks_->lock);
+    tracks_->list.Load(std::move(settings));
+}
+
+// ---- A frame ----
+
+HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
+    Z_AV_PROPS props{};
+    int32_t bytes = 0;
+    uint8_t* sound = nullptr;
+    if (HRESULT hr = (*frame)->FrameAllGet_I(nullptr, &props, &bytes, &sound, nullptr, nullptr); FAILED(hr)) return hr;
+    const Z_AUD_PROPS& format = props.audProps;
+
+    ComPtr<IZFFrame> clone;
+    HRESULT hr = WithTracks(*tracks_, [&](TrackList& list) {
+        list.SetInputProps(format);
+        if (bytes <= kTooFewBytes || !sound || !AudioPropsIsValid(&format)) return S_FALSE;
+        if (HRESULT made = CloneFrame(frame->Get(), clone.Put(), eZFC_Reference & ~eZFC_Audio); FAILED(made))
+            return made;
+        const auto samples = int32_t(AudioPropsBytesToSamples(&format, bytes));
+        const TrackMix mix = MixTracks(list, format, sound, bytes, silent);
+        processors_->AudioProcessorsRun(mix.format, mix.planes.data(), size_t(samples));
+        return WriteSound(clone.Get(), mix, samples);
+    });
+    if (hr == S_OK) hr = WriteLevels(clone.Get(), LoudnessSummaryGet(props.ancData.audOriginal, format.nChannels));
+    if (hr == S_OK) *frame = clone.As<IZFFrame_I>();
+    return hr;
+}
+
+void IZAudioImpl::Audio_Rewind() {
+    Hold hold(tracks_->lock);
+    for (const TrackList::Track& track : tracks_->list.All()) track->RewindRamps();
+}
+
+}    // namespace nolvaret

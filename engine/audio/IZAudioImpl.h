@@ -1,0 +1,66 @@
+// The sound tracks of a file object or a playlist, and the step that sends each frame through them (takes frames and
+// options).
+#pragma once
+#include <nolvaret/ComPtr.h>
+
+#include <memory>
+
+#include "audio/AudioInterfaces.h"
+#include "foundation/FrameInterfaces.h"
+#include "proptree/PropertyTree.h"
+
+namespace nolvaret {
+
+class AudioProcessors;
+struct SharedTracks;
+
+// Any thread may call, with any lock held. A change counts from the next frame on.
+class IZAudioImpl : public IZAudio, public IZAudio_I {
+public:
+    // ---- IZAudio ----
+    HRESULT AudioSplitStringGet(BSTR* split, int32_t* channels) final;
+    HRESULT AudioSplitStringSet(const char16_t* split) final;
+    HRESULT AudioTracksSetCount(int32_t tracks) final;
+    HRESULT AudioTracksGetCount(int32_t* tracks) final;
+    HRESULT AudioTrackGetByIndex(int32_t number, BSTR* description, IZAudioTrack** track) final;
+    HRESULT AudioChannelsPerTrackSet(int32_t channels) final;
+    HRESULT AudioChannelsPerTrackGet(int32_t* channels) final;
+    HRESULT AudioTrackAdd(int32_t sourceTrack, const char16_t* channels, const char16_t* description,
+                          IZAudioTrack** track) final;
+    HRESULT AudioTrackRemove(IZAudioTrack* track) final;
+    HRESULT AudioSplitBitsSet(uint32_t bits);
+
+    // ---- IZAudio_I ----
+    HRESULT TrackModeSet_I(IZAudioTrack* track, eZAudioTrackMode mode, int32_t addToTrack, double addGain) final;
+    HRESULT TrackChannelsSet_I(IZAudioTrack* track, int32_t outputChannels) final;
+    HRESULT TrackOrderSet_I(IZAudioTrack* track, int32_t order) final;
+    HRESULT TrackOrderGet_I(IZAudioTrack* track, int32_t* order) final;
+
+    // ---- For the object ----
+
+    void InitAudio(PropertyTree& tree);    // from its constructor: declares the effects' options
+    // The tracks that "default_tracks", "channels_per_track" and "default_channels" ask for.
+    void ApplyDefaultTracks(PropertyTree& tree);
+    HRESULT SetInputProps(const Z_AUD_PROPS& input);    // known before the first frame. S_FALSE: the tracks stay
+    void ResetAudioState();                             // at a close: frees the tracks' buffers
+
+    // The child "audio" of a document. Without one, a load changes nothing.
+    void SaveAudioSettings(const XMLParse::XMLNodePtr& document);
+    void LoadAudioSettings(const XMLParse::XMLNodePtr& document);
+
+    // Replaces the frame by a clone with the tracks' output and its levels; the one that came stays as it is. S_FALSE:
+    // it has no usable sound and goes on itself. `silent`: the object's sound is switched off.
+    HRESULT Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent);
+    // The last frame was refused and comes again: ramps go back, or they would leave a step.
+    void Audio_Rewind();
+
+protected:
+    IZAudioImpl();
+    ~IZAudioImpl();
+
+private:
+    const std::shared_ptr<SharedTracks> tracks_;
+    std::unique_ptr<AudioProcessors> processors_;    // run under the tracks' lock
+};
+
+}    // namespace nolvaret

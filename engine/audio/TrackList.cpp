@@ -1,0 +1,244 @@
+#include "audio/TrackList.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "audio/TrackSplit.h"
+
+namespace nolvaret {
+namespace {
+
+// Gives a track the channels of input track `number`, or those of them that `offsets` names.
+void Wire(AudioTrack& track, const std::vector<int>& counts, int32_t number, std::span<const int> offsets = {}) {
+    if (size_t(number) >= counts.size()) return track.SetInputChannels(0, 0);
+    const int first = std::accumulate(counts.begin(), counts.begin() + number, 0);
+    track.SetInputChannels(first, counts[size_t(number)], offsets);
+}
+
+}    // namespace
+
+TrackList::Track TrackList::FindNumber(int32_t number) const {
+    const auto found = std::ranges::find_if(tracks_, [=](const Track& track) { return track->number == number; });
+    return found == tracks_.end() ? nullptr : *found;
+}
+
+int32_t TrackList::PositionOf(const IZAudioTrack* handle) const {
+    const auto found = std::ranges::find_if(tracks_, [=](const Track& track) { return track->handle.Get() == handle; });
+    return !handle || found == tracks_.end() ? -1 : int32_t(found - tracks_.begin());
+}
+
+bool TrackList::HasExclusive() const { return std::ranges::any_of(tracks_, &AudioTrack::IsExclusive); }
+
+template <class Test>
+void TrackList::DropIf(Test goes) {
+    for (const Track& track : tracks_) {
+        if (!goes(*track)) continue;
+        track->isAttached = false;
+        track->handle = nullptr;
+    }
+    std::erase_if(tracks_, [](const Track& track) { return !track->isAttached; });
+}
+
+// ---- The input and its split ----
+
+HRESULT TrackList::SetInputProps(const Z_AUD_PROPS& input) {
+    const bool isSame =
+        input.nChannels == input_.nChannels && (splitOverride_ || input.nTrackSplitBits == input_.nTrackSplitBits);
+    input_ = input;
+    if (isSame) return S_FALSE;
+    UpdateTracks();
+    return S_OK;
+}
+
+void TrackList::SetSplit(uint32_t bits) {
+    splitOverride_ = bits ? bits : uint32_t(input_.nTrackSplitBits);
+    UpdateTracks();
+}
+
+HRESULT TrackList::SetLeastCount(int32_t tracks) {
+    if (tracks > kMaxAudioTracks) return E_INVALIDARG;
+    leastCount_ = std::max(tracks, 0);
+    UpdateTracks();
+    return S_OK;
+}
+
+HRESULT TrackList::SetChannelsPerTrack(int32_t channels) {
+    const bool isFull = std::ssize(tracks_) * channelsPerTrack_ >= kMaxAudioChannels;    // by the value in force
+    if (isFull || channels > kMaxAudioChannels) return AUDIO_E_TOO_MANY_TRACKS;
+    if (channels != 0) channelsPerTrack_ = channels;
+    LayoutOutputChannels(true);
+    return S_OK;
+}
+
+void TrackList::UpdateTracks() {
+    const std::vector<int> counts =
+        SplitBitsToCounts(splitOverride_ ? splitOverride_ : uint32_t(input_.nTrackSplitBits), input_.nChannels);
+    const int32_t wanted = std::max(leastCount_, int32_t(counts.size()));
+    DropIf([=](const AudioTrack& track) { return !track.isVirtual && track.number >= wanted; });
+
+    int32_t highest = -1;
+    for (const Track& track : tracks_)
+        if (!track->isVirtual) highest = std::max(highest, track->number);
+    for (int32_t number = highest + 1; number < wanted; ++number) {
+        TrackSettings settings;
+        settings.number = number;
+        settings.description = "Track " + std::to_string(number);
+        tracks_.push_back(std::make_shared<AudioTrack>(std::move(settings), channelsPerTrack_));
+    }
+    for (const Track& track : tracks_)
+        if (!track->isVirtual) Wire(*track, counts, track->number);
+    UpdateVirtualTracks(counts, wanted);
+    LayoutOutputChannels(true);
+}
+
+// They move along when the number of input tracks changes, and look for their channels anew.
+void TrackList::UpdateVirtualTracks(const std::vector<int>& counts, int32_t firstNumber) {
+    int32_t lowest = INT32_MAX;
+    for (const Track& track : tracks_)
+        if (track->isVirtual) lowest = std::min(lowest, track->number);
+    if (lowest == firstNumber) return;
+    for (const Track& track : tracks_) {
+        if (!track->isVirtual) continue;
+        track->number = int32_t(std::min<int64_t>(int64_t(track->number) - lowest + firstNumber, INT32_MAX));
+        if (track->virtualChannels.empty()) continue;
+        if (track->sourceTrack < 0)
+            track->SetInputChannels(0, 0, track->virtualChannels);
+        else
+            Wire(*track, counts, track->sourceTrack, track->virtualChannels);
+    }
+}
+
+void TrackList::LayoutOutputChannels(bool applyChannelsPerTrack) {
+    const bool hasExclusive = HasExclusive();
+    outputChannels_ = 0;
+    for (const Track& track : tracks_) {
+        if (applyChannelsPerTrack) track->SetOutputChannels(channelsPerTrack_);
+        const int32_t channels = track->GetOutputChannels();
+        track->firstOutput = -1;
+        if (track->IsExclusive()) {
+            track->firstOutput = 0;
+            outputChannels_ = channels;
+        } else if (track->IsDisabled() || hasExclusive) {
+            continue;
+        } else if (outputChannels_ == 0 || outputChannels_ + channels < kMaxAudioChannels) {    // 32 only in one track
+            track->firstOutput = outputChannels_;
+            outputChannels_ += channels;
+        } else {
+            track->mode = eZAT_Disabled;
+        }
+    }
+}
+
+// ---- Single tracks ----
+
+HRESULT TrackList::Add(int32_t source, std::vector<int> channels, std::string description, Track* added) {
+    int32_t first = 0, count = std::clamp(input_.nChannels, 0, kMaxAudioChannels);
+    if (source >= 0) {
+        const Track from = FindNumber(source);
+        if (!from) return Z_E_INDEX;
+        if (from->isVirtual) return E_INVALIDARG;
+        first = from->GetFirstInputChannel();
+        count = from->GetInputChannelCount();
+    }
+    if (!channels.empty() && outputChannels_ + std::ssize(channels) >= kMaxAudioChannels) return AUDIO_E_NO_ROOM;
+
+    TrackSettings settings;
+    settings.number = 0;
+    while (FindNumber(settings.number)) ++settings.number;
+    settings.description = std::move(description);
+    settings.mode = eZAT_Disabled;
+    settings.isVirtual = true;
+    settings.sourceTrack = source;
+    settings.virtualChannels = std::move(channels);
+    const Track track = std::make_shared<AudioTrack>(std::move(settings), channelsPerTrack_);
+    if (first >= 0) track->SetInputChannels(first, count, track->virtualChannels);
+    tracks_.push_back(track);
+    LayoutOutputChannels(false);
+    *added = track;
+    return S_OK;
+}
+
+HRESULT TrackList::Remove(const IZAudioTrack* handle) {
+    const int32_t position = PositionOf(handle);
+    if (position < 0) return Z_E_NO_ENTRY;
+    const Track removed = tracks_[size_t(position)];
+    if (!removed->isVirtual) return AUDIO_E_NOT_VIRTUAL;
+    DropIf([&](const AudioTrack& track) { return &track == removed.get(); });
+    LayoutOutputChannels(false);
+    return S_OK;
+}
+
+HRESULT TrackList::TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode mode, int32_t addToTrack,
+                                  double addGainDb) {
+    const int32_t position = PositionOf(handle);
+    if (position < 0) return AUDIO_E_NO_ROOM;
+    AudioTrack& track = *tracks_[size_t(position)];
+    track.mode = mode;
+    for (const Track& other : tracks_)
+        if (track.IsExclusive() && other->IsExclusive() && other.get() != &track) other->mode = eZAT_Enabled;
+    if (track.IsAdded()) {
+        track.addToTrack = addToTrack;
+        track.addGainDb = addGainDb;
+    }
+    LayoutOutputChannels(false);
+    return S_OK;
+}
+
+HRESULT TrackList::TrackChannelsSet_I(const IZAudioTrack* handle, int32_t outputChannels) {
+    if (channelsPerTrack_ >= 1) return AUDIO_E_CHANNELS_FIXED;
+    const int32_t position = PositionOf(handle);
+    if (position < 0) return Z_E_NO_ENTRY;
+    AudioTrack& track = *tracks_[size_t(position)];
+    const int32_t channels = outputChannels >= 1 ? outputChannels : track.GetInputChannelCount();
+    if (channels > kMaxAudioChannels || outputChannels_ + channels - track.GetOutputChannels() > kMaxAudioChannels)
+        return AUDIO_E_NO_ROOM;
+    track.SetOutputChannels(channels);
+    LayoutOutputChannels(false);
+    return S_OK;
+}
+
+// The track lands in front of the one that has that position now.
+HRESULT TrackList::TrackOrderSet_I(const IZAudioTrack* handle, int32_t order) {
+    const int32_t position = PositionOf(handle);
+    if (position < 0) return Z_E_NO_ENTRY;
+    order = std::clamp(order, 0, int32_t(tracks_.size()) - 1);
+    if (order == position) return S_FALSE;
+    const auto from = tracks_.begin() + position, before = tracks_.begin() + order;
+    if (order < position)
+        std::rotate(before, from, from + 1);
+    else
+        std::rotate(from, from + 1, before);
+    LayoutOutputChannels(false);
+    return S_OK;
+}
+
+HRESULT TrackList::TrackOrderGet_I(const IZAudioTrack* handle, int32_t* order) const {
+    if (!order) return E_POINTER;
+    const int32_t position = PositionOf(handle);
+    if (position < 0) return Z_E_NO_ENTRY;
+    *order = position;
+    return S_OK;
+}
+
+// ---- All at once ----
+
+AudioSettings TrackList::Save() const {
+    AudioSettings settings{input_, channelsPerTrack_, {}};
+    for (const Track& track : tracks_) settings.tracks.push_back(*track);
+    return settings;
+}
+
+void TrackList::Load(AudioSettings settings) {
+    Clear();
+    input_ = settings.input;
+    channelsPerTrack_ = settings.channelsPerTrack;
+    for (TrackSettings& track : settings.tracks)
+        tracks_.push_back(std::make_shared<AudioTrack>(std::move(track), channelsPerTrack_));
+    UpdateTracks();
+}
+
+void TrackList::Clear() {
+    DropIf([](const AudioTrack&) { return true; });
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,64 @@
+// The tracks of one object in the order of its output: which there are, and which output channels each one has.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "audio/AudioTrack.h"
+
+namespace nolvaret {
+
+// Input tracks follow the split of the input and are numbered from 0; virtual tracks are numbered after them. Every
+// change ends with a new layout. One thread at a time.
+class TrackList {
+public:
+    using Track = std::shared_ptr<AudioTrack>;
+
+    const std::vector<Track>& All() const { return tracks_; }
+    Track FindNumber(int32_t number) const;
+    int32_t PositionOf(const IZAudioTrack* handle) const;    // -1: none of ours
+    bool HasExclusive() const;
+
+    // ---- The input and its split ----
+
+    const Z_AUD_PROPS& Input() const { return input_; }
+    HRESULT SetInputProps(const Z_AUD_PROPS& input);    // S_FALSE: the tracks stay as they are
+    void SetSplit(uint32_t bits);                       // instead of the input's own; 0: the one that it has now
+    HRESULT SetLeastCount(int32_t tracks);              // of input tracks, with or without channels
+
+    int32_t ChannelsPerTrack() const { return channelsPerTrack_; }
+    HRESULT SetChannelsPerTrack(int32_t channels);
+
+    // ---- Single tracks ----
+
+    // A virtual track, which starts disabled.
+    HRESULT Add(int32_t source, std::vector<int> channels, std::string description, Track* added);
+    HRESULT Remove(const IZAudioTrack* handle);
+
+    HRESULT TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb);
+    HRESULT TrackChannelsSet_I(const IZAudioTrack* handle, int32_t outputChannels);
+    HRESULT TrackOrderSet_I(const IZAudioTrack* handle, int32_t order);
+    HRESULT TrackOrderGet_I(const IZAudioTrack* handle, int32_t* order) const;
+
+    // ---- All at once ----
+
+    AudioSettings Save() const;
+    void Load(AudioSettings settings);
+    void Clear();    // its owner must, at its end: a track and its handle hold each other
+
+private:
+    template <class Test>
+    void DropIf(Test goes);
+    void UpdateTracks();
+    void UpdateVirtualTracks(const std::vector<int>& counts, int32_t firstNumber);
+    void LayoutOutputChannels(bool applyChannelsPerTrack);
+
+    std::vector<Track> tracks_;
+    Z_AUD_PROPS input_{};
+    uint32_t splitOverride_ = 0;
+    int32_t leastCount_ = 0;
+    int32_t channelsPerTrack_ = 0;    // below 1: each has its own
+    int32_t outputChannels_ = 0;
+};
+
+}    // namespace nolvaret
