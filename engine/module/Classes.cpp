@@ -5,6 +5,7 @@
 #include "family/frames/FrameFactory.h"
 #include "family/preview/ZPreview.h"
 #include "platform/com/ClassTable.h"
+#include "platform/filters/GraphClasses.h"
 #include "playlist/CCoZPlaylist.h"
 
 namespace nolvaret {
@@ -13,6 +14,7 @@ namespace {
 // CreateObject<Class> serves a class whose constructor takes no arguments.
 const struct Classes {
     Classes() {
+        RegisterGraphClasses();
         RegisterClasses({
             {CLSID_ZPlaylist, CreateObject<CCoZPlaylist>},
             {CLSID_ZFFactory, CreateFrameFactory},

@@ -91,6 +91,14 @@ std::string ToText(const GUID& id) {
     return text;
 }
 
+std::optional<GUID> ClassIdFromText(std::string_view text) {
+    GUID id{};
+    uint8_t* last = id.Data4;
+    std::sscanf(std::string(text).c_str(), "{%8x-%4hx-%4hx-%2hhx%2hhx-%2hhx%2hhx%2hhx%2hhx%2hhx%2hhx}", &id.Data1,
+                &id.Data2, &id.Data3, last, last + 1, last + 2, last + 3, last + 4, last + 5, last + 6, last + 7);
+    return EqualNoCase(ToText(id), text) ? std::optional(id) : std::nullopt;
+}
+
 HRESULT CreateRegistered(const GUID& classId, IUnknown* outer, const GUID& id, void** object) {
     return ComCall([&] {
         Server server = Find(classId);

@@ -5,7 +5,9 @@
 #pragma once
 #include <nolvaret/Com.h>
 
+#include <optional>
 #include <string>
+#include <string_view>
 
 namespace nolvaret {
 
@@ -13,6 +15,8 @@ inline constexpr char kClassesRoot[] = "Software\\Classes\\";
 
 // {34CE4E54-20ED-4811-A3A2-80738A171F20}
 std::string ToText(const GUID& id);
+// The way back, in either case; nothing for any other text.
+std::optional<GUID> ClassIdFromText(std::string_view text);
 
 // Makes an object of a registered class, whose module then stays loaded. REGDB_E_CLASSNOTREG when nobody has registered
 // it: this answer is remembered until a change of the settings is seen, so asking again for every frame costs next to

@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <set>
 #include <system_error>
 
 #include "platform/system/ComCall.h"
@@ -67,6 +68,12 @@ private:
 
 }    // namespace
 
+std::string SettingText(const SettingsKey& key, std::string_view name) {
+    const auto value = key.find(name);
+    const std::string* text = value == key.end() ? nullptr : std::get_if<std::string>(&value->second);
+    return text ? *text : std::string();
+}
+
 Settings& Settings::OfUser() {
     static Settings& settings = *new Settings(UserPath());    // objects may still be made while the process ends
     return settings;
@@ -78,6 +85,17 @@ std::shared_ptr<const SettingsKey> Settings::Read(std::string_view key) {
     Refresh();
     auto found = content_->keys.find(key);
     return {content_, found == content_->keys.end() ? &kNone : &found->second};
+}
+
+std::vector<std::string> Settings::ListKeys(std::string_view key) {
+    const std::string prefix = std::string(key) + '\\';
+    std::set<std::string, LessNoCase> names;
+    Hold hold(lock_);
+    Refresh();
+    for (const auto& [path, values] : content_->keys)
+        if (path.size() > prefix.size() && EqualNoCase(std::string_view(path).substr(0, prefix.size()), prefix))
+            names.insert(path.substr(prefix.size(), path.find('\\', prefix.size()) - prefix.size()));
+    return {names.begin(), names.end()};
 }
 
 HRESULT Settings::Write(std::string_view key, const SettingsKey& values) {

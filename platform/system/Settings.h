@@ -18,6 +18,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 #include "platform/system/Lock.h"
 #include "platform/system/NoCase.h"
@@ -28,6 +29,9 @@ using SettingsValue = std::variant<uint32_t, uint64_t, std::string>;
 
 using SettingsKey = std::map<std::string, SettingsValue, LessNoCase>;    // by name; "" is the key's unnamed value
 using SettingsKeys = std::map<std::string, SettingsKey, LessNoCase>;     // by path
+
+// Empty when the key has no text of that name.
+std::string SettingText(const SettingsKey& key, std::string_view name);
 
 class Settings {
 public:
@@ -40,6 +44,9 @@ public:
     // The values of a key as they are now; empty when there is no such key. Costs a look-up unless the file has
     // changed.
     std::shared_ptr<const SettingsKey> Read(std::string_view key);
+
+    // The names of the keys right below a key.
+    std::vector<std::string> ListKeys(std::string_view key);
 
     // Stores the values that differ from the stored ones, all others stay. Writes nothing when none does.
     HRESULT Write(std::string_view key, const SettingsKey& values);
