@@ -120,7 +120,7 @@ HRESULT IZObjectImpl::ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame
 HRESULT IZObjectImpl::FireEvent(std::string_view channel, std::string_view event, std::string_view param,
                                 IUnknown* object, bool sync) {
     Output().PluginsNotifyEvent(channel, event, param, object);
-    events_.FireEvent(channel, event, param, object, sync, objectLock_.GetOwnerThreadId() != gettid());
+    events_.FireEvent(channel, event, param, object, sync, objectLock_.GetOwnerThreadId() != gettid() && !IsInStep());
     return S_OK;
 }
 

@@ -62,6 +62,8 @@ protected:
     virtual HRESULT ObjectStartBody(IUnknown* peer, std::string* name) = 0;
     // The class's own part of a close, without the object lock. It also follows a failed start, and another close.
     virtual void ObjectCloseBody() = 0;
+    // The calling thread holds another lock that listeners may need: its events don't wait for their thread either.
+    virtual bool IsInStep() { return false; }
 
     // ---- Steps that both classes have in their parts ----
 

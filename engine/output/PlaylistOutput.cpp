@@ -111,7 +111,8 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     }
 
     ListEnd end = ListEnd::None;
-    if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
+    if (GetState() > eZS_Stopped)
+        if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
     if (end != ListEnd::None) {
         if (!WaitShown()) return E_ABORT;
         OnEndOfFile(channel, source, end == ListEnd::List);
@@ -139,15 +140,6 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     hr = playing.slot->TransitionMixAudio(source, frame->Get(), &output, mixed.Put());
     if (mixed) *frame = std::move(mixed);
     return hr;
-}
-
-HRESULT PlaylistOutput::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
-    if (GetState() <= eZS_Stopped) return S_OK;
-    LockGuard list(ListLock(), LockMode::Read, "ProcessFrame_I",
-                   [&] { return IsStopping() || !PlaylistContainsItem(source); });
-    if (!list) return OUTPUT_E_OFF_AIR;
-    *end = CheckEnd(source, time);
-    return S_OK;
 }
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {

@@ -1,7 +1,6 @@
 // The step that a playlist does for each frame of its items.
 #pragma once
 #include "foundation/AutoObj.h"
-#include "foundation/RWSynchro.h"
 #include "output/IZProxyImpl2.h"
 #include "output/TimedStop.h"
 
@@ -47,14 +46,10 @@ protected:
     virtual SlotItem GetBackgroundItem() = 0;
     virtual bool IsBackgroundItem(IUnknown* source) = 0;
 
-    // The list lock is only tried, for as long as the source is on air. That question needs no lock.
-    virtual CRWSynchroLiteRW& ListLock() = 0;
-    virtual bool PlaylistContainsItem(IUnknown* source) = 0;
-
-    // Whether the frame lies behind the end of the current item or of the list. The list lock is held for reading. The
-    // frame of a live item gets a time on the line of its item here.
+    // Whether the frame lies behind the end of the current item or of the list. The frame of a live item gets a time on
+    // the line of its item here. It waits for a switch to be complete, unless its source leaves: OUTPUT_E_OFF_AIR.
     enum class ListEnd { None, Item, List };
-    virtual ListEnd CheckEnd(IUnknown* source, Z_TIME* time) = 0;
+    virtual HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) = 0;
     virtual HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, bool endList) = 0;
     virtual HRESULT PlaylistNext(IUnknown* source, bool endList) = 0;
     // Goes on to the next item when the pause stood at the end of one. PLAYLIST_E_END: the list is over, and its
@@ -71,7 +66,6 @@ private:
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
     HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame);
     HRESULT FreezeForTransition(IUnknown* source);
-    HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     void OnFrameHeld(IZFFrame_I* frame) final;
     eZState ResumeAfterPause_I() final;

@@ -3,7 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
-#include <map>
+#include <utility>
 
 #include "formats/FrameDuration.h"
 #include "foundation/FrameRuntime.h"
@@ -31,40 +31,10 @@ ComPtr<IZObject> ResolveInnerObject(IUnknown* object) {
     return inner.As<IZObject>();
 }
 
-namespace {
-
-// How many items there are for an object.
-class ItemCounts {
-public:
-    void Add(IUnknown* object) {
-        Hold hold(lock_);
-        ++counts_[object];
-    }
-    // True when that was the last one.
-    bool Remove(IUnknown* object) {
-        Hold hold(lock_);
-        auto count = counts_.find(object);
-        if (--count->second > 0) return false;
-        counts_.erase(count);
-        return true;
-    }
-
-    static ItemCounts& Get() {
-        static ItemCounts& counts = *new ItemCounts;    // items may end after the process's own objects
-        return counts;
-    }
-
-private:
-    Lock lock_;
-    std::map<IUnknown*, int> counts_ GUARDED_BY(lock_);
-};
-
-}    // namespace
-
 CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) {
     InitProps(kItemProps);
     inner_ = QueryFor<IUnknown>(inner);
-    if (inner) ItemCounts::Get().Add(inner_.Get().Get());
+    record_ = ObjectRecord::Join(inner_.Get().Get(), QueryFor<IZLink_I>(Identity()).Get());
     container_.Set(container);
     BindInner();
     InitAttributes();
@@ -94,17 +64,37 @@ void CCoZItem::FinalRelease() {
     ComPtr<IZObject> object = inner_.Get().As<IZObject>();
     const bool hasLeft = !isBound_ && object.As<IZContainerItem_I>();    // a list that others may play by now
     const bool isExternal = Tree().Get("external_object", false);
-    if (!ReleaseInner() || !object || hasLeft || isExternal) return;
+    ComPtr<IUnknown> none;
+    if (!ExchangeInner(&none) || !object || hasLeft || isExternal) return;
     eZState state = eZS_Closed;
     object->ObjectStateGet(&state);
     if (state > eZS_Closed) QueueWork([object] { object->ObjectClose(); });    // we may be on such a thread
 }
 
-// True when no other item plays it.
-bool CCoZItem::ReleaseInner() {
+// True when no other item plays the old one.
+bool CCoZItem::ExchangeInner(ComPtr<IUnknown>* object) {
     UnbindInner();
-    const ComPtr<IUnknown> inner = inner_.Detach();
-    return inner && ItemCounts::Get().Remove(inner.Get());
+    const ComPtr<IZLink_I> self = QueryFor<IZLink_I>(Identity());
+    std::shared_ptr<ObjectRecord> record = ObjectRecord::Join(object->Get(), self.Get());
+    {
+        Hold hold(recordLock_);
+        std::swap(record, record_);
+        *object = inner_.Exchange(std::move(*object));
+    }
+    return record->Leave(self.Get());
+}
+
+ComPtr<IUnknown> CCoZItem::ReplaceInner(IUnknown* object) {
+    ComPtr<IUnknown> other = QueryFor<IUnknown>(object);
+    if (other == inner_.Get()) return other;
+    ExchangeInner(&other);
+    BindInner();
+    return other;
+}
+
+std::shared_ptr<ObjectRecord> CCoZItem::Record() const {
+    Hold hold(recordLock_);
+    return record_;
 }
 
 // A list inside the item plays into the list around it until the item leaves that one, or is closed by a client.
@@ -163,9 +153,13 @@ HRESULT CCoZItem::NotifyContainer_I() {
 }
 
 void CCoZItem::RangeChanged() {
-    cue_.HasMoved();
-    UpdateRange();
-    NotifyContainer_I();
+    const std::shared_ptr<ObjectRecord> record = Record();
+    record->cue.MarkMoved();
+    for (const ComPtr<IUnknown>& sharer : record->Items()) {
+        auto* item = static_cast<CCoZItem*>(sharer.As<IZItem>().Get());
+        item->UpdateRange();
+        item->NotifyContainer_I();
+    }
 }
 
 HRESULT CCoZItem::ItemChanged_I(IUnknown*) {
@@ -259,16 +253,17 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
 }
 
 HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
-    cue_.IsSought();
+    Record()->cue.MarkSeeked();
     return SendTo(position, precise);
 }
 
 void CCoZItem::CueToStart(const ListRate& listRate) {
-    cue_.ToStart([&] {
+    auto start = [&] { return listRate() > 0 ? range_.Get().in : range_.Get().out; };
+    const bool isThere = Record()->cue.ToStart([&] {
         FollowRate(listRate);
-        const PlayRange::Values range = range_.Get();
-        SendTo(ToSeconds(listRate() > 0 ? range.in : range.out), true);
+        SendTo(ToSeconds(start()), true);
     });
+    if (isThere) SetPositions(start());    // also when it was opened there, or another item has sent it
 }
 
 HRESULT CCoZItem::SendTo(double position, bool precise) {
@@ -298,7 +293,10 @@ HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {
 
 HRESULT CCoZItem::CloseItem(bool full) {
     transition_.TransitionRelease(true);
-    if (Tree().Get("external_object", false)) return ReleaseInner(), S_FALSE;
+    if (Tree().Get("external_object", false)) {
+        if (full || listIndex_ < 0) ReplaceInner(nullptr);
+        return S_FALSE;
+    }
 
     ComPtr<IUnknown> inner = inner_.Get();
     const bool isOthers = !isBound_ && container_.Get() && inner.As<IZContainerItem_I>();
@@ -312,7 +310,7 @@ HRESULT CCoZItem::CloseItem(bool full) {
         hr = object->ObjectClose();
     else if (auto packer = inner.As<IZPacker_I>())
         hr = packer->PackerClose_I();
-    cue_.IsClosed();
+    Record()->cue.MarkClosed();
     if (clearList) PropsSetAny(inner.Get(), "internal_receiver", feedsItem);
     if (listIndex_ < 0) UnbindInner();
     return hr;
@@ -325,7 +323,7 @@ HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
         if (ComPtr<IZFile> file = InnerFile()) {
             if (HRESULT hr = file->FileNameSet(path, params); FAILED(hr)) return hr;
             UpdateRange(true);
-            NotifyContainer_I();
+            RangeChanged();
             return S_OK;
         }
         if (HRESULT hr = ObjectNameSet(path); FAILED(hr)) return hr;

@@ -1,6 +1,7 @@
 // An entry of a playlist. Start here for what a client can do with one; CCoZPlaylist.h has the list.
 #pragma once
 #include <atomic>
+#include <memory>
 
 #include "foundation/AutoObj.h"
 #include "framework/IZPersistImpl.h"
@@ -10,10 +11,9 @@
 #include "playlist/ContainerLink.h"
 #include "playlist/IZBreaksImpl.h"
 #include "playlist/ItemCommand.h"
-#include "playlist/ItemCue.h"
 #include "playlist/ItemForwards.h"
-#include "playlist/ItemUse.h"
 #include "playlist/LiveItemTime.h"
+#include "playlist/ObjectRecord.h"
 #include "readers/PlayRange.h"
 #include "transitions/TransitionSlot.h"
 
@@ -116,10 +116,17 @@ public:
     void FollowRate(const ListRate& listRate);
     void CueToStart(const ListRate& listRate);    // unless it stands there or elsewhere on purpose, or is on air
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
-    // It may be opened again. A client's own object is only let go: S_FALSE. `full`: a nested list loses its entries.
+    // It may be opened again. `full`: the list is closed for good, and a nested one loses its entries. A client's own
+    // object stays open (S_FALSE), and is let go when the item leaves its list.
     HRESULT CloseItem(bool full = false);
-    ItemUse& Use() { return use_; }
-    ItemCue& Cue() { return cue_; }
+    // Shared with all items of the same object, and another one after ReplaceInner.
+    std::shared_ptr<ObjectRecord> Record() const;
+    // The item plays this object from now on. The old one is handed out as it is, running and connected; other items
+    // may still play it. Inside a step of the list.
+    ComPtr<IUnknown> ReplaceInner(IUnknown* object);
+    // Its preparation has timed out: at its turn the list doesn't wait so long again.
+    void SetTimedOut(bool timedOut) { timedOut_ = timedOut; }
+    bool TakeTimedOut() { return timedOut_.exchange(false); }
     TransitionSlot& Transition() { return transition_; }
 
     // What plays in place of this item. For a command that is the item which went on when the command was reached, else
@@ -153,7 +160,7 @@ public:
 
 private:
     void FinalRelease() override;
-    bool ReleaseInner();
+    bool ExchangeInner(ComPtr<IUnknown>* object);
     void BindInner();
     void UnbindInner();
     void InitAttributes();
@@ -192,8 +199,9 @@ private:
     PlayRange range_{*this};
     LiveItemTime live_;
     TransitionSlot transition_;
-    ItemUse use_;
-    ItemCue cue_;
+    mutable Lock recordLock_;
+    std::shared_ptr<ObjectRecord> record_ GUARDED_BY(recordLock_);
+    std::atomic<bool> timedOut_{false};
 
     std::atomic<double> rateFactor_{1.0};
     Lock rateLock_;    // while the object inside is given its rate

@@ -160,17 +160,12 @@ void CCoZPlaylist::SetListName(const std::string& path) {
 
 HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
     return ComCall([&] {
+        ApiHold api(list_.locks, "ObjectStart");
+        if (!api) return Z_E_BUSY;
         const std::string background = Tree().Get("object::background", "");
         if (!list_.items.Background() && preview_.Get() && !background.empty())
             list_.editor.PlaylistBackgroundSet({nullptr, BStr(background)});    // without one we play all the same
-        HRESULT hr;
-        {
-            ApiHold api(list_.locks, "ObjectStart");
-            if (!api) return Z_E_BUSY;
-            hr = ObjectStart_I(peer);
-            // That held the list lock without a ListHold. This one's end does what was left until the lock is free.
-            ListHold last(list_.locks, LockMode::Write, "ObjectStart");
-        }
+        const HRESULT hr = ObjectStart_I(peer);
         if (FAILED(hr)) ObjectClose();
         return hr;
     });
@@ -242,6 +237,8 @@ HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
 
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
     return ComCall([&] {
+        ApiHold api(list_.locks, "FilePosSet");
+        if (!api) return Z_E_INDEX;
         const bool toBeginning = position < 0 && rate_ < 0;
         HRESULT hr = toBeginning ? list_.position.GoToBeginning() : list_.position.PlaylistPosSet(-1, position);
         TimedStopSet_I(0);
@@ -255,6 +252,8 @@ HRESULT CCoZPlaylist::FilePosGet(double* position) {
 }
 
 HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
+    ApiHold api(list_.locks, "FileInOutSet");
+    if (!api) return Z_E_INDEX;
     Tree().Set("in", in);
     Tree().Set("out", out);
     double time = 0;
@@ -275,22 +274,20 @@ HRESULT CCoZPlaylist::FileInOutGet(double* in, double* out, double* duration) {
 HRESULT CCoZPlaylist::FileRateSet(double rate) {
     if (std::abs(rate - rate_) < kSlowest) return S_FALSE;
     return ComCall([&] {
+        ApiHold api(list_.locks, "FileRateSet");
+        if (!api) return Z_E_INDEX;
         const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
         const bool turns = std::signbit(next) != std::signbit(rate_.exchange(next));
-        Item replaced, following;
-        {
-            ListHold hold(list_.locks, LockMode::Write, "FileRateSet");
-            if (!hold) return Z_E_INDEX;
-            if (turns) list_.items.SetForward(rate_ > 0);
-            const Item current = list_.items.Current();
-            if (current) current->FollowRate(list_.Rate());
-            if (!turns || !current || !Tree().Get("object::reverse.init_next", true)) return S_OK;
-            replaced = list_.items.Next();
-            following = list_.items.FindNextPlayable(current, true);
-            if (following == current) following = nullptr;
-            list_.items.SetNext(following);
-            list_.play.ForgetPendingNext();
-        }
+        if (turns) list_.items.SetForward(next > 0);
+        const Item current = list_.items.Current();
+        if (current) current->FollowRate(list_.Rate());
+        if (!turns || !current || !Tree().Get("object::reverse.init_next", true)) return S_OK;
+
+        const Item replaced = list_.items.Next();
+        Item following = list_.items.FindNextPlayable(current, true);
+        if (following == current) following = nullptr;
+        list_.items.SetNext(following);
+        list_.play.ForgetPendingNext();
         if (following != replaced) list_.starter.InitNext(following);
         list_.starter.PlaylistItemDeactivate(replaced);
         return S_OK;
@@ -325,30 +322,44 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
 }
 
 void CCoZPlaylist::NotifyContainer_I() {
-    if (ComPtr<IZContainer_I> container = container_.Get()) container->ItemChanged_I(Identity());
+    TellContainer([this](IZContainer_I& container) { container.ItemChanged_I(Identity()); });
+}
+
+void CCoZPlaylist::TellContainer(std::function<void(IZContainer_I&)> tell) {
+    list_.locks.WhenFree([this, tell = std::move(tell)] {
+        if (ComPtr<IZContainer_I> container = container_.Get()) tell(*container.Get());
+    });
 }
 
 HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     return ComCall([&] {
         if (HRESULT hr = list_.position.PlaylistPosSet_I(item, position); FAILED(hr)) return hr;
-        if (ComPtr<IZContainer_I> container = container_.Get()) container->ItemPosSet_I(Identity(), -1, preroll);
+        TellContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
         return S_OK;
     });
 }
 
 HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
-    const Item current = list_.items.Current();
-    if (current && IsSameObject(current->Identity(), item)) current->FollowRate(list_.Rate());
-    if (ComPtr<IZContainer_I> container = container_.Get()) container->ItemRateChanged_I(Identity(), rate);
-    return S_OK;
+    return ComCall([&] {
+        ApiHold api(list_.locks, "ItemRateChanged_I");
+        if (!api) return Z_E_INDEX;
+        const Item current = list_.items.Current();
+        if (current && IsSameObject(current->Identity(), item)) current->FollowRate(list_.Rate());
+        TellContainer([this, rate](IZContainer_I& container) { container.ItemRateChanged_I(Identity(), rate); });
+        return S_OK;
+    });
 }
 
 HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
     return ComCall([&] {
-        if (!IsCurrentItem(list_.items.Current(), item))
-            if (HRESULT hr = list_.position.PlaylistPosSet_I(item, 0); FAILED(hr)) return hr;
+        ApiHold api(list_.locks, "ItemPlay_I");
+        if (!api) return Z_E_INDEX;
+        const Item current = list_.items.Current();
+        const bool isCurrent = current && (QueryFor<IZItem>(item) ? IsSameObject(current->Identity(), item)
+                                                                  : IsSameItem(current->Identity(), item));
+        if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, 0, true); FAILED(hr)) return hr;
         if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
-        if (ComPtr<IZContainer_I> container = container_.Get()) container->ItemPlay_I(Identity());
+        TellContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
         return S_OK;
     });
 }
@@ -409,6 +420,16 @@ CCoZPlaylist::SlotItem CCoZPlaylist::SlotOf(const Item& item) {
     return item ? SlotItem{ComPtr<IUnknown>(item->Identity()), &item->Transition()} : SlotItem{};
 }
 
+HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
+    auto isOffAir = [&] { return IsStopping() || !list_.PlaylistContainsItem(source); };
+    for (; list_.locks.HoldsFrames(); ListHold::SleepMillisecond())
+        if (isOffAir()) return OUTPUT_E_OFF_AIR;
+    ListHold hold(list_.locks, LockMode::Read, "ProcessFrame_I", isOffAir);
+    if (!hold) return OUTPUT_E_OFF_AIR;
+    *end = CheckEnd(source, time);
+    return S_OK;
+}
+
 CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     const Item playing = GetActiveItemRef(list_.items.Current());
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
@@ -421,7 +442,8 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
 
 HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endList) {
     return ComCall([&] {
-        if (!PlaylistContainsItem(source)) return Z_E_INDEX;
+        if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
+        const uint64_t seeks = list_.position.Seeks();
         BStr name;
         if (auto file = QueryFor<IZFile>(source))
             file->FileNameGet(name.Put());
@@ -429,6 +451,9 @@ HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endLis
             object->ObjectNameGet(name.Put());
         FireListEvent(name.Utf8(), "EOF", {}, source);
 
+        ApiHold api(list_.locks, "OnEndOfFile", [&] { return list_.HasLeft(source); });
+        if (!api) return Z_E_INDEX;
+        if (seeks != list_.position.Seeks()) return E_ABORT;
         HRESULT hr = list_.next.PlaylistNext(source, endList);
         if (hr != PLAYLIST_E_END) return hr;
         list_.play.ListEnded(source);

@@ -96,15 +96,16 @@ private:
         FireEvent(channel, event, param, object, eventSync_.Get());
     }
     void NotifyContainer_I() override;
+    void TellContainer(std::function<void(IZContainer_I&)> tell);    // when the locks are free
+    bool IsInStep() override { return list_.locks.IsInStep(); }
 
     // ---- From the output, on the delivering thread ----
     SlotItem GetPlayingItem(bool useBackground) override { return SlotOf(list_.GetPlayingItem(useBackground)); }
     SlotItem GetBackgroundItem() override { return SlotOf(list_.items.Background()); }
     static SlotItem SlotOf(const ItemList::Item& item);
     bool IsBackgroundItem(IUnknown* source) override { return IsCurrentItem(list_.items.Background(), source); }
-    CRWSynchroLiteRW& ListLock() override { return ObjectLock(); }
-    bool PlaylistContainsItem(IUnknown* source) override { return list_.PlaylistContainsItem(source); }
-    ListEnd CheckEnd(IUnknown* source, Z_TIME* time) override;
+    HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override;
+    ListEnd CheckEnd(IUnknown* source, Z_TIME* time);
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, bool endList) override;
     HRESULT PlaylistNext(IUnknown* source, bool endList) override { return list_.next.PlaylistNext(source, endList); }
     HRESULT PlayPendingNext() override { return list_.play.PlayPendingNext(); }

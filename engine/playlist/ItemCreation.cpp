@@ -86,7 +86,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
         if (opening == Opening::Playing) made->ItemFilePlayStart();
     }
     if (opening == Opening::Playing) PropsSetAny(object.Get(), "loop", "true");
-    if (!isGiven) made->Cue().IsAtStart();
+    if (!isGiven) made->Record()->cue.MarkAtStart();
     if (isGiven) made->Tree().Set("external_object", GetNodeAttribute(params, "external_object", false));
     *item = std::move(made);
     return S_OK;

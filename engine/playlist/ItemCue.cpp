@@ -12,29 +12,30 @@ uint64_t ItemCue::Changes() {
     return changes_;
 }
 
-void ItemCue::ToStart(const std::function<void()>& sendThere) {
+bool ItemCue::ToStart(const std::function<void()>& sendThere) {
     Hold hold(lock_);
-    if (place_ != Anywhere) return;
+    if (place_ != Anywhere) return place_ == AtStart;
     sendThere();
     MoveTo(AtStart);
+    return true;
 }
 
-void ItemCue::IsAtStart(uint64_t changesBefore) {
+void ItemCue::MarkAtStart(uint64_t changesBefore) {
     Hold hold(lock_);
     if (place_ == Anywhere && changes_ == changesBefore) MoveTo(AtStart);
 }
 
-void ItemCue::HasMoved() {
+void ItemCue::MarkMoved() {
     Hold hold(lock_);
     if (place_ != OnAir) MoveTo(Anywhere);
 }
 
-void ItemCue::IsClosed() {
+void ItemCue::MarkClosed() {
     Hold hold(lock_);
     if (place_ == AtStart) MoveTo(Anywhere);
 }
 
-void ItemCue::IsSought() {
+void ItemCue::MarkSeeked() {
     Hold hold(lock_);
     if (place_ != OnAir) MoveTo(Sought);
 }

@@ -1,4 +1,4 @@
-// Whether an item stands at its start, ready to go on air.
+// Whether the object of an item stands at its start, ready to go on air.
 #pragma once
 #include <functional>
 
@@ -6,18 +6,18 @@
 
 namespace nolvaret {
 
-// A member of the item. Its next pass may be prepared on one thread while another one needs it at once: then only one
-// of them sends it to its start, and nobody does when it is on air already.
+// Part of the object's record. Its next pass may be prepared on one thread while another one needs it at once: then
+// only one of them sends it to its start, and neither does when it is on air already.
 class ItemCue {
 public:
-    void ToStart(const std::function<void()>& sendThere);
+    bool ToStart(const std::function<void()>& sendThere);    // false: it is on air, or was sent elsewhere
     // As a file is that has just been opened. It counts only if nothing has happened since the opening began: the item
     // may have been on air meanwhile.
-    void IsAtStart(uint64_t changesBefore = 0);
+    void MarkAtStart(uint64_t changesBefore = 0);
     uint64_t Changes();
-    void HasMoved();
-    void IsClosed();    // where it opens again isn't certain: a list may have been on its way to its start
-    void IsSought();    // it goes where it is to begin this time, which isn't its start
+    void MarkMoved();
+    void MarkClosed();    // where it opens again isn't certain: a list may have been on its way to its start
+    void MarkSeeked();    // it goes where it is to begin this time, which isn't its start
     void GoesOnAir();
     void LeavesAir();
 

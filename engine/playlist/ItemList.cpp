@@ -4,11 +4,20 @@
 
 namespace nolvaret {
 
+void ItemList::Replace(CAutoObj<CCoZItem>& slot, Item item) {
+    ListHold hold(locks_, LockMode::Write, "ItemList");
+    ReleaseLater(slot.Exchange(std::move(item)));
+}
+
 ItemList::Item ItemList::At(int32_t index) const { return index >= 0 && index < Count() ? items_[index] : Item(); }
 
 int32_t ItemList::IndexOf(const Item& item) const {
+    if (!item) return -1;
+    int32_t index = -1;
+    item->ItemPosGet(nullptr, &index);
+    if (At(index) == item) return index;    // as of the last ListChanged
     auto found = std::find(items_.begin(), items_.end(), item);
-    return item && found != items_.end() ? static_cast<int32_t>(found - items_.begin()) : -1;
+    return found != items_.end() ? static_cast<int32_t>(found - items_.begin()) : -1;
 }
 
 ItemList::Item ItemList::FindListItem(IUnknown* object) const {
@@ -57,7 +66,7 @@ void ItemList::Clear() {
 
 void ItemList::SetForward(bool forward) {
     forward_ = forward;
-    for (const Item& item : items_) item->Cue().HasMoved();
+    for (const Item& item : items_) item->Record()->cue.MarkMoved();
 }
 
 ItemList::Item ItemList::FindNextPlayable(const Item& start, bool wrap) const {

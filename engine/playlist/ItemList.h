@@ -8,8 +8,8 @@
 
 namespace nolvaret {
 
-// Whoever calls holds the list lock, for writing where something changes. Only the three slots and the figures may be
-// read without it, by those who don't act on them.
+// The entries change inside a step, with the list lock held for writing; either lock lets a thread read them. The
+// slots and the figures may be read without any, by those who don't act on them; their setters take the list lock.
 class ItemList {
 public:
     using Item = ComPtr<CCoZItem>;
@@ -64,7 +64,7 @@ public:
     int64_t LoopTime() const { return loopCount_ * duration_; }
 
 private:
-    void Replace(CAutoObj<CCoZItem>& slot, Item item) { ReleaseLater(slot.Exchange(std::move(item))); }
+    void Replace(CAutoObj<CCoZItem>& slot, Item item);
     void ReleaseLater(const Item& item) {
         if (item) locks_.ReleaseLater(item->Identity());
     }

@@ -12,11 +12,11 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
-StartedItem::StartedItem(const Item& item) {
-    if (item && item->Use().Begin(IsDeliveringThread(item->InnerObject().Get()))) item_ = item;
+StartedItem::StartedItem(const Item& item) : record_(item ? item->Record() : nullptr) {
+    if (item && record_->use.Begin(IsDeliveringThread(item->InnerObject().Get()))) item_ = item;
 }
 
-StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool wraps) {
+StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool wraps, When when) {
     for (int32_t attempts = -1; item; --attempts) {
         {
             ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
@@ -24,11 +24,12 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
             if (attempts < 0) attempts = list_.items.Count();
         }
         if (attempts == 0) return {};
-        StartedItem started(item);
-        if (started) {
-            const HRESULT hr = TryStart(item, from, position);
+        const bool isPassedOver = item->TakeTimedOut() && when == When::InTurn;
+        if (StartedItem started(isPassedOver ? nullptr : item); started) {
+            const HRESULT hr = IsTaken(item, from, when) ? S_OK : TryStart(item, from, position);
             if (SUCCEEDED(hr)) return started;
             started = {};
+            item->SetTimedOut(when == When::Ahead && hr == Z_E_TIMEOUT);
             TellFailure(item, hr);
         }
 
@@ -43,6 +44,18 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
     return {};
 }
 
+// Whether the item's object plays for the current item, or waits for it where a stop has left it.
+bool ItemStarter::IsTaken(const Item& item, From from, When when) const {
+    if (from == From::WhereItIs || item->IsCommand() || item->IsEmptyPlaylistItem()) return false;
+    const Item current = list_.items.Current();
+    if (when != When::Ahead) return list_.IsPlaying() && IsCurrentItem(current, item->Identity());
+    return IsCurrentItem(current, item->Identity()) || (current && IsSameItem(current->Identity(), item->Identity()));
+}
+
+void ItemStarter::Restart(const Item& item, double position) {
+    TryStart(item, position > 0 ? From::Position : From::Start, position);    // it has been running until now
+}
+
 void ItemStarter::TellFailure(const Item& item, HRESULT why) {
     if (item->IsCommand() || item->IsEmptyPlaylistItem()) return;
     if (list_.owner.Output().IsStopping()) return;    // it is being closed with the list
@@ -54,7 +67,7 @@ void ItemStarter::TellFailure(const Item& item, HRESULT why) {
 
 HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     if (item->IsEmptyPlaylistItem()) return E_FAIL;
-    const uint64_t changes = item->Cue().Changes();    // first: the list may turn round at any time
+    const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
     const double rate = list_.owner.PlaybackRate();
     item->FollowRate(list_.Rate());
     // What another object sends runs on while the item waits for its turn.
@@ -71,7 +84,7 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
 
     // What was opened just now stands at its in point; a list keeps its place.
     const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
-    if (isFresh && from != From::Position && rate > 0) item->Cue().IsAtStart(changes);
+    if (isFresh && from != From::Position && rate > 0) item->Record()->cue.MarkAtStart(changes);
     if (from == From::Start) item->CueToStart(list_.Rate());
     // A list that was turned round where it stood may have ended there, before it was sent on.
     return item->IsPlaylistItem() ? item->ItemFilePlayStart() : S_OK;
@@ -80,32 +93,30 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
 // ---- Current and next ----
 
 void ItemStarter::InitCur(const Item& item) {
-    if (!item || item->IsCommand() || PlaylistItemDeactivate(item)) return;
-    StartedItem started = StartItem_I(item, From::Start);
-    if (!started) return;
-    if (started.Get() != item) {
-        ListHold hold(list_.locks, LockMode::Write, "InitCur");
-        if (hold && list_.items.Current() == item) list_.items.SetCurrent(started.Get());
-    }
-    Item last = started.Get();
-    started = {};
-    PlaylistItemDeactivate(last);    // the list may have changed meanwhile
+    if (!item || item->IsCommand()) return;
+    if (StartedItem started = StartItem_I(item, From::Start)) list_.items.SetCurrent(started.Get());
 }
 
 void ItemStarter::InitNext(const Item& item) {
-    if (!item || PlaylistItemDeactivate(item) || list_.items.Current() == item) return;
+    if (item) list_.locks.WhenFree([this, item] { PrepareNext(item); });
+}
+
+// Outside any step: the list may move on meanwhile.
+void ItemStarter::PrepareNext(const Item& item) {
+    if (!IsNeeded(item) && !KeepsItemsOpen()) return Deactivate(item, false);
+    if (list_.items.Current() == item) return;
     StartedItem started;
     if (PropsGetIntByName(list_.owner.Tree().FindPropsNode(), "object::playlist.init_next", 1) != 0) {
-        started = StartItem_I(item, From::Start);
+        started = StartItem_I(item, From::Start, 0, true, When::Ahead);
         if (!started) return;
     }
     if (started.Get() != item && !item->IsLiveItem()) {
         ListHold hold(list_.locks, LockMode::Write, "InitNext");
         if (hold && list_.items.Next() == item) list_.items.SetNext(started.Get());
     }
-    Item last = started ? started.Get() : item;
+    const Item last = started ? started.Get() : item;
     started = {};
-    PlaylistItemDeactivate(last);
+    Deactivate(last, false);
 }
 
 void ItemStarter::InitNextLater(const Item& item) {
@@ -117,13 +128,27 @@ void ItemStarter::InitNextLater(const Item& item) {
 
 bool ItemStarter::KeepsItemsOpen() { return list_.owner.Tree().Get("object::playlist.init_next", 0) > 1; }
 
-bool ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {
-    if (!item || (KeepsItemsOpen() && !hasLeft)) return false;
+bool ItemStarter::IsNeeded(const Item& item) const {
+    const Item current = list_.items.Current();
+    for (const Item& needed : {current, GetActiveItemRef(current), list_.items.Next()})
+        if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
+    return false;
+}
+
+void ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {
+    if (item) list_.locks.WhenFree([this, item, hasLeft] { Deactivate(item, hasLeft); });
+}
+
+void ItemStarter::DeactivateLater(const Item& item) {
+    if (item) list_.Later({}, [this, item] { Deactivate(item, false); });
+}
+
+void ItemStarter::Deactivate(const Item& item, bool hasLeft) {
+    if (KeepsItemsOpen() && !hasLeft) return;
+    const std::shared_ptr<ObjectRecord> record = item->Record();
     {
         ListHold hold(list_.locks, LockMode::Read, "PlaylistItemDeactivate");
-        for (const Item& needed : {list_.items.Current(), list_.items.Next()})
-            if (!hold || (needed && IsSameItem(item->Identity(), needed->Identity()))) return false;
-        if (!item->Use().BeginClose()) return false;
+        if (!hold || IsNeeded(item) || !record->use.BeginClose()) return;
     }
     ListLocks::Closing waiting(list_.locks);    // also for a live source to stop
     if (item->IsLiveItem() && !hasLeft) {
@@ -131,16 +156,7 @@ bool ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {
     } else {
         CloseItem(item);
     }
-    item->Use().EndClose();
-    return true;
-}
-
-void ItemStarter::DeactivateLater(const Item& first, const Item& second) {
-    if (!first && !second) return;
-    list_.Later({}, [this, first, second] {
-        PlaylistItemDeactivate(first);
-        PlaylistItemDeactivate(second);
-    });
+    record->use.EndClose();
 }
 
 HRESULT ItemStarter::CloseItem(const Item& item, bool full) {

@@ -13,13 +13,14 @@ class StartedItem {
 public:
     StartedItem() = default;
     explicit StartedItem(const ItemList::Item& item);    // empty when whoever closes it waits for this thread
-    StartedItem(StartedItem&& other) noexcept : item_(std::move(other.item_)) {}
+    StartedItem(StartedItem&& other) noexcept : item_(std::move(other.item_)), record_(std::move(other.record_)) {}
     StartedItem& operator=(StartedItem&& other) noexcept {
         std::swap(item_, other.item_);
+        std::swap(record_, other.record_);
         return *this;
     }
     ~StartedItem() {
-        if (item_) item_->Use().End();
+        if (item_) record_->use.End();
     }
 
     const ItemList::Item& Get() const { return item_; }
@@ -27,9 +28,10 @@ public:
 
 private:
     ItemList::Item item_;
+    std::shared_ptr<ObjectRecord> record_;
 };
 
-// Whoever calls may hold the list lock, but need not. Opening may take seconds.
+// Inside a step or outside, with the list lock free: opening may take seconds.
 class ItemStarter {
 public:
     explicit ItemStarter(PlaylistParts& list) : list_(list) {}
@@ -39,27 +41,39 @@ public:
         Position,    // seconds of play time
         WhereItIs,
     };
+    enum class When {
+        Now,
+        Ahead,     // of its turn
+        InTurn,    // an item whose preparation has timed out is passed over
+    };
     // Starts the item, or else the next one that can be started. Empty when none can. Clients are told of each item
-    // that is passed over because it can't be opened.
-    StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, bool wraps = true);
+    // that is passed over because it can't be opened. An object that is on air is left as it is, for the switch.
+    StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, bool wraps = true,
+                            When when = When::Now);
+    // For the switch: the item's object has just left the air. `position`: seconds; 0 and below: its start.
+    void Restart(const ItemList::Item& item, double position);
 
     // Prepare what the list holds as its current and next item. When that can't be started, the item that can takes its
     // place in the list.
-    void InitCur(const ItemList::Item& item);
-    void InitNext(const ItemList::Item& item);
+    void InitCur(const ItemList::Item& item);          // inside a step
+    void InitNext(const ItemList::Item& item);         // when the locks are free
     void InitNextLater(const ItemList::Item& item);    // on another thread
 
     // The option "playlist.init_next" above 1 keeps every item open.
     bool KeepsItemsOpen();
 
-    // Closes the item, unless it is the current or the next one. True when it did. hasLeft: it isn't in the list any
-    // more, and isn't kept open for that.
-    bool PlaylistItemDeactivate(const ItemList::Item& item, bool hasLeft = false);
-    void DeactivateLater(const ItemList::Item& first, const ItemList::Item& second = nullptr);    // on another thread
-    // In any case. Waits for the threads that deliver its frames.
+    // When the locks are free: closes the item, unless its object is needed. hasLeft: it isn't in the list any more,
+    // and isn't kept open for that.
+    void PlaylistItemDeactivate(const ItemList::Item& item, bool hasLeft = false);
+    void DeactivateLater(const ItemList::Item& item);    // on another thread
+    // In any case, and at once. Waits for the threads that deliver its frames.
     HRESULT CloseItem(const ItemList::Item& item, bool full = false);
 
 private:
+    bool IsNeeded(const ItemList::Item& item) const;
+    bool IsTaken(const ItemList::Item& item, From from, When when) const;
+    void PrepareNext(const ItemList::Item& item);
+    void Deactivate(const ItemList::Item& item, bool hasLeft);
     void TellFailure(const ItemList::Item& item, HRESULT why);
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 

@@ -6,7 +6,7 @@
 
 namespace nolvaret {
 
-// A member of the item.
+// Part of the record of the item's object.
 class ItemUse {
 public:
     // From before an item is started until it has its place in the list. Waits while the item is being closed, unless

@@ -50,7 +50,7 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     HRESULT hr = CreateItemObject(order, probes ? Opening::Open : Opening::Closed, list_.owner.Identity(), &made);
     if (FAILED(hr)) return hr;
     made->UpdateRange(true, true);
-    if (list_.owner.PlaybackRate() < 0) made->Cue().HasMoved();    // it stands at its in point
+    if (list_.owner.PlaybackRate() < 0) made->Record()->cue.MarkMoved();    // it stands at its in point
     if (hr = PlaylistAdd_I(made, index); FAILED(hr)) return hr;
     if (item) *item = std::move(made);
     return S_OK;
@@ -91,8 +91,9 @@ HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index) {
 HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
     eZState state = eZS_Closed;
     item->FileStateGet(&state, nullptr);
+    ApiHold api(list_.locks, "PlaylistAdd_I");
+    if (!api) return Z_E_INDEX;
     ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
-    if (!hold) return Z_E_INDEX;
     inserted->index = list_.items.IndexToPosition(inserted->index);
     list_.items.Insert(inserted->index, item);
     list_.items.ListChanged(item, inserted->index + 1 < list_.items.Count());
@@ -110,8 +111,8 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
 void ListEditor::PrepareFirst(const Item& item) {
     StartedItem started = list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
     if (!started && !item->IsLiveItem()) return;
-    ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
-    if (hold && !list_.items.Current()) BeginWith(started ? started.Get() : item);
+    ApiHold api(list_.locks, "PlaylistAdd_I");
+    if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(started ? started.Get() : item);
 }
 
 // A command before the first item is what the list begins with.
@@ -129,56 +130,40 @@ void ListEditor::ShowCount() {
 // ---- Removing ----
 
 HRESULT ListEditor::PlaylistRemove(IZItem* item) {
-    Removed removed;
-    int32_t others = 0;
-    {
-        ApiHold api(list_.locks, "PlaylistRemove");
-        if (!api) return Z_E_INDEX;
-        {
-            ListHold hold(list_.locks, LockMode::Write, "PlaylistRemove");
-            if (!hold) return Z_E_INDEX;
-            if (list_.items.Count() == 0) return Z_E_EMPTY;
-            while (others < list_.items.Count()) {
-                if (IsSameObject(list_.items.At(others)->Identity(), item))
-                    Remove(others, &removed);
-                else
-                    ++others;
-            }
-            if (removed.items.empty()) return Z_E_NO_ENTRY;
-            list_.items.ListChanged(nullptr, true);
-        }
-        list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove", std::to_string(others), item);
-        PlayWithout(&removed);
-    }
-    CloseRemoved(removed);
+    ApiHold api(list_.locks, "PlaylistRemove");
+    if (!api) return Z_E_INDEX;
+    if (list_.items.Count() == 0) return Z_E_EMPTY;
+    const int32_t index = list_.items.IndexOf(list_.items.FindListItem(item));
+    if (index < 0) return Z_E_NO_ENTRY;
+    RemoveRange(index, index, std::to_string(list_.items.Count() - 1));
     return S_OK;
 }
 
 HRESULT ListEditor::PlaylistRemoveByIndex(int32_t index, int32_t extraCount) {
-    Removed removed;
-    {
-        ApiHold api(list_.locks, "PlaylistRemoveByIndex");
-        if (!api) return Z_E_INDEX;
-        int64_t low, high;
-        {
-            ListHold hold(list_.locks, LockMode::Write, "PlaylistRemoveByIndex");
-            if (!hold) return Z_E_INDEX;
-            const int64_t count = list_.items.Count(), start = index >= 0 ? index : count + index;
-            const bool all = index == 0 && extraCount < 0;
-            if (count == 0) return all ? S_FALSE : Z_E_EMPTY;
-            high = all ? count - 1 : std::min<int64_t>(start + std::max(extraCount, 0), count - 1);
-            if (high < 0) return S_FALSE;
-            low = all ? 0 : std::clamp<int64_t>(start + std::min(extraCount, 0), 0, high);
-            for (int64_t i = low; i <= high; ++i) Remove(static_cast<int32_t>(low), &removed);
-            list_.items.ListChanged(nullptr, true);
-        }
-        list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove",
-                                  "[" + std::to_string(low) + ".." + std::to_string(high) + "]",
-                                  removed.items[0]->Identity());
-        PlayWithout(&removed);
-    }
-    CloseRemoved(removed);
+    ApiHold api(list_.locks, "PlaylistRemoveByIndex");
+    if (!api) return Z_E_INDEX;
+    const int64_t count = list_.items.Count(), start = index >= 0 ? index : count + index;
+    const bool all = index == 0 && extraCount < 0;
+    if (count == 0) return all ? S_FALSE : Z_E_EMPTY;
+    const int64_t high = all ? count - 1 : std::min<int64_t>(start + std::max(extraCount, 0), count - 1);
+    if (high < 0) return S_FALSE;
+    const int64_t low = all ? 0 : std::clamp<int64_t>(start + std::min(extraCount, 0), 0, high);
+    RemoveRange(static_cast<int32_t>(low), static_cast<int32_t>(high),
+                "[" + std::to_string(low) + ".." + std::to_string(high) + "]");
     return S_OK;
+}
+
+void ListEditor::RemoveRange(int32_t first, int32_t last, std::string_view eventParam) {
+    Removed removed;
+    const Item current = list_.items.Current();
+    {
+        ListHold hold(list_.locks, LockMode::Write, "PlaylistRemove");
+        for (int32_t i = first; i <= last; ++i) Remove(first, &removed);
+        list_.items.ListChanged(nullptr, true);
+    }
+    list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove", eventParam, removed.items[0]->Identity());
+    PlayWithout(&removed, current);
+    CloseRemoved(removed);
 }
 
 void ListEditor::Remove(int32_t index, Removed* removed) {
@@ -193,12 +178,11 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
     (list_.items.Count() <= 1 ? removed->stops : removed->restarts) = true;
 }
 
-void ListEditor::PlayWithout(Removed* removed) {
+void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     if (removed->restarts) list_.play.SetPlayState_I(-1);
     const Item next = removed->places.newCurrent;
     if (next && !removed->stops && FAILED(list_.next.NextItemCore(next, {true}))) {
-        ListHold hold(list_.locks, LockMode::Write, "PlaylistRemove");
-        if (hold) list_.items.SetCurrent(nullptr);
+        list_.items.SetCurrent(nullptr);
         removed->stops = true;
     }
     if (!removed->stops) {
@@ -208,6 +192,10 @@ void ListEditor::PlayWithout(Removed* removed) {
     }
     auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };
     fireEnd();
+    if (wasCurrent && !list_.items.Current()) {    // so the stop finds nothing to take off air
+        list_.play.PassEndUp(GetActiveItemRef(wasCurrent)->InnerObject().Get());
+        list_.switcher.Drop(wasCurrent);
+    }
     list_.play.PlaylistStop();
     fireEnd();    // clients count on both
 }
@@ -215,8 +203,7 @@ void ListEditor::PlayWithout(Removed* removed) {
 void ListEditor::CloseRemoved(const Removed& removed) {
     for (const Item& item : removed.items) {
         // Its frame may be waiting for the object that plays this list, and the closing for that frame.
-        if (!IsCurrentItem(list_.items.Current(), item->Identity()))
-            list_.owner.Output().PackerSourceAbort_I(item->InnerObject().Get());
+        if (!IsCurrentItem(list_.items.Current(), GetActiveItemRef(item)->Identity())) list_.switcher.Drop(item);
         list_.starter.PlaylistItemDeactivate(item, true);
     }
     list_.starter.PlaylistItemDeactivate(removed.places.old);
@@ -232,7 +219,6 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
     Item replaced, next;
     {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistReorder");
-        if (!hold) return Z_E_INDEX;
         const int64_t last = list_.items.Count() - 1;
         if (last < 0) return S_FALSE;
         const auto from = static_cast<int32_t>(std::clamp<int64_t>(index < 0 ? last + 1 + index : index, 0, last));
@@ -265,39 +251,37 @@ HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
 }
 
 HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
-    Item old;
-    bool isShown = false;
-    {
-        ApiHold api(list_.locks, "PlaylistBackgroundSet");
-        ListHold hold(list_.locks, LockMode::Write, "PlaylistBackgroundSet");
-        if (!api || !hold) return Z_E_INDEX;
-        old = list_.items.Background();
-        isShown = list_.owner.ListState() == eZS_Stopped;
-        if (isShown) list_.switcher.SwitchWithTransition(old, item);
-        list_.items.SetBackground(item);
-    }
-    list_.starter.CloseItem(old);
-    if (!item && isShown) list_.owner.Output().StopOutputThread();
+    ApiHold api(list_.locks, "PlaylistBackgroundSet");
+    if (!api) return Z_E_INDEX;
+    const Item old = list_.items.Background();
+    const bool isShown = list_.owner.ListState() == eZS_Stopped;
+    list_.items.SetBackground(item);
+    if (isShown) list_.switcher.SwitchWithTransition(old, item, SwitchMode::Onward);
     list_.owner.Tree().Set("object::background", path);
+    list_.locks.WhenFree([this, old, isDark = !item && isShown] {
+        list_.starter.CloseItem(old);
+        if (isDark) list_.owner.Output().StopOutputThread();
+    });
     return S_OK;
 }
 
 // ---- Closing ----
 
 void ListEditor::PlaylistClose(bool keepItems) {
-    std::vector<Item> items;
-    {
+    ApiHold api(list_.locks, "PlaylistClose");
+    if (!api) return;    // another thread closes it, and waits for this one
+    const Item current = list_.items.Current(), background = list_.items.Background();
+    std::vector<Item> items = list_.items.Items();
+    items.push_back(background);
+    if (list_.items.IndexOf(current) < 0) items.push_back(current);
+    if (list_.owner.ListState() > eZS_Closed) list_.owner.SetListState(eZS_Closed);    // nothing moves it on now
+    list_.switcher.SwitchWithTransition(current, nullptr, SwitchMode::Onward);
+    list_.switcher.SwitchWithTransition(background, nullptr, SwitchMode::Onward);
+    if (!keepItems) {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistClose");
-        if (!hold) return;    // somebody else closes it, and waits for this thread
-        const Item current = list_.items.Current(), background = list_.items.Background();
-        items = list_.items.Items();
-        items.push_back(background);
-        if (list_.items.IndexOf(current) < 0) items.push_back(current);
-        if (list_.owner.ListState() > eZS_Closed) list_.owner.SetListState(eZS_Closed);    // nothing moves it on now
-        list_.switcher.SwitchWithTransition(current, nullptr);
-        list_.switcher.SwitchWithTransition(background, nullptr);
-        if (!keepItems) list_.items.Clear();
+        list_.items.Clear();
     }
+    // Inside the step: the next start must find them closed.
     for (const Item& item : items) list_.starter.CloseItem(item, !keepItems);
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);
     if (!keepItems) ShowCount();

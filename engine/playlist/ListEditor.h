@@ -7,7 +7,7 @@ namespace nolvaret {
 
 class PlaylistParts;
 
-// Objects are made, opened and closed with all locks of the list free.
+// Each change is one step. Objects are made, opened and closed before it or after it.
 class ListEditor {
 public:
     explicit ListEditor(PlaylistParts& list) : list_(list) {}
@@ -36,8 +36,9 @@ private:
     HRESULT InsertItem(const ItemList::Item& item, Inserted* inserted);
     void PrepareFirst(const ItemList::Item& item);
     void BeginWith(const ItemList::Item& item);
+    void RemoveRange(int32_t first, int32_t last, std::string_view eventParam);
     void Remove(int32_t index, Removed* removed);
-    void PlayWithout(Removed* removed);
+    void PlayWithout(Removed* removed, const ItemList::Item& wasCurrent);
     void CloseRemoved(const Removed& removed);
     void ShowCount();
 

@@ -13,13 +13,13 @@ bool ListLocks::MayBeWaitedFor() const { return closing_ > 0 && IsDeliveringThre
 
 bool ListLocks::WritesHere() const { return list_.GetOwnerThreadId() == gettid(); }
 
-bool ListLocks::HasApiHere() const { return api_.GetOwnerThreadId() == gettid(); }
+bool ListLocks::IsInStep() const { return api_.GetOwnerThreadId() == gettid(); }
 
 void ListLocks::WhenFree(std::function<void()> work) {
-    if (WritesHere())
-        afterList_.push_back(std::move(work));
-    else if (HasApiHere())
+    if (IsInStep())
         afterApi_.push_back(std::move(work));
+    else if (WritesHere())
+        afterList_.push_back(std::move(work));
     else
         work();
 }
@@ -28,7 +28,7 @@ ListHold::ListHold(ListLocks& locks, LockMode mode)
     : locks_(locks), mode_(mode), isOutermost_(mode == LockMode::Write && !locks.WritesHere()) {}
 
 ListHold::ListHold(ListLocks& locks, LockMode mode, const char* label) : ListHold(locks, mode) {
-    if (!IsDeliveringThread())
+    if (!IsDeliveringThread() || locks.IsInStep())
         Take(label, true);
     else
         while (!Take(label, false) && !locks_.MayBeWaitedFor()) SleepMillisecond();
@@ -36,17 +36,13 @@ ListHold::ListHold(ListLocks& locks, LockMode mode, const char* label) : ListHol
 
 ListHold::~ListHold() {
     if (!held_) return;
-    std::vector<ComPtr<IUnknown>> released;    // ends with the lock free
     ListLocks::Works afterwards;
-    if (isOutermost_) {
-        std::swap(released, locks_.released_);
-        std::swap(afterwards, locks_.afterList_);
-    }
+    if (isOutermost_) std::swap(afterwards, locks_.afterList_);
     if (mode_ == LockMode::Write)
         locks_.list_.UnlockWrite();
     else
         locks_.list_.UnlockRead();
-    for (auto& work : afterwards) locks_.WhenFree(std::move(work));
+    for (auto& work : afterwards) work();
 }
 
 bool ListHold::Take(const char* label, bool wait) {
@@ -55,19 +51,29 @@ bool ListHold::Take(const char* label, bool wait) {
 
 void ListHold::SleepMillisecond() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
 
-ApiHold::ApiHold(ListLocks& locks, const char* label)
-    : locks_(locks), needed_(!locks.WritesHere()), isOutermost_(!locks.HasApiHere()) {
-    if (!needed_) return;
-    if (!IsDeliveringThread())
-        held_ = locks_.api_.LockWrite(true, label);
+ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), isOutermost_(!locks.IsInStep()) {
+    if (IsDeliveringThread())
+        Try(label, [&] { return locks.MayBeWaitedFor(); });
     else
-        while (!(held_ = locks_.api_.LockWrite(false, label)) && !locks_.MayBeWaitedFor()) ListHold::SleepMillisecond();
+        held_ = locks_.api_.LockWrite(true, label);
+}
+
+ApiHold::ApiHold(ListLocks& locks, const char* label, const std::function<bool()>& giveUp)
+    : locks_(locks), isOutermost_(!locks.IsInStep()) {
+    Try(label, giveUp);
+}
+
+void ApiHold::Try(const char* label, const std::function<bool()>& giveUp) {
+    while (!(held_ = locks_.api_.LockWrite(false, label)) && !giveUp()) ListHold::SleepMillisecond();
 }
 
 ApiHold::~ApiHold() {
     if (!held_) return;
     ListLocks::Works afterwards;
-    if (isOutermost_) std::swap(afterwards, locks_.afterApi_);
+    if (isOutermost_) {
+        std::swap(afterwards, locks_.afterApi_);
+        locks_.holdsFrames_ = false;
+    }
     locks_.api_.UnlockWrite();
     for (auto& work : afterwards) work();
 }

@@ -10,11 +10,16 @@
 
 namespace nolvaret {
 
-// API lock > list lock > use of an item (ItemUse.h) > the locks of what the item plays.
+// API lock > list lock > use of an item (ItemUse.h) > the locks of what the item plays, those of a nested list too.
+//
+// The API lock makes the list do one step at a time: whatever changes the state, the entries, the current item or what
+// is on air holds it from its first look to its last event. The list lock guards the entries and the slots for threads
+// outside a step, and is held only while they are read or changed. So a step reads them without it.
 //
 // A thread that delivers frames may be in a client's call while another thread closes the item that they come from, and
 // waits for that delivery with one of these locks held. So such a thread doesn't wait without end: while something is
-// being closed it only tries, every millisecond, and gives up. That is why both holds are tested before use.
+// being closed it only tries, every millisecond, and gives up. That is why holds are tested before use; only the list
+// lock inside a step always comes.
 class ListLocks {
 public:
     explicit ListLocks(CRWSynchroLiteRW& list) : list_(list) {}    // the object lock of the playlist
@@ -31,13 +36,19 @@ public:
         ListLocks& locks_;
     };
 
-    // With the list lock held for writing: what may lose its last reference here, and end by waiting for its threads,
-    // does so when the lock is free.
-    void ReleaseLater(ComPtr<IUnknown> object) {
-        if (object) released_.push_back(std::move(object));
-    }
-    // Does it when this thread has neither lock: at once, or at the end of the hold that it is in.
+    // Runs the work when this thread has neither lock: at once, or at the end of the hold that it is in. For closing
+    // and preparing items, and for every call up to a container, whose locks come before ours.
     void WhenFree(std::function<void()> work);
+    // For what may lose its last reference here, and end by waiting for its threads.
+    void ReleaseLater(ComPtr<IUnknown> object) {
+        if (object) WhenFree([object = std::move(object)] {});
+    }
+
+    // From here to the end of the step the frames of items wait: the first one after a switch comes behind the step's
+    // events, and finds the pause or the stop that its item asks for.
+    void HoldFrames() { holdsFrames_ = true; }
+    bool HoldsFrames() const { return holdsFrames_; }
+    bool IsInStep() const;    // the calling thread has the API lock
 
 private:
     using Works = std::vector<std::function<void()>>;
@@ -46,12 +57,11 @@ private:
     friend class ApiHold;
     bool MayBeWaitedFor() const;
     bool WritesHere() const;
-    bool HasApiHere() const;
 
     CRWSynchroLiteRW& list_;
     CRWSynchroLiteRW api_;
     std::atomic<int> closing_{0};
-    std::vector<ComPtr<IUnknown>> released_;
+    std::atomic<bool> holdsFrames_{false};
     Works afterList_, afterApi_;    // each is changed with its lock held for writing
 };
 
@@ -82,20 +92,24 @@ private:
     bool held_ = false;
 };
 
-// One call at a time of those that change what plays. Its thread may take it again, and whoever writes to the list
-// doesn't need it.
+// One step of the list. Commands and synchronous handlers take it again on the same thread. Never asked for with the
+// list lock held, unless inside a step.
 class ApiHold {
 public:
     ApiHold(ListLocks& locks, const char* label);
+    // For a delivering thread, which tries for as long as its source is on air.
+    ApiHold(ListLocks& locks, const char* label, const std::function<bool()>& giveUp);
     ~ApiHold();
     ApiHold(const ApiHold&) = delete;
     ApiHold& operator=(const ApiHold&) = delete;
 
-    explicit operator bool() const { return held_ || !needed_; }
+    explicit operator bool() const { return held_; }
 
 private:
+    void Try(const char* label, const std::function<bool()>& giveUp);
+
     ListLocks& locks_;
-    const bool needed_, isOutermost_;
+    const bool isOutermost_;
     bool held_ = false;
 };
 

@@ -39,33 +39,27 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     ApiHold api(list_.locks, "PlaylistPosSet");
     if (!api) return Z_E_INDEX;
     PropertyTree& options = list_.owner.Tree();
-    Item target;
-    {
-        ListHold hold(list_.locks, LockMode::Read, "PlaylistPosSet");
-        if (!hold) return Z_E_INDEX;
-        if (index < 0) {
-            const double duration = ToSeconds(list_.items.Duration());
-            if (options.Get("out", 0.0) > 0 && duration > 0 && time > 0) {
-                const auto passes = static_cast<int32_t>(std::min(time / duration, 1e9));
-                time -= passes * duration;
-                list_.items.SetLoopCount(passes);
-            }
-        } else {
-            target = list_.items.At(index);
-            if (!target) return Z_E_INDEX;
-            if (time >= 0 && target->ListOffset() < ToRefTime(options.Get("in", 0.0))) return PLAYLIST_E_BEFORE_IN;
-            list_.items.SetLoopCount(0);
+    if (index < 0) {
+        const double duration = ToSeconds(list_.items.Duration());
+        if (options.Get("out", 0.0) > 0 && duration > 0 && time > 0) {
+            const auto passes = static_cast<int32_t>(std::min(time / duration, 1e9));
+            time -= passes * duration;
+            list_.items.SetLoopCount(passes);
         }
+        return PlaylistPosSet_I(nullptr, std::max(time, 0.0));
     }
-    return PlaylistPosSet_I(target ? target->Identity() : nullptr, std::max(time, 0.0));
+    const Item target = list_.items.At(index);
+    if (!target) return Z_E_INDEX;
+    if (time >= 0 && target->ListOffset() < ToRefTime(options.Get("in", 0.0))) return PLAYLIST_E_BEFORE_IN;
+    list_.items.SetLoopCount(0);
+    return PlaylistPosSet_I(target->Identity(), std::max(time, 0.0));
 }
 
 HRESULT ListPosition::GoToBeginning() {
     int32_t first = 0;
     double time = 0;    // in that item
     if (list_.owner.PlaybackRate() < 0) {
-        ListHold hold(list_.locks, LockMode::Read, "GoToBeginning");
-        if (!hold || list_.items.Count() == 0) return Z_E_INDEX;
+        if (list_.items.Count() == 0) return Z_E_INDEX;
         first = list_.items.Count() - 1;
         time = ToSeconds(list_.items.At(first)->GetItemPlayDuration());
     }
@@ -74,25 +68,22 @@ HRESULT ListPosition::GoToBeginning() {
     return PlaylistPosSet(-1, list_.owner.Tree().Get("in", 0.0));    // the item begins before that
 }
 
-HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time) {
+HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool starts) {
+    ApiHold api(list_.locks, "PlaylistPosSet_I");
+    if (!api) return Z_E_INDEX;
     list_.play.PlaceChosen();
-    Place place;
-    bool isCurrent;
-    {
-        ListHold hold(list_.locks, LockMode::Read, "PlaylistPosSet_I");
-        if (!hold) return Z_E_INDEX;
-        const Item current = list_.items.Current();
-        if (list_.items.Count() == 0 || (time < 0 && !object)) return S_FALSE;
-        place = object ? Place{list_.items.FindListItem(object), ToRefTime(time)} : FindPlace(ToRefTime(time));
-        if (!place.item) return Z_E_INDEX;
-        isCurrent = place.item == current && !current->IsCommand();
-        if (time < 0 && place.item == current) return S_FALSE;
-        if (place.item != current && place.item->IsSkipped() && time >= 0)
-            place = {list_.items.FindNextPlayable(place.item, list_.IsLoop()), 0};
-    }
-    if (time < 0) return list_.next.NextItemCore(place.item, {});
-    if (isCurrent) return Seek(place.item, ToSeconds(place.time + place.item->Range().in));
-    if (place.item) return list_.next.NextItemCore(place.item, {true, ToSeconds(place.time)});
+    if (list_.items.Count() == 0 || (time < 0 && !object)) return S_FALSE;
+    Place place = object ? Place{list_.items.FindListItem(object), ToRefTime(time)} : FindPlace(ToRefTime(time));
+    if (!place.item) return Z_E_INDEX;
+
+    const Item current = list_.items.Current();
+    if (time < 0) return place.item == current ? S_FALSE : list_.next.NextItemCore(place.item, {.starts = starts});
+    if (place.item == current && !current->IsCommand())
+        return Seek(current, ToSeconds(place.time + current->Range().in));
+    if (place.item != current && place.item->IsSkipped())
+        place = {list_.items.FindNextPlayable(place.item, list_.IsLoop()), 0};
+    if (place.item)
+        return list_.next.NextItemCore(place.item, {.given = true, .seconds = ToSeconds(place.time), .starts = starts});
     list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity());
     list_.play.PlaylistStop();
     return S_OK;
@@ -113,19 +104,17 @@ ListPosition::Place ListPosition::FindPlace(int64_t listTime) const {
 HRESULT ListPosition::Seek(const Item& item, double position) {
     HRESULT hr = item->ItemFilePosSet(position);
     if (SUCCEEDED(hr)) hr = item->ItemFilePlayStart();
+    if (SUCCEEDED(hr)) ++seeks_;
     return FAILED(hr) ? hr : S_OK;
 }
 
 void ListPosition::GoToFirst() {
+    Item first = list_.items.Current();
+    if (!first) first = list_.items.At(0);
+    if (first && first->IsSkipped()) first = list_.items.FindNextPlayable(first, list_.IsLoop());
+    list_.items.SetCurrent(first);
+
     const double in = list_.owner.Tree().Get("in", 0.0);
-    {
-        ListHold hold(list_.locks, LockMode::Write, "PlaylistStart");
-        if (!hold) return;
-        Item first = list_.items.Current();
-        if (!first) first = list_.items.At(0);
-        if (first && first->IsSkipped()) first = list_.items.FindNextPlayable(first, list_.IsLoop());
-        if (first != list_.items.Current()) list_.items.SetCurrent(first);
-    }
     double time = 0;
     if (in > 0 && PlaylistPosGet(nullptr, nullptr, nullptr, &time) == S_OK && time < in) PlaylistPosSet(-1, in);
 }

@@ -1,5 +1,7 @@
 // Where the list plays, and how clients move it.
 #pragma once
+#include <atomic>
+
 #include "playlist/ItemStarter.h"
 
 namespace nolvaret {
@@ -16,7 +18,12 @@ public:
     HRESULT PlaylistGetCount(int32_t* count, double* duration);
 
     // To a time of the item's play time; without an item, of the list. A negative time goes to the item as it is.
-    HRESULT PlaylistPosSet_I(IUnknown* item, double time);
+    // `starts`: see NextItem::Where. A step of its own, also inside another one.
+    HRESULT PlaylistPosSet_I(IUnknown* item, double time, bool starts = false);
+    // How many seeks inside the current item there were. An end that was told before a seek is none any more.
+    uint64_t Seeks() const { return seeks_; }
+
+    // ---- Inside a step ----
 
     // Where the list begins as it plays now: backwards that is its end.
     HRESULT GoToBeginning();
@@ -33,6 +40,7 @@ private:
     HRESULT Seek(const ItemList::Item& item, double position);
 
     PlaylistParts& list_;
+    std::atomic<uint64_t> seeks_{0};
 };
 
 }    // namespace nolvaret

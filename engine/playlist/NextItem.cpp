@@ -9,44 +9,33 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
-// What is left to do when the list lock is free.
-struct NextItem::Leftovers {
-    Item unneeded[2], toPrepare;
-};
-
 // ---- The end of an item ----
 
 HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
-    Leftovers left;
-    HRESULT hr;
-    {
-        auto isOver = [&] {    // a closed list that plays inside an item still has its slots
-            return list_.owner.ListState() <= eZS_Closed || !IsCurrentItem(list_.items.Current(), source);
-        };
-        ListHold hold(list_.locks, LockMode::Write, "PlaylistNext", isOver);
-        if (!hold || isOver()) return Z_E_INDEX;
-        hr = MoveOn(endList, &left);
+    ApiHold api(list_.locks, "PlaylistNext", [&] { return list_.HasLeft(source); });
+    if (!api || list_.HasLeft(source)) return Z_E_INDEX;
+    if (list_.owner.ListState() == eZS_Running) {
+        const Halt pause(list_.items.Current(), "pause_out");
+        if (pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut) {
+            list_.play.PauseAtEnd(pause.seconds);
+            return S_FALSE;
+        }
     }
-    list_.starter.DeactivateLater(left.unneeded[0]);
-    if (hr != S_FALSE) list_.PrepareRepeat();
-    return hr;
+    return MoveOn(endList);
 }
 
-HRESULT NextItem::MoveOn(bool endList, Leftovers* left) {
+HRESULT NextItem::MoveOn(bool endList) {
     const ListRules rules(list_.owner.Tree());
     const Item current = list_.items.Current();
-    if (list_.owner.ListState() == eZS_Running) {
-        const Halt pause(current, "pause_out");
-        if (pause || rules.onNext == ListRules::PauseOut) return list_.play.PauseAtEnd(pause.seconds), S_FALSE;
-    }
-    if (endList || IsLast(rules)) return EndList(rules, left);
+    if (endList || IsLast(rules)) return EndList(rules);
 
     if (rules.out > 0 && !list_.items.FindNextPlayable(current, false))
         list_.items.SetLoopCount(list_.items.LoopCount() + 1);
     const Item next = list_.items.FindNextPlayable(current, true);
-    const HRESULT hr = NextItemCore(next, {.given = next == current, .wraps = Loops(rules)});
-    if (FAILED(hr)) return EndList(rules, left);
+    const HRESULT hr = NextItemCore(next, {.given = next == current, .wraps = Loops(rules), .inTurn = true});
+    if (FAILED(hr)) return EndList(rules);
     PauseOrStopAt(rules, current);
+    if (hr != S_FALSE) list_.PrepareRepeat();
     return hr;
 }
 
@@ -60,17 +49,19 @@ bool NextItem::IsLast(const ListRules& rules) const {
     return !Loops(rules) || (list_.items.Count() == 1 && (rules.isDynamic || current->IsEmptyPlaylistItem()));
 }
 
-HRESULT NextItem::EndList(const ListRules& rules, Leftovers* left) {
+HRESULT NextItem::EndList(const ListRules& rules) {
+    if (list_.owner.ListState() <= eZS_Closed) return Z_E_INDEX;    // by a handler
     const Item current = list_.items.Current();
     const Item background = list_.play.StartBackground(nullptr);
     list_.owner.SetListState(eZS_Stopped);
-    list_.switcher.SwitchWithTransition(current, background);
+    list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
     if (rules.isDynamic) {
         if (list_.items.Next() == current) list_.items.SetNext(nullptr);
         list_.items.SetCurrent(nullptr);
         RemovePlayed(current);
-        left->unneeded[0] = current;
+        list_.starter.DeactivateLater(current);
     }
+    list_.PrepareRepeat();
     return PLAYLIST_E_END;
 }
 
@@ -90,13 +81,25 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
 HRESULT NextItem::NextItemCore(Item target, Where where) {
     if (!target) return E_POINTER;
     if (IsCurrentAlready(target)) return GoOnWithCurrent(target, where);
-    if (HRESULT hr = ExecuteCommands(&target); hr != S_OK || !target) return hr;
+    if (HRESULT hr = ExecuteCommands(&target, where); hr != S_OK || !target) return hr;
 
+    // A stopped list forgets where the item that it leaves was to begin.
+    if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();
     using From = ItemStarter::From;
+    using When = ItemStarter::When;
     const From from = where.seconds > 0 ? From::Position : From::Start;
-    StartedItem started = list_.starter.StartItem_I(target, from, where.seconds, where.wraps);
+    const StartedItem started =
+        list_.starter.StartItem_I(target, from, where.seconds, where.wraps, where.inTurn ? When::InTurn : When::Now);
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
-    return PutOnAir(started, where);
+
+    const Item previous = list_.items.Current();
+    const HRESULT hr = MakeCurrent(started.Get(), where);
+    if (FAILED(hr)) return hr;
+    if (hr == S_OK)
+        SettleNext(previous);
+    else
+        list_.starter.DeactivateLater(previous);
+    return S_OK;
 }
 
 bool NextItem::IsCurrentAlready(const Item& target) const {
@@ -108,40 +111,33 @@ bool NextItem::IsCurrentAlready(const Item& target) const {
 HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     const Item current = list_.items.Current();
     const bool returns = current != target;    // from a command that stood for it
+    list_.locks.HoldFrames();
     if (where.given || returns)
         target->ItemFilePosSet(where.seconds < 0 ? where.seconds : where.seconds + ToSeconds(target->Range().in));
     if (!list_.IsPlaying()) return S_OK;
 
-    // Without the lock, unless the caller has it: this may take a while.
-    StartedItem inUse(target);
     target->ItemFilePlayStart(target->IsPlaylistItem());
-    ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
-    if (!hold || list_.items.Current() != current) return Z_E_INDEX;
-    const HRESULT hr = SwitchTo(target);
+    const HRESULT hr = SwitchTo(target, where);
     return FAILED(hr) ? hr : S_OK;
 }
 
-// Who hears of the switch finds the new item current, and may move the list on. S_FALSE: somebody has.
-HRESULT NextItem::SwitchTo(const Item& item) {
+// Sets the current item first: a "switch" handler may call back into the list. S_FALSE: it switched again.
+HRESULT NextItem::SwitchTo(const Item& item, Where where) {
     const Item previous = list_.items.Current();
+    list_.locks.HoldFrames();    // already here: an object that both items share stays current
     list_.items.SetCurrent(item);
-    if (!list_.IsPlaying()) {
-        if (previous && previous != item) previous->Cue().LeavesAir();    // it was to begin where somebody had sent it
-        return S_OK;
-    }
-    const HRESULT hr = list_.switcher.SwitchWithTransition(previous, item);
+    if (!list_.IsPlaying()) return S_OK;
+    const SwitchMode mode = where.seconds < 0 ? SwitchMode::Onward : SwitchMode::Position;
+    const HRESULT hr = list_.switcher.SwitchWithTransition(previous, item, mode, where.seconds);
     if (FAILED(hr)) list_.items.SetCurrent(previous);
     return hr;
 }
 
 // Leaves the first item behind the commands, or nothing when one of them has moved the list.
-HRESULT NextItem::ExecuteCommands(Item* target) {
-    for (int32_t seen = 0; (*target)->IsCommand() && list_.IsPlaying(); ++seen) {
+HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
+    for (int32_t seen = 0; (*target)->IsCommand() && (list_.IsPlaying() || where.starts); ++seen) {
         const Item command = std::exchange(*target, nullptr);
         const HRESULT result = ExecuteCommand(command);
-
-        ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
-        if (!hold) return Z_E_INDEX;
         const Item current = list_.items.Current();
         const Item held = GetActiveItemRef(current);
         if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
@@ -163,7 +159,7 @@ HRESULT NextItem::ExecuteCommand(const Item& command) {
     BStr name;
     command->ItemCommandGet(name.Put(), nullptr, nullptr);
     list_.owner.FireListEvent(name.Utf8(), "playlist-command", {}, command->Identity());
-    if (executing_.exchange(true)) return S_OK;
+    if (std::exchange(executing_, true)) return S_OK;
     const HRESULT hr = command->ItemCommandExecute(list_.owner.Identity());
     executing_ = false;
     return hr;
@@ -172,28 +168,9 @@ HRESULT NextItem::ExecuteCommand(const Item& command) {
 void NextItem::RemovePlayed(const Item& item) {
     const int32_t index = list_.items.IndexOf(item);
     if (index < 0) return;
+    ListHold hold(list_.locks, LockMode::Write, "RemovePlayed");
     list_.items.Remove(index);
     list_.items.ListChanged(nullptr, false);
-}
-
-HRESULT NextItem::PutOnAir(const StartedItem& started, Where where) {
-    const Item& item = started.Get();
-    Leftovers left;
-    {
-        ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
-        if (!hold) return Z_E_INDEX;
-        const Item previous = list_.items.Current();
-        if (list_.items.IndexOf(item) < 0) {    // removed while it was being started
-            left.unneeded[0] = item;
-        } else {
-            const HRESULT hr = MakeCurrent(item, where);
-            if (FAILED(hr)) return hr;
-            left = hr == S_OK ? SettleNext(previous) : Leftovers{{previous, item}, {}};
-        }
-    }
-    list_.starter.DeactivateLater(left.unneeded[0], left.unneeded[1]);
-    list_.starter.InitNextLater(left.toPrepare);
-    return S_OK;
 }
 
 HRESULT NextItem::MakeCurrent(const Item& item, Where where) {
@@ -202,29 +179,26 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where) {
     if (GetActiveItemRef(previous) == item)
         item->ItemFilePosSet(where.seconds < 0 ? where.seconds : where.seconds + ToSeconds(item->Range().in), false);
     if (item == previous) return item->IsPlaylistItem() ? item->ItemFilePlayStart(true) : S_OK;
-    const HRESULT hr = SwitchTo(item);
+    const HRESULT hr = SwitchTo(item, where);
     if (SUCCEEDED(hr) && previous && list_.owner.Tree().Get("dynamic", false)) RemovePlayed(previous);
     return hr;
 }
 
 // Chooses who follows the new current item.
-NextItem::Leftovers NextItem::SettleNext(const Item& previous) {
+void NextItem::SettleNext(const Item& previous) {
     const Item current = list_.items.Current(), next = list_.items.Next();
     Item following = list_.items.FindNextPlayable(current, true);
     if (following == current) following = nullptr;
     list_.items.SetNext(following);
 
-    Leftovers left;
-    for (int i = 0; const Item& item : {previous, next})
-        if (item && item != current && item != following) left.unneeded[i++] = item;
-    if (!following || following == next) return left;
+    for (const Item& item : {previous, next})
+        if (item != current && item != following) list_.starter.DeactivateLater(item);
+    if (!following || following == next) return;
     // Two items that take turns: the one that has just ended is still open.
-    if (following == previous && !following->IsEmptyPlaylistItem()) {
+    if (following == previous && !following->IsEmptyPlaylistItem())
         following->CueToStart(list_.Rate());
-    } else {
-        left.toPrepare = following;
-    }
-    return left;
+    else
+        list_.starter.InitNextLater(following);
 }
 
 }    // namespace nolvaret

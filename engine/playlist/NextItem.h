@@ -8,46 +8,46 @@ class PlaylistParts;
 
 struct ListRules;
 
+// Inside a step, unless said otherwise.
 class NextItem {
 public:
     explicit NextItem(PlaylistParts& list) : list_(list) {}
 
-    // The source has ended, or with it the list. It may be the source's own thread that calls, so the list lock is only
-    // tried for as long as the source is current.
-    // Z_E_INDEX: it wasn't any more, somebody else has moved the list. S_FALSE: the list pauses on it, and the same end
-    // comes again. PLAYLIST_E_END: the list is stopped.
+    // The source has ended, or with it the list. A step of its own, which the source's thread may begin.
+    // Z_E_INDEX: the source isn't current any more. S_FALSE: the list pauses on it, and the same end comes again.
+    // PLAYLIST_E_END: the list is stopped.
     HRESULT PlaylistNext(IUnknown* source, bool endList);
+    // The same when the pause at the end of the current item is over.
+    HRESULT MoveOn(bool endList);
 
     struct Where {
         bool given = false;     // else the item goes on from where it is
         double seconds = -1;    // of its play time; below 0: where it begins
         bool wraps = true;      // when nothing up to the end of the list can be started, it begins again
+        bool inTurn = false;    // the list has come to it by playing
+        bool starts = false;    // the list is about to: commands are executed although it is stopped
     };
     // Makes this the current item, or the next one that can be started, and puts it on air if the list plays. Commands
     // on the way are executed. S_FALSE: one of them keeps the list where it is.
     HRESULT NextItemCore(ItemList::Item target, Where where);
 
 private:
-    struct Leftovers;
-
-    HRESULT MoveOn(bool endList, Leftovers* left);
     bool Loops(const ListRules& rules) const;
     bool IsLast(const ListRules& rules) const;
-    HRESULT EndList(const ListRules& rules, Leftovers* left);
+    HRESULT EndList(const ListRules& rules);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);
 
     bool IsCurrentAlready(const ItemList::Item& target) const;
     HRESULT GoOnWithCurrent(const ItemList::Item& target, Where where);
-    HRESULT SwitchTo(const ItemList::Item& item);
-    HRESULT ExecuteCommands(ItemList::Item* target);
+    HRESULT SwitchTo(const ItemList::Item& item, Where where);
+    HRESULT ExecuteCommands(ItemList::Item* target, Where where);
     HRESULT ExecuteCommand(const ItemList::Item& command);
     void RemovePlayed(const ItemList::Item& item);
-    HRESULT PutOnAir(const StartedItem& started, Where where);
     HRESULT MakeCurrent(const ItemList::Item& item, Where where);
-    Leftovers SettleNext(const ItemList::Item& previous);
+    void SettleNext(const ItemList::Item& previous);
 
     PlaylistParts& list_;
-    std::atomic<bool> executing_{false};    // a command that is reached meanwhile is passed over
+    bool executing_ = false;    // a command that is reached meanwhile is passed over
 };
 
 }    // namespace nolvaret

@@ -1,6 +1,9 @@
 #include "playlist/PlayControl.h"
 
+#include <utility>
+
 #include "foundation/ValueText.h"
+#include "packer/IZPackerImpl.h"
 #include "playlist/ListRules.h"
 #include "playlist/PlaylistParts.h"
 
@@ -16,7 +19,18 @@ constexpr std::chrono::milliseconds kRewindDelay{50};    // "EOL" is out by then
 // ---- As clients ask for it ----
 
 HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
-    if (list_.IsPlaying()) return ChangePlaying(pauseSeconds);
+    ApiHold api(list_.locks, "SetPlayState_I");
+    if (!api) {    // the step under way may be waiting for this thread
+        list_.Later({}, [this, pauseSeconds] {
+            ApiHold later(list_.locks, "SetPlayState_I");
+            if (list_.owner.ListState() > eZS_Closed) SetPlayState_I(pauseSeconds);
+        });
+        return S_OK;
+    }
+    if (list_.IsPlaying()) {
+        ChangePlaying(pauseSeconds);
+        return S_OK;
+    }
     if (list_.owner.ListState() <= eZS_Closed)
         if (HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart(); FAILED(hr)) return hr;
 
@@ -25,34 +39,34 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     HRESULT hr = PlaylistStart();
     if (hr == S_OK) list_.owner.FireListEvent(list_.owner.ListName(), "start", {}, list_.owner.Identity());
     if (SUCCEEDED(hr)) return S_OK;
-    list_.owner.SetListState(eZS_Stopped);
     PlaylistStop();
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
 }
 
-HRESULT PlayControl::ChangePlaying(double pauseSeconds) {
+void PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();
     if (pauseSeconds < 0 && before == eZS_Paused) {
-        resumes_ = true;
-        PlayPendingNext();    // what plays then may pause or stop the list again
-        if (!resumes_) return S_OK;
+        // The output stays paused meanwhile, or the last picture of an item would go out, and end it, once more.
+        list_.owner.SetListState(eZS_Running);
+        MoveOnAfterPause();
+        if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
     }
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
     if (now != before)
         list_.owner.FireListEvent(list_.owner.ListName(), now == eZS_Paused ? "pause" : "start",
                                   FormatFixed(pauseSeconds, 3), list_.owner.Identity());
-    return S_OK;
 }
 
 void PlayControl::SetRunState(double pauseSeconds) {
     const bool pauses = pauseSeconds >= 0;
-    resumes_ = false;
     list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
 }
 
 void PlayControl::Stop(double seconds) {
+    ApiHold api(list_.locks, "FilePlayStop");
+    if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     list_.owner.Output().TimedStopSet_I(seconds);
     PlaylistStop();
     list_.owner.Output().SetRunState_I(0, eRS_Running);
@@ -67,12 +81,17 @@ void PlayControl::PauseAtEnd(double pauseSeconds) {
 }
 
 HRESULT PlayControl::PlayPendingNext() {
-    const bool isPending = pendingNext_.exchange(false);
+    ApiHold api(list_.locks, "PlayPendingNext",
+                [this] { return list_.owner.Output().IsStopping() || IsDeliveryRecalled(); });
+    return api && list_.owner.ListState() == eZS_Paused ? MoveOnAfterPause() : Z_E_INDEX;
+}
+
+HRESULT PlayControl::MoveOnAfterPause() {
+    const bool isPending = std::exchange(pendingNext_, false);
     const Item current = list_.items.Current();
     if (!current || !(isPending || current->IsCommand())) return S_OK;
-    HRESULT hr = list_.next.PlaylistNext(current->Identity(), false);
+    const HRESULT hr = list_.next.MoveOn(false);
     if (hr != PLAYLIST_E_END) return hr;
-    resumes_ = false;
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // or the background would stand still
     ListEnded(current->InnerObject().Get());
     return hr;
@@ -80,16 +99,21 @@ HRESULT PlayControl::PlayPendingNext() {
 
 void PlayControl::ListEnded(IUnknown* source) {
     rewinds_ = list_.owner.Tree().Get("object::playlist.eol_rewind", false);
-    list_.owner.Output().PutEOSQuiet(source, 0);
+    PassEndUp(source);
     list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity());
     if (rewinds_) list_.Later(kRewindDelay, [this] { RewindAfterEnd(); });
 }
 
+void PlayControl::PassEndUp(IUnknown* source) {
+    list_.locks.WhenFree([this, source = ComPtr<IUnknown>(source)] {
+        if (!list_.IsPlaying()) list_.owner.Output().PutEOSQuiet(source.Get(), 0);
+    });
+}
+
 // A start may come first: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
-    ApiHold api(list_.locks, "RewindAfterEnd");    // or a position that comes at this moment would be lost
-    if (!api || !rewinds_.exchange(false)) return;
-    list_.position.GoToBeginning();
+    ApiHold api(list_.locks, "RewindAfterEnd");
+    if (api && std::exchange(rewinds_, false)) list_.position.GoToBeginning();
 }
 
 // ---- On air and off ----
@@ -99,27 +123,21 @@ HRESULT PlayControl::PlaylistStart() {
     Item first = list_.items.Current();
     if (!first) return PLAYLIST_E_NO_CURRENT;
     if (first->IsCommand()) first->ItemCommandExecute(list_.owner.Identity());
-    const bool plays = list_.IsPlaying();
 
-    for (;;) {    // what is to be opened may change while it is being opened
-        first = list_.items.Current();
-        StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
-        ListHold hold(list_.locks, LockMode::Write, "PlaylistStart");
-        if (!hold) return Z_E_INDEX;
-        if (list_.items.Current() != first) continue;
-        if (!first || list_.items.IndexOf(first) < 0) return PLAYLIST_E_NOT_IN_LIST;
-        if (!started) return E_FAIL;
-        list_.items.SetCurrent(started.Get());
-        if (!plays) return S_FALSE;
-        if (HRESULT hr = PutFirstOnAir(started.Get()); FAILED(hr) || !list_.IsPlaying()) return hr;
-        break;
-    }
+    first = list_.items.Current();    // the command may have moved the list
+    if (list_.items.IndexOf(first) < 0) return PLAYLIST_E_NOT_IN_LIST;
+    const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
+    if (!started) return E_FAIL;
+    list_.items.SetCurrent(started.Get());
+    if (!list_.IsPlaying()) return S_FALSE;
+    if (HRESULT hr = PutFirstOnAir(started.Get()); FAILED(hr) || !list_.IsPlaying()) return hr;
     list_.PrepareRepeat();
     return S_OK;
 }
 
 HRESULT PlayControl::PutFirstOnAir(const Item& item) {
-    if (HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item); hr != S_OK) return hr;
+    const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
+    if (hr != S_OK) return hr;
     const Halt pause(item, "pause_in");
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
     if (item->PlayPosition() == 0 && (pause || forced)) ChangePlaying(pause.seconds);
@@ -127,10 +145,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
 }
 
 HRESULT PlayControl::PlaylistStop() {
-    resumes_ = false;
     pendingNext_ = false;
-    ListHold hold(list_.locks, LockMode::Write, "PlaylistStop");
-    if (!hold) return Z_E_INDEX;
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = list_.items.Current();
     if (background && list_.owner.Tree().Get("background_rewind", false))
@@ -138,14 +153,10 @@ HRESULT PlayControl::PlaylistStop() {
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 
     const Item leaving = GetActiveItemRef(current);
-    const HRESULT hr = list_.switcher.SwitchWithTransition(current, background);
+    const HRESULT hr = list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
     if (hr == S_FALSE) return S_OK;    // somebody who heard of it has started the list again
     if (!background) {
-        // A list around this one goes on then, and may just be asking us something with its lock held.
-        if (leaving)
-            list_.locks.WhenFree([this, leaving] {
-                if (!list_.IsPlaying()) list_.owner.Output().PutEOSQuiet(leaving->InnerObject().Get(), 0);
-            });
+        if (leaving) PassEndUp(leaving->InnerObject().Get());
         list_.owner.Output().SignalStop_I();
     }
     return FAILED(failure) ? failure : hr;

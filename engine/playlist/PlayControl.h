@@ -6,41 +6,50 @@ namespace nolvaret {
 
 class PlaylistParts;
 
+// Inside a step, unless said otherwise.
 class PlayControl {
 public:
     explicit PlayControl(PlaylistParts& list) : list_(list) {}
+
+    // ---- Steps of their own, also inside another one ----
 
     // Below 0 the list runs, else it pauses: so many seconds, or with 0 until it is started.
     HRESULT SetPlayState_I(double pauseSeconds);
     // The background comes on air, with a time only for so long.
     void Stop(double seconds);
+    // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. On the delivering
+    // thread. PLAYLIST_E_END: the list is over, and that has been told.
+    HRESULT PlayPendingNext();
+
+    // ---- Parts of steps ----
+
     // On the last picture of an item. The list moves on when the pause is over.
     void PauseAtEnd(double pauseSeconds);
-    // Moves the list on if it pauses at such an end, or on a command. PLAYLIST_E_END: it is over, and everybody knows.
-    HRESULT PlayPendingNext();
     void ForgetPendingNext() { pendingNext_ = false; }
-    // Somebody has chosen where the list goes on.
+    // A position says where the list goes on.
     void PlaceChosen() { pendingNext_ = rewinds_ = false; }
 
-    // S_FALSE: a command at the start of the list has stopped it again, or somebody who heard of the start.
+    // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart();
     HRESULT PlaylistStop();
-    // Tells whoever plays this list, and the client, that it is over; then it goes back to its start.
+    // Tells the client, and whoever plays this list, that it is over; then it goes back to its start.
     void ListEnded(IUnknown* source);
+    // When the locks are free, unless the list plays again by then: a list around this one goes on.
+    void PassEndUp(IUnknown* source);
 
     // The background, running; empty when there is none, or when it can't be started. That isn't an error to the list.
     ItemList::Item StartBackground(HRESULT* result);
 
 private:
-    HRESULT ChangePlaying(double pauseSeconds);
+    void ChangePlaying(double pauseSeconds);
+    HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
     void RewindAfterEnd();
     HRESULT PutFirstOnAir(const ItemList::Item& item);
 
     PlaylistParts& list_;
-    std::atomic<bool> pendingNext_{false};
-    std::atomic<bool> rewinds_{false};    // the list has ended and isn't back at its start yet
-    std::atomic<bool> resumes_{false};    // nobody has said otherwise since
+    bool pendingNext_ = false;
+    bool rewinds_ = false;    // the list has ended and isn't back at its start yet
 };
 
 }    // namespace nolvaret

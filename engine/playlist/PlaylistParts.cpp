@@ -27,6 +27,11 @@ bool PlaylistParts::PlaylistContainsItem(IUnknown* source) {
     return IsCurrentItem(IsPlaying() ? items.Current() : items.Background(), source);
 }
 
+bool PlaylistParts::HasLeft(IUnknown* source) {
+    // A closed list that plays inside an item still has its slots.
+    return owner.ListState() <= eZS_Closed || owner.Output().IsStopping() || !IsCurrentItem(items.Current(), source);
+}
+
 void PlaylistParts::PrepareRepeat() {
     const Item current = items.Current();
     if (current && !items.Next() && owner.Tree().Get("object::experimental.fast_rewind", true))

@@ -32,7 +32,7 @@ public:
     virtual void SetListName(const std::string& path) = 0;    // of the document that its items came from
     virtual void FireListEvent(std::string_view channel, std::string_view event, std::string_view param,
                                IUnknown* object) = 0;
-    // Tells whoever plays this list as an item that it is another one now. With the list lock free.
+    // Tells whoever plays this list as an item that it is another one now, when the locks are free.
     virtual void NotifyContainer_I() = 0;
 
 protected:
@@ -66,6 +66,8 @@ public:
     ItemList::Item GetPlayingItem(bool useBackground);
     // Whether frames of this object belong to what is on air. It takes no lock.
     bool PlaylistContainsItem(IUnknown* source);
+    // Whether a delivery from this source has no step to take any more: it isn't current, or the list closes.
+    bool HasLeft(IUnknown* source);
     // Without a next item the current one gets ready to play again.
     void PrepareRepeat();
     // On another thread, unless the playlist has gone by then.

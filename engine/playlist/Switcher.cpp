@@ -8,29 +8,42 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
-HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to) {
+HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchMode, double position) {
     const uint64_t number = ++count_;
-    const Item left = from ? Leave(from) : Item();
-    if (count_ != number) return S_FALSE;
+    list_.locks.HoldFrames();
+    const Item leaving = GetActiveItemRef(from);
+    if (leaving) {
+        from->SetActive(nullptr);
+        Disconnect(leaving);
+        FireSwitch(leaving, "from");
+        if (count_ != number) return S_FALSE;
+    }
     if (!to) {
-        if (left) list_.owner.Output().PackerSourceAbort_I(left->InnerObject().Get());
+        if (leaving) list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get());
         return S_OK;
     }
     if (to->IsCommand()) return S_OK;
-    if (from != to) PassFormats(to);
-    FireSwitch(to, "to");
-    return count_ == number ? Enter(to) : S_FALSE;
+
+    const Item entering = GetActiveItemRef(to);
+    if (entering != to) Disconnect(to);
+    if (entering != leaving) {
+        const bool isShared = leaving && IsSameItem(leaving->Identity(), entering->Identity());
+        if (isShared) list_.starter.Restart(entering, position);
+        PassFormats(entering);
+    }
+    FireSwitch(entering, "to");
+    return count_ == number ? Enter(entering) : S_FALSE;
 }
 
-Item Switcher::Leave(Item item) {
-    if (Item active = item->GetActiveItem()) {
-        item->SetActive(nullptr);
-        item = active;
-    }
+void Switcher::Drop(const Item& item) {
+    const Item leaving = GetActiveItemRef(item);
+    item->SetActive(nullptr);
+    if (list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get())) Disconnect(leaving);
+}
+
+void Switcher::Disconnect(const Item& item) {
     item->ItemPackerReceiverSet(nullptr);
-    item->Cue().LeavesAir();
-    FireSwitch(item, "from");
-    return item;
+    item->Record()->cue.LeavesAir();
 }
 
 void Switcher::PassFormats(const Item& item) {
@@ -41,7 +54,7 @@ void Switcher::PassFormats(const Item& item) {
 
 HRESULT Switcher::Enter(const Item& item) {
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
-    item->Cue().GoesOnAir();
+    item->Record()->cue.GoesOnAir();
     return item->ItemPackerReceiverSet(list_.owner.Identity());
 }
 

@@ -6,17 +6,33 @@ namespace nolvaret {
 
 class PlaylistParts;
 
+// Why the output moves, which decides on the transition.
+enum class SwitchMode {
+    Return = -1,     // from a break back into its item
+    Position = 0,    // a client has chosen a time
+    Onward = 1,      // everything else
+};
+
+// The only place that connects items. Inside a step.
 class Switcher {
 public:
     explicit Switcher(PlaylistParts& list) : list_(list) {}
 
-    // Either may be empty. With the list lock held for writing: the events between the two items' frames belong to the
-    // switch, and the first frame of `to` waits until it is complete. A failure leaves nothing connected.
-    // S_FALSE: somebody who heard of it has switched to something else, which stays on air.
-    HRESULT SwitchWithTransition(const ItemList::Item& from, const ItemList::Item& to);
+    // Either may be empty, and each stands for its active form: its playing break, or the item that a command holds.
+    // That form of `from` ends here; to keep it, name the form itself. When `to` has a playing break, `to` leaves the
+    // air for it. The first frame of `to` waits for the end of the step. A failure leaves nothing connected.
+    //
+    // `to` has been started. Only an object that it shares with `from` couldn't be prepared: that is sent to
+    // `position` here, in seconds from the in point, or with 0 and below to its start.
+    //
+    // S_FALSE: a handler of "switch" has switched to something else, which stays on air.
+    HRESULT SwitchWithTransition(const ItemList::Item& from, const ItemList::Item& to, SwitchMode mode,
+                                 double position = 0);
+    // Takes an item that has left the list off air, without an event.
+    void Drop(const ItemList::Item& item);
 
 private:
-    ItemList::Item Leave(ItemList::Item item);    // what was on air for it
+    void Disconnect(const ItemList::Item& item);
     void PassFormats(const ItemList::Item& item);
     HRESULT Enter(const ItemList::Item& item);
     void FireSwitch(const ItemList::Item& item, std::string_view param);

@@ -124,13 +124,13 @@ TEST(ItemCue, SendsAnItemToItsStartWhenItIsntThere) {
         cue.ToStart([&] { ++sent; });
         return std::exchange(sent, 0);
     };
-    cue.IsAtStart();
+    cue.MarkAtStart();
     EXPECT_EQ(toStart(), 0);
-    cue.HasMoved();
+    cue.MarkMoved();
     EXPECT_EQ(toStart(), 1);
     EXPECT_EQ(toStart(), 0);
     cue.GoesOnAir();
-    cue.HasMoved();
+    cue.MarkMoved();
     EXPECT_EQ(toStart(), 0);
     cue.LeavesAir();
 
@@ -138,7 +138,7 @@ TEST(ItemCue, SendsAnItemToItsStartWhenItIsntThere) {
     const uint64_t opening = cue.Changes();
     cue.GoesOnAir();
     cue.LeavesAir();
-    cue.IsAtStart(opening);
+    cue.MarkAtStart(opening);
     EXPECT_EQ(toStart(), 1);
 }
 

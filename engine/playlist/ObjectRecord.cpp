@@ -1,0 +1,49 @@
+#include "playlist/ObjectRecord.h"
+
+#include <unordered_map>
+
+namespace nolvaret {
+namespace {
+
+struct Table {
+    Lock lock;
+    std::unordered_map<IUnknown*, std::shared_ptr<ObjectRecord>> records GUARDED_BY(lock);
+};
+
+Table& AllRecords() {
+    static Table& table = *new Table;    // items may end after the process's own objects
+    return table;
+}
+
+}    // namespace
+
+std::shared_ptr<ObjectRecord> ObjectRecord::Join(IUnknown* object, IZLink_I* item) {
+    Table& table = AllRecords();
+    Hold hold(table.lock);
+    std::shared_ptr<ObjectRecord> own;
+    std::shared_ptr<ObjectRecord>& record = object ? table.records[object] : own;
+    if (!record) record = std::make_shared<ObjectRecord>();
+    record->object_ = object;
+    record->items_.emplace_back(item);
+    return record;
+}
+
+bool ObjectRecord::Leave(IZLink_I* item) {
+    Table& table = AllRecords();
+    Hold hold(table.lock);
+    std::erase_if(items_, [item](const ComPtr<IZLink_I>& link) { return link.Get() == item; });
+    if (!items_.empty()) return false;
+    table.records.erase(object_);
+    return true;
+}
+
+std::vector<ComPtr<IUnknown>> ObjectRecord::Items() const {
+    std::vector<ComPtr<IUnknown>> alive;
+    Hold hold(AllRecords().lock);
+    alive.reserve(items_.size());
+    for (const ComPtr<IZLink_I>& link : items_)
+        if (IUnknown* item = link->LinkedObject_I()) alive.push_back(ComPtr<IUnknown>::Attach(item));
+    return alive;
+}
+
+}    // namespace nolvaret

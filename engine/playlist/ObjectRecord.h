@@ -1,0 +1,29 @@
+// What the items that play one object know together.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "platform/com/Object.h"
+#include "playlist/ItemCue.h"
+#include "playlist/ItemUse.h"
+
+namespace nolvaret {
+
+// One for each object that is inside an item, in whatever list. Any thread may call.
+class ObjectRecord {
+public:
+    // `object` is an identity, and alive until the item leaves. A command has none, and gets a record of its own.
+    static std::shared_ptr<ObjectRecord> Join(IUnknown* object, IZLink_I* item);
+    bool Leave(IZLink_I* item);    // true: no other item plays the object
+
+    std::vector<ComPtr<IUnknown>> Items() const;    // those that are still alive
+
+    ItemCue cue;
+    ItemUse use;
+
+private:
+    IUnknown* object_ = nullptr;
+    std::vector<ComPtr<IZLink_I>> items_;    // under the lock of the table of all records
+};
+
+}    // namespace nolvaret
