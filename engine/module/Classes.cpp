@@ -2,6 +2,7 @@
 #include <nolvaret/Ids.h>
 
 #include "family/decoder/ZDecoderReader.h"
+#include "family/decoder/ZPacketDecoder.h"
 #include "family/frames/FrameFactory.h"
 #include "family/preview/ZPreview.h"
 #include "platform/com/ClassTable.h"
@@ -19,6 +20,7 @@ const struct Classes {
             {CLSID_ZPlaylist, CreateObject<CCoZPlaylist>},
             {CLSID_ZFFactory, CreateFrameFactory},
             {CLSID_ZDecoderReader, CreateObject<ZDecoderReader>},
+            {CLSID_ZPacketDecoder, CreateObject<ZPacketDecoder>},
             {CLSID_ZPreview, CreateObject<ZPreview>},
         });
     }

@@ -7,7 +7,6 @@
 namespace nolvaret {
 namespace {
 
-constexpr int64_t kSoundLead = 200 * kMillisecond;    // until a decoder is in tune
 constexpr uint32_t kThreadEnds = 1000;                // ms
 
 }    // namespace

@@ -357,6 +357,7 @@ void Demuxer::Take(PacketPtr packet, int place) {
     if (Drops(*packet, place)) return;
     const int64_t gap = wasDropping && place == main_ ? std::max<int64_t>(1, time - queue.newest) : 0;
     queue.newest = queue.newest == kNoTime ? time : std::max(time, queue.newest);
+    queue.end = queue.newest + FromStreamTime(packet->duration, stream.timeBase);
     queue.gaps += gap;
     bytes_ += packet->size;
     queue.packets.push_back({std::move(packet), time, gap});
@@ -373,7 +374,7 @@ void Demuxer::Take(PacketPtr packet, int place) {
 void Demuxer::Clear() {
     for (Queue& queue : queues_) {
         queue.packets.clear();
-        queue.newest = kNoTime;
+        queue.newest = queue.end = kNoTime;
         queue.gaps = 0;
     }
     bytes_ = 0;
@@ -383,8 +384,9 @@ void Demuxer::Clear() {
 
 // A reader that was full sleeps until there is room for more than one packet.
 bool Demuxer::IsFull() {
-    if (isDatagram_ || (starving_ >= 0 && starving_ == main_)) return isFull_ = false;
-    if (starving_ >= 0) return isFull_ = bytes_ > kMaxBytesWaiting;
+    if (isDatagram_ || queues_[main_].isStarving) return isFull_ = false;
+    const auto isStarving = [](const Queue& queue) { return queue.isStarving; };
+    if (std::any_of(queues_.begin(), queues_.end(), isStarving)) return isFull_ = bytes_ > kMaxBytesWaiting;
     const int64_t most = ToRefTime(isNetwork_ ? options_->netBufferMax.Get() : options_->fileBufferMax.Get());
     const int64_t share = isFull_ ? 3 : 4;
     const bool isFull = queues_[main_].Length() * 4 >= most * share || bytes_ * 4 >= kMaxBytes * share;
@@ -509,11 +511,16 @@ ReadStatus Demuxer::Read(int place, MediaPacket* packet, int64_t until) {
             if (until != kNoTime && newest != kNoTime && newest > until + late) return ReadStatus::Nothing;
             if (bytes_ > kMaxBytesWaiting && place != main_) return ReadStatus::Nothing;
         }
-        starving_ = place;
+        queues_[place].isStarving = true;
         wanted_.notify_all();
         arrived_.wait(hold);
-        starving_ = -1;
+        queues_[place].isStarving = false;
     }
+}
+
+int64_t Demuxer::EndOf(int place) const {
+    Hold hold(lock_);
+    return queues_[place].end;
 }
 
 MediaPacket Demuxer::GiveOut(Queue& queue) {

@@ -11,21 +11,15 @@
 #include <vector>
 
 #include "family/decoder/FileInput.h"
-#include "family/decoder/MediaInfo.h"
+#include "family/decoder/PacketSource.h"
 #include "family/decoder/ReaderOptions.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
 
-struct MediaPacket {
-    PacketPtr packet;          // its times run on where those of the file jump
-    int64_t time = kNoTime;    // when it is decoded, 100 ns
-    int64_t gap = 0;           // so much before it was dropped, because the buffer was full
-};
-
 // Two threads use it: one that reads (Connect, Run) and one that decodes (Select, Seek, Read). Any thread may call the
 // rest. All times are the file's own, in 100 ns.
-class Demuxer {
+class Demuxer final : public PacketSource {
 public:
     // Without `waitsForGrowth` a growing file ends where it ends now.
     Demuxer(std::string target, std::shared_ptr<ReaderOptions> options, bool waitsForGrowth);
@@ -36,7 +30,7 @@ public:
     void Run();
 
     // ---- The decoding thread, once connected ----
-    std::shared_ptr<const MediaInfo> Info() const;
+    std::shared_ptr<const MediaInfo> Info() const override;
     // Which streams are wanted: their places in the info, the one that is decoded for the time line first.
     void Select(const std::vector<int>& places);
 
@@ -47,7 +41,10 @@ public:
     HRESULT Reconnect();
 
     // The next packet of a stream. It waits for one, but not when all that was read is later than `until`.
-    ReadStatus Read(int place, MediaPacket* packet, int64_t until = kNoTime);
+    // Each stream may be read by a thread of its own, while no other thread seeks or reconnects.
+    ReadStatus Read(int place, MediaPacket* packet, int64_t until = kNoTime) override;
+    // Where the last packet ends that was read of a selected stream since the last seek; no time without one.
+    int64_t EndOf(int place) const;
     // A packet of that stream which is there already and is due before the time.
     bool TakeDue(int place, int64_t before, MediaPacket* packet);
     // Returns once so much was read ahead, or no more comes.
@@ -56,7 +53,7 @@ public:
     // ---- Any thread ----
     void Stop();                       // ends all waits for good
     void Interrupt(bool interrupt);    // Read answers Interrupted from now on, or no longer
-    bool IsInterrupted() const { return interrupt_ || stop_; }
+    bool IsInterrupted() const override { return interrupt_ || stop_; }
     // Others that are stopped and interrupted along with this one.
     void AddCompanion(const std::shared_ptr<Demuxer>& companion);
     void RemoveCompanion(const std::shared_ptr<Demuxer>& companion);
@@ -76,9 +73,10 @@ public:
 private:
     struct Queue {
         std::deque<MediaPacket> packets;
-        int64_t newest = kNoTime;
+        int64_t newest = kNoTime, end = kNoTime;
         int64_t gaps = 0;    // of all packets
         bool isWanted = false;
+        bool isStarving = false;    // a thread waits for its next packet
 
         int64_t Length() const {
             return packets.empty() ? 0 : newest - packets.front().time - (gaps - packets.front().gap);
@@ -151,7 +149,6 @@ private:
     std::shared_ptr<const MediaInfo> info_ GUARDED_BY(lock_);
     std::vector<Queue> queues_ GUARDED_BY(lock_);
     int main_ GUARDED_BY(lock_) = -1;        // place of the stream that makes the time line
-    int starving_ GUARDED_BY(lock_) = -1;    // of the one that the decoding thread waits for
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool isFull_ GUARDED_BY(lock_) = false;
     bool isSearching_ GUARDED_BY(lock_) = false;    // nothing is given out until the start is found

@@ -35,6 +35,10 @@ using MediaFilePtr = std::unique_ptr<AVFormatContext, FreeWith<avformat_close_in
 using ResamplerPtr = std::unique_ptr<SwrContext, FreeWith<swr_free>>;
 using ScalerPtr = std::unique_ptr<SwsContext, FreeScaler>;
 
+inline PicturePtr MakePicture() {
+    return {av_frame_alloc(), [](AVFrame* frame) { av_frame_free(&frame); }};
+}
+
 inline constexpr AVRational kRefTimeBase{1, static_cast<int>(kSecond)};
 
 // kNoTime stays no time.

@@ -24,6 +24,10 @@ public:
     // After a jump: captions that waited belong elsewhere.
     void Restart() { captions.Reset(); }
 
+    // The two steps of a picture, for a caller with memory of its own. Each span is described once, in order.
+    Z_VID_PROPS Describe(const Span& span);
+    HRESULT Convert(const Span& span, const ImageView& target);
+
     Captions captions;
     SourceTimecode timecode;
     bool takesMpegTimecode = false;
@@ -31,8 +35,6 @@ public:
 
 private:
     HRESULT MakePicture(const Span& span, Z_AV_PROPS* props, ComPtr<IZFFrame_I>* frame);
-    Z_VID_PROPS Describe(const Span& span);
-    HRESULT Convert(const Span& span, const ImageView& target);
 
     const eZFCC wanted_;
     PictureConverter converter_;

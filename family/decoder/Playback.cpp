@@ -15,7 +15,6 @@ namespace {
 constexpr size_t kFramesAhead = 4;
 constexpr int64_t kReverseBytes = 64 << 20;
 constexpr double kMaxReverseRate = 2.0;          // above it only key frames
-constexpr int64_t kEarly = kMillisecond;         // so much before its start a frame counts as reached
 constexpr int64_t kFarthest = kEndOfTime / 2;    // behind every end, with room to count on
 constexpr uint32_t kThreadsEnd = 1000;           // ms; threads that hang in the system are left behind
 

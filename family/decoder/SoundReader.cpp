@@ -9,17 +9,16 @@
 namespace nolvaret {
 namespace {
 
-// Uncompressed sound of 24 bits keeps them; anything else has no more than 16 that matter.
-int BitsOf(const AVCodecParameters& codec) {
+int ChannelsOf(const MediaInfo& info, int place) { return info.streams[place].codec->ch_layout.nb_channels; }
+
+}    // namespace
+
+int SoundBitsOf(const AVCodecParameters& codec) {
     const bool isPcm = av_get_exact_bits_per_sample(codec.codec_id) > 0 || codec.codec_id == AV_CODEC_ID_S302M ||
                        codec.codec_id == AV_CODEC_ID_PCM_BLURAY || codec.codec_id == AV_CODEC_ID_PCM_DVD;
     const int bits = codec.bits_per_raw_sample ? codec.bits_per_raw_sample : codec.bits_per_coded_sample;
     return isPcm && bits == 24 ? 24 : 16;
 }
-
-int ChannelsOf(const MediaInfo& info, int place) { return info.streams[place].codec->ch_layout.nb_channels; }
-
-}    // namespace
 
 HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptions& options) {
     const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
@@ -35,7 +34,7 @@ HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptio
         const std::vector<int>& streams = all[number].streams;
         if (places_.empty()) {
             found.nSamplesPerSec = info->streams[streams[0]].codec->sample_rate;
-            found.nBitsPerSample = bits ? bits : BitsOf(*info->streams[streams[0]].codec);
+            found.nBitsPerSample = bits ? bits : SoundBitsOf(*info->streams[streams[0]].codec);
         }
         places_.insert(places_.end(), streams.begin(), streams.end());
         found.nChannels += channels;

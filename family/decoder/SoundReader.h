@@ -4,9 +4,13 @@
 #include <string>
 #include <vector>
 
+#include "family/decoder/Demuxer.h"
 #include "family/decoder/SoundStream.h"
 
 namespace nolvaret {
+
+// Uncompressed sound of 24 bits keeps them; anything else has no more than 16 that matter.
+int SoundBitsOf(const AVCodecParameters& codec);
 
 // On the decoding thread. Times are media times.
 class SoundReader {

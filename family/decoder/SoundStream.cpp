@@ -42,8 +42,8 @@ struct Layout {
 
 }    // namespace
 
-SoundStream::SoundStream(Demuxer& demuxer, int place, const Z_AUD_PROPS& format)
-    : demuxer_(demuxer), place_(place), format_(format), info_(demuxer.Info()) {}
+SoundStream::SoundStream(PacketSource& source, int place, const Z_AUD_PROPS& format)
+    : source_(source), place_(place), format_(format), info_(source.Info()) {}
 
 HRESULT SoundStream::Open(const ReaderOptions& options) {
     codec_ = OpenDecoder(info_->streams[place_], options, 1);
@@ -91,7 +91,7 @@ ReadStatus SoundStream::DecodeTo(int64_t end) {
 ReadStatus SoundStream::DecodePacket(int64_t until) {
     if (isDrained_) return ReadStatus::End;
     MediaPacket packet;
-    const ReadStatus status = demuxer_.Read(place_, &packet, until);
+    const ReadStatus status = source_.Read(place_, &packet, until);
     if (status == ReadStatus::End) {
         isDrained_ = true;
         avcodec_send_packet(codec_.get(), nullptr);

@@ -5,7 +5,8 @@
 #include <deque>
 #include <vector>
 
-#include "family/decoder/Demuxer.h"
+#include "family/decoder/PacketSource.h"
+#include "family/decoder/ReaderOptions.h"
 
 namespace nolvaret {
 
@@ -13,7 +14,7 @@ namespace nolvaret {
 class SoundStream {
 public:
     // `format` is what comes out, whatever the stream does later. Its channels are those of this stream alone.
-    SoundStream(Demuxer& demuxer, int place, const Z_AUD_PROPS& format);
+    SoundStream(PacketSource& source, int place, const Z_AUD_PROPS& format);
     HRESULT Open(const ReaderOptions& options);
 
     int Channels() const { return format_.nChannels; }
@@ -44,7 +45,7 @@ private:
     bool Configure(const AVFrame& frame);
     void Append(const AVFrame& frame, int64_t time);
 
-    Demuxer& demuxer_;
+    PacketSource& source_;
     const int place_;
     const Z_AUD_PROPS format_;
     std::shared_ptr<const MediaInfo> info_;

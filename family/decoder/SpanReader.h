@@ -1,22 +1,14 @@
 // Which picture is shown from when to when, also where a file has no pictures, a single one, or none any more.
 #pragma once
-#include <optional>
-
+#include "family/decoder/PictureTimeline.h"
 #include "family/decoder/SoundReader.h"
-#include "family/decoder/VideoReader.h"
 
 namespace nolvaret {
 
-// Times are media times in 100 ns: the first picture is shown at 0.
-struct Span {
-    int64_t start = 0, end = 0;
-    PicturePtr picture;        // null: sound only. The one of the span before is shown once more
-    PicturePtr rightEye;       // with another picture for the second eye
-    AVRational rate{25, 1};    // pictures per second
-    AVRational pixelAspect{0, 1};
-    bool isLast = false;
-    bool isAfterGap = false;
-};
+// Decoders need some sound before the wanted one until they are in tune.
+inline constexpr int64_t kSoundLead = 200 * kMillisecond;
+// Sound that goes on for less after the pictures is only the filling of its last packet.
+inline constexpr int64_t kShortestTail = 250 * kMillisecond;
 
 // On the decoding thread. It also decides what the demuxer reads.
 class SpanReader {
@@ -43,30 +35,18 @@ public:
     bool IsMute() const { return isMute_; }    // the sound is only read
 
 private:
-    struct Shown {
-        PicturePtr picture;
-        int64_t start = 0;
-        bool isAfterGap = false;
-    };
-
     HRESULT OpenStreams();
     void SelectStreams();
     // Gives the first picture that comes, or the first sound, this time.
-    HRESULT FindOrigin(int64_t time, std::optional<Shown>* first);
-    HRESULT Reconnect(int64_t time, std::optional<Shown>* first);
+    HRESULT FindOrigin(int64_t time);
+    HRESULT Reconnect(int64_t time);
     void ShowCover();
 
-    ReadStatus ReadPicture(std::optional<Shown>* shown);
-    int64_t PlaceInTime(int64_t time);
-    void MeasureRate(const Shown& first, const Shown& second);
-    void Finish(Span* span, const PicturePtr& picture);
-    int64_t FrameDuration() const { return av_rescale(kSecond, rate_.den, rate_.num); }
+    ReadStatus ReadPicture();
 
     // Where there are no more pictures, time goes on in equal pieces.
     ReadStatus NextPiece(Span* span);
     ReadStatus FindEnd(int64_t time, int64_t* end);
-    int64_t PieceAt(int64_t time) const;
-    int64_t PieceStart(int64_t piece) const;
 
     Demuxer& demuxer_;
     SoundReader& sound_;
@@ -79,15 +59,8 @@ private:
     bool isStill_ = false, ownSound_ = true, isMute_ = false;
 
     int64_t origin_ = 0;
-    AVRational rate_{25, 1};
-    bool isRateKnown_ = false;
-    int64_t lastStart_ = kNoTime;
-    int64_t lastStep_ = 0;
-    int sameSteps_ = 0;
-
-    int64_t wanted_ = kNoTime;    // what comes before isn't given out
+    PictureTimeline timeline_;
     bool keysOnly_ = false;
-    std::optional<Shown> current_, next_;
     bool picturesEnded_ = false, ended_ = false, reconnected_ = false;
 
     PicturePtr lastPicture_;    // in the pieces

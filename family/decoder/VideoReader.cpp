@@ -15,10 +15,6 @@ int ThreadsFor(const AVCodecParameters& codec) {
     return std::clamp(ParallelThreads(), 1, most);
 }
 
-PicturePtr MakePicture() {
-    return {av_frame_alloc(), [](AVFrame* frame) { av_frame_free(&frame); }};
-}
-
 }    // namespace
 
 CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, int threads) {
@@ -41,7 +37,7 @@ CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, in
 }
 
 HRESULT VideoReader::Open(const ReaderOptions& options) {
-    info_ = demuxer_.Info();
+    info_ = source_.Info();
     const MediaStream& stream = info_->streams[place_];
     codec_ = OpenDecoder(stream, options, ThreadsFor(*stream.codec));
     if (stream.rate.num > 0) frameDuration_ = av_rescale(kSecond, stream.rate.den, stream.rate.num);
@@ -73,7 +69,7 @@ ReadStatus VideoReader::Next(DecodedPicture* next) {
         }
         if (error == AVERROR_EOF || error == AVERROR(ENOMEM)) return ReadStatus::End;
         if (error < 0) continue;    // broken data: what follows may be whole
-        if (demuxer_.IsInterrupted()) return ReadStatus::Interrupted;
+        if (source_.IsInterrupted()) return ReadStatus::Interrupted;
 
         int64_t time = FromStreamTime(picture->best_effort_timestamp, info_->streams[place_].timeBase);
         if (time == kNoTime && key_ == Key::GivenOut) time = keyTime_;
@@ -91,7 +87,7 @@ ReadStatus VideoReader::Feed() {
     if (isDrained_) return ReadStatus::End;
     MediaPacket packet;
     for (;;) {
-        const ReadStatus status = demuxer_.Read(place_, &packet);
+        const ReadStatus status = source_.Read(place_, &packet);
         if (status == ReadStatus::End) {
             isDrained_ = true;
             avcodec_send_packet(codec_.get(), nullptr);

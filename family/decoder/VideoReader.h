@@ -1,6 +1,7 @@
 // Decodes the pictures of one stream, in the order in which they are shown.
 #pragma once
-#include "family/decoder/Demuxer.h"
+#include "family/decoder/PacketSource.h"
+#include "family/decoder/ReaderOptions.h"
 
 namespace nolvaret {
 
@@ -13,12 +14,13 @@ struct DecodedPicture {
 // On the decoding thread.
 class VideoReader {
 public:
-    VideoReader(Demuxer& demuxer, int place) : demuxer_(demuxer), place_(place) {}
+    VideoReader(PacketSource& source, int place) : source_(source), place_(place) {}
     HRESULT Open(const ReaderOptions& options);
 
     // After the demuxer went elsewhere. Pictures before `showFrom` may be missing; with `keysOnly` all but key frames.
     void Restart(int64_t showFrom, bool keysOnly);
 
+    // Nothing: the source has no packet just now.
     ReadStatus Next(DecodedPicture* next);
 
 private:
@@ -26,7 +28,7 @@ private:
     bool IsPassedOver(const MediaPacket& packet);
     bool EndsKey(const MediaPacket& packet);
 
-    Demuxer& demuxer_;
+    PacketSource& source_;
     const int place_;
     std::shared_ptr<const MediaInfo> info_;
     CodecPtr codec_;

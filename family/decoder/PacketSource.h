@@ -1,0 +1,26 @@
+// Where the decoder of a stream gets its packets: from the demuxer, or one by one from a filter upstream.
+#pragma once
+#include <memory>
+
+#include "family/decoder/MediaInfo.h"
+
+namespace nolvaret {
+
+struct MediaPacket {
+    PacketPtr packet;          // its times run on where those of the file jump
+    int64_t time = kNoTime;    // when it is decoded, 100 ns
+    int64_t gap = 0;           // so much before it was dropped, because the buffer was full
+};
+
+class PacketSource {
+public:
+    virtual std::shared_ptr<const MediaInfo> Info() const = 0;
+    // The next packet of a stream. Nothing: there is none for the time up to `until`, or none yet.
+    virtual ReadStatus Read(int place, MediaPacket* packet, int64_t until = kNoTime) = 0;
+    virtual bool IsInterrupted() const = 0;
+
+protected:
+    ~PacketSource() = default;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,122 @@
+#include "family/decoder/PictureTimeline.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace nolvaret {
+namespace {
+
+// Longer pictures are given out in pieces, because they carry their sound.
+constexpr int64_t kLongestSpan = kSecond;
+constexpr int kStepsToBelieve = 5;
+
+}    // namespace
+
+void PictureTimeline::Open(const MediaStream* stream) {
+    stream_ = stream;
+    isRateKnown_ = stream && stream->rate.num > 0;
+    rate_ = isRateKnown_ ? stream->rate : AVRational{25, 1};
+}
+
+void PictureTimeline::Restart(int64_t wanted, bool keysOnly) {
+    wanted_ = wanted;
+    keysOnly_ = keysOnly;
+    lastStart_ = kNoTime;
+    DropPictures();
+}
+
+void PictureTimeline::DropPictures() {
+    current_.reset();
+    next_.reset();
+}
+
+void PictureTimeline::Put(DecodedPicture decoded, int64_t origin) {
+    const int64_t start = PlaceInTime(decoded.time == kNoTime ? kNoTime : decoded.time - origin);
+    Add({std::move(decoded.picture), start, decoded.isAfterGap});
+}
+
+void PictureTimeline::PutAt(PicturePtr picture, int64_t time) {
+    lastStart_ = time;
+    Add({std::move(picture), time, false});
+}
+
+void PictureTimeline::Add(Shown shown) {
+    (current_ ? next_ : current_) = std::move(shown);
+    // On the way to a position pictures are left out.
+    if (next_ && wanted_ == kNoTime) MeasureRate(*current_, *next_);
+}
+
+// Missing and impossible times are made from the rate. Files with a coarse time base round theirs: those that lie that
+// close to an even rate are taken for even.
+int64_t PictureTimeline::PlaceInTime(int64_t start) {
+    const int64_t duration = FrameDuration();
+    if (start != kNoTime) {
+        const int64_t number = av_rescale(start, rate_.num, int64_t{rate_.den} * kSecond);
+        const int64_t even = av_rescale(number * kSecond, rate_.den, rate_.num);
+        const int64_t tick = av_rescale(kSecond, stream_->timeBase.num, stream_->timeBase.den) + 1;
+        if (std::abs(even - start) <= std::min(tick, duration / 4)) start = even;
+    }
+    if (lastStart_ != kNoTime && start <= lastStart_) start = lastStart_ + duration;
+    if (start == kNoTime) start = std::max<int64_t>(wanted_, 0);
+    return lastStart_ = start;
+}
+
+// What the file says about its rate may be missing, count fields, or change on the way.
+void PictureTimeline::MeasureRate(const Shown& first, const Shown& second) {
+    if (keysOnly_ || second.isAfterGap) return;
+    const int64_t step = second.start - first.start, duration = FrameDuration();
+    auto isAbout = [&](int64_t other) { return std::abs(step - other) <= std::max(other / 50, 2 * kMillisecond); };
+    sameSteps_ = isAbout(lastStep_) ? sameSteps_ + 1 : 1;
+    lastStep_ = step;
+    if (isAbout(duration)) {
+        isRateKnown_ = true;
+        return;
+    }
+    const bool countsFields = first.picture->interlaced_frame && isAbout(2 * duration);
+    if ((isRateKnown_ && !countsFields && sameSteps_ < kStepsToBelieve) || step > kSecond) return;
+    const AVRational measured = ToStandardRate({static_cast<int>(kSecond), static_cast<int>(step)});
+    if (measured.num <= 0) return;
+    rate_ = measured;
+    isRateKnown_ = true;
+}
+
+void PictureTimeline::Finish(Span* span, const PicturePtr& picture) {
+    span->picture = picture;
+    span->rate = rate_;
+    span->pixelAspect = stream_ ? stream_->pixelAspect : AVRational{1, 1};
+    wanted_ = kNoTime;
+}
+
+bool PictureTimeline::Next(Span* span) {
+    if (next_ && wanted_ != kNoTime && next_->start <= wanted_ + kEarly) current_ = std::exchange(next_, std::nullopt);
+    if (!next_) return false;
+
+    const int64_t duration = FrameDuration();
+    const bool isLong = !keysOnly_ && next_->start - current_->start > kLongestSpan;
+    if (isLong && wanted_ != kNoTime)
+        current_->start += std::max<int64_t>(0, (wanted_ + kEarly - current_->start) / duration) * duration;
+    span->start = std::max<int64_t>(0, current_->start);    // damaged files have pictures before their first one
+    span->end = next_->start;
+    span->isAfterGap = current_->isAfterGap;
+    if (next_->isAfterGap) span->end = std::min(span->end, span->start + duration);
+    Finish(span, current_->picture);
+    if (isLong && !next_->isAfterGap && span->end - span->start > duration + kEarly) {
+        current_->start = span->end = span->start + duration;
+        current_->isAfterGap = false;
+    } else {
+        current_ = std::exchange(next_, std::nullopt);
+    }
+    return true;
+}
+
+int64_t PictureTimeline::PieceStart(int64_t from, int64_t piece) const {
+    return from + av_rescale(piece * kSecond, rate_.den, rate_.num);
+}
+
+int64_t PictureTimeline::PieceAt(int64_t from, int64_t time) const {
+    const int64_t piece = av_rescale_rnd(time - from, rate_.num, int64_t{rate_.den} * kSecond, AV_ROUND_DOWN);
+    return std::max<int64_t>(0, PieceStart(from, piece + 1) <= time ? piece + 1 : piece);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,72 @@
+// Gives the decoded pictures of a stream their media times, and finds the one that a seek asks for.
+#pragma once
+#include <optional>
+
+#include "family/decoder/VideoReader.h"
+
+namespace nolvaret {
+
+// So much before its start a frame counts as reached: clients round times.
+inline constexpr int64_t kEarly = kMillisecond;
+
+// Times are media times in 100 ns: the first picture is shown at 0.
+struct Span {
+    int64_t start = 0, end = 0;
+    PicturePtr picture;        // null: sound only. The one of the span before is shown once more
+    PicturePtr rightEye;       // with another picture for the second eye
+    AVRational rate{25, 1};    // pictures per second
+    AVRational pixelAspect{0, 1};
+    bool isLast = false;
+    bool isAfterGap = false;
+};
+
+// On the decoding thread. A picture ends where the next one starts, so the newest one is held back.
+class PictureTimeline {
+public:
+    struct Shown {
+        PicturePtr picture;
+        int64_t start = 0;
+        bool isAfterGap = false;
+    };
+
+    // Takes the rate from the stream, which must stay; null where there are no pictures.
+    void Open(const MediaStream* stream);
+    // After a seek: the first span is the one that contains `wanted`.
+    void Restart(int64_t wanted, bool keysOnly);
+    void DropPictures();
+
+    // The next picture, once Next has said false. `origin` is media time 0 in the file's time.
+    void Put(DecodedPicture decoded, int64_t origin);
+    void PutAt(PicturePtr picture, int64_t time);    // the first one of a connection
+    // False: it takes another picture to tell.
+    bool Next(Span* span);
+    // Completes a span whose times are set, which also ends a seek.
+    void Finish(Span* span, const PicturePtr& picture);
+
+    const std::optional<Shown>& Held() const { return current_; }    // at the end of the stream its last picture
+    int64_t Wanted() const { return wanted_; }                       // no time once the seek is over
+    int64_t NextStart() const { return lastStart_ == kNoTime ? 0 : lastStart_ + FrameDuration(); }
+    int64_t FrameDuration() const { return av_rescale(kSecond, rate_.den, rate_.num); }
+
+    // Equal pieces at the present rate, counted from `from`: when one starts, and which one contains a time.
+    int64_t PieceStart(int64_t from, int64_t piece) const;
+    int64_t PieceAt(int64_t from, int64_t time) const;
+
+private:
+    void Add(Shown shown);
+    int64_t PlaceInTime(int64_t start);
+    void MeasureRate(const Shown& first, const Shown& second);
+
+    const MediaStream* stream_ = nullptr;
+    AVRational rate_{25, 1};
+    bool isRateKnown_ = false;
+    int64_t lastStart_ = kNoTime;
+    int64_t lastStep_ = 0;
+    int sameSteps_ = 0;
+
+    int64_t wanted_ = kNoTime;    // what comes before isn't given out
+    bool keysOnly_ = false;
+    std::optional<Shown> current_, next_;
+};
+
+}    // namespace nolvaret
