@@ -7,7 +7,7 @@
 namespace nolvaret {
 namespace {
 
-constexpr uint32_t kThreadEnds = 1000;                // ms
+constexpr uint32_t kThreadEnds = 1000;    // ms
 
 }    // namespace
 

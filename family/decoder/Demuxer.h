@@ -148,7 +148,7 @@ private:
     std::condition_variable_any wanted_;     // room or a command: for the reading thread
     std::shared_ptr<const MediaInfo> info_ GUARDED_BY(lock_);
     std::vector<Queue> queues_ GUARDED_BY(lock_);
-    int main_ GUARDED_BY(lock_) = -1;        // place of the stream that makes the time line
+    int main_ GUARDED_BY(lock_) = -1;    // place of the stream that makes the time line
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool isFull_ GUARDED_BY(lock_) = false;
     bool isSearching_ GUARDED_BY(lock_) = false;    // nothing is given out until the start is found

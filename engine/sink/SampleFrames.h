@@ -1,0 +1,44 @@
+// The bytes of a sample as a frame. A sample may be shorter than its format says: nothing is read past its end.
+#pragma once
+#include <nolvaret/ComPtr.h>
+
+#include <span>
+
+#include "foundation/AutoObj.h"
+#include "foundation/FrameInterfaces.h"
+#include "foundation/RingBuffer.h"
+
+namespace nolvaret {
+
+using SampleData = std::span<const uint8_t>;
+
+// Always a whole picture: what the bytes don't cover is black.
+HRESULT MakePictureFrame(const Z_VID_PROPS& format, SampleData bytes, ComPtr<IZFFrame_I>* frame);
+
+// Holds the sound of one pin back. For the pin's streaming thread.
+class AudioDelayLine {
+public:
+    // A frame as long as the whole samples among the bytes, with the sound of `delay` seconds before; silence until
+    // there is that much.
+    HRESULT MakeSoundFrame(const Z_AUD_PROPS& format, SampleData bytes, double delay, ComPtr<IZFFrame_I>* frame);
+    void Clear() { ring_.Skip(ring_.GetLength()); }
+
+private:
+    CRingBuffer ring_;
+};
+
+// The decoding object for MJPEG input, made when it is first needed. Any thread may call.
+class MjpegDecoder {
+public:
+    bool IsAvailable() { return static_cast<bool>(Get()); }
+    // The picture with its packet attached; empty when the bytes give none.
+    ComPtr<IZFFrame_I> Decode(const Z_VID_PROPS& format, SampleData bytes, const Z_TIME& time);
+    void Close();
+
+private:
+    ComPtr<IZPacketDecoder> Get();
+
+    CAutoObj<IZPacketDecoder> decoder_;
+};
+
+}    // namespace nolvaret
