@@ -346,7 +346,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     const bool feedsOwner = GetInternalReceiver() != 0;
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
     if (hr == E_ABORT) return hr;    // a position has come instead
-    if (hr != OUTPUT_S_AGAIN && options_->eofStop.Get()) {
+    if (hr != PLAYLIST_S_IN_TRANSITION && options_->eofStop.Get()) {
         if (Turn turn(*this, "eof_stop"); turn) StopPlaying();
         if (!feedsOwner) RewindReader(source);
     }

@@ -299,7 +299,7 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
     shownBreaks_ = step.breaks;
     if (!isCurrent) return Next::Frame;
     position_ = std::max(0.0, step.next);
-    if (isLast || hr == OUTPUT_S_AGAIN) {
+    if (isLast) {
         restsSince_ = calls_;
         return Next::Rest;
     }

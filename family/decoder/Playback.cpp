@@ -337,11 +337,12 @@ void Playback::MarkFill(IZFFrame_I* frame) {
     SetFlags(frame, level << 24, 0x7Fu << 24);
 }
 
-Playback::Answer Playback::Understand(HRESULT hr) {
+Playback::Answer Playback::Understand(HRESULT hr, bool isLast) {
     switch (hr) {
         case OUTPUT_E_HANDLED:
-        case OUTPUT_S_AGAIN:
             return Answer::HandledEnd;
+        case PLAYLIST_S_IN_TRANSITION:    // the item has ended, and plays on into the next one while there is media
+            return isLast ? Answer::HandledEnd : Answer::Taken;
         case PACKER_E_NOT_NOW:
         case PACKER_E_NOT_CURRENT:
         case PACKER_E_NO_RECEIVER:
@@ -354,8 +355,8 @@ Playback::Answer Playback::Understand(HRESULT hr) {
 }
 
 void Playback::Answered(Delivery& delivery, HRESULT hr) {
-    const Answer answer = Understand(hr);
     ReadyFrame& frame = delivery.frame;
+    const Answer answer = Understand(hr, frame.isLast);
     Hold hold(lock_);
     if (delivery.stretch != stretch_ || closing_) return;    // it belongs to a place that was left meanwhile
     // A pause at the end shows the last frame and refuses it all the same.
@@ -377,7 +378,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
 void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
     Hold hold(lock_);
     if (delivery.stretch != stretch_) return;
-    if (Understand(hr) == Answer::NotTaken)
+    if (Understand(hr, true) == Answer::NotTaken)
         restsSince_ = delivery.events;
     else
         endTold_ = true;

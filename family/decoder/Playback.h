@@ -63,7 +63,7 @@ private:
         uint64_t events = 0;    // so many had come before
         uint64_t stretch = 0;
     };
-    static Answer Understand(HRESULT hr);
+    static Answer Understand(HRESULT hr, bool isLast);
 
     void Start();
     void Decode();
