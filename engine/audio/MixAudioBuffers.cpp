@@ -65,8 +65,9 @@ int32_t MixAudioBuffers(ZAudioBuffer2& destination, ZAudioBuffer2* source, int32
     }
     if (source->Format().nSamplesPerSec != destination.Format().nSamplesPerSec) return -1;
     const int32_t count = limited(std::min(source->GetLengthSamples(), destination.GetLengthSamples()));
-    if (sourceGain.gain <= 0 || count == 0) return count;
+    if (count == 0) return count;
     if (destinationGain.step <= -1) destinationGain.step = -sourceGain.step;
+    if (sourceGain.gain <= 0) sourceGain = {0, 0};
 
     ZChannelsBuffer copy;
     const size_t width = destination.SampleBytes();

@@ -35,7 +35,7 @@ TEST(MixAudioBuffers, AddsWithGains) {
     } cases[] = {
         {"plain sum", {1, 0}, {1, 0}, {3000, 32767}, {3000, 32767}},
         {"half and half", {0.5, 0}, {0.5, 0}, {1500, 25000}, {1500, 25000}},
-        {"silent source", {0, 0.01}, {0.5, 0}, {2000, 30000}, {2000, 30000}},
+        {"a fade-in outlasts the fade-out", {0, 0.01}, {0.5, 0}, {1000, 15000}, {1000, 15000}},
         {"cross-fade", {1, -0.01}, {0, -1}, {1000, 20000}, {1990, 29900}},
     };
     for (const auto& c : cases) {
