@@ -1,0 +1,135 @@
+#include "video/Blend.h"
+
+#include <algorithm>
+
+#include "formats/PixelFormats.h"
+#include "foundation/RefTime.h"
+#include "platform/system/ParallelFor.h"
+
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "video/Blend.cpp"
+#include <hwy/foreach_target.h>
+#include <hwy/highway.h>
+
+HWY_BEFORE_NAMESPACE();
+namespace nolvaret::HWY_NAMESPACE::blend {
+
+#include "video/BlendPlain-inl.h"
+
+#if HWY_TARGET == HWY_SCALAR
+
+BlendLoops Best() { return {Mix, Over}; }
+
+#else
+namespace hn = hwy::HWY_NAMESPACE;
+
+constexpr hn::ScalableTag<uint8_t> d8;
+constexpr hn::ScalableTag<uint16_t> d16;
+constexpr hn::ScalableTag<uint32_t> d32;
+using Words = hn::Vec<decltype(d16)>;
+
+// The even and the odd bytes of a vector, each in 16 bits: that needs no shuffle.
+struct Bytes {
+    Words even, odd;
+};
+
+HWY_INLINE Bytes Load(const uint8_t* in) {
+    const Words both = hn::BitCast(d16, hn::LoadU(d8, in));
+    return {hn::And(both, hn::Set(d16, 0xFF)), hn::ShiftRight<8>(both)};
+}
+
+HWY_INLINE Bytes Weighted(const Bytes& bytes, int share) {
+    const Words factor = hn::Set(d16, static_cast<uint16_t>(share)), half = hn::Set(d16, 64);
+    return {hn::ShiftRight<7>(hn::Add(hn::Mul(bytes.even, factor), half)),
+            hn::ShiftRight<7>(hn::Add(hn::Mul(bytes.odd, factor), half))};
+}
+
+HWY_INLINE void StoreSum(const Bytes& a, const Bytes& b, uint8_t* out) {
+    const auto first = hn::BitCast(d8, hn::Or(a.even, hn::ShiftLeft<8>(a.odd)));
+    const auto second = hn::BitCast(d8, hn::Or(b.even, hn::ShiftLeft<8>(b.odd)));
+    hn::StoreU(hn::SaturatedAdd(first, second), d8, out);
+}
+
+HWY_INLINE Words DividedBy255(Words product) {
+    const Words rounded = hn::Add(product, hn::Set(d16, 128));
+    return hn::ShiftRight<8>(hn::Add(rounded, hn::ShiftRight<8>(rounded)));
+}
+
+void FastMix(const uint8_t* source, int share, uint8_t* target, int bytes) {
+    const int lanes = static_cast<int>(hn::Lanes(d8));
+    int i = 0;
+    for (; i + lanes <= bytes; i += lanes)
+        StoreSum(Weighted(Load(source + i), share), Weighted(Load(target + i), 128 - share), target + i);
+    Mix(source + i, share, target + i, bytes - i);
+}
+
+void FastOver(const uint8_t* source, int share, uint8_t* target, int bytes) {
+    const int lanes = static_cast<int>(hn::Lanes(d8));
+    int i = 0;
+    for (; i + lanes <= bytes; i += lanes) {
+        const Bytes above = Weighted(Load(source + i), share), below = Load(target + i);
+        const auto alpha = hn::ShiftRight<16>(hn::BitCast(d32, above.odd));
+        const Words through = hn::Sub(hn::Set(d16, 255), hn::BitCast(d16, hn::Or(alpha, hn::ShiftLeft<16>(alpha))));
+        StoreSum(above, {DividedBy255(hn::Mul(below.even, through)), DividedBy255(hn::Mul(below.odd, through))},
+                 target + i);
+    }
+    Over(source + i, share, target + i, bytes - i);
+}
+
+BlendLoops Best() { return {FastMix, FastOver}; }
+
+#endif
+
+}    // namespace nolvaret::HWY_NAMESPACE::blend
+
+namespace nolvaret::HWY_NAMESPACE {
+BlendLoops BestBlendLoops() { return blend::Best(); }
+}    // namespace nolvaret::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace nolvaret {
+namespace {
+
+#include "video/BlendPlain-inl.h"
+
+constexpr int kBytesAtOnce = 256 * 1024;
+
+// One name for the formats whose bytes mean the same.
+eZFCC LayoutOf(eZFCC format) { return format == eZFCC_HDYC ? eZFCC_UYVY : format == eZFCC_RGB32 ? eZFCC_ARGB32 : format; }
+
+bool HasByteSamples(eZFCC layout) {
+    return layout == eZFCC_UYVY || layout == eZFCC_YUY2 || layout == eZFCC_YVYU || layout == eZFCC_RGB24 ||
+           layout == eZFCC_ARGB32;
+}
+
+}    // namespace
+
+HWY_EXPORT(BestBlendLoops);
+
+BlendLoops ChooseBlendLoops() { return HWY_DYNAMIC_DISPATCH(BestBlendLoops)(); }
+
+BlendLoops PlainBlendLoops() { return {Mix, Over}; }
+
+HRESULT BlendVideoFrames(const ImageView& target, const ImageView& source, double weight) {
+    if (!target || !source) return E_INVALIDARG;
+    const eZFCC layout = LayoutOf(target.format);
+    if (IsPlanarFourCC(layout) || layout == eZFCC_v210 || layout == eZFCC_r210 || layout != LayoutOf(source.format))
+        return FORMAT_E_NOT_ACCEPTED;
+    const int share = static_cast<int>(std::clamp<int64_t>(RoundToInt64(weight * 128), 0, 128));
+    if (share == 0 || !HasByteSamples(layout)) return S_OK;
+
+    static const BlendLoops loops = ChooseBlendLoops();
+    const BlendLoops::Row blendRow = source.format == eZFCC_ARGB32 ? loops.over : loops.mix;
+    const ImagePlane &from = source.planes[0], &to = target.planes[0];
+    const int bytes = std::min(from.rowBytes, to.rowBytes), rows = std::min(from.height, to.height);
+    const int rowsAtOnce = std::max(1, kBytesAtOnce / bytes);
+    return ParallelFor((rows + rowsAtOnce - 1) / rowsAtOnce, [&](int part) {
+        for (int y = part * rowsAtOnce; y < std::min(rows, (part + 1) * rowsAtOnce); ++y)
+            blendRow(from.data + from.pitch * y, share, to.data + to.pitch * y, bytes);
+        return S_OK;
+    });
+}
+
+}    // namespace nolvaret
+#endif
