@@ -4,12 +4,15 @@
 
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
+#include "transitions/SoundOverlays.h"
 
 namespace nolvaret {
 namespace {
 
 constexpr Undeclared<bool> kWorkInPlace{"plugins.optimization", true};
 constexpr Undeclared<bool> kTimecode{"overlay_timecode", false};
+constexpr Undeclared<bool> kLevelBars{"overlay_rms", false};
+constexpr Undeclared<bool> kWaveform{"overlay_waveform", false};
 
 // In the top left corner, one line high.
 void PrintTimecode(IZFFrame_I* frame) {
@@ -37,7 +40,7 @@ struct OutputOverlays::Pass {
     ComPtr<IZFFrame_I> current;
 
     HRESULT Call(IZPlugin* plugin, int64_t userData) {
-        // A frame that a plug-in has made is nobody else's: the next one may change it as it is.
+        // A frame that an overlay or a plug-in has made is nobody else's: the next one may change it as it is.
         const bool inPlace = workInPlace && current.Get() != original;
         ComPtr<IUnknown> answer;
         HRESULT hr = plugin->OnMediaReceive(userData, sender, current.Get(), inPlace ? nullptr : answer.Put());
@@ -52,14 +55,30 @@ struct OutputOverlays::Pass {
 OutputOverlays::OutputOverlays(PropertyTree& tree, PluginList& plugins) : tree_(tree), plugins_(plugins) {
     workInPlace_.Bind(tree, kWorkInPlace, "object");
     timecode_.Bind(tree, kTimecode, "object");
+    levelBars_.Bind(tree, kLevelBars, "object");
+    waveform_.Bind(tree, kWaveform, "object");
+}
+
+// Bars and waveform are drawn on one clone. The timecode alone needs none: printing unshares the picture.
+ComPtr<IZFFrame_I> OutputOverlays::DrawOverlays(IZFFrame_I* frame) {
+    const bool levelBars = levelBars_.Get(), waveform = waveform_.Get();
+    ComPtr<IZFFrame_I> clone;
+    if (levelBars || waveform) CloneFrame(frame, clone.Put(), eZFC_Full);    // without one they are left out
+    auto draw = [&](auto overlay) {
+        FrameContent content;
+        if (clone && SUCCEEDED(content.Read(clone.Get()))) overlay(content, tree_.FindPropsNode("object"));
+    };
+    const ComPtr<IZFFrame_I> shown = clone ? clone : ComPtr<IZFFrame_I>(frame);
+    if (levelBars) draw(DrawRmsOverlay);
+    if (timecode_.Get()) PrintTimecode(shown.Get());
+    if (waveform) draw(DrawWaveformOverlay);
+    return shown;
 }
 
 HRESULT OutputOverlays::ApplyOverlaysAndPlugins(IUnknown* sender, IZFFrame_I* frame, IZFFrame_I** result) {
     if (!frame || !result) return E_POINTER;
     duration_.ReadLapTime();
-    if (timecode_.Get()) PrintTimecode(frame);
-
-    Pass pass{sender, frame, workInPlace_.Get(), ComPtr<IZFFrame_I>(frame)};
+    Pass pass{sender, frame, workInPlace_.Get(), DrawOverlays(frame)};
     HRESULT hr =
         plugins_.CallProcessors([&pass](IZPlugin* plugin, int64_t userData) { return pass.Call(plugin, userData); });
     if (FAILED(hr)) return hr;

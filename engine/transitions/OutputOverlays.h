@@ -19,11 +19,12 @@ public:
 private:
     struct Pass;
 
+    ComPtr<IZFFrame_I> DrawOverlays(IZFFrame_I* frame);
     void ShowStatistics();
 
     PropertyTree& tree_;
     PluginList& plugins_;
-    Bound<bool> workInPlace_, timecode_;
+    Bound<bool> workInPlace_, timecode_, levelBars_, waveform_;
     ZAverageTime duration_;
 };
 

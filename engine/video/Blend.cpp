@@ -96,7 +96,9 @@ namespace {
 constexpr int kBytesAtOnce = 256 * 1024;
 
 // One name for the formats whose bytes mean the same.
-eZFCC LayoutOf(eZFCC format) { return format == eZFCC_HDYC ? eZFCC_UYVY : format == eZFCC_RGB32 ? eZFCC_ARGB32 : format; }
+eZFCC LayoutOf(eZFCC format) {
+    return format == eZFCC_HDYC ? eZFCC_UYVY : format == eZFCC_RGB32 ? eZFCC_ARGB32 : format;
+}
 
 bool HasByteSamples(eZFCC layout) {
     return layout == eZFCC_UYVY || layout == eZFCC_YUY2 || layout == eZFCC_YVYU || layout == eZFCC_RGB24 ||

@@ -1,12 +1,18 @@
 #include <gtest/gtest.h>
 #include <nolvaret/ClientObjects.h>
 
+#include <algorithm>
+#include <array>
 #include <functional>
+#include <vector>
 
 #include "family/frames/FrameFactory.h"
+#include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
 #include "platform/com/ClassTable.h"
+#include "proptree/XmlReader.h"
 #include "transitions/OutputOverlays.h"
+#include "video/FrameContent.h"
 
 namespace nolvaret {
 namespace {
@@ -19,6 +25,41 @@ ComPtr<IZFFrame_I> MakePicture() {
     ComPtr<IZFFrame_I> frame;
     FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, frame.Put());
     return frame;
+}
+
+constexpr Z_RECT kWholePicture{0, 0, 1920, 1080};
+constexpr uint8_t kGrey = 128;
+
+// Silent, but measured at -20 dB in each channel.
+ComPtr<IZFFrame_I> MakeSoundingPicture(int channels, int bits) {
+    Z_AV_PROPS props{};
+    props.vidProps = MakeVideoProps(eZVF_HD1080_25p, eZFCC_UYVY);
+    props.audProps = {std::max(channels, 1), 48000, bits, 0};
+    ComPtr<IZFFrame_I> frame;
+    FactoryCreateFrameFromMem(props, std::vector<uint8_t>(2 * 1920 * 1080, kGrey).data(), 1920, nullptr, frame.Put());
+    props.ancData.audOutput.nValidChannels = channels;
+    std::fill_n(props.ancData.audOutput.arrRMS, channels, -20.0F);
+    frame->FrameAVPropsSet(&props);
+    return frame;
+}
+
+int Luma(IZFFrame_I* frame, int x, int y) {
+    uint8_t* video = nullptr;
+    frame->FrameVideoGetBytes(nullptr, &video);
+    return video[2 * (1920 * y + x) + 1];
+}
+
+// Left, top, right and bottom of what isn't grey any more in that part; all 0 when there is nothing.
+using Edges = std::array<int, 4>;
+Edges Changed(IZFFrame_I* frame, const Z_RECT& part) {
+    uint8_t* video = nullptr;
+    frame->FrameVideoGetBytes(nullptr, &video);
+    Edges edges{1920, 1080, 0, 0};
+    for (int y = part.nTop; y < part.nBottom; ++y)
+        for (int x = part.nLeft; x < part.nRight; ++x)
+            if (video[2 * (1920 * y + x) + 1] != kGrey)
+                edges = {std::min(edges[0], x), std::min(edges[1], y), std::max(edges[2], x + 1), y + 1};
+    return edges[3] > 0 ? edges : Edges();
 }
 
 using OnFrame = std::function<HRESULT(IUnknown* frame, IUnknown** newFrame)>;
@@ -69,6 +110,63 @@ TEST_F(Overlays, PrintTheTimecodeOnTheFrame) {
     Pass();
     EXPECT_GT(brightest(), 150);
     EXPECT_EQ(result.Get(), frame.Get());
+}
+
+TEST_F(Overlays, DrawOnOneCloneThatPluginsChangeInPlace) {
+    frame = MakeSoundingPicture(1, 16);
+    for (const char* name : {"object::overlay_rms", "object::overlay_waveform", "object::overlay_timecode"})
+        tree.Set(name, true);
+    Add([&](IUnknown*, IUnknown** newFrame) { return newFrame ? E_FAIL : S_OK; });
+    EXPECT_EQ(Pass(), S_OK);
+    EXPECT_EQ(Changed(frame.Get(), kWholePicture), Edges());
+    for (const Z_RECT& place : {Z_RECT{0, 86, 900, 100}, Z_RECT{900, 0, 1000, 100}, Z_RECT{1200, 100, 1920, 400}})
+        EXPECT_NE(Changed(result.Get(), place), Edges()) << place.nLeft;
+}
+
+TEST_F(Overlays, ALevelBarForEachChannel) {
+    const struct {
+        const char* options;
+        int channels;
+        Z_RECT looked;
+        Edges bar;
+    } cases[] = {
+        {"", 1, kWholePicture, {96, 108, 960, 140}},
+        {"", 8, {0, 140, 1920, 236}, {96, 172, 960, 204}},
+        {"", 8, {0, 524, 1920, 1080}, {96, 556, 960, 588}},
+        {"", 32, {0, 0, 1920, 140}, {96, 108, 960, 124}},    // thinner, so that all fit
+        {"overlay_rms.db_start=0", 1, kWholePicture, {96, 108, 98, 140}},
+        {"overlay_rms.db_start=80 overlay_rms.pos=-0.5 overlay_rms.height=0.1", 1, kWholePicture, {96, 540, 1392, 648}},
+        {"overlay_rms.pos=1e300 overlay_rms.height=-1e300", 1, kWholePicture, {}},
+        {"", 0, kWholePicture, {}},
+    };
+    for (const auto& c : cases) {
+        const XMLParse::XMLNodePtr options = tree.GetPropsNode("object");
+        options->RemoveAttributes();
+        XMLParse::ParseAttributes(options, std::string("overlay_rms=true overlay_rms.pos=0.1 ") + c.options);
+        frame = MakeSoundingPicture(c.channels, 16);
+        Pass();
+        EXPECT_EQ(Changed(result.Get(), c.looked), c.bar) << c.options << c.channels;
+    }
+}
+
+TEST_F(Overlays, TheWaveformOfIntegerSoundInADarkenedBox) {
+    tree.Set("object::overlay_waveform", true);
+    for (int bits : {16, 32}) {
+        frame = MakeSoundingPicture(2, bits);
+        FrameContent content;
+        content.Read(frame.Get());
+        content.audio[bits / 8 - 1] = 0x80;    // the first sample is the lowest value
+        Pass();
+        EXPECT_EQ(Changed(result.Get(), kWholePicture), (Edges{1248, 108, 1824, 324}));
+        EXPECT_EQ(Luma(result.Get(), 1248, 108), 255);
+        EXPECT_EQ(Luma(result.Get(), 1823, 216), 255);
+        EXPECT_NEAR(Luma(result.Get(), 1823, 217), 0.7 * kGrey + 0.3 * 16, 1.5);
+    }
+    for (int bits : {24, -32}) {
+        frame = MakeSoundingPicture(2, bits);
+        Pass();
+        EXPECT_EQ(Changed(result.Get(), kWholePicture), Edges()) << bits;
+    }
 }
 
 TEST_F(Overlays, TheLastPluginComesFirstAndTheNextMayWorkInPlace) {

@@ -1,0 +1,197 @@
+#include "transitions/PictureMix.h"
+
+#include <nolvaret/BStr.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <utility>
+
+#include "formats/FormatCompare.h"
+#include "formats/FrameProps.h"
+#include "formats/PixelFormats.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/RefTime.h"
+#include "transitions/TransitionType.h"
+#include "video/Blend.h"
+#include "video/FlipConvert.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr int32_t kNoPicture = 4;    // bytes; as many or fewer are none
+constexpr double kSameAspect = 0.01, kSameRate = 0.01;
+constexpr int kWholePicture = 2;
+constexpr uint32_t kOpaqueMask = 0xFFFFFFFF;
+
+ImageView ViewOf(IZFFrame_I* frame) {
+    FrameContent content;
+    return SUCCEEDED(content.Read(frame)) ? MakeImageView(content.props.vidProps, content.video) : ImageView();
+}
+
+bool HaveSameAspect(const Z_VID_PROPS& a, const Z_VID_PROPS& b) {
+    return std::abs(GetVideoAspectRatio(&a) - GetVideoAspectRatio(&b)) <= kSameAspect;
+}
+
+// Row order and row size don't matter: every loop goes by each picture's own.
+bool Fits(IZFFrame_I* frame, const MixFormat& format) {
+    const Z_VID_PROPS picture = FrameAVPropsGet(frame).vidProps, &mix = format.video;
+    const bool mayStretch =
+        format.isShapeOpen || picture.eScaleType == eZST_IgnoreAR || mix.eScaleType == eZST_IgnoreAR;
+    return VideoPropsEqual(&picture, &mix, kCompareSizeFormat) && GetFieldOrder(&picture) == GetFieldOrder(&mix) &&
+           (mayStretch || HaveSameAspect(picture, mix));
+}
+
+// The frame's picture in the mix format, in memory that may be drawn on.
+HRESULT MakeCanvas(IZFFrame_I* frame, const MixFormat& format, ComPtr<IZFFrame_I>* canvas) {
+    *canvas = FitToMixFormat(frame, format);
+    if (ViewOf(canvas->Get()).planes[0].data != ViewOf(frame).planes[0].data) return S_OK;
+    if (!Fits(canvas->Get(), format)) return VIDEO_E_NO_CONVERSION;
+    const ComPtr<IZFFrame_I> shared = std::move(*canvas);
+    return CloneFrame(shared.Get(), canvas->Put(), eZFC_Video);
+}
+
+ComPtr<IZFFrame_I> MakeThroughPicture(const std::string& text) {
+    ComPtr<IZFFrame> made;
+    if (IZFHelper_I* helper = GetRuntimeHelper()) helper->FrameCreateFromText_I(BStr(text), made.Put(), u"");
+    ComPtr<IZFFrame_I> picture = made.As<IZFFrame_I>();
+    if (!picture) return nullptr;    // the text names no colour and no picture: a plain cross-fade
+    Z_AV_PROPS props = FrameAVPropsGet(picture.Get());
+    props.vidProps.eScaleType = eZST_IgnoreAR;
+    picture->FrameAVPropsSet(&props);
+    return picture;
+}
+
+ComPtr<IZFFrame_I> MaskOf(IZFFrame_I* frame) {
+    ComPtr<IUnknown> mask;
+    if (auto objects = QueryFor<IZFSideData>(frame)) objects->ZFObjGet(u"mask", mask.Put(), true);
+    return mask.As<IZFFrame_I>();
+}
+
+bool IsSameFrameData(IZFFrame_I* a, IZFFrame_I* b) {
+    int64_t first = 0, second = 0;
+    a->FrameVideoIdGet_I(&first);
+    b->FrameVideoIdGet_I(&second);
+    return first == second;
+}
+
+// A picture without a mask is opaque. Masks are shared between frames, so the mix is drawn on a clone.
+ComPtr<IZFFrame_I> MixMasks(const ComPtr<IZFFrame_I>& incoming, const ComPtr<IZFFrame_I>& outgoing, double position) {
+    if (!incoming && !outgoing) return nullptr;
+    if (incoming && outgoing && IsSameFrameData(incoming.Get(), outgoing.Get())) return incoming;
+    ComPtr<IZFFrame_I> mixed;
+    if (FAILED(CloneFrame((incoming ? incoming : outgoing).Get(), mixed.Put(), eZFC_Full))) return nullptr;
+    if (!incoming || !outgoing)
+        FillImage(ViewOf(mixed.Get()), kOpaqueMask, incoming ? 1 - position : position);
+    else if (auto canvas = mixed.As<IZFFrame>())
+        canvas->ZFOverlay(outgoing.As<IZFFrame>().Get(), nullptr, 0, 0, 1 - position, nullptr, nullptr);
+    return mixed;
+}
+
+// What `to` has of its own stays.
+void CopyFrameAttachments(IZFFrame_I* from, IZFFrame_I* to) {
+    auto source = QueryFor<IZFSideData>(from), target = QueryFor<IZFSideData>(to);
+    ComPtr<IUnknown> all;
+    if (source && target && SUCCEEDED(source->ZFObjGet(nullptr, all.Put(), false)) && all)
+        target->ZFObjSet(nullptr, all.Get());
+}
+
+// The incoming frame's record, for the picture of the canvas.
+Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFrame_I* canvas, const MixFormat& format,
+                       double position) {
+    const Z_AV_PROPS left = FrameAVPropsGet(outgoing.frame.Get());
+    const Z_VID_PROPS incoming = record.vidProps, drawn = FrameAVPropsGet(canvas).vidProps;
+    if (left.bLocked && std::abs(left.vidProps.dblRate - incoming.dblRate) < kSameRate) record.bLocked = 1;
+    Z_VID_PROPS& video = record.vidProps;
+    video = format.video;
+    video.nHeight = drawn.nHeight;
+    video.nRowBytes = drawn.nRowBytes;
+    if (format.isShapeOpen && !outgoing.isFrozen && !HaveSameAspect(left.vidProps, incoming)) {
+        const double aspect = std::lerp(GetVideoAspectRatio(&left.vidProps), GetVideoAspectRatio(&incoming), position);
+        video.nAspectX = static_cast<int16_t>(RoundToInt64(1000 * aspect));
+        video.nAspectY = 1000;
+        video.eScaleType = eZST_IgnoreAR;
+    }
+    return record;
+}
+
+}    // namespace
+
+MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS& output) {
+    MixFormat format{incoming, !IsVideoPropsDefined(&output)};
+    Z_VID_PROPS& video = format.video;
+    if (!format.isShapeOpen) video = output;
+    NormalizeVideoProps(&video);
+    video.eVideoFormat = eZVF_Custom;
+    video.dblRate = incoming.dblRate;
+    video.eInterlace = incoming.eInterlace;
+    if (incoming.fccType == eZFCC_ARGB32) {    // keeps its transparency
+        video.fccType = eZFCC_ARGB32;
+        video.nHeight = incoming.nHeight < 0 ? -std::abs(video.nHeight) : std::abs(video.nHeight);
+    }
+    video.nRowBytes = GetFourCCRowBytes(video.fccType, video.nWidth);
+    return format;
+}
+
+ComPtr<IZFFrame_I> FitToMixFormat(IZFFrame_I* frame, const MixFormat& format) {
+    ComPtr<IZFFrame_I> fitted;
+    if (!Fits(frame, format)) FlipConvert(frame, nullptr, &format.video, kWholePicture, {}, fitted.Put());
+    return fitted ? fitted : ComPtr<IZFFrame_I>(frame);
+}
+
+bool HasPicture(const FrameContent& frame) {
+    return frame.videoBytes > kNoPicture && IsVideoPropsDefined(&frame.props.vidProps);
+}
+
+PictureMix::PictureMix(std::string_view type) : throughText_(ThroughPictureText(type)) {}
+
+HRESULT PictureMix::TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* outgoing, double position,
+                                        std::string_view type, const MixFormat& format, ComPtr<IZFFrame_I>* result) {
+    FrameContent content;
+    if (HRESULT hr = content.Read(incoming); FAILED(hr)) return hr;
+    if (!outgoing->frame || !HasPicture(content)) return S_FALSE;
+    if (!outgoing->fitted || !Fits(outgoing->fitted.Get(), format))
+        outgoing->fitted = FitToMixFormat(outgoing->frame.Get(), format);
+
+    ComPtr<IZFFrame_I> mixed;
+    if (HRESULT hr = MixPictures(incoming, outgoing->fitted.Get(), position, type, format, &mixed); FAILED(hr))
+        return hr;
+    const Z_AV_PROPS record = MixedRecord(content.props, *outgoing, mixed.Get(), format, position);
+    if (HRESULT hr = mixed->FrameAVPropsSet(&record); FAILED(hr)) return hr;
+    if (HRESULT hr = mixed->FrameAudioSet_I(content.audioBytes, content.audio); FAILED(hr)) return hr;
+    content.time.eFFlags |= FrameTimeGet(outgoing->frame.Get()).eFFlags & eZFF_Live;
+    mixed->FrameTimeSet(&content.time);
+    if (ComPtr<IZFFrame_I> mask = MixMasks(MaskOf(incoming), MaskOf(outgoing->frame.Get()), position))
+        SideObjSet(mixed.Get(), "mask", mask.Get());
+    CopyFrameAttachments(incoming, mixed.Get());
+    *result = std::move(mixed);
+    return S_OK;
+}
+
+// The results of the blends and the wipe don't count: where they fail, the canvas goes out as it is.
+HRESULT PictureMix::MixPictures(IZFFrame_I* incoming, IZFFrame_I* outgoing, double position, std::string_view type,
+                                const MixFormat& format, ComPtr<IZFFrame_I>* result) {
+    if (throughText_) throughFrame_ = MakeThroughPicture(*std::exchange(throughText_, std::nullopt));
+    const bool fades = IsCrossFade(type), fadesThrough = fades && throughFrame_, isFirstHalf = position < 0.5;
+    if (fadesThrough && (isFirstHalf || throughFrameMix_)) FitThroughPicture(format);
+
+    IZFFrame_I* base = fadesThrough && isFirstHalf ? throughFrameMix_.Get() : incoming;
+    if (HRESULT hr = MakeCanvas(base, format, result); FAILED(hr)) return hr;
+    const ImageView canvas = ViewOf(result->Get());
+    if (!fades)
+        dxState_.DXTransitionExecute(ViewOf(outgoing), canvas, position, type);
+    else if (!fadesThrough)
+        BlendVideoFrames(canvas, ViewOf(outgoing), 1 - position);
+    else if (isFirstHalf)
+        BlendVideoFrames(canvas, ViewOf(outgoing), 1 - 2 * position);
+    else if (throughFrameMix_)
+        BlendVideoFrames(canvas, ViewOf(throughFrameMix_.Get()), 2 - 2 * position);
+    return S_OK;
+}
+
+void PictureMix::FitThroughPicture(const MixFormat& format) {
+    if (!throughFrameMix_ || !Fits(throughFrameMix_.Get(), format))
+        throughFrameMix_ = FitToMixFormat(throughFrame_.Get(), format);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,53 @@
+// The picture of a transition: a cross-fade, a fade through a third picture, or a wipe.
+#pragma once
+#include <optional>
+#include <string>
+
+#include "transitions/DXTransitionState.h"
+#include "video/FrameContent.h"
+
+namespace nolvaret {
+
+// The format in which two pictures meet: the output's, or without one the incoming picture's. Rate and interlacing are
+// always the incoming picture's, so that the output makes of a mixed frame what it makes of those that follow it.
+struct MixFormat {
+    Z_VID_PROPS video{};
+    bool isShapeOpen = false;    // no output format: the aspect glides from one picture's to the other's
+};
+MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS& output);
+
+// The frame itself when its picture has that format, or can't be given it; else a converted one. Any thread may call.
+ComPtr<IZFFrame_I> FitToMixFormat(IZFFrame_I* frame, const MixFormat& format);
+
+bool HasPicture(const FrameContent& frame);
+
+// The latest picture of the outgoing side.
+struct OutgoingPicture {
+    ComPtr<IZFFrame_I> frame;     // as it came, with its flags, aspect and mask
+    ComPtr<IZFFrame_I> fitted;    // the same, perhaps in the mix format already
+    bool isFrozen = false;        // its source has ended
+};
+
+// One thread at a time.
+class PictureMix {
+public:
+    // The type at the transition's start names the picture to fade through, if any.
+    explicit PictureMix(std::string_view type);
+
+    // A new frame with the mixed picture and mask, and all else of the incoming frame; neither frame is changed. Where
+    // the type or the pixel format allows no mix, that is the incoming picture. S_FALSE, and no frame: one of the two
+    // has no picture. `outgoing->fitted` is brought into the mix format, for the next call with the same picture.
+    HRESULT TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* outgoing, double position, std::string_view type,
+                                const MixFormat& format, ComPtr<IZFFrame_I>* result);
+
+private:
+    HRESULT MixPictures(IZFFrame_I* incoming, IZFFrame_I* outgoing, double position, std::string_view type,
+                        const MixFormat& format, ComPtr<IZFFrame_I>* result);
+    void FitThroughPicture(const MixFormat& format);
+
+    std::optional<std::string> throughText_;    // until the picture is made of it
+    ComPtr<IZFFrame_I> throughFrame_, throughFrameMix_;
+    DXTransitionState dxState_;
+};
+
+}    // namespace nolvaret

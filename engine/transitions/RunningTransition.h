@@ -1,0 +1,57 @@
+// One transition, from the switch to its last frame: where the threads of its two sides meet.
+#pragma once
+#include <condition_variable>
+
+#include "exchange/FrameTimeline.h"
+#include "platform/system/Lock.h"
+#include "transitions/PictureMix.h"
+#include "transitions/SoundFade.h"
+
+namespace nolvaret {
+
+// The incoming side sets the pace. The outgoing side leaves a frame here and waits until more is wanted; each incoming
+// frame waits until enough is there, and goes on mixed. Pictures are converted and mixed with `lock_` free, so the next
+// outgoing picture is made ready while the last one is being mixed.
+//
+// Neither side may hold a lock that End's caller needs.
+class RunningTransition {
+public:
+    RunningTransition(TransitionDescription description, bool mutesOutgoing);
+
+    // On the outgoing side's thread. Returns when its next frame is wanted, the transition has ended, or the delivery
+    // is recalled: in a pause, or behind a slow client, that may take any time.
+    void PutOutgoing(IZFFrame_I* frame);
+    // No more will come: the last picture stands still. `lastFrame` serves when none has come at all.
+    void FreezeOutgoing(IZFFrame_I* lastFrame);
+
+    // On the incoming side's thread, with a frame that is the caller's own; another one may take its place. False: the
+    // transition is over, or its outgoing side has stalled, and the frame goes on unmixed.
+    bool MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PROPS& output);
+
+    void End();    // any thread; ends both waits
+
+private:
+    enum class Supply { Enough, Stalled, Recalled };
+    Supply WaitForOutgoing(Hold& hold, const FrameContent& incoming) REQUIRES(lock_);
+    void AskForMore() REQUIRES(lock_);
+    void MixPicture(ComPtr<IZFFrame_I>* frame, OutgoingPicture outgoing, double position, const MixFormat& format)
+        EXCLUDES(lock_);
+
+    const TransitionDescription description_;
+    const bool mutesOutgoing_;
+
+    Lock pictureLock_;    // > lock_
+    PictureMix pictures_ GUARDED_BY(pictureLock_);
+
+    Lock lock_;
+    std::condition_variable_any wake_;    // one of the two flags has changed, or the outgoing side has frozen
+    bool isOver_ GUARDED_BY(lock_) = false;
+    bool frameReady_ GUARDED_BY(lock_) = false;    // the outgoing side has delivered since it was last asked to
+    OutgoingPicture outgoing_ GUARDED_BY(lock_);
+    SoundFade sound_ GUARDED_BY(lock_);
+    std::optional<MixFormat> mixFormat_ GUARDED_BY(lock_);    // of the last incoming frame
+    RebaseState incomingTimeState_ GUARDED_BY(lock_);
+    int64_t startTime_ GUARDED_BY(lock_) = kNoTime;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,40 @@
+// The sound of a transition: what both sides have delivered, faded into each other sample by sample.
+#pragma once
+#include "audio/ZAudioBuffer2.h"
+#include "audio/ZAudioCalc.h"
+#include "transitions/TransitionDescription.h"
+#include "video/FrameContent.h"
+
+namespace nolvaret {
+
+// It also tells how far the outgoing side is ahead, which keeps two sides of different frame rates in step. The mix has
+// the incoming side's format. One thread at a time.
+class SoundFade {
+public:
+    void PutOutgoing(const FrameContent& frame, bool muted);
+    int64_t OutgoingAhead() const;    // 100 ns that were put and aren't mixed yet
+
+    // Whether what was put lasts for so long, give or take a few samples.
+    bool OutgoingLasts(int64_t duration) const;
+    // How much of it the next mix takes, if this is the incoming frame.
+    int64_t NeededFor(const FrameContent& incoming) const;
+
+    // Gives the frame the mixed sound; what the outgoing side can't match yet is carried on to the next frame.
+    // `outgoingEnded`: no more will come, so silence follows. `content` is the frame's, with a continuous time.
+    void Mix(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions, bool outgoingEnded);
+    // For the first frame after the transition: puts what was carried on before its own sound.
+    void Finish(IZFFrame_I* frame, const FrameContent& content);
+
+private:
+    void PutIncoming(const FrameContent& frame, bool outgoingEnded);
+    void MoveIntoFrame(IZFFrame_I* frame, int32_t samples);
+
+    ZAudioBuffer2 outgoingAudio_, incomingAudio_;
+    ZAudioCalc audioCalc_;       // for incoming frames without sound
+    int64_t silentAhead_ = 0;    // the duration of outgoing frames without sound that aren't mixed yet
+};
+
+// How long the frame's sound lasts; without any, the frame itself.
+int64_t PlayedDuration(const FrameContent& frame);
+
+}    // namespace nolvaret

@@ -1,0 +1,164 @@
+// The timing of a transition, and the mix of two frames. tests/playlist has whole transitions.
+#include <gmock/gmock.h>
+
+#include "formats/FrameProps.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/RefTime.h"
+#include "proptree/XmlReader.h"
+#include "tests/video/TestPicture.h"
+#include "transitions/PictureMix.h"
+#include "transitions/TransitionDescription.h"
+
+namespace nolvaret {
+namespace {
+
+XMLParse::XMLNodePtr ItemWith(std::string_view node, std::string_view attributes) {
+    XMLParse::XMLNodePtr item = XMLParse::CreateNode("item");
+    XMLParse::ParseAttributes(GetNode(item, node, true), attributes);
+    return item;
+}
+
+TEST(TransitionDescription, TheFirstThatHasATimeIsChosen) {
+    const struct {
+        const char *out, *in;
+        bool outgoingFirst;
+        const char* chosen;
+    } cases[] = {
+        {"type=out time=1", "type=in time=1", false, "in"},
+        {"type=out time=1", "type=in time=1", true, "out"},
+        {"type=out time=1", "type=in time=''", false, "out"},
+        {"type=out time=-1", "type=in audio_time_to=1", true, "in"},
+        {"type=out audio_delay=1", "type=in time=0", false, "none"},
+    };
+    for (const auto& c : cases) {
+        const auto chosen = TransitionDescription::TransitionChooseDescription(
+            ItemWith("transition_out", c.out), ItemWith("transition_in", c.in), c.outgoingFirst);
+        EXPECT_EQ(chosen ? chosen->Type() : "none", c.chosen) << c.out << ", " << c.in;
+    }
+}
+
+TEST(TransitionDescription, TimesPictureAndBothFades) {
+    const struct {
+        const char* keys;
+        double at;
+        std::vector<double> positions;    // picture, fade-out, fade-in; none: over
+    } cases[] = {
+        {"time=1", 0, {0, 0, 0}},
+        {"time=1", 1, {1, 1, 1}},
+        {"time=1", 1.04, {}},
+        {"time=2 audio_time=0.5 audio_time_to=1", 0.25, {0.125, 0.5, 0.25}},
+        {"time=1 audio_delay_to=0.5", 1.25, {1, 1, 0.75}},
+        {"time=1 audio_delay=-0.5", 0.75, {0.25, 0.75, 0.75}},
+        {"time=1 audio_time=0", 0, {0, 1, 1}},
+        {"time=1 audio_time=-1 audio_delay=2", 1.5, {1, 0, 0}},
+        {"time=1 audio_time=-1 audio_delay=2", 2.04, {}},
+        {"time=-1 audio_time=1", 0.5, {1, 0.5, 0.5}},
+        {"audio_time_to=1", 0, {}},
+    };
+    for (const auto& c : cases) {
+        const auto description =
+            TransitionDescription::TransitionChooseDescription({}, ItemWith("transition_in", c.keys), false);
+        std::vector<double> positions;
+        if (const auto at = description.value().PositionsAt(ToRefTime(c.at), ToRefTime(c.at + 0.04)))
+            positions = {at->video, at->fadeOut.atStart, at->fadeIn.atStart};
+        EXPECT_EQ(positions, c.positions) << c.keys << " at " << c.at;
+    }
+}
+
+// Every byte has that value.
+ComPtr<IZFFrame_I> Plain(uint8_t value, const Z_VID_PROPS& format = Props(eZFCC_UYVY, 64, 36, eZI_Progressive, 16, 9)) {
+    Z_AV_PROPS props{};
+    props.vidProps = format;
+    ComPtr<IZFFrame_I> frame;
+    FactoryCreateFrameFromMem(props, TestPicture(format, value).bytes.data(), 0, nullptr, frame.Put());
+    return frame;
+}
+
+int Luma(IUnknown* frame, int x = 0) {
+    uint8_t* video = nullptr;
+    FrameAVPropsGet(frame, nullptr, &video);
+    return video ? video[2 * x + 1] : -1;
+}
+
+ComPtr<IUnknown> MaskOf(const ComPtr<IZFFrame_I>& frame) {
+    ComPtr<IUnknown> mask;
+    frame.As<IZFSideData>()->ZFObjGet(u"mask", mask.Put(), false);
+    return mask;
+}
+
+struct Mixing {
+    explicit Mixing(std::string text = "fade") : type(std::move(text)) {}
+
+    ComPtr<IZFFrame_I> At(double position, const Z_VID_PROPS& output = {}) {
+        const MixFormat format = TransitionGetMixFormat(FrameAVPropsGet(incoming.Get()).vidProps, output);
+        ComPtr<IZFFrame_I> mixed;
+        EXPECT_EQ(mix.TransitionMixFrames(incoming.Get(), &outgoing, position, type, format, &mixed), S_OK);
+        return mixed;
+    }
+
+    std::string type;
+    PictureMix mix{type};
+    OutgoingPicture outgoing{Plain(200), nullptr};
+    ComPtr<IZFFrame_I> incoming = Plain(100);
+};
+
+TEST(PictureMix, NeverDrawsOnTheFramesThatItGets) {
+    Mixing mixing;
+    for (eZFCC output : {eZFCC_UYVY, eZFCC_HDYC}) {    // the second is only another label
+        EXPECT_EQ(Luma(mixing.At(0.5, Props(output, 64, 36, eZI_Progressive, 16, 9)).Get()), 150);
+        EXPECT_EQ(Luma(mixing.outgoing.frame.Get()), 200);
+        EXPECT_EQ(Luma(mixing.incoming.Get()), 100);
+    }
+}
+
+TEST(PictureMix, TheThroughPictureFollowsAChangeOfFormat) {
+    Mixing mixing("fade('black')");
+    EXPECT_EQ(Luma(mixing.At(0.25).Get()), 108);
+    EXPECT_NEAR(Luma(mixing.At(0.75, Props(eZFCC_UYVY, 640, 360, eZI_Progressive, 16, 9)).Get(), 639), 58, 1);
+    EXPECT_EQ(Luma(Mixing("fade('black')").At(0.6).Get()), 100);
+    EXPECT_EQ(Luma(Mixing("fade('no such colour')").At(0.5).Get()), 150);
+}
+
+TEST(PictureMix, AnotherAspectIsFittedOrGlides) {
+    Mixing mixing;
+    mixing.outgoing.frame = Plain(200, Props(eZFCC_UYVY, 64, 36, eZI_Progressive, 4, 3));
+    const Z_VID_PROPS open = FrameAVPropsGet(mixing.At(0.5).Get()).vidProps;
+    EXPECT_EQ(open.nAspectX, 1556);
+    EXPECT_EQ(open.nAspectY, 1000);
+
+    Z_VID_PROPS output = FrameAVPropsGet(mixing.incoming.Get()).vidProps;
+    output.eScaleType = eZST_LetterBox;
+    const ComPtr<IZFFrame_I> fitted = mixing.At(0, output);
+    EXPECT_EQ(Luma(fitted.Get(), 0), 16);
+    EXPECT_EQ(Luma(fitted.Get(), 32), 200);
+}
+
+TEST(PictureMix, MasksAreMixedOnAClone) {
+    const struct {
+        int outgoing, incoming;    // -1: no mask
+        double position;
+        int mixed;
+    } cases[] = {{-1, 16, 0, 235}, {-1, 16, 1, 16}, {16, -1, 0.5, 125}, {200, 100, 0.5, 150}};
+    for (const auto& c : cases) {
+        Mixing mixing;
+        auto attach = [](const ComPtr<IZFFrame_I>& frame, int luma) {
+            if (luma < 0) return;
+            const ComPtr<IZFFrame_I> mask = Plain(128);
+            uint8_t* video = nullptr;
+            mask->FrameVideoGetBytes(nullptr, &video);
+            video[1] = video[3] = static_cast<uint8_t>(luma);
+            SideObjSet(frame.Get(), "mask", mask.Get());
+        };
+        attach(mixing.outgoing.frame, c.outgoing);
+        attach(mixing.incoming, c.incoming);
+        SideDataSet(mixing.incoming.Get(), "C608", 7);
+        for (int time = 0; time < 2; ++time) {
+            const ComPtr<IZFFrame_I> mixed = mixing.At(c.position);
+            EXPECT_NEAR(Luma(MaskOf(mixed).Get()), c.mixed, 2) << c.outgoing << ' ' << c.incoming;
+            EXPECT_EQ(SideDataGet(mixed.Get(), "C608").value, 7);
+        }
+    }
+}
+
+}    // namespace
+}    // namespace nolvaret
