@@ -10,6 +10,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/PixelFormatText.h"
 #include "foundation/ValueText.h"
+#include "graph/VirtualDevices.h"
 #include "platform/com/ClassTable.h"
 #include "proptree/XmlReader.h"
 
@@ -74,6 +75,7 @@ HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
 HRESULT IZObjectImpl::ObjectClose_I() {
     return ComCall([&] {
         events_.SignalStop(true);
+        RemoveVirtualDevices(Tree().GetPropsNode());
         ObjectCloseBody();
         {
             LockGuard hold(objectLock_, LockMode::Write, "ObjectClose");
@@ -141,8 +143,12 @@ HRESULT IZObjectImpl::ObjectCommandExecute(const char16_t* command, const char16
     });
 }
 
-HRESULT IZObjectImpl::ObjectVirtualSourceCreate(int32_t, const char16_t*, const char16_t*) {
-    return REGDB_E_CLASSNOTREG;    // no class here plays the part of a capture device
+HRESULT IZObjectImpl::ObjectVirtualSourceCreate(int32_t create, const char16_t* name, const char16_t* params) {
+    return ComCall([&] {
+        const XMLParse::XMLNodePtr options = Tree().GetPropsNode();
+        return create ? PublishVirtualDevices(options, ObjectName(), ToUtf8(name), ToUtf8(params))
+                      : WithdrawVirtualDevices(options, ToUtf8(name), ToUtf8(params));
+    });
 }
 
 HRESULT IZObjectImpl::ObjectGetInternal(const char16_t* classId, IUnknown** object) {

@@ -11,6 +11,7 @@
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "framework/StoredOptions.h"
+#include "graph/FileTypes.h"
 #include "platform/system/File.h"
 #include "proptree/TargetText.h"
 
@@ -18,29 +19,6 @@ namespace nolvaret {
 namespace {
 
 using XMLParse::XMLNodePtr;
-
-// A type is recognised by a file's extension, by a URL's scheme with or without an extension, and else by what stands
-// at an offset of the file: "0x00:0x000001BA" are the bytes 00 00 01 BA, "0x08:AVI" is that text.
-struct FileType {
-    std::string_view name, marks, decode;
-};
-constexpr FileType kFileTypes[] = {
-    {"WAV", ".wav", "ffmpeg"},
-    {"MP3", ".mp3", "ffmpeg"},
-    {"ASF", ".wmv, .wma, .asf, mms://, http://*.wmv, http://*.asf", "ffmpeg"},
-    {"BCBRIDGE", "bcbridge://", "dshow"},
-    {"BC-TSE", ".tse, .sbe, .bc-tse, .bc-sbe", "ffmpeg"},
-    {"MXF", ".mxf", "ffmpeg"},
-    {"MPEG-PS", ".mpg, .mpeg, .mpg2, .mp2, .m2v, .m2p, .vob, 0x00:0x000001BA", "ffmpeg"},
-    {"MPEG-TS", ".ts, .trp", "ffmpeg"},
-    {"MPEG-TS-H264", ".m2t, .m2ts, .mts", "ffmpeg"},
-    {"MP4", ".mp4, .m4v, 0x08:mp42, 0x08:isom", "ffmpeg"},
-    {"F4V", ".f4v", "ffmpeg"},
-    {"MOV", ".mov, 0x04:moov, 0x08:qt", "ffmpeg"},
-    {"QT", ".qt, .dv, .dif, .3gp, .3gpp, .3gp2", "ffmpeg"},
-    {"AVI", ".avi, 0x08:AVI", "ffmpeg"},
-    {"MKV", ".mkv", "ffmpeg"},
-};
 
 // What a user may add a type for.
 constexpr std::string_view kDrawnNames[] = {"none", "transparent", "bars", "videoq", "bars75", "bars100",
@@ -120,13 +98,18 @@ HRESULT CDecodeParser::InitDecoderDefaults(std::string_view settingsKey) {
     return ComCall([&] {
         LockGuard hold(lock_, LockMode::Write, "InitDecoderDefaults");
         if (root_) return S_FALSE;
+        if (HRESULT hr = filters_.Fill(); FAILED(hr)) return hr;
         const XMLNodePtr root = XMLParse::CreateNode("m-decode");
-        for (const FileType& type : kFileTypes)
-            SetNodeAttribute(root->CreateChildNode(type.name, type.marks), "Decode", type.decode);
+        AddBuiltInFileTypes(root);
         LoadOptionsFromRegistry(root, std::string(settingsKey) + "\\Decode", StoredNames::Paths);
         root_ = root;
         return S_OK;
     });
+}
+
+HRESULT CDecodeParser::ParseFilterSpec(std::string_view entry, ComPtr<IBaseFilter>* filter, std::string* name) const {
+    LockGuard hold(lock_, LockMode::Read);
+    return filters_.ParseFilterSpec(entry, filter, name);
 }
 
 XMLNodePtr CDecodeParser::ParseOpenTarget(std::string_view target) const {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "foundation/RWSynchro.h"
+#include "graph/FilterCatalogue.h"
 #include "proptree/Node.h"
 
 namespace nolvaret {
@@ -14,8 +15,8 @@ public:
     // Never destroyed: threads of the module may still look something up while the process ends.
     static CDecodeParser& Get();
 
-    // Fills the table: the built-in types, then what the user stored below the object's settings key. Every file object
-    // calls it; S_FALSE from the second time on.
+    // Fills the table: the filters of the device list, the built-in types, then what the user stored below the object's
+    // settings key. Every file object calls it; S_FALSE from the second time on. It stays empty after a failure.
     HRESULT InitDecoderDefaults(std::string_view settingsKey);
 
     // The type of a file or URL: its node in the table, named "MP4" or so. Empty for one that no type claims.
@@ -24,8 +25,12 @@ public:
     // The node "m-decode", whose children are the types.
     XMLParse::XMLNodePtr Root() const;
 
+    // See FilterCatalogue.
+    HRESULT ParseFilterSpec(std::string_view entry, ComPtr<IBaseFilter>* filter, std::string* name) const;
+
 private:
     mutable CRWSynchroLiteRW lock_;
+    FilterCatalogue filters_;
     XMLParse::XMLNodePtr root_;    // empty until the table is filled; never replaced
 };
 

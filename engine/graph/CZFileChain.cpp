@@ -1,0 +1,57 @@
+#include "graph/CZFileChain.h"
+
+#include <unistd.h>
+
+#include "foundation/TextTools.h"
+#include "graph/FileChains.h"
+#include "platform/com/RunningObjects.h"
+#include "sink/SinkInterface.h"
+
+namespace nolvaret {
+
+HRESULT CZFileChain::BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events) {
+    if (!options_) return E_UNEXPECTED;
+    const HRESULT hr = ComCall([&] {
+        const HRESULT built = BuildFileGraph(fileName);
+        return FAILED(built) ? built : RegisterGraphInRot(std::move(events));
+    });
+    if (FAILED(hr)) ReleaseGraph_I();
+    return hr;
+}
+
+HRESULT CZFileChain::CreateGraph() {
+    ReleaseGraph_I();
+    return CoCreateInstance(CLSID_FilterGraph, nullptr, 0, IID_IGraphBuilder, graph_.PutVoid());
+}
+
+HRESULT CZFileChain::BuildFileGraph(const std::string& fileName) {
+    ChainOutputs outputs;
+    if (HRESULT hr = CreateGraph(); FAILED(hr)) return hr;
+    if (FAILED(CreateFileChain_new(graph_.Get(), options_, fileName, &outputs))) {
+        outputs = {};
+        if (HRESULT hr = CreateGraph(); FAILED(hr)) return hr;
+        if (HRESULT hr = CreateFileChain_auto(graph_.Get(), fileName, &outputs); FAILED(hr)) return hr;
+    }
+    sink_ = CreateSink(options_);
+    return ConnectChainToSink(graph_.Get(), options_, sink_.Get(), outputs);
+}
+
+HRESULT CZFileChain::RegisterGraphInRot(std::shared_ptr<CThreadEventReceiver> events) {
+    if (HRESULT hr = control_.Start(std::move(events), graph_.Get()); FAILED(hr)) return hr;
+    if (!GetNodeAttribute(options_, "register-graph", false)) return S_OK;
+    const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(graph_.Get()));
+    const std::string name = FormatText("FilterGraph %08x pid %08x", address, static_cast<uint32_t>(getpid()));
+    RegisterRunning(name, graph_.Get(), &runningCookie_);    // optional: only for looking at the graph
+    return S_OK;
+}
+
+void CZFileChain::ReleaseGraph_I() {
+    control_.Stop();
+    if (runningCookie_ != 0) RevokeRunning(std::exchange(runningCookie_, 0));
+    // Not left to the graph's last reference, which anybody may hold who found it running: the file would stay open.
+    for (const ComPtr<IBaseFilter>& filter : FiltersOf(graph_.Get())) graph_->RemoveFilter(filter.Get());
+    sink_.Reset();
+    graph_.Reset();
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,43 @@
+// The graph of one file, from its splitter to the sink.
+#pragma once
+#include <memory>
+#include <string>
+
+#include "graph/CGraphThreadControl.h"
+#include "proptree/Node.h"
+
+namespace nolvaret {
+
+// One thread at a time builds or releases it, also a streaming thread from inside a delivery; Control is for any.
+class CZFileChain {
+public:
+    // `options` say how to build (FileChains.h), and become the sink's.
+    explicit CZFileChain(XMLParse::XMLNodePtr options) : options_(std::move(options)) {}
+    ~CZFileChain() { ReleaseGraph_I(); }
+
+    // From the description of the file's type, else by the manager's own choice, whose failure is the result. The graph
+    // is stopped then, and with "register-graph" among the running objects. Nothing is left after a failure.
+    HRESULT BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events);
+
+    // Stops the graph and takes it apart.
+    void ReleaseGraph_I();
+
+    // Empty while nothing is built.
+    const ComPtr<IGraphBuilder>& Graph() const { return graph_; }
+    const ComPtr<IBaseFilter>& Sink() const { return sink_; }
+
+    CGraphThreadControl& Control() { return control_; }
+
+private:
+    HRESULT CreateGraph();
+    HRESULT BuildFileGraph(const std::string& fileName);
+    HRESULT RegisterGraphInRot(std::shared_ptr<CThreadEventReceiver> events);
+
+    const XMLParse::XMLNodePtr options_;
+    ComPtr<IGraphBuilder> graph_;
+    ComPtr<IBaseFilter> sink_;
+    uint32_t runningCookie_ = 0;
+    CGraphThreadControl control_;
+};
+
+}    // namespace nolvaret
