@@ -31,6 +31,7 @@ HRESULT CZFileChain::BuildFileGraph(const std::string& fileName) {
         outputs = {};
         if (HRESULT hr = CreateGraph(); FAILED(hr)) return hr;
         if (HRESULT hr = CreateFileChain_auto(graph_.Get(), fileName, &outputs); FAILED(hr)) return hr;
+        isLive_ = IsLiveSource(graph_.Get());
     }
     sink_ = CreateSink(options_);
     return ConnectChainToSink(graph_.Get(), options_, sink_.Get(), outputs);
@@ -50,6 +51,7 @@ void CZFileChain::ReleaseGraph_I() {
     if (runningCookie_ != 0) RevokeRunning(std::exchange(runningCookie_, 0));
     // Not left to the graph's last reference, which anybody may hold who found it running: the file would stay open.
     for (const ComPtr<IBaseFilter>& filter : FiltersOf(graph_.Get())) graph_->RemoveFilter(filter.Get());
+    isLive_ = false;
     sink_.Reset();
     graph_.Reset();
 }

@@ -26,6 +26,8 @@ public:
     const ComPtr<IGraphBuilder>& Graph() const { return graph_; }
     const ComPtr<IBaseFilter>& Sink() const { return sink_; }
 
+    bool IsLive() const { return isLive_; }    // known only of a graph that the manager has built or loaded
+
     CGraphThreadControl& Control() { return control_; }
 
 private:
@@ -36,6 +38,7 @@ private:
     const XMLParse::XMLNodePtr options_;
     ComPtr<IGraphBuilder> graph_;
     ComPtr<IBaseFilter> sink_;
+    bool isLive_ = false;
     uint32_t runningCookie_ = 0;
     CGraphThreadControl control_;
 };

@@ -60,6 +60,16 @@ void FrameIntake::SetJoinsSingle(bool joins) {
     joinsSingle_ = joins;
 }
 
+void FrameIntake::SetCourier(std::shared_ptr<FrameCourier> courier) {
+    Hold hold(lock_);
+    std::swap(courier_, courier);
+}
+
+std::shared_ptr<FrameCourier> FrameIntake::Courier() {
+    Hold hold(lock_);
+    return courier_;
+}
+
 // ---- Formats ----
 
 Z_AV_PROPS FrameIntake::Format() {
@@ -114,6 +124,7 @@ void FrameIntake::Reset() {
     }
     stereo_.Close();
     channels_.Clear();
+    SetCourier(nullptr);
 }
 
 bool FrameIntake::IsJoining() {
@@ -141,7 +152,7 @@ HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUn
         format = TakeFormat(channel, frame.props, frame.IsBreak());
     }
     if (FAILED(format) || !hasMedia) return FAILED(format) ? format : S_OK;
-    if (format == S_FALSE) return outlet_->PutFrame(sender, self, object);
+    if (format == S_FALSE) return SendFrame(sender, self, object);
     {
         Hold hold(lock_);
         if (!IsJoining()) {
@@ -149,7 +160,7 @@ HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUn
             frame.props = format_;
             hold.unlock();
             object->FrameAVPropsSet(&frame.props);
-            return outlet_->PutFrame(sender, self, object);
+            return SendFrame(sender, self, object);
         }
     }
     if (frame.IsNetwork() && soundLeads_.Get()) return PutNetworkSound(channel, sender, self, frame);
@@ -260,7 +271,7 @@ HRESULT FrameIntake::PutNetworkSound(std::u16string_view channel, IUnknown* send
 }
 
 HRESULT FrameIntake::JoinSound(Frame& frame, uint64_t flushes, bool fill) {
-    int64_t maxWait = (frame.IsLive() ? 10 : frame.IsNetwork() ? 3000 : 100) * kMillisecond;
+    int64_t maxWait = (frame.IsLive() ? 10 : frame.IsNetwork() || Courier() ? 3000 : 100) * kMillisecond;
     Hold hold(joinLock_);
     CAMMultiInputFile::Sound sound;
     HRESULT hr = channels_.AudioJoin(
@@ -278,10 +289,20 @@ HRESULT FrameIntake::JoinSound(Frame& frame, uint64_t flushes, bool fill) {
 HRESULT FrameIntake::Deliver(IUnknown* sender, IUnknown* self, Frame& frame) {
     frame.frame->FrameAVPropsSet(&frame.props);
     frame.frame->FrameTimeSet(&frame.time);
-    return outlet_->PutFrame(sender, self, frame.frame.Get());
+    return SendFrame(sender, self, frame.frame.Get());
+}
+
+HRESULT FrameIntake::SendFrame(IUnknown* sender, IUnknown* self, IZFFrame_I* frame) {
+    const std::shared_ptr<FrameCourier> courier = Courier();
+    return courier ? courier->PutFrame(*outlet_, self, frame) : outlet_->PutFrame(sender, self, frame);
 }
 
 // ---- Ends and flushes ----
+
+HRESULT FrameIntake::SendEnd(IUnknown* sender, IUnknown* self, uint32_t flags) {
+    const std::shared_ptr<FrameCourier> courier = Courier();
+    return courier ? courier->PutEnd(*outlet_, self) : outlet_->PutEOS(sender, self, flags, false);
+}
 
 HRESULT FrameIntake::PutEOS(std::u16string_view channel, IUnknown* sender, IUnknown* self, uint32_t flags) {
     if (outlet_->Stopped()) return PACKER_E_STOPPED;
@@ -289,7 +310,7 @@ HRESULT FrameIntake::PutEOS(std::u16string_view channel, IUnknown* sender, IUnkn
         Hold hold(lock_);
         if (channel.empty() || !IsJoining()) {
             hold.unlock();
-            return outlet_->PutEOS(sender, self, flags, false);
+            return SendEnd(sender, self, flags);
         }
         if (channel != master_) {
             if (channel == secondEye_) stereo_.EndSecond();
@@ -299,7 +320,7 @@ HRESULT FrameIntake::PutEOS(std::u16string_view channel, IUnknown* sender, IUnkn
         if (std::exchange(masterEnded_, true)) return S_OK;
     }
     stereo_.EndFirst();
-    outlet_->PutEOS(sender, self, flags, false);
+    SendEnd(sender, self, flags);
     return S_OK;
 }
 
@@ -318,6 +339,7 @@ HRESULT FrameIntake::PutFlush(std::u16string_view channel, IUnknown* self, uint3
             input->Flush(flags);
         if (!isMaster) return S_OK;
     }
+    if (const std::shared_ptr<FrameCourier> courier = Courier()) courier->OnFlush(flags != 0);
     flags ? outlet_->BeginFlush() : outlet_->EndFlush();
     if (isJoining) {
         channels_.WakeAll();

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "packer/CAMMultiInputFile.h"
+#include "packer/FrameCourier.h"
 #include "packer/FrameOutlet.h"
 #include "packer/StereoPair.h"
 #include "proptree/Option.h"
@@ -22,6 +23,8 @@ public:
     void Init(PropertyTree& options, bool singleInput);
     // Whether one channel of sound is joined to a channel of pictures.
     void SetJoinsSingle(bool joins);
+    // Until the next Reset. Such a source is a file, whose pictures wait as long for their sound as a network's do.
+    void SetCourier(std::shared_ptr<FrameCourier> courier);
 
     HRESULT PutFrame(std::u16string_view channel, IUnknown* sender, IUnknown* self, IZFFrame_I* frame);
     HRESULT PutEOS(std::u16string_view channel, IUnknown* sender, IUnknown* self, uint32_t flags);
@@ -48,6 +51,9 @@ private:
     HRESULT PutNetworkSound(std::u16string_view channel, IUnknown* sender, IUnknown* self, Frame& frame);
     HRESULT JoinSound(Frame& frame, uint64_t flushes, bool fill);
     HRESULT Deliver(IUnknown* sender, IUnknown* self, Frame& frame);
+    std::shared_ptr<FrameCourier> Courier();
+    HRESULT SendFrame(IUnknown* sender, IUnknown* self, IZFFrame_I* frame);
+    HRESULT SendEnd(IUnknown* sender, IUnknown* self, uint32_t flags);
 
     const std::shared_ptr<FrameOutlet> outlet_;
     Bound<bool> soundLeads_;    // sound drives the frames of network streams
@@ -61,6 +67,7 @@ private:
     Z_AV_PROPS format_ GUARDED_BY(lock_){};
     bool singleInput_ GUARDED_BY(lock_) = false;
     bool joinsSingle_ GUARDED_BY(lock_) = true;
+    std::shared_ptr<FrameCourier> courier_ GUARDED_BY(lock_);
     std::u16string firstEye_ GUARDED_BY(lock_), secondEye_ GUARDED_BY(lock_), master_ GUARDED_BY(lock_);
     bool masterEnded_ GUARDED_BY(lock_) = false;          // and the receiver knows
     int64_t next_ GUARDED_BY(lock_) = 0;                  // where the last master frame stopped

@@ -240,6 +240,7 @@ void FrameOutlet::BeginFlush() {
     Hold hold(lock_);
     flushing_ = true;
     ++flushes_;
+    ++sourceFlushes_;
     ++recalls_;
     wake_.notify_all();
 }
@@ -248,6 +249,7 @@ void FrameOutlet::EndFlush() {
     Hold hold(lock_);
     flushing_ = false;
     ++flushes_;
+    ++sourceFlushes_;
     wake_.notify_all();
 }
 
@@ -259,12 +261,12 @@ void FrameOutlet::AbortWaits() {
 
 uint64_t FrameOutlet::Flushes() {
     Hold hold(lock_);
-    return flushes_;
+    return sourceFlushes_;
 }
 
 bool FrameOutlet::IsFlushed(uint64_t flushesThen) {
     Hold hold(lock_);
-    return flushing_ || stopped_ || flushesThen != flushes_;
+    return flushing_ || stopped_ || flushesThen != sourceFlushes_;
 }
 
 bool FrameOutlet::MayDeliver(IUnknown* caller) const {

@@ -81,6 +81,7 @@ private:
     bool flushing_ GUARDED_BY(lock_) = false;
     std::atomic<uint64_t> recalls_{0};          // read by deliveries that have passed on
     uint64_t flushes_ GUARDED_BY(lock_) = 0;    // raised by each begin and end: a wait that sees it change gives up
+    uint64_t sourceFlushes_ GUARDED_BY(lock_) = 0;    // the same without AbortWaits, which must cost no picture
     bool nonBlocking_ GUARDED_BY(lock_) = false;
 
     ReceiverLink receiver_ GUARDED_BY(lock_);    // connected

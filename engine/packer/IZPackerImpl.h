@@ -11,6 +11,7 @@
 
 namespace nolvaret {
 
+class FrameCourier;
 class FrameIntake;
 class FrameOutlet;
 class PropertyTree;
@@ -64,6 +65,8 @@ public:
     std::u16string PackerSourceNameGet_I();
     // Deliveries don't wait for a receiver while this is set.
     void PackerNonBlockingSet_I(bool nonBlocking);
+    // What the intake has finished goes out through this one, until the packer is closed.
+    void PackerCourierSet_I(std::shared_ptr<FrameCourier> courier);
 
 protected:
     IZPackerImpl();

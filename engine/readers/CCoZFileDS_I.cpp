@@ -1,0 +1,145 @@
+#include "readers/CCoZFileDS_I.h"
+
+#include <nolvaret/Text.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/Paths.h"
+#include "framework/UsageRecords.h"
+#include "proptree/XmlReader.h"
+#include "readers/GraphPlayback.h"
+
+namespace nolvaret {
+
+namespace {
+
+constexpr double kFarthest = 1e9;    // seconds: behind every end, with room to count on
+
+}    // namespace
+
+CCoZFileDS_I::CCoZFileDS_I() {
+    InitPacker(false);
+    Tree().Set("Decode", "Dshow");
+    Tree().Set("register-graph", true);
+}
+
+std::shared_ptr<GraphPlayback> CCoZFileDS_I::Current() {
+    Hold hold(lock_);
+    return playback_;
+}
+
+// ---- Opening and closing ----
+
+HRESULT CCoZFileDS_I::FileNameSet(const char16_t* path, const char16_t* params) {
+    return ComCall([&] {
+        if (Current()) return VFW_E_WRONG_STATE;
+        const XMLParse::XMLNodePtr root = Tree().GetPropsNode();
+        ParseAttributes(root, ToUtf8(params));
+        if (const std::string nested = GetNodeAttribute(root, "parameters", ""); !nested.empty()) {
+            ParseAttributes(GetNode(root, "parameters", true), nested);
+            root->RemoveAttribute("parameters");
+        }
+        return ReaderFile::FileNameSet(path, nullptr);
+    });
+}
+
+HRESULT CCoZFileDS_I::PackerOpen_I(IUnknown* receiver) {
+    return ComCall([&] {
+        const std::string path = FileTarget();
+        if (path.empty()) return VFW_E_WRONG_STATE;
+        if (Current()) return S_FALSE;
+        ReportAnalyticsEvent("DShow_ZFile", FindFileExtension(path), "Feature");
+        const HRESULT hr = Open(path);
+        if (FAILED(hr)) ReportAnalyticsEvent("DShow_ZFile_FAILED", FindFileExtension(path), "Feature");
+        if (hr == S_OK && receiver) PackerReceiverSet_I(receiver, 0);
+        return hr;
+    });
+}
+
+HRESULT CCoZFileDS_I::Open(const std::string& path) {
+    const auto playback = std::make_shared<GraphPlayback>(Tree().GetPropsNode());    // if unused, it goes after the lock
+    Hold hold(lock_);
+    const uint64_t closes = closes_;
+    hold.unlock();
+    if (HRESULT hr = playback->Build(path); FAILED(hr)) return hr;
+
+    hold.lock();
+    if (closes != closes_) return E_ABORT;
+    if (playback_) return S_FALSE;
+    if (HRESULT hr = playback->Connect(*this); FAILED(hr)) return hr;
+    IZPackerImpl::PackerOpen_I(nullptr);
+    playback->Gate().SetConnected(hasReceiver_);
+    playback_ = playback;
+    return S_OK;
+}
+
+HRESULT CCoZFileDS_I::PackerClose_I() {
+    std::shared_ptr<GraphPlayback> playback;
+    {
+        Hold hold(lock_);
+        std::swap(playback, playback_);
+        ++closes_;
+        hasReceiver_ = false;
+    }
+    return ComCall([&] {
+        if (playback) {
+            playback->Disconnect();
+            ReceiverPutFlush_I(nullptr, nullptr, 1);
+        }
+        IZPackerImpl::PackerClose_I();    // waits for a delivery, unless we are inside it
+        if (playback) playback->Close();
+        return S_OK;
+    });
+}
+
+HRESULT CCoZFileDS_I::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    const auto tellGate = [&] {
+        Hold hold(lock_);
+        hasReceiver_ = receiver != nullptr;
+        if (playback_) playback_->Gate().SetConnected(hasReceiver_);
+    };
+    if (!receiver) tellGate();
+    const HRESULT hr = IZPackerImpl::PackerReceiverSet_I(receiver, flags);
+    if (receiver && hr == S_OK) tellGate();
+    return hr;
+}
+
+HRESULT CCoZFileDS_I::PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) {
+    return Current() ? IZPackerImpl::PackerFormatGet_I(video, audio) : VFW_E_WRONG_STATE;
+}
+
+// ---- Playing ----
+
+HRESULT CCoZFileDS_I::FilePlayStart() {
+    const std::shared_ptr<GraphPlayback> playback = Current();
+    return playback ? ComCall([&] { return playback->Start(); }) : VFW_E_WRONG_STATE;
+}
+
+HRESULT CCoZFileDS_I::FilePlayStop(double) {
+    const std::shared_ptr<GraphPlayback> playback = Current();
+    if (!playback) return VFW_E_WRONG_STATE;
+    const bool played = playback->Gate().Play(false);
+    PackerDeliveriesAbort_I();
+    return played ? S_OK : S_FALSE;
+}
+
+HRESULT CCoZFileDS_I::FilePosSet(double position, double) {
+    if (std::isnan(position)) return E_INVALIDARG;
+    const std::shared_ptr<GraphPlayback> playback = Current();
+    if (!playback) return VFW_E_WRONG_STATE;
+    playback->SetPosition(ToRefTime(std::clamp(position, 0.0, kFarthest)));
+    return S_OK;
+}
+
+HRESULT CCoZFileDS_I::FileInOutGet(double*, double*, double* duration) {
+    if (!duration) return S_OK;
+    const std::shared_ptr<GraphPlayback> playback = Current();
+    if (!playback) return VFW_E_WRONG_STATE;
+    const std::optional<int64_t> length = playback->Duration();
+    if (!length) return E_FAIL;    // as of a stream: the file object then takes it for endless
+    *duration = ToSeconds(*length);
+    return S_OK;
+}
+
+}    // namespace nolvaret

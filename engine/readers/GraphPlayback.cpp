@@ -1,0 +1,157 @@
+#include "readers/GraphPlayback.h"
+
+#include <nolvaret/Text.h>
+
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+#include "packer/IZPackerImpl.h"
+#include "platform/com/Weak.h"
+#include "sink/SinkInterface.h"
+
+namespace nolvaret {
+
+namespace {
+
+constexpr uint32_t kSeekThreadEnd = 1000;    // ms; inside a client's call it is left behind
+
+}    // namespace
+
+// The sink's receiver. It passes on what comes from the pins that play, and doesn't own the reader, which owns the sink.
+class GraphPlayback::SinkReceiver final : public ComObject<SinkReceiver, IZReceiver_I> {
+public:
+    using Exposes = Interfaces<IZReceiver_I>;
+
+    // The first channel is the packer's master.
+    SinkReceiver(IZPackerImpl& packer, std::vector<std::u16string> channels)
+        : packer_(packer), link_(QueryFor<IZLink_I>(static_cast<IZPacker_I*>(&packer))), channels_(std::move(channels)) {}
+
+    HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) override {
+        const Borrowed reader = BorrowFor(channel);
+        return reader ? packer_.ReceiverPutFrame_I(channel, sender, frame) : S_FALSE;
+    }
+    HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override {
+        if (!sender) return S_FALSE;    // the graph stops, which is not the end of the file
+        const Borrowed reader = BorrowFor(channel);
+        return reader ? packer_.ReceiverPutEOS_I(channel, sender, flags) : S_FALSE;
+    }
+    HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override {
+        const Borrowed reader = BorrowFor(channel);
+        return reader ? packer_.ReceiverPutFlush_I(channel, sender, flags) : S_FALSE;
+    }
+
+    void FlushMaster() {
+        for (uint32_t begins : {1, 0}) ReceiverPutFlush_I(channels_.front().c_str(), nullptr, begins);
+    }
+    // For a call of the reader itself.
+    IZPackerImpl& Packer() { return packer_; }
+    void Disconnect() { isConnected_ = false; }
+
+private:
+    // With "audio.disabled" the sound pins still end and flush, which the packer would take for the file's own.
+    Borrowed BorrowFor(const char16_t* channel) const {
+        const bool plays = channel && std::find(channels_.begin(), channels_.end(), channel) != channels_.end();
+        return plays && isConnected_ ? Borrowed(link_.Get()) : Borrowed();
+    }
+
+    IZPackerImpl& packer_;
+    const ComPtr<IZLink_I> link_;
+    const std::vector<std::u16string> channels_;
+    std::atomic<bool> isConnected_ = true;
+};
+
+GraphPlayback::GraphPlayback(XMLParse::XMLNodePtr options) : chain_(std::move(options)) {}
+
+GraphPlayback::~GraphPlayback() = default;
+
+// ---- Opening and closing ----
+
+HRESULT GraphPlayback::Build(const std::string& path) {
+    // Its events say nothing that the frames don't.
+    if (HRESULT hr = chain_.BuildAndRegisterGraph(path, std::make_shared<CThreadEventReceiver>()); FAILED(hr)) return hr;
+    seeking_ = chain_.Sink().As<IMediaSeeking>();
+    gate_ = std::make_shared<DeliveryGate>(!chain_.IsLive());
+    return seeking_ ? S_OK : E_NOINTERFACE;
+}
+
+HRESULT GraphPlayback::Connect(IZPackerImpl& packer) {
+    std::vector<std::u16string> channels;
+    for (const SinkFormat& format : GetSinkFormats(chain_.Sink().Get())) {
+        channels.push_back(format.channel);
+        if (HRESULT hr = packer.PackerFormatSet_I(channels.back().c_str(), nullptr, &format.props); FAILED(hr)) return hr;
+    }
+    if (channels.empty()) return E_UNEXPECTED;    // only sound, and that is disabled
+    packer.PackerCourierSet_I(gate_);
+    receiver_ = MakeObject<SinkReceiver>(packer, std::move(channels));
+    return chain_.Sink().As<IZSinkDS>()->ReceiverSet(receiver_.Get(), nullptr, false);
+}
+
+void GraphPlayback::Disconnect() {
+    receiver_->Disconnect();
+    gate_->Close();
+    Hold hold(lock_);
+    isClosed_ = true;
+}
+
+void GraphPlayback::Close() {
+    chain_.Control().Stop();    // first: a seek may be waiting for the calling thread
+    seekThread_.Stop(kSeekThreadEnd);
+    chain_.ReleaseGraph_I();
+}
+
+// ---- Playing ----
+
+HRESULT GraphPlayback::Start() {
+    Hold hold(lock_);
+    if (isClosed_) return VFW_E_WRONG_STATE;
+    if (!isRunning_) {
+        // Here, so that nothing before the in point is decoded. A source that can't seek plays from where it is.
+        if (position_) SeekGraph(*std::exchange(position_, std::nullopt));
+        const auto seek = [self = shared_from_this()](ThreadControl& thread) { self->DSReaderSeekThread(thread); };
+        if (HRESULT hr = seekThread_.Start("graph seek", seek); FAILED(hr)) return hr;
+        if (HRESULT hr = chain_.Control().GraphSetState(State_Running); FAILED(hr)) return hr;
+        isRunning_ = true;
+    }
+    return gate_->Play(true) ? S_OK : S_FALSE;
+}
+
+std::optional<int64_t> GraphPlayback::Duration() {
+    int64_t duration = 0;
+    return SUCCEEDED(seeking_->GetDuration(&duration)) && duration > 0 ? std::optional(duration) : std::nullopt;
+}
+
+// ---- Seeking ----
+
+void GraphPlayback::SetPosition(int64_t position) {
+    Hold hold(lock_);
+    position_ = position;
+    if (!isRunning_ || isClosed_) return;
+    gate_->SetSeeking(true);
+    receiver_->Packer().PackerFramesRecall_I();    // under the lock: the flush that ends it must come after it
+    seekThread_.Signal();
+}
+
+std::optional<int64_t> GraphPlayback::TakePosition() {
+    Hold hold(lock_);
+    if (isClosed_) return std::nullopt;
+    if (!position_) gate_->SetSeeking(false);
+    return std::exchange(position_, std::nullopt);
+}
+
+void GraphPlayback::DSReaderSeekThread(ThreadControl& thread) {
+    while (thread.Wait()) {
+        while (const std::optional<int64_t> position = TakePosition()) {
+            const uint64_t flushes = gate_->Flushes();
+            SeekGraph(*position);    // after a failure the file goes on where it is
+            if (gate_->Flushes() == flushes) receiver_->FlushMaster();    // the recall still needs its flush
+        }
+    }
+}
+
+HRESULT GraphPlayback::SeekGraph(int64_t position) {
+    int64_t stop = position;
+    return seeking_->SetPositions(&position, AM_SEEKING_AbsolutePositioning, &stop, AM_SEEKING_NoPositioning);
+}
+
+}    // namespace nolvaret
