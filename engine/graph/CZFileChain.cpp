@@ -5,7 +5,7 @@
 #include "foundation/TextTools.h"
 #include "graph/FileChains.h"
 #include "platform/com/RunningObjects.h"
-#include "sink/SinkInterface.h"
+#include "sink/SinkFilter.h"
 
 namespace nolvaret {
 
@@ -33,7 +33,7 @@ HRESULT CZFileChain::BuildFileGraph(const std::string& fileName) {
         if (HRESULT hr = CreateFileChain_auto(graph_.Get(), fileName, &outputs); FAILED(hr)) return hr;
         isLive_ = IsLiveSource(graph_.Get());
     }
-    sink_ = CreateSink(options_);
+    if (HRESULT hr = CreateSinkFilter(sink_.Put(), options_); FAILED(hr)) return hr;
     return ConnectChainToSink(graph_.Get(), options_, sink_.Get(), outputs);
 }
 

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "formats/MediaTypes.h"
+#include "foundation/PixelFormatText.h"
 #include "graph/CDecodeParser.h"
 #include "graph/FileChains.h"
 #include "graph/GuidNames.h"

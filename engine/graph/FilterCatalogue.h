@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/filters/GraphInterfaces.h"
 #include "platform/com/Object.h"
+#include "platform/filters/GraphInterfaces.h"
 #include "platform/system/NoCase.h"
 
 namespace nolvaret {

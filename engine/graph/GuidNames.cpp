@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 
+#include "foundation/PixelFormatText.h"
 #include "foundation/TextTools.h"
 #include "platform/com/Registration.h"
 #include "platform/filters/GraphInterfaces.h"
@@ -104,12 +105,6 @@ constexpr uint32_t kMp3Tag = 0x55;
 std::string_view GuidToName(const GUID& id) {
     const auto found = std::lower_bound(kNames.begin(), kNames.end(), NamedGuid{id, {}}, Precedes);
     return found != kNames.end() && found->id == id ? found->name : std::string_view();
-}
-
-std::string FourCCToText(uint32_t code) {
-    std::string text;
-    for (int shift = 0; shift < 32; shift += 8) text += static_cast<char>(code >> shift);
-    return std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c <= '~'; }) ? text : std::string();
 }
 
 std::string GuidToText(const GUID& id) {

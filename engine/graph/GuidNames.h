@@ -13,7 +13,4 @@ std::string_view GuidToName(const GUID& id);
 // Its name, else "TAG_0x55(MP3)" for a wave tag, "FCC_H264" for a four-character code, or the id in braces.
 std::string GuidToText(const GUID& id);
 
-// Lowest byte first; empty unless all four are printable.
-std::string FourCCToText(uint32_t code);
-
 }    // namespace nolvaret

@@ -1,9 +1,9 @@
 // The last step of every chain: its outputs go into the sink.
 #include <nolvaret/Ids.h>
 
+#include "foundation/PixelFormatText.h"
 #include "graph/Connections.h"
 #include "graph/FileChains.h"
-#include "graph/GuidNames.h"
 #include "platform/com/ClassTable.h"
 #include "platform/system/NoCase.h"
 
@@ -43,7 +43,8 @@ HRESULT ConnectVideo(IGraphBuilder* graph, const XMLNodePtr& options, IBaseFilte
         if (!row.option.empty() && !GetNodeAttribute(options, row.option, false)) continue;
         ComPtr<IBaseFilter> decoder;
         if (FAILED(CreateAndAddFilter(graph, row.classId, row.name, &decoder))) continue;
-        if (ConnectPinToFilter(graph, video, decoder.Get()) == S_OK && ConnectFilters(graph, decoder.Get(), sink) == S_OK)
+        if (ConnectPinToFilter(graph, video, decoder.Get()) == S_OK &&
+            ConnectFilters(graph, decoder.Get(), sink) == S_OK)
             return S_OK;
         graph->RemoveFilter(decoder.Get());
     }

@@ -13,8 +13,9 @@ struct TrackChoice {
     std::optional<size_t> audio{};    // nothing: all of them
 };
 
-// By "video-track", "audio-track" and "MultichannelAudio"; in a transport stream also by what "program", "video-pid" and
-// "audio-pid" find in the names of the pins. Writes "video-tracks", "audio-tracks" and, of a transport stream, "pmt".
+// By "video-track", "audio-track" and "MultichannelAudio"; in a transport stream also by what "program", "video-pid"
+// and "audio-pid" find in the names of the pins. Writes "video-tracks", "audio-tracks" and, of a transport stream,
+// "pmt".
 TrackChoice ChooseTracks(const XMLParse::XMLNodePtr& options, const std::vector<std::string>& videoPins,
                          const std::vector<std::string>& audioPins);
 

@@ -51,7 +51,8 @@ static_assert(sizeof(FilterData) == 104);
 
 std::string FilterDataText(DeviceKind kind) {
     std::string text;
-    for (uint8_t byte : std::bit_cast<std::array<uint8_t, sizeof(FilterData)>>(FilterData{.majorType = RowOf(kind).majorType}))
+    for (uint8_t byte :
+         std::bit_cast<std::array<uint8_t, sizeof(FilterData)>>(FilterData{.majorType = RowOf(kind).majorType}))
         text += FormatText("%02X", byte);
     return text;
 }
@@ -59,7 +60,8 @@ std::string FilterDataText(DeviceKind kind) {
 std::string SanitizeName(std::string_view name) {
     constexpr std::string_view kNotInKeys = "\\/?*|<>\"':";
     std::string plain(name);
-    std::replace_if(plain.begin(), plain.end(), [&](char c) { return kNotInKeys.find(c) != kNotInKeys.npos; }, '_');
+    std::replace_if(
+        plain.begin(), plain.end(), [&](char c) { return kNotInKeys.find(c) != kNotInKeys.npos; }, '_');
     return plain;
 }
 
@@ -107,7 +109,8 @@ HRESULT FilterInstanceRegister(std::string_view name, DeviceKind kind, const GUI
         {std::string(kProcessValue), static_cast<uint32_t>(getpid())},
     };
     if (values)
-        for (const auto& [valueName, text] : values->GetAttributes()) entry.emplace(valueName, text);    // never over ours
+        for (const auto& [valueName, text] : values->GetAttributes())
+            entry.emplace(valueName, text);    // never over ours
     return Settings::OfUser().Write(KeyOf(name, kind), entry);
 }
 
@@ -147,8 +150,8 @@ HRESULT PublishVirtualDevices(const XMLNodePtr& options, std::string_view object
     ParseAttributes(props, kSourceDefaults, {.update = eZUT_AddNew});
 
     const auto nameOf = [&](const KindRow& row) { return GetNodeAttribute(props, row.option, name); };
-    const bool numbered = GetNodeAttribute(props, "correct_name", true) || nameOf(kKinds[0]).empty() ||
-                          nameOf(kKinds[1]).empty();
+    const bool numbered =
+        GetNodeAttribute(props, "correct_name", true) || nameOf(kKinds[0]).empty() || nameOf(kKinds[1]).empty();
     HRESULT result = S_OK;
     for (const KindRow& row : kKinds) {
         if (!GetNodeAttribute(props, row.chosenBy, true)) continue;
@@ -164,7 +167,8 @@ HRESULT WithdrawVirtualDevices(const XMLNodePtr& options, std::string_view name,
     const XMLNodePtr props = CleanUpAndParse(parameters);
     for (const KindRow& row : kKinds) {
         if (!GetNodeAttribute(props, row.chosenBy, true)) continue;
-        const HRESULT hr = name.empty() ? VirtualDeviceCleanup(row.kind, getpid()) : VirtualDeviceUnregister(name, row.kind);
+        const HRESULT hr =
+            name.empty() ? VirtualDeviceCleanup(row.kind, getpid()) : VirtualDeviceUnregister(name, row.kind);
         if (FAILED(hr) && hr != Z_E_NO_ENTRY) return hr;
         options->RemoveAttribute(row.option);
     }

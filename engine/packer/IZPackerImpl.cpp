@@ -113,7 +113,9 @@ std::u16string IZPackerImpl::PackerSourceNameGet_I() { return outlet_->SourceNam
 
 void IZPackerImpl::PackerNonBlockingSet_I(bool nonBlocking) { outlet_->SetNonBlocking(nonBlocking); }
 
-void IZPackerImpl::PackerCourierSet_I(std::shared_ptr<FrameCourier> courier) { intake_->SetCourier(std::move(courier)); }
+void IZPackerImpl::PackerCourierSet_I(std::shared_ptr<FrameCourier> courier) {
+    intake_->SetCourier(std::move(courier));
+}
 
 bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::DeliversHere(QueryFor<IUnknown>(object).Get()); }
 

@@ -58,7 +58,8 @@ HRESULT CCoZFileDS_I::PackerOpen_I(IUnknown* receiver) {
 }
 
 HRESULT CCoZFileDS_I::Open(const std::string& path) {
-    const auto playback = std::make_shared<GraphPlayback>(Tree().GetPropsNode());    // if unused, it goes after the lock
+    const auto playback =
+        std::make_shared<GraphPlayback>(Tree().GetPropsNode());    // if unused, it goes after the lock
     Hold hold(lock_);
     const uint64_t closes = closes_;
     hold.unlock();

@@ -24,7 +24,7 @@ public:
     HRESULT FilePlayStop(double seconds) override;    // holds the frames back; it can start again
     HRESULT FilePosSet(double position, double preroll) override;
     HRESULT FileInOutGet(double* in, double* out, double* duration) override;    // only the duration
-    HRESULT FileRateSet(double) override { return S_OK; }    // the file object skips or repeats
+    HRESULT FileRateSet(double) override { return S_OK; }                        // the file object skips or repeats
     HRESULT FileRateGet(double*) override { return S_OK; }
     HRESULT FileFrameGet(double, double, IZFrame**) override { return E_NOTIMPL; }
 

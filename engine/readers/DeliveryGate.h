@@ -11,9 +11,9 @@
 
 namespace nolvaret {
 
-// Keeps the streaming thread waiting with its frame while the reader is stopped, has no receiver or seeks, and after the
-// receiver has refused the frame or ended the range: until the next start, seek or receiver. Any thread may steer it,
-// also from inside a delivery.
+// Keeps the streaming thread waiting with its frame while the reader is stopped, has no receiver or seeks, and after
+// the receiver has refused the frame or ended the range: until the next start, seek or receiver. Any thread may steer
+// it, also from inside a delivery.
 class DeliveryGate final : public FrameCourier {
 public:
     // marksLast: each frame is held back until the next one or the end has come, so that the last one has eZFF_Last.

@@ -8,11 +8,11 @@
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "foundation/Timecode.h"
-#include "graph/CDecodeParser.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
+#include "readers/GraphChoice.h"
 #include "readers/ImageTarget.h"
 #include "readers/OpenTargets.h"
 #include "readers/ReaderCreation.h"
@@ -65,12 +65,15 @@ public:
 private:
     using Create = HRESULT (Opening::*)(ComPtr<IZPacker_I>* reader);
 
-    HRESULT TryReader(Create create, std::vector<ComPtr<IZPacker_I>>* failed);
+    enum class Attempt { First, Fallback };    // a fallback isn't told the wanted formats
+
+    HRESULT TryReader(Create create, std::vector<ComPtr<IZPacker_I>>* failed, Attempt attempt = Attempt::First);
+    HRESULT TryWithFallback(Create first, Create second, std::vector<ComPtr<IZPacker_I>>* failed);
     HRESULT CreateImage(ComPtr<IZPacker_I>* reader) { return CreateImageReader(Root(), reader); }
     HRESULT CreateSink(ComPtr<IZPacker_I>* reader) { return CreateSinkReader(Root(), reader); }
     HRESULT CreateDecoder(ComPtr<IZPacker_I>* reader);
-    bool WantsFilterGraph() const;
-    void HandOver(IZPacker_I* reader, const std::string& options);
+    HRESULT CreateGraphReader(ComPtr<IZPacker_I>* reader) { return CreateDSReader(reader); }
+    void HandOver(IZPacker_I* reader, Create create, Attempt attempt);
     HRESULT OpenItem();
     void LimitPicture();
     XMLNodePtr Root() const { return readers_.owner_.Tree().GetPropsNode(); }
@@ -94,11 +97,13 @@ HRESULT FileReaders::Opening::Reuse() {
 HRESULT FileReaders::Opening::Run(std::vector<ComPtr<IZPacker_I>>* failed) {
     if (IsObjectUrl(target_)) {
         state_.kind = Kind::Stream;
-        return TryReader(&Opening::CreateSink, failed);
+        return TryWithFallback(&Opening::CreateSink, &Opening::CreateDecoder, failed);
     }
     if (IsImageFileName(target_) == ImageKind::None || GetNodeAttribute(options_, "image.force_ffmpeg", false)) {
         state_.kind = IsStreamUrl(target_) ? Kind::Stream : Kind::File;
-        return TryReader(&Opening::CreateDecoder, failed);
+        if (WantsFilterGraph(options_, target_))
+            return TryWithFallback(&Opening::CreateGraphReader, &Opening::CreateDecoder, failed);
+        return TryWithFallback(&Opening::CreateDecoder, &Opening::CreateGraphReader, failed);
     }
     state_.kind = Kind::Image;
     HRESULT hr = TryReader(&Opening::CreateImage, failed);
@@ -108,35 +113,34 @@ HRESULT FileReaders::Opening::Run(std::vector<ComPtr<IZPacker_I>>* failed) {
     return hr;
 }
 
-HRESULT FileReaders::Opening::TryReader(Create create, std::vector<ComPtr<IZPacker_I>>* failed) {
+HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second, std::vector<ComPtr<IZPacker_I>>* failed) {
+    const HRESULT hr = TryReader(first, failed);
+    if (SUCCEEDED(hr) || !IsDecoderAvailable() || !GetNodeAttribute(options_, "decode.fallback", false)) return hr;
+    return TryReader(second, failed, Attempt::Fallback);
+}
+
+HRESULT FileReaders::Opening::TryReader(Create create, std::vector<ComPtr<IZPacker_I>>* failed, Attempt attempt) {
     ComPtr<IZPacker_I> reader;
     if (HRESULT hr = (this->*create)(&reader); FAILED(hr)) return hr;
     slot_.Set(reader);
-    // The others read the options where they are.
-    HandOver(reader.Get(), create == &Opening::CreateDecoder ? SaveToStream(options_) : std::string());
+    HandOver(reader.Get(), create, attempt);
     const HRESULT hr = OpenItem();
     if (FAILED(hr)) failed->push_back(slot_.Detach());
     return hr;
 }
 
 HRESULT FileReaders::Opening::CreateDecoder(ComPtr<IZPacker_I>* reader) {
-    if (WantsFilterGraph()) return REGDB_E_CLASSNOTREG;
     if (EqualNoCase(FindFileExtension(target_), ".sbe")) readers_.owner_.Tree().Set("object::external_process", false);
     return CoCreateInstance(CLSID_ZDecoderReader, nullptr, 0, IID_IZPacker_I, reader->PutVoid());
 }
 
-// Media files go to the decoder unless a client, or the table of file types, names the other reader.
-bool FileReaders::Opening::WantsFilterGraph() const {
-    const std::string choice = GetNodeAttribute(options_, "decode", "");
-    if (state_.kind == Kind::Image || EqualNoCase(choice, "ffmpeg")) return false;
-    const XMLNodePtr type = CDecodeParser::Get().ParseOpenTarget(target_);
-    return type && (EqualNoCase(choice, "dshow") || EqualNoCase(GetNodeAttribute(type, "decode", ""), "dshow"));
-}
-
 // What the reader doesn't like about it shows when it opens.
-void FileReaders::Opening::HandOver(IZPacker_I* reader, const std::string& options) {
+void FileReaders::Opening::HandOver(IZPacker_I* reader, Create create, Attempt attempt) {
+    std::string options;    // the other readers read them where they are
+    if (create == &Opening::CreateDecoder) options = SaveToStream(options_);
+    if (create == &Opening::CreateGraphReader) options = GraphReaderParameters(options_, target_);
     if (auto file = QueryFor<IZFile>(reader)) file->FileNameSet(ToUtf16(target_).c_str(), ToUtf16(options).c_str());
-    if (auto format = QueryFor<IZFormat>(reader)) {
+    if (auto format = QueryFor<IZFormat>(reader); format && attempt == Attempt::First) {
         const Z_AV_PROPS wanted = readers_.formats_.GetSlot(eZFT_Convert);
         format->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
         format->FormatAudioSet(eZFT_Convert, &wanted.audProps);

@@ -8,7 +8,7 @@
 
 #include "packer/IZPackerImpl.h"
 #include "platform/com/Weak.h"
-#include "sink/SinkInterface.h"
+#include "sink/SinkFilter.h"
 
 namespace nolvaret {
 
@@ -18,14 +18,17 @@ constexpr uint32_t kSeekThreadEnd = 1000;    // ms; inside a client's call it is
 
 }    // namespace
 
-// The sink's receiver. It passes on what comes from the pins that play, and doesn't own the reader, which owns the sink.
+// The sink's receiver. It passes on what comes from the pins that play, and doesn't own the reader, which owns the
+// sink.
 class GraphPlayback::SinkReceiver final : public ComObject<SinkReceiver, IZReceiver_I> {
 public:
     using Exposes = Interfaces<IZReceiver_I>;
 
     // The first channel is the packer's master.
     SinkReceiver(IZPackerImpl& packer, std::vector<std::u16string> channels)
-        : packer_(packer), link_(QueryFor<IZLink_I>(static_cast<IZPacker_I*>(&packer))), channels_(std::move(channels)) {}
+        : packer_(packer),
+          link_(QueryFor<IZLink_I>(static_cast<IZPacker_I*>(&packer))),
+          channels_(std::move(channels)) {}
 
     HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) override {
         const Borrowed reader = BorrowFor(channel);
@@ -69,17 +72,20 @@ GraphPlayback::~GraphPlayback() = default;
 
 HRESULT GraphPlayback::Build(const std::string& path) {
     // Its events say nothing that the frames don't.
-    if (HRESULT hr = chain_.BuildAndRegisterGraph(path, std::make_shared<CThreadEventReceiver>()); FAILED(hr)) return hr;
+    if (HRESULT hr = chain_.BuildAndRegisterGraph(path, std::make_shared<CThreadEventReceiver>()); FAILED(hr))
+        return hr;
     seeking_ = chain_.Sink().As<IMediaSeeking>();
     gate_ = std::make_shared<DeliveryGate>(!chain_.IsLive());
     return seeking_ ? S_OK : E_NOINTERFACE;
 }
 
 HRESULT GraphPlayback::Connect(IZPackerImpl& packer) {
+    std::vector<std::pair<std::string, Z_AV_PROPS>> formats;
+    if (HRESULT hr = SinkFormatGet(chain_.Sink().Get(), formats); FAILED(hr)) return hr;
     std::vector<std::u16string> channels;
-    for (const SinkFormat& format : GetSinkFormats(chain_.Sink().Get())) {
-        channels.push_back(format.channel);
-        if (HRESULT hr = packer.PackerFormatSet_I(channels.back().c_str(), nullptr, &format.props); FAILED(hr)) return hr;
+    for (const auto& [pin, format] : formats) {
+        channels.push_back(ToUtf16(pin));
+        if (HRESULT hr = packer.PackerFormatSet_I(channels.back().c_str(), nullptr, &format); FAILED(hr)) return hr;
     }
     if (channels.empty()) return E_UNEXPECTED;    // only sound, and that is disabled
     packer.PackerCourierSet_I(gate_);

@@ -3,12 +3,17 @@
 #include <nolvaret/Ids.h>
 
 #include "platform/com/ClassTable.h"
+#include "readers/CCoZFileDS_I.h"
 #include "readers/CCoZFileImg_I.h"
 #include "readers/CCoZFileSink_I.h"
 
 namespace nolvaret {
 
 bool IsDecoderAvailable() { return FindClass(CLSID_ZDecoderReader) != nullptr; }
+
+HRESULT CreateDSReader(ComPtr<IZPacker_I>* reader) {
+    return CreateObject<CCoZFileDS_I>(nullptr, IID_IZPacker_I, reader->PutVoid());
+}
 
 HRESULT CreateImageReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader) {
     return ComCall([&] {

@@ -5,8 +5,10 @@
 
 namespace nolvaret {
 
-// Whether media files can be opened at all in this process.
+// Whether this process has the media reader. Without it every media file goes through a filter graph.
 bool IsDecoderAvailable();
+
+HRESULT CreateDSReader(ComPtr<IZPacker_I>* reader);
 
 // Both use the file object's own properties, whose root is given.
 HRESULT CreateImageReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader);

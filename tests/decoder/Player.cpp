@@ -97,13 +97,17 @@ void Receiver::Forget() {
     ends_ = flushes_ = 0;
 }
 
-Player::Player(const std::string& path, const std::string& options, double rate) {
-    packer = CreateClass<IZPacker_I>(CLSID_ZDecoderReader);
+Player::Player(const std::string& path, const std::string& options, double rate)
+    : Player(CreateClass<IZPacker_I>(CLSID_ZDecoderReader), path, options) {
+    if (rate != 1.0) file->FileRateSet(rate);
+}
+
+Player::Player(ComPtr<IZPacker_I> reader, const std::string& path, const std::string& options) {
+    packer = std::move(reader);
     file = packer.As<IZFile>();
     props = packer.As<IZProps>();
     file->FileNameSet(BStr(path), BStr(options));
     opened = packer->PackerOpen_I(nullptr);
-    if (rate != 1.0) file->FileRateSet(rate);
 }
 
 void Player::Start() {

@@ -59,6 +59,7 @@ private:
 
 struct Player {
     explicit Player(const std::string& path, const std::string& options = {}, double rate = 1.0);
+    Player(ComPtr<IZPacker_I> reader, const std::string& path, const std::string& options);    // another kind
     ~Player() {
         if (packer) packer->PackerClose_I();
     }

@@ -7,6 +7,7 @@
 
 #include "framework/StoredOptions.h"
 #include "graph/CDecodeParser.h"
+#include "platform/filters/GraphClasses.h"
 #include "platform/system/Settings.h"
 
 namespace nolvaret {
@@ -18,6 +19,7 @@ TEST(FileTypes, AreKnownByNameSchemeAndBeginning) {
 
     // What a user stored: another reader, another list of marks, a type of his own.
     Settings::OfUser().Write("Key\\Decode", {{"MKV.Decode", "dshow"}, {"MXF", ".mxf,.op1a"}, {"IMG.Decode", "dshow"}});
+    RegisterGraphClasses();
     EXPECT_EQ(table.InitDecoderDefaults("Key"), S_OK);
     EXPECT_EQ(table.InitDecoderDefaults("Key"), S_FALSE);
 

@@ -5,6 +5,7 @@
 
 #include "graph/CDecodeParser.h"
 #include "packer/IZPackerImpl.h"
+#include "platform/filters/GraphClasses.h"
 #include "proptree/XmlReader.h"
 #include "readers/FileReaders.h"
 #include "readers/ReaderFile.h"
@@ -124,6 +125,7 @@ struct FileReadersTest : testing::Test {
 
 TEST_F(FileReadersTest, ChoosesTheReaderForATarget) {
     using Kind = FileReaders::Kind;
+    RegisterGraphClasses();    // but no splitter: a graph fails
     CDecodeParser::Get().InitDecoderDefaults("Test");
     const struct {
         const char *target, *options;
@@ -135,8 +137,11 @@ TEST_F(FileReadersTest, ChoosesTheReaderForATarget) {
         {"#F80", "", S_OK, Kind::Image},
         {"/clip.mp4", "", S_OK, Kind::File, true},
         {"/clip.unknown", "decode=dshow", S_OK, Kind::File, true},
-        {"/clip.mp4", "decode=dshow", REGDB_E_CLASSNOTREG, Kind::File},
-        {"bcbridge://x", "", REGDB_E_CLASSNOTREG, Kind::File},
+        {"/clip.mp4", "decode=dshow", VFW_E_NOT_FOUND, Kind::File},
+        {"/clip.mp4", "decode=dshow decode.fallback=1", S_OK, Kind::File, true},
+        {"/bad.mp4", "decode.fallback=1", VFW_E_NOT_FOUND, Kind::File},
+        {"nr://nobody", "decode.fallback=1", S_OK, Kind::Stream, true},
+        {"bcbridge://x", "", VFW_E_NOT_FOUND, Kind::File},
         {"bcbridge://x", "decode=FFmpeg", S_OK, Kind::File, true},
         {"UDP://239.0.0.1:1234", "", S_OK, Kind::Stream, true},
         {"nr://nobody", "", Z_E_NO_ENTRY, Kind::Stream},
@@ -147,7 +152,7 @@ TEST_F(FileReadersTest, ChoosesTheReaderForATarget) {
     };
     for (auto& c : cases) {
         SCOPED_TRACE(c.target);
-        SetFileOptions("decode=auto image.force_ffmpeg=0");
+        SetFileOptions("decode=auto decode.fallback=0 image.force_ffmpeg=0");
         SetFileOptions(c.options);
         EXPECT_EQ(Open(c.target), c.result);
         EXPECT_EQ(readers.GetKind(), c.kind);
@@ -156,7 +161,7 @@ TEST_F(FileReadersTest, ChoosesTheReaderForATarget) {
     }
     EXPECT_EQ(Open(""), E_INVALIDARG);
     UseDecoder(false);
-    EXPECT_EQ(Open("/clip.mp4"), REGDB_E_CLASSNOTREG);
+    EXPECT_EQ(Open("/clip.mp4"), VFW_E_NOT_FOUND);    // of the graph
     EXPECT_EQ(Open("/missing.png"), FILE_E_BAD_IMAGE);
 }
 

@@ -1,0 +1,47 @@
+#include "readers/GraphChoice.h"
+
+#include "graph/CDecodeParser.h"
+#include "proptree/Merge.h"
+#include "proptree/XmlReader.h"
+#include "proptree/XmlWriter.h"
+#include "readers/ReaderCreation.h"
+
+namespace nolvaret {
+
+namespace {
+
+using XMLParse::XMLNodePtr;
+
+bool NamesReader(const XMLNodePtr& node, std::string_view reader) {
+    return EqualNoCase(GetNodeAttribute(node, "decode", ""), reader);
+}
+
+// A client who asks for the media reader gets it whatever the table says.
+XMLNodePtr FindFileType(const XMLNodePtr& options, const std::string& target) {
+    return IsDecoderAvailable() && NamesReader(options, "ffmpeg") ? nullptr
+                                                                  : CDecodeParser::Get().ParseOpenTarget(target);
+}
+
+}    // namespace
+
+bool WantsFilterGraph(const XMLNodePtr& options, const std::string& target) {
+    if (!IsDecoderAvailable()) return true;
+    const XMLNodePtr type = FindFileType(options, target);
+    return type && (NamesReader(options, "dshow") || NamesReader(type, "dshow"));
+}
+
+std::string GraphReaderParameters(const XMLNodePtr& options, const std::string& target) {
+    const XMLNodePtr parameters = XMLParse::CreateNode("decode"), type = FindFileType(options, target);
+    if (type) {
+        ParseAttributes(parameters, GetNodeAttribute(type, "parameters", ""));
+        MergeAttributes(type, parameters, eZUT_AddNew);
+        SetNodeAttribute(parameters, "file-type", type->GetName());
+    }
+    // Decoders that the client names go before those that the table lists for the stream's code.
+    if (NodeAttributeExists(options, "videodecoder")) SetNodeAttribute(parameters, "fcc-first", false);
+    if (NodeAttributeExists(options, "audiodecoder")) SetNodeAttribute(parameters, "tag-first", false);
+    MergeAttributes(options, parameters, eZUT_Update);
+    return SaveToStream(parameters);
+}
+
+}    // namespace nolvaret
