@@ -5,6 +5,7 @@
 
 #include <filesystem>
 
+#include "audio/ZExtAudioImpl.h"
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayerSetup.h"
 #include "formats/FormatNodes.h"
@@ -309,6 +310,7 @@ void CCoZFile::ObjectCloseBody() {
     counts_.SetOpen(false);
     Delay().Close();
     FrameBuffer().Clear(true);
+    ExternalAudio().Stop();
     ResetAudioState();
     LoadImageStub({});
 }
@@ -374,6 +376,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     PropertyTree& tree = Tree();
     std::string_view option;
     if (EqualNoCase(path, "file::img_stub")) LoadImageStub(value);
+    ExternalAudio().OnPropsSet(path, IsPlaying());
     if (EqualNoCase(path, "internal_receiver")) {
         SetInternalReceiver(tree.Get("internal_receiver", 0));
     } else if (StartsWithNoCase(path, "file::", &option)) {

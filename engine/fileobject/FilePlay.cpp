@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "audio/ZExtAudioImpl.h"
 #include "fileobject/FileTurn.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
@@ -69,6 +70,7 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
         Hold hold(playLock_);
         SetPlaying(seconds);
     }
+    ExternalAudio().Start();    // first, so that every frame has its channels
     HRESULT hr = ConnectReader(reader);
     if (FAILED(hr)) StopPlaying();
     return FAILED(hr) ? hr : S_OK;
@@ -111,6 +113,7 @@ void CCoZFile::StopPlaying() {
     Draining waits(*this);
     PackerClose_I();
     StopOutputThread();
+    ExternalAudio().Stop();
 }
 
 void CCoZFile::SetState(eZState state) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "formats/NodeExport.h"
 #include "foundation/FrameRuntime.h"
 #include "framework/PropsRoutes.h"
 #include "output/IZProxyImpl2.h"
@@ -45,12 +46,7 @@ void PreviewLink::Disconnect(IZProxyImpl2& output) {
 
 void PreviewLink::SetOptions(PropertyTree& options) {
     ComPtr<IZObject> preview = preview_.Get();
-    if (!preview) return;
-    for (std::string_view name : kPreviewOptions) {
-        bool found = false;
-        std::string value = options.Get(name, "", &found);
-        if (found) PropsSetAny(preview.Get(), name, value);
-    }
+    if (preview) FlattenNodeTree(options.GetPropsNode(), preview.Get(), Names(kPreviewOptions.data(), kPreviewOptions.size()));
 }
 
 std::optional<HRESULT> PreviewLink::SetOption(std::string_view path, std::string_view value) {

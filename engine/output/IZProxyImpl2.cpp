@@ -41,7 +41,7 @@ void CorrectFormat(Z_VID_PROPS* props, const Z_VID_PROPS& correction) {
 }    // namespace
 
 IZProxyImpl2::Stages::Stages(PropertyTree& tree, PluginList& plugins)
-    : picture(tree), loudness(tree), overlays(tree, plugins), statistics(tree) {
+    : picture(tree), loudness(tree), externalAudio(tree), overlays(tree, plugins), statistics(tree) {
     convertForOwner.Bind(tree, kConvertForOwner, "object");
     frameSync.Bind(tree, kFrameSync, "object");
     frameData.Bind(tree, kFrameData, "object");
@@ -202,6 +202,8 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     if (!hold) return IsStopping() ? PACKER_E_STOPPED : E_ABORT;
     if (ApplyPlaylistTimecode(sender, &time, frame) == OUTPUT_E_OFF_AIR) return OUTPUT_E_OFF_AIR;
     frame->FrameTimeSet(&time);
+    const ComPtr<IZFFrame_I> withCaptured = InsertCapturedSound(frame);
+    frame = withCaptured.Get();
 
     ComPtr<IZFFrame_I> shown;
     if (HRESULT hr = stages_->overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put()); FAILED(hr)) return hr;

@@ -134,6 +134,7 @@ private:
     HRESULT RouteOutputFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
     HRESULT PauseFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    ComPtr<IZFFrame_I> InsertCapturedSound(IZFFrame_I* frame);    // the frame itself without a device
     void EndTimedPause();
     void OutputFormat(Z_AV_PROPS* format) final;
     void OnFrameRead() final { converter_.MarkShown(); }

@@ -3,6 +3,8 @@
 
 namespace nolvaret {
 
+ZExtAudioImpl& IZProxyImpl2::ExternalAudio() { return stages_->externalAudio; }
+
 HRESULT IZProxyImpl2::PutThroughTracks_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!stages_->audioEnabled.Get()) return IZProxyImpl2::ReceiverPutFrame_I(channel, source, frame);
     ComPtr<IZFFrame_I> mixed(frame);
@@ -12,6 +14,13 @@ HRESULT IZProxyImpl2::PutThroughTracks_I(const char16_t* channel, IUnknown* sour
     const bool isRefused = hr == OUTPUT_E_OFF_AIR || hr == PACKER_E_NO_RECEIVER || hr == E_ABORT;
     if (isMixed && isRefused) Audio_Rewind();
     return hr;
+}
+
+ComPtr<IZFFrame_I> IZProxyImpl2::InsertCapturedSound(IZFFrame_I* frame) {
+    ComPtr<IZFFrame_I> result(frame);
+    // After a failure the frame goes on without them.
+    ExternalAudio().MixInsertedAudio(&result, [this] { return IsStopping() || IsDeliveryRecalled(); });
+    return result;
 }
 
 }    // namespace nolvaret

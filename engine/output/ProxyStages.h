@@ -1,6 +1,7 @@
 // What a frame passes on its way out of an object, with the options that each stage reads.
 #pragma once
 #include "audio/FrameLoudness.h"
+#include "audio/ZExtAudioImpl.h"
 #include "output/BoundPictureOptions.h"
 #include "output/IZProxyImpl2.h"
 #include "output/OutputStatsState.h"
@@ -35,6 +36,7 @@ struct IZProxyImpl2::Stages {
     LatestText audioFilter, videoFilter;
     BoundPictureOptions picture;
     FrameLoudness loudness;
+    ZExtAudioImpl externalAudio;
     OutputOverlays overlays;
     OutputStatsState statistics;
 };

@@ -109,18 +109,22 @@ HRESULT CCoAMInputFile::AudioReadAt(const Request& request, Sound* sound) {
 const uint8_t* CCoAMInputFile::Convert(const Z_AUD_PROPS& from, const Request& request) {
     Z_AUD_PROPS to = request.format;
     to.nChannels = from.nChannels;
-    if (!AudioPropsMatch(&converter_.Format(), &to)) {
-        converter_.Reset(true);
-        converter_.SetFormat(&to);
+    if (!AudioPropsMatch(&convertedFormat_, &to)) {
+        convertedFormat_ = to;
+        converter_.SetTarget(to);
         // The resampler holds back a few samples, and two rates never give the same count for each frame.
-        if (from.nSamplesPerSec != to.nSamplesPerSec)
-            converter_.PutInterleaved(&to, nullptr, AudioPropsSamplesToBytes(&to, kResamplerMargin), false, false);
+        const int64_t margin = from.nSamplesPerSec != to.nSamplesPerSec ? kResamplerMargin : 0;
+        converted_.assign(static_cast<size_t>(AudioPropsSamplesToBytes(&to, margin)), 0);
     }
-    converter_.PutInterleaved(&from, block_.data(), static_cast<int64_t>(block_.size()), false, false);
-    block_.resize(static_cast<size_t>(AudioPropsSamplesToBytes(&to, static_cast<int64_t>(request.samples))));
-    std::fill(block_.begin(), block_.end(), 0);
-    converter_.ReadSamples(&to, block_.data(), static_cast<int32_t>(request.samples));
-    converter_.Remove(static_cast<int32_t>(request.samples));
+    size_t bytes = block_.size();
+    if (auto* sound = static_cast<const uint8_t*>(converter_.AudioConvertFrame(&from, block_.data(), &bytes)))
+        converted_.insert(converted_.end(), sound, sound + bytes);
+
+    const int64_t wanted = AudioPropsSamplesToBytes(&to, static_cast<int64_t>(request.samples));
+    const auto end = converted_.begin() + std::min<int64_t>(wanted, std::ssize(converted_));
+    block_.assign(converted_.begin(), end);
+    block_.resize(static_cast<size_t>(wanted));    // silence for what is missing
+    converted_.erase(converted_.begin(), end);
     return block_.data();
 }
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "audio/AudioFrameConverter.h"
 #include "audio/CRingBufferEx.h"
-#include "audio/ZAudioBuffer2.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
@@ -87,7 +87,9 @@ private:
     // The reader's own
     std::vector<uint8_t> block_;
     SampleCount count_;          // at the ring's rate, when it isn't the wanted one
-    ZAudioBuffer2 converter_;    // to the wanted rate and width
+    AudioFrameConverter converter_;    // to the wanted rate and width
+    Z_AUD_PROPS convertedFormat_{};
+    std::vector<uint8_t> converted_;    // what the next frames will take
 };
 
 }    // namespace nolvaret

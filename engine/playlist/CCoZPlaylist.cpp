@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "audio/ZExtAudioImpl.h"
 #include "fileobject/PlayerSetup.h"
 #include "formats/FormatNodes.h"
 #include "foundation/Paths.h"
@@ -174,6 +175,7 @@ HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
 HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
     if (name->empty()) *name = "ZFile";
     OpenOutput(peer, name);
+    ExternalAudio().Start();    // first, so that every frame has its channels
     SetListState(eZS_Stopped);    // or the background's first frame would count as one of a closed list
     list_.starter.InitCur(list_.items.Current());
     list_.starter.InitNext(list_.items.Next());
@@ -196,6 +198,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
 void CCoZPlaylist::ObjectCloseBody() {
     CloseOutput();
     list_.editor.PlaylistClose(GetInternalReceiver() != 0);
+    ExternalAudio().Stop();
     ResetAudioState();
 }
 
@@ -508,6 +511,7 @@ HRESULT CCoZPlaylist::PropsGet(const char16_t* name, BSTR* value) {
 }
 
 HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) {
+    ExternalAudio().OnPropsSet(path, ListState() > eZS_Stopped);
     if (EqualNoCase(path, "internal_receiver")) {
         SetInternalReceiver(Tree().Get("internal_receiver", 0));
     } else if (EqualNoCase(path, "object::scale_type")) {

@@ -89,5 +89,20 @@ TEST(AudioProcessors, FollowTheirOptions) {
     EXPECT_NEAR(play(), 1, 0.01);
 }
 
+TEST(AudioProcessors, ASilentChannelLeavesItsNeighbourAlone) {
+    PropertyTree tree;
+    AudioProcessors processors(tree);
+    tree.Set("audio::compressor::enabled", true);
+    std::vector<int16_t> left, right;
+    for (int frame = 0; frame < 50; ++frame) {
+        left = Sine<int16_t>(32767, 1920), right.assign(1920, 0);
+        void* planes[] = {left.data(), right.data()};
+        processors.AudioProcessorsRun({2, 48000, 16, 0}, planes, 1920);
+    }
+    EXPECT_NEAR(20 * std::log10(left[12] / 32767.0), -6, 0.1);    // the first and the last crest of a frame
+    EXPECT_NEAR(left[12], left[1920 - 36], 2);
+    EXPECT_EQ(right, std::vector<int16_t>(1920, 0));
+}
+
 }    // namespace
 }    // namespace nolvaret

@@ -1,0 +1,278 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <functional>
+#include <random>
+#include <thread>
+
+#include "proptree/XmlReader.h"
+#include "proptree/XmlWriter.h"
+#include "tests/audio/SoundTools.h"
+
+namespace nolvaret {
+namespace {
+
+using testing::ElementsAre;
+
+ComPtr<TrackOwner> Owner(int channels, const char16_t* split = nullptr) {
+    ComPtr<TrackOwner> owner = MakeObject<TrackOwner>();
+    owner->SetInputProps({channels, 48000, 16, 0});
+    if (split) owner->AudioSplitStringSet(split);
+    return owner;
+}
+
+ComPtr<IZAudioTrack> AddVirtual(TrackOwner& owner, int32_t source, const char16_t* channels, eZAudioTrackMode mode) {
+    ComPtr<IZAudioTrack> track;
+    EXPECT_EQ(owner.AudioTrackAdd(source, channels, u"extra", track.Put()), S_OK);
+    track->TrackModeSet(mode, 0, 0);
+    return track;
+}
+
+int TrackCount(TrackOwner& owner) {
+    int32_t count = -1;
+    owner.AudioTracksGetCount(&count);
+    return count;
+}
+
+eZAudioTrackMode ModeOf(const ComPtr<IZAudioTrack>& track) {
+    eZAudioTrackMode mode{};
+    EXPECT_EQ(track->TrackModeGet(&mode, nullptr, nullptr), S_OK);
+    return mode;
+}
+
+ComPtr<IZFFrame_I> FullScale(int channels) {
+    const std::vector<float> ones(size_t(kFrameSamples * channels), 1);
+    return FrameOfSound({channels, 48000, -32, 0}, ones.data());
+}
+
+XMLParse::XMLNodePtr Document(const std::string& audio) {
+    XMLParse::XMLNodePtr document = XMLParse::CreateNode("file");
+    EXPECT_EQ(ParseText(document, "<file>" + audio + "</file>"), S_OK);
+    return document;
+}
+
+TEST(Tracks, UntouchedSoundKeepsEveryBit) {
+    std::mt19937 random(1);
+    for (int32_t bits : {16, 20, 24, 32, -32})
+        for (int32_t channels : {1, 2, 7, 32}) {
+            const Z_AUD_PROPS format{channels, 48000, bits, 0};
+            std::vector<uint8_t> noise(size_t(AudioPropsSamplesToBytes(&format, kFrameSamples)));
+            for (uint8_t& byte : noise) byte = uint8_t(random());
+            const ComPtr<IZFFrame_I> out = MakeObject<TrackOwner>()->Play(FrameOfSound(format, noise.data()));
+            EXPECT_TRUE(SoundOf<uint8_t>(out) == noise) << bits << " bits, " << channels << " channels";
+            EXPECT_EQ(uint32_t(PropsOfFrame(out).audProps.nTrackSplitBits), 1u << (channels - 1));
+        }
+}
+
+TEST(Tracks, DecideWhichChannelsLeave) {
+    auto mode = [](TrackOwner& owner, int number, eZAudioTrackMode value, int to = 0, double db = 0) {
+        EXPECT_EQ(owner.Track(number)->TrackModeSet(value, to, db), S_OK);
+    };
+    const struct {
+        const char* name;
+        std::function<void(TrackOwner&)> change;
+        std::vector<int> channels;
+        int32_t split;
+    } cases[] = {
+        {"as split", [](auto&) {}, {1, 2, 3, 4, 5, 6}, 0x2A},
+        {"disabled", [&](auto& o) { mode(o, 1, eZAT_Disabled); }, {1, 2, 5, 6}, 0xA},
+        {"the last exclusive one", [&](auto& o) { mode(o, 0, eZAT_Exclusive), mode(o, 2, eZAT_Exclusive); }, {5, 6}, 2},
+        {"all in one", [&](auto& o) { mode(o, 1, eZAT_Mix_Exclusive); }, {9, 12}, 2},
+        {"added", [&](auto& o) { mode(o, 2, eZAT_Enabled_AddTo, 0, 20); }, {51, 62, 3, 4, 5, 6}, 0x2A},
+        {"only added", [&](auto& o) { mode(o, 0, eZAT_Disabled_AddTo, 2); }, {3, 4, 6, 8}, 0xA},
+        {"added to itself", [&](auto& o) { mode(o, 0, eZAT_Enabled_AddTo, 0); }, {2, 4, 3, 4, 5, 6}, 0x2A},
+        {"added to none", [&](auto& o) { mode(o, 0, eZAT_Disabled_AddTo, 3); }, {3, 4, 5, 6}, 0xA},
+        {"to the front", [](auto& o) { o.Track(2)->TrackOrderSet(-5); }, {5, 6, 1, 2, 3, 4}, 0x2A},
+        {"never to the end", [](auto& o) { o.Track(0)->TrackOrderSet(2); }, {3, 4, 1, 2, 5, 6}, 0x2A},
+        {"sides swapped", [](auto& o) { o.Track(1)->TrackChannelOrderSet(0, 0, 1); }, {1, 2, 4, 3, 5, 6}, 0x2A},
+        {"mono tracks", [](auto& o) { o.AudioChannelsPerTrackSet(1); }, {3, 7, 11}, 7},
+        {"six into two", [](auto& o) { o.AudioSplitStringSet(u"6"), o.Track(0)->TrackChannelsSet(2); }, {13, 15}, 2},
+        {"odd counts", [](auto& o) { o.AudioSplitStringSet(u"0, 1, -3, 2, 40, 1"); }, {1, 2, 3, 4, 5, 6}, 0x25},
+        {"empty tracks", [](auto& o) { o.AudioTracksSetCount(5); }, {1, 2, 3, 4, 5, 6}, 0x2A},
+        {"virtual", [](auto& o) { AddVirtual(o, 1, u"1, 0, 9, -7", eZAT_Exclusive); }, {4, 3, 0, 0}, 8},
+        {"the exclusive one has left",
+         [](auto& o) { o.AudioTrackRemove(AddVirtual(o, -1, nullptr, eZAT_Exclusive).Get()); },
+         {1, 2, 3, 4, 5, 6},
+         0x2A},
+        {"nothing", [&](auto& o) { o.AudioSplitStringSet(u"6"), mode(o, 0, eZAT_Disabled); }, {}, 0},
+    };
+    for (const auto& c : cases) {
+        const ComPtr<TrackOwner> owner = Owner(6, u"2, 2, 2");
+        c.change(*owner.Get());
+        const ComPtr<IZFFrame_I> in = CountingFrame(6), out = owner->Play(in);
+        EXPECT_EQ(ChannelsOf(out), c.channels) << c.name;
+        EXPECT_EQ(PropsOfFrame(out).audProps.nTrackSplitBits, c.split) << c.name;
+        EXPECT_EQ(SoundOf<int16_t>(out).size(), c.channels.size() * kFrameSamples) << c.name;
+        EXPECT_THAT(ChannelsOf(in), ElementsAre(1, 2, 3, 4, 5, 6)) << c.name;    // it may come again
+    }
+}
+
+TEST(Tracks, StayWithinThirtyTwoChannels) {
+    const ComPtr<TrackOwner> full = Owner(32, u"2,2,2,2,2,2,2,2,2,2,2,2,2,2,2,2");
+    EXPECT_EQ(ModeOf(full->Track(14)), eZAT_Enabled);
+    EXPECT_EQ(ModeOf(full->Track(15)), eZAT_Disabled);
+    EXPECT_EQ(full->AudioTrackAdd(-1, u"0, 1", nullptr, nullptr), AUDIO_E_NO_ROOM);
+    EXPECT_EQ(full->Track(0)->TrackChannelsSet(5), AUDIO_E_NO_ROOM);
+    EXPECT_EQ(full->AudioChannelsPerTrackSet(2), S_OK);
+    EXPECT_EQ(full->AudioChannelsPerTrackSet(1), AUDIO_E_TOO_MANY_TRACKS);
+    EXPECT_EQ(full->Track(0)->TrackChannelsSet(1), AUDIO_E_CHANNELS_FIXED);
+
+    const ComPtr<TrackOwner> owner = Owner(8);
+    owner->Track(0)->TrackModeSet(eZAT_Disabled, 0, 0);
+    EXPECT_EQ(owner->Track(0)->TrackChannelsSet(40), AUDIO_E_NO_ROOM);
+    EXPECT_EQ(owner->Track(0)->TrackChannelsSet(INT32_MAX), AUDIO_E_NO_ROOM);
+    EXPECT_EQ(owner->AudioChannelsPerTrackSet(33), AUDIO_E_TOO_MANY_TRACKS);
+    EXPECT_EQ(owner->AudioTracksSetCount(257), E_INVALIDARG);
+    EXPECT_EQ(owner->AudioTracksSetCount(-1), S_OK);
+    EXPECT_EQ(TrackCount(*owner.Get()), 1);
+}
+
+TEST(Tracks, VirtualOnesAreNumberedAfterThoseOfTheInput) {
+    const ComPtr<TrackOwner> owner = Owner(4);
+    const auto first = AddVirtual(*owner.Get(), 0, u"1", eZAT_Enabled);
+    const auto second = AddVirtual(*owner.Get(), -1, u"3", eZAT_Enabled);
+    EXPECT_EQ(owner->AudioTrackAdd(1, nullptr, nullptr, nullptr), E_INVALIDARG);
+    EXPECT_EQ(owner->AudioTrackAdd(7, nullptr, nullptr, nullptr), Z_E_INDEX);
+    EXPECT_EQ(owner->AudioTrackRemove(owner->Track(0).Get()), AUDIO_E_NOT_VIRTUAL);
+    EXPECT_EQ(owner->AudioTrackRemove(nullptr), Z_E_NO_ENTRY);
+    EXPECT_EQ(owner->AudioTrackRemove(first.Get()), S_OK);
+    EXPECT_EQ(owner->AudioTrackRemove(first.Get()), Z_E_NO_ENTRY);
+
+    const auto third = AddVirtual(*owner.Get(), 0, u"0", eZAT_Enabled);
+    EXPECT_EQ(owner->Track(1), third);
+    owner->AudioSplitStringSet(u"2, 2");
+    EXPECT_EQ(owner->Track(2), third);
+    EXPECT_EQ(owner->Track(3), second);
+    EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(4))), ElementsAre(1, 2, 4, 1, 3, 4));
+
+    BStr channels;
+    int32_t source = 0;
+    EXPECT_EQ(second->TrackIsVirtual(nullptr, &source, channels.Put()), S_OK);
+    EXPECT_EQ(source, -1);
+    EXPECT_EQ(channels.Utf8(), "3");
+    EXPECT_EQ(owner->Track(0)->TrackIsVirtual(nullptr, nullptr, nullptr), S_FALSE);
+}
+
+TEST(Tracks, ARampIsOneStraightLineAlsoWhenFramesComeAgain) {
+    const ComPtr<TrackOwner> owner = Owner(1);
+    owner->Track(0)->TrackGainSet(0, -20, 1.0);
+    int sample = 0;
+    for (int frame = 0; frame < 27; ++frame) {
+        if (frame % 5 == 0) owner->Play(FullScale(1)), owner->Audio_Rewind();
+        for (float value : SoundOf<float>(owner->Play(FullScale(1)))) {
+            ASSERT_NEAR(value, std::max(1 - 0.9 * sample / 48000, 0.1), 1e-6) << sample;
+            ++sample;
+        }
+    }
+    EXPECT_EQ(sample, 27 * kFrameSamples);
+}
+
+TEST(Tracks, AMuteKeepsTheGainAndCoversChannelsThatComeLater) {
+    const ComPtr<TrackOwner> owner = Owner(2);
+    const ComPtr<IZAudioTrack> track = owner->Track(0);
+    track->TrackMuteSet(-1, true, 0.04);
+    owner->Play(FullScale(2));
+    EXPECT_THAT(SoundOf<float>(owner->Play(FullScale(6))), testing::Each(0.0f));
+
+    EXPECT_EQ(track->TrackMuteSet(1, true, 0), S_FALSE);
+    track->TrackGainSet(1, 20, 0);
+    EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(2))), ElementsAre(0, 0));
+    EXPECT_EQ(track->TrackMuteSet(1, false, 0), S_OK);
+    EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(2))), ElementsAre(0, 20));
+
+    track->TrackGainSet(1, INFINITY, NAN);    // leaves nothing behind
+    track->TrackGainSet(1, 0, 0.04);
+    owner->Play(FullScale(2));
+    EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(2))), ElementsAre(0, 2));
+}
+
+TEST(Tracks, MeasureBeforeAndAfterTheGain) {
+    const ComPtr<TrackOwner> owner = Owner(2);
+    owner->Track(0)->TrackGainSet(1, -6, 0);
+    const Z_AUDIO_LOUDNESS onFrame = PropsOfFrame(owner->Play(FullScale(2))).ancData.audOutput;
+    Z_AUDIO_TRACK_LOUDNESS in{}, out{};
+    owner->Track(0)->TrackLoudnessGet(&in, &out);
+    EXPECT_NEAR(in.arrRMS[1], 3.01, 0.01);    // a sine would be 0
+    EXPECT_NEAR(out.arrRMS[1], -2.99, 0.01);
+    EXPECT_EQ(onFrame.arrRMS[1], out.arrRMS[1]);
+    EXPECT_EQ(onFrame.nValidChannels, 2);
+
+    owner->Play(FullScale(2), true);
+    owner->Track(0)->TrackLoudnessGet(&in, &out);
+    EXPECT_NEAR(in.arrRMS[0], 3.01, 0.01);
+    EXPECT_EQ(out.arrRMS[0], -100);
+}
+
+TEST(Tracks, OutliveTheirOwnerWhileAnotherThreadUsesThem) {
+    ComPtr<TrackOwner> owner = Owner(2);
+    const ComPtr<IZAudioTrack> track = owner->Track(0);
+    std::thread client([&] {
+        for (int32_t channels = 1; track->TrackChannelsSet(channels) == S_OK; channels = channels % 8 + 1)
+            track->TrackGainSet(-1, -channels, 0.1);
+    });
+    for (int frame = 0; frame < 50; ++frame) owner->Play(CountingFrame(2));
+    owner = nullptr;
+    client.join();
+
+    double gain = 0;
+    EXPECT_EQ(track->TrackModeSet(eZAT_Enabled, 0, 0), E_NOINTERFACE);
+    EXPECT_EQ(track->TrackLoudnessGet(nullptr, nullptr), E_NOINTERFACE);
+    EXPECT_EQ(track->TrackGainSet(0, -6, 0), S_OK);
+    EXPECT_EQ(track->TrackGainGet(0, &gain), S_OK);
+    EXPECT_EQ(gain, -6);
+    EXPECT_EQ(track->TrackGainGet(32, &gain), Z_E_INDEX);
+}
+
+TEST(AudioSettings, ComeBack) {
+    const ComPtr<TrackOwner> saved = MakeObject<TrackOwner>(), loaded = MakeObject<TrackOwner>();
+    saved->SetInputProps({6, 48000, 16, 0x2A});
+    saved->Track(0)->TrackGainSet(1, 20, 5);
+    saved->Track(1)->TrackMuteSet(0, true, 5);
+    saved->Track(1)->TrackChannelOrderSet(0, 0, 1);
+    saved->Track(2)->TrackModeSet(eZAT_Enabled_AddTo, 0, -3);
+    saved->Track(2)->TrackOrderSet(0);
+    AddVirtual(*saved.Get(), 1, nullptr, eZAT_Enabled);
+    const XMLParse::XMLNodePtr document = Document("");
+    saved->SaveAudioSettings(document);
+    EXPECT_EQ(GetNodeAttribute(document, "audio::track_split", ""), "2, 2, 2");
+    EXPECT_EQ(GetNodeAttribute(document, "audio::track[1]::gain", ""), "0.0, 20.0");
+
+    loaded->LoadAudioSettings(Document(SaveToString(GetNode(document, "audio"))));
+    const ComPtr<IZFFrame_I> frame = CountingFrame(6);
+    Z_AV_PROPS props = PropsOfFrame(frame);
+    props.audProps.nTrackSplitBits = 0x2A;
+    frame->FrameAVPropsSet(&props);
+    EXPECT_THAT(ChannelsOf(loaded->Play(frame)), ElementsAre(5, 6, 1, 20, 0, 3, 3, 4));
+    eZAudioTrackMode mode{};
+    int32_t addTo = 0;
+    loaded->Track(2)->TrackModeGet(&mode, &addTo, nullptr);
+    EXPECT_EQ(mode, eZAT_Enabled_AddTo);
+    EXPECT_EQ(addTo, -1);    // isn't saved
+}
+
+TEST(AudioSettings, OfABrokenDocumentAreMadeSafe) {
+    const struct {
+        const char* audio;
+        std::vector<int> channels;
+    } cases[] = {
+        {"<audio channels='3'><track source_index='-1' mode='disabled'/></audio>", {1, 2, 3}},
+        {"<audio channels='3'><x input_channels='0,1,2' output_channels='2,-1,2,99'/></audio>", {3, 1, 2}},
+        {"<audio channels='3'><track input_channels='0,1,2' gain='20' mute='0,1'/></audio>", {10, 0, 3}},
+        {"<audio channels='2000000000' track_split='1,1'/>", {1, 2, 3}},
+        {"<audio channels='3' channels_per_track='-4'/>", {1, 2, 3}},
+        {"<audio channels='3'><track source_index='2147483647' mode='MIX-EXCLUSIVE' virtual_track_source='-1' "
+         "virtual_track_channels='2147483647,2'/></audio>",
+         {1, 5}},
+    };
+    for (const auto& c : cases) {
+        const ComPtr<TrackOwner> owner = MakeObject<TrackOwner>();
+        owner->LoadAudioSettings(Document(c.audio));
+        EXPECT_EQ(ChannelsOf(owner->Play(CountingFrame(3))), c.channels) << c.audio;
+    }
+    const ComPtr<TrackOwner> wide = MakeObject<TrackOwner>();
+    wide->LoadAudioSettings(Document("<audio channels='3' channels_per_track='1000'/>"));
+    EXPECT_EQ(ChannelsOf(wide->Play(CountingFrame(3))).size(), 32u);
+}
+
+}    // namespace
+}    // namespace nolvaret

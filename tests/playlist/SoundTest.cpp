@@ -1,0 +1,211 @@
+// Tracks, gains and captured sound, as a client of a playlist has them.
+#include <cmath>
+#include <mutex>
+
+#include "tests/playlist/ListTools.h"
+#include "tests/sound_devices/FakeSoundDevices.h"
+
+namespace nolvaret {
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::Property;
+
+// `level` is an expression for channel ch, in steps of 16 bits.
+std::string SteadyFilm(int channels, const std::string& level, int frames = 10) {
+    return MakeClip({.name = "steady.mov",
+                     .frames = frames,
+                     .channels = channels,
+                     .sound = "-af 'aeval=(" + level + ")/32768:c=same' -c:a pcm_s16le"});
+}
+
+ComPtr<IZAudioTrack> TrackOf(IUnknown* object, int32_t number) {
+    ComPtr<IZAudioTrack> track;
+    EXPECT_EQ(QueryFor<IZAudio>(object)->AudioTrackGetByIndex(number, nullptr, track.Put()), S_OK);
+    return track;
+}
+
+struct Heard {
+    Z_AV_PROPS props{};
+    std::vector<int16_t> sound;
+
+    std::vector<int> Channels() const { return {sound.end() - props.audProps.nChannels, sound.end()}; }
+};
+
+// Plays once, without a background, and keeps the sound.
+struct SoundList : TestList {
+    SoundList() {
+        Set("loop", "false");
+        Set("object::background", "");
+        Watch([this](IZFrame* frame) {
+            Heard now;
+            int32_t bytes = 0;
+            uint8_t* sound = nullptr;
+            frame->FrameAVPropsGet(&now.props);
+            frame->FrameAudioGetBytes(&bytes, &sound);
+            now.sound.assign(reinterpret_cast<int16_t*>(sound), reinterpret_cast<int16_t*>(sound + bytes));
+            std::lock_guard hold(lock);
+            heard.push_back(std::move(now));
+        });
+    }
+    ~SoundList() { Close(); }
+    std::vector<Heard> Play() {
+        EXPECT_EQ(Start(), S_OK);
+        record.WaitForEvent("EOL");
+        std::lock_guard hold(lock);
+        return heard;
+    }
+    void Command(const char16_t* name, const char16_t* param) {
+        EXPECT_EQ(object->ObjectCommandExecute(name, param, nullptr, nullptr), S_OK);
+    }
+
+    std::mutex lock;
+    std::vector<Heard> heard;
+};
+
+TEST(ListSound, AnItemIsSplitAndTheListHearsOfIt) {
+    SoundList list;
+    const ComPtr<IZItem> item = list.Add(SteadyFilm(12, "100*(ch+1)"));
+    ASSERT_EQ(item.As<IZAudio>()->AudioSplitStringSet(u"2, 6, 4"), S_OK);
+    for (auto [number, want] : {std::pair(0, 0), {1, 2}, {2, 8}}) {
+        int32_t first = -1;
+        TrackOf(item.Get(), number)->TrackChannelsGet(nullptr, &first, nullptr);
+        EXPECT_EQ(first, want);
+    }
+    TrackOf(item.Get(), 1)->TrackModeSet(eZAT_Disabled, 0, 0);
+
+    const Heard last = list.Play().back();
+    EXPECT_THAT(last.Channels(), ElementsAre(100, 200, 900, 1000, 1100, 1200));
+    EXPECT_EQ(last.props.audProps.nTrackSplitBits, 0x22);
+    EXPECT_NEAR(last.props.ancData.audOutput.arrRMS[2], 20 * std::log10(900 / 32767.0) + 3.01, 0.01);
+    BStr split;
+    list.playlist.As<IZAudio>()->AudioSplitStringGet(split.Put(), nullptr);
+    EXPECT_EQ(split.Utf8(), "2, 4");
+}
+
+TEST(ListSound, CommandsActFromInsideACallback) {
+    SoundList list;
+    list.Add(SteadyFilm(4, "100*(ch+1)")).As<IZAudio>()->AudioSplitStringSet(u"2, 2");
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 0) list.Command(u"gain", u"gain=20 track=1 channel=0 ramp=0");
+        if (frame.number == 1) list.Command(u"audio-track", u"1");
+        if (frame.number == 2) list.Command(u"mute", u"true");
+        if (frame.number == 7) list.Command(u"audio", u"mute=0 gain=0 ramp=0");
+    };
+    const std::vector<Heard> heard = list.Play();
+    ASSERT_EQ(heard.size(), 10u);
+    EXPECT_THAT(heard[0].Channels(), ElementsAre(100, 200, 300, 400));
+    EXPECT_THAT(heard[1].Channels(), ElementsAre(100, 200, 3000, 400));
+    EXPECT_THAT(heard[2].Channels(), ElementsAre(3000, 400));
+    EXPECT_NEAR(heard[3].Channels()[1], 240, 2);    // 40 of 100 ms
+    EXPECT_THAT(heard[6].sound, Each(0));
+    EXPECT_THAT(heard[8].Channels(), ElementsAre(300, 400));
+}
+
+TEST(ListSound, FadesOfListAndItemRunStraightThroughASwitch) {
+    for (bool ofItem : {false, true}) {
+        SoundList list;
+        const std::string film = SteadyFilm(1, "25600");
+        list.Add(film);
+        const ComPtr<IZItem> second = list.Add(film);
+        const size_t begin = ofItem ? 19200 : 0, length = 38400 - begin;
+        TrackOf(ofItem ? static_cast<IUnknown*>(second.Get()) : list.playlist.Get(), 0)
+            ->TrackMuteSet(-1, true, double(length) / 48000);
+        std::vector<int16_t> sound;
+        for (const Heard& frame : list.Play()) sound.insert(sound.end(), frame.sound.begin(), frame.sound.end());
+        ASSERT_EQ(sound.size(), 38400u);
+        for (size_t i = 0; i < length; ++i)    // 16 bits take the gain in steps of 1/256
+            ASSERT_NEAR(sound[begin + i], 25600 * (1 - double(i) / double(length)), 51) << ofItem << " " << i;
+    }
+}
+
+TEST(ListSound, AFadeWaitsWhileAnItemsFrameIsRefused) {
+    int offers = 0;
+    Z_AUDIO_TRACK_LOUDNESS in{}, out{};
+    TestFile item;
+    item.Load(SteadyFilm(1, "25600"));
+    ASSERT_EQ(item.file->FilePlayStart(), S_OK);
+    const ComPtr<IZAudioTrack> track = TrackOf(item.object.Get(), 0);
+    track->TrackMuteSet(-1, true, 0.4);
+    item.owner->onFrame = [&, track](const Record::Entry&) {
+        if (++offers == 20) track->TrackLoudnessGet(&in, &out);
+        return offers < 20 ? E_ABORT : S_OK;
+    };
+    item.Connect();
+    item.record.WaitForFrames(1);
+    EXPECT_NEAR(out.arrRMS[0] - in.arrRMS[0], 20 * std::log10(0.95), 0.05);    // the first tenth of it
+}
+
+TEST(ListSound, TracksOfListAndItemsAreSaved) {
+    BStr document;
+    {
+        SoundList list;
+        const ComPtr<IZItem> item = list.Add(SteadyFilm(4, "100*(ch+1)"));
+        TrackOf(item.Get(), 0)->TrackChannelOrderSet(0, 3, 0);
+        TrackOf(item.Get(), 0)->TrackMuteSet(1, true, 0);
+        list.Play();
+        TrackOf(list.playlist.Get(), 0)->TrackGainSet(2, 20, 0);
+        ASSERT_EQ(list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, document.Put(), nullptr), S_OK);
+    }
+    SoundList list;
+    ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, document, nullptr), S_OK);
+    EXPECT_THAT(list.Play().front().Channels(), ElementsAre(400, 0, 2000, 300));
+}
+
+TEST(ListSound, EffectsRunUnlessTheStepIsOff) {
+    for (bool isOn : {true, false}) {
+        SoundList list;
+        list.Set("audio::compressor::enabled", "true");
+        list.Set("audio::compressor::gain_db", "20");
+        list.Set("object::izaudio.enabled", isOn ? "true" : "false");
+        list.Add(SteadyFilm(1, "100"));
+        EXPECT_THAT(list.Play().back().sound, Each(isOn ? 1000 : 100));
+    }
+}
+
+// The first two items are open before they hear of the list's format.
+TEST(ListSound, EveryStillHasTheSameTone) {
+    SoundList list;
+    const Z_AUD_PROPS stereo{2, 48000, 16, 0};
+    list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &stereo);
+    for (int i = 0; i < 4; ++i) list.Add("colorbars-ntsc", "duration=0.2 img.tone=1000");
+    const std::vector<Heard> heard = list.Play();
+    ASSERT_GE(heard.size(), 20u);
+    for (size_t i = 0; i < heard.size(); ++i) EXPECT_NEAR(std::ranges::max(heard[i].sound), 3276, 2) << i;
+}
+
+TEST(ListSound, CapturedSoundJoinsTheFrames) {
+    FakeSoundDevices devices;
+    devices.AddMicrophone("mic", {3000, -3000}, 60 * 48000);
+    for (bool ofList : {true, false}) {
+        SoundList list;
+        const ComPtr<IZItem> item = list.Add(SteadyFilm(2, "8000"));
+        const ComPtr<IZProps> props = ofList ? list.props : item.As<IZProps>();
+        props->PropsSet(u"object::external_audio", u"mic");
+        props->PropsSet(u"object::external_audio.enabled", u"true");
+
+        const std::vector<Heard> heard = list.Play();
+        ASSERT_EQ(heard.size(), 10u);
+        EXPECT_THAT(heard.front().Channels(), ElementsAre(8000, 8000, 0, 0));
+        EXPECT_THAT(heard, testing::Contains(Property(&Heard::Channels, ElementsAre(8000, 8000, 3000, -3000))));
+        BStr format;
+        props->PropsGet(u"object::stat::wasapi.format", format.Put());
+        EXPECT_EQ(format.Utf8(), "48000 Hz, 2 Ch, 16-bit");
+    }
+}
+
+TEST(ListSound, PlaysOnWithoutAnyDevice) {
+    FakeSoundDevices none;
+    SoundList list;
+    list.Set("object::external_audio", "default");
+    list.Set("object::external_audio.enabled", "true");
+    BStr choice;
+    list.props->PropsOptionGetByIndex(u"object::external_audio", 0, choice.Put(), nullptr);
+    EXPECT_EQ(choice.Utf8(), "PC Sounds (Loopback)");
+    list.Add(SteadyFilm(2, "8000"));
+    EXPECT_THAT(list.Play().back().Channels(), ElementsAre(8000, 8000));
+}
+
+}    // namespace
+}    // namespace nolvaret
