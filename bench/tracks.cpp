@@ -49,7 +49,10 @@ void Step(benchmark::State& state) {
     state.counters["allocations"] = double(made);
     state.counters["share"] = {0.04, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert};
 }
-BENCHMARK(Step)->ArgsProduct({{16}, {16, 24, 32, -32}, {0, 1}})->Args({2, 16, 0})->ArgNames({"channels", "bits", "fade"});
+BENCHMARK(Step)
+    ->ArgsProduct({{16}, {16, 24, 32, -32}, {0, 1}})
+    ->Args({2, 16, 0})
+    ->ArgNames({"channels", "bits", "fade"});
 
 }    // namespace
 }    // namespace nolvaret

@@ -16,7 +16,7 @@
 namespace nolvaret {
 namespace {
 
-constexpr int kUsualChannels = 16;    // most outputs carry no more, so by default the device's stay among them
+constexpr int kUsualChannels = 16;            // most outputs carry no more, so by default the device's stay among them
 constexpr int kSilent = kMaxAudioChannels;    // in a channel map: no frame has this one
 constexpr int64_t kUsualDuration = 333667, kMaxGap = 10 * kMillisecond;
 constexpr std::chrono::milliseconds kMasterWait{300};

@@ -19,8 +19,8 @@ struct InsertOptions {
 };
 
 // Changes the frame in place. The new channels are a track of their own, and silent after any failure of
-// ZAudioInserter::Take. A frame without sound gets as much as it lasts, counted by `clock`; E_INVALIDARG when that isn't
-// known.
+// ZAudioInserter::Take. A frame without sound gets as much as it lasts, counted by `clock`; E_INVALIDARG when that
+// isn't known.
 HRESULT InsertAudio(ZAudioInserter& inserter, IZFFrame* frame, const InsertOptions& options, ZAudioCalc& clock,
                     const std::function<bool()>& giveUp);
 

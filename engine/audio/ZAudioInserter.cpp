@@ -17,7 +17,9 @@ using std::chrono::milliseconds;
 constexpr milliseconds kNoDataAfter = 200ms;
 constexpr milliseconds kGiveUpCheck = 10ms;
 
-bool IsNumericText(std::string_view text) { return !text.empty() && text.find_first_not_of("0123456789.-") == text.npos; }
+bool IsNumericText(std::string_view text) {
+    return !text.empty() && text.find_first_not_of("0123456789.-") == text.npos;
+}
 
 // A number stands for that entry of the list, or the last one; a device that is called so comes first.
 std::string ResolveDevice(const std::string& name) {
@@ -52,7 +54,8 @@ HRESULT ZAudioInserter::Start(const std::string& device, const Z_AUD_PROPS* want
         std::swap(options_, options);
     }
     if (thread_.GetState() != WorkerThread::State::None) return S_OK;
-    const HRESULT hr = thread_.Start("sound capture", [this, capture = capture_.get()](ThreadControl&) { Run(*capture); });
+    const HRESULT hr =
+        thread_.Start("sound capture", [this, capture = capture_.get()](ThreadControl&) { Run(*capture); });
     if (FAILED(hr)) StopCapture();
     return hr;
 }

@@ -34,10 +34,10 @@ public:
     Z_AUD_PROPS DeviceFormat() const;
 
     struct Request {
-        Z_AUD_PROPS format;                // sound is converted to it as it comes
+        Z_AUD_PROPS format;    // sound is converted to it as it comes
         int32_t samples;
         std::span<uint8_t* const> planes;    // for each channel from the first on
-        bool isBreak;                      // a new stretch begins: less of the backlog is kept
+        bool isBreak;                        // a new stretch begins: less of the backlog is kept
         std::chrono::microseconds maxWait;
         const std::function<bool()>& giveUp;    // asked during the wait, with no lock held
     };

@@ -46,7 +46,8 @@ void PreviewLink::Disconnect(IZProxyImpl2& output) {
 
 void PreviewLink::SetOptions(PropertyTree& options) {
     ComPtr<IZObject> preview = preview_.Get();
-    if (preview) FlattenNodeTree(options.GetPropsNode(), preview.Get(), Names(kPreviewOptions.data(), kPreviewOptions.size()));
+    if (preview)
+        FlattenNodeTree(options.GetPropsNode(), preview.Get(), Names(kPreviewOptions.data(), kPreviewOptions.size()));
 }
 
 std::optional<HRESULT> PreviewLink::SetOption(std::string_view path, std::string_view value) {

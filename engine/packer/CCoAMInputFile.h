@@ -86,7 +86,7 @@ private:
 
     // The reader's own
     std::vector<uint8_t> block_;
-    SampleCount count_;          // at the ring's rate, when it isn't the wanted one
+    SampleCount count_;                // at the ring's rate, when it isn't the wanted one
     AudioFrameConverter converter_;    // to the wanted rate and width
     Z_AUD_PROPS convertedFormat_{};
     std::vector<uint8_t> converted_;    // what the next frames will take

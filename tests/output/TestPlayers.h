@@ -11,6 +11,7 @@
 
 #include "family/frames/FrameFactory.h"
 #include "foundation/FrameRuntime.h"
+#include "foundation/RWSynchro.h"
 #include "output/FileOutput.h"
 #include "output/PlaylistOutput.h"
 #include "packer/FrameFlags.h"
@@ -189,10 +190,12 @@ public:
     SlotItem GetPlayingItem(bool) override { return {}; }
     SlotItem GetBackgroundItem() override { return {}; }
     bool IsBackgroundItem(IUnknown* source) override { return IsSameObject(source, background.Get()); }
-    CRWSynchroLiteRW& ListLock() override { return listLock; }
-    bool PlaylistContainsItem(IUnknown* source) override { return IsSameObject(source, onAir.Get().Get()); }
-    ListEnd CheckEnd(IUnknown*, Z_TIME* time) override {
-        return time->rtStartTime >= out ? ListEnd::List : ListEnd::None;
+    HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override {
+        LockGuard list(listLock, LockMode::Read, "FindEnd",
+                       [&] { return IsStopping() || !IsSameObject(source, onAir.Get().Get()); });
+        if (!list) return OUTPUT_E_OFF_AIR;
+        *end = time->rtStartTime >= out ? ListEnd::List : ListEnd::None;
+        return S_OK;
     }
     HRESULT OnEndOfFile(const char16_t*, IUnknown*, bool endList) override {
         record.Add(endList ? "end of list" : "end of item");
