@@ -1,4 +1,4 @@
-// What tracks, meters and loudness cost for one frame of 40 ms with 16 channels: "share" is the part of that time.
+// What tracks, meters and loudness cost for one frame of 40 ms: 400 us would be 1 % of it.
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>
@@ -12,7 +12,7 @@ namespace {
 int64_t allocations = 0;
 }
 
-void* operator new(size_t size) {
+[[gnu::noinline]] void* operator new(size_t size) {
     ++allocations;
     if (void* memory = std::malloc(size)) return memory;
     throw std::bad_alloc();
@@ -45,9 +45,8 @@ void Step(benchmark::State& state) {
 
     const int64_t before = allocations;
     for (auto _ : state) step();
-    const int64_t made = allocations - before;
-    state.counters["allocations"] = double(made);
-    state.counters["share"] = {0.04, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert};
+    const auto made = double(allocations - before);    // before the counter makes its own
+    state.counters["allocations"] = made;
 }
 BENCHMARK(Step)
     ->ArgsProduct({{16}, {16, 24, 32, -32}, {0, 1}})
