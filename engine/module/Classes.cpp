@@ -3,6 +3,7 @@
 
 #include "family/decoder/ZDecoderReader.h"
 #include "family/decoder/ZPacketDecoder.h"
+#include "family/filters/MediaFilters.h"
 #include "family/frames/FrameFactory.h"
 #include "family/preview/ZPreview.h"
 #include "platform/com/ClassTable.h"
@@ -16,6 +17,7 @@ namespace {
 const struct Classes {
     Classes() {
         RegisterGraphClasses();
+        RegisterMediaFilters();
         RegisterClasses({
             {CLSID_ZPlaylist, CreateObject<CCoZPlaylist>},
             {CLSID_ZFFactory, CreateFrameFactory},

@@ -48,6 +48,7 @@ void AddToProgram(const MediaInfo& info, int place, MediaProgram* program) {
 MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
     MediaStream stream;
     stream.index = source.index;
+    stream.id = source.id;
     stream.codec.reset(avcodec_parameters_alloc());
     if (!stream.codec || avcodec_parameters_copy(stream.codec.get(), source.codecpar) < 0) throw std::bad_alloc();
     stream.timeBase = source.time_base;
@@ -97,6 +98,7 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
         const AVProgram& source = *file.programs[i];
         if (source.nb_stream_indexes == 0) continue;
         MediaProgram program;
+        program.number = source.program_num;
         for (unsigned j = 0; j < source.nb_stream_indexes; ++j)
             if (source.stream_index[j] < file.nb_streams)
                 AddToProgram(info, static_cast<int>(source.stream_index[j]), &program);

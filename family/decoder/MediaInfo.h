@@ -11,6 +11,7 @@ namespace nolvaret {
 // Copied once, because the reading thread goes on changing FFmpeg's own records.
 struct MediaStream {
     int index = 0;    // in the file
+    int id = 0;       // what the format calls it: the PID in a transport stream
     ParametersPtr codec;
     AVRational timeBase{1, 1};
     AVRational rate{0, 1};    // pictures per second; 0 unknown
@@ -27,6 +28,7 @@ struct SoundTrack {
 
 // The streams that belong together: places in MediaInfo::streams.
 struct MediaProgram {
+    int number = 0;    // as the file tells it
     std::vector<int> pictures, covers, subtitles, cues;
     std::vector<SoundTrack> sound;
 };

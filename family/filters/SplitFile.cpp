@@ -1,0 +1,104 @@
+#include "family/filters/SplitFile.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "family/decoder/FrameBuilder.h"
+#include "family/decoder/MediaResults.h"
+#include "family/decoder/SpanReader.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr size_t kMostSoundStreams = 16;
+constexpr uint32_t kThreadEnds = 1000;    // ms; a disk that hangs doesn't hold up a close
+
+std::shared_ptr<ReaderOptions> DefaultOptions() {
+    struct WithTree {
+        PropertyTree tree;
+        ReaderOptions options{tree};
+    };
+    const auto both = std::make_shared<WithTree>();
+    return {both, &both->options};
+}
+
+}    // namespace
+
+SplitFile::~SplitFile() {
+    if (demuxer_) demuxer_->Stop();
+    reading_.Stop(kThreadEnds);
+}
+
+HRESULT SplitFile::Open(const std::string& path) {
+    options_ = DefaultOptions();
+    demuxer_ = std::make_shared<Demuxer>(path, options_, true);
+    HRESULT hr = demuxer_->Connect();
+    if (SUCCEEDED(hr)) hr = reading_.Start("splitter read", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); });
+    if (FAILED(hr)) return hr;
+    info_ = demuxer_->Info();
+
+    // One program that can't be played leaves the others.
+    std::vector<SplitStream> sound;
+    for (int number = 0; number < std::ssize(info_->programs); ++number)
+        if (HRESULT added = AddProgram(number, &sound); SUCCEEDED(hr)) hr = added;
+    sound.resize(std::min(sound.size(), kMostSoundStreams));
+    for (SplitStream& stream : sound) {
+        // The sink takes no second rate or width.
+        const AVCodecParameters& first = *sound.front().description.Stream().codec;
+        const int channels = stream.description.Stream().codec->ch_layout.nb_channels;
+        stream.description.audio = {channels, first.sample_rate, SoundBitsOf(first), 0};
+        streams_.push_back(stream);
+    }
+    return !streams_.empty() ? S_OK : FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
+}
+
+HRESULT SplitFile::AddProgram(int number, std::vector<SplitStream>* sound) {
+    const MediaProgram& program = info_->programs[number];
+    if (program.pictures.empty() && program.sound.empty()) return S_OK;
+    const auto describe = [&](int place) { return SplitStream{{}, {info_, options_, place}}; };
+
+    SplitStream first = describe(program.pictures.empty() ? program.sound[0].streams[0] : program.pictures[0]);
+    if (HRESULT hr = Probe(number, 0, &first); FAILED(hr)) return hr;
+    for (int track = 0; track < std::ssize(program.pictures); ++track) {
+        SplitStream stream = track == 0 ? first : describe(program.pictures[track]);
+        const bool isProbed = track == 0 || SUCCEEDED(Probe(number, track, &stream));
+        if (isProbed && stream.description.video.nWidth > 0) Add(std::move(stream), program, &streams_);
+    }
+    for (const SoundTrack& track : program.sound)
+        for (int place : track.streams) Add({{}, describe(place).description, first.origin, first.duration}, program, sound);
+    return S_OK;
+}
+
+// Pictures that can't be decoded get no format.
+HRESULT SplitFile::Probe(int program, int videoTrack, SplitStream* stream) {
+    options_->program.Set(program);
+    options_->videoTrack.Set(videoTrack);
+    if (!std::exchange(isAtStart_, false) && !demuxer_->IsNetwork()) {
+        demuxer_->Select({stream->description.place});
+        demuxer_->Seek(info_->start, 0);
+    }
+    SoundReader sound(*demuxer_);
+    SpanReader spans(*demuxer_, sound, options_);
+    if (HRESULT hr = spans.Open(0, false, true); FAILED(hr)) return hr;
+    stream->origin = spans.Origin();
+    stream->duration = spans.Duration();
+    if (!spans.HasPictures()) return S_OK;
+    Span span;
+    if (spans.Next(&span) != ReadStatus::Ok || !span.picture) return MEDIA_E_NOT_PLAYABLE;
+    stream->description.video = FrameBuilder(eZFCC_Default).Describe(span);
+    return S_OK;
+}
+
+// The builder of a graph chooses the tracks of a transport stream by these names. Programs may share a stream.
+void SplitFile::Add(SplitStream stream, const MediaProgram& program, std::vector<SplitStream>* list) const {
+    const auto isSame = [&](const SplitStream& other) { return other.description.place == stream.description.place; };
+    if (std::any_of(list->begin(), list->end(), isSame)) return;
+    stream.name = stream.description.IsPictures() ? "Video " : "Audio ";
+    if (info_->hasPrograms)
+        stream.name += "PID " + std::to_string(stream.description.Stream().id) + " (Pr " + std::to_string(program.number) + ")";
+    else
+        stream.name += std::to_string(list->size() + 1);
+    list->push_back(std::move(stream));
+}
+
+}    // namespace nolvaret
