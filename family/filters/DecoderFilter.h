@@ -43,7 +43,9 @@ private:
         DecoderFilter& filter_;
     };
 
-    GUID ClassId() const override { return StreamKind() == AVMEDIA_TYPE_VIDEO ? CLSID_ZVideoDecoder : CLSID_ZAudioDecoder; }
+    GUID ClassId() const override {
+        return StreamKind() == AVMEDIA_TYPE_VIDEO ? CLSID_ZVideoDecoder : CLSID_ZAudioDecoder;
+    }
     IPin* PinAt(size_t index) override;
     HRESULT OnStateChanged(FILTER_STATE from, FILTER_STATE to) override;
     std::shared_ptr<StreamDecoder> Decoder() const;

@@ -54,8 +54,9 @@ HRESULT SoundDecoder::SendUpTo(int64_t end) {
         sound_.Copy(from, from + count, bytes, width);
         sent_ += count;
         // Rounded up, so that rounding down gives the same sample again.
-        const HRESULT hr = Send(*sample, static_cast<int32_t>(count * width), AudioSamplesToTimeExact(from, &format, true),
-                                AudioSamplesToTimeExact(sent_, &format, true));
+        const HRESULT hr =
+            Send(*sample, static_cast<int32_t>(count * width), AudioSamplesToTimeExact(from, &format, true),
+                 AudioSamplesToTimeExact(sent_, &format, true));
         if (hr != S_OK) return hr;
     }
     return S_OK;

@@ -65,7 +65,8 @@ HRESULT SplitFile::AddProgram(int number, std::vector<SplitStream>* sound) {
         if (isProbed && stream.description.video.nWidth > 0) Add(std::move(stream), program, &streams_);
     }
     for (const SoundTrack& track : program.sound)
-        for (int place : track.streams) Add({{}, describe(place).description, first.origin, first.duration}, program, sound);
+        for (int place : track.streams)
+            Add({{}, describe(place).description, first.origin, first.duration}, program, sound);
     return S_OK;
 }
 
@@ -95,7 +96,8 @@ void SplitFile::Add(SplitStream stream, const MediaProgram& program, std::vector
     if (std::any_of(list->begin(), list->end(), isSame)) return;
     stream.name = stream.description.IsPictures() ? "Video " : "Audio ";
     if (info_->hasPrograms)
-        stream.name += "PID " + std::to_string(stream.description.Stream().id) + " (Pr " + std::to_string(program.number) + ")";
+        stream.name +=
+            "PID " + std::to_string(stream.description.Stream().id) + " (Pr " + std::to_string(program.number) + ")";
     else
         stream.name += std::to_string(list->size() + 1);
     list->push_back(std::move(stream));

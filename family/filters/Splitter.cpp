@@ -61,12 +61,15 @@ int64_t Splitter::Position() const {
 
 HRESULT Splitter::Seek(const SplitterPin& asking, int64_t time) {
     if (!CanSeek()) return E_NOTIMPL;
-    if (&asking != Leader()) return S_OK;
+    const bool isHeard = &asking == Leader();
     Hold hold(lock_);
+    if (run_ && run_->IsOwnThread()) return VFW_E_WRONG_STATE;
+    if (!isHeard) return S_OK;
     position_ = time;
     const std::shared_ptr<SplitterRun> run = run_;
     hold.unlock();
-    return run ? run->Seek(time) : S_OK;
+    if (run) run->Seek(time);
+    return S_OK;
 }
 
 // ---- States ----

@@ -20,6 +20,7 @@ public:
 
     // ---- For the pins. Media times ----
     // The sink tells every pin, so only the first active one is heard. While stopped the time is only kept.
+    // VFW_E_WRONG_STATE from inside a delivery.
     HRESULT Seek(const SplitterPin& asking, int64_t time);
     int64_t Position() const;    // of the last seek
     int64_t Duration();          // 0: unknown

@@ -37,11 +37,12 @@ HRESULT SplitterRun::Start(int64_t time) {
     return S_OK;
 }
 
-HRESULT SplitterRun::Seek(int64_t time) {
-    if (servedRun == this) return VFW_E_WRONG_STATE;
+bool SplitterRun::IsOwnThread() const { return servedRun == this; }
+
+void SplitterRun::Seek(int64_t time) {
     Hold seeking(seekLock_);
     Hold hold(lock_);
-    if (isStopped_) return S_OK;
+    if (isStopped_) return;
     Interrupt();
     hold.unlock();
     Flush(&OutputPin::DeliverBeginFlush);
@@ -51,7 +52,6 @@ HRESULT SplitterRun::Seek(int64_t time) {
     Flush(&OutputPin::DeliverEndFlush);
     hold.lock();
     if (!isStopped_) BeginSegment(time);
-    return S_OK;
 }
 
 void SplitterRun::Stop() {
@@ -94,11 +94,14 @@ void SplitterRun::BeginSegment(int64_t time) {
     selected_.clear();
     for (const Output& output : outputs_) selected_.push_back(output.stream.description.place);
     demuxer_->Select(selected_);
+    const MediaInfo& info = *leader.description.info;
     const bool hasSound = !outputs_.back().stream.description.IsPictures();
     if (demuxer_->IsNetwork())
         demuxer_->Seek(kNoTime, 0);    // from its next key frame
+    else if (time == 0 || info.isStill)
+        demuxer_->Seek(info.start, 0);
     else
-        demuxer_->Seek(leader.origin + (leader.description.info->isStill ? 0 : time + kEarly), hasSound ? kSoundLead : 0);
+        demuxer_->Seek(leader.origin + time + kEarly, hasSound ? kSoundLead : 0);
     demuxer_->Interrupt(false);
     isInterrupted_ = false;
     ++segment_;

@@ -30,8 +30,8 @@ public:
     // Times are media times. Stop must follow, also after a failure.
     HRESULT Start(int64_t time);
     // Flushes, waits until all threads rest, and sends them on from there. A stop ends the wait.
-    // VFW_E_WRONG_STATE on one of these threads, which would wait for itself.
-    HRESULT Seek(int64_t time);
+    void Seek(int64_t time);
+    bool IsOwnThread() const;    // which can't seek: it would wait for itself
     // Flushes and joins the threads, but never the calling one, nor one that stays in a client's call.
     void Stop();
 
@@ -64,9 +64,9 @@ private:
     bool isStopped_ GUARDED_BY(lock_) = false;
     uint64_t segment_ GUARDED_BY(lock_) = 0;    // counts them
     StreamPosition position_ GUARDED_BY(lock_);
-    int busy_ GUARDED_BY(lock_) = 0;                // threads inside a segment
+    int busy_ GUARDED_BY(lock_) = 0;                 // threads inside a segment
     std::vector<int> selected_ GUARDED_BY(lock_);    // streams that the demuxer queues
-    int64_t picturesAt_ GUARDED_BY(lock_) = 0;      // the latest picture that has gone to the decoder
+    int64_t picturesAt_ GUARDED_BY(lock_) = 0;       // the latest picture that has gone to the decoder
 };
 
 }    // namespace nolvaret

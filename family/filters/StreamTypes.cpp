@@ -97,7 +97,8 @@ CAMMediaType PictureType(const Z_VID_PROPS& format) {
     header.AvgTimePerFrame = FpsToFrameDuration(format.dblRate, 0);
     header.dwPictAspectRatioX = format.nAspectX;
     header.dwPictAspectRatioY = format.nAspectY;
-    if (format.eInterlace == eZI_Field1First) header.dwInterlaceFlags = AMINTERLACE_IsInterlaced | AMINTERLACE_Field1First;
+    if (format.eInterlace == eZI_Field1First)
+        header.dwInterlaceFlags = AMINTERLACE_IsInterlaced | AMINTERLACE_Field1First;
     if (format.eInterlace == eZI_Field2First) header.dwInterlaceFlags = AMINTERLACE_IsInterlaced;
     return type;
 }

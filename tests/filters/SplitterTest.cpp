@@ -100,6 +100,7 @@ std::vector<uint8_t> SoundIn(const std::vector<SinkFrame>& frames, int64_t from)
 void ExpectSameAsMediaReader(const std::string& path, double position) {
     SCOPED_TRACE("from " + std::to_string(position));
     Player player(path);
+    const double length = player.Duration();
     player.receiver->keepsFrames = true;
     if (position > 0) player.file->FilePosSet(position, 0);
     std::vector<SinkFrame> wanted;
@@ -108,7 +109,7 @@ void ExpectSameAsMediaReader(const std::string& path, double position) {
     HandGraph graph(path);
     int64_t duration = 0;
     graph.sink.As<IMediaSeeking>()->GetDuration(&duration);
-    EXPECT_NEAR(ToSeconds(duration), player.Duration(), 1e-6);
+    EXPECT_NEAR(ToSeconds(duration), length, 1e-6);
     graph.Seek(position);
     graph.PlayToEnd();
     EXPECT_EQ(PicturesIn(graph.receiver->Frames()), PicturesIn(wanted));
@@ -127,7 +128,9 @@ const Clip kKinds[] = {
     {.name = "b-frames.mp4"},
     {.name = "ntsc.mkv", .rate = 30000, .rateDivisor = 1001, .sampleRate = 44100, .sound = "-c:a flac"},
     {.name = "pcm.avi", .video = "-c:v mpeg4 -g 25 -q:v 3", .sound = "-c:a pcm_s16le"},
-    {.name = "fields.mxf", .video = "-c:v mpeg2video -bf 2 -q:v 3 -flags +ildct+ilme -top 1", .sound = "-c:a pcm_s24le"},
+    {.name = "fields.mxf",
+     .video = "-c:v mpeg2video -bf 2 -q:v 3 -flags +ildct+ilme -top 1",
+     .sound = "-c:a pcm_s24le"},
     {.name = "film.wmv", .video = "-c:v wmv2 -q:v 3", .sound = "-c:a wmav2"},
     {.name = "broadcast.ts", .video = "-c:v mpeg2video -bf 2 -q:v 3", .sound = "-c:a mp2"},
     {.name = "alpha.mov", .video = "-c:v qtrle -pix_fmt argb", .soundSeconds = 0},
@@ -277,13 +280,14 @@ TEST(Splitter, AStopInsideTheReceiverEndsASeekThatWaitsForItAndLeavesNoFileOpen)
 }
 
 TEST(Splitter, DamagedAndCutFilesPlayAsFarAsTheMediaReaderPlaysThem) {
-    const std::string whole =
-        ReadWholeFile(MakeClip({.name = "whole.ts", .frames = 200, .video = "-c:v mpeg2video -q:v 2", .sound = "-c:a mp2"}));
+    const std::string whole = ReadWholeFile(
+        MakeClip({.name = "whole.ts", .frames = 200, .video = "-c:v mpeg2video -q:v 2", .sound = "-c:a mp2"}));
     std::string damaged = whole;
     for (size_t at = 50'000; at + 1000 < damaged.size(); at += 30'000) damaged.replace(at, 1000, 1000, char(at / 1000));
     const std::string movie = ReadWholeFile(MakeClip({.name = "front.mp4", .more = "-movflags faststart"}));
-    for (const std::string& path : {MakeFile("damaged.ts", damaged), MakeFile("cut.ts", whole.substr(0, whole.size() / 2)),
-                                    MakeFile("cut.mp4", movie.substr(0, movie.size() / 2))}) {
+    for (const std::string& path :
+         {MakeFile("damaged.ts", damaged), MakeFile("cut.ts", whole.substr(0, whole.size() / 2)),
+          MakeFile("cut.mp4", movie.substr(0, movie.size() / 2))}) {
         HandGraph graph(path);
         graph.PlayToEnd();
         EXPECT_EQ(graph.receiver->Frames().size(), Player(path).PlayToEnd().size()) << path;
@@ -292,8 +296,9 @@ TEST(Splitter, DamagedAndCutFilesPlayAsFarAsTheMediaReaderPlaysThem) {
 
 TEST(Splitter, WhatCantBePlayedFailsToLoadAsItFailsToOpen) {
     const std::string movie = ReadWholeFile(MakeClip({}));
-    for (const std::string& path : {MakeFile("empty.mp4", ""), MakeFile("notes.txt", "no film\n"), std::string("/no/such.mp4"),
-                                    MakeFile("no-index.mp4", movie.substr(0, movie.size() / 2))}) {
+    for (const std::string& path :
+         {MakeFile("empty.mp4", ""), MakeFile("notes.txt", "no film\n"), std::string("/no/such.mp4"),
+          MakeFile("no-index.mp4", movie.substr(0, movie.size() / 2))}) {
         HandGraph graph(path);
         EXPECT_TRUE(FAILED(graph.loaded)) << path;
         EXPECT_EQ(graph.loaded, Player(path).opened) << path;
