@@ -200,7 +200,7 @@ TEST(Splitter, PicturesDontWaitInVainForSoundThatEndedOrIsBroken) {
         HandGraph graph(MakeClip(clip));
         graph.receiver->onFrame = [&](const SinkFrame& frame) {
             const auto blocks = static_cast<size_t>(frame.time.rtEndTime / (40 * kMillisecond));
-            if (frame.pixels && blocks < 100) graph.receiver->Frames("Audio 1", blocks);
+            if (frame.pixels) graph.receiver->Frames("Audio 1", blocks);
             return S_OK;
         };
         graph.PlayToEnd();

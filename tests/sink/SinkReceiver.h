@@ -56,11 +56,13 @@ public:
         return Note((begin ? "flush " : "flushed ") + ToUtf8(channel));
     }
 
-    // Waits until that many have come on the channel, and gives all of them.
+    // Waits until that many have come on the channel, or it has ended, and gives all of them.
     std::vector<SinkFrame> Frames(const std::string& channel = "Video", size_t atLeast = 0) {
         std::unique_lock hold(lock_);
         const auto isOn = [&](const SinkFrame& frame) { return frame.channel == channel; };
-        changed_.wait(hold, [&] { return size_t(std::count_if(frames_.begin(), frames_.end(), isOn)) >= atLeast; });
+        changed_.wait(hold, [&] {
+            return size_t(std::count_if(frames_.begin(), frames_.end(), isOn)) >= atLeast || Has("end " + channel);
+        });
         std::vector<SinkFrame> found;
         std::copy_if(frames_.begin(), frames_.end(), std::back_inserter(found), isOn);
         return found;
@@ -72,7 +74,7 @@ public:
     }
     void WaitFor(const std::string& note) {
         std::unique_lock hold(lock_);
-        changed_.wait(hold, [&] { return std::count(notes_.begin(), notes_.end(), note) > 0; });
+        changed_.wait(hold, [&] { return Has(note); });
     }
     void Forget() {
         std::lock_guard hold(lock_);
@@ -81,6 +83,7 @@ public:
     }
 
 private:
+    bool Has(const std::string& note) const { return std::count(notes_.begin(), notes_.end(), note) > 0; }
     HRESULT Note(std::string note) {
         std::lock_guard hold(lock_);
         notes_.push_back(std::move(note));
