@@ -91,10 +91,21 @@ HRESULT CCoAMInputFile::AudioWrite(const Chunk& chunk) {
     return S_OK;
 }
 
-int64_t CCoAMInputFile::ReadStart(const Z_TIME& span) const {
+// Nothing: where the last read has stopped. As a time that place would be rounded, and creep by a sample for each
+// frame.
+std::optional<int64_t> CCoAMInputFile::ReadStart(const Z_TIME& span) const {
     int64_t tolerance = span.eFFlags & eZFF_Live ? kLiveReadTolerance : kReadTolerance;
     bool atSpan = StartsStretch(span.eFFlags) || span.rtStartTime - ring_.GetStartTime() > tolerance;
-    return atSpan ? span.rtStartTime : ring_.GetStartTime();
+    return atSpan ? std::optional(span.rtStartTime) : std::nullopt;
+}
+
+// The ring takes a few samples too many for jitter, but a stretch has to begin exactly.
+void CCoAMInputFile::DropBefore(int64_t time) {
+    const size_t held = ring_.GetBytesFrom(std::nullopt), wanted = ring_.GetBytesFrom(time + 1);    // times are cut
+    if (held <= wanted) return;
+    block_.resize(held - wanted);
+    ring_.ReadAt(std::nullopt, block_.data(), block_.size());
+    ring_.SkipBytes(block_.size());
 }
 
 HRESULT CCoAMInputFile::AudioReadAt(const Request& request, Sound* sound) {
@@ -150,7 +161,7 @@ HRESULT CCoAMInputFile::Take(const Request& request, Z_AUD_PROPS* format) {
     auto until = std::chrono::steady_clock::now() + ToDuration(request.maxWait);
     for (;;) {
         if (!isBreak && !isLive && stretch_ == Stretch::New) return PACKER_E_NEW_STRETCH;
-        int64_t start = ReadStart(span);
+        std::optional<int64_t> start = ReadStart(span);
         int32_t block = AudioBlockAlign(&ring_.Format()), rate = ring_.Format().nSamplesPerSec;
         SampleCount count = count_;
         size_t samples = rate == request.format.nSamplesPerSec ? request.samples : count.Next(span, rate);
@@ -161,6 +172,7 @@ HRESULT CCoAMInputFile::Take(const Request& request, Z_AUD_PROPS* format) {
             held = bytes;
         }
         if (block > 0 && (held >= bytes || ended_)) {
+            if (isBreak) DropBefore(span.rtStartTime);
             block_.resize(bytes);
             ring_.ReadAt(start, block_.data(), bytes);
             ring_.SkipBytes(std::min(bytes, held));
@@ -172,8 +184,7 @@ HRESULT CCoAMInputFile::Take(const Request& request, Z_AUD_PROPS* format) {
         }
         if (flushes != flushes_ || flushing_ || request.aborted()) return E_ABORT;
         if (late) return Z_E_TIMEOUT;
-        if (start == span.rtStartTime && !ring_.IsEmpty() && ring_.SkipTo(std::min(start, ring_.GetEndTime())))
-            changed_.notify_all();
+        if (start && !ring_.IsEmpty() && ring_.SkipTo(std::min(*start, ring_.GetEndTime()))) changed_.notify_all();
         // A new stretch must be there in time; a running one may come bit by bit.
         if (!isBreak && held > heldBefore) until = std::chrono::steady_clock::now() + ToDuration(request.maxWait);
         heldBefore = held;

@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -68,7 +69,8 @@ private:
     static constexpr int64_t kLengthMs = 3000;
 
     bool Allocate(const Z_AUD_PROPS& format) REQUIRES(lock_);
-    int64_t ReadStart(const Z_TIME& span) const REQUIRES(lock_);
+    std::optional<int64_t> ReadStart(const Z_TIME& span) const REQUIRES(lock_);
+    void DropBefore(int64_t time) REQUIRES(lock_);
     HRESULT Take(const Request& request, Z_AUD_PROPS* format);
     const uint8_t* Convert(const Z_AUD_PROPS& from, const Request& request);
 

@@ -112,7 +112,7 @@ HRESULT GraphPlayback::Start() {
     Hold hold(lock_);
     if (isClosed_) return VFW_E_WRONG_STATE;
     if (!isRunning_) {
-        // Here, so that nothing before the in point is decoded. A source that can't seek plays from where it is.
+        // Here, so that nothing before the in point is decoded. After a failure it plays from its start.
         if (position_) SeekGraph(*std::exchange(position_, std::nullopt));
         const auto seek = [self = shared_from_this()](ThreadControl& thread) { self->DSReaderSeekThread(thread); };
         if (HRESULT hr = seekThread_.Start("graph seek", seek); FAILED(hr)) return hr;
@@ -130,6 +130,9 @@ std::optional<int64_t> GraphPlayback::Duration() {
 // ---- Seeking ----
 
 void GraphPlayback::SetPosition(int64_t position) {
+    uint32_t capabilities = 0;
+    seeking_->GetCapabilities(&capabilities);
+    if (!(capabilities & AM_SEEKING_CanSeekAbsolute)) return;    // a stream goes on, and must lose no frame to a recall
     Hold hold(lock_);
     position_ = position;
     if (!isRunning_ || isClosed_) return;

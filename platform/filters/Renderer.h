@@ -1,8 +1,9 @@
 // The ends that the manager gives a graph which it builds by itself. They hold the place of the engine's sink until the
-// builder takes them out: they accept decoded pictures or sound, drop what comes, and bring no allocator.
+// builder takes them out: they accept decoded pictures or sound, and drop what comes.
 #pragma once
 #include "platform/filters/BasePin.h"
 #include "platform/filters/GraphInterfaces.h"
+#include "platform/filters/MemoryAllocator.h"
 
 namespace nolvaret {
 
@@ -20,6 +21,7 @@ private:
 
     private:
         bool Accepts(const AM_MEDIA_TYPE& type) override { return static_cast<Renderer&>(Owner()).Accepts(type); }
+        ComPtr<IMemAllocator> CreateAllocator() override { return CreateMemoryAllocator(); }
         HRESULT OnSample(IMediaSample*) override { return S_OK; }
         HRESULT OnEndOfStream() override {
             Owner().NotifyComplete();
