@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "formats/FrameDuration.h"
+#include "foundation/DateTime.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
 #include "foundation/Timecode.h"
@@ -189,6 +190,23 @@ HRESULT CCoZItem::ItemPosGet(double* listOffset, int32_t* index) {
     if (listOffset) *listOffset = ToSeconds(listOffset_);
     if (index) *index = listIndex_;
     return S_OK;
+}
+
+HRESULT CCoZItem::ItemStartTimeSet(const Z_DATETIME* start, eZStartType type) {
+    return ComCall([&] {
+        startTime_.Set(type, start);
+        return container_.Get() ? NotifyContainer_I() : S_OK;
+    });
+}
+
+HRESULT CCoZItem::ItemTimesGet(Z_DATETIME* start, Z_DATETIME* stop, eZStartType* type) {
+    return ComCall([&] {
+        const ItemStartTime::Value value = startTime_.Get();
+        if (start) *start = FileTimeToDateTime(value.time);
+        if (stop) *stop = FileTimeToDateTime(value.time + GetItemPlayDuration());
+        if (type) *type = value.type;
+        return S_OK;
+    });
 }
 
 HRESULT CCoZItem::ItemPlayTimeGet(double* seconds) {
@@ -484,7 +502,7 @@ HRESULT CCoZItem::ItemCommandExecute(IUnknown* source) {
     return ComCall([&] {
         const ItemCommand::Values command = Command();
         if (!IsCommand() || command.name.empty()) return PLAYLIST_E_NOT_COMMAND;
-        const bool targetIsParam = Tree().Get("target", false);
+        const bool targetIsParam = Tree().Get("target", targetDefault_.load());
         ComPtr<IZObject> receiver = targetIsParam ? nullptr : command.target.As<IZObject>();
         IUnknown* object = receiver ? source : targetIsParam ? command.target.Get() : nullptr;
         if (!receiver) receiver = QueryFor<IZObject>(source);

@@ -10,8 +10,10 @@
 #include "framework/IZPropsImpl.h"
 #include "playlist/ContainerLink.h"
 #include "playlist/IZBreaksImpl.h"
+#include "playlist/IZDeckControlRedir.h"
 #include "playlist/ItemCommand.h"
 #include "playlist/ItemForwards.h"
+#include "playlist/ItemStartTime.h"
 #include "playlist/LiveItemTime.h"
 #include "playlist/ObjectRecord.h"
 #include "readers/PlayRange.h"
@@ -25,10 +27,10 @@ namespace nolvaret {
 // Any thread may call. The item's own locks are never held while another object is called.
 class CCoZItem final : public ComObject<CCoZItem, IZItem, IZPropsImpl, ItemFormat, IZBreaksImpl, IZObject, ItemDevice,
                                         IZPreviewRedir, ItemPlaylist, ItemAudio, IZPluginsImpl, IZPersistImpl,
-                                        IZContainer_I, ItemConnectionPoints, PlayRangeOwner> {
+                                        IZContainer_I, ItemConnectionPoints, IZDeckControlRedir, PlayRangeOwner> {
 public:
     using Exposes = Interfaces<IZItem, IZProps, IZFile, IZFormat, IZBreaks, IZObject, IZDevice, IZPreview, IZPlaylist,
-                               IZAudio, IZPlugins, IZPersist, IZContainer_I, IConnectionPointContainer>;
+                               IZAudio, IZPlugins, IZPersist, IZDeckControl, IZContainer_I, IConnectionPointContainer>;
 
     // Without an inner object it is a command. The container, the list or the item around this one, is not kept alive.
     CCoZItem(IUnknown* inner, IUnknown* container);
@@ -53,8 +55,8 @@ public:
     HRESULT FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* outSpecified) override;
     HRESULT FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) override;
     HRESULT ItemTypeGet(eZItemType* type) override;
-    HRESULT ItemStartTimeSet(const Z_DATETIME*, eZStartType) override { return E_NOTIMPL; }
-    HRESULT ItemTimesGet(Z_DATETIME*, Z_DATETIME*, eZStartType*) override { return E_NOTIMPL; }
+    HRESULT ItemStartTimeSet(const Z_DATETIME* start, eZStartType type) override;
+    HRESULT ItemTimesGet(Z_DATETIME* start, Z_DATETIME* stop, eZStartType* type) override;
     HRESULT ItemPlayTimeGet(double* seconds) override;
     HRESULT ItemCommandSet(const char16_t* command, const char16_t* param, IUnknown* target) override;
     HRESULT ItemCommandGet(BSTR* command, BSTR* param, IUnknown** target) override;
@@ -100,6 +102,9 @@ public:
     bool NeedsItemTime() const { return range_.Get().isLive || IsLiveItem(); }
     bool IsSkipped() { return Tree().Get("skip", false); }
     std::u16string Path();
+    ItemStartTime& StartTime() { return startTime_; }
+    // For a command without the property "target": true runs it on the list, with the target as its parameter.
+    void SetTargetDefault(bool isParameter) { targetDefault_ = isParameter; }
 
     // ---- Its place in the list, which the list writes ----
     void SetPlace(int64_t offset, int32_t index);
@@ -198,6 +203,8 @@ private:
     std::atomic<bool> isForList_{false};    // the command's target is the list that holds us
     PlayRange range_{*this};
     LiveItemTime live_;
+    ItemStartTime startTime_;
+    std::atomic<bool> targetDefault_{false};
     TransitionSlot transition_;
     mutable Lock recordLock_;
     std::shared_ptr<ObjectRecord> record_ GUARDED_BY(recordLock_);

@@ -13,6 +13,7 @@
 #include "framework/SavedState.h"
 #include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
+#include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
 
 namespace nolvaret {
@@ -129,6 +130,7 @@ void CCoZPlaylist::InitFormats() {
 }
 
 void CCoZPlaylist::FinalRelease() {
+    list_.scheduler.Stop();
     ReportAnalyticsEvent("playlist_destroyed", {}, "Feature");
     ObjectClose();
     if (list_.items.Count() > 0) list_.editor.PlaylistClose(false);    // one that played inside an item has kept them
@@ -358,9 +360,11 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
         ApiHold api(list_.locks, "ItemPlay_I");
         if (!api) return Z_E_INDEX;
         const Item current = list_.items.Current();
-        const bool isCurrent = current && (QueryFor<IZItem>(item) ? IsSameObject(current->Identity(), item)
-                                                                  : IsSameItem(current->Identity(), item));
-        if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, 0, true); FAILED(hr)) return hr;
+        const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
+        const bool isCurrent =
+            current && (isItem ? IsSameObject(current->Identity(), item) : IsSameItem(current->Identity(), item));
+        if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))
+            return hr;
         if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
         TellContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
         return S_OK;
@@ -540,8 +544,9 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
     return S_OK;
 }
 
-HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const std::string& basePath,
                                     const XMLParse::XMLNodePtr& params) {
+    const XMLParse::XMLNodePtr document = LoadPlayoutDocument(loaded);
     const std::string saved = GetNodeAttribute(document, "path", "");
     if (const std::string& path = saved.empty() ? basePath : saved; !path.empty()) SetListName(path);
     if (!GetNodeAttribute(params, "add", false)) list_.editor.PlaylistRemoveByIndex(0, -1);
@@ -551,6 +556,8 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& document, const 
     LoadAudioSettings(document);
     list_.document.LoadItemsFromXml(document, params);
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
+    if (const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule"))
+        list_.document.SchedulerLoadTask(tasks, params);
     if (!basePath.empty() && Tree().Get("object::cs.enabled", false))
         Tree().Set("object::cs.path", basePath);
     else

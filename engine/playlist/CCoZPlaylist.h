@@ -7,6 +7,7 @@
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
 #include "playlist/IZPlaylistImpl2.h"
+#include "playlist/IZSchedulerImpl.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -17,11 +18,12 @@ namespace nolvaret {
 // container hears of its changes.
 class CCoZPlaylist final
     : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IZPersistImpl, IZPlaylistImpl2,
-                       IZContainerItem_I, IZContainer_I, IZFileImpl_TC, IZPreviewRedir, ListOwner> {
+                       IZSchedulerImpl, IZContainerItem_I, IZContainer_I, IZFileImpl_TC, IZPreviewRedir, ListOwner> {
 public:
-    using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZPacker_I,
-                               IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IZPreview, IZPlugins_I,
-                               IZContainer_I, IZContainerItem_I, IZSource, IZShowing_I, IZAudio, IZAudio_I>;
+    using Exposes =
+        Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZScheduler, IZPacker_I,
+                   IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IZPreview, IZPlugins_I,
+                   IZContainer_I, IZContainerItem_I, IZSource, IZShowing_I, IZAudio, IZAudio_I>;
 
     CCoZPlaylist();
 

@@ -83,6 +83,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     ComPtr<CCoZItem> made = MakeObject<CCoZItem>(object.Get(), container);
     if (pattern) {
         if (HRESULT hr = made->LoadFromXml(pattern, params); FAILED(hr)) return hr;
+        made->StartTime().Set(eZST_Off);
         if (opening == Opening::Playing) made->ItemFilePlayStart();
     }
     if (opening == Opening::Playing) PropsSetAny(object.Get(), "loop", "true");

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "playlist/Scheduler.h"
+
 namespace nolvaret {
 
 void ItemList::Replace(CAutoObj<CCoZItem>& slot, Item item) {
@@ -22,10 +24,13 @@ int32_t ItemList::IndexOf(const Item& item) const {
 
 ItemList::Item ItemList::FindListItem(IUnknown* object) const {
     if (!object) return nullptr;
-    const bool isItem = static_cast<bool>(QueryFor<IZItem>(object));
+    const ComPtr<IZItem> wanted = QueryFor<IZItem>(object);
     auto matches = [&](const Item& item) {
-        return isItem ? IsSameObject(item->Identity(), object) : IsSameItem(item->Identity(), object);
+        return wanted ? item.Get() == wanted.Get() : IsSameItem(item->Identity(), object);
     };
+    int32_t index = -1;
+    if (wanted) wanted->ItemPosGet(nullptr, &index);
+    if (const Item item = At(index); item && matches(item)) return item;
     auto found = std::find_if(items_.begin(), items_.end(), matches);
     return found != items_.end() ? *found : Item();
 }
@@ -34,7 +39,10 @@ int32_t ItemList::IndexToPosition(int32_t index) const {
     return std::clamp(index >= 0 ? index : Count() + index + 1, 0, Count());
 }
 
-void ItemList::Insert(int32_t position, Item item) { items_.insert(items_.begin() + position, std::move(item)); }
+void ItemList::Insert(int32_t position, Item item) {
+    item->SetPlace(0, position);
+    items_.insert(items_.begin() + position, std::move(item));
+}
 
 void ItemList::Remove(int32_t index) {
     Leaves(items_[index]);
@@ -44,6 +52,7 @@ void ItemList::Remove(int32_t index) {
 // Its offset stays, for the frames of it that are still on their way.
 void ItemList::Leaves(const Item& item) {
     item->SetPlace(item->ListOffset(), -1);
+    scheduler_.SchedulerRemoveEntry(item.Get());
     ReleaseLater(item);
 }
 
@@ -62,6 +71,7 @@ void ItemList::Clear() {
     for (const Item& item : items_) Leaves(item);
     items_.clear();
     duration_ = 0;
+    firstSpecified_ = kNone;
 }
 
 void ItemList::SetForward(bool forward) {
@@ -102,18 +112,63 @@ void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
     SetNext(removal->newNext);
 }
 
+// ---- Times ----
+
 void ItemList::ListChanged(const Item& from, bool jumped) {
-    bool reached = !from;
-    int64_t offset = 0;
-    int32_t index = 0;
-    for (const Item& item : items_) {
-        reached |= item == from;
-        item->SetPlace(offset, index++);
-        if (reached) item->UpdateRange();
-        offset += item->GetItemPlayDuration();
+    const int32_t first = std::max(IndexOf(from), 0);
+    if (from) UpdateRanges(from);
+    PlaceFrom(first);
+    // The items before the first specified start take their times from it.
+    const bool isSpecified = from && from->StartTime().Get().type == eZST_Specified;
+    const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
+    TimeFrom(reachesBack ? 0 : first);
+    if (from) Reschedule(from);
+    jumped_ = jumped;
+}
+
+// A nested list tells of its changes once, however many items play it.
+void ItemList::UpdateRanges(const Item& changed) {
+    if (!changed->IsPlaylistItem()) return changed->UpdateRange();
+    for (const Item& item : items_)
+        if (item->Record() == changed->Record()) item->UpdateRange();
+}
+
+void ItemList::PlaceFrom(int32_t first) {
+    const Item before = At(first - 1);
+    int64_t offset = before ? before->ListOffset() + before->GetItemPlayDuration() : 0;
+    for (int32_t index = first; index < Count(); ++index) {
+        items_[index]->SetPlace(offset, index);
+        offset += items_[index]->GetItemPlayDuration();
     }
     duration_ = offset;
-    jumped_ = jumped;
+}
+
+// Each item starts when the one before it ends, unless it has a time of its own.
+void ItemList::TimeFrom(int32_t first) {
+    auto listStartFor = [](const Item& item) { return item->StartTime().Get().time - item->ListOffset(); };
+    if (first == 0) {
+        auto isSpecified = [](const Item& item) { return item->StartTime().Get().type == eZST_Specified; };
+        const auto found = std::find_if(items_.begin(), items_.end(), isSpecified);
+        firstSpecified_ = found != items_.end() ? static_cast<int32_t>(found - items_.begin()) : kNone;
+    }
+    const Item known = At(first > 0 ? first - 1 : firstSpecified_);
+    int64_t listStart = known ? listStartFor(known) : 0;
+    for (int32_t index = first; index < Count(); ++index) {
+        const Item& item = items_[index];
+        const int64_t time = listStart + item->ListOffset();
+        const bool isAfterSpecified = index > firstSpecified_;
+        const ItemStartTime::Value was = item->StartTime().Follow(time, isAfterSpecified);
+        if (was.type == eZST_Specified) listStart = was.time - item->ListOffset();
+        if (was.type == eZST_Auto && (was.time != time || !isAfterSpecified)) Reschedule(item);
+    }
+}
+
+// Under the list lock, so that the scheduler hears of changes in their order.
+void ItemList::Reschedule(const Item& item) {
+    if (const ItemStartTime::Value start = item->StartTime().Get(); start.IsScheduled())
+        scheduler_.SchedulerAddEntry(item.Get(), start.time, false);
+    else
+        scheduler_.SchedulerRemoveEntry(item.Get());
 }
 
 }    // namespace nolvaret

@@ -8,13 +8,15 @@
 
 namespace nolvaret {
 
+class Scheduler;
+
 // The entries change inside a step, with the list lock held for writing; either lock lets a thread read them. The
 // slots and the figures may be read without any, by those who don't act on them; their setters take the list lock.
 class ItemList {
 public:
     using Item = ComPtr<CCoZItem>;
 
-    explicit ItemList(ListLocks& locks) : locks_(locks) {}
+    ItemList(ListLocks& locks, Scheduler& scheduler) : locks_(locks), scheduler_(scheduler) {}
 
     // ---- Slots ----
     Item Current() const { return current_.Get(); }          // plays, or will play first
@@ -52,7 +54,8 @@ public:
     void ItemMapUpdate(int32_t index, bool loop, Removal* removal);
 
     // ---- Times ----
-    // Gives every item from this one on (null: all) its place. `jumped`: the times of what plays are others now.
+    // Gives every item from this one on (null: all) its place and its start time, and keeps the scheduler in step. Only
+    // that item's range is read anew. `jumped`: the times of what plays are others now.
     void ListChanged(const Item& from, bool jumped);
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
     bool TakeJump() { return jumped_.exchange(false); }
@@ -69,9 +72,17 @@ private:
         if (item) locks_.ReleaseLater(item->Identity());
     }
     void Leaves(const Item& item);
+    void UpdateRanges(const Item& changed);
+    void PlaceFrom(int32_t first);
+    void TimeFrom(int32_t first);
+    void Reschedule(const Item& item);
+
+    static constexpr int32_t kNone = INT32_MAX;
 
     ListLocks& locks_;
+    Scheduler& scheduler_;
     std::vector<Item> items_;
+    int32_t firstSpecified_ = kNone;    // the first entry with a start time of its own, as of the last ListChanged
     CAutoObj<CCoZItem> current_, next_, background_;
     std::atomic<bool> forward_{true};
     std::atomic<int64_t> duration_{0};

@@ -18,7 +18,6 @@ public:
         int64_t time = 0;    // a local file time, or 100 ns since midnight: see DateTimeToFileTime
 
         bool IsScheduled() const { return type == eZST_Auto || type == eZST_Specified; }
-        bool operator==(const Value&) const = default;
     };
     Value Get() const;
 

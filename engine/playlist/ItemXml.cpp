@@ -84,6 +84,7 @@ void CopyInto(const XMLNodePtr& from, const XMLNodePtr& to) {
 HRESULT CCoZItem::SaveToXml(const XMLNodePtr& parent, const XMLNodePtr& params, XMLNodePtr* element) {
     XMLNodePtr made;
     if (HRESULT hr = IsCommand() ? SaveCommand(parent, &made) : SaveInner(parent, params, &made); FAILED(hr)) return hr;
+    startTime_.Save(made);
     if (element) *element = std::move(made);
     return S_OK;
 }
@@ -128,7 +129,9 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
 
 HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
     HRESULT hr = IsCommand() ? LoadCommand(element) : LoadInner(element, params, keepInner);
-    if (SUCCEEDED(hr)) UpdateRange();
+    if (FAILED(hr)) return hr;
+    startTime_.Load(element);
+    UpdateRange();
     return hr;
 }
 
@@ -136,8 +139,12 @@ HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element) {
     const std::string name = element->GetValueText();
     if (name.empty()) return E_UNEXPECTED;
     std::string param;
-    const bool isText = element->ListAttributeNames() == 1 && element->GetAttribute("param", &param);
-    if (!isText) CopyInto(element, Tree().GetPropsNode());
+    // These tell when the command runs, and aren't its parameters.
+    const XMLNodePtr own = XMLParse::CreateNode("command");
+    CopyInto(element, own);
+    own->RemoveAttributes({"start_time", "break_pos", "break_time"});
+    const bool isText = own->ListAttributeNames() == 1 && own->GetAttribute("param", &param);
+    if (!isText) CopyInto(own, Tree().GetPropsNode());
     command_.SetName(name);
     command_.SetParamText(param);
     return S_OK;

@@ -105,6 +105,18 @@ Item ListDocument::MakeItem(const XMLNodePtr& element, std::string_view kind, co
     return item;
 }
 
+void ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePtr& params) {
+    list_.scheduler.RemoveTasks(0, INT32_MAX);
+    std::map<int32_t, ComPtr<IZObject>> shared;
+    for (const XMLNodePtr& element : schedule->GetChildren()) {
+        if (element->IsText()) continue;
+        const std::string name = element->GetName();
+        const bool isLive = element->FindNameInList({"command", "file", "playlist"}) < 0;
+        if (const Item task = MakeItem(element, isLive ? "live" : name, params, &shared))
+            list_.scheduler.SchedulerAddEntry(task.Get(), task->StartTime().Get().time, true);
+    }
+}
+
 void ListDocument::LoadBackground(const XMLNodePtr& element, const XMLNodePtr& params) {
     ComPtr<IZObject> object;
     if (list_.owner.Output().GetInternalReceiver() != 0) return;    // it would never show

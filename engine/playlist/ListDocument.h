@@ -25,6 +25,8 @@ public:
                           int32_t* index = nullptr, ItemList::Item* last = nullptr);
     // The same for a document that was given as a target.
     HRESULT AddItemsOf(const std::string& target, const std::string& text, int32_t* index, ItemList::Item* last);
+    // The children of `schedule` replace the list's tasks. No document is saved with them.
+    void SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params);
 
 private:
     ItemList::Item MakeItem(const XMLParse::XMLNodePtr& element, std::string_view kind,

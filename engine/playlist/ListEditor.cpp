@@ -181,7 +181,7 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
 void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     if (removed->restarts) list_.play.SetPlayState_I(-1);
     const Item next = removed->places.newCurrent;
-    if (next && !removed->stops && FAILED(list_.next.NextItemCore(next, {true}))) {
+    if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {true}))) {
         list_.items.SetCurrent(nullptr);
         removed->stops = true;
     }

@@ -77,7 +77,11 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (!place.item) return Z_E_INDEX;
 
     const Item current = list_.items.Current();
-    if (time < 0) return place.item == current ? S_FALSE : list_.next.NextItemCore(place.item, {.starts = starts});
+    if (time < 0) {
+        if (place.item == current) return S_FALSE;
+        place.item->Record()->cue.MarkSeeked();    // a nested list has chosen its place itself
+        return list_.next.NextItemCore(place.item, {.starts = starts});
+    }
     if (place.item == current && !current->IsCommand())
         return Seek(current, ToSeconds(place.time + current->Range().in));
     if (place.item != current && place.item->IsSkipped())
@@ -102,6 +106,7 @@ ListPosition::Place ListPosition::FindPlace(int64_t listTime) const {
 }
 
 HRESULT ListPosition::Seek(const Item& item, double position) {
+    list_.titles.Enter(item, ToRefTime(position));
     HRESULT hr = item->ItemFilePosSet(position);
     if (SUCCEEDED(hr)) hr = item->ItemFilePlayStart();
     if (SUCCEEDED(hr)) ++seeks_;

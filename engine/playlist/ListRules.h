@@ -13,6 +13,11 @@ struct Halt {
     double seconds = 0;
 };
 
+// What a list that plays in order does when it reaches an item before that one's start time.
+enum class WaitRule { PauseIn, PauseOut, Stop, Skip, Play };
+// "schedule_waitstart" of the item, else of the list. Play for an item that has no start time.
+WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions);
+
 struct ListRules {
     explicit ListRules(PropertyTree& options);
 

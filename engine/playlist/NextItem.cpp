@@ -27,12 +27,14 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
 HRESULT NextItem::MoveOn(bool endList) {
     const ListRules rules(list_.owner.Tree());
     const Item current = list_.items.Current();
+    list_.titles.Leave();    // first: a command that follows may show titles of its own
     if (endList || IsLast(rules)) return EndList(rules);
 
     if (rules.out > 0 && !list_.items.FindNextPlayable(current, false))
         list_.items.SetLoopCount(list_.items.LoopCount() + 1);
     const Item next = list_.items.FindNextPlayable(current, true);
-    const HRESULT hr = NextItemCore(next, {.given = next == current, .wraps = Loops(rules), .inTurn = true});
+    const HRESULT hr = ScheduleWaitStart(next, {.wraps = Loops(rules), .inTurn = true});
+    if (hr == PLAYLIST_S_WAITS) return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
     if (FAILED(hr)) return EndList(rules);
     PauseOrStopAt(rules, current);
     if (hr != S_FALSE) list_.PrepareRepeat();
@@ -74,6 +76,43 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
         list_.play.Stop(0);
     else if (stopIn || stopOut)
         list_.play.Stop(stopIn.seconds + stopOut.seconds);
+}
+
+// ---- An item with a start time ----
+
+HRESULT NextItem::ScheduleWaitStart(Item target, Where where) {
+    if (!target) return E_INVALIDARG;
+    const bool mayStay = list_.items.IndexOf(list_.items.Current()) >= 0;    // not on an item that was removed
+    target = ApplyWaitRule(target, mayStay);
+    if (!target) return PLAYLIST_S_WAITS;
+    where.given |= target == list_.items.Current();
+    return NextItemCore(target, where);
+}
+
+// Pauses or stops the list as the item's rule says. Returns the item to go to; with `mayStay` perhaps none.
+Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
+    WaitRule rule = list_.IsPlaying() ? GetWaitRule(item, list_.owner.Tree()) : WaitRule::Play;
+    if (rule == WaitRule::Play) return item;
+    if (rule == WaitRule::Skip) {
+        if (Item unscheduled = FindUnscheduled(item)) return unscheduled;
+        rule = WaitRule::Stop;
+        mayStay = false;
+    }
+    if (rule == WaitRule::Stop && list_.items.Background()) {
+        list_.play.PlaylistStop();
+        list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
+    } else {
+        list_.play.SetPlayState_I(0);
+    }
+    return mayStay && rule != WaitRule::PauseIn ? nullptr : item;
+}
+
+Item NextItem::FindUnscheduled(Item item) const {
+    for (int32_t seen = 1; item && seen < list_.items.Count(); ++seen) {
+        item = list_.items.FindNextPlayable(item, true);
+        if (item && !item->StartTime().Get().IsScheduled()) return item;
+    }
+    return nullptr;
 }
 
 // ---- To another item ----
@@ -150,7 +189,7 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         if (result == PLAYLIST_E_MOVED) return S_OK;
         // Commands alone would go round for ever.
         if (!after || after == command || seen >= list_.items.Count()) return PLAYLIST_E_NO_NEXT;
-        *target = after;
+        *target = after->IsCommand() ? after : ApplyWaitRule(after, false);
     }
     return S_OK;
 }
@@ -178,7 +217,10 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where) {
     // No other one could be started, or a command has held its last picture.
     if (GetActiveItemRef(previous) == item)
         item->ItemFilePosSet(where.seconds < 0 ? where.seconds : where.seconds + ToSeconds(item->Range().in), false);
-    if (item == previous) return item->IsPlaylistItem() ? item->ItemFilePlayStart(true) : S_OK;
+    if (item == previous) {
+        list_.titles.Enter(item, item->Position());
+        return item->IsPlaylistItem() ? item->ItemFilePlayStart(true) : S_OK;
+    }
     const HRESULT hr = SwitchTo(item, where);
     if (SUCCEEDED(hr) && previous && list_.owner.Tree().Get("dynamic", false)) RemovePlayed(previous);
     return hr;

@@ -8,6 +8,8 @@ class PlaylistParts;
 
 struct ListRules;
 
+inline constexpr HRESULT PLAYLIST_S_WAITS = 0x40269;    // never reaches a client
+
 // Inside a step, unless said otherwise.
 class NextItem {
 public:
@@ -30,8 +32,14 @@ public:
     // Makes this the current item, or the next one that can be started, and puts it on air if the list plays. Commands
     // on the way are executed. S_FALSE: one of them keeps the list where it is.
     HRESULT NextItemCore(ItemList::Item target, Where where);
+    // The same for the item whose turn it is, unless it has a start time: then its rule decides, see WaitRule.
+    // PLAYLIST_S_WAITS: the list has paused or stopped where it was.
+    HRESULT ScheduleWaitStart(ItemList::Item target, Where where);
 
 private:
+    ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay);
+    ItemList::Item FindUnscheduled(ItemList::Item item) const;
+
     bool Loops(const ListRules& rules) const;
     bool IsLast(const ListRules& rules) const;
     HRESULT EndList(const ListRules& rules);

@@ -12,7 +12,9 @@
 #include "playlist/NextItem.h"
 #include "playlist/PlayControl.h"
 #include "playlist/PlaylistTimecode.h"
+#include "playlist/ScheduledStarts.h"
 #include "playlist/Switcher.h"
+#include "playlist/Titles.h"
 
 namespace nolvaret {
 
@@ -46,7 +48,10 @@ public:
 
     ListOwner& owner;
     ListLocks locks;
-    ItemList items{locks};
+    ScheduledStarts scheduledStarts{*this};
+    Scheduler scheduler{scheduledStarts};
+    ItemList items{locks, scheduler};
+    Titles titles{*this};
     Switcher switcher{*this};
     ItemStarter starter{*this};
     NextItem next{*this};

@@ -11,6 +11,8 @@ using Item = ItemList::Item;
 HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchMode, double position) {
     const uint64_t number = ++count_;
     list_.locks.HoldFrames();
+    list_.titles.Leave();
+    if (count_ != number) return S_FALSE;
     const Item leaving = GetActiveItemRef(from);
     if (leaving) {
         from->SetActive(nullptr);
@@ -55,7 +57,10 @@ void Switcher::PassFormats(const Item& item) {
 HRESULT Switcher::Enter(const Item& item) {
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
     item->Record()->cue.GoesOnAir();
-    return item->ItemPackerReceiverSet(list_.owner.Identity());
+    const int64_t position = item->Position();
+    const HRESULT hr = item->ItemPackerReceiverSet(list_.owner.Identity());
+    if (SUCCEEDED(hr)) list_.titles.Enter(item, position);    // its frames wait for the end of the step
+    return hr;
 }
 
 void Switcher::FireSwitch(const Item& item, std::string_view param) {

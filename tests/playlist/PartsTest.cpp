@@ -6,6 +6,7 @@
 
 #include "packer/IZPackerImpl.h"
 #include "playlist/ItemList.h"
+#include "playlist/Scheduler.h"
 #include "tests/fileobject/FileTools.h"
 
 using namespace nolvaret;
@@ -31,7 +32,13 @@ struct PartsTest : testing::Test {
 
     CRWSynchroLiteRW lock;
     ListLocks locks{lock};
-    ItemList items{locks};
+    struct NoStarts final : ScheduleTarget {
+        IUnknown* Identity() override { return nullptr; }
+        std::shared_ptr<void> PrepareTask(IZItem*) override { return nullptr; }
+        HRESULT SchedulerPosSet_I(IZItem*) override { return E_NOTIMPL; }
+    } noStarts;
+    Scheduler scheduler{noStarts};
+    ItemList items{locks, scheduler};
     ListHold hold{locks, LockMode::Write, "test"};
 };
 

@@ -1,0 +1,83 @@
+#include "playlist/IZSchedulerImpl.h"
+
+#include <optional>
+
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+namespace {
+
+HRESULT GiveOut(const std::optional<ScheduleEntry>& entry, Z_DATETIME* time, BSTR* command, IZItem** task) {
+    if (command) *command = nullptr;
+    if (task) *task = nullptr;
+    if (!entry) return PLAYLIST_E_END;
+    if (time) *time = entry->time;
+    if (command && entry->item->ItemCommandGet(command, nullptr, nullptr) == PLAYLIST_E_NOT_COMMAND)
+        entry->item->FileNameGet(command);
+    if (task) *task = ComPtr(entry->item).Detach();
+    return S_OK;
+}
+
+}    // namespace
+
+HRESULT IZSchedulerImpl::SchedulerGetCount(int32_t* count) {
+    if (!count) return E_POINTER;
+    return ComCall([&] {
+        *count = static_cast<int32_t>(List().scheduler.Tasks().size());
+        return S_OK;
+    });
+}
+
+HRESULT IZSchedulerImpl::SchedulerGetByIndex(int32_t index, Z_DATETIME* time, BSTR* command, IZItem** task) {
+    if (index < 0) return SchedulerGetNext(false, -(index + 1), time, command, task);
+    return ComCall([&] {
+        const auto wanted = static_cast<size_t>(index);
+        if (wanted > List().scheduler.Count()) return E_INVALIDARG;
+        const Timetable::Entries tasks = List().scheduler.Tasks();
+        return wanted < tasks.size() ? GiveOut(tasks[wanted], time, command, task) : E_UNEXPECTED;
+    });
+}
+
+HRESULT IZSchedulerImpl::SchedulerGetByTime(const Z_DATETIME* from, Z_DATETIME* time, BSTR* command, IZItem** task) {
+    return ComCall([&] { return GiveOut(List().scheduler.FirstFrom(from), time, command, task); });
+}
+
+HRESULT IZSchedulerImpl::SchedulerGetNext(int32_t allTasks, int32_t index, Z_DATETIME* time, BSTR* command,
+                                          IZItem** task) {
+    return ComCall([&] { return GiveOut(List().scheduler.Coming(index, !allTasks), time, command, task); });
+}
+
+HRESULT IZSchedulerImpl::SchedulerCommandAdd(const Z_DATETIME* time, const char16_t* command, const char16_t* param,
+                                             IUnknown* target, IZItem** task) {
+    if (task) *task = nullptr;
+    if (!time) return E_POINTER;
+    return ComCall([&] {
+        ComPtr<CCoZItem> made = MakeObject<CCoZItem>(nullptr, List().owner.Identity());
+        if (HRESULT hr = made->ItemCommandSet(command, param, target); FAILED(hr)) return hr;
+        made->SetTargetDefault(true);
+        made->StartTime().Set(eZST_Specified, time);
+        List().scheduler.SchedulerAddEntry(made.Get(), made->StartTime().Get().time, true);
+        if (task) *task = made.Detach();
+        return S_OK;
+    });
+}
+
+HRESULT IZSchedulerImpl::SchedulerRemove(IZItem* task) {
+    return ComCall([&] { return List().scheduler.SchedulerRemoveEntry(task) ? S_FALSE : S_OK; });
+}
+
+HRESULT IZSchedulerImpl::SchedulerRemoveByIndex(int32_t index, int32_t extraCount) {
+    return ComCall([&] { return List().scheduler.RemoveTasks(index, extraCount); });
+}
+
+HRESULT IZSchedulerImpl::SchedulerStatGet(IZItem* task, Z_DATETIME* lastRun, int32_t* runCount) {
+    return ComCall([&] {
+        const std::optional<ScheduleEntry> entry = List().scheduler.Find(task);
+        if (!entry) return Z_E_NO_ENTRY;
+        if (lastRun) *lastRun = entry->lastRun;
+        if (runCount) *runCount = entry->runCount;
+        return S_OK;
+    });
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,56 @@
+#include "playlist/ScheduledStarts.h"
+
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+namespace {
+
+using Item = ItemList::Item;
+
+// Only the list's own parts make entries.
+Item EntryItem(IZItem* item) { return static_cast<CCoZItem*>(item); }
+
+// Keeps an item open. At its end, on whatever thread, the list closes the item unless it needs it by then.
+class Preparation {
+public:
+    explicit Preparation(PlaylistParts& list) : list_(list), owner_(QueryFor<IZLink_I>(list.owner.Identity())) {}
+    ~Preparation() {
+        const Item item = started_.Get();
+        started_ = {};
+        if (const auto alive = ComPtr<IUnknown>::Attach(owner_->LinkedObject_I())) list_.starter.DeactivateLater(item);
+    }
+
+    void Open(const Item& item) {
+        started_ = list_.starter.StartItem_I(item, ItemStarter::From::Start, 0, true, ItemStarter::When::Ahead);
+    }
+
+private:
+    PlaylistParts& list_;
+    const ComPtr<IZLink_I> owner_;
+    StartedItem started_;
+};
+
+}    // namespace
+
+IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
+
+std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
+    const Item item = EntryItem(entry);
+    if (item->IsCommand()) return nullptr;
+    auto preparation = std::make_shared<Preparation>(list_);
+    list_.Later({}, [preparation, item] { preparation->Open(item); });
+    return preparation;
+}
+
+HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry) {
+    const Item item = EntryItem(entry);
+    if (item->IsCommand()) return item->ItemCommandExecute(Identity());
+
+    ApiHold api(list_.locks, "SchedulerPosSet_I");
+    if (!api || list_.items.IndexOf(item) < 0) return Z_E_INDEX;
+    if (HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0); FAILED(hr)) return hr;
+    const Item current = list_.items.Current();    // another one when the item can't be opened
+    return current ? QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity()) : PLAYLIST_E_NO_CURRENT;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,61 @@
+#include "playlist/Titles.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fileobject/CgCommand.h"
+#include "playlist/CgItems.h"
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+namespace {
+
+using Item = ItemList::Item;
+
+constexpr Undeclared<bool> kFileTime{"object::CG.File-Time", true};
+
+XMLParse::XMLNodePtr TitlesOf(const Item& item) { return item ? item->Tree().FindPropsNode("cg") : nullptr; }
+
+}    // namespace
+
+void Titles::Enter(const Item& item, int64_t position) {
+    Leave();
+    if (!list_.IsPlaying()) return;
+    shown_ = item;
+    CgItemsUpdate(item, true, position);
+}
+
+void Titles::Leave() {
+    const Item item = std::exchange(shown_, nullptr);
+    if (!item) return;
+    list_.locks.ReleaseLater(item->Identity());
+    CgItemsUpdate(item, false, 0);
+}
+
+void Titles::CgItemsUpdate(const Item& item, bool isEntering, int64_t position) {
+    const XMLParse::XMLNodePtr titles = TitlesOf(item);
+    const ComPtr<ICgEngine> engine = titles ? FindCgEngine(list_.owner.Identity()) : nullptr;
+    if (!engine) return;
+    const PlayRange::Values range = item->Range();
+    const CgScene scene{.titles = titles,
+                        .nextTitles = isEntering ? TitlesOf(Upcoming()) : announced_,
+                        .isEntering = isEntering,
+                        .position = ToSeconds(std::max<int64_t>(position - range.in, 0)),
+                        .duration = ToSeconds(range.out - range.in),
+                        .basePath = list_.owner.ListName(),
+                        .tellsFileTime = list_.owner.Tree().Get(kFileTime.path, kFileTime.absent)};
+    announced_ = isEntering ? scene.nextTitles : nullptr;
+    ComCall([&] { return CgApplyItemProps(*engine.Get(), scene); });    // a plug-in that throws doesn't stop the list
+}
+
+// The next slot isn't settled yet when an item goes on air.
+Item Titles::Upcoming() const {
+    Item item = list_.items.Current();
+    for (int32_t seen = 0; seen < list_.items.Count(); ++seen) {
+        item = list_.items.FindNextPlayable(item, true);
+        if (!item || !item->IsCommand()) break;
+    }
+    return item;
+}
+
+}    // namespace nolvaret

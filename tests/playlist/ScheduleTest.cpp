@@ -1,0 +1,315 @@
+// Items and commands that start at their time of day, on a clock that the test sets.
+#include <future>
+
+#include "foundation/DateTime.h"
+#include "tests/playlist/ScheduleTools.h"
+
+using namespace nolvaret;
+using testing::Contains;
+using testing::Not;
+
+namespace {
+
+struct Schedule : testing::Test, ScheduledList {
+    // "auto 12:00:00"
+    std::string StartOf(const ComPtr<IZItem>& item) {
+        Z_DATETIME start{};
+        eZStartType type = eZST_Off;
+        item->ItemTimesGet(&start, nullptr, &type);
+        return (type == eZST_Off ? "off " : type == eZST_Auto ? "auto " : "") + FormatSystemTime(start);
+    }
+    std::string Coming(bool all = true) {
+        std::string text;
+        Z_DATETIME time;
+        BStr name;
+        for (int i = 0; scheduler->SchedulerGetNext(all, i, &time, name.Put(), nullptr) == S_OK; ++i)
+            text += "[" + FormatSystemTime(time) + " " + name.Utf8() + "]";
+        return text;
+    }
+    int RunsOf(const ComPtr<IZItem>& item) {
+        int32_t count = -1;
+        scheduler->SchedulerStatGet(item.Get(), nullptr, &count);
+        return count;
+    }
+};
+
+}    // namespace
+
+TEST_F(Schedule, GivesEveryItemItsStartTime) {
+    const ComPtr<IZItem> first = Add("red", "out=10"), fixed = Add("green", "out=20"), last = Add("blue", "out=5");
+    first->ItemStartTimeSet(nullptr, eZST_Auto);
+    EXPECT_EQ(StartOf(first), "off 00:00:00");    // nothing to count from
+    EXPECT_EQ(StartAt(fixed, "13:00:00"), S_OK);
+    last->ItemStartTimeSet(nullptr, eZST_Auto);
+    EXPECT_EQ(StartOf(first), "off 12:59:50");
+    EXPECT_EQ(StartOf(last), "auto 13:00:20");
+    Z_DATETIME stop{};
+    last->ItemTimesGet(nullptr, &stop, nullptr);
+    EXPECT_EQ(FormatSystemTime(stop), "13:00:25");
+    EXPECT_EQ(Coming(), "[13:00:00 green][13:00:20 blue]");
+    EXPECT_EQ(Coming(false), "");
+
+    const ComPtr<IZItem> between = Add("white", "out=3", 2);
+    fixed->FileInOutSet(0, 30);
+    first->FileInOutSet(0, 15);
+    EXPECT_EQ(StartOf(first), "off 12:59:45");
+    EXPECT_EQ(Coming(), "[13:00:00 green][13:00:33 blue]");
+    playlist->PlaylistReorder(2, 1);
+    EXPECT_EQ(Coming(), "[13:00:00 green][13:00:30 blue]");
+
+    // Commands are all "the same item", but each has its own time.
+    ComPtr<IZItem> commands[2];
+    playlist->PlaylistCommandAdd(u"one", nullptr, nullptr, nullptr, commands[0].Put());
+    playlist->PlaylistCommandAdd(u"two", nullptr, nullptr, nullptr, commands[1].Put());
+    StartAt(commands[1], "14:00:00");
+    playlist->PlaylistRemove(fixed.Get());
+    EXPECT_EQ(StartOf(last), "off 13:59:52");
+    EXPECT_EQ(Coming(), "[14:00:00 two]");
+    commands[1]->ItemStartTimeSet(nullptr, eZST_Off);
+    EXPECT_EQ(Coming(), "");
+
+    StartAt(between, "15:00:00");
+    Task("16:00:00", "stays");
+    Close();
+    EXPECT_EQ(Coming(), "[16:00:00 stays]");
+}
+
+TEST_F(Schedule, ListsAndRemovesTasks) {
+    EXPECT_EQ(scheduler->SchedulerRemoveByIndex(0, 0), Z_E_EMPTY);
+    const ComPtr<IZItem> past = Task("2024/05/17 09:00:00", "past");
+    StartAt(Add("red"), "23:00:00");
+    for (const char* hour : {"18", "13", "14", "15", "16", "17", "11"}) Task(hour + std::string(":00:00"), hour);
+    auto at = [&](int32_t index) {
+        BStr command;
+        const HRESULT hr = scheduler->SchedulerGetByIndex(index, nullptr, command.Put(), nullptr);
+        return hr == S_OK ? command.Utf8() : hr == E_UNEXPECTED ? "none" : hr == E_INVALIDARG ? "invalid" : "end";
+    };
+    for (auto& [index, want] : {std::pair{0, "past"},
+                                {7, "11"},
+                                {8, "none"},
+                                {9, "none"},
+                                {10, "invalid"},
+                                {-1, "13"},
+                                {-7, "11"},
+                                {-8, "end"}})
+        EXPECT_EQ(at(index), want) << index;
+    BStr found;
+    const Z_DATETIME evening = ParseDateTimeText("18:00:00.001"), later = ParseDateTimeText("2025/01/01");
+    EXPECT_EQ(scheduler->SchedulerGetByTime(&evening, nullptr, found.Put(), nullptr), S_OK);
+    EXPECT_EQ(found.Utf8(), "red");
+    EXPECT_EQ(scheduler->SchedulerGetByTime(&later, nullptr, found.Put(), nullptr), PLAYLIST_E_END);
+
+    EXPECT_EQ(scheduler->SchedulerRemove(past.Get()), S_FALSE);
+    EXPECT_EQ(scheduler->SchedulerRemove(past.Get()), S_OK);
+    EXPECT_EQ(scheduler->SchedulerStatGet(past.Get(), nullptr, nullptr), Z_E_NO_ENTRY);
+    EXPECT_EQ(scheduler->SchedulerRemoveByIndex(7, INT32_MAX), S_FALSE);
+    EXPECT_EQ(scheduler->SchedulerRemoveByIndex(-1, 0), S_OK);
+    EXPECT_EQ(scheduler->SchedulerRemoveByIndex(3, -10), S_OK);
+    EXPECT_EQ(Coming(), "[17:00:00 17][18:00:00 18][23:00:00 red]");
+    int32_t count = 0;
+    scheduler->SchedulerGetCount(&count);
+    EXPECT_EQ(count, 2);
+}
+
+TEST_F(Schedule, RunsTasksInTheirOrderAndNeverEarly) {
+    std::atomic<int64_t> ranAt = 0;
+    listener->onEvent = [&](const std::string& event) {
+        if (event == "first 1") ranAt = clock();
+    };
+    const ComPtr<IZItem> daily = Task("13:00:00", "first", "1"), removed = Task("13:00:00", "removed");
+    const ComPtr<IZItem> dated = Task("2024/05/17 13:00:00", "second"), missed = Task("2024/05/17 12:30:00", "missed");
+    Task("13:00:00.050", "last");
+    FreezeClock("12:59:59.900");
+    scheduler->SchedulerRemove(removed.Get());    // in its last second
+    SetClock("12:59:59.900");
+    record.WaitForEvent("last");
+    EXPECT_EQ(record.Events(), (std::vector<std::string>{"first 1", "second", "last"}));
+    EXPECT_GE(ranAt, Today("13:00:00"));
+    EXPECT_EQ(RunsOf(daily), 1);
+    EXPECT_EQ(RunsOf(dated), 1);
+    EXPECT_EQ(RunsOf(missed), 0);
+
+    SetClock("2024/05/18 12:59:59.950");
+    record.WaitForEvent("last", 2);
+    Z_DATETIME lastRun{};
+    scheduler->SchedulerStatGet(daily.Get(), &lastRun, nullptr);
+    EXPECT_EQ(lastRun.nDay, 18);
+    EXPECT_EQ(RunsOf(daily), 2);
+    EXPECT_EQ(RunsOf(dated), 1);
+}
+
+TEST_F(Schedule, RunsATaskOnTheListUnlessItSaysOtherwise) {
+    TestList other;
+    Task("13:00:00", "here", {}, other.playlist.Get());
+    Task("13:00:00", "there", "target=0", other.playlist.Get());
+    SetClock("13:00:00");
+    other.record.WaitForEvent("there target='0'");
+    EXPECT_EQ(record.Events(), std::vector<std::string>{"here"});
+}
+
+TEST_F(Schedule, EndsWithItsList) {
+    for (bool fromTask : {false, true}) {
+        const int before = ModuleLock::Count();
+        auto list = std::make_unique<ScheduledList>();
+        const Record heard = list->record;
+        std::promise<void> gone;
+        list->listener->onEvent = [&](const std::string& event) {
+            if (event != "release") return;
+            list.reset();
+            gone.set_value();
+        };
+        if (fromTask) list->Task("13:00:00", "release");
+        list->Task("13:00:00.001", "late", {}, list->playlist.Get());    // it doesn't keep its own list alive
+        list->listener->AddRef();
+        const ComPtr<Listener> keep = ComPtr<Listener>::Attach(list->listener.Get());
+        if (fromTask) {
+            ScheduledList::Clock(list->clock).Set(Today("13:00:00"));
+            gone.get_future().wait();
+        } else {
+            list->FreezeClock("12:59:59.500");
+            list.reset();
+        }
+        while (ModuleLock::Count() > before) std::this_thread::yield();
+        EXPECT_THAT(heard.Events(), Not(Contains("late")));
+    }
+}
+
+TEST_F(Schedule, CutsToAnItemAtItsTime) {
+    for (const std::string state : {"closed", "stopped", "paused", "running"}) {
+        ScheduledList list;
+        list.Set("rate_control", "clock");
+        std::atomic<int64_t> shownAt = 0;
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number == 30 && !shownAt) shownAt = list.clock();
+        };
+        list.Add("red");
+        list.Add("green");
+        list.StartAt(list.Add(MakeClip({.frames = 50}), "in=1.2"), "13:00:00");    // closed until then
+        if (state == "stopped") list.object->ObjectStart();
+        if (state == "paused") list.file->FilePlayPause(0);
+        if (state == "running") list.Start();
+        list.SetClock("12:59:59.600");
+        list.WaitForPicture(32);
+        EXPECT_THAT(list.Pictures(), testing::StartsWith("30-")) << state;
+        EXPECT_GE(shownAt, Today("13:00:00")) << state;
+        EXPECT_EQ(list.Index(), 2);
+        list.Close();
+    }
+}
+
+TEST_F(Schedule, CutsToAnItemOfANestedList) {
+    Set("rate_control", "clock");
+    Add("red");
+    Add("green");
+    const ComPtr<IZPlaylist> nested = Add(MakeClip({.frames = 50}), "playlist").As<IZPlaylist>();
+    ComPtr<IZItem> item;
+    nested->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 50})), u"in=1.2", nullptr, item.Put());
+    ASSERT_EQ(Start(), S_OK);
+    ComPtr<IUnknown> inner;
+    nested.As<IZItem>()->ItemInnerGet(inner.Put());
+    UseClock(inner.As<IZPlaylist>().Get());
+    StartAt(item, "13:00:00");
+    SetClock("12:59:59.800");
+    WaitForPicture(32);
+    EXPECT_THAT(Pictures(), testing::StartsWith("30-"));
+    EXPECT_EQ(Index(), 2);
+}
+
+TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
+    const struct {
+        std::string listRule, itemRule;
+        bool hasBackground, isBehindCommand;
+        eZState waits;    // running: it doesn't
+        std::string before;
+    } cases[] = {
+        {"stop", "", true, false, eZS_Stopped, "0-4"},
+        {"stop", "", false, false, eZS_Paused, "0-4"},
+        {"stop", "pause-out", true, false, eZS_Paused, "0-4"},
+        {"PAUSE-IN", "", true, false, eZS_Paused, "0-4 10"},
+        {"stop", "SKIP", true, false, eZS_Running, "0-4 30-34"},
+        {"play", "", true, false, eZS_Running, "0-4 10-14 30-34"},
+        {"stop", "other", true, false, eZS_Running, "0-4 10-14 30-34"},
+        {"stop", "", true, true, eZS_Stopped, "0-4"},
+        {"pause-out", "", true, true, eZS_Paused, "0-4 10"},
+        {"skip", "", true, true, eZS_Running, "0-4 30-34"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.listRule + "/" + c.itemRule + (c.isBehindCommand ? " behind a command" : ""));
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "clock");
+        list.Set("object::schedule_waitstart", c.listRule);
+        list.Set("object::background", c.hasBackground ? "blue" : "");
+        list.AddPictures(0, 5);
+        if (c.isBehindCommand) list.playlist->PlaylistCommandAdd(u"nothing", nullptr);
+        const ComPtr<IZItem> item = list.AddPictures(10, 15);
+        item.As<IZProps>()->PropsSet(u"schedule_waitstart", BStr(c.itemRule));
+        list.StartAt(item, "13:00:00");
+        list.AddPictures(30, 35);
+        ASSERT_EQ(list.Start(), S_OK);
+        if (c.waits == eZS_Running) {
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Pictures(), c.before);
+            continue;
+        }
+        list.WaitForState(c.waits);
+        list.record.WaitForFrames(list.record.Frames().size() + 4);    // the output goes on
+        EXPECT_EQ(list.Pictures(), c.before);
+        EXPECT_EQ(list.State(), c.waits);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14 30-34");
+        EXPECT_EQ(std::ranges::count(list.record.Events(), "EOF"), 3);
+    }
+}
+
+TEST_F(Schedule, WaitsWhenThereIsNothingToSkipToOrToStayOn) {
+    Set("object::schedule_waitstart", "skip");
+    const ComPtr<IZItem> first = AddPictures(0, 5), second = AddPictures(10, 15);
+    StartAt(first, "14:00:00");
+    StartAt(second, "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Stopped);
+    EXPECT_EQ(Index(), 1);
+    EXPECT_EQ(Pictures(), "0-4");
+
+    Set("object::schedule_waitstart", "pause-out");
+    const ComPtr<IZItem> endless = Add("red", "", 1);
+    ASSERT_EQ(endless->FilePlayStart(), S_OK);
+    ASSERT_EQ(playlist->PlaylistRemove(endless.Get()), S_OK);
+    EXPECT_EQ(State(), eZS_Paused);
+    EXPECT_EQ(Index(), 1);
+
+    file->FilePlayStop(0);
+    ASSERT_EQ(playlist->PlaylistRemove(second.Get()), S_OK);    // no rule starts a stopped list
+    EXPECT_EQ(State(), eZS_Stopped);
+}
+
+TEST_F(Schedule, ComesWithADocument) {
+    Task("20:00:00", "replaced");
+    const char16_t* document =
+        u"<list><file path='red' out='10' start_time='2024/05/17 13:00:00.250'/><file path='blue' start_time='AUTO'/>"
+        u"<command param='2.5' start_time='14:00:00'>pause</command><command a='1' start_time='auto'>other</command>"
+        u"<schedule><command start_time='12:30:00' param='7'>task</command><command/>"
+        u"<file path='green' start_time='15:00:00'/></schedule></list>";
+    ASSERT_EQ(playlist.As<IZPersist>()->PersistLoad(nullptr, document, nullptr), S_OK);
+    EXPECT_EQ(Coming(),
+              "[12:30:00 task][2024/05/17 13:00:00.250 red][2024/05/17 13:00:10.250 blue][14:00:00 pause]"
+              "[14:00:00 other][15:00:00 green]");
+    BStr saved;
+    playlist.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), u"short_xml=1");
+    for (const char* part : {"start_time='2024/05/17 13:00:00.250'/>", "start_time='auto'/>",
+                             "<command param='2.5' start_time='14:00:00'>pause<"})
+        EXPECT_THAT(saved.Utf8(), testing::HasSubstr(part));
+    EXPECT_THAT(saved.Utf8(), Not(testing::HasSubstr("<schedule")));
+
+    ComPtr<IZItem> pattern, copy;
+    playlist->PlaylistGetByIndex(0, nullptr, nullptr, pattern.Put());
+    ASSERT_EQ(playlist->PlaylistAdd(pattern.Get(), nullptr, u"copy", nullptr, copy.Put()), S_OK);
+    EXPECT_THAT(StartOf(copy), testing::StartsWith("off"));
+
+    SetClock("12:30:00");
+    record.WaitForEvent("task 7");
+    SetClock("14:00:00");
+    record.WaitForEvent("other a='1'");
+}

@@ -1,0 +1,93 @@
+// A playlist whose wall clock the test sets. It begins at noon of 17 May 2024.
+#pragma once
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "foundation/DateTime.h"
+#include "tests/playlist/ListTools.h"
+
+namespace nolvaret {
+
+// A time of day is one of that first day.
+inline int64_t Today(const std::string& time) {
+    return DateTimeToFileTime(ParseDateTimeText(time.find('/') == time.npos ? "2024/05/17 " + time : time));
+}
+
+struct ScheduledList : TestList {
+    // Copies are the same clock.
+    class Clock {
+    public:
+        int64_t operator()() const {
+            std::lock_guard hold(state_->lock);
+            return state_->shown + (state_->runs ? Steady() - state_->since : 0);
+        }
+        void Set(int64_t time, bool runs = true) {
+            std::lock_guard hold(state_->lock);
+            state_->shown = time;
+            state_->since = Steady();
+            state_->runs = runs;
+        }
+
+    private:
+        static int64_t Steady() { return std::chrono::steady_clock::now().time_since_epoch() / ToDuration(1); }
+        struct State {
+            std::mutex lock;
+            int64_t shown = Today("12:00:00"), since = Steady();
+            bool runs = true;
+        };
+        std::shared_ptr<State> state_ = std::make_shared<State>();
+    };
+
+    ScheduledList() { UseClock(playlist.Get()); }
+    void UseClock(IZPlaylist* list) { static_cast<CCoZPlaylist*>(list)->List().scheduler.SetClock(clock); }
+    void SetClock(const std::string& time) { clock.Set(Today(time)); }
+    void FreezeClock(const std::string& time) { clock.Set(Today(time), false); }
+
+    ComPtr<IZItem> Task(const std::string& when, const std::string& command, const std::string& param = {},
+                        IUnknown* target = nullptr) {
+        const Z_DATETIME time = ParseDateTimeText(when);
+        ComPtr<IZItem> task;
+        EXPECT_EQ(scheduler->SchedulerCommandAdd(&time, BStr(command), BStr(param), target, task.Put()), S_OK);
+        return task;
+    }
+    static HRESULT StartAt(const ComPtr<IZItem>& item, const std::string& when) {
+        const Z_DATETIME time = ParseDateTimeText(when);
+        return item->ItemStartTimeSet(&time, eZST_Specified);
+    }
+
+    // The pictures with these numbers.
+    ComPtr<IZItem> AddPictures(int from, int to) {
+        return Add(MakeClip({.frames = 50}), "in=" + std::to_string(from / 25.0) + " out=" + std::to_string(to / 25.0));
+    }
+    // Those that have left the list, "0-4 10"; one that is held counts once.
+    std::string Pictures() {
+        std::vector<std::pair<int, int>> runs;
+        for (const Record::Entry& frame : record.Frames()) {
+            if (frame.number < 0) continue;
+            if (runs.empty() || frame.number < runs.back().second || frame.number > runs.back().second + 1)
+                runs.emplace_back(frame.number, frame.number);
+            runs.back().second = frame.number;
+        }
+        std::string text;
+        for (auto& [first, last] : runs)
+            text +=
+                (text.empty() ? "" : " ") + std::to_string(first) + (last > first ? "-" + std::to_string(last) : "");
+        return text;
+    }
+    void WaitForPicture(int number) {
+        record.WaitUntil([&](const std::vector<Record::Entry>& entries) {
+            return std::any_of(entries.begin(), entries.end(), [&](auto& entry) { return entry.number == number; });
+        });
+    }
+    void WaitForState(eZState state) {
+        while (State() != state) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        playlist->PlaylistReorder(0, 0);    // does nothing, behind the step that set the state
+    }
+
+    Clock clock;
+    ComPtr<IZScheduler> scheduler = playlist.As<IZScheduler>();
+};
+
+}    // namespace nolvaret

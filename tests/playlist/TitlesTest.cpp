@@ -1,0 +1,77 @@
+// Titles come and go with their items.
+#include "tests/fileobject/CgRecorder.h"
+#include "tests/playlist/ListTools.h"
+
+using namespace nolvaret;
+
+namespace {
+
+struct TitledList : testing::Test, TestList {
+    TitledList() { playlist.As<IZPlugins>()->PluginsAdd(engine->AsPlugin()); }
+
+    // As a client does it: an attribute makes the element's node.
+    static ComPtr<IZItem> Title(const ComPtr<IZItem>& item, const std::string& name, const std::string& text) {
+        item.As<IZProps>()->PropsSet(BStr("cg::" + name + "::cg-map"), u"true");
+        item.As<IZProps>()->PropsSet(BStr("cg::" + name), BStr(text));
+        return item;
+    }
+
+    const ComPtr<CgRecorder> engine = CgRecorder::Make();
+};
+
+}    // namespace
+
+TEST_F(TitledList, FollowStartsEndsAndTheNextItem) {
+    Set("loop", "false");
+    const ComPtr<IZItem> first = Title(Add(MakeClip({.frames = 50}), "in=0.4 out=1.4"), "Lower:Title", "Hello");
+    first.As<IZProps>()->PropsSet(u"cg::next::name::cg-item", u"Up");
+    playlist->PlaylistCommandAdd(u"cg", u"set=Clock text=noon");
+    Title(Add("red", "out=0.2"), "name", "Film");
+    Calls atFirstFrame;
+    listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 10) atFirstFrame = engine->Take();
+    };
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForEvent("EOL");
+    Close();
+    EXPECT_EQ(atFirstFrame, (Calls{"FileTime(0)", "Set(Up, text, Film, 0)", "Timing(Up, 1, null, 0, 0, 1, 0, 1)",
+                                   "Set(Lower:Title, text, Hello, 0)", "Timing(Lower, 1, null, 0, 0, 0.9999, 0, 1)"}));
+    EXPECT_EQ(engine->Take(),
+              (Calls{"Hide(Up, 0, 0)", "Hide(Lower, 0, 0)", "Set(Clock, text, noon, 0)", "FileTime(0)",
+                     "Set(name, text, Film, 0)", "Timing(name, 1, null, 0, 0, 0.2, 0, 1)", "Hide(name, 0, 0)"}));
+}
+
+TEST_F(TitledList, FollowPositionsStopsAndRemovals) {
+    Set("object::CG.File-Time", "false");
+    const ComPtr<IZItem> item = Title(Add("red", "in=10 out=70"), "a", "x");
+    item.As<IZProps>()->PropsSet(u"cg::a::cg-time-in", u"0");
+    auto shownFor = [](const std::string& seconds) {
+        return Calls{"Hide(a, 0, 0)", "Set(a, text, x, 0)", "Timing(a, 1, null, 0, 0, " + seconds + ", 0, 1)"};
+    };
+    object->ObjectStart();
+    playlist->PlaylistPosSet(0, 20, 0);
+    EXPECT_EQ(engine->Take(), Calls());
+    file->FilePlayPause(0);
+    EXPECT_EQ(engine->Take(), shownFor("40"));
+    playlist->PlaylistPosSet(0, 45, 0);
+    Calls want = shownFor("15");
+    want.insert(want.begin(), "Hide(a, 0, 0)");
+    EXPECT_EQ(engine->Take(), want);
+    file->FilePlayStop(0);
+    EXPECT_EQ(engine->Take(), Calls{"Hide(a, 0, 0)"});
+    file->FilePlayPause(0);
+    engine->Take();
+    playlist->PlaylistRemove(item.Get());
+    EXPECT_EQ(engine->Take(), Calls{"Hide(a, 0, 0)"});
+}
+
+TEST_F(TitledList, SurviveAGeneratorThatThrows) {
+    Set("loop", "false");
+    Title(Add("red", "out=0.2"), "a", "x");
+    for (int pass = 1; const char* call : {"FileTime", "Hide"}) {
+        engine->throwsAt = call;
+        ASSERT_EQ(Start(), S_OK);
+        record.WaitForEvent("EOL", pass++);
+        EXPECT_THAT(engine->Take(), testing::Contains("Set(a, text, x, 0)")) << call;
+    }
+}
