@@ -17,6 +17,7 @@
 #include "packer/FrameFlags.h"
 #include "proptree/PropertyTree.h"
 #include "proptree/TypedAccess.h"
+#include "transitions/TransitionSlot.h"
 
 namespace nolvaret {
 namespace {
@@ -137,6 +138,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     frame->FrameAVPropsSet(&input.props);
     if (feeder->IsFlushing()) return S_OK;
 
+    if (StartsStretch(input.time.eFFlags) && SideDataGet(frame, kBeginsTransition)) feeder->sound.SpliceNext();
     CountInput();
     input.rate = owner_.PlaybackRate();
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));

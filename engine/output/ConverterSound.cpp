@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "audio/Splice.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "packer/FrameFlags.h"
@@ -43,7 +45,12 @@ void ConverterSound::Restart() {
 
 void ConverterSound::Reset() {
     Hold hold(lock_);
-    buffer_.Reset(false);
+    if (!splices_) buffer_.Reset(false);
+}
+
+void ConverterSound::SpliceNext() {
+    Hold hold(lock_);
+    splices_ = true;
 }
 
 // Also while sound is waiting: what goes out is called what was wanted.
@@ -60,6 +67,7 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
                          const Statistics& statistics) {
     Hold hold(lock_);
     const Z_AUD_PROPS& wanted = output.audProps;
+    const bool splices = std::exchange(splices_, false);
     if (wanted.nChannels < 0 || !HasSound(input)) {
         if (AudioPropsIsValid(&wanted) || wanted.nChannels < 0)
             SetFormat(wanted);
@@ -73,13 +81,20 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
     LimitDelay(input.props, output, speed, statistics);
     const uint32_t flags = input.time.eFFlags;
     if (LeavesTimeline(flags) && !(flags & eZFF_Live)) buffer_.SetBreakMark(true);
+    const int32_t before = buffer_.GetLengthSamples();
     // A repeat in a pause has as much sound as an output frame needs.
-    if (afterGap_ || StartsStretch(flags)) LeadIn(input.props, output, statistics);
+    if (!splices && (afterGap_ || StartsStretch(flags))) LeadIn(input.props, output, statistics);
     afterGap_ = false;
 
     Z_AUD_PROPS source = input.props.audProps;
     source.nSamplesPerSec = static_cast<int32_t>(std::lround(source.nSamplesPerSec * speed));
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    if (splices) {
+        const int64_t lead =
+            AudioPropsTimeToSamples(&buffer_.Format(), LeadTime(input.props.vidProps, output.vidProps));
+        SpliceSound(buffer_, before, static_cast<int32_t>(lead));
+        isSpliced_ = true;
+    }
     ShowLength(statistics);
 }
 
@@ -109,7 +124,13 @@ void ConverterSound::LeadIn(const Z_AV_PROPS& input, const Z_AV_PROPS& output, c
 
 HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics) {
     Hold hold(lock_);
-    const AudioShare share = feeder_.Plan(buffer_, time);
+    AudioShare share = feeder_.Plan(buffer_, time);
+    // The first frame of a stretch may go out before all its sound has come.
+    if (StartsStretch(time.eFFlags) && std::exchange(isSpliced_, false) && share.offset > 0) {
+        const int64_t missing = AudioPropsBytesToSamples(&buffer_.Format(), std::exchange(share.offset, 0));
+        SpliceSound(buffer_, 0, static_cast<int32_t>(missing));
+        share.samples = static_cast<int32_t>(std::min<int64_t>(share.samples + missing, buffer_.GetLengthSamples()));
+    }
     props->audProps = buffer_.Format();
     uint8_t* block = nullptr;
     if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
@@ -157,12 +178,16 @@ void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_
                              const Statistics& statistics) {
     Hold hold(lock_);
     const Z_AUD_PROPS& wanted = output->audProps;
+    const bool splices = std::exchange(splices_, false);
     if (AudioPropsIsValid(&wanted) && input.audioBytes > 0) {
         unpaired_.Reset();
-        if (AudioPropsMatch(&wanted, &input.props.audProps)) return;
-        buffer_.Remove(-1);    // sound that came alone and filled no frame
+        if (!splices && AudioPropsMatch(&wanted, &input.props.audProps)) return;
+        if (!splices) buffer_.Remove(-1);    // sound that came alone and filled no frame
         SetFormat(wanted);
+        const int32_t skipped = buffer_.GetLengthSamples();
         buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);
+        SpliceSound(buffer_, skipped, 0);
+        buffer_.Remove(skipped);
         ShowLength(statistics);
         void* samples = nullptr;
         const int32_t count = buffer_.ReadToScratch(nullptr, &samples);

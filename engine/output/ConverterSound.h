@@ -18,6 +18,9 @@ public:
     // A new stretch of converted frames begins.
     void Restart();
     void Reset();
+    // The next frame begins a stretch of pictures, but its sound goes on from the last frame's, as in a transition.
+    // Where the new stretch needs another lead, that is spliced in: no silence, no jump.
+    void SpliceNext();
 
     // ---- Pictures are converted ----
 
@@ -49,8 +52,10 @@ private:
     Lock lock_;
     ZAudioBuffer2 buffer_ GUARDED_BY(lock_);    // in the wanted format
     AudioFeeder feeder_ GUARDED_BY(lock_);
-    ZAudioCalc unpaired_ GUARDED_BY(lock_);     // counts for frames whose pictures aren't converted
-    bool afterGap_ GUARDED_BY(lock_) = true;    // the last converted frame had no sound
+    ZAudioCalc unpaired_ GUARDED_BY(lock_);       // counts for frames whose pictures aren't converted
+    bool afterGap_ GUARDED_BY(lock_) = true;      // the last converted frame had no sound
+    bool splices_ GUARDED_BY(lock_) = false;      // the next input
+    bool isSpliced_ GUARDED_BY(lock_) = false;    // the next output that begins a stretch
     // Where the last input and the last block end, when there is only sound
     int64_t inputEnd_ GUARDED_BY(lock_) = 0, blockEnd_ GUARDED_BY(lock_) = kNoTime;
 };

@@ -215,6 +215,11 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         PrepareNext();
         step->Write();
         hr = PutThroughTracks_I(channel, source, step->frame.Get());
+        // A frame that comes again, as after a pause at the out point, must not pass for the last of its media.
+        if (place == OutPoint::Last && !cameAsLast && GetInternalReceiver() > 0) {
+            time.eFFlags &= ~eZFF_Last;
+            step->frame->FrameTimeSet(&time);
+        }
         // Whoever plays us has left: it comes again, and waits for the next one.
         if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return OUTPUT_E_OFF_AIR;
         if (FAILED(hr)) return hr;

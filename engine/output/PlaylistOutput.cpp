@@ -3,25 +3,22 @@
 #include "foundation/FrameRuntime.h"
 #include "platform/system/ComCall.h"
 #include "proptree/Option.h"
-#include "transitions/TransitionSlot.h"
 #include "video/FrameContent.h"
 
 namespace nolvaret {
 namespace {
 
+using Outgoing = TransitionSlot::Outgoing;
+
 constexpr Option<bool> kMuteInPause{"pause.mute_audio", false};
-constexpr Undeclared<bool> kBackgroundTransition{"background_transition", true};
 
 constexpr uint32_t kStillTone = 'I' | 'M' << 8 | 'G' << 16 | 'T' << 24;
 
 }    // namespace
 
 struct PlaylistOutput::Options {
-    explicit Options(PropertyTree& tree) {
-        muteInPause.Bind(tree, kMuteInPause, "object");
-        backgroundTransition.Bind(tree, kBackgroundTransition);
-    }
-    Bound<bool> muteInPause, backgroundTransition;
+    explicit Options(PropertyTree& tree) { muteInPause.Bind(tree, kMuteInPause, "object"); }
+    Bound<bool> muteInPause;
 };
 
 PlaylistOutput::PlaylistOutput() : IZProxyImpl2(CActiveAVConverter::Player::Playlist) {}
@@ -35,6 +32,7 @@ void PlaylistOutput::InitPlaylistOutput() {
 
 HRESULT PlaylistOutput::PackerClose_I() {
     HRESULT hr = IZProxyImpl2::PackerClose_I();
+    transition_.TransitionRelease();
     lastFrame_.Release();
     return hr;
 }
@@ -54,24 +52,41 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
     return ComCall([&] {
         if (flags && FreezeForTransition(source) == S_FALSE) return OUTPUT_E_OFF_AIR;
         if (!channel) {
+            // What happens to the outgoing side of a transition doesn't interrupt the item on air.
+            if (source ? transition_.TransitionHasItem(source) != Outgoing::None : transition_.TransitionLoseSide())
+                return S_OK;
             OnDisconnected();
             if (IsBackgroundItem(source)) return S_OK;
             SetRunState_I(0, eRS_WaitBreak);
             return OnReceiverEOS(nullptr, source, 0);
         }
-        if (PackerIsCurrentSource_I(source)) {
-            if (!WaitShown()) return E_ABORT;
-            if (HRESULT hr = PluginsMediaEnd(source, 0); FAILED(hr)) return hr;
-            HRESULT hr = OnEndOfFile(channel, source, false);
-            if (hr == PLAYLIST_S_IN_TRANSITION && flags) FreezeForTransition(source);
-            return hr;
-        }
-        SlotItem background = GetBackgroundItem();
-        if (!background || !background.slot->TransitionHasItem(source)) return OUTPUT_E_OFF_AIR;
-        background.slot->TransitionRelease(true);
-        PlaylistNext(source, false);
-        return S_OK;
+        return PackerIsCurrentSource_I(source) ? EndItem(channel, source, flags != 0) : EndOutgoing(source);
     });
+}
+
+// PLAYLIST_S_IN_TRANSITION: the object has been detached from its item, and is to play on past its out point.
+HRESULT PlaylistOutput::EndItem(const char16_t* channel, IUnknown* source, bool isMediaEnd) {
+    if (!WaitShown()) return E_ABORT;
+    if (HRESULT hr = PluginsMediaEnd(source, 0); FAILED(hr)) return hr;
+    const HRESULT hr = OnEndOfFile(channel, source, false);
+    const Outgoing outgoing = transition_.TransitionHasItem(source);
+    if (outgoing == Outgoing::None) return hr;
+    if (isMediaEnd || outgoing == Outgoing::Kept) FreezeForTransition(source);
+    return outgoing == Outgoing::Detached ? PLAYLIST_S_IN_TRANSITION : hr;
+}
+
+// An object that was left has come to an out point.
+HRESULT PlaylistOutput::EndOutgoing(IUnknown* source) {
+    const Outgoing outgoing = transition_.TransitionHasItem(source);
+    if (outgoing == Outgoing::None) return OUTPUT_E_OFF_AIR;
+    if (outgoing == Outgoing::Detached) return PLAYLIST_S_IN_TRANSITION;    // it had that when the frame set out
+    if (GetState() != eZS_Stopped) {
+        FreezeForTransition(source);
+        return OUTPUT_E_OFF_AIR;    // it tells its end again when it is back on air
+    }
+    transition_.TransitionRelease();
+    PlaylistNext(source, false);
+    return S_OK;
 }
 
 HRESULT PlaylistOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
@@ -84,8 +99,7 @@ HRESULT PlaylistOutput::PutEOSQuiet(IUnknown* source, uint32_t flags) {
 
 // S_FALSE: the ending source goes on as the last picture of a transition.
 HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
-    SlotItem playing = GetPlayingItem(options_->backgroundTransition.Get());
-    return playing ? playing.slot->TransitionPutLastFrame(source, lastFrame_.Get().Get()) : TRANSITION_E_NONE;
+    return transition_.TransitionPutLastFrame(source, lastFrame_.Get().Get());
 }
 
 // ---- The step ----
@@ -94,6 +108,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     ComPtr<IZFFrame_I> current(frame);
     const HRESULT mixed = MixTransition(source, &current);
     if (mixed == S_FALSE) return S_OK;
+    if (mixed == E_ABORT) return mixed;
     FrameContent content;
     if (HRESULT hr = content.Read(current.Get()); FAILED(hr)) return hr;
 
@@ -127,19 +142,16 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
 
 // S_FALSE: the frame was taken, it belongs to the item that is being left. TRANSITION_E_NONE: none runs.
 HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame) {
-    SlotItem playing = GetPlayingItem(options_->backgroundTransition.Get());
-    if (!playing || !playing.slot->TransitionHasItem()) return TRANSITION_E_NONE;
+    if (!transition_.IsRunning()) return TRANSITION_E_NONE;
+    if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
     Z_AV_PROPS input{}, output{};
     (*frame)->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output);
-    if (IsBackgroundItem(playing.item.Get()) && output.vidProps.eScaleType == eZST_IgnoreAR)
+    if (IsBackgroundItem(source) && output.vidProps.eScaleType == eZST_IgnoreAR)
         output.vidProps.eScaleType = eZST_Default;
-    HRESULT hr = playing.slot->TransitionMixVideo(source, frame->Get(), &output);
-    if (hr != TRANSITION_E_NOT_OUTGOING) return SUCCEEDED(hr) ? S_FALSE : hr;
-    ComPtr<IZFFrame_I> mixed;
-    hr = playing.slot->TransitionMixAudio(source, frame->Get(), &output, mixed.Put());
-    if (mixed) *frame = std::move(mixed);
-    return hr;
+    const HRESULT hr = transition_.TransitionMixVideo(source, frame->Get(), output);
+    if (hr == TRANSITION_E_NOT_OUTGOING) return transition_.TransitionMixAudio(source, frame, output);
+    return SUCCEEDED(hr) ? S_FALSE : hr;
 }
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {

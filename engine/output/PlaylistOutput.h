@@ -3,10 +3,9 @@
 #include "foundation/AutoObj.h"
 #include "output/IZProxyImpl2.h"
 #include "output/TimedStop.h"
+#include "transitions/TransitionSlot.h"
 
 namespace nolvaret {
-
-class TransitionSlot;
 
 // Each frame is worked on as a clone: one that can't go out yet comes again, and must still have its own time and
 // sound.
@@ -27,6 +26,8 @@ public:
     void TimedStopSet_I(double seconds) { timedStop_.Set(seconds); }
     double TimedStopGet_I() { return timedStop_.Remaining(); }
 
+    TransitionSlot& Transition() { return transition_; }
+
 protected:
     PlaylistOutput();
     ~PlaylistOutput();
@@ -35,15 +36,6 @@ protected:
 
     // ---- What the playlist decides. Called on the delivering thread ----
 
-    // An item with its transition slot, which lives as long as the item.
-    struct SlotItem {
-        ComPtr<IUnknown> item;
-        TransitionSlot* slot = nullptr;
-        explicit operator bool() const { return slot != nullptr; }
-    };
-    // What plays now: the current item or the break in it; the background while the list is stopped, if asked for.
-    virtual SlotItem GetPlayingItem(bool useBackground) = 0;
-    virtual SlotItem GetBackgroundItem() = 0;
     virtual bool IsBackgroundItem(IUnknown* source) = 0;
 
     // Whether the frame lies behind the end of the current item or of the list. The frame of a live item gets a time on
@@ -66,6 +58,8 @@ private:
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
     HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame);
     HRESULT FreezeForTransition(IUnknown* source);
+    HRESULT EndItem(const char16_t* channel, IUnknown* source, bool isMediaEnd);
+    HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     void OnFrameHeld(IZFFrame_I* frame) final;
     eZState ResumeAfterPause_I() final;
@@ -73,6 +67,7 @@ private:
     std::unique_ptr<Options> options_;
     CAutoObj<IZFFrame_I> lastFrame_;    // that a transition may go on with
     TimedStop timedStop_;
+    TransitionSlot transition_;
 };
 
 }    // namespace nolvaret

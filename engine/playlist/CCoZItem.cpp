@@ -12,6 +12,7 @@
 #include "foundation/Timecode.h"
 #include "packer/PackerInterfaces.h"
 #include "platform/system/WorkPool.h"
+#include "playlist/ItemCreation.h"
 #include "proptree/XmlReader.h"
 
 namespace nolvaret {
@@ -91,6 +92,21 @@ ComPtr<IUnknown> CCoZItem::ReplaceInner(IUnknown* object) {
     ExchangeInner(&other);
     BindInner();
     return other;
+}
+
+HRESULT CCoZItem::DetachItemObject() {
+    if (IsCommand()) return E_FAIL;
+    if (IsPlaylistItem()) return E_NOTIMPL;
+    if (IsLiveItem() || Record()->Items().size() > 1) return S_FALSE;
+    const auto old = inner_.Get().As<IZPersist>();
+    if (!old) return E_NOINTERFACE;
+    BStr settings;
+    ComPtr<IZObject> fresh;
+    if (HRESULT hr = old->PersistSaveToString(nullptr, settings.Put(), nullptr); FAILED(hr)) return hr;
+    if (HRESULT hr = CreateInnerObject("file", &fresh); FAILED(hr)) return hr;
+    if (HRESULT hr = fresh.As<IZPersist>()->PersistLoad(nullptr, settings, nullptr); FAILED(hr)) return hr;
+    if (auto file = ReplaceInner(fresh.Get()).As<IZFile>()) file->FileInOutSet(0, 0);
+    return S_OK;
 }
 
 std::shared_ptr<ObjectRecord> CCoZItem::Record() const {
@@ -310,7 +326,6 @@ HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {
 }
 
 HRESULT CCoZItem::CloseItem(bool full) {
-    transition_.TransitionRelease(true);
     if (Tree().Get("external_object", false)) {
         if (full || listIndex_ < 0) ReplaceInner(nullptr);
         return S_FALSE;

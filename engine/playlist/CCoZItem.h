@@ -17,7 +17,7 @@
 #include "playlist/LiveItemTime.h"
 #include "playlist/ObjectRecord.h"
 #include "readers/PlayRange.h"
-#include "transitions/TransitionSlot.h"
+#include "transitions/TransitionItem.h"
 
 namespace nolvaret {
 
@@ -25,9 +25,10 @@ namespace nolvaret {
 // to the entry: its own properties, its place in the list, its in and out of a live source.
 //
 // Any thread may call. The item's own locks are never held while another object is called.
-class CCoZItem final : public ComObject<CCoZItem, IZItem, IZPropsImpl, ItemFormat, IZBreaksImpl, IZObject, ItemDevice,
-                                        IZPreviewRedir, ItemPlaylist, ItemAudio, IZPluginsImpl, IZPersistImpl,
-                                        IZContainer_I, ItemConnectionPoints, IZDeckControlRedir, PlayRangeOwner> {
+class CCoZItem final
+    : public ComObject<CCoZItem, IZItem, IZPropsImpl, ItemFormat, IZBreaksImpl, IZObject, ItemDevice, IZPreviewRedir,
+                       ItemPlaylist, ItemAudio, IZPluginsImpl, IZPersistImpl, IZContainer_I, ItemConnectionPoints,
+                       IZDeckControlRedir, PlayRangeOwner, TransitionItem> {
 public:
     using Exposes = Interfaces<IZItem, IZProps, IZFile, IZFormat, IZBreaks, IZObject, IZDevice, IZPreview, IZPlaylist,
                                IZAudio, IZPlugins, IZPersist, IZDeckControl, IZContainer_I, IConnectionPointContainer>;
@@ -129,10 +130,10 @@ public:
     // The item plays this object from now on. The old one is handed out as it is, running and connected; other items
     // may still play it. Inside a step of the list.
     ComPtr<IUnknown> ReplaceInner(IUnknown* object);
+    HRESULT DetachItemObject() override;    // E_NOTIMPL for a nested list
     // Its preparation has timed out: at its turn the list doesn't wait so long again.
     void SetTimedOut(bool timedOut) { timedOut_ = timedOut; }
     bool TakeTimedOut() { return timedOut_.exchange(false); }
-    TransitionSlot& Transition() { return transition_; }
 
     // What plays in place of this item. For a command that is the item which went on when the command was reached, else
     // the command itself; for any other item nothing, until there are breaks.
@@ -205,7 +206,6 @@ private:
     LiveItemTime live_;
     ItemStartTime startTime_;
     std::atomic<bool> targetDefault_{false};
-    TransitionSlot transition_;
     mutable Lock recordLock_;
     std::shared_ptr<ObjectRecord> record_ GUARDED_BY(recordLock_);
     std::atomic<bool> timedOut_{false};

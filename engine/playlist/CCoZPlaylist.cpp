@@ -423,10 +423,6 @@ void CCoZPlaylist::SetAsInnerPlaylist() {
 
 // ---- From the output ----
 
-CCoZPlaylist::SlotItem CCoZPlaylist::SlotOf(const Item& item) {
-    return item ? SlotItem{ComPtr<IUnknown>(item->Identity()), &item->Transition()} : SlotItem{};
-}
-
 HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
     auto isOffAir = [&] { return IsStopping() || !list_.PlaylistContainsItem(source); };
     for (; list_.locks.HoldsFrames(); ListHold::SleepMillisecond())

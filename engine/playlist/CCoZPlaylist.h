@@ -79,7 +79,10 @@ public:
 
 private:
     void FinalRelease() override;
-    void OwnersGone() override { EndDeliveries_I(); }
+    void OwnersGone() override {
+        EndDeliveries_I();
+        Transition().TransitionRelease();
+    }
     void InitFormats();
     HRESULT EnterContainer(IZContainer_I* container);
     HRESULT LeaveContainer();
@@ -102,9 +105,6 @@ private:
     bool IsInStep() override { return list_.locks.IsInStep(); }
 
     // ---- From the output, on the delivering thread ----
-    SlotItem GetPlayingItem(bool useBackground) override { return SlotOf(list_.GetPlayingItem(useBackground)); }
-    SlotItem GetBackgroundItem() override { return SlotOf(list_.items.Background()); }
-    static SlotItem SlotOf(const ItemList::Item& item);
     bool IsBackgroundItem(IUnknown* source) override { return IsCurrentItem(list_.items.Background(), source); }
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override;
     ListEnd CheckEnd(IUnknown* source, Z_TIME* time);

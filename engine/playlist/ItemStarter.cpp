@@ -145,6 +145,8 @@ void ItemStarter::DeactivateLater(const Item& item) {
 
 void ItemStarter::Deactivate(const Item& item, bool hasLeft) {
     if (KeepsItemsOpen() && !hasLeft) return;
+    auto again = list_.UnlessGone([this, item, hasLeft] { Deactivate(item, hasLeft); });
+    if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
     const std::shared_ptr<ObjectRecord> record = item->Record();
     {
         ListHold hold(list_.locks, LockMode::Read, "PlaylistItemDeactivate");

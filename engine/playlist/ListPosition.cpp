@@ -106,6 +106,7 @@ ListPosition::Place ListPosition::FindPlace(int64_t listTime) const {
 }
 
 HRESULT ListPosition::Seek(const Item& item, double position) {
+    if (list_.IsPlaying()) list_.owner.Output().Transition().TransitionRelease();
     list_.titles.Enter(item, ToRefTime(position));
     HRESULT hr = item->ItemFilePosSet(position);
     if (SUCCEEDED(hr)) hr = item->ItemFilePlayStart();

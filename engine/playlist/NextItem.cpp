@@ -236,8 +236,10 @@ void NextItem::SettleNext(const Item& previous) {
     for (const Item& item : {previous, next})
         if (item != current && item != following) list_.starter.DeactivateLater(item);
     if (!following || following == next) return;
-    // Two items that take turns: the one that has just ended is still open.
-    if (following == previous && !following->IsEmptyPlaylistItem())
+    // Two items that take turns: the one that has just ended is still open, unless a transition has taken its object.
+    eZState state = eZS_Closed;
+    if (following == previous) following->ObjectStateGet(&state);
+    if (state > eZS_Closed && !following->IsEmptyPlaylistItem())
         following->CueToStart(list_.Rate());
     else
         list_.starter.InitNextLater(following);

@@ -153,7 +153,7 @@ HRESULT PlayControl::PlaylistStop() {
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 
     const Item leaving = GetActiveItemRef(current);
-    const HRESULT hr = list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
+    const HRESULT hr = list_.switcher.SwitchWithTransition(current, background, SwitchMode::Stop);
     if (hr == S_FALSE) return S_OK;    // somebody who heard of it has started the list again
     if (!background) {
         if (leaving) PassEndUp(leaving->InnerObject().Get());

@@ -38,11 +38,15 @@ void PlaylistParts::PrepareRepeat() {
         PropsSetAny(current->InnerObject().Get(), "_fast_rewind_", "true");
 }
 
-void PlaylistParts::Later(std::chrono::milliseconds delay, std::function<void()> work) {
+std::function<void()> PlaylistParts::UnlessGone(std::function<void()> work) {
     ComPtr<IZLink_I> link = QueryFor<IZLink_I>(owner.Identity());
-    QueueWorkAfter(delay, [link, work = std::move(work)] {
+    return [link, work = std::move(work)] {
         if (ComPtr<IUnknown> alive = ComPtr<IUnknown>::Attach(link->LinkedObject_I())) work();
-    });
+    };
+}
+
+void PlaylistParts::Later(std::chrono::milliseconds delay, std::function<void()> work) {
+    QueueWorkAfter(delay, UnlessGone(std::move(work)));
 }
 
 }    // namespace nolvaret

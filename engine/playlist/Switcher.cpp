@@ -8,15 +8,16 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
-HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchMode, double position) {
+HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchMode mode, double position) {
     const uint64_t number = ++count_;
     list_.locks.HoldFrames();
     list_.titles.Leave();
     if (count_ != number) return S_FALSE;
     const Item leaving = GetActiveItemRef(from);
+    if (leaving) from->SetActive(nullptr);
+    const bool mixes = BeginTransition(leaving, to, mode);
     if (leaving) {
-        from->SetActive(nullptr);
-        Disconnect(leaving);
+        if (!mixes) Disconnect(leaving);
         FireSwitch(leaving, "from");
         if (count_ != number) return S_FALSE;
     }
@@ -27,20 +28,54 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     if (to->IsCommand()) return S_OK;
 
     const Item entering = GetActiveItemRef(to);
-    if (entering != to) Disconnect(to);
+    if (entering != to && (leaving || !mixes)) Disconnect(to);
     if (entering != leaving) {
         const bool isShared = leaving && IsSameItem(leaving->Identity(), entering->Identity());
         if (isShared) list_.starter.Restart(entering, position);
         PassFormats(entering);
     }
     FireSwitch(entering, "to");
-    return count_ == number ? Enter(entering) : S_FALSE;
+    if (count_ != number) return S_FALSE;
+    const HRESULT hr = Enter(entering);
+    if (FAILED(hr)) list_.owner.Output().Transition().TransitionRelease();
+    return hr;
+}
+
+// False: the switch is a cut.
+bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode mode) {
+    TransitionSlot& slot = list_.owner.Output().Transition();
+    slot.TransitionRelease();
+    PropertyTree& options = list_.owner.Tree();
+    if (!to || to->IsCommand() || (mode == SwitchMode::Position && !options.Get("setpos_transition", false)))
+        return false;
+    const Item entering = GetActiveItemRef(to), source = leaving ? leaving : to, background = list_.items.Background();
+    if (IsSameItem(source->Identity(), entering->Identity()) || !IsOnAir(source)) return false;
+    const bool fromBackground = source == background, toBackground = to == background;
+    if ((fromBackground || toBackground) && !options.Get("background_transition", false)) return false;
+
+    // What goes on later from where it is keeps its object: the background, an item under its break or before a stop.
+    const bool goesOn = fromBackground || source == to || mode == SwitchMode::Stop;
+    const TransitionSlot::Begin how{
+        .keepOutgoing = goesOn || (toBackground && source->IsPlaylistItem()),
+        .outgoingFirst = mode == SwitchMode::Return || toBackground || (leaving && entering != to)};
+    const std::shared_ptr<ObjectRecord> record = source->Record();
+    if (slot.TransitionBegin(*source.Get(), *entering.Get(), how) != S_OK) return false;
+    record->cue.LeavesAir();
+    return true;
+}
+
+bool Switcher::IsOnAir(const Item& item) const {
+    const auto packer = item->InnerObject().As<IZPacker_I>();
+    return packer && packer->PackerReceiverGet_I(nullptr, nullptr) == S_OK &&
+           list_.owner.Output().PackerIsCurrentSource_I(packer.Get());
 }
 
 void Switcher::Drop(const Item& item) {
     const Item leaving = GetActiveItemRef(item);
     item->SetActive(nullptr);
-    if (list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get())) Disconnect(leaving);
+    if (!list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get())) return;
+    list_.owner.Output().Transition().TransitionRelease();
+    Disconnect(leaving);
 }
 
 void Switcher::Disconnect(const Item& item) {

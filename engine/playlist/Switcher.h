@@ -11,6 +11,7 @@ enum class SwitchMode {
     Return = -1,     // from a break back into its item
     Position = 0,    // a client has chosen a time
     Onward = 1,      // everything else
+    Stop = 2,        // to the background; the next start goes on with the item
 };
 
 // The only place that connects items. Inside a step.
@@ -25,6 +26,9 @@ public:
     // `to` has been started. Only an object that it shares with `from` couldn't be prepared: that is sent to
     // `position` here, in seconds from the in point, or with 0 and below to its start.
     //
+    // A transition that runs ends here, and the next one begins if one of the two items describes it. What leaves then
+    // stays connected until that is over.
+    //
     // S_FALSE: a handler of "switch" has switched to something else, which stays on air.
     HRESULT SwitchWithTransition(const ItemList::Item& from, const ItemList::Item& to, SwitchMode mode,
                                  double position = 0);
@@ -32,6 +36,8 @@ public:
     void Drop(const ItemList::Item& item);
 
 private:
+    bool BeginTransition(const ItemList::Item& leaving, const ItemList::Item& to, SwitchMode mode);
+    bool IsOnAir(const ItemList::Item& item) const;
     void Disconnect(const ItemList::Item& item);
     void PassFormats(const ItemList::Item& item);
     HRESULT Enter(const ItemList::Item& item);

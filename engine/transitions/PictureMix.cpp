@@ -135,7 +135,8 @@ MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS&
 
 ComPtr<IZFFrame_I> FitToMixFormat(IZFFrame_I* frame, const MixFormat& format) {
     ComPtr<IZFFrame_I> fitted;
-    if (!Fits(frame, format)) FlipConvert(frame, nullptr, &format.video, kWholePicture, {}, fitted.Put());
+    if (IsVideoPropsDefined(&format.video) && !Fits(frame, format))
+        FlipConvert(frame, nullptr, &format.video, kWholePicture, {}, fitted.Put());
     return fitted ? fitted : ComPtr<IZFFrame_I>(frame);
 }
 

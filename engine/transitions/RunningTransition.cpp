@@ -1,10 +1,12 @@
 #include "transitions/RunningTransition.h"
 
 #include <chrono>
+#include <utility>
 
 #include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/IZPackerImpl.h"
+#include "transitions/TransitionSlot.h"
 
 namespace nolvaret {
 namespace {
@@ -47,20 +49,26 @@ void RunningTransition::PutOutgoing(IZFFrame_I* frame) {
     if (FAILED(content.Read(frame))) return;
 
     Hold hold(lock_);
+    if (!WaitUntilWanted(hold)) return;    // only the first frame waits here, to learn the formats
     // While a whole frame of its sound is left over, the picture that belongs to that sound stays.
     const bool isAhead = outgoing_.frame && sound_.OutgoingAhead() > 0 && sound_.OutgoingLasts(PlayedDuration(content));
     if (HasPicture(content) && !isAhead) {
-        const std::optional<MixFormat> format = mixFormat_;
+        const MixFormat format = mixFormat_;
         hold.unlock();
-        OutgoingPicture picture{ComPtr<IZFFrame_I>(frame), format ? FitToMixFormat(frame, *format) : nullptr};
+        OutgoingPicture picture{ComPtr<IZFFrame_I>(frame), FitToMixFormat(frame, format)};
         hold.lock();
         outgoing_ = std::move(picture);
     }
     outgoing_.isFrozen = false;
     sound_.PutOutgoing(content, mutesOutgoing_);
-    frameReady_ = true;
+    isWanted_ = false;
     wake_.notify_all();
-    while (frameReady_ && !isOver_ && !IsDeliveryRecalled()) wake_.wait_for(hold, kRecallInterval);
+    WaitUntilWanted(hold);
+}
+
+bool RunningTransition::WaitUntilWanted(Hold& hold) {
+    while (!isWanted_ && !isOver_ && !IsDeliveryRecalled()) wake_.wait_for(hold, kRecallInterval);
+    return isWanted_ && !isOver_;
 }
 
 void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
@@ -75,9 +83,9 @@ void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
 
 // ---- The incoming side ----
 
-bool RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PROPS& output) {
+HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PROPS& output) {
     FrameContent content;
-    if (FAILED(content.Read(frame->Get()))) return false;
+    if (HRESULT hr = content.Read(frame->Get()); FAILED(hr)) return hr;
 
     Hold hold(lock_);
     RebaseState line = incomingTimeState_;
@@ -86,30 +94,31 @@ bool RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PROPS
     const std::optional<TransitionPositions> positions =
         description_.PositionsAt(content.time.rtStartTime - start, content.time.rtEndTime - start);
     const MixFormat format = TransitionGetMixFormat(content.props.vidProps, output);
-    if (HasPicture(content)) mixFormat_ = format;
+    mixFormat_ = format;
+    sound_.UseFormatOf(content);
 
     const Supply supply = positions ? WaitForOutgoing(hold, content) : Supply::Enough;
-    if (supply == Supply::Recalled) return true;    // the frame won't be shown
+    if (supply == Supply::Recalled) return E_ABORT;
     if (!positions || supply == Supply::Stalled || isOver_) {
         sound_.Finish(frame->Get(), content);
-        return false;
+        return S_FALSE;
     }
     incomingTimeState_ = line;
-    startTime_ = start;
+    if (std::exchange(startTime_, start) == kNoTime) SideDataSet(frame->Get(), kBeginsTransition, 1);
     sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
     OutgoingPicture outgoing = outgoing_;
     if (!sound_.OutgoingLasts(sound_.NeededFor(content))) AskForMore();
     hold.unlock();
 
     MixPicture(frame, std::move(outgoing), positions->video, format);
-    return true;
+    return S_OK;
 }
 
 RunningTransition::Supply RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming) {
     const Clock::time_point limit = Clock::now() + kLongestStall;
     while (!isOver_ && !outgoing_.isFrozen) {
-        if (frameReady_ && sound_.OutgoingLasts(sound_.NeededFor(incoming))) break;
-        if (frameReady_) AskForMore();
+        if (sound_.OutgoingLasts(sound_.NeededFor(incoming))) break;
+        AskForMore();
         if (IsDeliveryRecalled()) return Supply::Recalled;
         if (Clock::now() >= limit) return Supply::Stalled;
         wake_.wait_for(hold, kRecallInterval);
@@ -118,8 +127,7 @@ RunningTransition::Supply RunningTransition::WaitForOutgoing(Hold& hold, const F
 }
 
 void RunningTransition::AskForMore() {
-    frameReady_ = false;
-    wake_.notify_all();
+    if (!std::exchange(isWanted_, true)) wake_.notify_all();
 }
 
 // A picture that can't be mixed goes on as it is, with the mixed sound.

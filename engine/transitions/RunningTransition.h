@@ -24,15 +24,17 @@ public:
     // No more will come: the last picture stands still. `lastFrame` serves when none has come at all.
     void FreezeOutgoing(IZFFrame_I* lastFrame);
 
-    // On the incoming side's thread, with a frame that is the caller's own; another one may take its place. False: the
-    // transition is over, or its outgoing side has stalled, and the frame goes on unmixed.
-    bool MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PROPS& output);
+    // On the incoming side's thread, with a frame that is the caller's own; another one may take its place. S_FALSE:
+    // the transition is over, or its outgoing side has stalled, and the frame goes on unmixed. E_ABORT: it was
+    // recalled.
+    HRESULT MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PROPS& output);
 
     void End();    // any thread; ends both waits
 
 private:
     enum class Supply { Enough, Stalled, Recalled };
     Supply WaitForOutgoing(Hold& hold, const FrameContent& incoming) REQUIRES(lock_);
+    bool WaitUntilWanted(Hold& hold) REQUIRES(lock_);
     void AskForMore() REQUIRES(lock_);
     void MixPicture(ComPtr<IZFFrame_I>* frame, OutgoingPicture outgoing, double position, const MixFormat& format)
         EXCLUDES(lock_);
@@ -46,10 +48,10 @@ private:
     Lock lock_;
     std::condition_variable_any wake_;    // one of the two flags has changed, or the outgoing side has frozen
     bool isOver_ GUARDED_BY(lock_) = false;
-    bool frameReady_ GUARDED_BY(lock_) = false;    // the outgoing side has delivered since it was last asked to
+    bool isWanted_ GUARDED_BY(lock_) = false;    // the next outgoing frame
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
     SoundFade sound_ GUARDED_BY(lock_);
-    std::optional<MixFormat> mixFormat_ GUARDED_BY(lock_);    // of the last incoming frame
+    MixFormat mixFormat_ GUARDED_BY(lock_);    // of the last incoming frame
     RebaseState incomingTimeState_ GUARDED_BY(lock_);
     int64_t startTime_ GUARDED_BY(lock_) = kNoTime;
 };

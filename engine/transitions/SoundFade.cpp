@@ -41,6 +41,10 @@ int64_t PlayedDuration(const FrameContent& frame) {
     return duration > 0 ? duration : FpsToFrameDuration(frame.props.vidProps.dblRate, kUsualDuration);
 }
 
+void SoundFade::UseFormatOf(const FrameContent& incoming) {
+    if (HasSound(incoming)) outgoingAudio_.SetFormat(&incoming.props.audProps);
+}
+
 void SoundFade::PutOutgoing(const FrameContent& frame, bool muted) {
     if (HasSound(frame))
         Append(outgoingAudio_, frame, muted);

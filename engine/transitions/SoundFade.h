@@ -11,6 +11,8 @@ namespace nolvaret {
 // the incoming side's format. One thread at a time.
 class SoundFade {
 public:
+    // Best before any outgoing sound is put: what is converted afterwards has a seam.
+    void UseFormatOf(const FrameContent& incoming);
     void PutOutgoing(const FrameContent& frame, bool muted);
     int64_t OutgoingAhead() const;    // 100 ns that were put and aren't mixed yet
 

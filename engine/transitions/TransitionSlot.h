@@ -1,47 +1,80 @@
-// The place in every playlist item where the item before it plays on for a while.
+// The place in a playlist where the item that was left plays on for a while, mixed into the one on air. Start here.
 #pragma once
 #include <nolvaret/ComPtr.h>
 
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <string_view>
+
 #include "foundation/FrameInterfaces.h"
+#include "platform/system/Lock.h"
+#include "transitions/TransitionItem.h"
 
 namespace nolvaret {
 
-// Transitions don't run yet: the slot is idle and every switch is a plain cut.
+// Side data of the first mixed frame. That is marked as a break, yet its sound goes on from the frame before it.
+inline constexpr std::string_view kBeginsTransition = "transition.begins";
+
+// A list has one item on air, so one transition at most. Its outgoing object stays connected to the list, which hands
+// its frames to the slot, until the transition ends: then it is disconnected, and closed if it was detached.
+//
+// Any thread may call. Locks: those of the list > the slot's > those of a packer. The two per-frame calls wait for each
+// other, so their callers hold no lock of the list.
 class TransitionSlot {
 public:
+    TransitionSlot();
+    ~TransitionSlot();
+
     // ---- Around a switch ----
 
-    // On the slot of the item that is left: detaches its playing object, so that a transition can take it over.
-    HRESULT TransitionEnsureSource() { return S_OK; }
-    // On the same slot after the switch: closes what no transition took. S_FALSE: nothing there.
-    HRESULT TransitionCloseSourceAsync() { return S_FALSE; }
-    // On the slot of the item that begins. S_FALSE: neither item describes a transition.
-    HRESULT TransitionBegin(IUnknown* /*outgoingItem*/, bool /*keepOutgoing*/, bool /*outgoingFirst*/) {
-        return S_FALSE;
-    }
-    void TransitionRelease(bool /*releaseTransform*/) {}
+    struct Begin {
+        bool keepOutgoing = false;     // its object stays with the item, and is only disconnected in the end
+        bool outgoingFirst = false;    // its "transition_out" comes before the other item's "transition_in"
+    };
+    // Ends what runs and begins the next. S_FALSE: neither item describes a transition. After that or a failure the
+    // switch is a cut, and the caller disconnects the outgoing item.
+    HRESULT TransitionBegin(TransitionItem& outgoing, TransitionItem& incoming, Begin how);
+    // When it returns, the outgoing object is disconnected and neither side waits any more.
+    void TransitionRelease();
 
-    // ---- Per frame ----
+    // ---- Per frame. The frame is the caller's own; `output` says what a frame without picture or sound gets ----
 
-    // A frame of the outgoing object is taken; TRANSITION_E_NOT_OUTGOING: it is the other side's.
-    HRESULT TransitionMixVideo(IUnknown* /*source*/, IZFFrame_I* /*frame*/, const Z_AV_PROPS* /*output*/) {
-        return TRANSITION_E_NONE;
-    }
-    // Mixes the outgoing side into this frame, which another one may replace.
-    HRESULT TransitionMixAudio(IUnknown* /*source*/, IZFFrame_I* /*frame*/, const Z_AV_PROPS* /*output*/,
-                               IZFFrame_I** /*result*/) {
-        return TRANSITION_E_NONE;
-    }
-    // S_FALSE: the outgoing object has ended and its last picture stays.
-    HRESULT TransitionPutLastFrame(IUnknown* /*endingSource*/, IUnknown* /*lastFrame*/) { return TRANSITION_E_NONE; }
+    // Takes a frame of the outgoing object, and returns when the next one is wanted. TRANSITION_E_NOT_OUTGOING: it is
+    // another object's. TRANSITION_E_NONE: no transition runs.
+    HRESULT TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
+    // Mixes the outgoing side into a frame of the incoming object, and ends the transition when its time is over or the
+    // outgoing side has stalled for a second. TRANSITION_E_FOREIGN: the frame is another object's. E_ABORT: it
+    // was recalled while it waited, and must not be shown.
+    HRESULT TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const Z_AV_PROPS& output);
+
+    // An object has no more frames. S_FALSE: it is the outgoing one, which is disconnected; its last picture stands
+    // still, or else `lastFrame`. S_OK: it is the incoming one, and the transition has ended with it.
+    HRESULT TransitionPutLastFrame(IUnknown* endingSource, IZFFrame_I* lastFrame);
+    // An object that doesn't name itself has been disconnected by a client: the transition ends. True: that was the
+    // outgoing one, and the incoming one plays on.
+    bool TransitionLoseSide();
 
     // ---- What runs ----
 
-    // Whether a transition runs, from this object if one is given.
-    bool TransitionHasItem(IUnknown* /*object*/ = nullptr) const { return false; }
-    bool TransitionQuerySource(IUnknown** /*source*/) const { return false; }
-    // Whether the detached object was that of this item; it is dropped then.
-    bool TransitionGetSourceObject(IUnknown* /*item*/) { return false; }
+    bool IsRunning() const { return isRunning_; }    // takes no lock
+    enum class Outgoing { None, Kept, Detached };
+    // Whether a transition runs from this object, and whose that is.
+    Outgoing TransitionHasItem(IUnknown* object) const;
+    // Runs `work` on the pool once the transition from this object has ended. False: none runs, and nothing is done.
+    bool AfterTransitionFrom(IUnknown* object, std::function<void()> work);
+
+private:
+    struct Run;
+
+    std::shared_ptr<Run> Current() const;
+    void End(const std::shared_ptr<Run>& run);
+
+    // Held while an outgoing object is disconnected, or the next switch might connect it just before that.
+    Lock endLock_;         // > lock_
+    mutable Lock lock_;    // nothing is called under it
+    std::shared_ptr<Run> run_ GUARDED_BY(lock_);
+    std::atomic<bool> isRunning_{false};
 };
 
 }    // namespace nolvaret

@@ -8,6 +8,7 @@ const char kUsage[] =
     R"(zplay [options] ITEM...        plays the items one after another, in real time
   An ITEM is a media file, a picture, "colorbars-hd", a colour or a saved playlist.
   -p 'NAME=VALUE ...'          parameters of the item before it ("in=1 out=3")
+  -P PATH=VALUE                sets a property of the item before it ("transition_in::time=1"; repeatable)
   -s PATH=VALUE                sets a property of the playlist before the start (repeatable)
   -f FORMAT                    output format by its eZVF_ name without the prefix (HD1080_50i)
   -a CHANNELS[/RATE]           output sound
@@ -78,6 +79,9 @@ Options ParseOptions(const std::vector<std::string>& arguments) {
         if (name == "-p") {
             if (options.items.empty()) throw std::runtime_error("-p stands behind an item");
             options.items.back().params = value();
+        } else if (name == "-P") {
+            if (options.items.empty()) throw std::runtime_error("-P stands behind an item");
+            options.items.back().properties.push_back(Split(value(), '='));
         } else if (name == "-s") {
             options.properties.push_back(Split(value(), '='));
         } else if (name == "-f") {

@@ -14,6 +14,7 @@ extern const char kUsage[];
 struct Options {
     struct Item {
         std::string path, params;
+        std::vector<std::pair<std::string, std::string>> properties = {};
         bool IsDocument() const { return path.ends_with(".zpl"); }    // saved with all its items
     };
     std::vector<Item> items;

@@ -34,8 +34,12 @@ ComPtr<IZPlaylist> MakePlaylist(const Options& options) {
 }
 
 void AddItems(IZPlaylist* playlist, const Options& options) {
-    for (const Options::Item& item : options.items)
-        Check(playlist->PlaylistAdd(nullptr, BStr(item.path), BStr(item.params)), item.path);
+    for (const Options::Item& item : options.items) {
+        ComPtr<IZItem> added;
+        Check(playlist->PlaylistAdd(nullptr, BStr(item.path), BStr(item.params), nullptr, added.Put()), item.path);
+        for (auto& [path, value] : item.properties)
+            Check(added ? added.As<IZProps>()->PropsSet(BStr(path), BStr(value)) : E_NOINTERFACE, "setting " + path);
+    }
     if (const std::string& path = options.document; !path.empty())
         Check(QueryFor<IZPersist>(playlist)->PersistSaveToFile(nullptr, BStr(path), nullptr), "saving " + path);
 }

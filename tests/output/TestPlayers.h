@@ -187,8 +187,6 @@ class TestPlaylist final : public TestObject<TestPlaylist, PlaylistOutput> {
 public:
     TestPlaylist() { InitPlaylistOutput(); }
 
-    SlotItem GetPlayingItem(bool) override { return {}; }
-    SlotItem GetBackgroundItem() override { return {}; }
     bool IsBackgroundItem(IUnknown* source) override { return IsSameObject(source, background.Get()); }
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override {
         LockGuard list(listLock, LockMode::Read, "FindEnd",

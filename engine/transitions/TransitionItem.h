@@ -1,0 +1,21 @@
+// What a transition needs of the two items.
+#pragma once
+#include <nolvaret/ComPtr.h>
+
+namespace nolvaret {
+
+class PropertyTree;
+
+class TransitionItem {
+public:
+    virtual PropertyTree& Tree() = 0;
+    virtual ComPtr<IUnknown> InnerObject() = 0;
+    // Gives up the object that plays, which loses its in and out points; the item gets a new one with the same
+    // settings. S_FALSE: the object has to stay with the item. After a failure it stays as well.
+    virtual HRESULT DetachItemObject() = 0;
+
+protected:
+    ~TransitionItem() = default;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,338 @@
+// Transitions as a client sees and hears them. The films are plain grey, with one constant sample value.
+#include <latch>
+
+#include "foundation/ValueText.h"
+#include "tests/playlist/ListTools.h"
+
+namespace nolvaret {
+namespace {
+
+using testing::ElementsAre;
+
+std::string Grey(int luma, int sample, int frames, int rate = 25, int width = 64, int sampleRate = 48000) {
+    return MakeClip({.name = "grey.mkv",
+                     .frames = frames,
+                     .rate = rate,
+                     .width = width,
+                     .height = width * 3 / 4,
+                     .video = "-vf lutyuv=y=" + std::to_string(luma) + " -c:v ffv1",
+                     .sampleRate = sampleRate,
+                     .channels = 1,
+                     .sound = "-af aeval=" + std::to_string(sample) + "/32768 -c:a pcm_s16le"});
+}
+
+struct Shown {
+    int edge, middle;    // luma
+    std::vector<int16_t> sound;
+};
+
+// A list without background that plays once, and keeps what it shows.
+struct MixingList : TestList {
+    MixingList() {
+        Set("loop", "false");
+        Set("object::playlist.eol_rewind", "false");
+        Set("object::background", "");
+        Watch([this](IZFrame* frame) { Keep(frame); });
+        listener->onEvent = [this](const std::string& event) {
+            std::lock_guard hold(lock);
+            if (event == "switch to") entries.push_back(shown.size());
+        };
+    }
+    ~MixingList() { Close(); }
+
+    void Keep(IZFrame* frame) {
+        Z_AV_PROPS format{};
+        int32_t bytes = 0;
+        uint8_t *video = nullptr, *audio = nullptr;
+        frame->FrameAVPropsGet(&format);
+        frame->FrameVideoGetBytes(nullptr, &video);
+        frame->FrameAudioGetBytes(&bytes, &audio);
+        const auto* samples = reinterpret_cast<const int16_t*>(audio);
+        size_t number;
+        {
+            std::lock_guard hold(lock);
+            shown.push_back({video[1], video[format.vidProps.nWidth + 1], {samples, samples + bytes / 2}});
+            number = shown.size() - 1;
+        }
+        if (onShown) onShown(number);
+    }
+
+    static void Describe(const ComPtr<IZItem>& item, const std::string& node,
+                         std::initializer_list<std::pair<std::string, std::string>> keys) {
+        for (auto& [key, value] : keys) item.As<IZProps>()->PropsSet(BStr(node + "::" + key), BStr(value));
+    }
+    ComPtr<IZItem> AddFading(const std::string& path, const std::string& params = {},
+                             const std::string& type = "fade") {
+        ComPtr<IZItem> item = Add(path, params);
+        Describe(item, "transition_in", {{"type", type}, {"time", "0.8"}});
+        return item;
+    }
+    void SetBackground(const std::string& path) {
+        playlist->PlaylistBackgroundSet(nullptr, BStr(path), u"", background.Put());
+    }
+
+    void PlayToEnd() {
+        ASSERT_EQ(Start(), S_OK);
+        record.WaitForEvent("EOL");
+    }
+    // From the n-th switch on, counted from 0; from the last one, counted from -1.
+    std::vector<Shown> From(int n) {
+        std::lock_guard hold(lock);
+        return {shown.begin() + static_cast<ptrdiff_t>(entries.at(n < 0 ? entries.size() + n : n)), shown.end()};
+    }
+    // In the frames 0, 5, 10, 15 and 20 after that switch, as soon as they have been shown.
+    std::vector<int> Lumas(int n) {
+        while (From(n).size() <= 20) record.WaitForFrames(record.Frames().size() + 1);
+        const std::vector<Shown> frames = From(n);
+        return {frames[0].edge, frames[5].edge, frames[10].edge, frames[15].edge, frames[20].edge};
+    }
+
+    std::function<void(size_t)> onShown;    // set before the start
+    ComPtr<IZItem> background;
+    std::mutex lock;
+    std::vector<Shown> shown;
+    std::vector<size_t> entries;    // the first frame after each switch
+};
+
+int LargestStep(const std::vector<Shown>& frames) {
+    int largest = 0, last = frames.at(0).sound.at(0);
+    for (const Shown& frame : frames)
+        for (int sample : frame.sound) largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
+    return largest;
+}
+
+const std::vector<int> kDown{200, 175, 150, 125, 100}, kUp{100, 125, 150, 175, 200}, kCut(5, 100);
+
+TEST(Transition, TheOldItemPlaysOnPastItsOutPoint) {
+    MixingList list;
+    const ComPtr<IZItem> first = list.Add(Grey(200, 8000, 50), "out=0.4");
+    list.AddFading(Grey(100, 0, 30));
+    list.PlayToEnd();
+    EXPECT_THAT(list.Story(), testing::IsSupersetOf({"10", "30"}));
+    EXPECT_EQ(list.Lumas(-1), kDown);
+    const std::vector<Shown> frames = list.From(-1);
+    EXPECT_NEAR(frames[10].sound.front(), 4000, 8);
+    EXPECT_NEAR(frames[10].sound.back(), 3600, 8);
+    EXPECT_NEAR(frames[19].sound.back(), 0, 8);
+    EXPECT_LE(LargestStep(list.From(-2)), 8);
+
+    double out = 0, duration = 0;    // the item has a new object, and is what it was
+    first->FileInOutGet(nullptr, &out, &duration);
+    EXPECT_EQ(out, 0.4);
+    EXPECT_NEAR(duration, 2, 0.01);
+}
+
+TEST(Transition, TheLastPictureOfTheMediaStandsStill) {
+    for (int framesLeft : {0, 10}) {
+        MixingList list;
+        list.Add(Grey(200, 8000, 10 + framesLeft), "out=0.4");
+        list.AddFading(Grey(100, 0, 30));
+        list.PlayToEnd();
+        EXPECT_EQ(list.Lumas(-1), kDown) << framesLeft;
+        const std::vector<Shown> frames = list.From(-1);
+        EXPECT_EQ(frames[0].sound[0], framesLeft ? 8000 : 0);
+        EXPECT_EQ(frames[framesLeft].sound, std::vector<int16_t>(1920, 0));
+    }
+}
+
+TEST(Transition, AFadeInMayBeLateAndOutlastTheRest) {
+    MixingList list;
+    const ComPtr<IZItem> muted = list.Add(Grey(200, 3000, 50), "out=0.2");
+    muted.As<IZProps>()->PropsSet(u"", u"audio=0");
+    list.Describe(list.AddFading(Grey(100, 8000, 35)), "transition_in", {{"audio_delay_to", "0.4"}});
+    list.PlayToEnd();
+    const std::vector<Shown> frames = list.From(-1);
+    EXPECT_EQ(frames[9].sound, std::vector<int16_t>(1920, 0));
+    EXPECT_NEAR(frames[20].sound.front(), 4000, 8);
+    EXPECT_EQ(frames[30].sound, std::vector<int16_t>(1920, 8000));
+    EXPECT_LE(LargestStep(frames), 8);
+}
+
+TEST(Transition, EachTypeHasItsPicturesAndTheSoundAlwaysFades) {
+    const struct {
+        const char* type;
+        std::vector<int> edge;
+        int middle;    // in frame 10
+    } cases[] = {
+        {"fade('black')", {200, 108, 16, 58, 100}, 16},
+        {"fade(overlap=1)", kDown, 150},
+        {"barn", {200, 200, 200, 200, 100}, 100},
+        {"no such wipe", kCut, 100},
+    };
+    for (const auto& c : cases) {
+        MixingList list;
+        list.Add(Grey(200, 8000, 50), "out=0.2");
+        list.AddFading(Grey(100, 0, 30), "", c.type);
+        list.PlayToEnd();
+        EXPECT_EQ(list.Lumas(-1), c.edge) << c.type;
+        EXPECT_EQ(list.From(-1)[10].middle, c.middle) << c.type;
+        EXPECT_NEAR(list.From(-1)[10].sound.front(), 4000, 8) << c.type;
+    }
+}
+
+// The old film has just enough left: played too fast it would fall silent early, too slowly its sound would have gaps.
+TEST(Transition, KeepsFilmsOfDifferentFormatsInStep) {
+    const struct {
+        int oldRate, newRate;
+        const char* pacing;
+    } cases[] = {{50, 25, "0"}, {25, 50, "0"}, {30, 50, "1"}, {30, 30, "0"}, {25, 25, "1"}};
+    for (const auto& c : cases) {
+        MixingList list;
+        list.Set("active_frc", c.pacing);
+        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   48,           0,        eZI_Progressive,
+                                4,           3,          25.0, eZST_Default, eZ3D_None};
+        const Z_AUD_PROPS audio{1, 48000, 16, 0};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+        list.Add(Grey(200, 8000, c.oldRate * 13 / 10, c.oldRate, 128), "out=0.4");
+        list.AddFading(Grey(100, 4000, c.newRate * 12 / 10, c.newRate, 96));
+        list.PlayToEnd();
+        EXPECT_EQ(list.Lumas(-1), kDown) << c.oldRate << " to " << c.newRate;
+        EXPECT_EQ(list.From(-2).size(), 40u) << c.oldRate << " to " << c.newRate;
+        std::vector<Shown> frames = list.From(-2);
+        frames.erase(frames.begin(), frames.begin() + 2);    // the output's sound may begin a little late
+        EXPECT_LE(LargestStep(frames), 12) << c.oldRate << " to " << c.newRate;
+    }
+}
+
+TEST(Transition, ItemsThatTakeTurnsFadeEveryTime) {
+    MixingList list;
+    list.Set("loop", "true");
+    list.AddFading(Grey(200, 0, 50), "out=1");
+    list.Describe(list.AddFading(Grey(100, 0, 75), "in=1 out=2"), "transition_out", {{"type", "barn"}, {"time", "1"}});
+    list.Start();
+    list.record.WaitForEvent("switch to", 6);
+    list.Close();
+    for (int n = 1; n < 5; ++n) {
+        EXPECT_EQ(list.Lumas(n), n % 2 ? kDown : kUp) << n;
+        EXPECT_EQ(list.entries[n + 1] - list.entries[n], 25u);
+    }
+}
+
+TEST(Transition, AnItemMayEndBeforeItsTransitionDoes) {
+    for (const char* params : {"", "out=0.2"}) {
+        MixingList list;
+        list.Add("white", "duration=2 out=0.2");
+        list.AddFading(Grey(200, 0, *params ? 50 : 5), params);
+        list.AddFading(Grey(100, 0, 30));
+        list.PlayToEnd();
+        EXPECT_EQ(list.From(-2).size(), 35u);
+        EXPECT_GT(list.From(-1)[10].edge, 145);
+        EXPECT_EQ(list.From(-1)[20].edge, 100);
+    }
+}
+
+TEST(Transition, FromTheBackgroundAndBackAtAStopAndAtTheEnd) {
+    for (const bool stops : {true, false}) {
+        MixingList list;
+        list.object->ObjectStart();
+        list.SetBackground(Grey(100, 0, 250));
+        list.Describe(list.AddFading(Grey(200, 0, 100), "out=2"), "transition_out", {{"time", "0.8"}});
+        list.onShown = [&, once = stops](size_t) mutable {
+            if (list.State() == eZS_Running && list.From(-1).size() == 22 && std::exchange(once, false))
+                list.file->FilePlayStop(0);
+        };
+        list.Start();
+        list.record.WaitForEvent(stops ? "stop 0.000" : "EOL");
+        EXPECT_EQ(list.Lumas(-2), kUp) << stops;
+        EXPECT_EQ(list.Lumas(-1), kDown) << stops;
+    }
+}
+
+TEST(Transition, TheBackgroundAndPositionsHaveTheirOptions) {
+    for (const bool mixes : {false, true}) {
+        MixingList list;
+        list.Set("background_transition", mixes ? "true" : "false");
+        list.Set("setpos_transition", mixes ? "true" : "false");
+        list.SetBackground(Grey(100, 0, 250));
+        list.AddFading(Grey(200, 0, 100));
+        list.AddFading(Grey(100, 0, 75));
+        list.onShown = [&, once = true](size_t) mutable {
+            if (list.State() == eZS_Running && list.From(-1).size() == 22 && std::exchange(once, false))
+                list.playlist->PlaylistPosSet(1, 1.0, 0);
+        };
+        list.PlayToEnd();
+        EXPECT_EQ(list.Lumas(-3), mixes ? kUp : std::vector<int>(5, 200));
+        EXPECT_EQ(list.Lumas(-2), mixes ? kDown : kCut);
+    }
+}
+
+TEST(Transition, LeadsIntoANestedListButNotOutOfOne) {
+    MixingList list;
+    list.Add(Grey(200, 0, 50), "out=0.2");
+    list.AddFading(Grey(100, 0, 30), "playlist").As<IZProps>()->PropsSet(u"loop", u"false");
+    list.AddFading(Grey(200, 0, 50));
+    list.PlayToEnd();
+    EXPECT_EQ(list.Lumas(-2), kDown);
+    EXPECT_EQ(list.Lumas(-1), std::vector<int>(5, 200));
+}
+
+TEST(Transition, APauseHoldsBothSides) {
+    for (const bool atEnd : {true, false}) {
+        MixingList list;
+        const ComPtr<IZItem> first = list.Add(Grey(200, 8000, 26), "out=0.2");
+        if (atEnd) first.As<IZProps>()->PropsSet(u"pause_out", u"true");
+        list.AddFading(Grey(100, 0, 30));
+        list.onShown = [&](size_t number) {
+            if (number == 10 && !atEnd) list.file->FilePlayPause(0);
+        };
+        list.Start();
+        list.record.WaitForFrames(60);
+        list.PlayToEnd();
+        std::vector<Shown> frames = list.From(-1);
+        frames.erase(std::unique(frames.begin(), frames.end(), [](auto& a, auto& b) { return a.edge == b.edge; }),
+                     frames.end());
+        ASSERT_EQ(frames.size(), 21u) << atEnd;
+        EXPECT_NEAR(frames[18].sound.front(), 800, 8) << atEnd;
+    }
+}
+
+// From the frame's own thread and from a client's, also while that frame is paused.
+TEST(Transition, EndsEarlyWhenTheListIsDisturbed) {
+    using Act = void (*)(MixingList&);
+    const Act acts[] = {
+        [](MixingList& l) { l.playlist->PlaylistPosSet(1, 0.5, 0); },
+        [](MixingList& l) { l.playlist->PlaylistPosSet(0, 0, 0); },
+        [](MixingList& l) { l.playlist->PlaylistRemoveByIndex(0, 0); },
+        [](MixingList& l) { l.playlist->PlaylistRemoveByIndex(1, 0); },
+        [](MixingList& l) { l.file->FilePlayStop(0); },
+        [](MixingList& l) { l.Close(); },
+    };
+    for (const Act& act : acts)
+        for (const bool fromFrame : {true, false}) {
+            SCOPED_TRACE(testing::Message() << &act - acts << (fromFrame ? " from a frame" : " in a pause"));
+            MixingList list;
+            list.Add(Grey(200, 8000, 50), "out=0.2");
+            list.AddFading(Grey(100, 0, 30));
+            list.Add(Grey(50, 0, 5));
+            std::latch reached{1};
+            list.onShown = [&](size_t number) {
+                if (number != 10) return;
+                fromFrame ? act(list) : void(list.file->FilePlayPause(0));
+                reached.count_down();
+            };
+            list.Start();
+            reached.wait();
+            if (!fromFrame) act(list);
+            if (list.State() == eZS_Closed) continue;
+            list.Start();
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.From(0).back().edge, 50);
+        }
+}
+
+// Its object stays where it is, so the transition can't take it.
+TEST(Transition, AClientMayCloseTheBackgroundThatFadesOut) {
+    MixingList list;
+    list.object->ObjectStart();
+    list.SetBackground(Grey(200, 0, 250));
+    list.AddFading(Grey(100, 0, 30));
+    list.onShown = [&](size_t) {
+        if (list.State() == eZS_Running && list.From(-1).size() == 6) list.background.As<IZObject>()->ObjectClose();
+    };
+    list.PlayToEnd();
+    EXPECT_THAT(list.Lumas(-2), ElementsAre(200, 175, 100, 100, 100));
+}
+
+}    // namespace
+}    // namespace nolvaret
