@@ -65,32 +65,26 @@ HRESULT SoundPlayback::Write(std::span<const int16_t> pairs, int rate, WhenFull 
     if (!hasRate_) return S_FALSE;
 
     bool recovered = false;
+    Pcm::Clock::time_point lastProgress = Pcm::Clock::now();
     while (pairs.size() >= kChannels) {
         const snd_pcm_sframes_t written = snd_pcm_writei(device, pairs.data(), pairs.size() / kChannels);
         if (written > 0) {
             pairs = pairs.subspan(written * kChannels);
             stuck_ = recovered = false;
+            lastProgress = Pcm::Clock::now();
         } else if (written == -EPIPE || written == -ESTRPIPE) {    // it ran dry, or the machine slept
             if (std::exchange(recovered, true) || snd_pcm_prepare(device) < 0) return SOUND_E_NOT_READY;
         } else if (written != 0 && written != -EAGAIN && written != -EINTR) {
             return SOUND_E_NOT_READY;
         } else if (whenFull == WhenFull::Drop || stuck_) {
             return S_FALSE;
-        } else if (HRESULT hr = WaitForRoom(); hr != S_OK) {
-            return hr;
+        } else if (pcm_->WaitForDevice(lastProgress + kStuckAfter) == E_ABORT) {
+            return E_ABORT;
+        } else {
+            stuck_ = Pcm::Clock::now() >= lastProgress + kStuckAfter;    // one more write says whether it is true
         }
     }
     return Delay() > 0ns ? S_OK : S_FALSE;    // a file or null device has swallowed it all at once
-}
-
-HRESULT SoundPlayback::WaitForRoom() {
-    const Pcm::Clock::time_point deadline = Pcm::Clock::now() + kStuckAfter;
-    do {
-        if (pcm_->WaitForDevice(deadline) == E_ABORT) return E_ABORT;
-        if (snd_pcm_avail_update(pcm_->Handle()) != 0) return S_OK;    // or an error, which the next write meets
-    } while (Pcm::Clock::now() < deadline);
-    stuck_ = true;
-    return S_FALSE;
 }
 
 std::chrono::nanoseconds SoundPlayback::Delay() {

@@ -40,7 +40,6 @@ public:
 private:
     SoundPlayback(std::unique_ptr<Pcm> pcm, std::chrono::milliseconds buffer);
     HRESULT SetRate(int rate);
-    HRESULT WaitForRoom();
 
     const std::unique_ptr<Pcm> pcm_;
     const std::chrono::milliseconds buffer_;
