@@ -3,12 +3,8 @@
 #include <nolvaret/BStr.h>
 #include <unistd.h>
 
-#include <chrono>
-
 #include "fileobject/ObjectCommands.h"
-#include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
-#include "foundation/PixelFormatText.h"
 #include "foundation/ValueText.h"
 #include "graph/VirtualDevices.h"
 #include "platform/com/ClassTable.h"
@@ -82,9 +78,7 @@ HRESULT IZObjectImpl::ObjectClose_I() {
             if (state_ != eZS_Error) state_ = eZS_Closed;
         }
         events_.SignalStop(false);
-        ComPtr<IZFFrame_I> last;    // goes with the lock free
-        Hold hold(lastFrameLock_);
-        std::swap(last, lastFrame_);
+        lastFrame_.Clear();
         return S_OK;
     });
 }
@@ -163,42 +157,8 @@ HRESULT IZObjectImpl::ObjectGetInternal(const char16_t* classId, IUnknown** obje
 
 // ---- The last frame ----
 
-void IZObjectImpl::SetLastFrame_I(IUnknown* frame) {
-    ComPtr<IZFFrame_I> next = QueryFor<IZFFrame_I>(frame);    // the old one goes with the lock free
-    if (!next) return;
-    Hold hold(lastFrameLock_);
-    std::swap(next, lastFrame_);
-    lastFrameCame_.notify_all();
-}
+void IZObjectImpl::SetLastFrame_I(IUnknown* frame) { lastFrame_.Set(frame); }
 
-ComPtr<IZFFrame_I> IZObjectImpl::WaitLastFrame(int32_t maxWaitMs) {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(maxWaitMs);
-    Hold hold(lastFrameLock_);
-    while (!lastFrame_ && std::chrono::steady_clock::now() < deadline) lastFrameCame_.wait_until(hold, deadline);
-    return lastFrame_;
-}
-
-HRESULT IZObjectImpl::ObjectFrameGet(IZFrame** frame, const char16_t* params) {
-    if (!frame) return E_POINTER;
-    return ComCall([&] {
-        XMLParse::XMLNodePtr options = XMLParse::CreateNode("param");
-        ParseAttributes(options, ToUtf8(params));
-        ComPtr<IZFrame> shown = WaitLastFrame(GetNodeAttribute(options, "max_wait", 1000));
-        if (!shown) return Z_E_TIMEOUT;
-
-        const int32_t field = GetNodeAttribute(options, "field", 0);
-        Z_AV_PROPS props{};
-        shown->FrameAVPropsGet(&props);
-        if (field > 0 && GetFieldOrder(&props.vidProps) != 0) {
-            ComPtr<IZFrame> cut;
-            if (HRESULT hr = shown->FrameCut(cut.Put(), field, nullptr); FAILED(hr)) return hr;
-            shown = std::move(cut);
-        }
-        const std::string name = GetNodeAttribute(options, "pixel_format", "");
-        const uint32_t format = ParsePixelFormatName(name);
-        const bool asItIs = EqualNoCase(name, "default");
-        return shown->FrameClone(frame, eZFC_Reference, asItIs ? eZFCC_Default : format ? eZFCC(format) : eZFCC_ARGB32);
-    });
-}
+HRESULT IZObjectImpl::ObjectFrameGet(IZFrame** frame, const char16_t* params) { return lastFrame_.Get(frame, params); }
 
 }    // namespace nolvaret

@@ -3,13 +3,13 @@
 #include <nolvaret/Interfaces.h>
 
 #include <atomic>
-#include <condition_variable>
 #include <string>
 #include <string_view>
 
 #include "fileobject/PreviewLink.h"
 #include "foundation/RWSynchro.h"
 #include "framework/CProxyIZEvents_VB2.h"
+#include "framework/LastFrame.h"
 #include "output/IZProxyImpl2.h"
 
 namespace nolvaret {
@@ -76,8 +76,6 @@ protected:
     PreviewLink preview_;
 
 private:
-    ComPtr<IZFFrame_I> WaitLastFrame(int32_t maxWaitMs);
-
     CRWSynchroLiteRW objectLock_;
     std::atomic<eZState> state_{eZS_Closed};
     CProxyIZEvents_VB2 events_{static_cast<IZObject*>(this)};
@@ -85,9 +83,7 @@ private:
     Lock nameLock_;
     std::string name_ GUARDED_BY(nameLock_);
 
-    Lock lastFrameLock_;
-    std::condition_variable_any lastFrameCame_;
-    ComPtr<IZFFrame_I> lastFrame_ GUARDED_BY(lastFrameLock_);
+    LastFrame lastFrame_;
 };
 
 }    // namespace nolvaret

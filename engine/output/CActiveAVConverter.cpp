@@ -9,6 +9,7 @@
 #include "formats/FormatSlots.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TimeStats.h"
 #include "framework/VideoGeometry.h"
@@ -36,13 +37,6 @@ constexpr std::string_view kPictureStatistics[] = {"video.convert_frame", "video
                                                    "video.skipped"};
 
 bool IsLive(const Z_TIME& time) { return time.eFFlags & eZFF_Live; }
-
-// A frame with an object of the frame runtime passes as it is: only its maker can convert it.
-bool HasAttachedObject(IZFFrame_I* frame) {
-    ComPtr<IZFAttached_I> attached = QueryFor<IZFAttached_I>(frame);
-    ComPtr<IUnknown> object;
-    return attached && attached->AttachedObjectGet(object.Put()) == S_OK && object;
-}
 
 bool ShowSame(IZFFrame_I* a, IZFFrame_I* b) {
     int64_t first = 0, second = 0;

@@ -1,0 +1,16 @@
+// What frames carry besides picture and sound, taken as a whole.
+#pragma once
+#include "foundation/FrameInterfaces.h"
+
+namespace nolvaret {
+
+// Adds the texts, data and objects that `to` lacks.
+void CopyAttachments(IUnknown* from, IUnknown* to);
+
+// For a frame that repeats another: captions and cues must go out once.
+void RemoveCaptionsAndCues(IUnknown* frame);
+
+// A frame with an object of the frame runtime passes as it is: only its maker can convert it.
+bool HasAttachedObject(IUnknown* frame);
+
+}    // namespace nolvaret
