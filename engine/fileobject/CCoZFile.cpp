@@ -190,7 +190,7 @@ CCoZFile::Options::Options(PropertyTree& tree) {
     outPointMode.Bind(tree, Undeclared<std::string>{"out_point.mode"}, "file");
 }
 
-CCoZFile::CCoZFile(int32_t mode) : grabber_(Tree()) {
+CCoZFile::CCoZFile(std::optional<int32_t> mode) : grabber_(Tree()) {
     CDecodeParser::Get().InitDecoderDefaults(kFileKey);
     PropertyTree& tree = Tree();
     InitProps(kFileProps);
@@ -198,16 +198,34 @@ CCoZFile::CCoZFile(int32_t mode) : grabber_(Tree()) {
     for (auto& [name, value] : kFileDefaults) file->SetAttributeT(name, value);
     SetUpOptions(tree, {kOptions, kFileKey, kForFile, kForClient});
 
-    // The list decides when its item begins, what follows it and who may know it.
+    if (mode) SetItemOptions(*mode);
+    ObjectNameSet(BStr(tree.Get("object::default_name", "ZFile")));
+
+    InitFileOutput();
+    if (mode) SetInternalReceiver(*mode < 0 ? -1 : 1);
+    options_ = std::make_unique<Options>(tree);
+    if (!mode) InitStandAlone();
+}
+
+// The list decides when its item begins, what follows it and who may know it.
+void CCoZFile::SetItemOptions(int32_t mode) {
+    PropertyTree& tree = Tree();
     tree.Set("auto_start", false);
     tree.Set("eof_stop", false);
     if (mode == 0) tree.Set("loop", false);
     if (tree.Get("object::external_access", 0) < 2) tree.Set("object::external_access", false);
-    ObjectNameSet(BStr(tree.Get("object::default_name", "ZFile")));
+}
 
-    InitFileOutput();
-    SetInternalReceiver(mode < 0 ? -1 : 1);
-    options_ = std::make_unique<Options>(tree);
+void CCoZFile::InitStandAlone() {
+    preview_.Create();
+    preview_.SetOptions(Tree());
+    Z_VID_PROPS video{};
+    Z_AUD_PROPS audio{};
+    MakeOutputFormats(Tree(), &video, &audio);
+    FormatVideoSet(eZFT_Convert, &video);
+    FormatAudioSet(eZFT_Convert, &audio);
+    ApplyDefaultTracks(Tree());
+    Delay().CreateDelayObject();
 }
 
 void CCoZFile::FinalRelease() {
@@ -398,6 +416,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     } else if (EqualNoCase(path, "object::external_access") && IsPlaying()) {
         SenderRegister_I(tree.Get("object::external_access", false));
     }
+    if (path.empty()) preview_.SetOptions(Tree());
     return preview_.SetOption(path, value).value_or(S_OK);
 }
 

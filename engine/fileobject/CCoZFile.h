@@ -3,6 +3,7 @@
 #pragma once
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -33,8 +34,8 @@ public:
                    IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer, IZAudio, IZAudio_I>;
 
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
-    // readers.
-    explicit CCoZFile(int32_t mode);
+    // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.
+    explicit CCoZFile(std::optional<int32_t> mode);
 
     // ---- IZObject ----
     HRESULT ObjectStart(IUnknown* peer) override;
@@ -84,6 +85,8 @@ private:
         Bound<std::string> outPointMode;
     };
 
+    void SetItemOptions(int32_t mode);
+    void InitStandAlone();
     void FinalRelease() override;
     void OwnersGone() override { EndDeliveries_I(); }
     bool IsInside() const;    // whether this thread delivers for us

@@ -78,6 +78,7 @@ HRESULT IZPluginsImpl::VideoFilterApply(std::string_view setting, IZFFrame_I* fr
         Z_TIME half = time;
         half.rtStartTime = time.rtEndTime = (time.rtStartTime + time.rtEndTime) / 2;
         half.eFFlags &= ~eZFF_Break;
+        time.eFFlags &= ~eZFF_Last;    // or the file would end before its second half
         two->FrameTimeSet(&half);
         two->FrameAVPropsSet(&props);
         *second = two.Detach();

@@ -1,29 +1,49 @@
 // The way to the optional delay engine, which keeps frames and gives back older ones.
 #pragma once
+#include <functional>
+#include <memory>
 #include <string_view>
 
+#include "foundation/AutoObj.h"
 #include "foundation/FrameInterfaces.h"
 #include "proptree/Option.h"
 
 namespace nolvaret {
 
-// There is no such engine: frames pass unchanged, and its options are plain options of the object.
+// Frames come on one thread at a time; everything else from any. Without an engine, as in the item of a list, frames
+// pass unchanged, "mdelay.enabled" falls back to false, and the engine's options are plain options of the object.
 class CZDelayImpl {
 public:
-    void InitDefaults(PropertyTree& tree);
+    // `showLive` gets each frame before it is delayed, with "mdelay.live_preview".
+    void InitDefaults(PropertyTree& tree, std::function<void(IZFFrame_I*)> showLive);
+    void CreateDelayObject();    // a missing class leaves us without an engine
 
     // PROPS_E_NOT_MINE: the object sees to the name itself. Without a name all options go to the engine.
-    HRESULT ApplyOptions(std::string_view, std::string_view) { return PROPS_E_NOT_MINE; }
-    HRESULT PropsGet(std::string_view, BSTR*) { return PROPS_E_NOT_MINE; }
+    HRESULT ApplyOptions(std::string_view path, std::string_view value);
+    HRESULT PropsGet(std::string_view path, BSTR* value);
+
+    // The preview gets the live frames, and must not get the delayed ones.
+    bool IsEnabled() const { return enabled_.Get() && livePreview_.Get(); }
 
     // S_OK: another frame has taken the place of this one. S_FALSE: it goes on.
     HRESULT ProcessFrame(IUnknown* sender, ComPtr<IZFFrame_I>* frame);
-    void Flush(IUnknown*, uint32_t) {}
-    void Notify(IUnknown*, uint32_t) {}
-    void Close() {}
+    void Flush(IUnknown* sender, uint32_t flags);
+    void Notify(IUnknown* sender, uint32_t flags);    // the end of the file
+    void Close();
 
 private:
-    Bound<bool> enabled_, livePreview_;
+    class Worker;
+
+    std::shared_ptr<Worker> EnsureWorker(IZPlugin* engine);
+    void StopAndRelease();
+
+    PropertyTree* tree_ = nullptr;
+    std::function<void(IZFFrame_I*)> showLive_;
+    Bound<bool> enabled_, livePreview_, async_;
+    CAutoObj<IZDelay> engine_;
+
+    Lock lock_;
+    std::shared_ptr<Worker> worker_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

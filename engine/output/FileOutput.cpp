@@ -5,6 +5,7 @@
 
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/FrameFlags.h"
 #include "platform/system/ComCall.h"
@@ -60,7 +61,10 @@ FileOutput::~FileOutput() = default;
 void FileOutput::InitFileOutput() {
     InitProxy();
     options_ = std::make_unique<Options>(Tree());
-    delay_.InitDefaults(Tree());
+    delay_.InitDefaults(Tree(), [this](IZFFrame_I* live) {
+        const ComPtr<IUnknown> owner = PackerOwnerGet_I();
+        ChannelsPutFrame_I(owner ? owner.Get() : Identity(), live, Serve::OnlyPreview, 0);
+    });
     buffer_.Init(
         Identity(), Tree(),
         [this](const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
@@ -174,10 +178,7 @@ HRESULT FileOutput::PutInStub(Step* step) {
     content.props.vidProps = picture.vidProps;
     content.props.vidProps.dblRate = rate;
 
-    ComPtr<IZFSideData> from = QueryFor<IZFSideData>(step->frame.Get()), to = QueryFor<IZFSideData>(shown.Get());
-    ComPtr<IUnknown> attached;
-    if (from && to && SUCCEEDED(from->ZFObjGet(nullptr, attached.Put(), 0)) && attached)
-        to->ZFObjSet(nullptr, attached.Get());
+    CopyAttachments(step->frame.Get(), frame.Get());
     step->frame = std::move(frame);
     step->Write();
     return step->Read();
@@ -187,7 +188,11 @@ HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
     SetLastFrame_I(step.frame.Get());
     const Z_TIME& time = step.content.time;
     const bool runsOn = time.eFFlags & (eZFF_Live | eZFF_Net);
+    const bool waits = !runsOn && !HasReceiver();
     HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
+    // The first frame of the next item waits here for long. It comes again, through the filters that were set
+    // meanwhile.
+    if (hr == S_OK && waits && FiltersChanged()) return OUTPUT_E_OFF_AIR;
     if (hr != S_OK && (time.eFFlags & eZFF_Net)) {
         networkBase_ = time.rtStartTime;
         networkPace_.WaitFrame(step.frame.Get());    // or the stream would run through at full speed

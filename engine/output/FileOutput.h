@@ -43,6 +43,7 @@ public:
     // Frames that wait when the option "experimental.buffers" is set.
     CDeqActive& FrameBuffer() { return buffer_; }
     CZDelayImpl& Delay() { return delay_; }
+    Serve ServedChannels() final { return delay_.IsEnabled() ? Serve::AllButPreview : Serve::All; }
 
 protected:
     FileOutput();

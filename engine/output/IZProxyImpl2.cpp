@@ -7,6 +7,7 @@
 
 #include "formats/FormatCompare.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 #include "output/ProxyStages.h"
 #include "video/FrameGeometry.h"
@@ -20,6 +21,7 @@ constexpr Option<bool> kFrameData{"on_frame.data", false};
 constexpr Option<bool> kEventSync{"on_event.sync", false};
 constexpr Option<bool> kAudioEnabled{"izaudio.enabled", true, false};
 constexpr Option<int32_t> kPauseFields{"pause.fields", 2};
+constexpr Undeclared<bool> kUsesConverter{"zfconverter", false};
 constexpr Undeclared<bool> kOutputEnabled{"output.enabled", true};
 
 // A client that has switched the sound off sees silent meters.
@@ -41,13 +43,14 @@ void CorrectFormat(Z_VID_PROPS* props, const Z_VID_PROPS& correction) {
 }    // namespace
 
 IZProxyImpl2::Stages::Stages(PropertyTree& tree, PluginList& plugins)
-    : picture(tree), loudness(tree), externalAudio(tree), overlays(tree, plugins), statistics(tree) {
+    : picture(tree), loudness(tree), externalAudio(tree), overlays(tree, plugins), statistics(tree), converter(tree) {
     convertForOwner.Bind(tree, kConvertForOwner, "object");
     frameSync.Bind(tree, kFrameSync, "object");
     frameData.Bind(tree, kFrameData, "object");
     eventSync.Bind(tree, kEventSync, "object");
     audioEnabled.Bind(tree, kAudioEnabled, "object");
     pauseFields.Bind(tree, kPauseFields, "object");
+    usesConverter.Bind(tree, kUsesConverter, "object");
     outputEnabled.Bind(tree, kOutputEnabled);
     audioFilter.Bind(tree, "afilter");
     videoFilter.Bind(tree, "vfilter");
@@ -74,6 +77,7 @@ HRESULT IZProxyImpl2::PackerOpen_I(IUnknown* receiver) {
 HRESULT IZProxyImpl2::PackerClose_I() {
     stopping_ = true;
     converter_.Wake();
+    stages_->converter.Release();
     return IZPackerImpl::PackerClose_I();
 }
 
@@ -148,8 +152,23 @@ HRESULT IZProxyImpl2::FilterFrame_I(const char16_t* channel, IUnknown* source, I
     return FAILED(hr) || !second ? hr : ProcessFrame_I(channel, source, second.Get());
 }
 
+bool IZProxyImpl2::FiltersChanged() {
+    return stages_->audioFilter.ChangedSinceGet() || stages_->videoFilter.ChangedSinceGet();
+}
+
 HRESULT IZProxyImpl2::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    return RouteOutputFrame_I(channel, source, frame);
+    if (!frame || (!stages_->usesConverter.Get() && !HasAttachedObject(frame)))
+        return RouteOutputFrame_I(channel, source, frame);
+
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    const double rate = (time.eFFlags & eZFF_Pause) == eZFF_Pause ? 1.0 : PlaybackRate();
+    OutsideConverter::Frames frames;
+    if (stages_->converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
+        frames = {ComPtr<IZFFrame_I>(frame)};    // nothing to do, or failed: our own conversion follows anyway
+    for (const ComPtr<IZFFrame_I>& converted : frames)
+        if (HRESULT hr = RouteOutputFrame_I(channel, source, converted.Get()); FAILED(hr)) return hr;
+    return S_OK;
 }
 
 HRESULT IZProxyImpl2::RouteOutputFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
@@ -219,7 +238,7 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
         return S_FALSE;
     }
     const ComPtr<IUnknown> owner = PackerOwnerGet_I();
-    return ChannelsPutFrame_I(owner ? owner.Get() : Identity(), shown.Get(), Serve::All, internalReceiver_);
+    return ChannelsPutFrame_I(owner ? owner.Get() : Identity(), shown.Get(), ServedChannels(), internalReceiver_);
 }
 
 }    // namespace nolvaret

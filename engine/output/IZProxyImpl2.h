@@ -101,6 +101,8 @@ protected:
     }
     // The frame is going to be held in a pause, and repeated as it is then.
     virtual void OnFrameHeld(IZFFrame_I* /*frame*/) {}
+    // The preview may have had the frame already, before a delay.
+    virtual Serve ServedChannels() { return Serve::All; }
     // A timed pause is over. The state in which the object goes on.
     virtual eZState ResumeAfterPause_I() { return eZS_Running; }
 
@@ -110,6 +112,7 @@ protected:
     HRESULT FilterFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     // Tracks, gains and meters, on a clone; then the hand-off.
     HRESULT PutThroughTracks_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    bool FiltersChanged();    // since the last frame passed them
     // The hand-off behind the step: converts if need be, and puts out.
     HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) override;
 

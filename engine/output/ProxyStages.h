@@ -5,6 +5,7 @@
 #include "output/BoundPictureOptions.h"
 #include "output/IZProxyImpl2.h"
 #include "output/OutputStatsState.h"
+#include "output/OutsideConverter.h"
 #include "transitions/OutputOverlays.h"
 
 namespace nolvaret {
@@ -20,6 +21,11 @@ public:
         if (option_.Changed(seen_)) text_ = option_.Get();
         return text_;
     }
+    bool ChangedSinceGet() {
+        Hold hold(lock_);
+        uint64_t seen = seen_;
+        return option_.Changed(seen);
+    }
 
 private:
     Bound<std::string> option_;
@@ -31,7 +37,7 @@ private:
 struct IZProxyImpl2::Stages {
     Stages(PropertyTree& tree, PluginList& plugins);
 
-    Bound<bool> convertForOwner, frameSync, frameData, eventSync, outputEnabled, audioEnabled;
+    Bound<bool> convertForOwner, frameSync, frameData, eventSync, usesConverter, outputEnabled, audioEnabled;
     Bound<int32_t> pauseFields;
     LatestText audioFilter, videoFilter;
     BoundPictureOptions picture;
@@ -39,6 +45,7 @@ struct IZProxyImpl2::Stages {
     ZExtAudioImpl externalAudio;
     OutputOverlays overlays;
     OutputStatsState statistics;
+    OutsideConverter converter;
 };
 
 }    // namespace nolvaret

@@ -521,6 +521,7 @@ HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) 
     } else if (EqualNoCase(path, "object::external_access")) {
         SenderRegister_I(Tree().Get("object::external_access", false));
     }
+    if (path.empty()) preview_.SetOptions(Tree());
     return preview_.SetOption(path, value).value_or(S_OK);
 }
 
