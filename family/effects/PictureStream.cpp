@@ -1,0 +1,150 @@
+#include "family/effects/PictureStream.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+
+#include "formats/AudioProps.h"
+#include "formats/PixelFormats.h"
+#include "formats/VideoFormats.h"
+#include "foundation/FrameAttachments.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/TextTools.h"
+#include "packer/FrameFlags.h"
+#include "video/Geometry.h"
+#include "video/ImageView.h"
+#include "video/ReplacePicture.h"
+
+extern "C" {
+#include <libavutil/imgutils.h>
+#include <libavutil/pixdesc.h>
+}
+
+namespace nolvaret {
+namespace {
+
+constexpr size_t kMostResults = 2;
+constexpr int kMostHeldBack = 8;    // one for each deinterlacer in the chain
+
+eZFCC WorkingFormat(eZFCC format) { return format == eZFCC_HDYC || format == eZFCC_ARGB32 ? format : eZFCC_UYVY; }
+AVPixelFormat PixelFormatOf(eZFCC format) { return format == eZFCC_ARGB32 ? AV_PIX_FMT_BGRA : AV_PIX_FMT_UYVY422; }
+AVRational PixelAspectOf(const Z_VID_PROPS& format) { return av_d2q(GetPixelAspect(&format), INT16_MAX); }
+
+FilterGraph::Recipe RecipeFor(const std::string& chain, const Z_VID_PROPS& format) {
+    const char* pixels = av_get_pix_fmt_name(PixelFormatOf(format.fccType));
+    const AVRational rate = av_d2q(format.dblRate > 0 ? format.dblRate : 25, 120'000), aspect = PixelAspectOf(format);
+    return {
+        FilterMedium::Picture, chain,
+        FormatText("video_size=%dx%d:pix_fmt=%s:time_base=%d/%d:frame_rate=%d/%d:pixel_aspect=%d/%d", format.nWidth,
+                   std::abs(format.nHeight), pixels, rate.den, rate.num, rate.num, rate.den, aspect.num, aspect.den),
+        pixels};
+}
+
+// The frame's own pixels, read-only: a filter that writes takes a copy, and one that keeps them holds the frame.
+FilterFramePtr LendPicture(IZFFrame_I* frame, const FrameContent& content) {
+    const Z_VID_PROPS& format = content.props.vidProps;
+    const ImageView view = MakeImageView(format, content.video);
+    FilterFramePtr picture = NewFilterFrame();
+    auto release = [](void* held, uint8_t*) { static_cast<IZFFrame_I*>(held)->Release(); };
+    picture->buf[0] = av_buffer_create(content.video, content.videoBytes, release, frame, AV_BUFFER_FLAG_READONLY);
+    if (!picture->buf[0]) throw std::bad_alloc();
+    frame->AddRef();
+    picture->data[0] = view.planes[0].data;
+    picture->linesize[0] = static_cast<int>(view.planes[0].pitch);
+    picture->format = PixelFormatOf(format.fccType);
+    picture->width = view.width;
+    picture->height = view.height;
+    picture->sample_aspect_ratio = PixelAspectOf(format);
+    picture->interlaced_frame = view.fieldOrder != 0;
+    picture->top_field_first = view.fieldOrder >= 0;
+    return picture;
+}
+
+Z_VID_PROPS Describe(const AVFrame& picture, const Z_VID_PROPS& input, int picturesPerInput) {
+    Z_VID_PROPS format = input;
+    const bool isRgb = format.fccType == eZFCC_ARGB32;
+    format.nWidth = isRgb ? picture.width : picture.width & ~1;
+    format.nHeight = isRgb ? -picture.height : picture.height;
+    format.nRowBytes = GetFourCCRowBytes(format.fccType, format.nWidth);
+    format.dblRate *= picturesPerInput;
+    format.eInterlace = !picture.interlaced_frame ? eZI_Progressive
+                        : picture.top_field_first ? eZI_Field1First
+                                                  : eZI_Field2First;
+    const double pixel = picture.sample_aspect_ratio.num > 0 ? av_q2d(picture.sample_aspect_ratio) : 1;
+    const AVRational aspect = av_d2q(pixel * picture.width / picture.height, 1000);
+    format.nAspectX = static_cast<int16_t>(aspect.num);
+    format.nAspectY = static_cast<int16_t>(aspect.den);
+    format.eVideoFormat = eZVF_Custom;
+    format.eVideoFormat = DetectVideoFormat(&format, true);
+    return format;
+}
+
+HRESULT CopyPicture(const AVFrame& picture, const Z_VID_PROPS& format, ComPtr<IZFFrame_I>* frame) {
+    Z_AV_PROPS props{};
+    props.vidProps = format;
+    uint8_t* pixels = nullptr;
+    if (HRESULT hr = MakePictureFrame({}, props, frame, &pixels); FAILED(hr)) return hr;
+    av_image_copy_plane(pixels, format.nRowBytes, picture.data[0], picture.linesize[0], format.nRowBytes,
+                        picture.height);
+    return S_OK;
+}
+
+HRESULT ShareSound(const FrameContent& input, IZFFrame_I* first, IZFFrame_I* second) {
+    const Z_AUD_PROPS& format = input.props.audProps;
+    const int64_t samples = AudioPropsBytesToSamples(&format, input.audioBytes);
+    const auto half = static_cast<int32_t>(AudioPropsSamplesToBytes(&format, samples / 2));
+    if (HRESULT hr = first->FrameAudioSet_I(half, input.audio); FAILED(hr)) return hr;
+    return second->FrameAudioSet_I(input.audioBytes - half, input.audio + half);
+}
+
+}    // namespace
+
+HRESULT PictureStream::Filter(const std::string& chain, IZFFrame_I* frame, Frames* results) {
+    FrameContent input;
+    if (HRESULT hr = input.Read(frame); FAILED(hr)) return hr;
+    if (!MakeImageView(input.props.vidProps, input.video)) return S_FALSE;
+    const bool isOfferedAgain = NoteFrame(frame, input.time) && !pictures_.empty();
+    // The picture that is held back belongs to the stretch before.
+    if (holdsBack_ && StartsStretch(input.time.eFFlags) && !isOfferedAgain) graph_.Reset();
+
+    const HRESULT prepared = graph_.Prepare(RecipeFor(chain, input.props.vidProps));
+    if (FAILED(prepared)) return prepared;
+    if (prepared == S_OK || !isOfferedAgain)
+        if (HRESULT hr = RunGraph(frame, input, prepared == S_OK); FAILED(hr)) return hr;
+
+    for (const ComPtr<IZFFrame_I>& picture : pictures_)
+        if (HRESULT hr = ReplacePicture(frame, picture.Get(), &results->emplace_back()); FAILED(hr)) return hr;
+    if (results->size() < 2) return S_OK;
+    RemoveCaptionsAndCues((*results)[1].Get());
+    return ShareSound(input, (*results)[0].Get(), (*results)[1].Get());
+}
+
+HRESULT PictureStream::RunGraph(IZFFrame_I* frame, const FrameContent& content, bool isNewGraph) {
+    pictures_.clear();
+    ComPtr<IZFFrame_I> working;
+    FrameContent input;
+    if (HRESULT hr = CloneFrame(frame, working.Put(), eZFC_VideoRef, WorkingFormat(content.props.vidProps.fccType));
+        FAILED(hr))
+        return hr;
+    if (HRESULT hr = input.Read(working.Get()); FAILED(hr)) return hr;
+    const FilterFramePtr picture = LendPicture(working.Get(), input);
+
+    // A new graph gets its first picture until one comes out, so that no frame goes on unfiltered.
+    std::vector<FilterFramePtr> outputs;
+    for (int round = 0; outputs.empty() && round <= (isNewGraph ? kMostHeldBack : 0); ++round) {
+        picture->pts = count_++;
+        if (HRESULT hr = graph_.Run(*picture, &outputs); FAILED(hr)) return hr;
+        if (isNewGraph) holdsBack_ = round > 0;
+    }
+    outputs.resize(std::min(outputs.size(), kMostResults));
+
+    Frames pictures(outputs.size());
+    for (size_t i = 0; i < outputs.size(); ++i) {
+        const Z_VID_PROPS format = Describe(*outputs[i], input.props.vidProps, static_cast<int>(outputs.size()));
+        if (HRESULT hr = CopyPicture(*outputs[i], format, &pictures[i]); FAILED(hr)) return hr;
+    }
+    pictures_ = std::move(pictures);
+    return S_OK;
+}
+
+}    // namespace nolvaret

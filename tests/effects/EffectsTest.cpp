@@ -1,0 +1,219 @@
+#include <filesystem>
+#include <thread>
+#include <tuple>
+
+#include "family/effects/FilterChain.h"
+#include "family/effects/ZFilters.h"
+#include "tests/playlist/KeptFrames.h"
+
+namespace nolvaret {
+namespace {
+
+using testing::AllOf;
+using testing::Each;
+using testing::SizeIs;
+
+const bool kFiltersRegistered = (RegisterClasses({{CLSID_ZAudioFilter, CreateObject<ZAudioFilter>},
+                                                  {CLSID_ZVideoFilter, CreateObject<ZVideoFilter>}}),
+                                 true);
+
+// What the number in a picture reads as in the mirror.
+int Mirrored(int number) {
+    int mirrored = 0;
+    for (int bit = 0; bit < 16; ++bit) mirrored |= (number >> bit & 1) << (15 - bit);
+    return mirrored;
+}
+
+// From picture 1 on, since 0 is its own mirror image.
+ComPtr<IZItem> AddSecond(TestList& list) { return list.Add(MakeSteadyClip(26), "in=0.04"); }
+
+TEST(FilterChain, TakesOnlyListedFilters) {
+    const struct {
+        const char* text;
+        std::string want;
+    } cases[] = {{"hflip", "hflip() "},
+                 {" hflip , crop=160:120", "hflip() crop(160:120) "},
+                 {"crop='min(iw,8)':8,scale=max(iw\\,2):2", "crop(min(iw,8):8) scale(max(iw,2):2) "},
+                 {"", ""},
+                 {"hflip,", ""},
+                 {"volume=1", ""},
+                 {"hflip;movie=x", ""},
+                 {"[in]hflip", ""},
+                 {"hflip,'sendcmd'=f=x", ""}};
+    for (const auto& c : cases) {
+        std::string got;
+        for (const FilterStep& step : ParseFilterChain(c.text, FilterMedium::Picture))
+            got += step.name + "(" + step.arguments + ") ";
+        EXPECT_EQ(got, c.want) << c.text;
+    }
+}
+
+// ---- In a list ----
+
+struct FiltersOn : testing::TestWithParam<const char*> {
+    bool IsList() const { return GetParam() == std::string("list"); }
+    void Set(const char16_t* option, const char16_t* chain) {
+        (IsList() ? list.props : first.As<IZProps>())->PropsSet(option, chain);
+    }
+    KeepingList list;
+    ComPtr<IZItem> first = AddSecond(list);
+};
+INSTANTIATE_TEST_SUITE_P(Both, FiltersOn, testing::Values("list", "item"));
+
+TEST_P(FiltersOn, EveryFrameIsFiltered) {
+    AddSecond(list);
+    Set(u"object::vfilter", u"hflip");
+    Set(u"object::afilter", u"volume=0.5");
+    const std::vector<KeptFrame> frames = list.PlayToEnd();
+    ASSERT_THAT(frames, SizeIs(50));
+    for (int i = 0; i < 50; ++i) {
+        const bool isFiltered = i < 25 || IsList();
+        EXPECT_EQ(frames[i].Number(), isFiltered ? Mirrored(i % 25 + 1) : i % 25 + 1) << i;
+        EXPECT_THAT(frames[i].Samples(), AllOf(SizeIs(2 * 1920), Each(isFiltered ? 4000 : 8000))) << i;
+    }
+}
+
+TEST_P(FiltersOn, FieldsBecomeFramesWithHalfOfTheSound) {
+    Set(u"object::vfilter", u"yadif=1,hflip");
+    const std::vector<KeptFrame> frames = list.PlayToEnd();
+    ASSERT_THAT(frames, SizeIs(50));
+    for (int i = 0; i < 50; ++i) {
+        EXPECT_EQ(frames[i].props.vidProps.dblRate, 50) << i;
+        EXPECT_EQ(frames[i].time.rtEndTime - frames[i].time.rtStartTime, kSecond / 50) << i;
+        EXPECT_THAT(frames[i].Samples(), SizeIs(2 * 960)) << i;
+        if (i % 2 == 0) {    // a frame late; the odd ones lie between two numbers
+            EXPECT_EQ(frames[i].Number(), Mirrored(std::max(i / 2, 1))) << i;
+        }
+    }
+}
+
+TEST(Filters, ReachTheFrameThatWaitsInTheNextItem) {
+    KeepingList list;
+    list.Add(MakeSteadyClip(26), "out=0.04");
+    const ComPtr<IZItem> next = AddSecond(list);
+    list.OnFrame([&](size_t index) {
+        if (index > 0) return;
+        ComPtr<IZFrame> waiting;
+        EXPECT_EQ(next.As<IZObject>()->ObjectFrameGet(waiting.Put(), u"max_wait=60000"), S_OK);
+        next.As<IZProps>()->PropsSet(u"object::vfilter", u"hflip");
+    });
+    const std::vector<KeptFrame> frames = list.PlayToEnd();
+    list.Close();
+    ASSERT_THAT(frames, SizeIs(26));
+    EXPECT_EQ(frames[1].Number(), Mirrored(1));
+}
+
+TEST(Filters, ATextThatDoesntWorkLeavesTheFramesUnfiltered) {
+    const std::string file = MakeFile("metadata", "") + ".written";
+    const std::string texts[] = {"hflip,nosuchfilter", "hflip,metadata=mode=print:file=" + file, "hflip,crop=9999:9999",
+                                 "hflip", ""};
+    KeepingList list;
+    AddSecond(list);
+    list.Set("object::vfilter", texts[0]);
+    list.OnFrame([&](size_t index) { list.Set("object::vfilter", texts[std::min<size_t>((index + 1) / 5, 4)]); });
+    const std::vector<KeptFrame> frames = list.PlayToEnd();
+    list.Close();
+    ASSERT_THAT(frames, SizeIs(25));
+    for (int i = 0; i < 25; ++i) EXPECT_EQ(frames[i].Number(), i / 5 == 3 ? Mirrored(i + 1) : i + 1) << i;
+    EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+// ---- Alone ----
+
+template <class Filter>
+std::vector<KeptFrame> Pass(const ComPtr<Filter>& filter, IUnknown* frame) {
+    std::vector<KeptFrame> results;
+    for (ComPtr<IUnknown> result; filter->OnMediaReceive(0, nullptr, frame, result.Put()) == S_OK; frame = nullptr)
+        results.emplace_back(result.Get());
+    return results;
+}
+
+ComPtr<IZFFrame_I> MakePicture(eZFCC format, uint8_t fill = 128, uint32_t flags = 0) {
+    Z_AV_PROPS props{};
+    props.vidProps = {eZVF_Custom, format, 64, 48, 0, eZI_Field2First, 16, 9, 25.0, eZST_Default, eZ3D_None};
+    ComPtr<IZFFrame_I> frame;
+    FactoryCreateFrameFromMem(props, std::vector<uint8_t>(64 * 48 * 4, fill).data(), 0, nullptr, frame.Put());
+    const Z_TIME time{0, kSecond / 25, {}, flags};
+    frame->FrameTimeSet(&time);
+    return frame;
+}
+
+TEST(PictureFilter, TheFormatIsTheChains) {
+    const struct {
+        eZFCC input;
+        const char16_t* chain;
+        eZFCC format;
+        int width, height, aspectX, aspectY;
+        eZInterlace interlace;
+    } cases[] = {{eZFCC_HDYC, u"negate", eZFCC_HDYC, 64, 48, 16, 9, eZI_Field2First},
+                 {eZFCC_ARGB32, u"crop=32:48", eZFCC_ARGB32, 32, -48, 8, 9, eZI_Field2First},
+                 {eZFCC_I420, u"yadif,transpose", eZFCC_UYVY, 48, 64, 9, 16, eZI_Progressive},
+                 {eZFCC_UYVY, u"scale=33:20", eZFCC_UYVY, 32, 20, 16, 9, eZI_Field2First}};
+    const auto filter = MakeObject<ZVideoFilter>();
+    for (const auto& c : cases) {
+        filter->PropsSet(u"vfilter", c.chain);
+        const std::vector<KeptFrame> results = Pass(filter, MakePicture(c.input).Get());
+        ASSERT_THAT(results, SizeIs(1)) << ToUtf8(c.chain);
+        const Z_VID_PROPS& got = results[0].props.vidProps;
+        EXPECT_EQ(std::tie(got.fccType, got.nWidth, got.nHeight, got.nAspectX, got.nAspectY, got.eInterlace),
+                  std::tie(c.format, c.width, c.height, c.aspectX, c.aspectY, c.interlace))
+            << ToUtf8(c.chain);
+    }
+}
+
+TEST(PictureFilter, LeavesTheInputAloneAndGivesCaptionsOnce) {
+    const auto filter = MakeObject<ZVideoFilter>();
+    filter->PropsSet(u"vfilter", u"drawbox=c=white:t=fill,yadif=1");
+    const ComPtr<IZFFrame_I> frame = MakePicture(eZFCC_ARGB32, 7);
+    SideDataSet(frame.Get(), "C608", "abcd", 4);
+    SideDataSet(frame.Get(), "mine", 5);
+    const std::vector<KeptFrame> results = Pass(filter, frame.Get());
+    ASSERT_THAT(results, SizeIs(2));
+    EXPECT_EQ(KeptFrame(frame.Get()).video[0], 7);
+    EXPECT_GT(results[0].video[0], 240);
+    EXPECT_TRUE(SideDataGet(results[0].frame.Get(), "C608"));
+    EXPECT_FALSE(SideDataGet(results[1].frame.Get(), "C608"));
+    EXPECT_EQ(SideDataGet(results[1].frame.Get(), "mine").value, 5);
+}
+
+TEST(PictureFilter, ADeinterlacerMixesNoStreamsAndNoStretches) {
+    const auto filter = MakeObject<ZVideoFilter>();
+    filter->PropsSet(u"vfilter", u"yadif");
+    auto shade = [&](const ComPtr<IZFFrame_I>& frame) { return Pass(filter, frame.Get()).at(0).video[1]; };
+    EXPECT_EQ(shade(MakePicture(eZFCC_UYVY, 50)), 50);
+    std::thread([&] { EXPECT_EQ(shade(MakePicture(eZFCC_UYVY, 200)), 200); }).join();
+    const ComPtr<IZFFrame_I> second = MakePicture(eZFCC_UYVY, 60);
+    EXPECT_NEAR(shade(second), 50, 1);
+    EXPECT_NEAR(shade(second), 50, 1) << "offered again";
+    EXPECT_EQ(shade(MakePicture(eZFCC_UYVY, 90, eZFF_Break)), 90);
+}
+
+TEST(SoundFilter, KeepsWidthAndLengthWithEveryFilter) {
+    const struct {
+        const char16_t* chain;
+        int channelsIn, bits, channelsOut;
+    } cases[] = {{u"pan=mono|c0=c1", 2, 16, 1},
+                 {u"volume=1", 12, 24, 12},
+                 {u"bass=3,treble=3", 16, -32, 16},
+                 {u"equalizer=f=500:g=3", 6, 32, 6},
+                 {u"highpass,lowpass", 1, 20, 1},
+                 {u"acompressor,agate", 2, 16, 2},
+                 {u"alimiter", 2, 16, 2}};
+    const auto filter = MakeObject<ZAudioFilter>();
+    for (const auto& c : cases) {
+        Z_AV_PROPS props{};
+        props.audProps = {c.channelsIn, 44100, c.bits, 0};
+        ComPtr<IZFFrame_I> frame;
+        FactoryCreateFrameFromMem(props, nullptr, 1471, std::vector<uint8_t>(1471 * 64, 0x3C).data(), frame.Put());
+        filter->PropsSet(u"afilter", c.chain);
+        const std::vector<KeptFrame> results = Pass(filter, frame.Get());
+        ASSERT_THAT(results, SizeIs(1)) << ToUtf8(c.chain);
+        EXPECT_THAT(results[0].props.audProps, testing::FieldsAre(c.channelsOut, 44100, c.bits, 0));
+        EXPECT_EQ(results[0].audioBytes, KeptFrame(frame.Get()).audioBytes / c.channelsIn * c.channelsOut);
+        EXPECT_THAT(results[0].Samples(), testing::Contains(testing::Ne(0))) << ToUtf8(c.chain);
+    }
+    EXPECT_THAT(Pass(filter, MakePicture(eZFCC_UYVY).Get()), SizeIs(0));
+}
+
+}    // namespace
+}    // namespace nolvaret
