@@ -17,6 +17,7 @@ const char kUsage[] =
   -i N:FILE.png                writes frame N as a picture; the first is 1
   -l                           prints a line for each frame
   -g PATH                      prints a property at the end (repeatable)
+  --show                       shows the picture in a window and plays the sound
   --fast                       does not wait for the clock
   --save FILE.zpl              saves the playlist before it starts; as an ITEM, such a file adds what it holds
   --pull                       takes the frames itself instead of being called for each
@@ -101,6 +102,8 @@ Options ParseOptions(const std::vector<std::string>& arguments) {
             options.listsFrames = true;
         } else if (name == "-g") {
             options.results.push_back(value());
+        } else if (name == "--show") {
+            options.shows = true;
         } else if (name == "--fast") {
             options.isFast = true;
         } else if (name == "--save") {

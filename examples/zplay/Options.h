@@ -26,7 +26,7 @@ struct Options {
     int64_t frames = std::numeric_limits<int64_t>::max();
     std::string recording, document;
     std::map<int64_t, std::string> pictures;    // frame number → file
-    bool listsFrames = false, isFast = false, pulls = false, relays = false;
+    bool listsFrames = false, isFast = false, pulls = false, relays = false, shows = false;
 };
 
 // Throws std::runtime_error for what it doesn't understand.

@@ -55,6 +55,16 @@ ComPtr<IZPlaylist> PlayOutputOf(IZPlaylist* first, const Options& options) {
     return second;
 }
 
+// Goes on without the half that this machine lacks.
+void Show(IZPlaylist* playlist) {
+    const ComPtr<IZPreview> preview = QueryFor<IZPreview>(playlist);
+    int32_t hasSound = 0, hasPicture = 0;
+    if (SUCCEEDED(preview->PreviewEnable(nullptr, true, true))) return;
+    preview->PreviewIsEnabled(nullptr, &hasSound, &hasPicture);
+    if (!hasPicture) std::cerr << "zplay: no display, so nothing is shown\n";
+    if (!hasSound) std::cerr << "zplay: no sound device, so nothing is heard\n";
+}
+
 // Takes the frames at its own pace, as a client does that has a clock of its own. Made before the playlist starts, so
 // that no frame is lost.
 class FramePuller {
@@ -87,6 +97,8 @@ void Play(const Options& options) {
     AddItems(playlist.Get(), options);
     playlist.As<IZObject>()->ObjectCallbackSet(viewer.Get(), Viewer::Events);
     if (options.relays) shown = PlayOutputOf(playlist.Get(), options);
+
+    if (options.shows) Show(shown.Get());
 
     std::optional<FramePuller> puller;
     if (options.pulls)
