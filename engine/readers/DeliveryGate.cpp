@@ -45,7 +45,7 @@ DeliveryGate::Answer DeliveryGate::Understand(HRESULT hr) {
     switch (hr) {
         case OUTPUT_E_HANDLED:
             return Answer::RangeEnded;
-        case OUTPUT_S_AGAIN:
+        case PLAYLIST_S_IN_TRANSITION:
             return Answer::InTransition;
         case PACKER_E_NOT_NOW:
         case PACKER_E_NOT_CURRENT:

@@ -184,7 +184,7 @@ TEST(GraphReader, ActsOnTheReceiversAnswers) {
         const bool isAgain = !offered.empty() && offered.back() == taken.number;
         offered.push_back(taken.number);
         if (taken.number == 10) return E_FAIL;    // lost
-        if (taken.number == 20) return OUTPUT_S_AGAIN;
+        if (taken.number == 20) return PLAYLIST_S_IN_TRANSITION;
         if (taken.number == 30) player.file->FilePlayStop(0);
         if (taken.number == 30 || taken.number == 50 || taken.number == 99 || (taken.number == 40 && !isAgain))
             rests.Set();
