@@ -35,39 +35,22 @@ HRESULT DeliveryGate::PutEnd(FrameOutlet& outlet, IUnknown* self) {
         last->FrameTimeGet(&time);
         time.eFFlags |= eZFF_Last;
         last->FrameTimeSet(&time);
-        const std::optional<Answer> answer = OfferFrame(stretch, outlet, self, last.Get());
-        if (answer == Answer::RangeEnded || answer == Answer::InTransition) return S_OK;    // or "EOF" would come twice
+        if (OfferFrame(stretch, outlet, self, last.Get()) == Answer::HandledEnd) return S_OK;
     }
-    return Offer(stretch, [&] { return outlet.PutEOS(self, self, 0, false); }) ? S_OK : E_ABORT;
+    return Offer(stretch, true, [&] { return outlet.PutEOS(self, self, 0, false); }) ? S_OK : E_ABORT;
 }
 
-DeliveryGate::Answer DeliveryGate::Understand(HRESULT hr) {
-    switch (hr) {
-        case OUTPUT_E_HANDLED:
-            return Answer::RangeEnded;
-        case PLAYLIST_S_IN_TRANSITION:
-            return Answer::InTransition;
-        case PACKER_E_NOT_NOW:
-        case PACKER_E_NOT_CURRENT:
-        case PACKER_E_NO_RECEIVER:
-        case PACKER_E_STOPPED:
-        case E_ABORT:
-            return Answer::NotTaken;
-        default:
-            return SUCCEEDED(hr) ? Answer::Taken : Answer::Lost;
-    }
-}
-
-std::optional<DeliveryGate::Answer> DeliveryGate::Offer(uint64_t stretch, const std::function<HRESULT()>& put) {
+std::optional<DeliveryGate::Answer> DeliveryGate::Offer(uint64_t stretch, bool isLast,
+                                                        const std::function<HRESULT()>& put) {
     Hold hold(lock_);
     for (;;) {
         while (!IsOver(stretch) && !MayDeliver()) wake_.wait(hold);
         if (IsOver(stretch)) return std::nullopt;
         const uint64_t events = events_;    // one that comes during the put counts
         hold.unlock();
-        const Answer answer = Understand(put());
+        const Answer answer = UnderstandAnswer(put(), isLast);
         hold.lock();
-        if (answer == Answer::RangeEnded || answer == Answer::NotTaken) restsSince_ = events;
+        if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = events;
         if (answer != Answer::NotTaken) return answer;
     }
 }
@@ -76,9 +59,9 @@ std::optional<DeliveryGate::Answer> DeliveryGate::OfferFrame(uint64_t stretch, F
                                                              IZFFrame_I* frame) {
     Z_TIME time{};
     frame->FrameTimeGet(&time);
-    const std::optional<Answer> answer = Offer(stretch, [&] { return outlet.PutFrame(self, self, frame); });
+    const std::optional<Answer> answer =
+        Offer(stretch, time.eFFlags & eZFF_Last, [&] { return outlet.PutFrame(self, self, frame); });
     if (answer != Answer::Lost) return answer;
-    // A plug-in that fails at once would make the file race through.
     const auto until = std::chrono::steady_clock::now() + ToDuration(time.rtEndTime - time.rtStartTime);
     Hold hold(lock_);
     while (!IsOver(stretch) && wake_.wait_until(hold, until) != std::cv_status::timeout) {

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "packer/FrameCourier.h"
+#include "packer/ReceiverAnswer.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
@@ -31,11 +32,10 @@ public:
     uint64_t Flushes();    // begun so far
 
 private:
-    enum class Answer { Taken, RangeEnded, InTransition, NotTaken, Lost };
-    static Answer Understand(HRESULT hr);
+    using Answer = ReceiverAnswer;
 
     // Calls `put` when it is its turn, and again while it is not taken. Nothing after a flush or the close.
-    std::optional<Answer> Offer(uint64_t stretch, const std::function<HRESULT()>& put);
+    std::optional<Answer> Offer(uint64_t stretch, bool isLast, const std::function<HRESULT()>& put);
     std::optional<Answer> OfferFrame(uint64_t stretch, FrameOutlet& outlet, IUnknown* self, IZFFrame_I* frame);
     bool IsOver(uint64_t stretch) const REQUIRES(lock_) { return closed_ || flushing_ || stretch != stretch_; }
     bool MayDeliver() const REQUIRES(lock_) { return playing_ && connected_ && !seeking_ && restsSince_ != events_; }

@@ -337,26 +337,9 @@ void Playback::MarkFill(IZFFrame_I* frame) {
     SetFlags(frame, level << 24, 0x7Fu << 24);
 }
 
-Playback::Answer Playback::Understand(HRESULT hr, bool isLast) {
-    switch (hr) {
-        case OUTPUT_E_HANDLED:
-            return Answer::HandledEnd;
-        case PLAYLIST_S_IN_TRANSITION:    // the item has ended, and plays on into the next one while there is media
-            return isLast ? Answer::HandledEnd : Answer::Taken;
-        case PACKER_E_NOT_NOW:
-        case PACKER_E_NOT_CURRENT:
-        case PACKER_E_NO_RECEIVER:
-        case PACKER_E_STOPPED:
-        case E_ABORT:
-            return Answer::NotTaken;
-        default:
-            return SUCCEEDED(hr) ? Answer::Taken : Answer::Lost;
-    }
-}
-
 void Playback::Answered(Delivery& delivery, HRESULT hr) {
     ReadyFrame& frame = delivery.frame;
-    const Answer answer = Understand(hr, frame.isLast);
+    const Answer answer = UnderstandAnswer(hr, frame.isLast);
     Hold hold(lock_);
     if (delivery.stretch != stretch_ || closing_) return;    // it belongs to a place that was left meanwhile
     // A pause at the end shows the last frame and refuses it all the same.
@@ -378,7 +361,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
 void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
     Hold hold(lock_);
     if (delivery.stretch != stretch_) return;
-    if (Understand(hr, true) == Answer::NotTaken)
+    if (UnderstandAnswer(hr, true) == Answer::NotTaken)
         restsSince_ = delivery.events;
     else
         endTold_ = true;

@@ -8,6 +8,7 @@
 
 #include "family/decoder/MediaSource.h"
 #include "foundation/SimpleThread.h"
+#include "packer/ReceiverAnswer.h"
 
 namespace nolvaret {
 
@@ -57,13 +58,12 @@ private:
     struct Position {
         double seconds, lead;
     };
-    enum class Answer { Taken, HandledEnd, NotTaken, Lost };
+    using Answer = ReceiverAnswer;
     struct Delivery {
         ReadyFrame frame;       // none: the end is to be told
         uint64_t events = 0;    // so many had come before
         uint64_t stretch = 0;
     };
-    static Answer Understand(HRESULT hr, bool isLast);
 
     void Start();
     void Decode();

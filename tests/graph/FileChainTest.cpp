@@ -1,7 +1,7 @@
 // How a file's graph is built, with filters that only connect.
 #include <gmock/gmock.h>
+#include <nolvaret/Ids.h>
 
-#include <future>
 #include <latch>
 
 #include "graph/CDecodeParser.h"
@@ -165,6 +165,18 @@ TEST_F(FileChainTest, PutsARegisteredDecoderBehindAnMjpegPin) {
     InstallFilter("2", Guid("301056D0-6DFF-11D2-9EEB-006008039E37"), FilterRole::Other, make);
     EXPECT_EQ(connect(""), "In < MS MJPEG Decoder < Capture");
     EXPECT_EQ(connect("mjpg.bmd_decoder=1"), "In < BMD MJPEG Decoder < Capture");
+}
+
+TEST_F(FileChainTest, LetsTheSinkTakeMjpegWhenAskedTo) {
+    RegisterClasses({{CLSID_ZPacketDecoder, CreateObject<PlainFilter>}});
+    const ComPtr<IGraphBuilder> graph = MakeGraph();
+    const ComPtr<Camera> camera = MakeObject<Camera>();
+    graph->AddFilter(camera.Get(), u"Camera");
+    const ComPtr<PlainFilter> sink = MakeFilter({Camera::Type()}, {});
+    const XMLNodePtr options = Options("mjpg.mfdecoder=1");
+    EXPECT_EQ(ConnectChainToSink(graph.Get(), options, sink.Get(), {&camera->output, {}}), S_OK);
+    EXPECT_EQ(Describe(sink.Get()), "In < Capture");
+    EXPECT_TRUE(GetNodeAttribute(options, "accept.mjpg", false));
 }
 
 TEST(TrackChoice, FindsProgramsAndPidsInPinNames) {

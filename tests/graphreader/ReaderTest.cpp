@@ -269,6 +269,26 @@ TEST(GraphReader, ChoosesAndJoinsTracks) {
     }
 }
 
+TEST(GraphReader, ChoosesAProgramOfATransportStream) {
+    const std::string path = MakeClip({.name = "programs.ts",
+                                       .sound = "-c:a mp2",
+                                       .more = "-filter_complex '[0:v]trim=start_frame=20,setpts=PTS-STARTPTS[v]' "
+                                               "-map 0:v -map 1:a -map '[v]' -map 1:a -ac:a:1 1 "
+                                               "-program program_num=1:st=0:st=1 -program program_num=2:st=2:st=3"});
+    const struct {
+        const char* options;
+        int firstPicture, channels;
+    } cases[] = {{"", 0, 2}, {"program='Pr 2'", 20, 1}, {"video-pid=258", 20, 1}};
+    for (const auto& c : cases) {
+        GraphPlayer player(path, c.options);
+        Z_AUD_PROPS audio{};
+        player.packer->PackerFormatGet_I(nullptr, &audio);
+        EXPECT_EQ(audio.nChannels, c.channels) << c.options;
+        EXPECT_EQ(player.PlayToEnd().front().number, c.firstPicture) << c.options;
+        EXPECT_THAT(player.Get(u"pmt"), testing::StartsWith("Video PID 256 (Pr 1)|Video PID 258 (Pr 2)|Audio"));
+    }
+}
+
 // A sink has one picture pin, leaves no room beside its pictures and marks no frame as a network's. So these two ways
 // of the packer get their files through a receiver that renames the channels and changes the frames.
 class Relay final : public ComObject<Relay, IZReceiver_I> {
