@@ -11,21 +11,14 @@ namespace {
 
 constexpr int kMaxTabs = 64;
 
-std::string EscapeText(std::string_view text) {
-    std::string out;
-    out.reserve(text.size());
-    for (char c : text) {
-        if (c == '<') {
-            out += "&lt;";
-        } else if (c == '>') {
-            out += "&gt;";
-        } else if (c == '&') {
-            out += "&amp;";
-        } else {
-            out += c;
-        }
-    }
-    return out;
+// The reader would stop at these, and lose the rest of the document. The name of an element ends at some more.
+constexpr std::string_view kNotInNames = "<>/='\"", kNotInElementNames = "<>/='\";,\\";
+
+std::string ReadableName(std::string_view name, std::string_view forbidden) {
+    std::string readable(name);
+    for (char& c : readable)
+        if (static_cast<unsigned char>(c) <= ' ' || c == 0x7F || forbidden.find(c) != forbidden.npos) c = '_';
+    return readable;
 }
 
 // Apostrophes unless the value has one. Then a quotation mark inside becomes an entity, and so does an "&" that the
@@ -49,39 +42,73 @@ void AppendQuoted(std::string& out, std::string_view value) {
     out += '"';
 }
 
-void AppendAttribute(std::string& out, std::string_view prefix, std::string_view name, std::string_view value) {
-    ((out += ' ').append(prefix).append(name)) += '=';
+void AppendAttribute(std::string& out, std::string_view prefix, std::string_view name, std::string_view value,
+                     std::string_view separator = " ") {
+    out.append(separator).append(prefix).append(ReadableName(name, kNotInNames)) += '=';
     AppendQuoted(out, value);
 }
 
 void AppendTabs(std::string& out, int count) { out.append(std::clamp(count, 0, kMaxTabs), '\t'); }
 
-void WriteText(std::string& out, const CoXMLNode& node, int indent) {
-    const bool lines = indent >= 0;
+bool HasElementChildren(const std::vector<XMLNodePtr>& children) {
+    return std::any_of(children.begin(), children.end(), [](auto& child) { return !child->IsText(); });
+}
+
+enum class RichTextKind { Block, LineBreak, Tab, Markup, Leaf };    // from Tab on they stay on the line
+
+RichTextKind GetRichTextKind(const CoXMLNode& node, Layout layout) {
+    if (layout == Layout::Plain) return RichTextKind::Block;
+    if (node.IsText() || (node.GetAttributes().empty() && !HasElementChildren(node.GetChildren())))
+        return RichTextKind::Leaf;
     const std::string name = node.GetName();
+    if (EqualNoCase(name, "br")) return RichTextKind::LineBreak;
+    if (EqualNoCase(name, "tab")) return RichTextKind::Tab;
+    return Names{"i", "b", "u", "p", "font", "span"}.Find(name) >= 0 ? RichTextKind::Markup : RichTextKind::Block;
+}
+
+void WriteText(std::string& out, const CoXMLNode& node, int indent, Layout layout);
+
+void WriteChildren(std::string& out, const std::vector<XMLNodePtr>& children, bool ofBlock, int indent, Layout layout) {
+    const bool lines = indent >= 0;
+    bool afterBlock = ofBlock;
+    for (auto& child : children) {
+        const RichTextKind kind = GetRichTextKind(*child, layout);
+        const bool newLine = lines && (afterBlock || kind < RichTextKind::Tab);
+        afterBlock = kind == RichTextKind::Block;
+        if (newLine) out += "\r\n";
+        if (!child->IsText()) {
+            WriteText(out, *child, newLine ? indent + 1 : indent, layout);
+            continue;
+        }
+        if (lines && ofBlock) AppendTabs(out, indent + 1);
+        out += EscapeText(child->GetTextRef());
+    }
+    if (!lines || !ofBlock) return;
+    out += "\r\n";
+    AppendTabs(out, indent);
+}
+
+void WriteText(std::string& out, const CoXMLNode& node, int indent, Layout layout) {
+    const std::string name = ReadableName(node.GetName(), kNotInElementNames);
     AppendTabs(out, indent);
     (out += '<') += name;
-    for (auto& [attribute, value] : node.GetAttributes()) AppendAttribute(out, {}, attribute, value);
+    std::string separator = " ";
+    for (auto& [attribute, value] : node.GetAttributes()) {
+        AppendAttribute(out, {}, attribute, value, separator);
+        if (layout != Layout::AttributeLines) continue;
+        separator = "\r\n";
+        AppendTabs(separator, indent + 3);
+    }
     const std::vector<XMLNodePtr> children = node.GetChildren();
     if (children.empty()) {
         out += "/>";
         return;
     }
     out += '>';
-    const bool onlyText = std::all_of(children.begin(), children.end(), [](auto& child) { return child->IsText(); });
-    for (auto& child : children) {
-        if (lines && !onlyText) out += "\r\n";
-        if (!child->IsText()) {
-            WriteText(out, *child, lines ? indent + 1 : -1);
-        } else {
-            if (lines && !onlyText) AppendTabs(out, indent + 1);
-            out += EscapeText(child->GetTextRef());
-        }
-    }
-    if (lines && !onlyText) {
-        out += "\r\n";
-        AppendTabs(out, indent);
-    }
+    if (HasElementChildren(children))
+        WriteChildren(out, children, GetRichTextKind(node, layout) == RichTextKind::Block, indent, layout);
+    else
+        for (auto& child : children) out += EscapeText(child->GetTextRef());
     (out += "</").append(name) += '>';
 }
 
@@ -96,9 +123,23 @@ std::string ToUtf16Bytes(std::string_view text) {
 
 }    // namespace
 
-std::string SaveToString(const XMLNodePtr& node, int indent) {
+std::string EscapeText(std::string_view text, bool quotes) {
+    static constexpr std::string_view kEscaped = "<>&'\"", kEntities[] = {"&lt;", "&gt;", "&amp;", "&apos;", "&quot;"};
+    const std::string_view escaped = quotes ? kEscaped : kEscaped.substr(0, 3);
     std::string out;
-    if (node && !node->IsText()) WriteText(out, *node, indent);
+    out.reserve(text.size());
+    for (char c : text) {
+        if (const size_t entity = escaped.find(c); entity != escaped.npos)
+            out += kEntities[entity];
+        else
+            out += c;
+    }
+    return out;
+}
+
+std::string SaveToString(const XMLNodePtr& node, int indent, Layout layout) {
+    std::string out;
+    if (node && !node->IsText()) WriteText(out, *node, indent, layout);
     return out;
 }
 
@@ -123,7 +164,7 @@ std::string SaveToStream(const XMLNodePtr& node, const SaveOptions& options) {
 
 HRESULT SaveXMLToFile(const XMLNodePtr& node, const std::string& path, const XMLFileOptions& options,
                       std::string* text) {
-    std::string xml = SaveToString(node);
+    std::string xml = SaveToString(node, 0, options.layout);
     if (!path.empty()) {
         if (xml.empty()) return E_UNEXPECTED;
         std::string content = std::string(options.header) + xml;

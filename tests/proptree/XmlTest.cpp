@@ -21,6 +21,27 @@ std::string Reread(std::string_view xml) {
     return ParseText(node, xml) == S_OK ? SaveToString(node, -1) : std::string();
 }
 
+TEST(XmlWriter, AnOddNameCostsNothingElse) {
+    XMLNodePtr root = CreateNode("list");
+    for (const char* name : {"it's", "two words", "a>b/c", "x=\"y;"}) {
+        XMLNodePtr child = CreateNode(name);
+        SetNodeAttribute(child, name, 1);
+        root->InsertChild(child);
+    }
+    EXPECT_EQ(Reread(SaveToString(root)),
+              "<list><it_s it_s='1'/><two_words two_words='1'/><a_b_c a_b_c='1'/><x__y_ x__y;='1'/></list>");
+}
+
+TEST(XmlWriter, RichTextStaysOnItsLine) {
+    XMLNodePtr root = CreateNode("n");
+    ASSERT_EQ(ParseText(root, "<t a='1' b='2'><p c='3'>x<b>y</b>z</p><box d='4'/>end</t>"), S_OK);
+    EXPECT_EQ(SaveToString(root, 0, Layout::RichText),
+              "<t a='1' b='2'>\r\n\t<p c='3'>x\t<b>y</b>z</p>\r\n\t<box d='4'/>\r\n\tend\r\n</t>");
+    EXPECT_TRUE(SaveToString(root, 0, Layout::AttributeLines).starts_with("<t a='1'\r\n\t\t\tb='2'>\r\n\t<p c='3'>x"));
+    EXPECT_EQ(SaveToString(root, -1, Layout::RichText), SaveToString(root, -1));
+    EXPECT_EQ(EscapeText("<'\"&>", true), "&lt;&apos;&quot;&amp;&gt;");
+}
+
 TEST(XmlReader, TakesWhatPeopleWrite) {
     struct {
         const char *xml, *wanted;
