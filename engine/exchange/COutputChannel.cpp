@@ -2,6 +2,7 @@
 
 #include <nolvaret/Text.h>
 
+#include "packer/FrameFlags.h"
 #include "packer/IZPackerImpl.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
@@ -128,6 +129,11 @@ ComPtr<IZReceiver_I> COutputChannel::Receiver() const {
 std::shared_ptr<const COutputChannel::Options> COutputChannel::GetOptions() const {
     Hold hold(post_->answers->lock_);
     return post_->options;
+}
+
+bool COutputChannel::Paces() const {
+    Hold hold(post_->answers->lock_);
+    return post_->options->paces && post_->result != EXCHANGE_S_OFF_AIR;
 }
 
 uint32_t COutputChannel::Unstarted() const {

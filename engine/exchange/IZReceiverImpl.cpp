@@ -284,6 +284,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     copy->FrameAVPropsSet(&props);
     copy->FrameTimeSet(&time);
     copy->FrameDataSet(kSourceTime, 0, nullptr);
+    if (pullMode) copy->FrameDataSet(kPushedTag, 0, nullptr);    // of a relay before the sender
     HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());
     taken_ = hr == S_OK;
     return hr;

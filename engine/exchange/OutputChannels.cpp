@@ -69,7 +69,7 @@ void OutputChannels::RemoveEnded(const Channel& channel, const ComPtr<IZReceiver
 
 void OutputChannels::UpdatePace() {
     rate_.SetPacedByReceiver(std::any_of(channels_.begin(), channels_.end(),
-                                         [](const Channel& channel) { return channel->GetOptions()->paces; }));
+                                         [](const Channel& channel) { return channel->Paces(); }));
 }
 
 int OutputChannels::GetCount() {
@@ -116,12 +116,16 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
         if (channel->Start(delivery.sender, clone.Get(), media) == S_OK) started.push_back(channel);
     }
     answers_->WaitAll();
+    bool anyOffAir = false;
     for (const Channel& channel : started) {
         ComPtr<IZReceiver_I> receiver;
         HRESULT hr = channel->Answer(&receiver);
         if (hr == EXCHANGE_S_NO_AUDIO) delivery.previewTookAudio = false;
         if (hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE) RemoveEnded(channel, receiver);
+        anyOffAir |= hr == EXCHANGE_S_OFF_AIR;
     }
+    Hold hold(lock_);
+    if (std::exchange(hasOffAir_, anyOffAir) || anyOffAir) UpdatePace();
     return S_OK;
 }
 

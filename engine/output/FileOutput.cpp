@@ -187,7 +187,7 @@ HRESULT FileOutput::PutInStub(Step* step) {
 HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
     SetLastFrame_I(step.frame.Get());
     const Z_TIME& time = step.content.time;
-    const bool runsOn = time.eFFlags & (eZFF_Live | eZFF_Net);
+    const bool runsOn = RunsOn(*step.frame.Get(), time.eFFlags);
     const bool waits = !runsOn && !HasReceiver();
     HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
     // The first frame of the next item waits here for long. It comes again, through the filters that were set

@@ -1,6 +1,6 @@
 // What the flags of a frame say about its place in the stream.
 #pragma once
-#include <nolvaret/Enums.h>
+#include <nolvaret/Frames.h>
 
 namespace nolvaret {
 
@@ -11,5 +11,17 @@ constexpr bool StartsStretch(uint32_t flags) { return (flags & kBreakMarks) == e
 // A Break, or a repeat in a pause: its time doesn't follow from the frame before it.
 constexpr bool LeavesTimeline(uint32_t flags) { return (flags & eZFF_Dup) == eZFF_Break; }
 constexpr uint32_t WithBreak(uint32_t flags) { return (flags & ~kBreakMarks) | eZFF_Break; }
+
+// "PUSH": the data of a frame that another player pushes, and whose sender waits for the answer.
+inline constexpr uint32_t kPushedTag = 0x48535550;
+// The answer to such a frame that nobody took: the receiver sets no pace until it answers otherwise.
+inline constexpr HRESULT EXCHANGE_S_OFF_AIR = 0x40259;
+
+// Whether the frame is dropped where no receiver is connected: its source can't stand still until there is one.
+inline bool RunsOn(IZFrame& frame, uint32_t flags) {
+    int32_t size = 0;
+    const uint8_t* data = nullptr;
+    return (flags & (eZFF_Live | eZFF_Net)) || (SUCCEEDED(frame.FrameDataGet(kPushedTag, &size, &data)) && size > 0);
+}
 
 }    // namespace nolvaret

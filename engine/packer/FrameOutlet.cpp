@@ -314,13 +314,14 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
     ComPtr<IUnknown> keep(self), caller = QueryFor<IUnknown>(source);
     Z_TIME time{};
     if (HRESULT hr = frame->FrameTimeGet(&time); FAILED(hr)) return hr;
+    const bool runsOn = RunsOn(*frame, time.eFFlags);
     for (;;) {
         Target target;
         bool newlyConnected;
         HRESULT hr;
         {
             Hold hold(lock_);
-            bool noWait = nonBlocking_ || (time.eFFlags & (eZFF_Live | eZFF_Net));
+            bool noWait = nonBlocking_ || runsOn;
             hr = Wait(hold, noWait, caller.Get(), self, delivery.flushes, &target, nullptr);
             if (hr != S_OK) return hr;
             if (!noWait && RecalledHere()) return E_ABORT;    // it would stand for what follows

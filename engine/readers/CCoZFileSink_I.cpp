@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include "foundation/FrameRuntime.h"
+#include "packer/FrameFlags.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
@@ -89,16 +90,16 @@ HRESULT CCoZFileSink_I::PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio
 
 // ---- From the sender ----
 
-// Marked as live, or the sender would stand still while our item waits for its turn.
+// On air we set the sender's pace. Off air its frames are dropped on their way, and it must keep its own.
 HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;
-    ComPtr<IZFFrame_I> live;
-    if (HRESULT hr = CloneFrame(frame, live.Put(), eZFC_Reference); FAILED(hr)) return hr;
-    Z_TIME time{};
-    live->FrameTimeGet(&time);
-    time.eFFlags |= eZFF_Live;
-    live->FrameTimeSet(&time);
-    return InputPutFrame_I(channel, sender, live.Get());
+    ComPtr<IZFFrame_I> pushed;
+    if (HRESULT hr = CloneFrame(frame, pushed.Put(), eZFC_Reference); FAILED(hr)) return hr;
+    const uint8_t mark = 1;
+    pushed->FrameDataSet(kPushedTag, sizeof mark, &mark);
+    const HRESULT hr = InputPutFrame_I(channel, sender, pushed.Get());
+    const bool ends = hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE;
+    return hr == S_OK || ends ? hr : EXCHANGE_S_OFF_AIR;
 }
 
 HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) {
@@ -137,8 +138,7 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     if (QueryFor<IZProps>(sender.Get()) && SUCCEEDED(PropsGetAny(sender.Get(), "duration", &duration)) &&
         !duration.empty())
         SetNodeAttribute(root, "duration", duration);
-    // It keeps its own pace, or it would run away while nobody takes our frames.
-    const std::string parameters = SaveToStream(root, {.exclude = {"rate_control"}}) + " rate_control='0'";
+    const std::string parameters = SaveToStream(root);
     BStr channel;
     if (HRESULT hr = ReceiverChannelAdd(sender.Get(), channel.Put(), ToUtf16(parameters).c_str()); FAILED(hr))
         return hr;

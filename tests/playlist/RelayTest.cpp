@@ -63,6 +63,29 @@ TEST(PlaylistRelay, LoopsSeeksAndPausesLeaveNoGap) {
     }
 }
 
+// The other list has no clock to wait for then: it goes as fast as this one.
+TEST(PlaylistRelay, SetsThePaceOnlyWhileItIsOnAir) {
+    TestList cam, list;
+    cam.Set("rate_control", "3");
+    cam.Add("colorbars-pal");
+    ASSERT_EQ(cam.Start(), S_OK);
+    auto waitForPace = [&](const std::string& pace) {
+        while (cam.Get("stat::rate_control") != pace) cam.record.WaitForFrames(cam.record.Frames().size() + 1);
+    };
+    list.Set("rate_control", "3");
+    list.Add("nr" + AddressOf(cam), "rate_control=1");
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(list.Start(), S_OK);
+        waitForPace("direct_out");
+        list.record.WaitForFrames(list.record.Frames().size() + 3);
+        EXPECT_FALSE(list.record.Frames().back().flags & eZFF_Live);
+        EXPECT_EQ(list.Get("stat::rate_control"), "clock");
+        ASSERT_EQ(list.file->FilePlayStop(0), S_OK);
+        waitForPace("clock");
+        cam.record.WaitForFrames(cam.record.Frames().size() + 3);
+    }
+}
+
 // The other list's frame is on its way through this one, which stands still until somebody reads it.
 TEST(PlaylistRelay, AListThatStandsStillDoesntKeepTheOthersItemsOpen) {
     TestList cam, list;
@@ -74,7 +97,7 @@ TEST(PlaylistRelay, AListThatStandsStillDoesntKeepTheOthersItemsOpen) {
     ASSERT_EQ(list.Start(), S_OK);
     ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
     list.record.WaitUntil([](const std::vector<Record::Entry>& entries) {
-        return !entries.empty() && entries.back().event.empty() && !(entries.back().flags & eZFF_Live);    // held
+        return !entries.empty() && entries.back().event.empty() && (entries.back().flags & eZFF_Pause) == eZFF_Pause;
     });
     EXPECT_EQ(item.As<IZObject>()->ObjectClose(), S_OK);
 }
