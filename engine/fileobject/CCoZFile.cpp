@@ -429,7 +429,7 @@ HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view valu
     const std::string target = FilePathGet_I();
     if (SplitAndMatchKey(target, "udp"))
         PassToReader(readers_.Current(), option, value);
-    else
+    else if (GetState() > eZS_Closed)    // else the next opening reads it
         FileNameSet(BStr(target), u"change_type=replace");
 
     constexpr struct {
@@ -441,8 +441,8 @@ HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view valu
     XMLNodePtr file = Tree().GetPropsNode("file");
     for (const auto& choice : kChoices) {
         if (!EqualNoCase(choice.option, option)) continue;
-        const int32_t count = GetNodeAttribute(file, choice.count, 0);
-        if (GetNodeAttribute(file, choice.option, 0) < count) continue;
+        const int32_t count = GetNodeAttribute(file, choice.count, -1);
+        if (count < 0 || GetNodeAttribute(file, choice.option, 0) < count) continue;
         if (count > 0)
             SetNodeAttribute(file, choice.option, count - 1);
         else
@@ -476,8 +476,7 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
 
     LockGuard hold(PropsLock(), LockMode::Read);
     SaveFileNode(document, Tree(), MakeRelativePathText(basePath, WithItsFolder(FilePathGet_I())));
-    document->RemoveAttribute("in");
-    document->RemoveAttribute("out");
+    document->RemoveAttributes({"in", "out", "tc_in", "tc_out", "tc_start"});    // one kind of points is written below
     SetNodeAttribute(document, "loop", Tree().Get("loop", false));
     SaveFormats(document, Formats());
     SaveAudioSettings(document);

@@ -101,12 +101,14 @@ private:
 
     // ---- The target (FileTarget.cpp) ----
     enum class ChangeType { Normal, Next, Break, Replace, NextNoCache };
+    static bool IsQueued(ChangeType type) { return type == ChangeType::Next || type == ChangeType::NextNoCache; }
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params);
     void StoreTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params, double inputRate);
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
     HRESULT FileNameSet_I(ChangeType type, bool forceClose);
     HRESULT ChangeTarget(ChangeType type);
     bool HasSideNode(std::string_view name);
+    void DropSideNode(std::string_view name);
     bool TakeSideNode();
     HRESULT SwitchToNext_Int(IUnknown* ended);
     HRESULT ChangeReader(NextRequest then);

@@ -175,6 +175,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         LockGuard hold(PropsLock(), LockMode::Write, "FileInOutSet");
         options_->in.Set(in);
         options_->out.Set(out);
+        Tree().GetPropsNode("file")->RemoveAttributes({"tc_in", "tc_out"});    // they would win at the next opening
     }
     readers_.StartHasMoved();
     NextRequestSet_I(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
@@ -331,17 +332,24 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     Delay().Notify(source, direction);
 
     const bool isBreak = HasSideNode(kBreak), isNext = HasSideNode(kNext);
-    if (direction < 0 && !isBreak && !isNext) return EndPlaying(channel, source, cameAsLast);
+    if (isBreak || isNext) {
+        const std::string_view how = isBreak ? "break" : "next";
+        FireFileEvent("EOF", how);
+        const HRESULT hr = SwitchToNext_Int(source);
+        if (hr == S_FALSE) return hr;
+        if (SUCCEEDED(hr)) {
+            FireFileEvent("start", how);
+            return S_OK;
+        }
+    }
+    if (direction < 0) return EndPlaying(channel, source, cameAsLast);
 
-    const std::string_view how = isBreak ? "break" : isNext ? "next" : "loop";
-    FireFileEvent("EOF", how);
-    const bool loops = !isBreak && !isNext;
-    const bool opensAgain = !loops || !(IsStreamTarget() || readers_.HasJustFailed());
-    HRESULT hr = opensAgain ? SwitchToNext_Int(source) : E_NOTIMPL;
+    FireFileEvent("EOF", "loop");
+    const HRESULT hr = IsStreamTarget() || readers_.HasJustFailed() ? E_NOTIMPL : SwitchToNext_Int(source);
     if (hr == S_FALSE) return hr;
     // A stream can't be opened twice, and a file may have gone: then the same reader begins again.
-    if (FAILED(hr) && loops) RewindReader(source);
-    FireFileEvent("start", how);
+    if (FAILED(hr)) RewindReader(source);
+    FireFileEvent("start", "loop");
     return S_OK;
 }
 

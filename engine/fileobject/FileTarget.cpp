@@ -76,13 +76,14 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 
     StoreTarget(type, path, params, rate);
     HRESULT hr = FileNameSet_I(type, forceClose);
+    if (FAILED(hr) && IsQueued(type)) DropSideNode(kNext);
     if (FAILED(hr)) return path.empty() ? S_OK : hr;    // without a target what plays goes on
     if (GetNodeAttribute(object, "cs.enabled", false)) SetNodeAttribute(object, "cs.path", path);
     return S_OK;
 }
 
 void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNodePtr& params, double inputRate) {
-    const bool queued = type == ChangeType::Next || type == ChangeType::NextNoCache;
+    const bool queued = IsQueued(type);
     LockGuard hold(PropsLock(), LockMode::Write, "FileNameSetEx");
     XMLNodePtr file = Tree().GetPropsNode("file");
     file->RemoveObjectVal(kBreak);
@@ -168,12 +169,17 @@ HRESULT CCoZFile::ChangeTarget(ChangeType type) {
         HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how, next ? &queued : nullptr);
         if (FAILED(hr)) return hr;
     }
-    if (type == ChangeType::Next || type == ChangeType::NextNoCache) return S_OK;
+    if (IsQueued(type)) return S_OK;
     // The reader that a break interrupts stays as it is, and goes on after it.
     return ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched);
 }
 
 bool CCoZFile::HasSideNode(std::string_view name) { return SideNode(Tree().GetPropsNode("file"), name) != nullptr; }
+
+void CCoZFile::DropSideNode(std::string_view name) {
+    LockGuard hold(PropsLock(), LockMode::Write, "DropSideNode");
+    Tree().GetPropsNode("file")->RemoveObjectVal(name);
+}
 
 // The target that a break interrupted, or else the one that is queued, becomes the current one.
 bool CCoZFile::TakeSideNode() {
@@ -191,15 +197,25 @@ bool CCoZFile::TakeSideNode() {
     return false;
 }
 
-// At the end of a file, on the thread of its reader. S_FALSE: a client has just changed what plays.
+// At the end of a file, on the thread of its reader. S_FALSE: a client has just changed what plays. A queued or
+// interrupted target that fails to open is dropped, and the present one stays.
 HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     Turn turn(*this, "SwitchToNext_Int");
     if (!turn || !IsPlaying() || !PackerIsCurrentSource_I(ended)) return S_FALSE;
     const bool afterBreak = HasSideNode(kBreak);
-    TakeSideNode();
+    const std::string present = FilePathGet_I();
+    const XMLNodePtr file = Tree().GetPropsNode("file"), before = XMLParse::CreateNode("file");
+    MergeNodes(file, before, false, eZUT_Update);
+    const bool changes = TakeSideNode();
     const FileReaders::How how{.openItem = false, .interrupted = afterBreak, .wait = FileReaders::Wait::WhilePlaying};
-    if (HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how); FAILED(hr)) return hr;
-    return ChangeReader(NextRequest::Restart);
+    const HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how);
+    if (SUCCEEDED(hr)) return ChangeReader(NextRequest::Restart);
+    if (changes) {
+        LockGuard hold(PropsLock(), LockMode::Write, "SwitchToNext_Int");
+        MergeNodes(before, file, false, eZUT_ClearDest);
+        FilePathSet_I(present);
+    }
+    return hr;
 }
 
 // The other reader plays from now on. `then`: what is to be prepared in the place of this one.

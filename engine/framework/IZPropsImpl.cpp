@@ -210,7 +210,7 @@ HRESULT IZPropsImpl::PropsGetByIndex(const char16_t* node, int32_t index, BSTR* 
         Give(entry.name, name);
         if (isNode) *isNode = entry.isNode;
         if (!value) return S_OK;
-        if (throughGet && !entry.isNode) {
+        if (throughGet && !entry.isNode && !entry.isOfRoot) {
             *value = nullptr;
             std::string full = Join(path, entry.name);
             if (auto hr = GetLiveValue(full, value)) return *hr;
@@ -233,6 +233,7 @@ HRESULT IZPropsImpl::GetLocalEntry(const std::string& path, int32_t index, Entry
         BStr described;
         if (FAILED(root->AttributesInfoGetByIndex(index, described.Put()))) return E_INVALIDARG;
         entry->name = described.Utf8();
+        entry->isOfRoot = true;
         std::string text;
         if (root->GetAttribute(entry->name, &text)) entry->value = std::move(text);
         return S_OK;

@@ -66,6 +66,7 @@ private:
         std::string name;
         std::optional<std::string> value;
         bool isNode = false;
+        bool isOfRoot = false;    // listed by "_info_", which is no path to it
     };
     HRESULT GetLocalEntry(const std::string& path, int32_t index, Entry* entry);
     std::vector<std::string> GetChoices(const std::string& path);

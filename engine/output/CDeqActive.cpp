@@ -57,8 +57,8 @@ public:
         Item dropped;
         Hold hold(lock_);
         if (item.frame && IsFull()) {
-            overflow_.Set(overflow_.Get() + 1);
             while (IsFull() && !dropOldest_ && !stopped_) room_.wait(hold);
+            if (IsFull() || stopped_) overflow_.Set(overflow_.Get() + 1);
             if (IsFull() && dropOldest_) {
                 dropped = std::move(items_.front());
                 items_.pop_front();

@@ -32,7 +32,9 @@ void SilenceMeters(Z_AV_PROPS* props) {
 }
 
 void CorrectFormat(Z_VID_PROPS* props, const Z_VID_PROPS& correction) {
-    if (correction.eInterlace) props->eInterlace = correction.eInterlace;
+    // "inverse" and "one field" say what to do with the order, which ResolveOutputFormat has done.
+    const eZInterlace order = correction.eInterlace;
+    if (order == eZI_Field1First || order == eZI_Field2First || order == eZI_Progressive) props->eInterlace = order;
     if (correction.nAspectX && correction.nAspectY) {
         props->nAspectX = correction.nAspectX;
         props->nAspectY = correction.nAspectY;

@@ -8,6 +8,7 @@
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "foundation/Timecode.h"
+#include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
@@ -99,6 +100,7 @@ HRESULT FileReaders::Opening::Run(std::vector<ComPtr<IZPacker_I>>* failed) {
         state_.kind = Kind::Stream;
         return TryWithFallback(&Opening::CreateSink, &Opening::CreateDecoder, failed);
     }
+    if (IsImageFileName(target_) == ImageKind::PictureFile && IsSpecialFile(target_)) return FILE_E_BAD_IMAGE;
     if (IsImageFileName(target_) == ImageKind::None || GetNodeAttribute(options_, "image.force_ffmpeg", false)) {
         state_.kind = IsStreamUrl(target_) ? Kind::Stream : Kind::File;
         if (WantsFilterGraph(options_, target_))

@@ -106,12 +106,18 @@ std::string FullPath(const std::string& path) {
     return error ? path : (folder / file.filename()).native();
 }
 
+bool IsSpecialFile(const std::string& path) {
+    struct stat about;
+    return stat(path.c_str(), &about) == 0 && !S_ISREG(about.st_mode);
+}
+
 HRESULT ReadFile(const std::string& path, std::string& content, size_t limit) {
     constexpr size_t kMaxSize = 0x7FFFFFFF;
-    OpenFile file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (file < 0) return ResultOfErrno(errno);
+    OpenFile file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));    // a pipe would wait for its writer
     struct stat about;
-    if (limit == 0 && fstat(file, &about) == 0 && about.st_size > static_cast<off_t>(kMaxSize)) return E_OUTOFMEMORY;
+    if (file < 0 || fstat(file, &about) != 0) return ResultOfErrno(errno);
+    if (!S_ISREG(about.st_mode)) return E_INVALIDARG;
+    if (limit == 0 && about.st_size > static_cast<off_t>(kMaxSize)) return E_OUTOFMEMORY;
     content.clear();
     const size_t end = limit ? limit : kMaxSize;
     for (char block[65536]; content.size() < end;) {

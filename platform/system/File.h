@@ -13,7 +13,11 @@ HRESULT ResultOfErrno(int error);
 // The same file from any folder. An absolute path stays as it is.
 std::string FullPath(const std::string& path);
 
-// With a limit only that many bytes from the start; without one, more than 2 GB are E_OUTOFMEMORY.
+// Something is there, but no regular file: a folder, a pipe, a device.
+bool IsSpecialFile(const std::string& path);
+
+// With a limit only that many bytes from the start; without one, more than 2 GB are E_OUTOFMEMORY. Anything but a
+// regular file is E_INVALIDARG: a pipe or a device may never end.
 HRESULT ReadFile(const std::string& path, std::string& content, size_t limit = 0);
 
 // Gives a file a new content, or leaves it as it was: written beside it, checked, and renamed. Makes the file when

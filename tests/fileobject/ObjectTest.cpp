@@ -3,6 +3,7 @@
 #include <random>
 #include <thread>
 
+#include "proptree/Schema.h"
 #include "tests/fileobject/FileTools.h"
 
 using namespace nolvaret;
@@ -132,6 +133,34 @@ TEST(FileObject, KeepsItsStateInADocument) {
 }
 
 // Every call may come from inside a callback, on the thread that everybody else waits for.
+TEST(FileObject, PointsInSecondsReplaceLoadedTimecodes) {
+    TestFile test, loaded;
+    const std::string film = MakeClip({.name = "short.mp4", .frames = 50});
+    ASSERT_EQ(test.Load(film, "tc_start='00:00:00:00' tc_in='00:00:00:05' tc_out='00:00:00:15'"), S_OK);
+    ASSERT_EQ(test.object->ObjectStart(nullptr), S_OK);
+    ASSERT_EQ(test.file->FileInOutSet(0.4, 0.8), S_OK);
+    BStr xml;
+    ASSERT_EQ(test.object.As<IZPersist>()->PersistSaveToString(nullptr, xml.Put(), nullptr), S_OK);
+    ASSERT_EQ(loaded.object.As<IZPersist>()->PersistLoad(nullptr, xml, nullptr), S_OK);
+    test.object->ObjectClose();
+    for (TestFile* each : {&test, &loaded}) {
+        ASSERT_EQ(each->object->ObjectStart(nullptr), S_OK);
+        double in = 0, out = 0;
+        each->file->FileInOutGet(&in, &out, nullptr);
+        EXPECT_DOUBLE_EQ(in, 0.4);
+        EXPECT_DOUBLE_EQ(out, 0.8);
+    }
+}
+
+TEST(FileObject, ListsDescribedOptionsWithTheirValues) {
+    TestFile test;
+    DescribeOption(static_cast<CCoZFile*>(test.file.Get())->Tree().GetPropsNode(), "mode", {"auto", "on"});
+    test.Set("mode", "on");
+    BStr name, value;
+    EXPECT_EQ(test.props->PropsGetByIndex(u"_info_", 0, name.Put(), value.Put(), nullptr), S_OK);
+    EXPECT_EQ(name.Utf8() + "=" + value.Utf8(), "mode=on");
+}
+
 TEST(FileObject, ClosesFromInsideItsCallbacks) {
     for (bool inEvent : {false, true}) {
         TestFile player(TestFile::Client);

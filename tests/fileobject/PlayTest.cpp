@@ -1,4 +1,6 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "tests/fileobject/FileTools.h"
 
@@ -87,6 +89,67 @@ TEST(FilePlay, GoesOnWithTheNextTarget) {
     BStr path;
     player.file->FileNameGet(path.Put());
     EXPECT_EQ(path.Utf8(), OtherClip());
+}
+
+TEST(FilePlay, EndsAsUsualWhenTheNextTargetFails) {
+    for (std::string how : {"next", "next_no_cache"})
+        for (bool loops : {false, true}) {
+            SCOPED_TRACE(how + (loops ? " loops" : ""));
+            TestFile test;
+            ASSERT_EQ(test.Load(ShortClip(), loops ? "out=0.2 loop=true" : "out=0.2"), S_OK);
+            ASSERT_EQ(test.file->FilePlayStart(), S_OK);
+            EXPECT_EQ(FAILED(test.Load("/no/such.mp4", "change_type=" + how)), how == "next");
+            test.Connect();
+            test.record.WaitForEvent(loops ? "start loop" : "EOF stop");
+            if (loops) test.record.WaitForFrames(10);
+            std::vector<int> numbers = Numbers(test.record);
+            if (loops) numbers.resize(10);
+            EXPECT_EQ(numbers, loops ? Range(0, 4) + Range(0, 4) : Range(0, 4));
+            EXPECT_THAT(test.record.Events(), testing::Not(testing::Contains("start next")));
+            BStr path;
+            test.file->FileNameGet(path.Put());
+            EXPECT_EQ(path.Utf8(), ShortClip());
+        }
+}
+
+TEST(FilePlay, KeepsATrackThatWasChosenWhileItWasClosed) {
+    TestFile test;
+    ASSERT_EQ(test.Load(MakeClip({.name = "two.mkv", .frames = 10, .more = "-map 0:v -map 1:a -map 1:a"})), S_OK);
+    ASSERT_EQ(test.object->ObjectStart(nullptr), S_OK);
+    const std::string duration = test.Get("file::duration");
+    test.object->ObjectClose();
+    test.Set("file::audio_track", "1");
+    EXPECT_EQ(test.Get("file::audio_track"), "1");
+    EXPECT_EQ(test.Get("file::duration"), duration);
+    test.Set("file::audio_track", "5");
+    EXPECT_EQ(test.Get("file::audio_track"), "1");
+}
+
+TEST(FilePlay, APipeIsNoPicture) {
+    const std::string path = MakeFile("pipe.png", "");
+    ASSERT_EQ(unlink(path.c_str()), 0);
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    TestFile test;
+    test.Load(path, "open_file.max_wait=600000");
+    EXPECT_EQ(test.object->ObjectStart(nullptr), FILE_E_BAD_IMAGE);
+}
+
+TEST(FilePlay, InverseInterlaceSwapsTheFields) {
+    TestFile test;
+    ASSERT_EQ(test.Load("colorbars-pal", "interlace=inverse"), S_OK);
+    std::vector<eZInterlace> orders;
+    int refusals = 3;    // a frame that is offered again isn't turned again
+    test.owner->onFrame = [&](const Record::Entry&) {
+        ComPtr<IZFrame> frame;
+        Z_AV_PROPS props{};
+        if (SUCCEEDED(test.object->ObjectFrameGet(frame.Put(), nullptr))) frame->FrameAVPropsGet(&props);
+        if (orders.size() < 5) orders.push_back(props.vidProps.eInterlace);
+        return refusals-- > 0 ? OUTPUT_E_OFF_AIR : S_OK;
+    };
+    ASSERT_EQ(test.Play(), S_OK);
+    test.record.WaitForFrames(5);
+    test.object->ObjectClose();
+    EXPECT_THAT(orders, testing::Each(eZI_Field2First));
 }
 
 TEST(FilePlay, ComesBackFromABreak) {

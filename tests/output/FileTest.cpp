@@ -256,7 +256,7 @@ TEST_F(BufferedFile, HoldsTheReaderBackAndKeepsTheOrder) {
     for (int i = 0; i < 8; ++i) frames.push_back(StreamFrame(i));
     std::future<HRESULT> played = reader->Play(std::move(frames));
     first.wait();
-    while (Stat("overflow") < 1 || Stat("current") < 3) std::this_thread::yield();    // the fifth finds no room
+    while (Stat("current") < 3) std::this_thread::yield();
     EXPECT_EQ(Stat("max"), 3);
     go.set_value();
     EXPECT_EQ(played.get(), S_OK);
@@ -264,6 +264,7 @@ TEST_F(BufferedFile, HoldsTheReaderBackAndKeepsTheOrder) {
     while (record.Events().empty()) std::this_thread::yield();
     ASSERT_EQ(record.Frames().size(), 8);    // the end came behind all of them
     for (int i = 0; i < 8; ++i) EXPECT_EQ(record.Frames()[i].brightness, i);
+    EXPECT_EQ(Stat("overflow"), 0);    // a wait for room loses nothing
 }
 
 TEST_F(BufferedFile, ABreakDropsWhatWaits) {
