@@ -164,12 +164,7 @@ HRESULT BlendEqual(ImageView target, ImageView layer) {
 // A transparent picture of the part that the layer covers, moved out to whole pixel groups of every format, with the
 // layer in its place.
 HRESULT Place(const ImageView& layer, int x, int y, const Z_RECT& part, Picture* placed) {
-    Z_VID_PROPS format{};
-    format.fccType = eZFCC_ARGB32;
-    format.nWidth = part.nRight - part.nLeft;
-    format.nHeight = -(part.nBottom - part.nTop);
-    format.eInterlace = eZI_Progressive;
-    if (HRESULT hr = MakePicture(format, placed); FAILED(hr)) return hr;
+    if (HRESULT hr = MakeArgbPicture(part.nRight - part.nLeft, part.nBottom - part.nTop, placed); FAILED(hr)) return hr;
     std::memset(placed->pixels, 0, size_t(placed->size));
     const ImagePlane to = placed->View().planes[0], &from = layer.planes[0];
     const int left = std::max(x, part.nLeft), right = std::min(x + layer.width, part.nRight);

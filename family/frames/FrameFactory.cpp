@@ -100,13 +100,8 @@ HRESULT Factory::FrameCreateFromText_I(const char16_t* text, IZFFrame** frame, c
     const uint32_t colour = ParseColorText(name, 0);
     if (colour != ParseColorText(name, ~uint32_t(0))) return ZFFrameCreateFromFile(text, frame, params);
     return GiveOut(frame, [&](ComPtr<Frame>* made) {
-        Z_VID_PROPS format{};
-        format.fccType = eZFCC_ARGB32;
-        format.nWidth = 16;
-        format.nHeight = -16;
-        format.eInterlace = eZI_Progressive;
         Picture picture;
-        if (HRESULT hr = MakePicture(format, &picture); FAILED(hr)) return hr;
+        if (HRESULT hr = MakeArgbPicture(16, 16, &picture); FAILED(hr)) return hr;
         FillLayer(picture.View(), colour);
         *made = MakeObject<Frame>(std::move(picture));
         return S_OK;

@@ -232,6 +232,15 @@ HRESULT CutPicture(const Picture& source, int field, const Z_RECT* part, Picture
     return S_OK;
 }
 
+HRESULT MakeArgbPicture(int32_t width, int32_t height, Picture* picture) {
+    Z_VID_PROPS format{};
+    format.fccType = eZFCC_ARGB32;
+    format.nWidth = width;
+    format.nHeight = -height;
+    format.eInterlace = eZI_Progressive;
+    return MakePicture(format, picture);
+}
+
 HRESULT DeinterlacePicture(const Picture& source, int field, Picture* picture) {
     const ImageView whole = source.View();
     if (whole.fieldOrder == 0) return S_FALSE;

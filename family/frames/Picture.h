@@ -30,6 +30,7 @@ int64_t NewPictureId();    // also for pixels that were changed in place
 Picture MakePicture(int64_t size);
 // The same for this format in compact rows. E_INVALIDARG when it describes no picture.
 HRESULT MakePicture(const Z_VID_PROPS& format, Picture* picture);
+HRESULT MakeArgbPicture(int32_t width, int32_t height, Picture* picture);    // top-down, progressive
 
 // Another record for the same bytes. What describes them stays as it is: the row bytes, the order of the rows, and the
 // pixel format unless the new one means the same bytes. The first record of a picture fixes them. E_INVALIDARG when the

@@ -11,6 +11,7 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include "family/frames/TgaReader.h"
 #include "platform/system/File.h"
 
 namespace nolvaret {
@@ -49,16 +50,6 @@ constexpr struct {
     {0, "XPDS"sv, AV_CODEC_ID_DPX},
     {0, "\x76\x2F\x31\x01"sv, AV_CODEC_ID_EXR},
 };
-
-// Truevision files begin with numbers: do they make sense?
-bool IsTarga(std::string_view file) {
-    if (file.size() < 18) return false;
-    auto byte = [&](size_t at) { return static_cast<unsigned char>(file[at]); };
-    const int kind = byte(2) & 7, depth = byte(16);
-    const bool sensible = (byte(2) & ~11) == 0 && kind >= 1 && kind <= 3 && byte(1) == (kind == 1);
-    return sensible && (depth == 8 || depth == 15 || depth == 16 || depth == 24 || depth == 32) &&
-           (byte(12) | byte(13)) && (byte(14) | byte(15));
-}
 
 AVCodecID FileType(std::string_view file) {
     for (const auto& type : kFileTypes)
@@ -129,24 +120,25 @@ void Premultiply(const ImagePlane& plane) {
     }
 }
 
+HRESULT DecodePicture(std::string_view file, Picture* picture, bool* hasAlpha) {
+    *hasAlpha = true;
+    if (FileType(file) == AV_CODEC_ID_TARGA && SUCCEEDED(TgaLoad(file, picture))) return S_OK;
+    const FramePtr frame = Decode(file);
+    if (!frame) return FILE_E_BAD_IMAGE;
+    *hasAlpha = HasAlpha(*frame);
+    if (HRESULT hr = MakeArgbPicture(frame->width, frame->height, picture); FAILED(hr)) return hr;
+    return ToArgb(*frame, picture->View().planes[0]);
+}
+
 }    // namespace
 
 HRESULT ReadPictureFile(const std::string& path, Picture* picture) {
     std::string file;
     if (HRESULT hr = ReadFile(path, file); FAILED(hr)) return hr;
-    FramePtr frame = Decode(file);
-    if (!frame) return FILE_E_BAD_IMAGE;
-
-    Z_VID_PROPS format{};
-    format.fccType = eZFCC_ARGB32;
-    format.nWidth = frame->width;
-    format.nHeight = -frame->height;
-    format.eInterlace = eZI_Progressive;
     Picture made;
-    if (HRESULT hr = MakePicture(format, &made); FAILED(hr)) return hr;
-    const ImagePlane rows = made.View().planes[0];
-    if (HRESULT hr = ToArgb(*frame, rows); FAILED(hr)) return hr;
-    if (HasAlpha(*frame)) Premultiply(rows);
+    bool hasAlpha = false;
+    if (HRESULT hr = DecodePicture(file, &made, &hasAlpha); FAILED(hr)) return hr;
+    if (hasAlpha) Premultiply(made.View().planes[0]);
     *picture = std::move(made);
     return S_OK;
 }

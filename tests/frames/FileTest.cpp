@@ -9,6 +9,7 @@ extern "C" {
 #include <libavutil/frame.h>
 }
 
+#include "family/frames/TgaReader.h"
 #include "tests/frames/FrameTools.h"
 
 namespace nolvaret::test {
@@ -92,6 +93,58 @@ TEST(PictureFile, IsKnownByItsContent) {
         const auto rows = Seen(frame);
         EXPECT_EQ(rows[0][7], 0xFFFF0000);
         EXPECT_EQ(rows[3][0], 0xFF0000FF);
+    }
+}
+
+// Two pixels wide and one high unless told otherwise.
+struct Targa {
+    int type = 2, depth = 16, descriptor = 0, width = 2, height = 1;
+    int mapFirst = 0, mapLength = 0, mapDepth = 0;
+    std::vector<int> data;
+
+    std::string File() const {
+        std::vector<int> bytes{1, mapLength > 0, type, mapFirst & 255, mapFirst >> 8, mapLength, 0, mapDepth, 0, 0, 0, 0};
+        bytes.insert(bytes.end(), {width & 255, width >> 8, height & 255, height >> 8, depth, descriptor, '#'});
+        bytes.insert(bytes.end(), data.begin(), data.end());
+        return {bytes.begin(), bytes.end()};
+    }
+};
+
+TEST(PictureFile, ReadsEveryKindOfTarga) {
+    using Rows = std::vector<std::vector<uint32_t>>;
+    const std::pair<Targa, Rows> cases[] = {
+        {{.data = {0x00, 0x80, 0xFF, 0x7F}}, {{0xFF000000, 0xFFF8F8F8}}},
+        {{.descriptor = 1, .data = {0x1F, 0x80, 0xFF, 0x7F}}, {{0xFF0000F8, 0}}},
+        {{.type = 10, .depth = 24, .height = 2, .data = {0x82, 1, 2, 3, 0x00, 4, 5, 6}},
+         {{0xFF030201, 0xFF060504}, {0xFF030201, 0xFF030201}}},
+        {{.type = 10, .depth = 24, .descriptor = 32, .height = 2, .data = {0x82, 1, 2, 3, 0x00, 4, 5, 6}},
+         {{0xFF030201, 0xFF030201}, {0xFF030201, 0xFF060504}}},
+        {{.type = 1, .mapFirst = 300, .mapLength = 2, .mapDepth = 15, .data = {0x00, 0x7C, 0xE0, 0x03, 45, 1, 44, 1}},
+         {{0xFF00F800, 0xFFF80000}}},
+        {{.type = 3, .depth = 8, .data = {0, 255}}, {{0xFF000000, 0xFFFFFFFF}}},
+    };
+    Folder folder;
+    for (const auto& [targa, rows] : cases) {
+        FramePtr frame;
+        ASSERT_EQ(Open(folder.Write("a.tga", targa.File()), &frame), S_OK);
+        EXPECT_EQ(Seen(frame), rows);
+    }
+}
+
+TEST(PictureFile, ATargaThatLiesIsRefused) {
+    const Targa cases[] = {
+        {.data = {1, 2, 3}},
+        {.type = 10, .data = {0x82, 1, 2}},
+        {.type = 10, .data = {0x01, 1, 2, 3}},
+        {.type = 10, .depth = 32, .width = 65535, .height = 65535, .data = {0xFF, 1, 2, 3, 4}},
+        {.depth = 8, .data = {1, 2}},
+        {.type = 1, .depth = 8, .mapFirst = 1, .mapLength = 1, .mapDepth = 24, .data = {1, 2, 3, 1, 0}},
+        {.type = 1, .depth = 8, .mapFirst = 1, .mapLength = 1, .mapDepth = 24, .data = {1, 2, 3, 1, 2}},
+        {.type = 1, .depth = 8, .mapLength = 200, .mapDepth = 24, .data = {1, 2, 3, 0, 0}},
+    };
+    for (const Targa& targa : cases) {
+        Picture picture;
+        EXPECT_EQ(TgaLoad(targa.File(), &picture), E_FAIL) << &targa - cases;
     }
 }
 
