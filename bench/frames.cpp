@@ -5,13 +5,14 @@
 #include <vector>
 
 extern "C" {
+#include <libavutil/crc.h>
 #include <libavutil/frame.h>
 }
 
 #include <nolvaret/ComPtr.h>
 
 #include "family/frames/FrameFactory.h"
-#include "foundation/FrameInterfaces.h"
+#include "foundation/FrameRuntime.h"
 
 namespace nolvaret {
 namespace {
@@ -39,6 +40,20 @@ void ReferenceClone(benchmark::State& state) {
 }
 BENCHMARK(ReferenceClone)->Args({2, 16})->Args({16, -32})->ArgNames({"channels", "bits"});
 BENCHMARK(ReferenceClone)->Args({2, 16})->ArgNames({"channels", "bits"})->Threads(8);
+
+// What a checksum store asks of each frame. The peer is FFmpeg's CRC-32 of the same bytes.
+void FrameChecksum(benchmark::State& state) {
+    auto frame = MakeFrame(2, 16);
+    uint8_t* pixels = nullptr;
+    frame->FrameVideoGetBytes(nullptr, &pixels);
+    for (auto _ : state) {
+        if (state.range(0))
+            benchmark::DoNotOptimize(av_crc(av_crc_get_table(AV_CRC_32_IEEE_LE), 0, pixels, kPictureBytes));
+        else
+            benchmark::DoNotOptimize(SideDataGet(frame.Get(), "__crc32a_").value);
+    }
+}
+BENCHMARK(FrameChecksum)->Arg(0)->Arg(1)->ArgName("peer")->Unit(benchmark::kMillisecond);
 
 void PropertiesClone(benchmark::State& state) {
     auto frame = MakeFrame(2, 16);

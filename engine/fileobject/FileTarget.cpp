@@ -22,10 +22,17 @@ using XMLParse::XMLNodePtr;
 namespace {
 
 constexpr std::string_view kChangeTypes[] = {"normal", "next", "break", "replace", "next_no_cache"};
+constexpr std::string_view kChecksumPath = "cs.path";
 constexpr double kEndlessDuration = 3600;    // seconds, for a reader that knows none
 
 XMLNodePtr SideNode(const XMLNodePtr& file, std::string_view name, bool create = false) {
     return file->PropsNodeGetOrCreate(name, create);
+}
+
+// With "cs.enabled" the checksums of each target lie beside it.
+void CheckAgainst(PropertyTree& tree, const std::string& target) {
+    const XMLNodePtr object = tree.GetPropsNode("object");
+    if (GetNodeAttribute(object, "cs.enabled", false)) SetNodeAttribute(object, kChecksumPath, target);
 }
 
 }    // namespace
@@ -56,8 +63,7 @@ HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
 HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params) {
     const auto type = PropsGetEnum(params, "change_type", kChangeTypes, ChangeType::Normal);
     params->RemoveAttribute("change_type");
-    XMLNodePtr object = Tree().GetPropsNode("object");
-    object->RemoveAttribute("cs.path");
+    if (!IsQueued(type)) Tree().GetPropsNode("object")->RemoveAttribute(kChecksumPath);
 
     Z_VID_PROPS correction{};
     VideoPropsFromNode(Tree().GetPropsNode("file"), &correction, true);
@@ -78,7 +84,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
     HRESULT hr = FileNameSet_I(type, forceClose);
     if (FAILED(hr) && IsQueued(type)) DropSideNode(kNext);
     if (FAILED(hr)) return path.empty() ? S_OK : hr;    // without a target what plays goes on
-    if (GetNodeAttribute(object, "cs.enabled", false)) SetNodeAttribute(object, "cs.path", path);
+    if (!IsQueued(type)) CheckAgainst(Tree(), FilePathGet_I());
     return S_OK;
 }
 
@@ -192,6 +198,7 @@ bool CCoZFile::TakeSideNode() {
         file->RemoveObjectVal(name);
         FilePathSet_I(GetNodeAttribute(file, "path", ""));
         file->RemoveAttribute("path");
+        CheckAgainst(Tree(), FilePathGet_I());
         return true;
     }
     return false;
@@ -214,6 +221,7 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
         LockGuard hold(PropsLock(), LockMode::Write, "SwitchToNext_Int");
         MergeNodes(before, file, false, eZUT_ClearDest);
         FilePathSet_I(present);
+        CheckAgainst(Tree(), present);
     }
     return hr;
 }

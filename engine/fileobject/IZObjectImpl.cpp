@@ -7,6 +7,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
 #include "graph/VirtualDevices.h"
+#include "output/ZCSAnalyzer.h"
 #include "platform/com/ClassTable.h"
 #include "proptree/XmlReader.h"
 
@@ -89,6 +90,7 @@ void IZObjectImpl::OpenOutput(IUnknown* peer, std::string* name) {
     output.SenderNameSet_I(name, false);
     if (Tree().Get("object::external_access", false)) output.SenderRegister_I(true);
     output.StatsReset();
+    output.Checksums().Open();
     output.PackerOpen_I(peer);
 }
 
@@ -99,6 +101,7 @@ void IZObjectImpl::CloseOutput() {
     output.ReadersFlush_I();
     output.PackerClose_I();    // first, because the pacing thread may sit in a client's call
     output.StopOutputThread();
+    output.Checksums().Close(!QueryFor<IZPlaylist>(Identity()));    // a file is closed between its passes too
     output.PluginsRemove(nullptr);
     output.SenderRegister_I(false);
 }

@@ -45,7 +45,7 @@ void CorrectFormat(Z_VID_PROPS* props, const Z_VID_PROPS& correction) {
 }    // namespace
 
 IZProxyImpl2::Stages::Stages(PropertyTree& tree, PluginList& plugins)
-    : picture(tree), loudness(tree), externalAudio(tree), overlays(tree, plugins), statistics(tree), converter(tree) {
+    : picture(tree), loudness(tree), externalAudio(tree), overlays(tree, plugins), statistics(tree), converter(tree), checksums(tree) {
     convertForOwner.Bind(tree, kConvertForOwner, "object");
     frameSync.Bind(tree, kFrameSync, "object");
     frameData.Bind(tree, kFrameData, "object");
@@ -214,6 +214,8 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
     StopOutputThread();
     return OutputFrame(channel, source, shown ? shown.Get() : frame);
 }
+
+ZCSAnalyzer& IZProxyImpl2::Checksums() { return stages_->checksums; }
 
 HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;

@@ -17,6 +17,7 @@
 
 namespace nolvaret {
 
+class ZCSAnalyzer;
 class ZExtAudioImpl;
 
 // Frames come on one thread at a time, from the object's reader or item. That thread may sit in a client's call, a
@@ -65,6 +66,7 @@ public:
     void StatsReset();
 
     ZExtAudioImpl& ExternalAudio();    // the captured sound that joins each frame
+    ZCSAnalyzer& Checksums();
 
     FormatSlots& Formats() final { return IZFormatImpl::Formats(); }
     bool IsStopping() final { return stopping_; }

@@ -1,0 +1,109 @@
+#include "output/ZCSAnalyzer.h"
+
+#include <utility>
+
+#include "formats/FormatCompare.h"
+#include "formats/FormatText.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/Paths.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr Undeclared<bool> kReset{"cs.reset", false};
+constexpr std::string_view kCounters = "cs";
+constexpr std::string_view kAdded = "cs_added", kChecked = "cs_checked", kAudioFail = "cs_audio_fail",
+                           kVideoFail = "cs_video_fail";
+
+bool SuitsFileName(char c) {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '.' || c == '-';
+}
+
+// Such a frame shows something else than what belongs to its start time.
+bool IsRepeat(uint32_t flags) { return (flags & eZFF_Pause) == eZFF_Pause || (flags & eZFF_Dup) == eZFF_Dup; }
+
+}    // namespace
+
+std::string BuildCacheName(const std::string& path, const Z_AV_PROPS& format) {
+    if (!path.starts_with('/')) return {};
+    std::string text = VideoFormatText(&format.vidProps) + AudioPropsText(&format.audProps);
+    for (char& c : text)
+        if (!SuitsFileName(c)) c = '_';
+    return path + "." + text + ".cs";
+}
+
+ZCSAnalyzer::ZCSAnalyzer(PropertyTree& tree) : tree_(tree) {
+    wantedPath_.Bind(tree, "cs.path");
+    reset_.Bind(tree, kReset, "object");
+}
+
+void ZCSAnalyzer::ChecksumStoreCheck(IZFFrame_I* frame) {
+    std::string path = wantedPath_.Get();
+    if (!path.empty() && !IsAbsolutePathOrUrl(path)) path.clear();
+    FrameCS record{};
+    Z_AV_PROPS format{};
+    if (frame && !path.empty()) {
+        frame->FrameTimeGet(&record.time);
+        frame->FrameAVPropsGet(&format);
+        if (!IsRepeat(record.time.eFFlags)) record.checksum = uint64_t(SideDataGet(frame, "__crc32a_").value);
+    }
+
+    Hold hold(lock_);
+    if (isClosed_) return;
+    SetPath(std::move(path));
+    if (record.checksum == 0) return;
+    if (!list_ || AVPropsCompare(&format, &format_) != 1) BeginList(format);
+    const FrameCS* known = list_->InsertOrCheck(record);
+    if (!known) return Count(kAdded);
+    const uint64_t differences = known->checksum ^ record.checksum;
+    if (differences == 0) Count(kChecked);
+    if (differences >> 32) Count(kAudioFail);
+    if (differences & UINT32_MAX) Count(kVideoFail);
+}
+
+void ZCSAnalyzer::SetPath(std::string path) {
+    if (path == path_) return;
+    ChecksumStoreSave(false);
+    path_ = std::move(path);
+}
+
+void ZCSAnalyzer::ChecksumStoreSave(bool keepList) {
+    if (!list_) return;
+    if (std::string file = BuildCacheName(path_, format_); !file.empty() && list_->Save(file))
+        saved_.insert(std::move(file));
+    if (!keepList) list_.reset();
+}
+
+void ZCSAnalyzer::BeginList(const Z_AV_PROPS& format) {
+    ChecksumStoreSave(false);
+    format_ = format;
+    const int32_t loaded = list_.emplace().Load(BuildCacheName(path_, format));
+    const bool resets = reset_.Get();
+    if (resets) list_->Reset();
+    const XMLParse::XMLNodePtr counters = tree_.GetPropsNode(kCounters);
+    SetNodeAttribute(counters, resets ? "cs_reset" : "cs_loaded", loaded);
+    counters->RemoveAttributes({kAudioFail, kVideoFail, kChecked, kAdded});
+}
+
+void ZCSAnalyzer::Count(std::string_view outcome) {
+    const XMLParse::XMLNodePtr counters = tree_.GetPropsNode(kCounters);
+    SetNodeAttribute(counters, outcome, GetNodeAttribute(counters, outcome, 0) + 1);
+}
+
+void ZCSAnalyzer::Open() {
+    Hold hold(lock_);
+    isClosed_ = false;
+}
+
+void ZCSAnalyzer::Close(bool keepList) {
+    std::set<std::string> files;
+    {
+        Hold hold(lock_);
+        isClosed_ = true;
+        ChecksumStoreSave(keepList);
+        files.swap(saved_);
+    }
+    for (const std::string& file : files) ZCSDeque::WaitSaved(file);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,103 @@
+#include "output/ZCSDeque.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <map>
+#include <utility>
+
+#include "platform/system/File.h"
+#include "platform/system/Lock.h"
+#include "platform/system/WorkPool.h"
+
+namespace nolvaret {
+namespace {
+
+// What is to be written, by path. A disk may take longer than a frame does, and a run may need a list again before it
+// has arrived there.
+class UnwrittenFiles {
+public:
+    using Content = std::shared_ptr<const std::string>;
+
+    static UnwrittenFiles& Get() {
+        static UnwrittenFiles& files = *new UnwrittenFiles;    // the pool's threads may outlive main
+        return files;
+    }
+
+    void Put(const std::string& path, std::string content) {
+        Hold hold(lock_);
+        contents_[path] = std::make_shared<const std::string>(std::move(content));
+    }
+
+    Content Find(const std::string& path) {
+        Hold hold(lock_);
+        const auto found = contents_.find(path);
+        return found == contents_.end() ? nullptr : found->second;
+    }
+
+    void Write(const std::string& path) {
+        Hold writing(writing_);
+        const Content content = Find(path);
+        if (!content) return;
+        ReplaceFile(path, *content);    // a failure leaves the old file, and the next run records these frames again
+        Hold hold(lock_);
+        if (contents_[path] == content) contents_.erase(path);
+    }
+
+private:
+    Lock writing_;    // > lock_
+    Lock lock_;
+    std::map<std::string, Content> contents_ GUARDED_BY(lock_);
+};
+
+bool StartsBefore(const FrameCS& a, const FrameCS& b) { return a.time.rtStartTime < b.time.rtStartTime; }
+
+}    // namespace
+
+const FrameCS* ZCSDeque::InsertOrCheck(const FrameCS& record) {
+    const auto place = std::lower_bound(records_.begin(), records_.end(), record, StartsBefore);
+    if (place != records_.end() && !StartsBefore(record, *place)) return &*place;
+    records_.insert(place, record);
+    hasNew_ = true;
+    return nullptr;
+}
+
+int32_t ZCSDeque::Load(const std::string& path) {
+    std::string read;
+    const UnwrittenFiles::Content unwritten = UnwrittenFiles::Get().Find(path);
+    if (!unwritten && FAILED(ReadFile(path, read))) return -1;
+    const std::string& bytes = unwritten ? *unwritten : read;
+
+    records_.resize(bytes.size() / sizeof(FrameCS));
+    const char* next = bytes.data();
+    for (FrameCS& record : records_) {
+        std::memcpy(&record, next, sizeof record);
+        next += sizeof record;
+    }
+    // A foreign file may be in any order.
+    if (!std::is_sorted(records_.begin(), records_.end(), StartsBefore))
+        std::stable_sort(records_.begin(), records_.end(), StartsBefore);
+    auto sameStart = [](const FrameCS& a, const FrameCS& b) { return !StartsBefore(a, b); };
+    records_.erase(std::unique(records_.begin(), records_.end(), sameStart), records_.end());
+    hasNew_ = false;
+    return static_cast<int32_t>(records_.size());
+}
+
+bool ZCSDeque::Save(const std::string& path) {
+    if (!std::exchange(hasNew_, false)) return false;
+    constexpr size_t kTimeBytes = offsetof(Z_TIME, eFFlags) + sizeof(Z_TIME::eFFlags);    // the padding stays 0
+    std::string bytes(records_.size() * sizeof(FrameCS), 0);
+    char* next = bytes.data();
+    for (const FrameCS& record : records_) {
+        std::memcpy(next, &record, sizeof record);
+        std::memset(next + kTimeBytes, 0, sizeof(Z_TIME) - kTimeBytes);
+        next += sizeof record;
+    }
+    UnwrittenFiles::Get().Put(path, std::move(bytes));
+    QueueWork([path] { UnwrittenFiles::Get().Write(path); });
+    return true;
+}
+
+void ZCSDeque::WaitSaved(const std::string& path) { UnwrittenFiles::Get().Write(path); }
+
+}    // namespace nolvaret
