@@ -29,10 +29,19 @@ void CProxyIZEvents_VB2::CallbackSet(IZCallback* callback, int64_t userData) {
 void CProxyIZEvents_VB2::CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
     audience_->CallbackSetFunc(onEvent, onFrame, userData);
 }
-HRESULT CProxyIZEvents_VB2::Advise(IUnknown* sink, uint32_t* cookie) {
-    return ComCall([&] { return audience_->Advise(sink, cookie); });
+HRESULT CProxyIZEvents_VB2::Advise(IUnknown* sink, uint32_t* cookie, bool useWindow) {
+    return ComCall([&] {
+        if (useWindow && sink && cookie) queue_->CreateEventsWindow();
+        return audience_->Advise(sink, cookie);
+    });
 }
-HRESULT CProxyIZEvents_VB2::Unadvise(uint32_t cookie) { return audience_->Unadvise(cookie); }
+HRESULT CProxyIZEvents_VB2::Unadvise(uint32_t cookie) {
+    const std::shared_ptr<EventAudience> audience = audience_;    // the sink may hold the object's last reference
+    const std::shared_ptr<EventQueue> queue = queue_;
+    const HRESULT hr = audience->Unadvise(cookie);
+    if (!audience->HasSinks()) queue->DestroyEventsWindow();
+    return hr;
+}
 std::vector<Connection> CProxyIZEvents_VB2::ConnectionsOf(const GUID& point) const {
     return audience_->ConnectionsOf(point);
 }

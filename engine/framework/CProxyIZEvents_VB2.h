@@ -14,7 +14,8 @@ namespace nolvaret {
 // A member of the object. Any thread may call. No lock is held while a client's code runs: it may call back, leave,
 // close or release the object, throw, or never return.
 //
-// What is asynchronous, and everything for sinks, is delivered by one thread of the object, in order. That thread and
+// What is asynchronous, and everything for sinks, is delivered in order, by one thread of the object or through the
+// events window. That thread and
 // what it needs outlive the object when a client doesn't return.
 class CProxyIZEvents_VB2 {
 public:
@@ -26,7 +27,8 @@ public:
     // `userData` is one value for the callback and the functions. Null clears.
     void CallbackSet(IZCallback* callback, int64_t userData);
     void CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData);
-    HRESULT Advise(IUnknown* sink, uint32_t* cookie);
+    // `useWindow`: if the calling thread has a message queue, it delivers from now on (nolvaret/MessageQueue.h).
+    HRESULT Advise(IUnknown* sink, uint32_t* cookie, bool useWindow = false);
     HRESULT Unadvise(uint32_t cookie);
     std::vector<Connection> ConnectionsOf(const GUID& point) const;
     bool HasSinks() const;
@@ -65,9 +67,10 @@ public:
 
 protected:
     virtual CProxyIZEvents_VB2& Events() = 0;
+    virtual bool UsesEventsWindow() = 0;
 
 private:
-    HRESULT AdviseSink(IUnknown* sink, uint32_t* cookie) override { return Events().Advise(sink, cookie); }
+    HRESULT AdviseSink(IUnknown* sink, uint32_t* cookie) override { return Events().Advise(sink, cookie, UsesEventsWindow()); }
     HRESULT UnadviseSink(uint32_t cookie) override { return Events().Unadvise(cookie); }
     std::vector<Connection> ConnectionsOf(const GUID& point) override { return Events().ConnectionsOf(point); }
 

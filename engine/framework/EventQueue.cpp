@@ -6,6 +6,7 @@
 
 #include "platform/system/ComCall.h"
 #include "platform/system/Thread.h"
+#include "platform/system/ThreadMessages.h"
 
 namespace nolvaret {
 namespace {
@@ -21,14 +22,22 @@ HRESULT EventQueue::Put(Record record, bool wait) {
     std::vector<RecordPtr> dropped;    // ends after the lock: frames and objects go with it
     Hold hold(lock_);
     if (closed_) return S_FALSE;
-    if (!thread_) StartThread();
     records_.push_back(put);
     bytes_ += put->bytes;
     DropOldest(dropped);
-    queued_.notify_all();
+    WakeDeliverer();
 
-    const bool onOwnThread = thread_ && thread_->id == std::this_thread::get_id();
-    if (!wait || noWait_ || onOwnThread) return S_OK;
+    auto isHere = [](const DelivererPtr& deliverer) {
+        return deliverer && deliverer->thread == std::this_thread::get_id();
+    };
+    if (!wait || noWait_ || isHere(busy_) || isHere(thread_)) return S_OK;
+    if (const DelivererPtr window = window_; isHere(window)) {
+        // Only this object's records: the sender may hold locks that the sinks of others don't expect.
+        const size_t waiting = records_.size();
+        hold.unlock();
+        ProcessEventQueue(window, waiting);
+        return S_OK;
+    }
     const auto until = std::chrono::steady_clock::now() + kMaxWait;
     const uint32_t releases = releases_;
     while (!put->settled && releases == releases_)
@@ -56,54 +65,130 @@ EventQueue::RecordPtr EventQueue::TakeAt(size_t place) {
     return record;
 }
 
-// ---- The thread ----
+// ---- Delivery ----
 
-// Not a WorkerThread: a client may close the object and start it again from inside a call of the old thread.
-void EventQueue::StartThread() {
-    auto thread = std::make_shared<Thread>();
-    HRESULT hr = ComCall([&] {
-        std::thread started([self = shared_from_this(), thread] { self->Run(thread); });
-        thread->id = started.get_id();
-        started.detach();
+void EventQueue::WakeDeliverer() {
+    if (closed_ || records_.empty() || PostToWindow()) return;
+    if (!thread_) StartThread();
+    queued_.notify_all();
+}
+
+EventQueue::RecordPtr EventQueue::Take(const DelivererPtr& deliverer) {
+    if (deliverer != (window_ ? window_ : thread_) || busy_ || records_.empty()) return nullptr;
+    busy_ = deliverer;
+    deliverer->isInCall = true;
+    return TakeAt(0);
+}
+
+void EventQueue::Deliver(Record& record, const DelivererPtr& deliverer) {
+    ComCall([&] {
+        CallAudience(record, *deliverer);
         return S_OK;
     });
-    if (SUCCEEDED(hr)) thread_ = std::move(thread);    // else the record waits for the next one's thread
-}
-
-void EventQueue::Run(const std::shared_ptr<Thread>& thread) {
-    NameThread("events");
-    while (RecordPtr record = Take(*thread)) {
-        ComCall([&] { return Deliver(*record, *thread), S_OK; });
-        Settle(*record);
-    }    // the record's end may be that of the object
-}
-
-EventQueue::RecordPtr EventQueue::Take(Thread& thread) {
     Hold hold(lock_);
-    while (thread.runs && records_.empty()) queued_.wait(hold);
-    if (thread.runs) return TakeAt(0);
-    thread.ended = true;
+    record.settled = true;
+    if (busy_ == deliverer) busy_.reset();
+    deliverer->isInCall = false;
     settled_.notify_all();
-    return nullptr;
+    WakeDeliverer();    // it may be the other one's turn by now
 }
 
-void EventQueue::Deliver(Record& record, const Thread& thread) {
+void EventQueue::CallAudience(Record& record, const Deliverer& deliverer) {
     if (record.owner) {
         record.item.object = ComPtr<IUnknown>::Attach(record.owner->LinkedObject_I());
         if (!record.item.object) return;
     }
     auto goesOn = [&] {
         Hold hold(lock_);
-        return !thread.leftAlone;
+        return !deliverer.leftAlone;
     };
     if (record.forCallbacks) audience_->CallCallbacks(record.item, goesOn);
     audience_->CallSinks(record.item, goesOn);
 }
 
-void EventQueue::Settle(Record& record) {
+// ---- The event thread ----
+
+// Not a WorkerThread: a client may close the object and start it again from inside a call of the old thread.
+void EventQueue::StartThread() {
+    auto thread = std::make_shared<Deliverer>();
+    HRESULT hr = ComCall([&] {
+        std::thread started([self = shared_from_this(), thread] { self->EventThreadProc(thread); });
+        thread->thread = started.get_id();
+        started.detach();
+        return S_OK;
+    });
+    if (SUCCEEDED(hr)) thread_ = std::move(thread);    // else the record waits for the next one's thread
+}
+
+void EventQueue::EventThreadProc(const DelivererPtr& thread) {
+    NameThread("events");
+    while (RecordPtr record = WaitForRecord(thread)) Deliver(*record, thread);    // a record's end may be the object's
+}
+
+EventQueue::RecordPtr EventQueue::WaitForRecord(const DelivererPtr& thread) {
     Hold hold(lock_);
-    record.settled = true;
+    while (thread == thread_) {
+        if (RecordPtr record = Take(thread)) return record;
+        queued_.wait(hold);
+    }
+    thread->hasEnded = true;
     settled_.notify_all();
+    return nullptr;
+}
+
+// ---- The events window ----
+
+void EventQueue::CreateEventsWindow() {
+    std::shared_ptr<ThreadMessages> messages = ThreadMessages::OfThisThread();
+    Hold hold(lock_);
+    if (!messages || (window_ && !window_->messages->IsClosed())) return;
+    window_ = std::make_shared<Deliverer>();
+    window_->thread = std::this_thread::get_id();
+    window_->messages = std::move(messages);
+    WakeDeliverer();
+}
+
+void EventQueue::DestroyEventsWindow() {
+    Hold hold(lock_);
+    window_.reset();
+    WakeDeliverer();
+}
+
+// False without a window, and when its thread takes no more messages: the window is gone then.
+bool EventQueue::PostToWindow() {
+    if (!window_) return false;
+    auto message = [queue = weak_from_this(), window = std::weak_ptr(window_)](bool isClosing) {
+        if (const auto self = queue.lock()) self->OnMessage(window.lock(), isClosing);
+    };
+    if (!window_->isPosted) window_->isPosted = window_->messages->Post(std::move(message));
+    if (!window_->isPosted) window_.reset();
+    return window_ != nullptr;
+}
+
+void EventQueue::OnMessage(const DelivererPtr& window, bool isClosing) {
+    size_t waiting = 0;
+    {
+        Hold hold(lock_);
+        if (!window || window != window_) return;
+        window->isPosted = false;
+        if (isClosing) return WakeDeliverer();
+        waiting = records_.size();
+    }
+    ProcessEventQueue(window, waiting);
+}
+
+// Not those that come meanwhile, or a slow sink would keep the thread from its other work for ever.
+void EventQueue::ProcessEventQueue(const DelivererPtr& window, size_t most) {
+    const auto self = shared_from_this();    // a sink may release the object
+    for (; most > 0; --most) {
+        RecordPtr record;
+        {
+            Hold hold(lock_);
+            record = Take(window);
+        }
+        if (!record) return;
+        Deliver(*record, window);
+    }
 }
 
 // ---- Life ----
@@ -134,14 +219,15 @@ void EventQueue::CloseQueue() {
 void EventQueue::Stop() {
     Hold hold(lock_);
     CloseQueue();
-    std::shared_ptr<Thread> thread = std::exchange(thread_, nullptr);
-    if (!thread) return;
-    thread->runs = false;
+    window_.reset();
+    const DelivererPtr thread = std::exchange(thread_, nullptr), busy = std::exchange(busy_, nullptr);
     queued_.notify_all();
-    if (thread->id == std::this_thread::get_id()) return;
     const auto until = std::chrono::steady_clock::now() + kMaxWait;
-    while (!thread->ended && !thread->leftAlone)
-        thread->leftAlone = settled_.wait_until(hold, until) == std::cv_status::timeout;
+    for (const DelivererPtr& each : {busy, thread}) {
+        if (!each || each->thread == std::this_thread::get_id()) continue;
+        while ((each->messages ? each->isInCall : !each->hasEnded) && !each->leftAlone)
+            each->leftAlone = settled_.wait_until(hold, until) == std::cv_status::timeout;
+    }
 }
 
 void EventQueue::Clear() {

@@ -1,4 +1,5 @@
-// What an object's audience has not been told yet, and the thread that tells it.
+// What an object's audience has not been told yet, and who tells it: a thread of the engine, or through the events
+// window a client's thread that dispatches its messages.
 #pragma once
 #include <condition_variable>
 #include <deque>
@@ -9,6 +10,8 @@
 #include "framework/EventAudience.h"
 
 namespace nolvaret {
+
+class ThreadMessages;
 
 // Any thread may call. The thread holds the queue too: when a client doesn't return from a call, the owner goes on
 // without it, and it ends whenever the client lets it.
@@ -29,27 +32,41 @@ public:
     // record was delivered, 1000 ms at most. S_FALSE while the queue is closed, as it is at first.
     HRESULT Put(Record record, bool wait);
 
+    // The calling thread delivers from now on, if it has a message queue and no other thread has the window.
+    void CreateEventsWindow();
+    void DestroyEventsWindow();    // the event thread takes over
+
     void Open();
     void EndWaits();    // until the next Open nobody waits
     void Close();
-    // Closes and ends the thread. Waits 1000 ms at most, and not at all for the calling thread. What is still queued
+    // Closes, and ends thread and window. Waits 1000 ms at most, and not at all for the calling thread. What is still queued
     // waits for the next Open.
     void Stop();
     void Clear();
 
 private:
     using RecordPtr = std::shared_ptr<Record>;
-    struct Thread {
-        bool runs = true, ended = false;
+    // The event thread, or the events window.
+    struct Deliverer {
+        std::thread::id thread;
+        std::shared_ptr<ThreadMessages> messages;    // of a window
+        bool isPosted = false;                       // a message to it is on its way
+        bool isInCall = false;
+        bool hasEnded = false;                       // the event thread
         bool leftAlone = false;    // the owner has given up waiting for it, and may have gone: it calls nobody any more
-        std::thread::id id;
     };
+    using DelivererPtr = std::shared_ptr<Deliverer>;
 
+    void WakeDeliverer() REQUIRES(lock_);
+    bool PostToWindow() REQUIRES(lock_);
+    void OnMessage(const DelivererPtr& window, bool isClosing);
+    void ProcessEventQueue(const DelivererPtr& window, size_t most);
     void StartThread() REQUIRES(lock_);
-    void Run(const std::shared_ptr<Thread>& thread);
-    RecordPtr Take(Thread& thread);
-    void Deliver(Record& record, const Thread& thread);
-    void Settle(Record& record);
+    void EventThreadProc(const DelivererPtr& thread);
+    RecordPtr WaitForRecord(const DelivererPtr& thread);
+    RecordPtr Take(const DelivererPtr& deliverer) REQUIRES(lock_);
+    void Deliver(Record& record, const DelivererPtr& deliverer);
+    void CallAudience(Record& record, const Deliverer& deliverer);
     void CloseQueue() REQUIRES(lock_);
     void DropOldest(std::vector<RecordPtr>& dropped) REQUIRES(lock_);
     RecordPtr TakeAt(size_t place) REQUIRES(lock_);
@@ -64,7 +81,8 @@ private:
     bool closed_ GUARDED_BY(lock_) = true;
     bool noWait_ GUARDED_BY(lock_) = false;
     uint32_t releases_ GUARDED_BY(lock_) = 0;    // how often all waiting senders were let go
-    std::shared_ptr<Thread> thread_ GUARDED_BY(lock_);
+    DelivererPtr thread_ GUARDED_BY(lock_), window_ GUARDED_BY(lock_);    // the window comes first
+    DelivererPtr busy_ GUARDED_BY(lock_);    // has taken a record: the next one waits for its end
 };
 
 }    // namespace nolvaret

@@ -1,13 +1,19 @@
 #include "framework/StoredOptions.h"
 
+#include <nolvaret/BStr.h>
+
 #include <cinttypes>
 #include <string>
 #include <vector>
 
+#include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/Settings.h"
+#include "proptree/Merge.h"
+#include "proptree/XmlReader.h"
+#include "proptree/XmlWriter.h"
 
 namespace nolvaret {
 namespace {
@@ -54,11 +60,34 @@ void Collect(const XMLNodePtr& node, const std::string& prefix, StoredNames name
         if (!child->IsText()) Collect(child, full(child->GetName()), names, values);
 }
 
+HRESULT ConfigLoadSettings(std::string_view key, BStr* list) {
+    const auto config = QueryFor<IZFConfig>(GetZFFactory());
+    return config ? config->LoadSettings(BStr(key), list->Put()) : E_NOINTERFACE;
+}
+
+HRESULT ConfigSaveSettings(std::string_view key, std::string_view list) {
+    const auto config = QueryFor<IZFConfig>(GetZFFactory());
+    return config ? config->SaveSettings(BStr(key), BStr(list)) : E_NOINTERFACE;
+}
+
+HRESULT UseHostsOptions(const XMLNodePtr& node, std::string_view key, const BStr& list) {
+    std::vector<std::string> given;
+    ParseAttributes(node, list.Utf8(), {.paths = true}, &given);
+    // Those further down the tree are written back too, or only the first object would have them.
+    const XMLNodePtr all = XMLParse::CreateNode("options");
+    MergeAttributes(node, all, eZUT_Update);
+    for (const std::string& path : given) all->SetAttributeT(path, GetNodeAttribute(node, path, ""));
+    return ConfigSaveSettings(key, SaveToStream(all));
+}
+
 }    // namespace
 
 void LoadOptionsFromRegistry(const XMLNodePtr& node, std::string_view key, StoredNames names) {
     if (!node) return;
     ComCall([&] {
+        BStr list;
+        if (HRESULT hr = ConfigLoadSettings(key, &list); hr != S_FALSE && hr != E_NOINTERFACE)
+            return UseHostsOptions(node, key, list);
         Settings& settings = Settings::OfUser();
         Load(node, *settings.Read(key), names);
         SettingsKey values;

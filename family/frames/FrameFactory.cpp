@@ -4,6 +4,7 @@
 #include "family/frames/Frame.h"
 #include "family/frames/Packet.h"
 #include "family/frames/PictureFile.h"
+#include "family/frames/RuntimeConfig.h"
 #include "family/frames/RuntimeProps.h"
 #include "formats/VideoFormats.h"
 #include "foundation/ColorText.h"
@@ -16,10 +17,11 @@ class Factory final : public IZFFactory,
                       public IZFBuffersAllocator,
                       public IZFHelper_I,
                       public IZFSideDataImpl,
+                      public RuntimeConfig,
                       public RuntimeProps {
 public:
     using Exposes =
-        Interfaces<IZFFactory, IZFBuffersAllocator, IZFHelper_I, IZFSideData, IZFSideDataImpl, IZFProps, IZProps>;
+        Interfaces<IZFFactory, IZFBuffersAllocator, IZFHelper_I, IZFSideData, IZFSideDataImpl, IZFProps, IZProps, IZFConfig>;
 
     // It lives as long as the process, whoever counts.
     HRESULT QueryInterface(const GUID& id, void** object) override {

@@ -1,9 +1,9 @@
 // What filters say to each other: pins, samples and their allocators, seeking. Times are in 100 ns.
 #pragma once
 #include "platform/com/MediaType.h"
+#include "platform/com/Stream.h"
 
 // clang-format off
-Z_INTERFACE(IPersist,                        "0000010C-0000-0000-C000-000000000046")
 Z_INTERFACE(IPin,                            "56A86891-0AD4-11CE-B03A-0020AF0BA770")
 Z_INTERFACE(IEnumPins,                       "56A86892-0AD4-11CE-B03A-0020AF0BA770")
 Z_INTERFACE(IEnumMediaTypes,                 "89C31040-846B-11CE-97D3-00AA0055595A")
@@ -91,10 +91,6 @@ struct IPin : IUnknown {
 
 struct IReferenceClock : IUnknown {
     virtual HRESULT GetTime(int64_t* time) = 0;
-};
-
-struct IPersist : IUnknown {
-    virtual HRESULT GetClassID(GUID* classId) = 0;
 };
 
 struct IMediaFilter : IPersist {

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 #include <nolvaret/BStr.h>
+#include <nolvaret/MessageQueue.h>
+#include <poll.h>
 
 #include <condition_variable>
 #include <functional>
@@ -124,6 +126,7 @@ public:
     }
     IUnknown* Identity() override { return ComObject::Identity(); }
     CProxyIZEvents_VB2& Events() override { return events; }
+    bool UsesEventsWindow() override { return true; }
 
     void Fire(std::string_view event, IUnknown* object = nullptr, bool sync = false) {
         PluginsNotifyEvent("c", event, "p", object);
@@ -513,6 +516,100 @@ TEST_F(Plugins, ComeAndGoWhileEventsFly) {
     stop = true;
     sender.join();
     EXPECT_EQ(Count(), 2);
+}
+
+// ---- The events window ----
+
+class Window : public Events {
+protected:
+    Window() { EXPECT_EQ(MessageQueueOpen(&descriptor), S_OK); }
+    ~Window() override { MessageQueueClose(); }
+
+    bool IsReadable() const {
+        pollfd readable{descriptor, POLLIN, 0};
+        return poll(&readable, 1, 0) == 1;
+    }
+    // Notes the event, and whether it came on this thread.
+    uint32_t AdviseHere(std::function<void()> then = [] {}) {
+        auto told = [this, then, here = std::this_thread::get_id()](const std::string& line) {
+            journal.Add(line.substr(4, 1) + (std::this_thread::get_id() == here ? " here" : " elsewhere"));
+            then();
+        };
+        uint32_t cookie = 0;
+        EXPECT_EQ(player->events.Advise(MakeObject<Sink>(std::vector{IID_IZEvents}, told).Get(), &cookie, true), S_OK);
+        return cookie;
+    }
+
+    int32_t descriptor = -1;
+};
+
+TEST_F(Window, DeliversOnlyWhenItsThreadDispatches) {
+    AdviseHere();
+    EXPECT_FALSE(IsReadable());
+    std::thread([&] { player->Fire("a"); }).join();
+    player->Fire("b");
+    EXPECT_TRUE(IsReadable());
+    EXPECT_THAT(journal.Take(), ElementsAre());
+    EXPECT_EQ(MessageQueueDispatch(0), S_OK);
+    EXPECT_THAT(journal.Take(), ElementsAre("a here", "b here"));
+    while (IsReadable()) MessageQueueDispatch(0);
+    EXPECT_EQ(MessageQueueDispatch(1), S_FALSE);
+
+    player->Fire("c");
+    player->Fire("d", nullptr, true);
+    EXPECT_THAT(journal.Take(), ElementsAre("c here", "d here"));
+}
+
+TEST_F(Window, TheEventThreadTakesOverWhatWaits) {
+    AdviseHere();
+    player->Fire("a");
+    EXPECT_EQ(MessageQueueClose(), S_OK);
+    player->Fire("b");
+    EXPECT_THAT(journal.WaitFor(2), ElementsAre("a elsewhere", "b elsewhere"));
+    EXPECT_EQ(MessageQueueDispatch(0), E_UNEXPECTED);
+    EXPECT_EQ(MessageQueueClose(), S_FALSE);
+
+    std::thread([&] {    // it ends with its queue open
+        MessageQueueOpen(nullptr);
+        Advise(IID_IZEvents, {IID_IZEventsFrame}, "frames");
+        player->Fire("c");
+    }).join();
+    EXPECT_THAT(journal.WaitFor(1), ElementsAre("c elsewhere"));
+}
+
+TEST_F(Window, GoesWithTheLastSink) {
+    player->events.CallbackSet(NoteCallback().Get(), 0);
+    const uint32_t first = AdviseHere(), second = AdviseHere();
+    player->events.Unadvise(first);
+    player->Fire("a");
+    EXPECT_TRUE(IsReadable());
+    player->events.Unadvise(second);
+    EXPECT_THAT(journal.WaitFor(1), ElementsAre("callback: c a p"));
+}
+
+TEST_F(Window, WaitsForWhatTheEventThreadHasBegun) {
+    Gate gate;
+    player->events.CallbackSet(MakeObject<Callback>([&](const std::string&, IUnknown*) { gate.Pass(); }).Get(), 0);
+    player->Fire("a");
+    gate.WaitInside();
+    AdviseHere();
+    player->Fire("b");
+    MessageQueueDispatch(0);
+    EXPECT_THAT(journal.Take(), ElementsAre());
+    gate.Open();
+    EXPECT_EQ(MessageQueueDispatch(UINT32_MAX), S_OK);
+    EXPECT_THAT(journal.Take(), ElementsAre("a elsewhere", "b here"));
+}
+
+TEST_F(Window, ASinkMayCloseTheQueueAndReleaseTheObject) {
+    AdviseHere([this] {
+        player.Reset();
+        MessageQueueClose();
+    });
+    player->Fire("a");
+    player->Fire("b");
+    EXPECT_EQ(MessageQueueDispatch(0), S_OK);
+    EXPECT_THAT(journal.Take(), ElementsAre("a here"));
 }
 
 }    // namespace
