@@ -12,7 +12,7 @@
 #include "fileobject/IZObjectImpl.h"
 #include "fileobject/ObjectCounts.h"
 #include "foundation/Clock.h"
-#include "framework/IZPersistImpl.h"
+#include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
 #include "output/FileOutput.h"
@@ -26,12 +26,12 @@ namespace nolvaret {
 // lock. A turn may wait for the threads that deliver our frames, so those never wait for such a turn; see Turn.
 // Pausing, positioning and asking take no turn. Listeners, plug-ins and receivers are called with none of these locks
 // held.
-class CCoZFile final : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IZPersistImpl, IZFileImpl_TC,
+class CCoZFile final : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl, IZFileImpl_TC,
                                         IZPreviewRedir, FileReadersOwner> {
 public:
     using Exposes =
         Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I, IZReceiver_I,
-                   IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer, IZAudio, IZAudio_I>;
+                   IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer, IProvideClassInfo, IZAudio, IZAudio_I>;
 
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.
@@ -167,6 +167,7 @@ private:
     void LoadImageStub(std::string_view path);
     HRESULT ReopenForOption(std::string_view option, std::string_view value);
     static void PassToReader(const ComPtr<IZPacker_I>& reader, std::string_view option, std::string_view value);
+    CoClass GetCoClass() override { return {CLSID_ZFile, u"ZFile"}; }
     HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "foundation/AutoObj.h"
-#include "framework/IZPersistImpl.h"
+#include "framework/IPersistStreamImpl.h"
 #include "framework/IZPluginsImpl.h"
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
@@ -27,11 +27,11 @@ namespace nolvaret {
 // Any thread may call. The item's own locks are never held while another object is called.
 class CCoZItem final
     : public ComObject<CCoZItem, IZItem, IZPropsImpl, ItemFormat, IZBreaksImpl, IZObject, ItemDevice, IZPreviewRedir,
-                       ItemPlaylist, ItemAudio, IZPluginsImpl, IZPersistImpl, IZContainer_I, ItemConnectionPoints,
+                       ItemPlaylist, ItemAudio, IZPluginsImpl, IPersistStreamImpl, IProvideClassInfoImpl, IZContainer_I, ItemConnectionPoints,
                        IZDeckControlRedir, PlayRangeOwner, TransitionItem> {
 public:
     using Exposes = Interfaces<IZItem, IZProps, IZFile, IZFormat, IZBreaks, IZObject, IZDevice, IZPreview, IZPlaylist,
-                               IZAudio, IZPlugins, IZPersist, IZDeckControl, IZContainer_I, IConnectionPointContainer>;
+                               IZAudio, IZPlugins, IZPersist, IZDeckControl, IZContainer_I, IConnectionPointContainer, IProvideClassInfo>;
 
     // Without an inner object it is a command. The container, the list or the item around this one, is not kept alive.
     CCoZItem(IUnknown* inner, IUnknown* container);
@@ -191,6 +191,7 @@ private:
 
     ComPtr<IUnknown> PreviewObject() override { return inner_.Get(); }
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer) override { return inner_.Get(); }
+    CoClass GetCoClass() override { return {CLSID_ZItem, u"ZItem"}; }
     HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,

@@ -3,7 +3,7 @@
 #pragma once
 #include "fileobject/IZFileImpl_TC.h"
 #include "fileobject/IZObjectImpl.h"
-#include "framework/IZPersistImpl.h"
+#include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
 #include "playlist/IZPlaylistImpl2.h"
@@ -17,12 +17,12 @@ namespace nolvaret {
 // As the inner object of an item it plays inside another list, its container: then its frames go there, and the
 // container hears of its changes.
 class CCoZPlaylist final
-    : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IZPersistImpl, IZPlaylistImpl2,
+    : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl, IZPlaylistImpl2,
                        IZSchedulerImpl, IZContainerItem_I, IZContainer_I, IZFileImpl_TC, IZPreviewRedir, ListOwner> {
 public:
     using Exposes =
         Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZScheduler, IZPacker_I,
-                   IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IZPreview, IZPlugins_I,
+                   IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IProvideClassInfo, IZPreview, IZPlugins_I,
                    IZContainer_I, IZContainerItem_I, IZSource, IZShowing_I, IZAudio, IZAudio_I>;
 
     CCoZPlaylist();
@@ -130,6 +130,7 @@ private:
     ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
+    CoClass GetCoClass() override { return {CLSID_ZPlaylist, u"ZPlaylist"}; }
     HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
