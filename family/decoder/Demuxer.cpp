@@ -22,6 +22,12 @@ constexpr int kMaxWithoutKey = 300;
 // Times that lie further apart, or further behind the end, are damaged or belong to another clock.
 constexpr int64_t kLongestPause = 10 * kSecond;
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
+// A live playlist brings its next segment only when that is complete. It is read again once for each length of a
+// segment, then twice as often: after so many times without a new one its sender has stopped.
+constexpr double kSegmentWaitMs = 30000;
+constexpr const char* kReloadsWithoutSegment = "7";
+// A new connection to such a playlist begins some segments back, but not further than this.
+constexpr int64_t kLongestOverlap = 60 * kSecond;
 
 int64_t NowMs() {
     using namespace std::chrono;
@@ -60,12 +66,18 @@ int Demuxer::IsCancelled(void* self) {
 
 void Demuxer::SetDeadline(double milliseconds) { deadline_ = NowMs() + std::max<int64_t>(1, int64_t(milliseconds)); }
 
+double Demuxer::ReadLimit() const {
+    const double limit = IsUrl(target_) ? options_->readUrlWait.Get() : options_->readFileWait.Get() + 1000;
+    return isLiveSegments_ ? limit + kSegmentWaitMs : limit;
+}
+
 AVDictionary* Demuxer::MakeOptions() const {
     AVDictionary* options = nullptr;
     // A full buffer loses packets instead of ending the stream.
     if (isDatagram_) av_dict_set(&options, "overrun_nonfatal", "1", 0);
     av_dict_set(&options, "pattern_type", "none", 0);    // "still%d.png" is that file
     av_dict_set(&options, "reconnect", "1", 0);          // a server that hangs up in the middle isn't the end
+    av_dict_set(&options, "m3u8_hold_counters", kReloadsWithoutSegment, 0);
     for (auto& [name, value] : options_->FFmpegOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);
     return options;
 }
@@ -98,7 +110,7 @@ HRESULT Demuxer::Connect() {
     input_.reset();
     if (file_) file_.reset();
     const std::string scheme = FoldCase(target_.substr(0, IsUrl(target_) ? target_.find(':') : 0));
-    isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp";
+    isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp" || scheme == "srt" || scheme == "rist";
     SetDeadline(IsUrl(target_) ? options_->openUrlWait.Get() : options_->openFileWait.Get());
 
     MediaFilePtr input;
@@ -112,11 +124,16 @@ HRESULT Demuxer::Connect() {
     const auto isEmpty = [](const MediaProgram& program) { return program.pictures.empty() && program.sound.empty(); };
     if (std::all_of(info->programs.begin(), info->programs.end(), isEmpty)) return MEDIA_E_NOT_PLAYABLE;
     isNetwork_ = !info->canSeek;
-    wasBroken_ = false;
+    const std::string_view format = input->iformat->name;
+    isLiveSegments_ = isNetwork_ && (format == "hls" || format == "dash");
     mayJump_ = input->iformat->flags & AVFMT_TS_DISCONT;
-    lastTime_ = info->duration > 0 && info->canSeek ? info->start + info->duration + kLongestPause : kEndOfTime;
+    const bool hasLength = info->duration > 0 && info->canSeek;
+    firstTime_ = hasLength ? info->start - kLongestPause : kNoTime;
+    lastTime_ = hasLength ? info->start + info->duration + kLongestPause : kEndOfTime;
     latest_ = kNoTime;
-    times_.assign(info->streams.size(), {});
+    const std::vector<TimeLine> before = std::exchange(times_, std::vector<TimeLine>(info->streams.size()));
+    if (wasBroken_.exchange(false) && isLiveSegments_ && before.size() == times_.size())
+        for (size_t i = 0; i < times_.size(); ++i) times_[i].known = before[i].read;
     jump_ = 0;
     input_ = std::move(input);
 
@@ -237,6 +254,7 @@ void Demuxer::End() {
 
 // The next packet of a stream that we know.
 int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
+    if (!input_) return AVERROR_EOF;    // the last connection failed
     const bool isUrl = IsUrl(target_);
     int errors = 0;
     bool hasResumed = false;
@@ -246,7 +264,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
     }
     for (;;) {
         if (stop_ || hasCommand_) return AVERROR_EXIT;
-        SetDeadline(isUrl ? options_->readUrlWait.Get() : options_->readFileWait.Get() + 1000);
+        SetDeadline(ReadLimit());
         const int error = av_read_frame(input_.get(), packet);
         // A packet that came all the same is cut off.
         if (isUrl && IsCancelled(this) && !std::exchange(hasResumed, true) && Resume()) {
@@ -293,7 +311,10 @@ bool Demuxer::Resume() {
 bool Demuxer::CameBefore(const AVPacket& packet, int place) {
     TimeLine& line = times_[place];
     if (packet.dts == AV_NOPTS_VALUE) return line.known != kNoTime;
-    if (line.known != kNoTime && packet.dts <= line.known) return true;
+    if (line.known != kNoTime && packet.dts <= line.known) {
+        const AVRational base = input_->streams[packet.stream_index]->time_base;
+        if (!isLiveSegments_ || packet.dts > line.known - ToStreamTime(kLongestOverlap, base)) return true;
+    }
     line.known = kNoTime;
     line.read = packet.dts;
     return false;
@@ -305,7 +326,11 @@ void Demuxer::CorrectTimes(AVPacket& packet, int place) {
     const int64_t time = DecodeTime(packet, base);
     if (time == kNoTime) return;
     if (!mayJump_) {
-        if (time > lastTime_ && !(file_ && file_->Grows())) packet.pts = packet.dts = AV_NOPTS_VALUE;
+        auto isImpossible = [&](int64_t told) {
+            return told != kNoTime && (told < firstTime_ || (told > lastTime_ && !(file_ && file_->Grows())));
+        };
+        if (isImpossible(time) || isImpossible(FromStreamTime(packet.pts, base)))
+            packet.pts = packet.dts = AV_NOPTS_VALUE;
         return;
     }
     // Transport streams are cut and joined, and their clocks restart: 10 s that nobody sent aren't played.
@@ -323,6 +348,8 @@ void Demuxer::CorrectTimes(AVPacket& packet, int place) {
         for (int64_t known : {jump_, int64_t{0}})
             if (fits(known, back, isFirst ? kLongestPause : kSecond)) offset = known;
         line.offset = jump_ = offset;
+    } else if (!isFirst && line.offset != 0 && !fits(line.offset, back, kSecond) && fits(0, back, kSecond)) {
+        line.offset = jump_ = 0;    // some times lay too early, and now they are right again
     }
     latest_ = line.last = time + line.offset;
     line.duration = FromStreamTime(packet.duration, base);
@@ -434,7 +461,7 @@ void Demuxer::Found() {
 
 bool Demuxer::Jump(int64_t time, bool toStart) {
     if (file_) file_->Follow(0);    // looking for a time reads near the end
-    SetDeadline(IsUrl(target_) ? options_->readUrlWait.Get() : options_->readFileWait.Get() + 1000);
+    SetDeadline(ReadLimit());
     const bool timesAreWrong = options_->bytesSeek.Get() || (mayJump_ && times_[mainPlace_].offset != 0);
     times_.assign(times_.size(), {});
     jump_ = 0;

@@ -60,6 +60,7 @@ public:
 
     const std::string& Target() const { return target_; }
     bool IsNetwork() const { return isNetwork_; }    // it can't be positioned
+    bool IsUnstoppable() const { return isDatagram_; }    // its sender can't be made to wait
     FileInput* File() { return file_ ? file_.get() : nullptr; }
     int64_t Buffered() const { return buffered_; }    // 100 ns of packets ahead of the decoder
     int64_t Buffered(AVMediaType type) const;
@@ -96,6 +97,7 @@ private:
 
     static int IsCancelled(void* self);
     void SetDeadline(double milliseconds);
+    double ReadLimit() const;    // ms
     AVDictionary* MakeOptions() const;
     HRESULT OpenInput(MediaFilePtr* opened);
 
@@ -130,9 +132,10 @@ private:
     std::vector<TimeLine> times_;
     int64_t jump_ = 0;                   // the offset that was found last
     int64_t latest_ = kNoTime;           // of any stream
-    int64_t lastTime_ = kEndOfTime;      // no time of the file can lie behind it
+    int64_t firstTime_ = kNoTime, lastTime_ = kEndOfTime;    // no time of the file can lie outside
     std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
     bool mayJump_ = false;
+    bool isLiveSegments_ = false;    // a playlist that grows by segments
     int mainPlace_ = -1;
     std::atomic<int64_t> deadline_{0};
 

@@ -70,6 +70,7 @@ MediaStatus LocalSource::Status() {
     status.subtitleTracks = std::ssize(program.subtitles);
     status.programs = media->hasPrograms ? std::ssize(media->programs) : 0;
     status.isNetwork = demuxer_->IsNetwork();
+    status.isUnstoppable = demuxer_->IsUnstoppable();
     status.grows = demuxer_->File() && demuxer_->File()->Grows();
 
     status.buffered = demuxer_->Buffered();

@@ -8,14 +8,17 @@ namespace nolvaret {
 namespace {
 
 // Longer pictures are given out in pieces, because they carry their sound.
-constexpr int64_t kLongestSpan = kSecond;
+constexpr int64_t kLongestSpan = kSecond, kLongestKeySpan = 10 * kSecond;
 constexpr int kStepsToBelieve = 5;
 
 }    // namespace
 
 void PictureTimeline::Open(const MediaStream* stream) {
     stream_ = stream;
-    isRateKnown_ = stream && stream->rate.num > 0;
+    const bool hasRate = stream && stream->rate.num > 0;
+    const int64_t length = hasRate ? av_rescale(kSecond, stream->rate.den, stream->rate.num) : 0;
+    slideLength_ = length > kLongestSpan ? length : 0;
+    isRateKnown_ = hasRate && slideLength_ == 0;
     rate_ = isRateKnown_ ? stream->rate : AVRational{25, 1};
 }
 
@@ -92,18 +95,20 @@ bool PictureTimeline::Next(Span* span) {
     if (next_ && wanted_ != kNoTime && next_->start <= wanted_ + kEarly) current_ = std::exchange(next_, std::nullopt);
     if (!next_) return false;
 
-    const int64_t duration = FrameDuration();
-    const bool isLong = !keysOnly_ && next_->start - current_->start > kLongestSpan;
+    const int64_t duration = keysOnly_ ? kLongestKeySpan : FrameDuration();
+    const bool isLong =
+        current_->isRepeated || next_->start - current_->start > (keysOnly_ ? kLongestKeySpan : kLongestSpan);
     if (isLong && wanted_ != kNoTime)
         current_->start += std::max<int64_t>(0, (wanted_ + kEarly - current_->start) / duration) * duration;
     span->start = std::max<int64_t>(0, current_->start);    // damaged files have pictures before their first one
     span->end = next_->start;
     span->isAfterGap = current_->isAfterGap;
-    if (next_->isAfterGap) span->end = std::min(span->end, span->start + duration);
+    if (next_->isAfterGap) span->end = std::min(span->end, span->start + FrameDuration());
     Finish(span, current_->picture);
     if (isLong && !next_->isAfterGap && span->end - span->start > duration + kEarly) {
         current_->start = span->end = span->start + duration;
         current_->isAfterGap = false;
+        current_->isRepeated = true;
     } else {
         current_ = std::exchange(next_, std::nullopt);
     }

@@ -27,6 +27,7 @@ public:
         PicturePtr picture;
         int64_t start = 0;
         bool isAfterGap = false;
+        bool isRepeated = false;    // it is long, and some of it was given out
     };
 
     // Takes the rate from the stream, which must stay; null where there are no pictures.
@@ -47,6 +48,8 @@ public:
     int64_t Wanted() const { return wanted_; }                       // no time once the seek is over
     int64_t NextStart() const { return lastStart_ == kNoTime ? 0 : lastStart_ + FrameDuration(); }
     int64_t FrameDuration() const { return av_rescale(kSecond, rate_.den, rate_.num); }
+    // How long the stream says that each picture stands, where that is too long for a frame; else 0.
+    int64_t SlideLength() const { return slideLength_; }
 
     // Equal pieces at the present rate, counted from `from`: when one starts, and which one contains a time.
     int64_t PieceStart(int64_t from, int64_t piece) const;
@@ -60,6 +63,7 @@ private:
     const MediaStream* stream_ = nullptr;
     AVRational rate_{25, 1};
     bool isRateKnown_ = false;
+    int64_t slideLength_ = 0;
     int64_t lastStart_ = kNoTime;
     int64_t lastStep_ = 0;
     int sameSteps_ = 0;

@@ -328,10 +328,11 @@ void Playback::Deliver() {
 
 // How full the buffer is, for whoever plays a little faster or slower: 1 empty, 64 the least wanted, 127 the most.
 void Playback::MarkFill(IZFFrame_I* frame) {
-    if (!options_->netRateControl.Get()) return;
+    const MediaStatus status = source_->Status();
+    if (!status.isUnstoppable || !options_->netRateControl.Get()) return;
     const double least = std::max(0.01, options_->netBufferMin.Get());
     const double most = std::max(least + 0.01, options_->netBufferMax.Get());
-    const double held = ToSeconds(source_->Status().buffered);
+    const double held = ToSeconds(status.buffered);
     const double fill = held < least ? 64 * held / least : 64 + 63 * (held - least) / (most - least);
     const auto level = static_cast<uint32_t>(std::clamp(fill, 1.0, 127.0));
     SetFlags(frame, level << 24, 0x7Fu << 24);

@@ -174,7 +174,8 @@ ReadStatus SpanReader::FindEnd(int64_t time, int64_t* end) {
         *end = std::min(time, Duration());
         return ReadStatus::Ok;
     }
-    const int64_t pictures = video_ ? piecesFrom_ + timeline_.FrameDuration() : 0;
+    const int64_t slideEnd = std::min(piecesFrom_ + timeline_.SlideLength(), Duration());
+    const int64_t pictures = video_ ? std::max(piecesFrom_ + timeline_.FrameDuration(), slideEnd) : 0;
     *end = std::min(time, pictures);
     if (video_ && (!sound_.HasSound() || keysOnly_ || demuxer_.IsNetwork())) return ReadStatus::Ok;
     int64_t sound = 0;

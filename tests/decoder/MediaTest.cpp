@@ -449,5 +449,41 @@ TEST(Media, AGrowingFileIsOverWhenNothingMoreComes) {
     EXPECT_NEAR(player.Duration(), 8, 0.1);
 }
 
+TEST(Media, LongPicturesComeInFramesOfOrdinaryLength) {
+    const std::string film = MakeClip({.name = "slides.mov",
+                                       .frames = 2,
+                                       .rate = 1,
+                                       .rateDivisor = 12,
+                                       .video = "-c:v mjpeg -q:v 2",
+                                       .soundSeconds = 1,
+                                       .sound = "-c:a pcm_s16le"});
+    const std::vector<Taken> frames = Player(film).PlayToEnd();
+    ASSERT_EQ(frames.size(), 600);
+    for (int i = 0; i < 600; ++i) {
+        EXPECT_EQ(frames[i].number, i / 300);
+        EXPECT_EQ(frames[i].samples, 1920);
+    }
+    for (const Taken& frame : Player(film, "", 8.0).PlayToEnd()) EXPECT_LE(frame.end - frame.start, 10 * kSecond);
+}
+
+TEST(Media, ImpossibleTimesDoNotMakeAFileLonger) {
+    // One picture is to be shown after an hour, in a file that says how long it is.
+    std::string film = ReadWholeFile(MakeClip({.name = "times.mov", .frames = 40, .soundSeconds = 0}));
+    const size_t offsets = film.rfind("ctts");
+    ASSERT_NE(offsets, film.npos);
+    film[offsets + 12 + 8 * 5 + 4] = 0x03;
+    EXPECT_LT(Player(MakeFile("times.mov", film)).PlayToEnd().back().end, 3 * kSecond);
+
+    // Again and again, the sound's clock is 3 s behind for some packets.
+    const std::string stream = MakeClip(
+        {.name = "behind.ts", .frames = 200, .sound = "-c:a mp2", .more = "-pes_payload_size 0 -output_ts_offset 10"});
+    std::string bytes = ReadWholeFile(stream);
+    int packets = 0;
+    for (size_t at = 0; (at = bytes.find(std::string("\0\0\1\xC0", 4), at + 1)) != bytes.npos;)
+        if (++packets % 40 >= 30) bytes[at + 11] = static_cast<char>(bytes[at + 11] - 16);
+    ASSERT_GT(packets, 200);
+    EXPECT_LT(Player(MakeFile("behind.ts", bytes)).PlayToEnd().back().end, 9 * kSecond);
+}
+
 }    // namespace
 }    // namespace nolvaret

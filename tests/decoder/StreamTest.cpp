@@ -8,6 +8,7 @@
 #include <chrono>
 #include <functional>
 #include <latch>
+#include <optional>
 #include <thread>
 
 #include "tests/decoder/Player.h"
@@ -105,7 +106,7 @@ TEST(Stream, PlaysAndConnectsAnewAfterItsEnd) {
     ASSERT_EQ(frames.size(), 100);
     EXPECT_EQ(frames[99].number, 99);
     EXPECT_TRUE(frames[50].flags & eZFF_Net);
-    EXPECT_GE(frames[1].flags >> 24 & 127, 1);
+    EXPECT_EQ(frames[1].flags >> 24, 0);    // it can be made to wait, so it plays at its own speed
 
     player.receiver->Forget();
     player.file->FilePosSet(0, 0);
@@ -234,10 +235,52 @@ TEST(Stream, DatagramsRunOnWhereTheSenderBeginsAgain) {
     player.Start();
     player.receiver->WaitFor(250);
     const std::vector<Taken> frames = player.receiver->Frames();
+    EXPECT_GE(frames[1].flags >> 24 & 127, 1);
     for (size_t i = 1; i < 250; ++i) {
         EXPECT_GE(frames[i].start, frames[i - 1].end - 1) << i;
         EXPECT_LT(frames[i].start, frames[i - 1].end + kSecond) << i;
     }
+}
+
+TEST(Stream, EndsWhenItsSenderHasGone) {
+    const int port = FreePort();
+    std::optional<Sender> sender(std::in_place, Film(), port, 1.0);
+    Player player("udp://127.0.0.1:" + std::to_string(port), "network.buffer_min=0.2 ::probesize=200000");
+    ASSERT_EQ(player.opened, S_OK);
+    player.props->PropsSet(u"read_url.max_wait", u"200");
+    player.props->PropsSet(u"open_url.max_wait", u"200");
+    sender.reset();
+    EXPECT_FALSE(player.PlayToEnd().empty());
+    player.props->PropsSet(u"audio_track", u"-1");    // there is nothing left to choose from
+    player.file->FilePosSet(0, 0);
+    player.receiver->WaitForEnd(2);
+}
+
+// A live playlist of segments of 1 s. Each takes longer than a read may, and once the server fails.
+TEST(Stream, LiveSegmentsComeOnceEach) {
+    const std::string film = MakeClip({.name = "live.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
+    const std::string prefix = MakeFile("segment", "");
+    for (int i = 0; i < 6; ++i) MakeFile("segment" + std::to_string(i), "");
+    const std::string cut = "ffmpeg -y -v error -nostdin -i " + film + " -c copy -f segment -segment_format mpegts "
+                            "-segment_time 1 -segment_time_delta 0.2 " + prefix + "%d";
+    ASSERT_EQ(std::system(cut.c_str()), 0);
+    int segments = 2;
+    Server server("", true, [&](const std::string& request) {
+        std::string body = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
+        if (request.find(".m3u8") == request.npos) {
+            body = ReadWholeFile(prefix + request[5]);
+        } else {
+            if (++segments == 5) return std::string("HTTP/1.1 503 Busy\r\nConnection: close\r\n\r\n");
+            for (int i = 0; i < std::min(segments, 6); ++i) body += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
+            if (segments > 6) body += "#EXT-X-ENDLIST\n";
+        }
+        return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+    });
+    Player player(server.Url("http") + "/live.m3u8", "read_url.max_wait=100 ::live_start_index=0 ::http_persistent=0");
+    ASSERT_EQ(player.opened, S_OK);
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 150);
+    for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
 }
 
 // A pause of the player must not fill the memory, and what comes after it is new.
