@@ -227,6 +227,7 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     frame->FrameTimeSet(&time);
     const ComPtr<IZFFrame_I> withCaptured = InsertCapturedSound(frame);
     frame = withCaptured.Get();
+    stages_->checksums.ChecksumStoreCheck(GetState() == eZS_Stopped ? nullptr : frame);
 
     ComPtr<IZFFrame_I> shown;
     if (HRESULT hr = stages_->overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put()); FAILED(hr)) return hr;

@@ -261,7 +261,7 @@ TEST(Stream, LiveSegmentsComeOnceEach) {
     const std::string film = MakeClip({.name = "live.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
     const std::string prefix = MakeFile("segment", "");
     for (int i = 0; i < 6; ++i) MakeFile("segment" + std::to_string(i), "");
-    const std::string cut = "ffmpeg -y -v error -nostdin -i " + film + " -c copy -f segment -segment_format mpegts "
+    const std::string cut = "ffmpeg -y -v error -nostdin -i " + film + " -map 0 -c copy -f segment -segment_format mpegts "
                             "-segment_time 1 -segment_time_delta 0.2 " + prefix + "%d";
     ASSERT_EQ(std::system(cut.c_str()), 0);
     int segments = 2;

@@ -87,7 +87,7 @@ TEST(HostOptionsDeathTest, TakeThePlaceOfTheUsersSettings) {
             TestList list;
             EXPECT_EQ(list.Get("object::default_name"), "Host");
             EXPECT_EQ(list.Get("object::deep::down"), "7");
-            EXPECT_EQ(list.Get("object::mirror"), "");
+            EXPECT_EQ(list.Get("object::mirror"), "(none)");
         }
         EXPECT_EQ(config->LoadSettings(BStr(kPlaylistKey), saved.Put()), S_OK);
         EXPECT_THAT(saved.Utf8(), testing::HasSubstr(" on_frame.sync="));

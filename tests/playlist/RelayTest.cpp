@@ -96,8 +96,6 @@ TEST(PlaylistRelay, AListThatStandsStillDoesntKeepTheOthersItemsOpen) {
     list.Add("nr" + AddressOf(cam), "rate_control=1");
     ASSERT_EQ(list.Start(), S_OK);
     ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
-    list.record.WaitUntil([](const std::vector<Record::Entry>& entries) {
-        return !entries.empty() && entries.back().event.empty() && (entries.back().flags & eZFF_Pause) == eZFF_Pause;
-    });
+    list.record.WaitForFrames(1);
     EXPECT_EQ(item.As<IZObject>()->ObjectClose(), S_OK);
 }

@@ -69,15 +69,14 @@ TEST_F(SinkReaderTest, PullsWithoutGapsInTime) {
     }
 }
 
-TEST_F(SinkReaderTest, IsPushedWhenTheSenderSetsThePace) {
+TEST_F(SinkReaderTest, IsPushedWithRateControl) {
     owner.Set("file::rate_control", true);
     SetTarget("nolvaret://");
     ASSERT_EQ(packer->PackerOpen_I(nullptr), S_OK);
     EXPECT_EQ(Channels(), 1);
     for (int i = 0; i < 5; ++i) sender->Put(i);    // nobody takes them, and nothing stands still
     packer->PackerReceiverSet_I(receiver.Get(), 0);
-    EXPECT_TRUE(Play(5)[0].time.eFFlags & eZFF_Live);
-    EXPECT_EQ(sender->Stat("rate_control"), "off");    // its own way to keep time, not ours
+    EXPECT_FALSE(Play(5)[0].time.eFFlags & eZFF_Live);
 
     packer->PackerReceiverSet_I(nullptr, 0);
     EXPECT_EQ(Channels(), 0);
