@@ -68,8 +68,8 @@ void OutputChannels::RemoveEnded(const Channel& channel, const ComPtr<IZReceiver
 }
 
 void OutputChannels::UpdatePace() {
-    rate_.SetPacedByReceiver(std::any_of(channels_.begin(), channels_.end(),
-                                         [](const Channel& channel) { return channel->Paces(); }));
+    rate_.SetPacedByReceiver(
+        std::any_of(channels_.begin(), channels_.end(), [](const Channel& channel) { return channel->Paces(); }));
 }
 
 int OutputChannels::GetCount() {

@@ -26,12 +26,12 @@ namespace nolvaret {
 // lock. A turn may wait for the threads that deliver our frames, so those never wait for such a turn; see Turn.
 // Pausing, positioning and asking take no turn. Listeners, plug-ins and receivers are called with none of these locks
 // held.
-class CCoZFile final : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl, IZFileImpl_TC,
-                                        IZPreviewRedir, FileReadersOwner> {
+class CCoZFile final : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl,
+                                        IProvideClassInfoImpl, IZFileImpl_TC, IZPreviewRedir, FileReadersOwner> {
 public:
-    using Exposes =
-        Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I, IZReceiver_I,
-                   IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer, IProvideClassInfo, IZAudio, IZAudio_I>;
+    using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I,
+                               IZReceiver_I, IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer,
+                               IProvideClassInfo, IZAudio, IZAudio_I>;
 
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.

@@ -70,7 +70,9 @@ protected:
     virtual bool UsesEventsWindow() = 0;
 
 private:
-    HRESULT AdviseSink(IUnknown* sink, uint32_t* cookie) override { return Events().Advise(sink, cookie, UsesEventsWindow()); }
+    HRESULT AdviseSink(IUnknown* sink, uint32_t* cookie) override {
+        return Events().Advise(sink, cookie, UsesEventsWindow());
+    }
     HRESULT UnadviseSink(uint32_t cookie) override { return Events().Unadvise(cookie); }
     std::vector<Connection> ConnectionsOf(const GUID& point) override { return Events().ConnectionsOf(point); }
 

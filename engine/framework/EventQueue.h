@@ -39,8 +39,8 @@ public:
     void Open();
     void EndWaits();    // until the next Open nobody waits
     void Close();
-    // Closes, and ends thread and window. Waits 1000 ms at most, and not at all for the calling thread. What is still queued
-    // waits for the next Open.
+    // Closes, and ends thread and window. Waits 1000 ms at most, and not at all for the calling thread. What is still
+    // queued waits for the next Open.
     void Stop();
     void Clear();
 
@@ -52,7 +52,7 @@ private:
         std::shared_ptr<ThreadMessages> messages;    // of a window
         bool isPosted = false;                       // a message to it is on its way
         bool isInCall = false;
-        bool hasEnded = false;                       // the event thread
+        bool hasEnded = false;     // the event thread
         bool leftAlone = false;    // the owner has given up waiting for it, and may have gone: it calls nobody any more
     };
     using DelivererPtr = std::shared_ptr<Deliverer>;
@@ -80,7 +80,7 @@ private:
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool closed_ GUARDED_BY(lock_) = true;
     bool noWait_ GUARDED_BY(lock_) = false;
-    uint32_t releases_ GUARDED_BY(lock_) = 0;    // how often all waiting senders were let go
+    uint32_t releases_ GUARDED_BY(lock_) = 0;                             // how often all waiting senders were let go
     DelivererPtr thread_ GUARDED_BY(lock_), window_ GUARDED_BY(lock_);    // the window comes first
     DelivererPtr busy_ GUARDED_BY(lock_);    // has taken a record: the next one waits for its end
 };

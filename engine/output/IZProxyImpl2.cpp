@@ -45,7 +45,13 @@ void CorrectFormat(Z_VID_PROPS* props, const Z_VID_PROPS& correction) {
 }    // namespace
 
 IZProxyImpl2::Stages::Stages(PropertyTree& tree, PluginList& plugins)
-    : picture(tree), loudness(tree), externalAudio(tree), overlays(tree, plugins), statistics(tree), converter(tree), checksums(tree) {
+    : picture(tree),
+      loudness(tree),
+      externalAudio(tree),
+      overlays(tree, plugins),
+      statistics(tree),
+      converter(tree),
+      checksums(tree) {
     convertForOwner.Bind(tree, kConvertForOwner, "object");
     frameSync.Bind(tree, kFrameSync, "object");
     frameData.Bind(tree, kFrameData, "object");

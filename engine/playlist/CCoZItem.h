@@ -27,11 +27,12 @@ namespace nolvaret {
 // Any thread may call. The item's own locks are never held while another object is called.
 class CCoZItem final
     : public ComObject<CCoZItem, IZItem, IZPropsImpl, ItemFormat, IZBreaksImpl, IZObject, ItemDevice, IZPreviewRedir,
-                       ItemPlaylist, ItemAudio, IZPluginsImpl, IPersistStreamImpl, IProvideClassInfoImpl, IZContainer_I, ItemConnectionPoints,
-                       IZDeckControlRedir, PlayRangeOwner, TransitionItem> {
+                       ItemPlaylist, ItemAudio, IZPluginsImpl, IPersistStreamImpl, IProvideClassInfoImpl, IZContainer_I,
+                       ItemConnectionPoints, IZDeckControlRedir, PlayRangeOwner, TransitionItem> {
 public:
-    using Exposes = Interfaces<IZItem, IZProps, IZFile, IZFormat, IZBreaks, IZObject, IZDevice, IZPreview, IZPlaylist,
-                               IZAudio, IZPlugins, IZPersist, IZDeckControl, IZContainer_I, IConnectionPointContainer, IProvideClassInfo>;
+    using Exposes =
+        Interfaces<IZItem, IZProps, IZFile, IZFormat, IZBreaks, IZObject, IZDevice, IZPreview, IZPlaylist, IZAudio,
+                   IZPlugins, IZPersist, IZDeckControl, IZContainer_I, IConnectionPointContainer, IProvideClassInfo>;
 
     // Without an inner object it is a command. The container, the list or the item around this one, is not kept alive.
     CCoZItem(IUnknown* inner, IUnknown* container);

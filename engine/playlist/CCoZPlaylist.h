@@ -16,14 +16,14 @@ namespace nolvaret {
 //
 // As the inner object of an item it plays inside another list, its container: then its frames go there, and the
 // container hears of its changes.
-class CCoZPlaylist final
-    : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl, IZPlaylistImpl2,
-                       IZSchedulerImpl, IZContainerItem_I, IZContainer_I, IZFileImpl_TC, IZPreviewRedir, ListOwner> {
+class CCoZPlaylist final : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IPersistStreamImpl,
+                                            IProvideClassInfoImpl, IZPlaylistImpl2, IZSchedulerImpl, IZContainerItem_I,
+                                            IZContainer_I, IZFileImpl_TC, IZPreviewRedir, ListOwner> {
 public:
     using Exposes =
         Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZScheduler, IZPacker_I,
-                   IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IProvideClassInfo, IZPreview, IZPlugins_I,
-                   IZContainer_I, IZContainerItem_I, IZSource, IZShowing_I, IZAudio, IZAudio_I>;
+                   IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IProvideClassInfo, IZPreview,
+                   IZPlugins_I, IZContainer_I, IZContainerItem_I, IZSource, IZShowing_I, IZAudio, IZAudio_I>;
 
     CCoZPlaylist();
 

@@ -125,14 +125,16 @@ HRESULT Demuxer::Connect() {
     if (std::all_of(info->programs.begin(), info->programs.end(), isEmpty)) return MEDIA_E_NOT_PLAYABLE;
     isNetwork_ = !info->canSeek;
     const std::string_view format = input->iformat->name;
+    const bool goesOn = wasBroken_.exchange(false) && isLiveSegments_;
     isLiveSegments_ = isNetwork_ && (format == "hls" || format == "dash");
+    onlyMainJumps_ = format == "ogg";    // its times are counted back from the end of each page, and may be seconds off
     mayJump_ = input->iformat->flags & AVFMT_TS_DISCONT;
     const bool hasLength = info->duration > 0 && info->canSeek;
     firstTime_ = hasLength ? info->start - kLongestPause : kNoTime;
     lastTime_ = hasLength ? info->start + info->duration + kLongestPause : kEndOfTime;
     latest_ = kNoTime;
     const std::vector<TimeLine> before = std::exchange(times_, std::vector<TimeLine>(info->streams.size()));
-    if (wasBroken_.exchange(false) && isLiveSegments_ && before.size() == times_.size())
+    if (goesOn && before.size() == times_.size())
         for (size_t i = 0; i < times_.size(); ++i) times_[i].known = before[i].read;
     jump_ = 0;
     input_ = std::move(input);
@@ -313,7 +315,7 @@ bool Demuxer::CameBefore(const AVPacket& packet, int place) {
     if (packet.dts == AV_NOPTS_VALUE) return line.known != kNoTime;
     if (line.known != kNoTime && packet.dts <= line.known) {
         const AVRational base = input_->streams[packet.stream_index]->time_base;
-        if (!isLiveSegments_ || packet.dts > line.known - ToStreamTime(kLongestOverlap, base)) return true;
+        if (!mayJump_ || packet.dts > line.known - ToStreamTime(kLongestOverlap, base)) return true;
     }
     line.known = kNoTime;
     line.read = packet.dts;
@@ -342,7 +344,9 @@ void Demuxer::CorrectTimes(AVPacket& packet, int place) {
         return step > -back && step < ahead;
     };
     const int64_t back = isFirst ? kLongestPause : kSecond / 2;
-    if (last != kNoTime && !fits(line.offset, back, kLongestPause)) {
+    if (onlyMainJumps_ && place != mainPlace_) {
+        line.offset = times_[mainPlace_].offset;
+    } else if (last != kNoTime && !fits(line.offset, back, kLongestPause)) {
         // The other streams jumped by the same, or it was only one wrong time: then sound and picture stay together.
         int64_t offset = last + line.duration - time;
         for (int64_t known : {jump_, int64_t{0}})

@@ -59,7 +59,7 @@ public:
     void RemoveCompanion(const std::shared_ptr<Demuxer>& companion);
 
     const std::string& Target() const { return target_; }
-    bool IsNetwork() const { return isNetwork_; }    // it can't be positioned
+    bool IsNetwork() const { return isNetwork_; }         // it can't be positioned
     bool IsUnstoppable() const { return isDatagram_; }    // its sender can't be made to wait
     FileInput* File() { return file_ ? file_.get() : nullptr; }
     int64_t Buffered() const { return buffered_; }    // 100 ns of packets ahead of the decoder
@@ -130,11 +130,12 @@ private:
     std::unique_ptr<FileInput> file_;    // before what reads from it
     MediaFilePtr input_;
     std::vector<TimeLine> times_;
-    int64_t jump_ = 0;                   // the offset that was found last
-    int64_t latest_ = kNoTime;           // of any stream
+    int64_t jump_ = 0;                                       // the offset that was found last
+    int64_t latest_ = kNoTime;                               // of any stream
     int64_t firstTime_ = kNoTime, lastTime_ = kEndOfTime;    // no time of the file can lie outside
-    std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
+    std::optional<int64_t> startsAt_;                        // the next key frame gets this time, whatever it says
     bool mayJump_ = false;
+    bool onlyMainJumps_ = false;     // the others follow it
     bool isLiveSegments_ = false;    // a playlist that grows by segments
     int mainPlace_ = -1;
     std::atomic<int64_t> deadline_{0};

@@ -15,7 +15,7 @@ struct MediaFigures {
     int64_t buffered = 0, bufferedVideo = 0, bufferedAudio = 0, bufferedData = 0, bufferedSubtitles = 0;
     int64_t videoRate = 0, audioRate = 0, dataRate = 0;    // bytes per second
     int64_t videoTracks = 0, audioTracks = 0, subtitleTracks = 0, programs = 0;
-    int64_t isNetwork = 0;    // it can't be positioned
+    int64_t isNetwork = 0;        // it can't be positioned
     int64_t isUnstoppable = 0;    // its sender can't be made to wait
     int64_t grows = 0;
 

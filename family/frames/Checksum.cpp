@@ -54,7 +54,8 @@ uint32_t Checksum(uint32_t sum, const void* data, size_t count) {
     if (count < 2 * sizeof folded) return ~av_crc(table, ~sum, bytes, count);
     std::memcpy(folded, bytes, sizeof folded);
     folded[0] ^= ~sum;
-    const size_t done = sizeof folded + HWY_DYNAMIC_DISPATCH(Fold)(folded, bytes + sizeof folded, count - sizeof folded);
+    const size_t done =
+        sizeof folded + HWY_DYNAMIC_DISPATCH(Fold)(folded, bytes + sizeof folded, count - sizeof folded);
     const uint32_t rest = av_crc(table, 0, reinterpret_cast<const uint8_t*>(folded), sizeof folded);
     return ~av_crc(table, rest, bytes + done, count - done);
 }

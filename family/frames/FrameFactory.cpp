@@ -20,8 +20,8 @@ class Factory final : public IZFFactory,
                       public RuntimeConfig,
                       public RuntimeProps {
 public:
-    using Exposes =
-        Interfaces<IZFFactory, IZFBuffersAllocator, IZFHelper_I, IZFSideData, IZFSideDataImpl, IZFProps, IZProps, IZFConfig>;
+    using Exposes = Interfaces<IZFFactory, IZFBuffersAllocator, IZFHelper_I, IZFSideData, IZFSideDataImpl, IZFProps,
+                               IZProps, IZFConfig>;
 
     // It lives as long as the process, whoever counts.
     HRESULT QueryInterface(const GUID& id, void** object) override {

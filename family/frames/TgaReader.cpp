@@ -39,7 +39,9 @@ public:
     Values(std::string_view data, const Header& header)
         : data_(data), bytes_(size_t(ToBytes(header.depth))), inRuns_(header.inRuns) {}
 
-    int64_t Most() const { return int64_t(inRuns_ ? data_.size() / (1 + bytes_) * kLongestRun : data_.size() / bytes_); }
+    int64_t Most() const {
+        return int64_t(inRuns_ ? data_.size() / (1 + bytes_) * kLongestRun : data_.size() / bytes_);
+    }
     bool IsInsideRun() const { return left_ > 0; }
 
     std::optional<uint32_t> Next() {

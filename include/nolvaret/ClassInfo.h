@@ -38,5 +38,5 @@ struct IProvideClassInfo : IUnknown {
     virtual HRESULT GetClassInfo(ITypeInfo** info) = 0;
 };
 
-Z_INTERFACE(ITypeInfo,         "00020401-0000-0000-C000-000000000046")
+Z_INTERFACE(ITypeInfo, "00020401-0000-0000-C000-000000000046")
 Z_INTERFACE(IProvideClassInfo, "B196B283-BAB4-101A-B69C-00AA00341D07")

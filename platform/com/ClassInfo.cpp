@@ -33,7 +33,9 @@ public:
     HRESULT GetRefTypeOfImplType(uint32_t, uint32_t*) override { return E_NOTIMPL; }
     HRESULT GetImplTypeFlags(uint32_t, int32_t*) override { return E_NOTIMPL; }
     HRESULT GetIDsOfNames(char16_t**, uint32_t, int32_t*) override { return E_NOTIMPL; }
-    HRESULT Invoke(void*, int32_t, uint16_t, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override { return E_NOTIMPL; }
+    HRESULT Invoke(void*, int32_t, uint16_t, DISPPARAMS*, VARIANT*, EXCEPINFO*, uint32_t*) override {
+        return E_NOTIMPL;
+    }
     HRESULT GetDllEntry(int32_t, int32_t, BSTR*, BSTR*, uint16_t*) override { return E_NOTIMPL; }
     HRESULT GetRefTypeInfo(uint32_t, ITypeInfo**) override { return E_NOTIMPL; }
     HRESULT AddressOfMember(int32_t, int32_t, void**) override { return E_NOTIMPL; }

@@ -258,11 +258,14 @@ TEST(Stream, EndsWhenItsSenderHasGone) {
 
 // A live playlist of segments of 1 s. Each takes longer than a read may, and once the server fails.
 TEST(Stream, LiveSegmentsComeOnceEach) {
-    const std::string film = MakeClip({.name = "live.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
+    const std::string film =
+        MakeClip({.name = "live.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
     const std::string prefix = MakeFile("segment", "");
     for (int i = 0; i < 6; ++i) MakeFile("segment" + std::to_string(i), "");
-    const std::string cut = "ffmpeg -y -v error -nostdin -i " + film + " -map 0 -c copy -f segment -segment_format mpegts "
-                            "-segment_time 1 -segment_time_delta 0.2 " + prefix + "%d";
+    const std::string cut = "ffmpeg -y -v error -nostdin -i " + film +
+                            " -map 0 -c copy -f segment -segment_format mpegts "
+                            "-segment_time 1 -segment_time_delta 0.2 " +
+                            prefix + "%d";
     ASSERT_EQ(std::system(cut.c_str()), 0);
     int segments = 2;
     Server server("", true, [&](const std::string& request) {
@@ -274,7 +277,8 @@ TEST(Stream, LiveSegmentsComeOnceEach) {
             for (int i = 0; i < std::min(segments, 6); ++i) body += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
             if (segments > 6) body += "#EXT-X-ENDLIST\n";
         }
-        return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+        return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
+               body;
     });
     Player player(server.Url("http") + "/live.m3u8", "read_url.max_wait=100 ::live_start_index=0 ::http_persistent=0");
     ASSERT_EQ(player.opened, S_OK);

@@ -103,7 +103,8 @@ struct Targa {
     std::vector<int> data;
 
     std::string File() const {
-        std::vector<int> bytes{1, mapLength > 0, type, mapFirst & 255, mapFirst >> 8, mapLength, 0, mapDepth, 0, 0, 0, 0};
+        std::vector<int> bytes{1, mapLength > 0, type, mapFirst & 255, mapFirst >> 8, mapLength, 0, mapDepth, 0, 0, 0,
+                               0};
         bytes.insert(bytes.end(), {width & 255, width >> 8, height & 255, height >> 8, depth, descriptor, '#'});
         bytes.insert(bytes.end(), data.begin(), data.end());
         return {bytes.begin(), bytes.end()};

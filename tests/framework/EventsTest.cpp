@@ -573,7 +573,8 @@ TEST_F(Window, TheEventThreadTakesOverWhatWaits) {
         MessageQueueOpen(nullptr);
         Advise(IID_IZEvents, {IID_IZEventsFrame}, "frames");
         player->Fire("c");
-    }).join();
+    })
+        .join();
     EXPECT_THAT(journal.WaitFor(1), ElementsAre("c elsewhere"));
 }
 
