@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace nolvaret {
 namespace {
@@ -32,6 +33,10 @@ const std::vector<double>& BinEnergies() {
 
 HRESULT ZEbur128::Process(const float* samples, size_t channels, size_t count) {
     if (!samples || channels == 0 || channels > kMaxChannels || count == 0) return E_INVALIDARG;
+    if (std::exchange(channels_, channels) != channels) {    // both windows begin anew
+        hopsDone_ = hopCount_ = 0;
+        hopEnergy_ = 0;
+    }
     UpdatePeaks(samples, channels, count);
     while (count > 0) {
         const size_t part = std::min(count, kHop - hopCount_);

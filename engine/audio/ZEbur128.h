@@ -47,6 +47,7 @@ private:
 
     std::array<float, kMaxChannels> peaks_{};
     std::array<std::array<double, kMaxChannels>, 4> state_{};    // of both filter stages, for each channel
+    size_t channels_ = 0;
     size_t hopCount_ = 0;
     double hopEnergy_ = 0;
     std::array<double, kShortTermHops> hops_{};    // energies of the last hops

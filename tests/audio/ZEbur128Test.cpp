@@ -74,7 +74,10 @@ TEST(ZEbur128, StartsSlowly) {
 TEST(ZEbur128, GoesOnWithOtherChannels) {
     ZEbur128 meter;
     Play(meter, 4, -23);
-    Play(meter, 4, -23, 6);
+    Play(meter, 1, -23, 6);
+    EXPECT_NEAR(meter.Results().momentary, -18.23, 0.05);
+    EXPECT_LT(meter.Results().shortTerm, -100);    // its window isn't full again yet
+    Play(meter, 3, -23, 6);
     Play(meter, 4, -23);
     EXPECT_NEAR(meter.Results().shortTerm, -23, 0.05);
 }
