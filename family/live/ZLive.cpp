@@ -99,7 +99,8 @@ HRESULT ZLive::ObjectStateGet(eZState* state) {
 HRESULT ZLive::Restart(const Choice& choice) {
     reader_.reset();    // first: a device may allow one user only
     lastFrame_.Clear();
-    const HRESULT hr = choice.video.empty() ? S_FALSE : ComCall([&]() REQUIRES(lock_) { return StartReader(choice); });
+    const HRESULT hr =
+        choice.video.empty() ? S_FALSE : ComCall([&]() NO_THREAD_SAFETY_ANALYSIS { return StartReader(choice); });
     if (hr == S_OK) return hr;
     state_ = FAILED(hr) ? eZS_Error : eZS_Closed;
     if (delivery_) delivery_->PutEnd();

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "family/preview/XReply.h"
+#include "platform/system/Lock.h"
 
 namespace nolvaret {
 namespace {
@@ -47,6 +48,8 @@ XWindow::~XWindow() {
 }
 
 HRESULT XWindow::Connect() {
+    static Lock oneAtATime;    // the library that finds the server's key has a static buffer
+    Hold hold(oneAtATime);
     connection_ = xcb_connect(nullptr, &screenNumber_);
     return xcb_connection_has_error(connection_) ? PREVIEW_E_NO_DISPLAY : S_OK;
 }

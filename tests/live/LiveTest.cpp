@@ -59,6 +59,7 @@ TEST_F(Live, TheTestSignalPlaysBetweenTwoFilms) {
     eZItemType type = eZPIT_File;
     item->ItemTypeGet(&type);
     EXPECT_EQ(type, eZPIT_Live);
+    EXPECT_EQ(item.As<IZDeckControl>()->DeckPlay(nullptr), E_NOINTERFACE);
 
     const std::vector<KeptFrame> frames = list.PlayToEnd();
     ASSERT_THAT(frames, SizeIs(35));

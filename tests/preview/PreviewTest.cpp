@@ -147,6 +147,9 @@ TEST_F(Preview, AServerThatHangsHoldsUpNeitherFramesNorAClose) {
     EXPECT_EQ(preview->PreviewEnable(nullptr, false, false), S_OK);
     EXPECT_EQ(preview->PreviewEnable(nullptr, false, true), PREVIEW_E_NO_DISPLAY);
     ExpectMoreFrames();
+
+    display.emplace();
+    EXPECT_EQ(preview->PreviewEnable(nullptr, false, true), S_OK) << "on another server";
 }
 
 TEST_F(Preview, WithoutDisplayAndCardTheListPlaysAndNothingIsLoaded) {

@@ -130,4 +130,12 @@ TEST_F(Zplay, SaysInOneLineWhatFailed) {
     }
 }
 
+TEST_F(Zplay, PlaysOnWithNothingToShowOn) {
+    unsetenv("DISPLAY");
+    setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
+    EXPECT_THAT(Play("--show -n 3 red").lines,
+                AllOf(Contains(HasSubstr("no display")), Contains(HasSubstr("no sound device")),
+                      Contains(StartsWith("frames=3 "))));
+}
+
 }    // namespace
