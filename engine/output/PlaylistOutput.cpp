@@ -66,9 +66,11 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
 
 // PLAYLIST_S_IN_TRANSITION: the object has been detached from its item, and is to play on past its out point.
 HRESULT PlaylistOutput::EndItem(const char16_t* channel, IUnknown* source, bool isMediaEnd) {
-    if (!WaitShown()) return E_ABORT;
+    // An end that a stop has overtaken comes again with the next start.
+    if (!WaitShown()) return OUTPUT_E_OFF_AIR;
     if (HRESULT hr = PluginsMediaEnd(source, 0); FAILED(hr)) return hr;
     const HRESULT hr = OnEndOfFile(channel, source, false);
+    if (hr == Z_E_INDEX && GetState() == eZS_Stopped) return OUTPUT_E_OFF_AIR;
     const Outgoing outgoing = transition_.TransitionHasItem(source);
     if (outgoing == Outgoing::None) return hr;
     if (isMediaEnd || outgoing == Outgoing::Kept) FreezeForTransition(source);
@@ -135,9 +137,12 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     }
     current->FrameTimeSet(&content.time);
     current->FrameAVPropsSet(&content.props);
-    if (HRESULT hr = PutOut(channel, source, current.Get()); hr != S_OK) return hr;
-    FireCue(current.Get());
-    return GetState() > eZS_Stopped ? StartDueBreaks(source, content.time) : S_OK;
+    const HRESULT hr = PutOut(channel, source, current.Get());
+    if (hr == S_OK) FireCue(current.Get());
+    // The frame may still be with the pacing thread, where a switch or a command's position would take it away.
+    if (SUCCEEDED(hr) && GetState() > eZS_Stopped && UpdateBreakState(source, content.time) && WaitShown())
+        StartDueBreaks(source);
+    return hr;
 }
 
 // S_FALSE: the frame was taken, it belongs to the item that is being left. TRANSITION_E_NONE: none runs.

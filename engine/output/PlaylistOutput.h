@@ -47,8 +47,9 @@ protected:
     // Goes on to the next item when the pause stood at the end of one. PLAYLIST_E_END: the list is over, and its
     // listeners and its receiver know.
     virtual HRESULT PlayPendingNext() = 0;
-    // Breaks that begin with this frame. No lock but the frame lock is held.
-    virtual HRESULT StartDueBreaks(IUnknown* /*source*/, const Z_TIME& /*time*/) { return S_OK; }
+    // Whether breaks are due behind a frame that has gone out, and their start. No lock but the frame lock is held.
+    virtual bool UpdateBreakState(IUnknown* source, const Z_TIME& time) = 0;
+    virtual void StartDueBreaks(IUnknown* source) = 0;
 
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override = 0;
 

@@ -341,14 +341,16 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
 HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bool noWait) {
     Delivery delivery(*this, self);
     ComPtr<IUnknown> keep(self), caller = QueryFor<IUnknown>(source);
-    for (;;) {
+    for (bool isAgain = false;; isAgain = true) {
         Target target;
         HRESULT hr;
         {
             Hold hold(lock_);
             hr = Wait(hold, noWait || nonBlocking_ || !source, caller.Get(), self, delivery.flushes, &target, nullptr);
+            if (isAgain) delivery.StaysWanted(*this);    // the receiver that has come back still has to hear of it
         }
         if (hr != S_OK) return source ? hr : PACKER_E_NO_RECEIVER;
+        if (isAgain && RecalledHere()) return E_ABORT;
         hr = target.receiver->ReceiverPutEOS_I(source ? target.Name() : nullptr, target.owner.Get(), flags);
         if (hr != PACKER_E_NOT_NOW || !source) return hr;
         target = {};

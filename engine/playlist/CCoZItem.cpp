@@ -144,6 +144,17 @@ std::u16string CCoZItem::Path() {
     return std::u16string(path.View());
 }
 
+HRESULT CCoZItem::HandOut(BSTR* pathOrCommand, IZItem** item) {
+    if (pathOrCommand && IsCommand()) ItemCommandGet(pathOrCommand, nullptr, nullptr);
+    if (pathOrCommand && !IsCommand()) FileNameGet(pathOrCommand);
+    if (item) *item = ComPtr<IZItem>(this).Detach();
+    return S_OK;
+}
+
+ComPtr<CCoZItem> CCoZItem::Of(IUnknown* identity) {
+    return ComPtr<CCoZItem>(static_cast<CCoZItem*>(QueryFor<IZItem>(identity).Get()));
+}
+
 HRESULT CCoZItem::ItemTypeGet(eZItemType* type) {
     if (!type) return E_POINTER;
     *type = IsCommand() ? eZPIT_Command : IsLiveItem() ? eZPIT_Live : IsPlaylistItem() ? eZPIT_Playlist : eZPIT_File;
@@ -173,7 +184,7 @@ void CCoZItem::RangeChanged() {
     const std::shared_ptr<ObjectRecord> record = Record();
     record->cue.MarkMoved();
     for (const ComPtr<IUnknown>& sharer : record->Items()) {
-        auto* item = static_cast<CCoZItem*>(sharer.As<IZItem>().Get());
+        const ComPtr<CCoZItem> item = Of(sharer.Get());
         item->UpdateRange();
         item->NotifyContainer_I();
     }
@@ -184,9 +195,31 @@ HRESULT CCoZItem::ItemChanged_I(IUnknown*) {
     return container_.Get() ? NotifyContainer_I() : S_OK;
 }
 
+HRESULT CCoZItem::ContainerGet_I(IZContainer_I** outer) {
+    *outer = container_.Get().Detach();
+    return S_OK;
+}
+
+HRESULT CCoZItem::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
+    if (ComPtr<IZContainer_I> list = container_.Get()) return list->BreakUnneeded_I(item, hasLeft);
+    const ComPtr<CCoZItem> unneeded = Of(item);
+    return unneeded->Record()->Items().size() > 1 ? S_FALSE : unneeded->CloseItem();
+}
+
+// Also an item that plays one of the lists above this one.
+bool CCoZItem::IsHeldBy(IUnknown* object) const {
+    for (ComPtr<IZContainer_I> above = container_.Get(), outer; above && object; above = std::move(outer)) {
+        const bool isList = !above.As<IZItem>();
+        if (isList ? IsSameItem(above.Get(), object) : IsSameObject(above.Get(), object)) return true;
+        above->ContainerGet_I(outer.Put());
+    }
+    return false;
+}
+
 // ---- Range and place ----
 
 void CCoZItem::UpdateRange(bool readPosition, bool itemFirst) {
+    ResortBreak();
     range_.CalcPlayRange(readPosition, itemFirst);
     if (readPosition) SetPositions(range_.Get().position);
 }
@@ -230,10 +263,11 @@ HRESULT CCoZItem::ItemPlayTimeGet(double* seconds) {
     return ComCall([&] { return *seconds = ToSeconds(GetItemPlayDuration()), S_OK; });
 }
 
-int64_t CCoZItem::GetBreakPosition(int64_t position) { return std::max<int64_t>(position - range_.Get().in, 0); }
+int64_t CCoZItem::GetBreakPosition(int64_t position) {
+    return std::max<int64_t>(position - range_.Get().in + Breaks().TimeBefore(position, false), 0);
+}
 
-void CCoZItem::SetPositions(int64_t position) {
-    const int64_t played = GetBreakPosition(position);
+void CCoZItem::SetPositions(int64_t position, int64_t played) {
     Hold hold(positionLock_);
     position_ = position;
     playPosition_ = played;
@@ -251,8 +285,15 @@ int64_t CCoZItem::PlayPosition() const {
 
 int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
     if (IsCommand()) return listOffset_;
-    if (store) SetPositions(position);
-    return listOffset_ + GetBreakPosition(position);
+    int64_t played;
+    if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) {
+        played = playing->ItemTimeWithBreaks(position, store);    // its offset is its place in our play time
+        position = Breaks().PlayingKey();
+    } else {
+        played = std::max<int64_t>(position - range_.Get().in, 0) + Breaks().TimeBefore(position, true);
+    }
+    if (store) SetPositions(position, played);
+    return listOffset_ + played;
 }
 
 bool CCoZItem::GetItemInOut(Z_TIME* time) {
@@ -261,9 +302,20 @@ bool CCoZItem::GetItemInOut(Z_TIME* time) {
 }
 
 ComPtr<CCoZItem> CCoZItem::GetActiveItem() {
-    if (!IsCommand()) return nullptr;
+    if (!IsCommand()) return Breaks().GetPlayingBreak();
     ComPtr<CCoZItem> other = standsFor_.Get();
     return other ? other : ComPtr<CCoZItem>(this);
+}
+
+bool CCoZItem::SetActive(ComPtr<CCoZItem> item) {
+    if (IsCommand()) {
+        const ComPtr<CCoZItem> held = standsFor_.Exchange(item);
+        if (held && !item) held->SetActive(nullptr);
+        return true;
+    }
+    if (!Breaks().SetPlaying(item)) return false;
+    if (item) ItemTimeWithBreaks(item->Position(), true);
+    return true;
 }
 
 // ---- Playing it ----
@@ -297,7 +349,10 @@ void CCoZItem::CueToStart(const ListRate& listRate) {
         FollowRate(listRate);
         SendTo(ToSeconds(start()), true);
     });
-    if (isThere) SetPositions(start());    // also when it was opened there, or another item has sent it
+    if (!isThere) return;
+    // Also when it was opened there, or another item has sent it.
+    SetPositions(start());
+    live_.SetPosition(range_.Get().in);
 }
 
 HRESULT CCoZItem::SendTo(double position, bool precise) {
@@ -310,6 +365,7 @@ HRESULT CCoZItem::SendTo(double position, bool precise) {
         if (position < 0) position = Tree().Get("in", 0.0);
         live_.SetPosition(ToRefTime(position));
     }
+    if (SUCCEEDED(hr)) ++Record()->seeks;
     SetPositions(ToRefTime(position));
     return hr;
 }
@@ -488,9 +544,10 @@ HRESULT CCoZItem::FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) 
 HRESULT CCoZItem::ItemCommandSet(const char16_t* command, const char16_t* param, IUnknown* target) {
     if (!IsCommand()) return PLAYLIST_E_NOT_COMMAND;
     return ComCall([&] {
-        // Our list would hold itself, and never end.
-        isForList_ = target && IsSameObject(container_.Get().Get(), target);
-        command_.Set(ToUtf8(command), ToUtf8(param), isForList_ ? nullptr : target);
+        // What holds us would hold itself, and never end.
+        const ComPtr<IZLink_I> above = IsHeldBy(target) ? QueryFor<IZLink_I>(target) : nullptr;
+        targetAbove_ = above;
+        command_.Set(ToUtf8(command), ToUtf8(param), above ? nullptr : target);
         RangeChanged();
         return S_OK;
     });
@@ -498,7 +555,7 @@ HRESULT CCoZItem::ItemCommandSet(const char16_t* command, const char16_t* param,
 
 ItemCommand::Values CCoZItem::Command() const {
     ItemCommand::Values command = command_.Get();
-    if (isForList_) command.target = container_.Get().As<IUnknown>();
+    if (ComPtr<IZLink_I> above = targetAbove_.Get()) command.target = ComPtr<IUnknown>::Attach(above->LinkedObject_I());
     return command;
 }
 
@@ -536,6 +593,7 @@ HRESULT CCoZItem::ObjectNameGet(BSTR* name) { return AskInner(inner_.Get(), &IZO
 HRESULT CCoZItem::ObjectStart(IUnknown* peer) { return AskInner(inner_.Get(), &IZObject::ObjectStart, peer); }
 
 HRESULT CCoZItem::ObjectClose() {
+    Breaks_Close(false);
     UnbindInner();
     HRESULT hr = AskInner(inner_.Get(), &IZObject::ObjectClose);
     if (SUCCEEDED(hr)) AskList([&](IZContainer_I* list) { return list->ItemStop_I(Identity(), 0); });
@@ -583,6 +641,8 @@ HRESULT CCoZItem::PropsSet(const char16_t* name, const char16_t* value) {
             command_.SetParamText({});    // from now on the properties are the parameters
         else if (EqualNoCase(path, "duration") || EqualNoCase(path, "file::duration"))
             RangeChanged();
+        else if (EqualNoCase(path, "relative-breaks"))
+            BreakChanged();
         return S_OK;
     });
 }

@@ -5,7 +5,6 @@
 
 #include "foundation/AutoObj.h"
 #include "framework/IPersistStreamImpl.h"
-#include "framework/IZPluginsImpl.h"
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
 #include "playlist/ContainerLink.h"
@@ -27,7 +26,7 @@ namespace nolvaret {
 // Any thread may call. The item's own locks are never held while another object is called.
 class CCoZItem final
     : public ComObject<CCoZItem, IZItem, IZPropsImpl, ItemFormat, IZBreaksImpl, IZObject, ItemDevice, IZPreviewRedir,
-                       ItemPlaylist, ItemAudio, IZPluginsImpl, IPersistStreamImpl, IProvideClassInfoImpl, IZContainer_I,
+                       ItemPlaylist, ItemAudio, ItemPlugins, IPersistStreamImpl, IProvideClassInfoImpl, IZContainer_I,
                        ItemConnectionPoints, IZDeckControlRedir, PlayRangeOwner, TransitionItem> {
 public:
     using Exposes =
@@ -92,6 +91,8 @@ public:
     HRESULT ItemStop_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ItemStateGet_I(IUnknown*, eZState*, double*) override { return PLAYLIST_E_LEFT_TO_ITEM; }
     HRESULT ItemFrameGet_I(IUnknown*, IZFrame**, const char16_t*) override { return E_NOTIMPL; }
+    HRESULT ContainerGet_I(IZContainer_I** outer) override;
+    HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;
 
     // ================ For the playlist ================
 
@@ -104,6 +105,9 @@ public:
     bool NeedsItemTime() const { return range_.Get().isLive || IsLiveItem(); }
     bool IsSkipped() { return Tree().Get("skip", false); }
     std::u16string Path();
+    // To a client: the path, or the command, and a reference. Either pointer may be null.
+    HRESULT HandOut(BSTR* pathOrCommand, IZItem** item);
+    static ComPtr<CCoZItem> Of(IUnknown* identity);    // of an object that is known to be one
     ItemStartTime& StartTime() { return startTime_; }
     // For a command without the property "target": true runs it on the list, with the target as its parameter.
     void SetTargetDefault(bool isParameter) { targetDefault_ = isParameter; }
@@ -114,6 +118,7 @@ public:
     int64_t GetItemPlayDuration();                        // 100 ns, with its breaks
     PlayRange::Values Range() const { return range_.Get(); }
     void UpdateRange(bool readPosition = false, bool itemFirst = false);
+    void BreakChanged() { ItemChanged_I(nullptr); }
 
     // ---- Playing it. These do what is asked, whatever the list thinks ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
@@ -136,15 +141,17 @@ public:
     void SetTimedOut(bool timedOut) { timedOut_ = timedOut; }
     bool TakeTimedOut() { return timedOut_.exchange(false); }
 
-    // What plays in place of this item. For a command that is the item which went on when the command was reached, else
-    // the command itself; for any other item nothing, until there are breaks.
+    // What plays in place of this item: its playing break, if any. For a command that is the item which went on when the
+    // command was reached, else the command itself.
     ComPtr<CCoZItem> GetActiveItem();
-    void SetActive(ComPtr<CCoZItem> item) { standsFor_ = std::move(item); }
+    // Empty: ends that, also in the item that a command stands for. False: the break has been removed, and none plays.
+    bool SetActive(ComPtr<CCoZItem> item);
+    bool IsItemOpen() { return static_cast<bool>(Breaks().GetPlayingBreak()); }
 
     // ---- Time, in 100 ns ----
     int64_t Position() const;        // in the inner object, as of the last frame or position
     int64_t PlayPosition() const;    // the same from the in point on, with the breaks before it
-    // The position as one in the list. `store`: it is also where the item is now.
+    // The time of a frame, of the playing break if there is one, as one in the list. `store`: it is also where the item is now.
     int64_t ItemTimeWithBreaks(int64_t position, bool store);
     int64_t GetBreakPosition(int64_t position) override;
     // For a frame of a live source: see LiveItemTime.
@@ -184,11 +191,14 @@ private:
     HRESULT AskList(Ask ask);    // PLAYLIST_E_LEFT_TO_ITEM without a list
     HRESULT NotifyContainer_I();
     void RangeChanged() override;
+    CCoZItem& Owner() override { return *this; }
+    bool IsHeldBy(IUnknown* object) const;
 
     ComPtr<IZFile> InnerFile() const { return inner_.Get().As<IZFile>(); }
     ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive ? nullptr : InnerFile(); }
     HRESULT SendTo(double position, bool precise);
-    void SetPositions(int64_t position);
+    void SetPositions(int64_t position) { SetPositions(position, GetBreakPosition(position)); }
+    void SetPositions(int64_t position, int64_t played);
 
     ComPtr<IUnknown> PreviewObject() override { return inner_.Get(); }
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer) override { return inner_.Get(); }
@@ -203,7 +213,7 @@ private:
     std::atomic<bool> isBound_{false};    // the inner list has our container for its own, through us
     CAutoObj<CCoZItem> standsFor_;
     ItemCommand command_{Tree()};
-    std::atomic<bool> isForList_{false};    // the command's target is the list that holds us
+    CAutoObj<IZLink_I> targetAbove_;    // the command's target, when that holds us
     PlayRange range_{*this};
     LiveItemTime live_;
     ItemStartTime startTime_;

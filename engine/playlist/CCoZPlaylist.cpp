@@ -100,6 +100,17 @@ constexpr std::string_view kForClient[] = {"loop",
 
 constexpr double kSlowest = 0.01;    // playback rate; a difference below it is none
 
+// The entry itself, or all that play a nested list.
+std::vector<Item> FindChanged(const ItemList& items, IUnknown* object) {
+    const Item first = items.FindListItem(object);
+    if (!first) return {};
+    std::vector<Item> changed{first};
+    if (QueryFor<IZItem>(object)) return changed;
+    for (int32_t index = items.IndexOf(first) + 1; index < items.Count(); ++index)
+        if (IsSameItem(items.At(index)->Identity(), object)) changed.push_back(items.At(index));
+    return changed;
+}
+
 }    // namespace
 
 CCoZPlaylist::CCoZPlaylist() {
@@ -181,6 +192,7 @@ HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
     SetListState(eZS_Stopped);    // or the background's first frame would count as one of a closed list
     list_.starter.InitCur(list_.items.Current());
     list_.starter.InitNext(list_.items.Next());
+    list_.breaks.Prepare();
     list_.play.PlaylistStop();
     preview_.Connect(Identity(), *this, Tree());
     return S_OK;
@@ -235,7 +247,8 @@ HRESULT CCoZPlaylist::FilePlayStop(double seconds) {
 
 HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
     const eZState now = ListState();
-    if (state) *state = now;
+    const Item current = list_.IsPlaying() ? list_.items.Current() : nullptr;
+    if (state) *state = current && current->IsItemOpen() ? eZS_Break : now;
     if (remaining) *remaining = now == eZS_Paused ? GetPauseRemaining() : now == eZS_Stopped ? TimedStopGet_I() : 0;
     return S_OK;
 }
@@ -286,6 +299,8 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         if (turns) list_.items.SetForward(next > 0);
         const Item current = list_.items.Current();
         if (current) current->FollowRate(list_.Rate());
+        if (const Item playing = GetActiveItemRef(current); playing != current) playing->FollowRate(list_.Rate());
+        if (turns) list_.locks.WhenFree([this] { list_.breaks.Prepare(true); });
         if (!turns || !current || !Tree().Get("object::reverse.init_next", true)) return S_OK;
 
         const Item replaced = list_.items.Next();
@@ -306,10 +321,16 @@ HRESULT CCoZPlaylist::FileRateGet(double* rate) {
 }
 
 HRESULT CCoZPlaylist::FileFrameGet(double position, double preroll, IZFrame** frame) {
-    ComPtr<IZItem> item;
-    double time = 0;
-    HRESULT hr = PlaylistGetByOffset(position, nullptr, &time, nullptr, item.Put());
-    return FAILED(hr) ? hr : item->FileFrameGet(time, preroll, frame);
+    return ComCall([&] {
+        ComPtr<IZItem> found;
+        double time = 0;
+        if (HRESULT hr = PlaylistGetByOffset(position, nullptr, &time, nullptr, found.Put()); FAILED(hr)) return hr;
+        const Item owner = CCoZItem::Of(found.Get());
+        const BreakList::Place place = owner->Breaks().MapPlayPosToBreak(std::max<int64_t>(ToRefTime(time), 1), true);
+        const Item item = place.item ? place.item : owner;
+        const int64_t in = item->IsPlaylistItem() ? 0 : item->Range().in;    // a list adds its own
+        return item->FileFrameGet(ToSeconds(in + (place.item ? place.inBreak : place.inItem)), preroll, frame);
+    });
 }
 
 // ---- From the items ----
@@ -319,8 +340,9 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
         {
             ListHold hold(list_.locks, LockMode::Write, "ItemChanged_I");
             if (!hold) return Z_E_INDEX;
-            if (Item changed = list_.items.FindListItem(item)) list_.items.ListChanged(changed, true);
+            for (const Item& changed : FindChanged(list_.items, item)) list_.items.ListChanged(changed, true);
         }
+        list_.breaks.Prepare();
         NotifyContainer_I();
         return S_OK;
     });
@@ -367,6 +389,18 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
             return hr;
         if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
         TellContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
+        return S_OK;
+    });
+}
+
+HRESULT CCoZPlaylist::ContainerGet_I(IZContainer_I** outer) {
+    *outer = container_.Get().Detach();
+    return S_OK;
+}
+
+HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
+    return ComCall([&] {
+        list_.starter.BreakItemDeactivate(CCoZItem::Of(item), hasLeft);
         return S_OK;
     });
 }
@@ -434,29 +468,30 @@ HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
 }
 
 CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
-    const Item playing = GetActiveItemRef(list_.items.Current());
+    const Item owner = GetHeldItem(list_.items.Current()), playing = GetActiveItemRef(owner);
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
     if (playing->NeedsItemTime() && playing->GetItemInOut(time)) return ListEnd::Item;
     const double out = out_.Get();
     if (out <= 0) return ListEnd::None;
-    const int64_t position = playing->ItemTimeWithBreaks(time->rtStartTime, false) + list_.items.LoopTime();
+    const int64_t position = owner->ItemTimeWithBreaks(time->rtStartTime, false) + list_.items.LoopTime();
     return ToSeconds(position) >= out ? ListEnd::List : ListEnd::None;
 }
 
 HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endList) {
     return ComCall([&] {
         if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
-        const uint64_t seeks = list_.position.Seeks();
-        BStr name;
-        if (auto file = QueryFor<IZFile>(source))
-            file->FileNameGet(name.Put());
-        else if (auto object = QueryFor<IZObject>(source))
-            object->ObjectNameGet(name.Put());
-        FireListEvent(name.Utf8(), "EOF", {}, source);
+        const Item owner = list_.items.Current(), ended = list_.GetPlayingItem(true);
+        if (!ended) return Z_E_INDEX;
+        const std::shared_ptr<ObjectRecord> record = ended->Record();
+        const uint64_t seeks = record->seeks;
+        if (!endList && ended == owner && list_.breaks.StartBreaksAtEnd(source)) return S_OK;
+        list_.next.FireEndOfFile(source);
+        if (owner && ended == owner->Breaks().GetPlayingBreak())
+            FireListEvent(ToUtf8(owner->Path()), "break-done", {}, ended->Identity());
 
         ApiHold api(list_.locks, "OnEndOfFile", [&] { return list_.HasLeft(source); });
         if (!api) return Z_E_INDEX;
-        if (seeks != list_.position.Seeks()) return E_ABORT;
+        if (seeks != record->seeks) return E_ABORT;
         HRESULT hr = list_.next.PlaylistNext(source, endList);
         if (hr != PLAYLIST_E_END) return hr;
         list_.play.ListEnded(source);
@@ -468,13 +503,13 @@ HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endLis
 
 // What is on air hears at once of another output format, the others when they are started.
 bool CCoZPlaylist::OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) {
-    const Item shown = list_.IsPlaying() ? list_.items.Current() : list_.items.Background();
+    const Item shown = list_.IsPlaying() ? list_.GetPlayingItem(false) : list_.items.Background();
     if (shown && type == eZFT_Convert) shown->FormatVideoSet(type, &props);
     return true;
 }
 
 bool CCoZPlaylist::OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) {
-    const Item shown = list_.IsPlaying() ? list_.items.Current() : list_.items.Background();
+    const Item shown = list_.IsPlaying() ? list_.GetPlayingItem(false) : list_.items.Background();
     if (shown && type == eZFT_Convert) shown->FormatAudioSet(type, &props);
     return true;
 }

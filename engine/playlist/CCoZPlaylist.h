@@ -58,6 +58,8 @@ public:
     HRESULT ItemStop_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ItemStateGet_I(IUnknown*, eZState*, double*) override { return PLAYLIST_E_LEFT_TO_ITEM; }
     HRESULT ItemFrameGet_I(IUnknown*, IZFrame**, const char16_t*) override { return E_NOTIMPL; }
+    HRESULT ContainerGet_I(IZContainer_I** outer) override;
+    HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;
 
     // ---- IZContainerItem_I: from an item that plays this list ----
     HRESULT ContainerSet_I(IZContainer_I* container) override;
@@ -110,6 +112,10 @@ private:
     ListEnd CheckEnd(IUnknown* source, Z_TIME* time);
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, bool endList) override;
     HRESULT PlaylistNext(IUnknown* source, bool endList) override { return list_.next.PlaylistNext(source, endList); }
+    bool UpdateBreakState(IUnknown* source, const Z_TIME& time) override {
+        return list_.breaks.UpdateBreakState(source, time);
+    }
+    void StartDueBreaks(IUnknown* source) override { list_.breaks.StartDueBreaks(source); }
     HRESULT PlayPendingNext() override { return list_.play.PlayPendingNext(); }
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override {
         return list_.timecode.ApplyPlaylistTimecode(source, time, frame);

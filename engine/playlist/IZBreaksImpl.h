@@ -1,24 +1,45 @@
-// An item's breaks: what plays in its middle. None can be put in yet, so every item's list is empty.
+// IZBreaks: what clients do with an item's breaks. BreakPlayer.h plays them.
 #pragma once
 #include <nolvaret/Interfaces.h>
 
+#include "playlist/BreakList.h"
+#include "proptree/Node.h"
+
 namespace nolvaret {
 
+// Any thread may call, also while the item plays. Each change is one of the item too.
 class IZBreaksImpl : public IZBreaks {
 public:
-    HRESULT BreaksGetCount(int32_t* count, double* duration) override {
-        if (count) *count = 0;
-        if (duration) *duration = 0;
-        return S_OK;
-    }
-    HRESULT BreaksGetByIndex(int32_t, double*, BSTR*, IZItem**) override { return Z_E_INDEX; }
-    HRESULT BreaksAdd(double, IUnknown*, const char16_t*, const char16_t*, IZItem**) override { return E_NOTIMPL; }
-    HRESULT BreaksCommandAdd(double, const char16_t*, const char16_t*, IUnknown*, IZItem**) override {
-        return E_NOTIMPL;
-    }
-    HRESULT BreaksRemove(IZItem*) override { return Z_E_EMPTY; }
-    HRESULT BreaksRemoveByIndex(int32_t, int32_t) override { return Z_E_EMPTY; }
-    HRESULT BreaksTimeSet(int32_t, double) override { return Z_E_INDEX; }
+    HRESULT BreaksGetCount(int32_t* count, double* duration) override;
+    HRESULT BreaksGetByIndex(int32_t index, double* time, BSTR* pathOrCommand, IZItem** item) override;
+    HRESULT BreaksAdd(double time, IUnknown* object, const char16_t* path, const char16_t* params,
+                      IZItem** item) override;
+    HRESULT BreaksCommandAdd(double time, const char16_t* command, const char16_t* param, IUnknown* target,
+                             IZItem** item) override;
+    HRESULT BreaksRemove(IZItem* item) override;
+    HRESULT BreaksRemoveByIndex(int32_t index, int32_t extraCount) override;
+    HRESULT BreaksTimeSet(int32_t index, double time) override;
+
+    BreakList& Breaks() { return breaks_; }
+    void Breaks_Close(bool full);    // see CCoZItem::CloseItem
+
+protected:
+    // Gives the breaks their places anew, before the item computes its own length.
+    void ResortBreak();
+
+    // The child "breaks" of the item's element.
+    void SaveBreaksToXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
+    // Replaces the breaks by those of such a child. One that can't be made is left out.
+    void LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params);
+
+    virtual CCoZItem& Owner() = 0;
+
+private:
+    BreakList::Range GetBreakRange();
+    void Insert(const BreakList::Item& item, double time);
+    HRESULT LetGo(HRESULT result, const std::vector<BreakList::Item>& removed);
+
+    BreakList breaks_;
 };
 
 }    // namespace nolvaret

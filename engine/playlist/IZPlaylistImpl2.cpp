@@ -11,20 +11,13 @@ using Item = ItemList::Item;
 
 enum Slot : int32_t { Playing = -1, Cued = -2, Current = -3, Next = -4 };
 
-Item FindSlot(const ItemList& items, int32_t index) {
-    const Item current = items.Current(), next = items.Next();
-    return (index == Cued || index == Next) && next ? next : current;
-}
-
-HRESULT GiveOut(const Item& item, BSTR* path, IZItem** out) {
-    if (path) {
-        if (item->IsCommand())
-            item->ItemCommandGet(path, nullptr, nullptr);
-        else
-            item->FileNameGet(path);
-    }
-    if (out) *out = ComPtr<IZItem>(item).Detach();
-    return S_OK;
+Item FindSlot(const PlaylistParts& list, int32_t index) {
+    const Item current = list.items.Current(), next = list.items.Next();
+    if (index == Cued) return list.breaks.GetCuedItem();
+    if (index == Next && next) return next;
+    const bool wantsBreak = index != Current && index != Next && current;
+    const Item playing = wantsBreak ? current->Breaks().GetPlayingBreak() : nullptr;
+    return playing ? playing : current;
 }
 
 }    // namespace
@@ -36,13 +29,15 @@ HRESULT IZPlaylistImpl2::PlaylistGetCount(int32_t* count, double* duration) {
 HRESULT IZPlaylistImpl2::PlaylistGetByIndex(int32_t index, double* offset, BSTR* path, IZItem** item) {
     return ComCall([&] {
         Item found;
+        bool isBreak = false;
         {
             ListHold hold(List().locks, LockMode::Read, "PlaylistGetByIndex");
-            if (hold) found = index >= 0 ? List().items.At(index) : FindSlot(List().items, index);
+            if (hold) found = index >= 0 ? List().items.At(index) : FindSlot(List(), index);
+            isBreak = index < 0 && found != List().items.Current() && found != List().items.Next();
         }
         if (!found) return Z_E_INDEX;
-        if (offset) *offset = ToSeconds(found->ListOffset());
-        return GiveOut(found, path, item);
+        if (offset) *offset = isBreak ? -1 : ToSeconds(found->ListOffset());
+        return found->HandOut(path, item);
     });
 }
 
@@ -100,7 +95,7 @@ HRESULT IZPlaylistImpl2::PlaylistBackgroundGet(BSTR* path, IZItem** item) {
         if (path) *path = nullptr;
         if (item) *item = nullptr;
         const Item background = List().items.Background();
-        return background ? GiveOut(background, path, item) : S_FALSE;
+        return background ? background->HandOut(path, item) : S_FALSE;
     });
 }
 
@@ -121,7 +116,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByOffset(double offset, int32_t* index, doub
             if (index) *index = List().items.IndexOf(found);
             if (fileTime) *fileTime = ToSeconds(time - found->ListOffset());
         }
-        return GiveOut(found, path, item);
+        return found->HandOut(path, item);
     });
 }
 

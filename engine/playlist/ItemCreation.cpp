@@ -4,6 +4,8 @@
 
 #include "fileobject/CCoZFile.h"
 #include "foundation/FrameRuntime.h"
+#include "foundation/Paths.h"
+#include "framework/UsageRecords.h"
 #include "platform/com/ClassTable.h"
 #include "playlist/CCoZPlaylist.h"
 #include "playlist/ListDocument.h"
@@ -26,11 +28,24 @@ XMLNodePtr SavedState(IUnknown* object) {
     return SUCCEEDED(XMLParse::ParseText(state, xml.Utf8())) ? state : nullptr;
 }
 
+// As its element is called in a list.
+std::string_view KindOf(IUnknown* object) {
+    const ComPtr<IZObject> inner = ResolveInnerObject(object);
+    return !inner ? "command" : inner.As<IZDevice>() ? "live" : inner.As<IZPlaylist>() ? "playlist" : "file";
+}
+
+// Its object is the item's own, whatever the one was that it was saved with.
+HRESULT LoadNewItem(CCoZItem& item, const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
+    const HRESULT hr = item.LoadFromXml(element, params, keepInner);
+    if (!item.IsCommand() && item.Tree().Get("external_object", false)) item.Tree().Set("external_object", false);
+    return hr;
+}
+
 HRESULT FillNestedList(IUnknown* object, const char16_t* path) {
     ComPtr<IZPlaylist> list = QueryFor<IZPlaylist>(object);
     if (!list) return E_UNEXPECTED;
-    if (path && *path)
-        if (HRESULT hr = list->PlaylistAdd(nullptr, path); FAILED(hr)) return hr;
+    if (!path || !*path) return S_OK;    // to be filled through its item
+    if (HRESULT hr = list->PlaylistAdd(nullptr, path); FAILED(hr)) return hr;
     int32_t count = 0;
     list->PlaylistGetCount(&count, nullptr);
     return count > 0 ? S_OK : PLAYLIST_E_NOTHING_IN_IT;
@@ -52,6 +67,44 @@ HRESULT Open(IZObject* object, Opening opening) {
 
 }    // namespace
 
+void ReportAdded(std::string_view action, const ItemOrder& order) {
+    const std::string path = ToUtf8(order.path);
+    const std::string_view extension = FindFileExtension(path);
+    if (!path.empty() || order.object)
+        ReportAnalyticsEvent(action, path.empty() ? "external" : extension.empty() ? path : extension, "Feature");
+}
+
+bool HoldsObject(IUnknown* object, IUnknown* part) {
+    if (!object || !part) return false;
+    if (IsSameObject(object, part)) return true;
+    ComPtr<IZItem> inside;
+    if (const ComPtr<IZBreaks> breaks = QueryFor<IZBreaks>(object)) {
+        for (int32_t i = 0; SUCCEEDED(breaks->BreaksGetByIndex(i, nullptr, nullptr, inside.Put())); ++i)
+            if (HoldsObject(inside.Get(), part)) return true;
+        return QueryFor<IZItem>(object) && HoldsObject(ResolveInnerObject(object).Get(), part);
+    }
+    const ComPtr<IZPlaylist> list = QueryFor<IZPlaylist>(object);
+    if (!list) return false;
+    for (int32_t i = 0; SUCCEEDED(list->PlaylistGetByIndex(i, nullptr, nullptr, inside.Put())); ++i)
+        if (HoldsObject(inside.Get(), part)) return true;
+    return list->PlaylistBackgroundGet(nullptr, inside.Put()) == S_OK && HoldsObject(inside.Get(), part);
+}
+
+ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,
+                                IUnknown* container, SharedObjects* shared) {
+    const int32_t id = kind == "command" ? 0 : GetNodeAttribute(element, "ref_id", 0);
+    const std::string path = GetNodeAttribute(element, "path", "");
+    // Elements that were put together from several documents may have one number by chance.
+    const SharedObject& known = (*shared)[id];
+    const bool isShared = known.object && (path.empty() || path == known.path);
+    ComPtr<IZObject> object = isShared ? known.object : nullptr;
+    if (kind != "command" && !object && FAILED(CreateInnerObject(kind, &object))) return nullptr;
+    ComPtr<CCoZItem> item = MakeObject<CCoZItem>(object.Get(), container);
+    if (FAILED(LoadNewItem(*item.Get(), element, params, isShared))) return nullptr;
+    if (id && !isShared) (*shared)[id] = {object, path};
+    return item;
+}
+
 HRESULT CreateInnerObject(std::string_view kind, ComPtr<IZObject>* object) {
     if (kind == "file") return CreateZFileInstance(object->Put());
     if (kind == "playlist") return CreateZPlaylistInstance(object->Put());
@@ -67,9 +120,10 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     const XMLNodePtr pattern = order.object && !isGiven ? SavedState(order.object) : nullptr;
 
     if (isGiven) {
+        if (HoldsObject(object.Get(), container) || IsSameItem(object.Get(), container)) return E_INVALIDARG;
         if (HRESULT hr = object->ObjectStart(); FAILED(hr)) return hr;
-    } else if (!pattern || !pattern->IsNamed("command")) {
-        auto isKind = [&](std::string_view kind) { return Has(params, kind) || (pattern && pattern->IsNamed(kind)); };
+    } else if (!pattern || KindOf(order.object) != "command") {
+        auto isKind = [&](std::string_view kind) { return pattern ? KindOf(order.object) == kind : Has(params, kind); };
         auto isList = [&] { return isKind("playlist") || (!pattern && ReadPlaylistText(ToUtf8(order.path))); };
         const std::string_view kind = isKind("live") ? "live" : isList() ? "playlist" : "file";
         if (HRESULT hr = CreateInnerObject(kind, &object); FAILED(hr)) return hr;
@@ -82,7 +136,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
 
     ComPtr<CCoZItem> made = MakeObject<CCoZItem>(object.Get(), container);
     if (pattern) {
-        if (HRESULT hr = made->LoadFromXml(pattern, params); FAILED(hr)) return hr;
+        if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params, false); FAILED(hr)) return hr;
         made->StartTime().Set(eZST_Off);
         if (opening == Opening::Playing) made->ItemFilePlayStart();
     }

@@ -1,5 +1,7 @@
 // From what a client names to an item that can play it.
 #pragma once
+#include <map>
+
 #include "playlist/CCoZItem.h"
 
 namespace nolvaret {
@@ -18,8 +20,26 @@ enum class Opening {
     Playing,
 };
 
-// `container`: the list, unless the item stands for itself. A failure leaves nothing behind.
+// The usage record of an add.
+void ReportAdded(std::string_view action, const ItemOrder& order);
+
+// Whether the object is `part`, or holds it at any depth: as an item, a break or a background, or inside one of those.
+bool HoldsObject(IUnknown* object, IUnknown* part);
+
+// `container`: the list, or the item of a break, unless the item stands for itself. A failure leaves nothing behind.
+// E_INVALIDARG: the container would come to hold itself.
 HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item);
+
+// The items of one document that have the same "ref_id" play one object.
+struct SharedObject {
+    ComPtr<IZObject> object;
+    std::string path;
+};
+using SharedObjects = std::map<int32_t, SharedObject>;
+
+// The item of an XML element; `kind` is "command", or see CreateInnerObject. Empty when it can't be made.
+ComPtr<CCoZItem> LoadItemObject(const XMLParse::XMLNodePtr& element, std::string_view kind,
+                                const XMLParse::XMLNodePtr& params, IUnknown* container, SharedObjects* shared);
 
 // The object that plays the items of an XML element of this name: "file", "playlist" or "live". E_FAIL for others.
 HRESULT CreateInnerObject(std::string_view kind, ComPtr<IZObject>* object);

@@ -99,6 +99,31 @@ HRESULT ItemConnectionPoints::FindConnectionPoint(const GUID& id, IConnectionPoi
     return AskInner(InnerObject(), &IConnectionPointContainer::FindConnectionPoint, id, point);
 }
 
+HRESULT ItemPlugins::PluginsGetCount(int32_t* count) {
+    if (IsInternal()) return IZPluginsImpl::PluginsGetCount(count);
+    return AskInner(InnerObject(), &IZPlugins::PluginsGetCount, count);
+}
+
+HRESULT ItemPlugins::PluginsGetByIndex(int32_t index, IUnknown** plugin, int64_t* userData) {
+    if (IsInternal()) return IZPluginsImpl::PluginsGetByIndex(index, plugin, userData);
+    return AskInner(InnerObject(), &IZPlugins::PluginsGetByIndex, index, plugin, userData);
+}
+
+HRESULT ItemPlugins::PluginsAdd(IUnknown* plugin, int64_t userData) {
+    if (IsInternal()) return IZPluginsImpl::PluginsAdd(plugin, userData);
+    return AskInner(InnerObject(), &IZPlugins::PluginsAdd, plugin, userData);
+}
+
+HRESULT ItemPlugins::PluginsRemove(IUnknown* plugin) {
+    if (IsInternal()) return IZPluginsImpl::PluginsRemove(plugin);
+    return AskInner(InnerObject(), &IZPlugins::PluginsRemove, plugin);
+}
+
+HRESULT ItemPlugins::PluginsReorder(IUnknown* plugin, int32_t change) {
+    if (IsInternal()) return IZPluginsImpl::PluginsReorder(plugin, change);
+    return AskInner(InnerObject(), &IZPlugins::PluginsReorder, plugin, change);
+}
+
 HRESULT ItemPlaylist::PlaylistGetCount(int32_t* count, double* duration) {
     return AskInner(InnerObject(), &IZPlaylist::PlaylistGetCount, count, duration);
 }

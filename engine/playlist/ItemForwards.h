@@ -6,6 +6,9 @@
 
 #include <type_traits>
 
+#include "framework/IZPluginsImpl.h"
+#include "proptree/PropertyTree.h"
+
 namespace nolvaret {
 
 template <class Interface, class... Parameters>
@@ -66,6 +69,23 @@ public:
 
 protected:
     virtual ComPtr<IUnknown> InnerObject() = 0;
+};
+
+// With the item's property "plugins.internal" a list of its own answers instead, which gets no frames.
+class ItemPlugins : public IZPluginsImpl {
+public:
+    HRESULT PluginsGetCount(int32_t* count) override;
+    HRESULT PluginsGetByIndex(int32_t index, IUnknown** plugin, int64_t* userData) override;
+    HRESULT PluginsAdd(IUnknown* plugin, int64_t userData) override;
+    HRESULT PluginsRemove(IUnknown* plugin) override;
+    HRESULT PluginsReorder(IUnknown* plugin, int32_t change) override;
+
+protected:
+    virtual ComPtr<IUnknown> InnerObject() = 0;
+    virtual PropertyTree& Tree() = 0;
+
+private:
+    bool IsInternal() { return Tree().Get("plugins.internal", false); }
 };
 
 // The list inside the item. A change of it is one of the item too.

@@ -52,6 +52,20 @@ bool ItemStarter::IsTaken(const Item& item, From from, When when) const {
     return IsCurrentItem(current, item->Identity()) || (current && IsSameItem(current->Identity(), item->Identity()));
 }
 
+StartedItem ItemStarter::StartBreak(const Item& item, double position, When when) {
+    const bool isTaken = IsTaken(item, From::Start, when);
+    if ((isTaken && when == When::Ahead) || (item->TakeTimedOut() && when == When::InTurn)) return {};
+    StartedItem started(item);
+    if (!started) return {};
+    if (isTaken) {    // the switch sends an object that another item leaves
+        if (item == list_.GetPlayingItem(false)) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
+        return started;
+    }
+    const HRESULT hr = TryStart(item, position > 0 ? From::Position : From::Start, position);
+    item->SetTimedOut(when == When::Ahead && hr == Z_E_TIMEOUT);
+    return SUCCEEDED(hr) ? std::move(started) : StartedItem();
+}
+
 void ItemStarter::Restart(const Item& item, double position) {
     TryStart(item, position > 0 ? From::Position : From::Start, position);    // it has been running until now
 }
@@ -117,6 +131,7 @@ void ItemStarter::PrepareNext(const Item& item) {
     const Item last = started ? started.Get() : item;
     started = {};
     Deactivate(last, false);
+    list_.breaks.Prepare();
 }
 
 void ItemStarter::InitNextLater(const Item& item) {
@@ -132,7 +147,7 @@ bool ItemStarter::IsNeeded(const Item& item) const {
     const Item current = list_.items.Current();
     for (const Item& needed : {current, GetActiveItemRef(current), list_.items.Next()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
-    return false;
+    return list_.breaks.IsPrepared(item);
 }
 
 void ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {
@@ -145,7 +160,17 @@ void ItemStarter::DeactivateLater(const Item& item) {
 
 void ItemStarter::Deactivate(const Item& item, bool hasLeft) {
     if (KeepsItemsOpen() && !hasLeft) return;
-    auto again = list_.UnlessGone([this, item, hasLeft] { Deactivate(item, hasLeft); });
+    CloseUnneeded(item, hasLeft);
+    if (!hasLeft) return;    // its breaks are closed as they are left
+    for (const BreakList::Entry& entry : item->Breaks().Entries()) CloseUnneeded(entry.item, true);
+}
+
+void ItemStarter::BreakItemDeactivate(const Item& item, bool hasLeft) {
+    list_.locks.WhenFree([this, item, hasLeft] { CloseUnneeded(item, hasLeft); });
+}
+
+void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
+    auto again = list_.UnlessGone([this, item, hasLeft] { CloseUnneeded(item, hasLeft); });
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
     const std::shared_ptr<ObjectRecord> record = item->Record();
     {
@@ -156,7 +181,7 @@ void ItemStarter::Deactivate(const Item& item, bool hasLeft) {
     if (item->IsLiveItem() && !hasLeft) {
         if (auto live = item->InnerObject().As<IZFile>()) live->FilePlayStop(0);
     } else {
-        CloseItem(item);
+        item->CloseItem();
     }
     record->use.EndClose();
 }
@@ -164,6 +189,7 @@ void ItemStarter::Deactivate(const Item& item, bool hasLeft) {
 HRESULT ItemStarter::CloseItem(const Item& item, bool full) {
     if (!item) return E_POINTER;
     ListLocks::Closing waiting(list_.locks);
+    item->Breaks_Close(full);
     return item->CloseItem(full);
 }
 

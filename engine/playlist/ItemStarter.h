@@ -50,6 +50,8 @@ public:
     // that is passed over because it can't be opened. An object that is on air is left as it is, for the switch.
     StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, bool wraps = true,
                             When when = When::Now);
+    // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
+    StartedItem StartBreak(const ItemList::Item& item, double position, When when);
     // For the switch: the item's object has just left the air. `position`: seconds; 0 and below: its start.
     void Restart(const ItemList::Item& item, double position);
 
@@ -65,6 +67,7 @@ public:
     // When the locks are free: closes the item, unless its object is needed. hasLeft: it isn't in the list any more,
     // and isn't kept open for that.
     void PlaylistItemDeactivate(const ItemList::Item& item, bool hasLeft = false);
+    void BreakItemDeactivate(const ItemList::Item& item, bool hasLeft = false);    // no option keeps a break open
     void DeactivateLater(const ItemList::Item& item);    // on another thread
     // In any case, and at once. Waits for the threads that deliver its frames.
     HRESULT CloseItem(const ItemList::Item& item, bool full = false);
@@ -74,6 +77,7 @@ private:
     bool IsTaken(const ItemList::Item& item, From from, When when) const;
     void PrepareNext(const ItemList::Item& item);
     void Deactivate(const ItemList::Item& item, bool hasLeft);
+    void CloseUnneeded(const ItemList::Item& item, bool hasLeft);
     void TellFailure(const ItemList::Item& item, HRESULT why);
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 

@@ -19,7 +19,16 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
-constexpr std::string_view kOwnProps = "zitem_props";
+constexpr std::string_view kOwnProps = "zitem_props", kBreaks = "breaks";
+
+// The element without what belongs to the item's place: neither a command nor an object may keep that as its own.
+XMLNodePtr WithoutPlace(const XMLNodePtr& element) {
+    XMLNodePtr rest = XMLParse::CreateNode(element->GetName());
+    MergeNodes(element, rest, false, eZUT_ClearDest);
+    rest->RemoveAttributes({"break_pos", "break_time", "start_time", "ref_id"});
+    rest->RemoveNodes({kBreaks});
+    return rest;
+}
 
 // Only what says which media to play, and from where to where.
 void Shorten(const XMLNodePtr& element) {
@@ -115,11 +124,12 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
         Shorten(made);
     } else {
         // Items that share an object are loaded that way again.
-        SetNodeAttribute(made, "ref_id", static_cast<int32_t>(reinterpret_cast<uintptr_t>(inner.Get())));
+        SetNodeAttribute(made, "ref_id", Record()->Number());
         CopyInto(Tree().GetPropsNode(), XMLParse::GetNode(made, kOwnProps, true));
     }
     std::string path;
     if (made->GetAttribute("path", &path)) made->SetAttributeT("path", SavedPath(path, params));
+    SaveBreaksToXml(made, params);
     parent->InsertChild(made);
     *element = std::move(made);
     return S_OK;
@@ -128,8 +138,9 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
 // ---- Loading ----
 
 HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
-    HRESULT hr = IsCommand() ? LoadCommand(element) : LoadInner(element, params, keepInner);
+    HRESULT hr = IsCommand() ? LoadCommand(WithoutPlace(element)) : LoadInner(WithoutPlace(element), params, keepInner);
     if (FAILED(hr)) return hr;
+    if (const XMLNodePtr breaks = XMLParse::GetNode(element, kBreaks); breaks && !IsCommand()) LoadBreaksFromXml(breaks, params);
     startTime_.Load(element);
     UpdateRange();
     return hr;
@@ -139,12 +150,8 @@ HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element) {
     const std::string name = element->GetValueText();
     if (name.empty()) return E_UNEXPECTED;
     std::string param;
-    // These tell when the command runs, and aren't its parameters.
-    const XMLNodePtr own = XMLParse::CreateNode("command");
-    CopyInto(element, own);
-    own->RemoveAttributes({"start_time", "break_pos", "break_time"});
-    const bool isText = own->ListAttributeNames() == 1 && own->GetAttribute("param", &param);
-    if (!isText) CopyInto(own, Tree().GetPropsNode());
+    const bool isText = element->ListAttributeNames() == 1 && element->GetAttribute("param", &param);
+    if (!isText) CopyInto(element, Tree().GetPropsNode());
     command_.SetName(name);
     command_.SetParamText(param);
     return S_OK;
@@ -172,7 +179,9 @@ HRESULT CCoZItem::PersistSave_I(const XMLNodePtr& document, const std::string&, 
 }
 
 HRESULT CCoZItem::PersistLoad_I(const XMLNodePtr& document, const std::string&, const XMLNodePtr& params) {
-    return LoadFromXml(document, params);
+    const HRESULT hr = LoadFromXml(document, params);
+    if (SUCCEEDED(hr)) RangeChanged();
+    return hr;
 }
 
 }    // namespace nolvaret

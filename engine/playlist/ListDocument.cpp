@@ -3,6 +3,7 @@
 #include <nolvaret/Text.h>
 
 #include <filesystem>
+#include <map>
 
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
@@ -38,7 +39,21 @@ bool IsListFile(const std::string& path) {
     return Contains(beginning, "<file ") && Contains(beginning, " path=");
 }
 
-bool IsXmlText(std::string_view target) { return Contains(target, "<") && Contains(target, ">"); }
+// Both brackets may stand in the name of a file.
+bool IsXmlText(const std::string& target) {
+    std::error_code error;
+    return Contains(target, "<") && Contains(target, ">") && !std::filesystem::exists(target, error);
+}
+
+// Counts the objects from 1, so that the same list gives the same document. A nested list has done so for its own.
+void Renumber(const XMLNodePtr& parent, std::map<int32_t, int32_t>* numbers) {
+    for (const XMLNodePtr& element : parent ? parent->GetChildren() : std::vector<XMLNodePtr>()) {
+        if (element->FindNameInList({"file", "live", "playlist"}) < 0) continue;
+        if (const int32_t id = GetNodeAttribute(element, "ref_id", 0))
+            SetNodeAttribute(element, "ref_id", numbers->try_emplace(id, numbers->size() + 1).first->second);
+        Renumber(XMLParse::GetNode(element, "breaks"), numbers);
+    }
+}
 
 }    // namespace
 
@@ -57,6 +72,9 @@ void ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePt
     if (const Item background = list_.items.Background())
         background->SaveToXml(XMLParse::GetNode(document, "background", true), params);
     for (const Item& item : items) item->SaveToXml(document, params);
+    std::map<int32_t, int32_t> numbers;
+    Renumber(XMLParse::GetNode(document, "background"), &numbers);
+    Renumber(document, &numbers);
 }
 
 HRESULT ListDocument::AddItemsOf(const std::string& target, const std::string& text, int32_t* index, Item* last) {
@@ -81,10 +99,10 @@ void ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr
     const auto kind = std::find_if(std::begin(alone), std::end(alone), isNamed);
     const bool isAlone = kind != std::end(alone);
 
-    std::map<int32_t, ComPtr<IZObject>> shared;
+    SharedObjects shared;
     int32_t place = index ? *index : -1;
     for (const XMLNodePtr& element : isAlone ? std::vector{document} : document->GetChildren()) {
-        const Item item = MakeItem(element, isAlone ? *kind : element->GetName(), params, &shared);
+        const Item item = LoadItemObject(element, isAlone ? *kind : element->GetName(), params, list_.owner.Identity(), &shared);
         int32_t added = place;
         if (!item || FAILED(list_.editor.PlaylistAdd_I(item, &added))) continue;
         if (place >= 0) place = added + 1;    // a negative one counts from the end, which moves along
@@ -93,26 +111,14 @@ void ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr
     }
 }
 
-Item ListDocument::MakeItem(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,
-                            std::map<int32_t, ComPtr<IZObject>>* shared) {
-    const int32_t id = GetNodeAttribute(element, "ref_id", 0);
-    ComPtr<IZObject> object = id ? (*shared)[id] : nullptr;
-    const bool isShared = static_cast<bool>(object);
-    if (kind != "command" && !object && FAILED(CreateInnerObject(kind, &object))) return nullptr;
-    Item item = MakeObject<CCoZItem>(object.Get(), list_.owner.Identity());
-    if (FAILED(item->LoadFromXml(element, params, isShared))) return nullptr;
-    if (id) (*shared)[id] = object;
-    return item;
-}
-
 void ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePtr& params) {
     list_.scheduler.RemoveTasks(0, INT32_MAX);
-    std::map<int32_t, ComPtr<IZObject>> shared;
+    SharedObjects shared;
     for (const XMLNodePtr& element : schedule->GetChildren()) {
         if (element->IsText()) continue;
         const std::string name = element->GetName();
         const bool isLive = element->FindNameInList({"command", "file", "playlist"}) < 0;
-        if (const Item task = MakeItem(element, isLive ? "live" : name, params, &shared))
+        if (const Item task = LoadItemObject(element, isLive ? "live" : name, params, list_.owner.Identity(), &shared))
             list_.scheduler.SchedulerAddEntry(task.Get(), task->StartTime().Get().time, true);
     }
 }

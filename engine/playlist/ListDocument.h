@@ -1,6 +1,5 @@
 // The items of a list and its background in a document.
 #pragma once
-#include <map>
 #include <optional>
 
 #include "playlist/ItemList.h"
@@ -29,8 +28,6 @@ public:
     void SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params);
 
 private:
-    ItemList::Item MakeItem(const XMLParse::XMLNodePtr& element, std::string_view kind,
-                            const XMLParse::XMLNodePtr& params, std::map<int32_t, ComPtr<IZObject>>* shared);
     void LoadBackground(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
 
     PlaylistParts& list_;

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
 #include "playlist/PlaylistParts.h"
@@ -38,10 +37,7 @@ struct ListEditor::Removed {
 
 HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* item) {
     const std::string path = ToUtf8(order.path);
-    const std::string_view extension = FindFileExtension(path);
-    if (!path.empty() || order.object)
-        ReportAnalyticsEvent("addfile", path.empty() ? "external" : extension.empty() ? path : extension, "Feature");
-
+    ReportAdded("addfile", order);
     if (!IsNestedList(order.params) && !ResolveInnerObject(order.object))
         if (auto text = ReadPlaylistText(path)) return list_.document.AddItemsOf(path, *text, index, item);
 
@@ -82,6 +78,7 @@ HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index) {
     if (!list_.items.Current() && !item->IsCommand()) PrepareFirst(item);
     if (inserted.isNextAndClosed || list_.starter.KeepsItemsOpen()) list_.starter.InitNext(item);
     for (const Item& unneeded : {item, inserted.replaced}) list_.starter.PlaylistItemDeactivate(unneeded);
+    list_.breaks.Prepare();
     ShowCount();
     list_.owner.FireListEvent(list_.owner.ListName(), "playlist_add", std::to_string(inserted.index), item->Identity());
     list_.owner.NotifyContainer_I();
@@ -207,6 +204,7 @@ void ListEditor::CloseRemoved(const Removed& removed) {
         list_.starter.PlaylistItemDeactivate(item, true);
     }
     list_.starter.PlaylistItemDeactivate(removed.places.old);
+    list_.breaks.Prepare();
     ShowCount();
     list_.owner.NotifyContainer_I();
 }
@@ -244,6 +242,7 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
 
 HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
     const std::string path = ToUtf8(order.path);
+    if (!path.empty() && HoldsObject(ResolveInnerObject(order.object).Get(), list_.owner.Identity())) return E_INVALIDARG;
     Item item;
     if (!path.empty())
         if (HRESULT hr = CreateItemObject(order, Opening::Playing, nullptr, &item); FAILED(hr)) return hr;
@@ -281,6 +280,7 @@ void ListEditor::PlaylistClose(bool keepItems) {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistClose");
         list_.items.Clear();
     }
+    list_.breaks.Prepare();
     // Inside the step: the next start must find them closed.
     for (const Item& item : items) list_.starter.CloseItem(item, !keepItems);
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);

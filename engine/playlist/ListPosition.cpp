@@ -82,8 +82,7 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
         place.item->Record()->cue.MarkSeeked();    // a nested list has chosen its place itself
         return list_.next.NextItemCore(place.item, {.starts = starts});
     }
-    if (place.item == current && !current->IsCommand())
-        return Seek(current, ToSeconds(place.time + current->Range().in));
+    if (place.item == current && !current->IsCommand()) return MoveInCurrent(ToSeconds(place.time));
     if (place.item != current && place.item->IsSkipped())
         place = {list_.items.FindNextPlayable(place.item, list_.IsLoop()), 0};
     if (place.item)
@@ -105,12 +104,25 @@ ListPosition::Place ListPosition::FindPlace(int64_t listTime) const {
     return place;
 }
 
+// A seek, unless it leads into a break or out of one.
+HRESULT ListPosition::MoveInCurrent(double time) {
+    const Item current = list_.items.Current();
+    const BreakList::Place place = list_.breaks.FindPlace(current, time);
+    if (place.item != current->GetActiveItem() || (place.isStart && current->Breaks().HasBreakAtStart(true)))
+        return list_.next.NextItemCore(current, {.given = true, .seconds = time});
+
+    list_.breaks.MoveTo(current, place);
+    if (!place.item) return Seek(current, ToSeconds(current->Range().in + place.inItem));
+    const HRESULT hr = Seek(place.item, ToSeconds(place.item->Range().in + place.inBreak));
+    current->ItemTimeWithBreaks(place.item->Position(), true);
+    return hr;
+}
+
 HRESULT ListPosition::Seek(const Item& item, double position) {
     if (list_.IsPlaying()) list_.owner.Output().Transition().TransitionRelease();
     list_.titles.Enter(item, ToRefTime(position));
     HRESULT hr = item->ItemFilePosSet(position);
     if (SUCCEEDED(hr)) hr = item->ItemFilePlayStart();
-    if (SUCCEEDED(hr)) ++seeks_;
     return FAILED(hr) ? hr : S_OK;
 }
 

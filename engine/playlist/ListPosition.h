@@ -1,7 +1,5 @@
 // Where the list plays, and how clients move it.
 #pragma once
-#include <atomic>
-
 #include "playlist/ItemStarter.h"
 
 namespace nolvaret {
@@ -20,8 +18,6 @@ public:
     // To a time of the item's play time; without an item, of the list. A negative time goes to the item as it is.
     // `starts`: see NextItem::Where. A step of its own, also inside another one.
     HRESULT PlaylistPosSet_I(IUnknown* item, double time, bool starts = false);
-    // How many seeks inside the current item there were. An end that was told before a seek is none any more.
-    uint64_t Seeks() const { return seeks_; }
 
     // ---- Inside a step ----
 
@@ -37,10 +33,10 @@ private:
         int64_t time;    // 100 ns from the item's in point
     };
     Place FindPlace(int64_t listTime) const;
+    HRESULT MoveInCurrent(double time);
     HRESULT Seek(const ItemList::Item& item, double position);
 
     PlaylistParts& list_;
-    std::atomic<uint64_t> seeks_{0};
 };
 
 }    // namespace nolvaret

@@ -12,11 +12,6 @@ void LiveItemTime::SetPosition(int64_t position) {
     pending_ = position;
 }
 
-int64_t LiveItemTime::LastStop() const {
-    Hold hold(lock_);
-    return lastStop_;
-}
-
 bool LiveItemTime::GetItemInOut(Z_TIME* time, const Range& range) {
     const int64_t in = ToRefTime(range.in), out = ToRefTime(range.out);
     Hold hold(lock_);

@@ -8,11 +8,10 @@
 namespace nolvaret {
 
 // A member of the item. A live source counts its frames from anywhere and can't be sent to a position: the next frame
-// gets the time that was asked for instead.
+// gets the time that was asked for instead. After a gap, such as a break, the times go on where they ended.
 class LiveItemTime {
 public:
     void SetPosition(int64_t position);    // 100 ns; in force from the next frame on
-    int64_t LastStop() const;              // where the last frame ended
 
     struct Range {
         double in = 0, out = 0, duration = 3600;    // seconds; without an out point the duration counts

@@ -9,11 +9,35 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
+// Where an item begins, and the break that plays first there.
+struct NextItem::Begin {
+    BreakList::Place place;
+    Item first;
+
+    double InMedia(const Item& item, Where where) const {
+        return where.seconds < 0 ? where.seconds : ToSeconds(item->Range().in + place.inItem);
+    }
+};
+
 // ---- The end of an item ----
+
+void NextItem::FireEndOfFile(IUnknown* source) {
+    BStr name;
+    if (auto file = QueryFor<IZFile>(source))
+        file->FileNameGet(name.Put());
+    else if (auto object = QueryFor<IZObject>(source))
+        object->ObjectNameGet(name.Put());
+    list_.owner.FireListEvent(name.Utf8(), "EOF", {}, source);
+}
 
 HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     ApiHold api(list_.locks, "PlaylistNext", [&] { return list_.HasLeft(source); });
     if (!api || list_.HasLeft(source)) return Z_E_INDEX;
+    if (const Item owner = list_.items.Current(); owner->IsItemOpen() && !endList) {
+        if (list_.breaks.EndBreak()) return S_OK;
+        FireEndOfFile(owner->InnerObject().Get());    // that was a break at its end
+        if (list_.items.Current() != owner || !owner->Breaks().IsOver()) return Z_E_INDEX;    // a handler has moved on
+    }
     if (list_.owner.ListState() == eZS_Running) {
         const Halt pause(list_.items.Current(), "pause_out");
         if (pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut) {
@@ -63,6 +87,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
         RemovePlayed(current);
         list_.starter.DeactivateLater(current);
     }
+    list_.breaks.Prepare();
     list_.PrepareRepeat();
     return PLAYLIST_E_END;
 }
@@ -126,13 +151,20 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();
     using From = ItemStarter::From;
     using When = ItemStarter::When;
-    const From from = where.seconds > 0 ? From::Position : From::Start;
+    BreakList::Place place = list_.breaks.FindPlace(target, where.seconds > 0 ? where.seconds : -1);
+    const From from = place.inItem > 0 ? From::Position : From::Start;
     const StartedItem started =
-        list_.starter.StartItem_I(target, from, where.seconds, where.wraps, where.inTurn ? When::InTurn : When::Now);
+        list_.starter.StartItem_I(target, from, ToSeconds(place.inItem), where.wraps, where.inTurn ? When::InTurn : When::Now);
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
 
+    if (started.Get() != target) place = {.isStart = true, .inItem = place.inItem};
+    const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), place);
+    if (arrival.hasMoved) {
+        list_.starter.DeactivateLater(started.Get());
+        return S_FALSE;
+    }
     const Item previous = list_.items.Current();
-    const HRESULT hr = MakeCurrent(started.Get(), where);
+    const HRESULT hr = MakeCurrent(started.Get(), where, {place, arrival.first.Get()});
     if (FAILED(hr)) return hr;
     if (hr == S_OK)
         SettleNext(previous);
@@ -148,27 +180,42 @@ bool NextItem::IsCurrentAlready(const Item& target) const {
 }
 
 HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
-    const Item current = list_.items.Current();
-    const bool returns = current != target;    // from a command that stood for it
-    list_.locks.HoldFrames();
-    if (where.given || returns)
-        target->ItemFilePosSet(where.seconds < 0 ? where.seconds : where.seconds + ToSeconds(target->Range().in));
-    if (!list_.IsPlaying()) return S_OK;
+    const bool returns = list_.items.Current() != target;    // from a command that stood for it
+    if (!where.given && !returns) return S_OK;
+    const BreakList::Place place = list_.breaks.FindPlace(target, where.seconds);
+    const BreakPlayer::Arrival arrival = list_.breaks.Arrive(target, place);
+    if (arrival.hasMoved) return S_FALSE;
 
-    target->ItemFilePlayStart(target->IsPlaylistItem());
-    const HRESULT hr = SwitchTo(target, where);
+    const Begin begin{place, arrival.first.Get()};
+    target->ItemFilePosSet(begin.InMedia(target, where));
+    if (list_.IsPlaying()) target->ItemFilePlayStart(target->IsPlaylistItem());
+    const HRESULT hr = SwitchTo(target, where, begin);
     return FAILED(hr) ? hr : S_OK;
 }
 
 // Sets the current item first: a "switch" handler may call back into the list. S_FALSE: it switched again.
-HRESULT NextItem::SwitchTo(const Item& item, Where where) {
-    const Item previous = list_.items.Current();
+HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
+    const Item previous = list_.items.Current(), left = GetHeldItem(previous);
+    Item leaving = GetActiveItemRef(previous);
     list_.locks.HoldFrames();    // already here: an object that both items share stays current
-    list_.items.SetCurrent(item);
+    {
+        ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
+        if (previous) previous->SetActive(nullptr);
+        if (left && left != item) left->Breaks().Rewind();
+        list_.items.SetCurrent(item);
+        item->SetActive(begin.first);
+    }
+    list_.locks.WhenFree([this] { list_.breaks.Prepare(); });    // the next item is chosen by then
     if (!list_.IsPlaying()) return S_OK;
+
+    if (leaving == item && item->IsItemOpen()) leaving = nullptr;    // as in any switch into a break
     const SwitchMode mode = where.seconds < 0 ? SwitchMode::Onward : SwitchMode::Position;
-    const HRESULT hr = list_.switcher.SwitchWithTransition(previous, item, mode, where.seconds);
-    if (FAILED(hr)) list_.items.SetCurrent(previous);
+    const int64_t position = item->IsItemOpen() ? begin.place.inBreak : begin.place.inItem;
+    const HRESULT hr = list_.switcher.SwitchWithTransition(leaving, item, mode, ToSeconds(position));
+    if (FAILED(hr)) {
+        item->SetActive(nullptr);
+        list_.items.SetCurrent(previous);
+    }
     return hr;
 }
 
@@ -178,7 +225,7 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         const Item command = std::exchange(*target, nullptr);
         const HRESULT result = ExecuteCommand(command);
         const Item current = list_.items.Current();
-        const Item held = GetActiveItemRef(current);
+        const Item held = GetHeldItem(current);
         if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
             command->SetActive(held);
             list_.items.SetCurrent(command);
@@ -212,16 +259,15 @@ void NextItem::RemovePlayed(const Item& item) {
     list_.items.ListChanged(nullptr, false);
 }
 
-HRESULT NextItem::MakeCurrent(const Item& item, Where where) {
+HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current();
     // No other one could be started, or a command has held its last picture.
-    if (GetActiveItemRef(previous) == item)
-        item->ItemFilePosSet(where.seconds < 0 ? where.seconds : where.seconds + ToSeconds(item->Range().in), false);
+    if (GetHeldItem(previous) == item) item->ItemFilePosSet(begin.InMedia(item, where), false);
     if (item == previous) {
-        list_.titles.Enter(item, item->Position());
-        return item->IsPlaylistItem() ? item->ItemFilePlayStart(true) : S_OK;
+        if (item->IsPlaylistItem()) item->ItemFilePlayStart(true);
+        return begin.first || item->IsItemOpen() ? SwitchTo(item, where, begin) : S_OK;
     }
-    const HRESULT hr = SwitchTo(item, where);
+    const HRESULT hr = SwitchTo(item, where, begin);
     if (SUCCEEDED(hr) && previous && list_.owner.Tree().Get("dynamic", false)) RemovePlayed(previous);
     return hr;
 }

@@ -35,8 +35,13 @@ public:
     // The same for the item whose turn it is, unless it has a start time: then its rule decides, see WaitRule.
     // PLAYLIST_S_WAITS: the list has paused or stopped where it was.
     HRESULT ScheduleWaitStart(ItemList::Item target, Where where);
+    // Announces and executes a command that is reached on the way to an item.
+    HRESULT ExecuteCommand(const ItemList::Item& command);
+    void FireEndOfFile(IUnknown* source);    // also outside a step
 
 private:
+    struct Begin;
+
     ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay);
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
 
@@ -47,11 +52,10 @@ private:
 
     bool IsCurrentAlready(const ItemList::Item& target) const;
     HRESULT GoOnWithCurrent(const ItemList::Item& target, Where where);
-    HRESULT SwitchTo(const ItemList::Item& item, Where where);
+    HRESULT SwitchTo(const ItemList::Item& item, Where where, const Begin& begin);
     HRESULT ExecuteCommands(ItemList::Item* target, Where where);
-    HRESULT ExecuteCommand(const ItemList::Item& command);
     void RemovePlayed(const ItemList::Item& item);
-    HRESULT MakeCurrent(const ItemList::Item& item, Where where);
+    HRESULT MakeCurrent(const ItemList::Item& item, Where where, const Begin& begin);
     void SettleNext(const ItemList::Item& previous);
 
     PlaylistParts& list_;

@@ -8,6 +8,7 @@ namespace {
 struct Table {
     Lock lock;
     std::unordered_map<IUnknown*, std::shared_ptr<ObjectRecord>> records GUARDED_BY(lock);
+    int32_t lastNumber GUARDED_BY(lock) = 0;
 };
 
 Table& AllRecords() {
@@ -22,8 +23,11 @@ std::shared_ptr<ObjectRecord> ObjectRecord::Join(IUnknown* object, IZLink_I* ite
     Hold hold(table.lock);
     std::shared_ptr<ObjectRecord> own;
     std::shared_ptr<ObjectRecord>& record = object ? table.records[object] : own;
-    if (!record) record = std::make_shared<ObjectRecord>();
-    record->object_ = object;
+    if (!record) {
+        record = std::make_shared<ObjectRecord>();
+        record->object_ = object;
+        record->number_ = table.lastNumber = table.lastNumber % INT32_MAX + 1;
+    }
     record->items_.emplace_back(item);
     return record;
 }

@@ -1,5 +1,6 @@
 // What the items that play one object know together.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -16,13 +17,16 @@ public:
     static std::shared_ptr<ObjectRecord> Join(IUnknown* object, IZLink_I* item);
     bool Leave(IZLink_I* item);    // true: no other item plays the object
 
+    int32_t Number() const { return number_; }      // a running one, never 0
     std::vector<ComPtr<IUnknown>> Items() const;    // those that are still alive
 
     ItemCue cue;
     ItemUse use;
+    std::atomic<uint64_t> seeks{0};    // an end that was told before a seek is none any more
 
 private:
     IUnknown* object_ = nullptr;
+    int32_t number_ = 0;
     std::vector<ComPtr<IZLink_I>> items_;    // under the lock of the table of all records
 };
 

@@ -129,8 +129,11 @@ HRESULT PlayControl::PlaylistStart() {
     const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
     if (!started) return E_FAIL;
     list_.items.SetCurrent(started.Get());
-    if (!list_.IsPlaying()) return S_FALSE;
-    if (HRESULT hr = PutFirstOnAir(started.Get()); FAILED(hr) || !list_.IsPlaying()) return hr;
+    if (list_.IsPlaying()) list_.breaks.Resume();
+    list_.breaks.Prepare();
+    first = list_.items.Current();    // and so may a break
+    if (!first || !list_.IsPlaying()) return S_FALSE;
+    if (HRESULT hr = PutFirstOnAir(first); FAILED(hr) || !list_.IsPlaying()) return hr;
     list_.PrepareRepeat();
     return S_OK;
 }
@@ -153,7 +156,8 @@ HRESULT PlayControl::PlaylistStop() {
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 
     const Item leaving = GetActiveItemRef(current);
-    const HRESULT hr = list_.switcher.SwitchWithTransition(current, background, SwitchMode::Stop);
+    const bool staysInBreak = current && current->IsItemOpen();    // the next start goes on in it
+    const HRESULT hr = list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);
     if (hr == S_FALSE) return S_OK;    // somebody who heard of it has started the list again
     if (!background) {
         if (leaving) PassEndUp(leaving->InnerObject().Get());

@@ -7,9 +7,11 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
+Item GetHeldItem(const Item& item) { return item && item->IsCommand() ? item->GetActiveItem() : item; }
+
 Item GetActiveItemRef(const Item& item) {
-    Item active = item ? item->GetActiveItem() : Item();
-    return active ? active : item;
+    Item held = GetHeldItem(item), active = held ? held->GetActiveItem() : Item();
+    return active ? active : held;
 }
 
 bool IsCurrentItem(const Item& item, IUnknown* object) {

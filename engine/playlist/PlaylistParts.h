@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "output/PlaylistOutput.h"
+#include "playlist/BreakPlayer.h"
 #include "playlist/ItemList.h"
 #include "playlist/ItemStarter.h"
 #include "playlist/ListDocument.h"
@@ -54,6 +55,7 @@ public:
     Titles titles{*this};
     Switcher switcher{*this};
     ItemStarter starter{*this};
+    BreakPlayer breaks{*this};
     NextItem next{*this};
     PlayControl play{*this};
     ListPosition position{*this};
@@ -81,6 +83,8 @@ public:
     void Later(std::chrono::milliseconds delay, std::function<void()> work);
 };
 
+// The item that a command stands for, else the item itself.
+ItemList::Item GetHeldItem(const ItemList::Item& item);
 // What plays for the item: a break in it, or the item that a command stands for.
 ItemList::Item GetActiveItemRef(const ItemList::Item& item);
 // Whether the object is this item or plays for it; never for an empty one.

@@ -63,7 +63,7 @@ HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time) {
 }
 
 void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) {
-    const ItemList::Item playing = GetActiveItemRef(list_.items.Current());
+    const ItemList::Item playing = GetHeldItem(list_.items.Current());
     if (source) {
         const int64_t listTime = playing->ItemTimeWithBreaks(MediaTime(*time, frame), true);
         listTime_ = std::max<int64_t>(listTime, 0);

@@ -9,6 +9,7 @@ const char kUsage[] =
   An ITEM is a media file, a picture, "colorbars-hd", a colour or a saved playlist.
   -p 'NAME=VALUE ...'          parameters of the item before it ("in=1 out=3")
   -P PATH=VALUE                sets a property of the item before it ("transition_in::time=1"; repeatable)
+  -b SECONDS:ITEM              a break in the item before it; negative: from its end. -p and -P may follow
   -s PATH=VALUE                sets a property of the playlist before the start (repeatable)
   -f FORMAT                    output format by its eZVF_ name without the prefix (HD1080_50i)
   -a CHANNELS[/RATE]           output sound
@@ -62,6 +63,11 @@ std::pair<std::string, std::string> Split(const std::string& text, char at) {
     return {text.substr(0, position), text.substr(position + 1)};
 }
 
+Options::Item ParseBreak(const std::string& text) {
+    const auto [time, path] = Split(text, ':');
+    return {path, "", {}, time.starts_with('-') ? -ParseNumber<double>(time.substr(1)) : ParseNumber<double>(time)};
+}
+
 Z_AUD_PROPS ParseAudio(const std::string& text) {
     const auto [channels, rate] = Split(text.find('/') == std::string::npos ? text + "/48000" : text, '/');
     return {ParseNumber<int32_t>(channels), ParseNumber<int32_t>(rate), 16, 0};
@@ -77,12 +83,14 @@ Options ParseOptions(const std::vector<std::string>& arguments) {
             if (++argument == arguments.end()) throw std::runtime_error(name + " needs a value");
             return *argument;
         };
+        const bool isForItem = name == "-p" || name == "-P" || name == "-b";
+        if (isForItem && options.items.empty()) throw std::runtime_error(name + " stands behind an item");
         if (name == "-p") {
-            if (options.items.empty()) throw std::runtime_error("-p stands behind an item");
             options.items.back().params = value();
         } else if (name == "-P") {
-            if (options.items.empty()) throw std::runtime_error("-P stands behind an item");
             options.items.back().properties.push_back(Split(value(), '='));
+        } else if (name == "-b") {
+            options.items.push_back(ParseBreak(value()));
         } else if (name == "-s") {
             options.properties.push_back(Split(value(), '='));
         } else if (name == "-f") {

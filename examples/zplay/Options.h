@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <limits>
 #include <map>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -15,6 +16,7 @@ struct Options {
     struct Item {
         std::string path, params;
         std::vector<std::pair<std::string, std::string>> properties = {};
+        std::optional<double> breakTime = {};    // it is a break in the last item before it that is none
         bool IsDocument() const { return path.ends_with(".zpl"); }    // saved with all its items
     };
     std::vector<Item> items;

@@ -34,11 +34,18 @@ ComPtr<IZPlaylist> MakePlaylist(const Options& options) {
 }
 
 void AddItems(IZPlaylist* playlist, const Options& options) {
+    ComPtr<IZBreaks> breaks;    // of the last entry
     for (const Options::Item& item : options.items) {
+        const BStr path(item.path), params(item.params);
         ComPtr<IZItem> added;
-        Check(playlist->PlaylistAdd(nullptr, BStr(item.path), BStr(item.params), nullptr, added.Put()), item.path);
-        for (auto& [path, value] : item.properties)
-            Check(added ? added.As<IZProps>()->PropsSet(BStr(path), BStr(value)) : E_NOINTERFACE, "setting " + path);
+        if (item.breakTime) {
+            Check(breaks ? breaks->BreaksAdd(*item.breakTime, nullptr, path, params, added.Put()) : Z_E_EMPTY, item.path);
+        } else {
+            Check(playlist->PlaylistAdd(nullptr, path, params, nullptr, added.Put()), item.path);
+            breaks = added.As<IZBreaks>();    // none after a saved list without items
+        }
+        for (auto& [name, value] : item.properties)
+            Check(added ? added.As<IZProps>()->PropsSet(BStr(name), BStr(value)) : Z_E_EMPTY, "setting " + name);
     }
     if (const std::string& path = options.document; !path.empty())
         Check(QueryFor<IZPersist>(playlist)->PersistSaveToFile(nullptr, BStr(path), nullptr), "saving " + path);

@@ -188,6 +188,8 @@ public:
     TestPlaylist() { InitPlaylistOutput(); }
 
     bool IsBackgroundItem(IUnknown* source) override { return IsSameObject(source, background.Get()); }
+    bool UpdateBreakState(IUnknown*, const Z_TIME&) override { return false; }
+    void StartDueBreaks(IUnknown*) override {}
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override {
         LockGuard list(listLock, LockMode::Read, "FindEnd",
                        [&] { return IsStopping() || !IsSameObject(source, onAir.Get().Get()); });

@@ -97,6 +97,26 @@ TEST(PlaylistLive, PlaysFromItsInPointToItsOutPoint) {
     EXPECT_FALSE(camera->IsOpen());
 }
 
+TEST(PlaylistLive, HasBreaksAndIsOne) {
+    TestList list;
+    list.Set("object::background", "");
+    const auto studio = MakeObject<Camera>(), outside = MakeObject<Camera>();
+    ComPtr<IZItem> item, report;
+    ASSERT_EQ(list.playlist->PlaylistAdd(studio->Identity(), nullptr, nullptr, nullptr, item.Put()), S_OK);
+    item->FileInOutSet(0, 0.4);
+    ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(0.2, outside->Identity(), nullptr, nullptr, report.Put()), S_OK);
+    report->FileInOutSet(10, 10.12);
+
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF", 4);    // twice round the list
+    const auto frames = list.record.Frames();
+    const double starts[] = {0, 0.04, 0.08, 0.12, 0.16, 0.2, 10, 10.04, 10.08, 0.24, 0.28, 0.32, 0.36};
+    ASSERT_GE(frames.size(), 26u);
+    for (int i = 0; i < 26; ++i) EXPECT_NEAR(frames[i].start, starts[i % 13], 1e-6) << i;
+    list.Close();
+    EXPECT_FALSE(outside->IsOpen());
+}
+
 TEST(PlaylistLive, AClientsOwnSourceRunsOn) {
     TestList list;
     auto camera = MakeObject<Camera>();

@@ -5,6 +5,7 @@
 #include <functional>
 #include <future>
 #include <map>
+#include <thread>
 
 #include "foundation/Timecode.h"
 #include "tests/playlist/ListTools.h"
@@ -165,9 +166,8 @@ TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
     std::remove(path.c_str());
     // What the list does when all this is over may still be told.
     auto told = std::make_shared<std::atomic<int>>(0);
-    list.listener->onEvent = [told, link = QueryFor<IZLink_I>(list.object.Get())](const std::string& event) {
+    list.listener->onEvent = [told, client = std::this_thread::get_id(), link = QueryFor<IZLink_I>(list.object.Get())](const std::string& event) {
         if (!event.starts_with("openfailed")) return;
-        ++*told;
         EXPECT_EQ(event, "openfailed 0x80070002");
         std::async(std::launch::async, [&] {
             auto playlist = ComPtr<IUnknown>::Attach(link->LinkedObject_I()).As<IZPlaylist>();
@@ -175,10 +175,11 @@ TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
             playlist->PlaylistReorder(0, 0);
             playlist->PlaylistPosGet(nullptr, nullptr, nullptr, nullptr);
         }).get();
+        *told += IsDeliveringThread() || std::this_thread::get_id() == client;    // not the preparation
     };
     ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForEvent("EOL");
-    EXPECT_GE(*told, 1);
+    while (*told < 1) std::this_thread::yield();    // behind the step that has ended the list
+    EXPECT_THAT(list.record.Events(), Contains("EOL"));
     EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);    // the next one that can play, and a client's own thread
     EXPECT_GE(*told, 2);
 }

@@ -1,6 +1,7 @@
-// Lists as chance makes them, against what they must show: every picture of every item once, in order.
+// Lists as chance makes them, against what they must show: every picture of every item and break once, in order.
 #include <cstdio>
 #include <future>
+#include <map>
 #include <optional>
 #include <random>
 
@@ -13,6 +14,10 @@ using namespace nolvaret;
 namespace {
 
 using Numbers = std::vector<int>;    // of the pictures that an item shows
+
+// A break in an item's middle begins at the play time of the picture that it follows, so play time is a picture ahead
+// there. Such pictures have this added, and no position goes to them.
+constexpr int kMark = 1000;
 
 class Lists {
 public:
@@ -32,6 +37,7 @@ public:
         Numbers all = before_;
         for (size_t i = item_; i < items_.size(); ++i)
             all.insert(all.end(), items_[i].begin() + (i == item_ ? frame_ : 0), items_[i].end());
+        for (int& number : all) number %= kMark;
         return all;
     }
 
@@ -48,15 +54,26 @@ private:
     }
 
     Numbers MakeItem(IZPlaylist* list, int32_t* index, int depth) {
+        ComPtr<IZItem> item;
+        auto add = [&](const std::string& path, const std::string& params) {
+            list->PlaylistAdd(nullptr, BStr(path), BStr(params), index, item.Put());
+            return item;
+        };
+        const Numbers numbers = MakePlayable(add, depth);
+        const bool hasBreaksInside = std::ranges::max(numbers) >= kMark;
+        return !hasBreaksInside && chance_.Once(3) ? AddBreaks(item.As<IZBreaks>(), numbers, depth) : numbers;
+    }
+
+    using Adder = std::function<ComPtr<IZItem>(const std::string& path, const std::string& params)>;
+    Numbers MakePlayable(const Adder& add, int depth) {
         const std::array<std::string, 3>& clips = ShortFilms();
         Numbers numbers;
         if (depth > 0 && chance_.Once(5)) {
-            ComPtr<IZItem> item;
             story += " [";
-            list->PlaylistAdd(nullptr, BStr(clips[0]), u"playlist", index, item.Put());
+            const ComPtr<IZPlaylist> nested = add(clips[0], "playlist").As<IZPlaylist>();
             for (int n = 0; n < kFrames; ++n) numbers.push_back(n);
             for (int i = chance_.Below(3); i > 0; --i) {
-                const Numbers inner = MakeItem(item.As<IZPlaylist>().Get(), nullptr, depth - 1);
+                const Numbers inner = MakeItem(nested.Get(), nullptr, depth - 1);
                 numbers.insert(numbers.end(), inner.begin(), inner.end());
             }
             story += " ]";
@@ -68,10 +85,39 @@ private:
         if (chance_.Once(2)) end = first + 1 + chance_.Below(kFrames - first);
         char params[100];
         std::snprintf(params, sizeof params, "in=%.2f out=%.2f", first / 25.0, end == kFrames ? 0.0 : end / 25.0);
-        list->PlaylistAdd(nullptr, BStr(clips[clip]), BStr(params), index);
+        add(clips[clip], params);
         story += " " + std::to_string(clip) + ":" + std::to_string(first) + "-" + std::to_string(end);
         for (int n = first; n < end; ++n) numbers.push_back(n);
         return numbers;
+    }
+
+    // Often at the edges, and often several at one time.
+    Numbers AddBreaks(const ComPtr<IZBreaks>& breaks, const Numbers& own, int depth) {
+        const int count = static_cast<int>(own.size());
+        std::map<int, Numbers> byPicture;
+        for (int i = 1 + chance_.Below(4), at = 0; i > 0; --i) {
+            if (!chance_.Once(3)) at = chance_.Once(3) ? chance_.Below(2) * count : chance_.Below(count + 1);
+            story += " {" + std::to_string(at);
+            auto add = [&](const std::string& path, const std::string& params) {
+                ComPtr<IZItem> item;
+                breaks->BreaksAdd(at / 25.0, nullptr, BStr(path), BStr(params), item.Put());
+                return item;
+            };
+            if (chance_.Once(4))
+                breaks->BreaksCommandAdd(at / 25.0, u"mute", u"false", nullptr, nullptr);
+            else
+                for (int number : MakePlayable(add, depth)) byPicture[at].push_back(number);
+            story += "}";
+        }
+        Numbers all = byPicture[0];
+        for (int at = 0; at < count; ++at) {
+            const bool hasBreak = at > 0 && !byPicture[at].empty();
+            all.push_back(own[at] + hasBreak * kMark);
+            if (hasBreak)
+                for (int number : byPicture[at]) all.push_back(number + kMark);
+        }
+        all.insert(all.end(), byPicture[count].begin(), byPicture[count].end());
+        return all;
     }
 
     // While a picture of the current item is being shown.
@@ -99,11 +145,13 @@ private:
     }
 
     void GoTo(int item) {
+        const int frame = chance_.Below(static_cast<int>(items_[item].size()));
+        if (items_[item][frame] >= kMark) return;
         before_.clear();
-        for (auto& frame : list_.record.Frames())
-            if (frame.number >= 0) before_.push_back(frame.number);
+        for (auto& shown : list_.record.Frames())
+            if (shown.number >= 0) before_.push_back(shown.number);
         item_ = static_cast<size_t>(item);
-        frame_ = chance_.Below(static_cast<int>(items_[item_].size()));
+        frame_ = frame;
         story += "=" + std::to_string(item) + "," + std::to_string(frame_);
         const HRESULT hr = list_.playlist->PlaylistPosSet(item, frame_ / 25.0, 0);
         if (FAILED(hr)) story += "!";

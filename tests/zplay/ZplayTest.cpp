@@ -77,6 +77,15 @@ TEST_F(Zplay, PlaysItemsOneAfterAnother) {
     EXPECT_EQ(run.lines.back(), "frames=6 seconds=0.2002");
 }
 
+TEST_F(Zplay, PutsInBreaksAndSetsPropertiesOfItems) {
+    const Result run = Play("-l red -p duration=0.1 -b -0.05:blue -p duration=0.03 green -P skip=true");
+    const Texts pictures = run.All(" crc=");
+    ASSERT_THAT(pictures, SizeIs(4));
+    EXPECT_EQ(pictures, (Texts{pictures[0], pictures[0], pictures[2], pictures[0]}));
+    EXPECT_NE(pictures[0], pictures[2]);
+    EXPECT_THAT(run.All("event "), AllOf(Contains("break-start"), Contains("break-done")));
+}
+
 TEST_F(Zplay, RecordsWhatItShows) {
     const Result shown = Play("-l -f PAL -a 2 -n 5 colorbars-pal -p img.tone=1000 -o all.mkv");
     EXPECT_THAT(shown.All("audio="), Each("2/48000/16/1920"));

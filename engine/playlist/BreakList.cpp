@@ -1,0 +1,312 @@
+#include "playlist/BreakList.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+
+#include "packer/FrameFlags.h"
+#include "playlist/CCoZItem.h"
+
+namespace nolvaret {
+namespace {
+
+// Breaks of one time get keys that lie 1 apart. Keys as close as this are of one time.
+constexpr int64_t kSameTime = 1000;
+constexpr int64_t kFirst = std::numeric_limits<int64_t>::min(), kLast = std::numeric_limits<int64_t>::max();
+constexpr double kFarthest = 1e9;    // seconds: no sum of such times overflows
+
+int64_t FarEnd(bool forward) { return forward ? kLast : kFirst; }
+
+}    // namespace
+
+BreakList::BreakList() = default;
+
+BreakList::~BreakList() = default;
+
+// ---- The entries ----
+
+std::vector<BreakList::Entry> BreakList::Entries() const {
+    Hold hold(lock_);
+    return entries_;
+}
+
+int32_t BreakList::Count() const {
+    Hold hold(lock_);
+    return static_cast<int32_t>(entries_.size());
+}
+
+int64_t BreakList::Duration() const {
+    Hold hold(lock_);
+    return duration_;
+}
+
+std::optional<BreakList::Entry> BreakList::BreakAtIndex(int32_t index) const {
+    Hold hold(lock_);
+    const int64_t count = std::ssize(entries_), at = index < 0 ? std::max<int64_t>(count + index, 0) : index;
+    return at < count ? std::optional(entries_[at]) : std::nullopt;
+}
+
+int64_t BreakList::KeyOf(double seconds) const {
+    const int64_t time = ToRefTime(std::clamp(seconds, -kFarthest, kFarthest));
+    return std::max(std::min((seconds < 0 ? range_.end : range_.start) + time, range_.end), range_.start);
+}
+
+void BreakList::Insert(Entry entry) {
+    const int64_t key = KeyOf(entry.seconds);
+    auto at = std::ranges::lower_bound(entries_, key, {}, &Entry::key);
+    for (entry.key = key; at != entries_.end() && at->key <= std::max(entry.key, key + kSameTime); ++at)
+        entry.key = at->key + 1;
+    entries_.insert(at, std::move(entry));
+}
+
+void BreakList::Add(Item item, double seconds) {
+    Entry entry{.seconds = seconds, .isCommand = item->IsCommand()};
+    entry.item = std::move(item);
+    Hold hold(lock_);
+    Insert(std::move(entry));
+}
+
+bool BreakList::SetTime(int32_t index, double seconds) {
+    Hold hold(lock_);
+    const int64_t count = std::ssize(entries_), at = index < 0 ? std::max<int64_t>(count + index, 0) : index;
+    if (at >= count) return false;
+    Entry entry = std::move(entries_[at]);
+    entries_.erase(entries_.begin() + at);
+    entry.seconds = seconds;
+    Insert(std::move(entry));
+    return true;
+}
+
+HRESULT BreakList::Remove(IUnknown* identity, std::vector<Item>* removed) {
+    auto isIt = [identity](const Item& item) { return (item ? item->Identity() : nullptr) == identity; };
+    Hold hold(lock_);
+    if (entries_.empty()) return Z_E_EMPTY;
+    if (isIt(playing_)) return Z_E_BUSY;
+    const auto found = std::ranges::find_if(entries_, isIt, &Entry::item);
+    if (found == entries_.end()) return Z_E_NO_ENTRY;
+    removed->push_back(std::move(found->item));
+    entries_.erase(found);
+    Recount();
+    return S_OK;
+}
+
+HRESULT BreakList::RemoveRun(int32_t index, int32_t extraCount, std::vector<Item>* removed) {
+    Hold hold(lock_);
+    const int64_t count = std::ssize(entries_), at = index < 0 ? count + index : index;
+    if (count == 0) return Z_E_EMPTY;
+    if (std::abs(int64_t{index}) >= count) return Z_E_INDEX;
+    const int64_t last = std::min(at + std::max(extraCount, 0), count - 1);
+    for (int64_t i = std::max<int64_t>(at + std::min(extraCount, 0), 0); i <= last; ++i)
+        if (entries_[i].item != playing_) removed->push_back(std::exchange(entries_[i].item, nullptr));
+    std::erase_if(entries_, [](const Entry& entry) { return !entry.item; });
+    Recount();
+    return S_OK;
+}
+
+void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& lengths) {
+    Hold hold(lock_);
+    range_ = range;
+    std::vector<Entry> moved;
+    for (size_t i = 0; Entry& entry : entries_) {
+        if (i < lengths.size() && lengths[i].item == entry.item) {    // else it has just changed, and is told again
+            entry.duration = lengths[i].duration;
+            entry.hasClockTime = lengths[i].hasClockTime;
+        }
+        if (std::abs(entry.key - KeyOf(entry.seconds)) > kSameTime) moved.push_back(std::exchange(entry, {}));
+        ++i;
+    }
+    std::erase_if(entries_, [](const Entry& entry) { return !entry.item; });
+    for (Entry& entry : moved) Insert(std::move(entry));
+    Recount();
+}
+
+void BreakList::Recount() {
+    duration_ = 0;
+    for (Entry& entry : entries_) {
+        entry.isInRange = entry.key >= range_.in && entry.key <= range_.out + kSameTime;
+        entry.playPosition = duration_ + entry.key - range_.in;
+        duration_ += entry.Share();
+    }
+}
+
+// ---- Between the two scales ----
+
+int64_t BreakList::TimeBefore(int64_t mediaTime, bool isFrame) const {
+    Hold hold(lock_);
+    if (isFrame) mediaTime = std::max(mediaTime, range_.in + kSameTime);
+    const auto ahead = std::ranges::lower_bound(entries_, mediaTime, {}, &Entry::key);
+    return ahead == entries_.end() ? duration_ : ahead->playPosition - (ahead->key - range_.in);
+}
+
+BreakList::Place BreakList::MapPlayPosToBreak(int64_t playTime, bool forward) const {
+    if (playTime <= 0) return {.isStart = forward || playTime < 0, .cursor = kFirst};
+    Hold hold(lock_);
+    Place place{.inItem = playTime, .cursor = kFirst};
+    const bool isKnown = range_.out > range_.in;    // else all keys are still 0
+    for (const Entry& entry : entries_) {
+        if (!isKnown || entry.playPosition > playTime + kSameTime) break;
+        if (!entry.isInRange) continue;
+        const int64_t inBreak = std::max<int64_t>(playTime - entry.playPosition, 0);
+        if (inBreak + kSameTime < entry.Share()) return PlaceInBreak(entry, inBreak, forward);
+        if (entry.isCommand && inBreak == 0) {    // it runs behind the frame there, as it does in play
+            place.inItem = entry.key - range_.in;
+            break;
+        }
+        place.inItem = std::max(place.inItem - entry.Share(), entry.key - range_.in);
+        place.cursor = entry.key + 1;
+    }
+    place.cursor = std::max(place.cursor, range_.in + place.inItem);
+    return place;
+}
+
+// A break follows the frame in which its key lies; only those at the in point come before any frame.
+BreakList::Place BreakList::PlaceInBreak(const Entry& entry, int64_t inBreak, bool forward) const {
+    const int64_t offset = entry.key - range_.in, length = range_.out - range_.in;
+    const bool isAtIn = offset < kSameTime;
+    const int64_t goesOn = isAtIn ? 0 : forward ? offset + range_.frame : offset;
+    return {.item = entry.item,
+            .inBreak = inBreak,
+            .inItem = std::clamp<int64_t>(goesOn, 0, std::max<int64_t>(length - range_.frame / 2, 0)),
+            .isOver = forward ? goesOn + kSameTime >= length : isAtIn,
+            .cursor = forward ? entry.key + 1 : entry.key};
+}
+
+// ---- Playing ----
+
+void BreakList::Rewind() {
+    Hold hold(lock_);
+    window_.reset();
+    expected_.reset();
+    isOver_ = false;
+}
+
+void BreakList::MoveTo(const Place& place, bool forward) {
+    if (place.isStart) return Rewind();
+    Hold hold(lock_);
+    window_ = {place.cursor, place.isOver ? FarEnd(forward) : place.cursor};
+    expected_ = range_.in + place.inItem;
+    forward_ = forward;
+    isOver_ = place.isOver;
+}
+
+BreakList::Window BreakList::StartWindow(bool forward) const {
+    return forward ? Window{kFirst, range_.in + kSameTime} : Window{kLast, range_.out - kSameTime};
+}
+
+BreakList::Window BreakList::ChainWindow(bool forward) const {
+    const Window now = forward == forward_ ? CurrentWindow(forward) : Window{playingKey_, playingKey_};
+    return forward ? Window{std::max(now.cursor, playingKey_ + 1), std::max(now.reach, playingKey_ + range_.frame)}
+                   : Window{std::min(now.cursor, playingKey_), std::min(now.reach, playingKey_ - range_.frame + 1)};
+}
+
+const BreakList::Entry* BreakList::Find(Window window, bool forward, bool withCommands) const {
+    const int64_t step = forward ? 1 : -1;
+    int64_t at = std::ranges::lower_bound(entries_, window.cursor, {}, &Entry::key) - entries_.begin() - !forward;
+    for (; at >= 0 && at < std::ssize(entries_); at += step) {
+        const Entry& entry = entries_[at];
+        if ((entry.key < window.reach) != forward) break;
+        if (entry.isInRange && (withCommands || !entry.isCommand)) return &entry;
+    }
+    return nullptr;
+}
+
+BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward, bool isLast) {
+    const int64_t start = time.rtStartTime, length = time.rtEndTime - start;
+    Hold hold(lock_);
+    Window window = CurrentWindow(forward);
+    const int64_t expected = expected_.value_or(forward ? range_.in : range_.out);
+    const bool isElsewhere = std::abs(start - expected) > 3 * std::max(length, range_.frame);
+    Progress progress{.hasJumped = (StartsStretch(time.eFFlags) && isElsewhere) || (window_ && forward != forward_)};
+    if (progress.hasJumped) window.cursor = start;
+
+    isLast |= forward ? time.rtEndTime + length / 2 >= range_.out && start < range_.out : start <= range_.in;
+    window.reach = isLast ? window.cursor : forward ? time.rtEndTime : start - length;
+    // Backwards too the breaks at the in point lie before its frame.
+    if (!forward && !isLast) window.reach = std::max(window.reach, range_.in + kSameTime);
+    progress.isDue = Find(window, forward) != nullptr;
+    if (!progress.isDue) window.cursor = forward ? std::max(window.cursor, window.reach) : std::min(window.cursor, window.reach);
+    window_ = window;
+    expected_ = start;
+    forward_ = forward;
+    isOver_ = false;
+    return progress;
+}
+
+void BreakList::MarkOver(bool forward) {
+    Hold hold(lock_);
+    window_ = {CurrentWindow(forward).cursor, FarEnd(forward)};
+    forward_ = forward;
+    isOver_ = true;
+}
+
+bool BreakList::IsOver() const {
+    Hold hold(lock_);
+    return isOver_;
+}
+
+bool BreakList::HasBreakAhead(bool forward) const {
+    Hold hold(lock_);
+    return Find({CurrentWindow(forward).cursor, FarEnd(forward)}, forward) != nullptr;
+}
+
+bool BreakList::HasBreakAtStart(bool forward) const {
+    Hold hold(lock_);
+    return Find(StartWindow(forward), forward) != nullptr;
+}
+
+void BreakList::ChainOn(bool forward) {
+    Hold hold(lock_);
+    window_ = ChainWindow(forward);
+    if (forward != forward_) {    // turned round in the break: the item is over if that lies at its other end
+        isOver_ = forward ? playingKey_ + kSameTime >= range_.out : playingKey_ < range_.in + kSameTime;
+        expected_ = playingKey_;
+    }
+    forward_ = forward;
+}
+
+std::optional<BreakList::Entry> BreakList::FindDueBreak(bool forward) const {
+    Hold hold(lock_);
+    const Entry* due = Find(CurrentWindow(forward), forward);
+    return due ? std::optional(*due) : std::nullopt;
+}
+
+void BreakList::Pass(const Entry& entry, bool forward) {
+    Hold hold(lock_);
+    window_ = {forward ? entry.key + 1 : entry.key, CurrentWindow(forward).reach};
+    forward_ = forward;
+}
+
+BreakList::Item BreakList::FindNextBreak(bool forward, Search search) const {
+    Hold hold(lock_);
+    Window window = search == Search::FromStart ? StartWindow(forward)
+                    : playing_                  ? ChainWindow(forward)
+                                                : CurrentWindow(forward);
+    if (search != Search::Chained) window.reach = FarEnd(forward);
+    const Entry* next = Find(window, forward, false);
+    return next ? next->item : nullptr;
+}
+
+BreakList::Item BreakList::GetPlayingBreak() const {
+    Hold hold(lock_);
+    return playing_;
+}
+
+int64_t BreakList::PlayingKey() const {
+    Hold hold(lock_);
+    return playingKey_;
+}
+
+bool BreakList::SetPlaying(Item item) {
+    const bool isAsked = static_cast<bool>(item);
+    Hold hold(lock_);
+    const auto found = isAsked ? std::ranges::find(entries_, item, &Entry::item) : entries_.end();
+    if (found == entries_.end()) {
+        playing_ = nullptr;    // its entry still holds it
+        return !isAsked;
+    }
+    playing_ = found->item;
+    playingKey_ = found->key;
+    return true;
+}
+
+}    // namespace nolvaret

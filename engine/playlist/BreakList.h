@@ -1,0 +1,138 @@
+// The breaks of one item in their order, and how far the item has come among them.
+#pragma once
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Records.h>
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+class CCoZItem;
+
+// A member of the item. Any thread may call. No break is called or released under its lock.
+//
+// Times are in 100 ns, on two scales. Media time is that of the item's object: a break's key is one. Play time counts
+// from the in point, with the breaks before it.
+//
+// A cursor divides the breaks into those behind and those ahead, in either direction of play, so that each plays once
+// a pass. Frames move it; the breaks that it is about to pass are due.
+class BreakList {
+public:
+    using Item = ComPtr<CCoZItem>;
+
+    BreakList();
+    ~BreakList();
+
+    // ---- The entries ----
+
+    struct Entry {
+        Item item{};
+        double seconds = 0;    // as the client gave them: from the range's start, or when negative back from its end
+        int64_t key = 0;       // unique
+        int64_t duration = 0;
+        bool isCommand = false;
+        bool hasClockTime = false;    // then it takes no play time
+        bool isInRange = true;        // between the in and the out point; only those play
+        int64_t playPosition = 0;
+
+        int64_t Share() const { return isInRange && !hasClockTime ? duration : 0; }    // of the item's play time
+    };
+    std::vector<Entry> Entries() const;
+    int32_t Count() const;
+    int64_t Duration() const;    // of all of them
+    // A negative index counts from the end, and gives the first one when it reaches before that.
+    std::optional<Entry> BreakAtIndex(int32_t index) const;
+
+    void Add(Item item, double seconds);    // behind those of the same time
+    bool SetTime(int32_t index, double seconds);
+    // The codes of IZBreaks. The playing break stays.
+    HRESULT Remove(IUnknown* identity, std::vector<Item>* removed);
+    HRESULT RemoveRun(int32_t index, int32_t extraCount, std::vector<Item>* removed);
+
+    struct Range {
+        int64_t in = 0, out = 0;       // what the item plays
+        int64_t start = 0, end = 0;    // from where the breaks' times count
+        int64_t frame = 0;             // the duration of one
+    };
+    // After a change of the item's range or of its breaks. `lengths`: of Entries(), with `duration` and `hasClockTime`
+    // as they are now.
+    void ResortBreak(const Range& range, const std::vector<Entry>& lengths);
+
+    // ---- Between the two scales ----
+
+    // What the breaks before this media time add to it. isFrame: those at the in point have played too.
+    int64_t TimeBefore(int64_t mediaTime, bool isFrame) const;
+
+    struct Place {
+        bool isStart = false;    // of a pass
+        Item item{};             // the break there, if any
+        int64_t inBreak = 0;     // from the break's in point
+        int64_t inItem = 0;      // from the item's in point; in a break, where the item goes on behind it
+        bool isOver = false;     // no frame of the item follows that break
+        int64_t cursor = 0;
+    };
+    // Below 0: the start.
+    Place MapPlayPosToBreak(int64_t playTime, bool forward) const;
+
+    // ---- Playing ----
+
+    void Rewind();    // a pass begins: the breaks at that end of the range are due
+    void MoveTo(const Place& place, bool forward);
+
+    struct Progress {
+        bool isDue = false;
+        bool hasJumped = false;    // the object was sent elsewhere behind the item's back
+    };
+    // A frame of the item has gone out. Behind its last one nothing is due until MarkOver.
+    Progress UpdateBreakState(const Z_TIME& time, bool forward, bool isLast);
+    void MarkOver(bool forward);    // the item has shown its last frame: all breaks that are left are due
+    bool IsOver() const;
+    bool HasBreakAhead(bool forward) const;
+    bool HasBreakAtStart(bool forward) const;
+
+    // The playing break has ended: those less than a frame behind it are due.
+    void ChainOn(bool forward);
+    std::optional<Entry> FindDueBreak(bool forward) const;
+    void Pass(const Entry& entry, bool forward);
+
+    // The next break that isn't a command. Chained: only one that would follow the playing break at once.
+    enum class Search { Ahead, Chained, FromStart };
+    Item FindNextBreak(bool forward, Search search) const;
+
+    Item GetPlayingBreak() const;
+    int64_t PlayingKey() const;
+    bool SetPlaying(Item item);    // false: it has been removed, and none plays
+
+private:
+    int64_t KeyOf(double seconds) const REQUIRES(lock_);
+    void Insert(Entry entry) REQUIRES(lock_);
+    void Recount() REQUIRES(lock_);
+    Place PlaceInBreak(const Entry& entry, int64_t inBreak, bool forward) const REQUIRES(lock_);
+
+    // Forwards the breaks from `cursor` up to `reach` are due, backwards those below `cursor` down to `reach`.
+    struct Window {
+        int64_t cursor, reach;
+    };
+    Window StartWindow(bool forward) const REQUIRES(lock_);
+    Window CurrentWindow(bool forward) const REQUIRES(lock_) { return window_.value_or(StartWindow(forward)); }
+    Window ChainWindow(bool forward) const REQUIRES(lock_);
+    const Entry* Find(Window window, bool forward, bool withCommands = true) const REQUIRES(lock_);
+
+    mutable Lock lock_;
+    std::vector<Entry> entries_ GUARDED_BY(lock_);    // by key
+    Range range_ GUARDED_BY(lock_);
+    int64_t duration_ GUARDED_BY(lock_) = 0;
+
+    std::optional<Window> window_ GUARDED_BY(lock_);     // none: at the start of a pass
+    std::optional<int64_t> expected_ GUARDED_BY(lock_);    // about where the next frame lies
+    bool forward_ GUARDED_BY(lock_) = true;                // as of the last frame or position
+    bool isOver_ GUARDED_BY(lock_) = false;
+    Item playing_ GUARDED_BY(lock_);
+    int64_t playingKey_ GUARDED_BY(lock_) = 0;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,256 @@
+#include "playlist/BreakPlayer.h"
+
+#include <nolvaret/Text.h>
+
+#include <algorithm>
+
+#include "foundation/ValueText.h"
+#include "packer/IZPackerImpl.h"
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+
+using Item = ItemList::Item;
+using Search = BreakList::Search;
+
+namespace {
+
+bool SharesObject(const Item& a, const Item& b) { return a && b && IsSameItem(a->Identity(), b->Identity()); }
+
+// A nested list tells its end once, and not to a list that has gone into a break behind its last frame.
+bool HasEndedUnheard(const Item& item) {
+    eZState state = eZS_Closed;
+    return item->IsPlaylistItem() && SUCCEEDED(item->ObjectStateGet(&state)) && state <= eZS_Stopped;
+}
+
+}    // namespace
+
+bool BreakPlayer::IsForward() const { return list_.owner.PlaybackRate() > 0; }
+
+// ---- From the delivering thread ----
+
+bool BreakPlayer::UpdateBreakState(IUnknown* source, const Z_TIME& time) {
+    BreakList::Progress progress;
+    {
+        // A step holds the frames before it moves a cursor: a frame from before a seek never moves it back.
+        auto isStale = [&] { return list_.locks.HoldsFrames() || IsDeliveryRecalled() || list_.HasLeft(source); };
+        ListHold hold(list_.locks, LockMode::Read, "UpdateBreakState", isStale);
+        const Item owner = list_.items.Current();
+        if (!hold || isStale() || owner->GetActiveItem()) return false;
+        const bool isLast = (time.eFFlags & eZFF_Last) && !owner->IsPlaylistItem();
+        progress = owner->Breaks().UpdateBreakState(time, IsForward(), isLast);
+    }
+    if (progress.hasJumped) Prepare();
+    return progress.isDue;
+}
+
+void BreakPlayer::StartDueBreaks(IUnknown* source) {
+    auto isStale = [&] { return IsDeliveryRecalled() || list_.HasLeft(source); };
+    ApiHold api(list_.locks, "StartDueBreaks", isStale);
+    if (api && !isStale()) GoOn(list_.items.Current(), Occasion::Frame);
+}
+
+bool BreakPlayer::StartBreaksAtEnd(IUnknown* source) {
+    const Item owner = list_.items.Current();
+    if (!owner || owner->GetActiveItem() || !owner->Breaks().HasBreakAhead(IsForward())) return false;
+    const uint64_t seeks = owner->Record()->seeks;
+    ApiHold api(list_.locks, "StartBreaksAtEnd", [&] { return list_.HasLeft(source); });
+    if (!api || list_.HasLeft(source) || seeks != owner->Record()->seeks) return true;
+    owner->Breaks().MarkOver(IsForward());
+    return GoOn(owner, Occasion::Frame);
+}
+
+// ---- Into a break and out of it ----
+
+// True: a break plays now, or the list has been sent elsewhere.
+bool BreakPlayer::GoOn(const Item& owner, Occasion occasion) {
+    for (;;) {
+        const Arrival arrival = RunDue(owner, occasion);
+        if (arrival.hasMoved) return true;
+        if (!arrival.first) return false;
+        if (BreakToFile(owner, arrival.first.Get(), SwitchMode::Onward)) return true;
+    }
+}
+
+bool BreakPlayer::EndBreak() {
+    const Item owner = list_.items.Current();
+    BreakList& breaks = owner->Breaks();
+    breaks.ChainOn(IsForward());
+    if (HasEndedUnheard(owner)) breaks.MarkOver(IsForward());
+    if (GoOn(owner, Occasion::Chain)) return true;
+    if (breaks.IsOver()) return false;
+    if (owner->GetActiveItem()) BreakToFile(owner, nullptr, SwitchMode::Return);
+    return true;
+}
+
+// From the item, or the break that plays in it, to another break; without one back to the item.
+bool BreakPlayer::BreakToFile(const Item& owner, const Item& next, SwitchMode mode) {
+    const Item left = owner->GetActiveItem();
+    list_.locks.HoldFrames();
+    {
+        ListHold hold(list_.locks, LockMode::Write, "BreakToFile");
+        if (!owner->SetActive(next)) {    // removed just now
+            owner->SetActive(left);
+            return false;
+        }
+    }
+    Prepare();
+    if (!list_.IsPlaying() || SUCCEEDED(list_.switcher.SwitchWithTransition(left, owner, mode))) return true;
+    if (!next) return false;
+    Fire(owner, next, "error-start");
+    BreakToFile(owner, nullptr, SwitchMode::Position);
+    return false;
+}
+
+// Executes the commands that are due, up to the first break that can be started.
+BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
+    BreakList& breaks = owner->Breaks();
+    const auto hasMoved = [this, moves = moves_, current = list_.items.Current()] {
+        return moves != moves_ || current != list_.items.Current() || list_.owner.ListState() <= eZS_Closed;
+    };
+    // What a stop leaves of a chain waits for the next start, unless the item is over.
+    while (list_.IsPlaying() || breaks.IsOver()) {
+        const std::optional<BreakList::Entry> due = breaks.FindDueBreak(IsForward());
+        if (!due) break;
+        // A command acts on the item, not on the break before it.
+        if (due->isCommand && occasion == Occasion::Chain && owner->GetActiveItem() && !breaks.IsOver()) {
+            BreakToFile(owner, nullptr, SwitchMode::Onward);
+            if (hasMoved()) return {.hasMoved = true};
+            continue;
+        }
+        breaks.Pass(*due, IsForward());
+        Announce(owner, *due, occasion);
+        if (hasMoved()) return {.hasMoved = true};
+        if (due->isCommand)
+            Execute(owner, due->item, occasion);
+        else if (StartedItem started = Start(owner, due->item, 0))
+            return {.first = std::move(started)};
+        if (hasMoved()) return {.hasMoved = true};
+    }
+    Prepare();
+    return {};
+}
+
+void BreakPlayer::Announce(const Item& owner, const BreakList::Entry& due, Occasion occasion) {
+    if (occasion == Occasion::Frame) Fire(owner, due.item, FormatDouble(ToSeconds(due.key), 3));
+    if (occasion == Occasion::ListStart) Fire(due.item, due.item, FormatFixed(ToSeconds(owner->PlayPosition()), 3));
+}
+
+void BreakPlayer::Execute(const Item& owner, const Item& command, Occasion occasion) {
+    const HRESULT hr = occasion == Occasion::ItemStart ? list_.next.ExecuteCommand(command)
+                                                       : command->ItemCommandExecute(list_.owner.Identity());
+    if (FAILED(hr) && hr != PLAYLIST_E_MOVED) Fire(owner, command, "error-execute");
+}
+
+StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double position) {
+    const int64_t duration = item->GetItemPlayDuration();
+    StartedItem started = list_.starter.StartBreak(item, position, ItemStarter::When::InTurn);
+    if (!started) Fire(owner, item, "error-start");
+    if (item->GetItemPlayDuration() != duration) owner->BreakChanged();    // known only now that it is open
+    return started;
+}
+
+void BreakPlayer::Fire(const Item& owner, const Item& item, std::string_view param) {
+    list_.owner.FireListEvent(ToUtf8(owner->Path()), item->IsCommand() ? "break-command" : "break-start", param,
+                              item->Identity());
+}
+
+// ---- Positions and starts ----
+
+BreakList::Place BreakPlayer::FindPlace(const Item& item, double seconds) const {
+    return item->Breaks().MapPlayPosToBreak(seconds < 0 ? -1 : ToRefTime(seconds), IsForward());
+}
+
+void BreakPlayer::MoveTo(const Item& item, const BreakList::Place& place) {
+    ++moves_;
+    list_.locks.HoldFrames();
+    {
+        ListHold hold(list_.locks, LockMode::Write, "BreakPlayer");
+        item->Breaks().MoveTo(place, IsForward());
+    }
+    Prepare();
+}
+
+BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::Place& place) {
+    // A stopped list forgets where the break that it leaves was to go on.
+    if (const Item left = list_.GetPlayingItem(false); left && left != item && left != list_.items.Current())
+        left->Record()->cue.MarkMoved();
+    MoveTo(item, place);
+    if (!place.item) return RunDue(item, Occasion::ItemStart);
+    return {.first = Start(item, place.item, ToSeconds(place.inBreak))};
+}
+
+void BreakPlayer::Resume() {
+    const Item owner = list_.items.Current();
+    if (const Item stopped = owner->GetActiveItem()) {
+        if (SUCCEEDED(stopped->ItemFilePlayStart())) return;
+        owner->SetActive(nullptr);
+        Fire(owner, stopped, "error-start");
+    }
+    const Arrival arrival = RunDue(owner, Occasion::ListStart);
+    if (arrival.first) owner->SetActive(arrival.first.Get());
+}
+
+// ---- What comes next ----
+
+Item BreakPlayer::GetCuedItem() const {
+    const Item current = list_.items.Current();
+    if (!current) return nullptr;
+    const bool isInBreak = current->IsItemOpen();
+    if (Item next = current->Breaks().FindNextBreak(IsForward(), isInBreak ? Search::Chained : Search::Ahead))
+        return next;
+    const Item next = list_.items.Next();
+    return next && !isInBreak ? next : current;
+}
+
+BreakPlayer::Open BreakPlayer::FindOpen(const Item& current, const Item& next) const {
+    if (!current || list_.owner.ListState() <= eZS_Closed) return {};
+    const Item following = next || !list_.IsLoop() ? next : current;
+    Open open{current->Breaks().GetPlayingBreak(), current->Breaks().FindNextBreak(IsForward(), Search::Ahead),
+              following ? following->Breaks().FindNextBreak(IsForward(), Search::FromStart) : nullptr};
+    for (Item* ahead : {&open[1], &open[2]})    // an object that plays is prepared when it has ended
+        if (SharesObject(*ahead, open[0]) || SharesObject(*ahead, current)) *ahead = nullptr;
+    return open;
+}
+
+void BreakPlayer::Prepare(bool hasTurned) {
+    Item current, next;    // last references go with the lock free
+    Open before, now;
+    {
+        Hold hold(lock_);
+        current = GetHeldItem(list_.items.Current());
+        next = list_.items.Next();
+        now = FindOpen(current, next);
+        before = std::exchange(open_, now);
+    }
+    for (const Item& item : {now[1], now[2]}) {
+        if (!item || (!hasTurned && (item == before[1] || item == before[2]))) continue;
+        if (hasTurned) item->Record()->cue.MarkMoved();
+        AfterStep([this, item] { InitBreak(item); });
+    }
+    for (const Item& item : before)
+        if (item && std::ranges::find(now, item) == now.end())
+            AfterStep([this, item] { list_.starter.BreakItemDeactivate(item); });
+}
+
+// On the pool, and not before the switch has taken a break off air.
+void BreakPlayer::AfterStep(std::function<void()> work) {
+    list_.locks.WhenFree([this, work = std::move(work)] { list_.Later({}, work); });
+}
+
+bool BreakPlayer::IsPrepared(const Item& item) const {
+    Open open;
+    {
+        Hold hold(lock_);
+        open = open_;
+    }
+    return std::ranges::any_of(open, [&](const Item& other) { return SharesObject(item, other); });
+}
+
+// On the pool: the list may move on meanwhile. A failure is told at the break's turn.
+void BreakPlayer::InitBreak(const Item& item) {
+    if (IsPrepared(item)) list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead);
+    list_.starter.BreakItemDeactivate(item);
+}
+
+}    // namespace nolvaret

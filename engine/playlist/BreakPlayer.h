@@ -1,0 +1,81 @@
+// Plays the breaks of the current item, and has the next ones ready.
+#pragma once
+#include <array>
+#include <functional>
+
+#include "playlist/ItemStarter.h"
+#include "playlist/Switcher.h"
+
+namespace nolvaret {
+
+class PlaylistParts;
+
+// While a break plays its item stays current, and waits off air with its next frame: so going into a break and back
+// needs no seek. BreakList.h knows which breaks are due.
+//
+// Inside a step, unless said otherwise.
+class BreakPlayer {
+public:
+    explicit BreakPlayer(PlaylistParts& list) : list_(list) {}
+
+    // ---- From the delivering thread, outside a step ----
+
+    // A frame has gone out: whether breaks are due behind it.
+    bool UpdateBreakState(IUnknown* source, const Z_TIME& time);
+    void StartDueBreaks(IUnknown* source);
+    // The source has ended. True: breaks at the end of its item come first, or have moved the list.
+    bool StartBreaksAtEnd(IUnknown* source);
+
+    // ---- From the other parts ----
+
+    // The playing break has ended: the next one of its chain follows, or its item. False: the item is over too.
+    bool EndBreak();
+
+    // Where the item is to begin, for a play time in seconds; below 0 at its start.
+    BreakList::Place FindPlace(const ItemList::Item& item, double seconds) const;
+    struct Arrival {
+        StartedItem first{};      // the break that plays first, if any
+        bool hasMoved = false;    // a command has sent the list elsewhere
+    };
+    // Before the switch to an item that has been started. At its start the commands there are executed.
+    Arrival Arrive(const ItemList::Item& item, const BreakList::Place& place);
+    // Before a seek in what is on air.
+    void MoveTo(const ItemList::Item& item, const BreakList::Place& place);
+    // Before the list's start switches to the current item: the break that was stopped goes on, or what is due begins.
+    void Resume();
+
+    // ---- Any thread ----
+
+    // What plays next: a break, the next item, or the current one again.
+    ItemList::Item GetCuedItem() const;
+    // After any change of what plays or follows: opens the breaks that come next, and closes those that don't any more.
+    // hasTurned: they begin at their other end now.
+    void Prepare(bool hasTurned = false);
+    bool IsPrepared(const ItemList::Item& item) const;    // its object, for whichever break
+
+private:
+    // It decides how a break is announced.
+    enum class Occasion { Frame, ListStart, ItemStart, Chain };
+    // The playing break, the one after it, and the first one of the next item.
+    using Open = std::array<ItemList::Item, 3>;
+
+    bool IsForward() const;
+    Arrival RunDue(const ItemList::Item& owner, Occasion occasion);
+    void Announce(const ItemList::Item& owner, const BreakList::Entry& due, Occasion occasion);
+    void Execute(const ItemList::Item& owner, const ItemList::Item& command, Occasion occasion);
+    StartedItem Start(const ItemList::Item& owner, const ItemList::Item& item, double position);
+    bool GoOn(const ItemList::Item& owner, Occasion occasion);
+    bool BreakToFile(const ItemList::Item& owner, const ItemList::Item& next, SwitchMode mode);
+    void Fire(const ItemList::Item& owner, const ItemList::Item& item, std::string_view param);
+    Open FindOpen(const ItemList::Item& current, const ItemList::Item& next) const;
+    void AfterStep(std::function<void()> work);
+    void InitBreak(const ItemList::Item& item);
+
+    PlaylistParts& list_;
+    uint64_t moves_ = 0;    // arrivals and seeks: a command or a handler may make one at any event
+
+    mutable Lock lock_;    // > the lock of a break list
+    Open open_ GUARDED_BY(lock_);
+};
+
+}    // namespace nolvaret

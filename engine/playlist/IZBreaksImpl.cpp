@@ -1,0 +1,187 @@
+#include "playlist/IZBreaksImpl.h"
+
+#include <nolvaret/Text.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "formats/FrameDuration.h"
+#include "foundation/DateTime.h"
+#include "framework/UsageRecords.h"
+#include "playlist/ItemCreation.h"
+#include "proptree/TypedAccess.h"
+
+namespace nolvaret {
+
+using Item = BreakList::Item;
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+constexpr int64_t kUsualFrame = 333667;
+
+}    // namespace
+
+// ---- For clients ----
+
+HRESULT IZBreaksImpl::BreaksGetCount(int32_t* count, double* duration) {
+    if (count) *count = breaks_.Count();
+    if (duration) *duration = ToSeconds(breaks_.Duration());
+    return S_OK;
+}
+
+HRESULT IZBreaksImpl::BreaksGetByIndex(int32_t index, double* time, BSTR* pathOrCommand, IZItem** item) {
+    return ComCall([&] {
+        const std::optional<BreakList::Entry> entry = breaks_.BreakAtIndex(index);
+        if (!entry) return Z_E_INDEX;
+        if (time) *time = entry->seconds;
+        return entry->item->HandOut(pathOrCommand, item);
+    });
+}
+
+HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* path, const char16_t* params,
+                                IZItem** item) {
+    if (std::isnan(time)) return E_INVALIDARG;
+    return ComCall([&] {
+        const ItemOrder order{object, path, params};
+        ReportAdded("addbreak", order);
+        Item made;
+        if (HRESULT hr = CreateItemObject(order, Opening::Open, Owner().Identity(), &made); FAILED(hr)) return hr;
+        made->UpdateRange(true, true);
+        made->Record()->cue.MarkMoved();    // the list may play backwards
+        Insert(made, time);
+        Owner().BreakChanged();
+        Owner().BreakUnneeded_I(made->Identity(), false);
+        return made->HandOut(nullptr, item);
+    });
+}
+
+HRESULT IZBreaksImpl::BreaksCommandAdd(double time, const char16_t* command, const char16_t* param, IUnknown* target,
+                                       IZItem** item) {
+    if (!command || !*command || std::isnan(time)) return E_INVALIDARG;
+    return ComCall([&] {
+        ReportAnalyticsEvent("breakaddcmd", ToUtf8(command), "Feature");
+        const Item made = MakeObject<CCoZItem>(nullptr, Owner().Identity());
+        if (HRESULT hr = made->ItemCommandSet(command, param, target); FAILED(hr)) return hr;
+        Insert(made, time);
+        Owner().BreakChanged();
+        return made->HandOut(nullptr, item);
+    });
+}
+
+void IZBreaksImpl::Insert(const Item& item, double time) {
+    if (breaks_.Count() == 0) breaks_.ResortBreak(GetBreakRange(), {});
+    breaks_.Add(item, time);
+}
+
+HRESULT IZBreaksImpl::BreaksRemove(IZItem* item) {
+    return ComCall([&] {
+        std::vector<Item> removed;
+        return LetGo(breaks_.Remove(QueryFor<IUnknown>(item).Get(), &removed), removed);
+    });
+}
+
+HRESULT IZBreaksImpl::BreaksRemoveByIndex(int32_t index, int32_t extraCount) {
+    return ComCall([&] {
+        std::vector<Item> removed;
+        return LetGo(breaks_.RemoveRun(index, extraCount, &removed), removed);
+    });
+}
+
+HRESULT IZBreaksImpl::LetGo(HRESULT result, const std::vector<Item>& removed) {
+    if (FAILED(result)) return result;
+    Owner().BreakChanged();
+    for (const Item& item : removed) {
+        item->SetPlace(item->ListOffset(), -1);
+        Owner().BreakUnneeded_I(item->Identity(), true);
+    }
+    return S_OK;
+}
+
+HRESULT IZBreaksImpl::BreaksTimeSet(int32_t index, double time) {
+    if (std::isnan(time)) return E_INVALIDARG;
+    return ComCall([&] {
+        if (!breaks_.SetTime(index, time)) return Z_E_INDEX;
+        Owner().BreakChanged();
+        return S_OK;
+    });
+}
+
+// ---- For the item ----
+
+void IZBreaksImpl::Breaks_Close(bool full) {
+    breaks_.Rewind();
+    for (const BreakList::Entry& entry : breaks_.Entries()) {
+        entry.item->Breaks_Close(full);
+        entry.item->CloseItem(full);
+    }
+}
+
+BreakList::Range IZBreaksImpl::GetBreakRange() {
+    double in = 0, out = 0, duration = 0;
+    Owner().FileInOutGet(&in, &out, &duration);
+    if (out <= in) out = std::max(duration + std::min(out, 0.0), in);    // a negative one counts back from the end
+    Z_VID_PROPS video{};
+    Owner().FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
+    const bool isRelative = Owner().Tree().Get("relative-breaks", true);
+    return {.in = ToRefTime(in),
+            .out = ToRefTime(out),
+            .start = ToRefTime(isRelative ? in : 0),
+            .end = ToRefTime(isRelative ? out : duration),
+            .frame = FpsToFrameDuration(video.dblRate, kUsualFrame)};
+}
+
+void IZBreaksImpl::ResortBreak() {
+    std::vector<BreakList::Entry> entries = breaks_.Entries();
+    if (entries.empty()) return;
+    for (BreakList::Entry& entry : entries) {
+        entry.duration = entry.item->GetItemPlayDuration();
+        entry.hasClockTime = entry.item->StartTime().Get().type == eZST_Specified;
+    }
+    breaks_.ResortBreak(GetBreakRange(), entries);
+    for (int32_t index = 0; const BreakList::Entry& entry : breaks_.Entries()) {
+        entry.item->SetPlace(entry.playPosition, index++);
+        entry.item->StartTime().Follow(entry.playPosition, false);
+    }
+}
+
+// ---- XML ----
+
+void IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePtr& params) {
+    element->RemoveNodes({"breaks"});
+    for (const BreakList::Entry& entry : breaks_.Entries()) {
+        XMLNodePtr saved;
+        if (FAILED(entry.item->SaveToXml(XMLParse::GetNode(element, "breaks", true), params, &saved))) continue;
+        std::string clockTime;
+        if (entry.hasClockTime && saved->GetAttribute("start_time", &clockTime))
+            SetNodeAttribute(saved, "break_time", clockTime);
+        else
+            SetNodeAttribute(saved, "break_pos", entry.seconds);
+    }
+}
+
+void IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params) {
+    BreaksRemoveByIndex(0, std::numeric_limits<int32_t>::max());
+    SharedObjects shared;
+    std::vector<Item> loaded;
+    for (const XMLNodePtr& element : breaks->GetChildren()) {
+        const Item item = LoadItemObject(element, element->GetName(), params, Owner().Identity(), &shared);
+        if (!item) continue;
+        bool hasPosition = false;
+        const double time = GetNodeAttribute(element, "break_pos", 0.0, &hasPosition);
+        std::string clockTime;
+        if (!hasPosition && element->GetAttribute("break_time", &clockTime)) {
+            const Z_DATETIME when = ParseDateTimeText(clockTime);
+            item->StartTime().Set(eZST_Specified, &when);
+        } else {
+            item->StartTime().Set(eZST_Off);
+        }
+        Insert(item, std::isnan(time) ? 0 : time);
+        loaded.push_back(item);
+    }
+    Owner().BreakChanged();
+    for (const Item& item : loaded) Owner().BreakUnneeded_I(item->Identity(), false);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,482 @@
+// Breaks: their list, their documents, and that each plays once a pass and costs no picture.
+#include <cstdio>
+#include <cstring>
+#include <future>
+#include <thread>
+
+#include "tests/playlist/PictureRuns.h"
+
+using namespace nolvaret;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+namespace {
+
+// Five pictures from this one on, so that they tell which break it is.
+ComPtr<IZItem> AddFilm(const ComPtr<IZItem>& owner, double time, int first, int count = 5) {
+    ComPtr<IZItem> item;
+    const BStr params(Pictures(first, first + count - 1));
+    EXPECT_EQ(owner.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(LongFilm()), params, item.Put()), S_OK);
+    return item;
+}
+
+ComPtr<IZItem> AddCommand(const ComPtr<IZItem>& owner, double time, const std::string& name,
+                          const std::string& param = {}, IUnknown* target = nullptr) {
+    ComPtr<IZItem> item;
+    EXPECT_EQ(owner.As<IZBreaks>()->BreaksCommandAdd(time, BStr(name), BStr(param), target, item.Put()), S_OK);
+    return item;
+}
+
+// Where the breaks begin in the item's play time, in their order.
+std::vector<double> PlayPositions(const ComPtr<IZItem>& owner) {
+    std::vector<double> positions;
+    ComPtr<IZItem> item;
+    for (int32_t i = 0; owner.As<IZBreaks>()->BreaksGetByIndex(i, nullptr, nullptr, item.Put()) == S_OK; ++i) {
+        double position = -1;
+        int32_t index = -1;
+        item->ItemPosGet(&position, &index);
+        EXPECT_EQ(index, i);
+        positions.push_back(std::round(position * 1000) / 1000);
+    }
+    return positions;
+}
+
+// From another thread, while the picture is being shown for the first time.
+void AtPicture(TestList& list, int number, std::function<void()> act) {
+    list.listener->onFrame = [number, act, isDone = false](const Record::Entry& frame) mutable {
+        if (frame.number == number && !std::exchange(isDone, true)) std::async(std::launch::async, act).get();
+    };
+}
+
+eZState StateOf(const ComPtr<IZItem>& item) {
+    eZState state = eZS_Error;
+    item->FileStateGet(&state, nullptr);
+    return state;
+}
+
+std::string Save(TestList& list, const char16_t* params = nullptr) {
+    BStr text;
+    EXPECT_EQ(list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, text.Put(), params), S_OK);
+    return text.Utf8();
+}
+
+}    // namespace
+
+// ---- The list of breaks ----
+
+TEST(Breaks, TheirTimesCountInTheItemsRange) {
+    const struct {
+        const char *range, *relative;
+        double time, position;
+    } cases[] = {
+        {"in=2 out=6", "true", 0, 0},   {"in=2 out=6", "true", -1, 3},  {"in=2 out=6", "true", 15, 4},
+        {"in=2 out=6", "true", -15, 0}, {"in=2 out=6", "false", 3, 1},  {"in=2 out=6", "false", -5, 3},
+        {"out=-5", "true", -1, 4},      {"in=2", "true", 1e300, 8},
+    };
+    for (auto& c : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), c.range);
+        item.As<IZProps>()->PropsSet(u"relative-breaks", BStr(c.relative));
+        AddCommand(item, c.time, "mute");
+        EXPECT_THAT(PlayPositions(item), ElementsAre(testing::DoubleNear(c.position, 0.03))) << c.range << " " << c.time;
+    }
+}
+
+TEST(Breaks, EveryChangeReachesTheList) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), "out=4"), after = list.Add("red", "out=1");
+    const ComPtr<IZBreaks> breaks = item.As<IZBreaks>();
+    auto offsetAfter = [&] {
+        double offset = -1;
+        after->ItemPosGet(&offset, nullptr);
+        return std::round(offset * 1000) / 1000;
+    };
+    const ComPtr<IZItem> last = AddFilm(item, -1, 0, 25), first = AddFilm(item, 1, 0, 50);
+    EXPECT_THAT(PlayPositions(item), ElementsAre(1, 5));
+    EXPECT_EQ(offsetAfter(), 7);
+    first->FileInOutSet(0, 0.4);
+    EXPECT_EQ(offsetAfter(), 5.4);
+    item->FileInOutSet(1, 7);
+    EXPECT_THAT(PlayPositions(item), ElementsAre(1, 5.4));
+    EXPECT_EQ(breaks->BreaksTimeSet(-1, 0.5), S_OK);
+    EXPECT_THAT(PlayPositions(item), ElementsAre(0.5, 2));
+    EXPECT_EQ(breaks->BreaksRemove(last.Get()), S_OK);
+    EXPECT_EQ(offsetAfter(), 6.4);
+    EXPECT_EQ(StateOf(last), eZS_Closed);
+}
+
+TEST(Breaks, AreFoundAndRemovedByIndex) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm());
+    const ComPtr<IZBreaks> breaks = item.As<IZBreaks>();
+    EXPECT_EQ(breaks->BreaksRemoveByIndex(0, 0), Z_E_EMPTY);
+    EXPECT_EQ(breaks->BreaksCommandAdd(0, u"", nullptr, nullptr, nullptr), E_INVALIDARG);
+    EXPECT_EQ(breaks->BreaksAdd(0, nullptr, u"/nowhere/a.mp4", nullptr, nullptr), Z_E_NO_ENTRY);
+    for (int i = 0; i < 8; ++i) AddCommand(item, i - 10, std::to_string(i));
+    double time = 0;
+    BStr name;
+    EXPECT_EQ(breaks->BreaksGetByIndex(-1, &time, name.Put(), nullptr), S_OK);
+    EXPECT_EQ(name.Utf8(), "7");
+    EXPECT_EQ(time, -3);
+    EXPECT_EQ(breaks->BreaksGetByIndex(-20, nullptr, name.Put(), nullptr), S_OK);
+    EXPECT_EQ(name.Utf8(), "0");
+    EXPECT_EQ(breaks->BreaksGetByIndex(8, nullptr, nullptr, nullptr), Z_E_INDEX);
+    EXPECT_EQ(breaks->BreaksTimeSet(8, 1), Z_E_INDEX);
+    EXPECT_EQ(breaks->BreaksRemove(item.Get()), Z_E_NO_ENTRY);
+    EXPECT_EQ(breaks->BreaksRemoveByIndex(5, 10), S_OK);
+    EXPECT_EQ(breaks->BreaksRemoveByIndex(3, -10), S_OK);
+    EXPECT_EQ(breaks->BreaksGetByIndex(-1, nullptr, name.Put(), nullptr), S_OK);
+    EXPECT_EQ(name.Utf8(), "4");
+    EXPECT_EQ(breaks->BreaksRemoveByIndex(-1, 0), Z_E_INDEX);    // as clients know it
+}
+
+TEST(Breaks, ComeBackFromADocument) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+    const ComPtr<IZItem> film = AddFilm(item, 0.2, 100);
+    AddCommand(item, 0.2, "pause", "0.2");
+    item.As<IZBreaks>()->BreaksAdd(-0.4, film.Get(), nullptr, nullptr, nullptr);
+    AddCommand(item, 1, "gain", "gain=-3 track=0");
+    const std::string saved = Save(list);
+
+    for (const std::string& document : {saved, Save(list, u"short_xml=true")}) {
+        OnePass loaded;
+        const ComPtr<IZBreaks> breaks = loaded.Add(document).As<IZBreaks>();
+        EXPECT_NEAR(loaded.Duration(), 1.6, 1e-6);
+        ComPtr<IZItem> one, other;
+        breaks->BreaksGetByIndex(0, nullptr, nullptr, one.Put());
+        breaks->BreaksGetByIndex(2, nullptr, nullptr, other.Put());
+        EXPECT_EQ(IsSameItem(one.Get(), other.Get()), document == saved);
+        EXPECT_THAT(loaded.Play(), testing::MatchesRegex("0-5 100-104 6(-| 6-)20 100-104 21-29"));
+        EXPECT_THAT(loaded.record.Events(), testing::IsSupersetOf({"pause 0.2", "start pause-done", "gain gain='-3' track='0'"}));
+        if (document != saved) continue;
+        loaded.Close();
+        OnePass again;
+        again.Add(document);
+        auto breaksIn = [](const std::string& text) { return text.substr(text.find("<breaks")); };
+        EXPECT_EQ(breaksIn(Save(again)), breaksIn(saved));
+    }
+}
+
+TEST(Breaks, ACommandDoesntKeepWhatHoldsIt) {
+    auto list = std::make_unique<TestList>();
+    ComPtr<IZItem> nested = list->Add("", "playlist"), inner, target;
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, u"red", nullptr, nullptr, inner.Put());
+    const ComPtr<IZItem> command = AddCommand(inner, 1, "stop", "", list->object.Get());
+    ComPtr<IUnknown> told;
+    command->ItemCommandGet(nullptr, nullptr, told.Put());
+    EXPECT_TRUE(IsSameObject(told.Get(), list->object.Get()));
+    told = nullptr;
+    const ComPtr<IZLink_I> link = QueryFor<IZLink_I>(list->object.Get());
+    list->object = nullptr;    // so that nothing closes it
+    list.reset();
+    while (ComPtr<IUnknown>::Attach(link->LinkedObject_I())) std::this_thread::yield();
+}
+
+// ---- Playing ----
+
+TEST(BreaksPlay, ABreakInterruptsItsItem) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm());
+    const ComPtr<IZItem> film = AddFilm(item, 5, 0, 50);
+    EXPECT_NEAR(list.Duration(), 12, 0.03);
+    std::vector<double> times;
+    list.listener->onFrame = [&](const Record::Entry&) {
+        list.playlist->PlaylistPosGet(nullptr, nullptr, nullptr, &times.emplace_back());
+        if (times.size() != 100 && times.size() != 150) return;
+        const bool isInBreak = times.size() == 150;
+        EXPECT_EQ(list.State(), isInBreak ? eZS_Break : eZS_Running);
+        ComPtr<IZItem> found;
+        double offset = 0;
+        list.playlist->PlaylistGetByIndex(isInBreak ? -1 : -2, &offset, nullptr, found.Put());
+        EXPECT_EQ(found, film);
+        EXPECT_EQ(offset, -1);
+        list.playlist->PlaylistGetByIndex(isInBreak ? -2 : -1, nullptr, nullptr, found.Put());
+        EXPECT_EQ(found, item);
+        if (!isInBreak) return;
+        EXPECT_EQ(item.As<IZBreaks>()->BreaksRemove(film.Get()), Z_E_BUSY);
+        EXPECT_EQ(item.As<IZBreaks>()->BreaksRemoveByIndex(0, 0), S_OK);    // and passes over it
+    };
+    list.record.Forget();
+    EXPECT_EQ(list.Play(), "0-125 0-49 126-249");
+    EXPECT_THAT(list.Story(), ElementsAre("switch from", "switch to", "start", "126", "break-start 5.0", "switch to", "50", "EOF",
+                                          "break-done", "switch from", "switch to", "124", "EOF", "switch from", "EOL"));
+    for (auto [frame, time] : {std::pair{125, 5.0}, {126, 5.0}, {175, 6.96}, {176, 7.04}, {299, 11.96}})
+        EXPECT_NEAR(times[frame], time, 1e-4) << frame;
+    while (StateOf(film) != eZS_Closed) std::this_thread::yield();
+}
+
+TEST(BreaksPlay, EachPlaysOnceAPassWhereverItLies) {
+    const struct {
+        std::vector<double> times;    // of films from 100, 110, ... on; with 1000 added, of a command
+        const char* runs;
+    } cases[] = {
+        {{0}, "100-104 10-29"},
+        {{0, 0}, "100-104 110-114 10-29"},
+        {{0.02}, "10 100-104 11-29"},
+        {{0.4, 0.4, 0.42}, "10-20 100-104 110-114 120-124 21-29"},
+        {{0.4, 0.48}, "10-20 100-104 21-22 110-114 23-29"},
+        {{0.78}, "10-29 100-104"},
+        {{5, 5}, "10-29 100-104 110-114"},
+        {{1000, 0, 1000}, "110-114 10-29"},
+        {{0.4, 1000.4, 0.4}, "10-20 100-104 120-124 21-29"},
+        {{1005, 5, 1005}, "10-29 110-114"},
+    };
+    for (auto& c : cases) {
+        for (const int items : {1, 2, 3}) {    // it follows itself, the item that it was next to, or one that was closed
+            SCOPED_TRACE(std::string(c.runs) + " of " + std::to_string(items));
+            OnePass list;
+            list.Set("loop", "true");
+            list.Set("active_frc", items == 2 ? "1" : "0");
+            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
+            int commands = 0;
+            for (int first = 100; double time : c.times) {
+                time < 1000 ? AddFilm(item, time, first) : AddCommand(item, time - 1000, "mute", "true");
+                commands += time >= 1000;
+                first += 10;
+            }
+            std::string pass = c.runs;
+            for (int i = 1; i < items; ++i) list.Add(LongFilm(), Pictures(200, 201)), pass += " 200-201";
+            int ends = 0;
+            list.listener->onEvent = [&](const std::string& event) {
+                ends += (event == "EOF") - (event == "break-done");
+            };
+            list.listener->onFrame = [&](const Record::Entry&) {
+                if (ends == items) list.Set("loop", "false");
+            };
+            EXPECT_EQ(list.Play(), pass + " " + pass);
+            EXPECT_EQ(list.Count("mute true"), 2 * commands);
+            list.Close();
+        }
+    }
+}
+
+TEST(BreaksPlay, KeepEverySample) {
+    const std::string film = MakeClip({.name = "pcm.mov", .frames = 60, .rate = 30000, .rateDivisor = 1001, .sound = "-c:a pcm_s16le"});
+    auto soundOf = [&](bool withBreaks) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(film);
+        for (double time : {0.03, 1.02})    // in its beeps
+            if (withBreaks) AddFilm(item, time, 100);
+        std::string sound;
+        list.Watch([&](IZFrame* frame) {
+            int32_t size = 0;
+            uint8_t* samples = nullptr;
+            frame->FrameAudioGetBytes(&size, &samples);
+            if (NumberOf(frame) < 100) sound.append(reinterpret_cast<char*>(samples), size);
+        });
+        list.Play();
+        list.Close();
+        return sound;
+    };
+    const std::string whole = soundOf(false);
+    EXPECT_GT(whole.size(), 300'000u);
+    EXPECT_TRUE(soundOf(true) == whole);
+}
+
+TEST(BreaksPlay, MayBeListsAndLieInLists) {
+    OnePass list;
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    ComPtr<IZItem> inner, block;
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 9)), nullptr, inner.Put());
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 29)));
+    AddFilm(inner, 0.2, 100);
+    ASSERT_EQ(nested.As<IZBreaks>()->BreaksAdd(0.8, nullptr, nullptr, u"playlist", block.Put()), S_OK);
+    for (int first : {110, 120})
+        block.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(first, first + 4)));
+    nested.As<IZBreaks>()->BreaksAdd(0.98, block.Get(), nullptr, nullptr, nullptr);
+    list.Add(LongFilm(), Pictures(200, 201));
+    EXPECT_NEAR(list.Duration(), 1.88, 1e-6);
+    EXPECT_EQ(list.Play(), "0-5 100-104 6-9 20-25 110-114 120-124 26-29 110-114 120-124 200-201");
+}
+
+TEST(BreaksPlay, PositionsLeadIntoThemAndOutOfThem) {
+    const struct {
+        int picture, item;
+        double time;
+        const char* runs;
+    } cases[] = {
+        {201, 1, 0.08, "200-201 102-104 0-10 110-114 11-19 120-124"},    // from another item
+        {201, 1, 0.68, "200-201 112-114 11-19 120-124"},
+        {201, 1, 1.0, "200-201 15-19 120-124"},
+        {201, 1, 1.28, "200-201 122-124"},
+        {3, 1, 0.68, "200-202 100-104 0-3 112-114 11-19 120-124"},    // from the item itself
+        {3, 1, 1.28, "200-202 100-104 0-3 122-124"},
+        {13, 1, 0.52, "200-202 100-104 0-10 110-114 11-13 8-10 110-114 11-19 120-124"},
+        {13, 1, 0, "200-202 100-104 0-10 110-114 11-13 100-104 0-10 110-114 11-19 120-124"},
+        {111, 1, 0.72, "200-202 100-104 0-10 110-111 113-114 11-19 120-124"},    // from a break
+        {111, 1, 1.0, "200-202 100-104 0-10 110-111 15-19 120-124"},
+        {111, 1, 0.08, "200-202 100-104 0-10 110-111 102-104 0-10 110-114 11-19 120-124"},
+        {102, 1, 0, "200-202 100-102 100-104 0-10 110-114 11-19 120-124"},
+        {122, 1, 1.08, "200-202 100-104 0-10 110-114 11-19 120-122 17-19 120-124"},
+        {111, 0, 0.04, "200-202 100-104 0-10 110-111 201-202 100-104 0-10 110-114 11-19 120-124"},
+    };
+    for (auto& c : cases) {
+        for (const bool stops : {false, true}) {
+            OnePass list;
+            list.Add(LongFilm(), Pictures(200, 202));
+            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+            for (int first = 100; double time : {0.0, 0.4, 5.0}) AddFilm(item, time, std::exchange(first, first + 10));
+            AtPicture(list, c.picture, [&] {
+                if (stops) list.file->FilePlayStop(0);
+                EXPECT_EQ(list.playlist->PlaylistPosSet(c.item, c.time, 0), S_OK);
+                double time = -1;
+                list.playlist->PlaylistPosGet(nullptr, nullptr, &time, nullptr);
+                EXPECT_NEAR(time, c.time, 1e-4);
+                if (stops) list.Start();
+            });
+            EXPECT_EQ(list.Play(), c.runs) << stops;
+        }
+    }
+}
+
+TEST(BreaksPlay, AStartGoesOnInTheBreakThatWasStopped) {
+    OnePass list;
+    AddFilm(list.Add(LongFilm(), Pictures(0, 19)), 0.4, 100);
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 102 && list.Count("stop 0.000") == 0) list.file->FilePlayStop(0);
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("stop 0.000");
+    EXPECT_EQ(list.State(), eZS_Stopped);
+    EXPECT_EQ(list.Play(), "0-10 100-104 11-19");
+    EXPECT_EQ(list.Count("break-start 0.4"), 1);
+}
+
+TEST(BreaksPlay, AStopBreakStopsOnce) {
+    const struct {
+        double time;
+        const char *before, *runs;
+    } cases[] = {{0, "", "100-104 10-29 200-201"},
+                 {0.4, "10-20", "10-20 100-104 21-29 200-201"},
+                 {5, "10-29", "10-29 100-104 200-201"}};
+    for (auto& c : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
+        list.Add(LongFilm(), Pictures(200, 201));
+        AddCommand(item, c.time, "stop");
+        AddFilm(item, c.time, 100);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("stop 0.000");
+        EXPECT_EQ(list.Runs(), c.before);
+        EXPECT_EQ(list.Play(), c.runs);
+        EXPECT_EQ(list.Count("stop 0.000"), 1);
+    }
+}
+
+TEST(BreaksPlay, ACommandMayMoveTheList) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+    AddFilm(item, 0.2, 100);
+    AddCommand(item, 0.2, "seek", "0.8");
+    AddFilm(item, 0.2, 110);
+    AddFilm(item, 0.6, 120);
+    AddCommand(item, 1, "mute", "true", item.Get());
+    EXPECT_EQ(list.Play(), "0-5 100-104 20-29");
+    EXPECT_EQ(list.Count("break-command 1.0"), 1);
+    EXPECT_EQ(list.Count("break-command error-execute"), 0);
+}
+
+TEST(BreaksPlay, OneThatFailsIsToldAndPassedOver) {
+    const std::string path = MakeFile("going.mp4", ReadWholeFile(LongFilm()));
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+    for (double time : {0.0, 0.2, 0.4, 5.0}) item.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(path), nullptr, nullptr);
+    std::remove(path.c_str());
+    AddFilm(item, 0.4, 100);
+    ComPtr<IZItem> deaf;    // a target that takes no commands
+    list.playlist->PlaylistCommandAdd(u"mute", nullptr, nullptr, nullptr, deaf.Put());
+    AddCommand(item, 0.6, "pause", "", deaf.Get());
+    EXPECT_EQ(list.Play(), "0-10 100-104 11-19");
+    EXPECT_EQ(list.Count("break-start error-start"), 4);
+    EXPECT_EQ(list.Count("break-command error-execute"), 1);
+}
+
+TEST(BreaksPlay, APauseAtTheItemsEndComesBehindItsLastBreak) {
+    for (const bool byCommand : {false, true}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+        AddFilm(item, 5, 100);
+        if (byCommand)
+            list.playlist->PlaylistCommandAdd(u"pause_last", u"0.2");
+        else
+            item.As<IZProps>()->PropsSet(u"pause_out", u"0.2");
+        list.Add(LongFilm(), Pictures(200, 201));
+        EXPECT_THAT(list.Play(), testing::MatchesRegex("0-9 100-104( 104)* 200-201"));
+        EXPECT_EQ(list.Count("break-done"), 1);
+        const auto held = list.FramesFrom("pause 0.200", "start pause-done");
+        EXPECT_THAT(held, testing::AllOf(testing::SizeIs(5), testing::Each(testing::Field(&Record::Entry::number, 104))));
+    }
+}
+
+TEST(BreaksPlay, BackwardsTheyPlayInTheOppositeOrder) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
+    for (int first = 100; double time : {0.0, 0.4, 0.4, 5.0}) AddFilm(item, time, std::exchange(first, first + 10));
+    list.file->FileRateSet(-1);
+    EXPECT_EQ(list.Play(), "134-130 29-21 124-120 114-110 20-10 104-100");
+}
+
+TEST(BreaksPlay, TheListMayChangeInTheirEvents) {
+    const struct {
+        const char* event;
+        std::function<void(OnePass&, IZBreaks*)> act;
+        const char* runs;
+    } cases[] = {
+        {"break-start 0.2", [](OnePass&, IZBreaks* breaks) { breaks->BreaksRemoveByIndex(0, 0); }, "0-9 200-201"},
+        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistPosSet(1, 0, 0); }, "0-5 200-201"},
+        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); }, "0-5 200-201"},
+        {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); }, "0-5 100-104 200-201"},
+        {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, -1); }, "0-5 100-104"},
+        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5"},
+        {"break-done", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5 100-104"},
+    };
+    for (auto& c : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9)), film = AddFilm(item, 0.2, 100);
+        list.Add(LongFilm(), Pictures(200, 201));
+        std::promise<void> isDone;
+        list.listener->onEvent = [&](const std::string& event) {
+            if (event != c.event) return;
+            c.act(list, item.As<IZBreaks>().Get());
+            isDone.set_value();
+        };
+        EXPECT_EQ(list.Play(), c.runs) << c.event;
+        isDone.get_future().wait();
+        while (StateOf(film) != eZS_Closed) std::this_thread::yield();
+    }
+}
+
+TEST(BreaksPlay, WithTransitionsEachStillPlaysInEveryPass) {
+    OnePass list;
+    list.Set("loop", "true");
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 39));
+    for (int first = 100; double time : {0.0, 0.6, 0.6, 5.0}) {
+        const ComPtr<IZProps> props = AddFilm(item, time, std::exchange(first, first + 20), 10).As<IZProps>();
+        for (const std::string side : {"transition_in", "transition_out"}) {
+            props->PropsSet(BStr(side + "::type"), u"fade");
+            props->PropsSet(BStr(side + "::time"), u"0.12");
+        }
+    }
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("break-done", 8);
+    list.Close();
+    std::vector<int> seen;    // one picture from the unmixed middle of each stretch
+    for (const Record::Entry& frame : list.record.Frames())
+        if (std::ranges::count(std::array{107, 9, 127, 147, 33, 167}, frame.number)) seen.push_back(frame.number);
+    EXPECT_THAT(seen, ElementsAre(107, 9, 127, 147, 33, 167, 107, 9, 127, 147, 33, 167));
+}
+
+TEST(BreaksPlay, TheNextOneIsOpenBeforeItsTurn) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm()), next = list.Add(LongFilm());
+    const ComPtr<IZItem> later = AddFilm(item, 8, 100), ofNext = AddFilm(next, 0, 100);
+    ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+    while (StateOf(later) != eZS_Running || StateOf(ofNext) != eZS_Running) std::this_thread::yield();
+    const ComPtr<IZItem> sooner = AddFilm(item, 4, 110);
+    while (StateOf(sooner) != eZS_Running || StateOf(later) != eZS_Closed) std::this_thread::yield();
+    list.Close();
+    for (const ComPtr<IZItem>& film : {sooner, ofNext})
+        while (StateOf(film) != eZS_Closed) std::this_thread::yield();
+}

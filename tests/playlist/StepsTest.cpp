@@ -1,0 +1,260 @@
+// The list does one step at a time, whoever asks; and items that share, borrow or copy their objects.
+#include <arpa/inet.h>
+#include <unistd.h>
+
+#include <barrier>
+#include <future>
+#include <thread>
+
+#include "tests/playlist/PictureRuns.h"
+
+using namespace nolvaret;
+
+namespace {
+
+void AtOnce(const std::function<void()>& one, const std::function<void()>& other) {
+    std::barrier both(2);
+    std::jthread thread([&] {
+        both.arrive_and_wait();
+        other();
+    });
+    both.arrive_and_wait();
+    one();
+}
+
+bool IsOnAir(const ComPtr<IZItem>& item) {
+    return ResolveInnerObject(item.Get()).As<IZPacker_I>()->PackerReceiverGet_I(nullptr, nullptr) == S_OK;
+}
+
+ComPtr<IZItem> AddObject(IZPlaylist* list, IUnknown* object, const char16_t* params = nullptr) {
+    ComPtr<IZItem> item;
+    EXPECT_EQ(list->PlaylistAdd(object, nullptr, params, nullptr, item.Put()), S_OK);
+    return item;
+}
+
+// Takes connections into its queue, and never answers.
+struct SilentServer {
+    SilentServer() {
+        socklen_t size = sizeof address;
+        EXPECT_EQ(bind(socket, reinterpret_cast<sockaddr*>(&address), size), 0);
+        EXPECT_EQ(listen(socket, 16), 0);
+        getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+    }
+    ~SilentServer() { close(socket); }
+    std::string Url() const { return "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/a.ts"; }
+
+    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+};
+
+}    // namespace
+
+TEST(PlaylistSteps, StartsAndStopsOfTwoThreadsAreWhole) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.listener->takesFrames = false;
+    const ComPtr<IZItem> item = list.Add("red");
+    auto start = [&] { list.Start(); };
+    auto stop = [&] { list.file->FilePlayStop(0); };
+    for (int round = 0; round < 100; ++round) {
+        list.record.Forget();
+        AtOnce(start, start);
+        ASSERT_EQ(list.Count("start"), 1);
+        stop();
+        AtOnce(start, stop);
+        ASSERT_EQ(IsOnAir(item), list.State() == eZS_Running);
+        stop();
+    }
+}
+
+TEST(PlaylistSteps, ASeekDuringAnEndWins) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(LongFilm(), Pictures(20, 24));
+    list.listener->onEvent = [&](const std::string& event) {
+        if (event == "EOF" && list.Count("EOF") == 1)
+            std::async(std::launch::async, [&] { list.playlist->PlaylistPosSet(0, 0.2, 0); }).get();
+    };
+    EXPECT_EQ(list.Play(), "0-9 5-9 20-24");
+}
+
+// Its end is on the way, and waits for the last picture to be shown.
+TEST(PlaylistSteps, AnEndThatAStopOvertakesComesAgain) {
+    OnePass list;
+    list.Set("active_frc", "1");
+    Z_VID_PROPS format{};
+    format.eVideoFormat = eZVF_PAL;
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    list.Add(LongFilm(), Pictures(0, 4));
+    list.Add(LongFilm(), Pictures(20, 24));
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number != 4 || list.Count("stop 0.000") > 0) return;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));    // only makes that order likely
+        list.file->FilePlayStop(0);
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("stop 0.000");
+    EXPECT_THAT(list.Play(), testing::EndsWith("4 20-24"));
+}
+
+TEST(PlaylistSteps, WithoutTheRewindAStartAtTheEndEndsAgain) {
+    for (const char* range : {"out=0.2", "in=9.8"}) {
+        OnePass list;
+        list.Set("object::playlist.eol_rewind", "false");
+        list.Add(LongFilm(), range);
+        list.Play();
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL", 2);
+    }
+}
+
+TEST(PlaylistSteps, StartingACommandItemExecutesIt) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    ComPtr<IZItem> command;
+    list.playlist->PlaylistCommandAdd(u"mute", u"true", nullptr, nullptr, command.Put());
+    list.Add(LongFilm(), Pictures(20, 24));
+    ASSERT_EQ(command->FilePlayStart(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Count("mute true"), 1);
+    EXPECT_EQ(list.Runs(), "20-24");
+}
+
+TEST(PlaylistSteps, AnItemWhosePreparationTimedOutIsNotTriedAgainAtItsTurn) {
+    const SilentServer server;
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    list.Add(LongFilm(), Pictures(0, 4));
+    ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+    list.Add(server.Url(), "open_url.max_wait=200");
+    list.Add(LongFilm(), Pictures(20, 24));
+    ASSERT_THAT(list.record.Events(), testing::Contains("openfailed 0x800705B4"));
+    list.record.Forget();
+    EXPECT_THAT(list.Play(), testing::EndsWith("4 20-24"));
+    EXPECT_THAT(list.record.Events(), testing::Each(testing::Not(testing::StartsWith("openfailed"))));
+}
+
+TEST(SharedObjects, EachItemPlaysThemFromTheStart) {
+    OnePass list;
+    const ComPtr<IZItem> first = list.Add(LongFilm(), Pictures(0, 9));
+    const ComPtr<IZItem> second = AddObject(list.playlist.Get(), first.Get());
+    list.Add(LongFilm(), Pictures(50, 54));
+    AddObject(list.playlist.Get(), first.Get());
+    ASSERT_EQ(second->FileInOutSet(0.2, 0.4), S_OK);
+    EXPECT_NEAR(list.Duration(), 0.8, 1e-6);
+    EXPECT_EQ(list.Play(), "5-9 5-9 50-54 5-9");
+
+    BStr saved;    // and so they do by "ref_id"
+    ASSERT_EQ(list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+    OnePass loaded;
+    loaded.Add(saved.Utf8());
+    EXPECT_EQ(loaded.Play(), "5-9 5-9 50-54 5-9");
+}
+
+TEST(SharedObjects, APositionInTheOtherItemCounts) {
+    OnePass list;
+    AddObject(list.playlist.Get(), list.Add(LongFilm(), Pictures(0, 19)).Get());
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 4) std::async(std::launch::async, [&] { list.playlist->PlaylistPosSet(1, 0.6, 0); }).get();
+    };
+    EXPECT_EQ(list.Play(), "0-4 15-19");
+}
+
+TEST(SharedObjects, AClientsOwnPlaysInEveryPassAndIsLetGoWithItsItem) {
+    TestFile own;
+    own.Load(LongFilm(), Pictures(50, 54));
+    OnePass list;
+    list.Set("loop", "true");
+    list.Add(LongFilm(), Pictures(0, 4));
+    list.Add(LongFilm(), Pictures(20, 24));
+    const ComPtr<IZItem> item = AddObject(list.playlist.Get(), own.object.Get(), u"external_object=true");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF", 6);
+    list.Close();
+    EXPECT_THAT(list.Runs(), testing::StartsWith("0-4 20-24 50-54 0-4 20-24 50-54"));
+    EXPECT_FALSE(ResolveInnerObject(item.Get()));
+    EXPECT_GT(own.State(), eZS_Closed);
+}
+
+TEST(NestedPlaylist, EmptiedOnAirItLetsTheOuterListGoOn) {
+    for (const bool byName : {false, true}) {
+        OnePass list;
+        const ComPtr<IZItem> nested = list.Add("", "playlist");    // empty, and filled through its item
+        ASSERT_EQ(nested.As<IZPlaylist>()->PlaylistAdd(nullptr, u"red"), S_OK);
+        list.Add(LongFilm(), Pictures(20, 24));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(3);
+        EXPECT_EQ(byName ? nested->FileNameSet(u"green", nullptr) : nested.As<IZPlaylist>()->PlaylistRemoveByIndex(0, -1),
+                  S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), "20-24");
+    }
+}
+
+TEST(NestedPlaylist, CannotComeToHoldItself) {
+    TestList list;
+    const ComPtr<IZItem> item = list.Add("red"), nested = list.Add("green", "playlist");
+    ComPtr<IZItem> inBreak;
+    ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(1, nullptr, u"blue", u"playlist", inBreak.Put()), S_OK);
+    for (const ComPtr<IZPlaylist>& into : {list.playlist, nested.As<IZPlaylist>(), inBreak.As<IZPlaylist>()})
+        EXPECT_EQ(into->PlaylistAdd(list.playlist.Get(), nullptr), E_INVALIDARG);
+    EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(1, list.playlist.Get(), nullptr, nullptr, nullptr), E_INVALIDARG);
+    EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(1, item.Get(), nullptr, nullptr, nullptr), E_INVALIDARG);
+    EXPECT_EQ(list.playlist->PlaylistBackgroundSet(list.playlist.Get(), u"itself", nullptr, nullptr), E_INVALIDARG);
+    EXPECT_EQ(list.playlist->PlaylistAdd(list.playlist.Get(), nullptr, u"copy"), S_OK);
+}
+
+TEST(PlaylistItem, ACopyIsOfItsPatternsKind) {
+    OnePass from, list;
+    ComPtr<IZItem> command;
+    from.playlist->PlaylistCommandAdd(u"mute", u"true", nullptr, nullptr, command.Put());
+    const ComPtr<IZItem> nested = from.Add("", "playlist");
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 24)));
+    const ComPtr<IZItem> film = from.Add(LongFilm(), Pictures(0, 4));
+    for (const ComPtr<IZItem>& pattern : {film, command, nested}) {
+        eZItemType wanted = eZPIT_Live, type = eZPIT_Live;
+        pattern->ItemTypeGet(&wanted);
+        AddObject(list.playlist.Get(), pattern.Get(), u"copy")->ItemTypeGet(&type);
+        EXPECT_EQ(type, wanted);
+    }
+    from.Close();
+    EXPECT_EQ(list.Play(), "0-4 20-24");
+    EXPECT_EQ(list.Count("mute true"), 1);
+}
+
+TEST(PlaylistItem, ItsPluginsAreThoseOfItsObject) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 4));
+    int frames = 0;
+    const auto plugin = ComPtr<IZPlugin>::Attach(new FrameWatcher([&](IZFrame*) { ++frames; }));
+    ASSERT_EQ(item.As<IZPlugins>()->PluginsAdd(plugin.Get()), S_OK);
+    ComPtr<IZItem> command;
+    list.playlist->PlaylistCommandAdd(u"mute", nullptr, nullptr, nullptr, command.Put());
+    EXPECT_EQ(command.As<IZPlugins>()->PluginsAdd(plugin.Get()), E_NOINTERFACE);
+
+    item.As<IZProps>()->PropsSet(u"plugins.internal", u"true");
+    int32_t count = -1;
+    EXPECT_EQ(item.As<IZPlugins>()->PluginsGetCount(&count), S_OK);
+    EXPECT_EQ(count, 0);
+    list.Play();
+    list.Close();
+    EXPECT_GE(frames, 5);
+}
+
+TEST(PlaylistObject, TakesAFileWithBracketsInItsName) {
+    OnePass list;
+    list.Add(MakeFile("take <1>.mp4", ReadWholeFile(LongFilm())), Pictures(0, 4));
+    EXPECT_EQ(list.Play(), "0-4");
+}
+
+TEST(PlaylistObject, GrabsThePictureThatPlaysAtThatTime) {
+    OnePass list;
+    list.Add("red", "out=1");
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(25, 74));
+    item.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(LongFilm()), BStr(Pictures(200, 224)), nullptr);
+    for (auto [seconds, number] : {std::pair{1.0, 25}, {1.4, 35}, {2.4, 210}, {3.4, 60}}) {
+        ComPtr<IZFrame> frame;
+        ASSERT_EQ(list.file->FileFrameGet(seconds, 0, frame.Put()), S_OK);
+        EXPECT_EQ(NumberOf(frame.Get()), number) << seconds;
+    }
+}
