@@ -107,7 +107,7 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
     Hold hold(lock_);
     range_ = range;
     std::vector<Entry> moved;
-    for (size_t i = 0; Entry& entry : entries_) {
+    for (size_t i = 0; Entry & entry : entries_) {
         if (i < lengths.size() && lengths[i].item == entry.item) {    // else it has just changed, and is told again
             entry.duration = lengths[i].duration;
             entry.hasClockTime = lengths[i].hasClockTime;
@@ -224,7 +224,8 @@ BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward
     // Backwards too the breaks at the in point lie before its frame.
     if (!forward && !isLast) window.reach = std::max(window.reach, range_.in + kSameTime);
     progress.isDue = Find(window, forward) != nullptr;
-    if (!progress.isDue) window.cursor = forward ? std::max(window.cursor, window.reach) : std::min(window.cursor, window.reach);
+    if (!progress.isDue)
+        window.cursor = forward ? std::max(window.cursor, window.reach) : std::min(window.cursor, window.reach);
     window_ = window;
     expected_ = start;
     forward_ = forward;

@@ -127,7 +127,7 @@ private:
     Range range_ GUARDED_BY(lock_);
     int64_t duration_ GUARDED_BY(lock_) = 0;
 
-    std::optional<Window> window_ GUARDED_BY(lock_);     // none: at the start of a pass
+    std::optional<Window> window_ GUARDED_BY(lock_);       // none: at the start of a pass
     std::optional<int64_t> expected_ GUARDED_BY(lock_);    // about where the next frame lies
     bool forward_ GUARDED_BY(lock_) = true;                // as of the last frame or position
     bool isOver_ GUARDED_BY(lock_) = false;

@@ -141,8 +141,8 @@ public:
     void SetTimedOut(bool timedOut) { timedOut_ = timedOut; }
     bool TakeTimedOut() { return timedOut_.exchange(false); }
 
-    // What plays in place of this item: its playing break, if any. For a command that is the item which went on when the
-    // command was reached, else the command itself.
+    // What plays in place of this item: its playing break, if any. For a command that is the item which went on when
+    // the command was reached, else the command itself.
     ComPtr<CCoZItem> GetActiveItem();
     // Empty: ends that, also in the item that a command stands for. False: the break has been removed, and none plays.
     bool SetActive(ComPtr<CCoZItem> item);
@@ -151,7 +151,8 @@ public:
     // ---- Time, in 100 ns ----
     int64_t Position() const;        // in the inner object, as of the last frame or position
     int64_t PlayPosition() const;    // the same from the in point on, with the breaks before it
-    // The time of a frame, of the playing break if there is one, as one in the list. `store`: it is also where the item is now.
+    // The time of a frame, of the playing break if there is one, as one in the list. `store`: it is also where the item
+    // is now.
     int64_t ItemTimeWithBreaks(int64_t position, bool store);
     int64_t GetBreakPosition(int64_t position) override;
     // For a frame of a live source: see LiveItemTime.

@@ -68,7 +68,7 @@ public:
     // and isn't kept open for that.
     void PlaylistItemDeactivate(const ItemList::Item& item, bool hasLeft = false);
     void BreakItemDeactivate(const ItemList::Item& item, bool hasLeft = false);    // no option keeps a break open
-    void DeactivateLater(const ItemList::Item& item);    // on another thread
+    void DeactivateLater(const ItemList::Item& item);                              // on another thread
     // In any case, and at once. Waits for the threads that deliver its frames.
     HRESULT CloseItem(const ItemList::Item& item, bool full = false);
 

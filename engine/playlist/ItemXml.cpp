@@ -140,7 +140,8 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
 HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
     HRESULT hr = IsCommand() ? LoadCommand(WithoutPlace(element)) : LoadInner(WithoutPlace(element), params, keepInner);
     if (FAILED(hr)) return hr;
-    if (const XMLNodePtr breaks = XMLParse::GetNode(element, kBreaks); breaks && !IsCommand()) LoadBreaksFromXml(breaks, params);
+    if (const XMLNodePtr breaks = XMLParse::GetNode(element, kBreaks); breaks && !IsCommand())
+        LoadBreaksFromXml(breaks, params);
     startTime_.Load(element);
     UpdateRange();
     return hr;

@@ -102,7 +102,8 @@ void ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr
     SharedObjects shared;
     int32_t place = index ? *index : -1;
     for (const XMLNodePtr& element : isAlone ? std::vector{document} : document->GetChildren()) {
-        const Item item = LoadItemObject(element, isAlone ? *kind : element->GetName(), params, list_.owner.Identity(), &shared);
+        const Item item =
+            LoadItemObject(element, isAlone ? *kind : element->GetName(), params, list_.owner.Identity(), &shared);
         int32_t added = place;
         if (!item || FAILED(list_.editor.PlaylistAdd_I(item, &added))) continue;
         if (place >= 0) place = added + 1;    // a negative one counts from the end, which moves along

@@ -242,7 +242,8 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
 
 HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
     const std::string path = ToUtf8(order.path);
-    if (!path.empty() && HoldsObject(ResolveInnerObject(order.object).Get(), list_.owner.Identity())) return E_INVALIDARG;
+    if (!path.empty() && HoldsObject(ResolveInnerObject(order.object).Get(), list_.owner.Identity()))
+        return E_INVALIDARG;
     Item item;
     if (!path.empty())
         if (HRESULT hr = CreateItemObject(order, Opening::Playing, nullptr, &item); FAILED(hr)) return hr;

@@ -153,8 +153,8 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     using When = ItemStarter::When;
     BreakList::Place place = list_.breaks.FindPlace(target, where.seconds > 0 ? where.seconds : -1);
     const From from = place.inItem > 0 ? From::Position : From::Start;
-    const StartedItem started =
-        list_.starter.StartItem_I(target, from, ToSeconds(place.inItem), where.wraps, where.inTurn ? When::InTurn : When::Now);
+    const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(place.inItem), where.wraps,
+                                                          where.inTurn ? When::InTurn : When::Now);
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
 
     if (started.Get() != target) place = {.isStart = true, .inItem = place.inItem};

@@ -35,6 +35,9 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         if (HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart(); FAILED(hr)) return hr;
 
     RewindAfterEnd();
+    // An object tells its end once: it shows its last picture again, so that the list moves on from there.
+    if (const Item last = list_.items.Current(); std::exchange(hasEnded_, false) && last)
+        last->ItemFilePosSet(ToSeconds(last->Position()));
     SetRunState(pauseSeconds);
     HRESULT hr = PlaylistStart();
     if (hr == S_OK) list_.owner.FireListEvent(list_.owner.ListName(), "start", {}, list_.owner.Identity());
@@ -98,6 +101,7 @@ HRESULT PlayControl::MoveOnAfterPause() {
 }
 
 void PlayControl::ListEnded(IUnknown* source) {
+    hasEnded_ = true;
     rewinds_ = list_.owner.Tree().Get("object::playlist.eol_rewind", false);
     PassEndUp(source);
     list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity());
@@ -157,7 +161,8 @@ HRESULT PlayControl::PlaylistStop() {
 
     const Item leaving = GetActiveItemRef(current);
     const bool staysInBreak = current && current->IsItemOpen();    // the next start goes on in it
-    const HRESULT hr = list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);
+    const HRESULT hr =
+        list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);
     if (hr == S_FALSE) return S_OK;    // somebody who heard of it has started the list again
     if (!background) {
         if (leaving) PassEndUp(leaving->InnerObject().Get());

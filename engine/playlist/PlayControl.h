@@ -27,7 +27,7 @@ public:
     void PauseAtEnd(double pauseSeconds);
     void ForgetPendingNext() { pendingNext_ = false; }
     // A position says where the list goes on.
-    void PlaceChosen() { pendingNext_ = rewinds_ = false; }
+    void PlaceChosen() { pendingNext_ = rewinds_ = hasEnded_ = false; }
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart();
@@ -49,7 +49,8 @@ private:
 
     PlaylistParts& list_;
     bool pendingNext_ = false;
-    bool rewinds_ = false;    // the list has ended and isn't back at its start yet
+    bool hasEnded_ = false;    // and has been given no position since
+    bool rewinds_ = false;     // it is to go back to its start
 };
 
 }    // namespace nolvaret

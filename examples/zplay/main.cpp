@@ -39,7 +39,8 @@ void AddItems(IZPlaylist* playlist, const Options& options) {
         const BStr path(item.path), params(item.params);
         ComPtr<IZItem> added;
         if (item.breakTime) {
-            Check(breaks ? breaks->BreaksAdd(*item.breakTime, nullptr, path, params, added.Put()) : Z_E_EMPTY, item.path);
+            Check(breaks ? breaks->BreaksAdd(*item.breakTime, nullptr, path, params, added.Put()) : Z_E_EMPTY,
+                  item.path);
         } else {
             Check(playlist->PlaylistAdd(nullptr, path, params, nullptr, added.Put()), item.path);
             breaks = added.As<IZBreaks>();    // none after a saved list without items

@@ -70,8 +70,8 @@ TEST(Breaks, TheirTimesCountInTheItemsRange) {
         const char *range, *relative;
         double time, position;
     } cases[] = {
-        {"in=2 out=6", "true", 0, 0},   {"in=2 out=6", "true", -1, 3},  {"in=2 out=6", "true", 15, 4},
-        {"in=2 out=6", "true", -15, 0}, {"in=2 out=6", "false", 3, 1},  {"in=2 out=6", "false", -5, 3},
+        {"in=2 out=6", "true", 0, 0},   {"in=2 out=6", "true", -1, 3}, {"in=2 out=6", "true", 15, 4},
+        {"in=2 out=6", "true", -15, 0}, {"in=2 out=6", "false", 3, 1}, {"in=2 out=6", "false", -5, 3},
         {"out=-5", "true", -1, 4},      {"in=2", "true", 1e300, 8},
     };
     for (auto& c : cases) {
@@ -79,7 +79,8 @@ TEST(Breaks, TheirTimesCountInTheItemsRange) {
         const ComPtr<IZItem> item = list.Add(LongFilm(), c.range);
         item.As<IZProps>()->PropsSet(u"relative-breaks", BStr(c.relative));
         AddCommand(item, c.time, "mute");
-        EXPECT_THAT(PlayPositions(item), ElementsAre(testing::DoubleNear(c.position, 0.03))) << c.range << " " << c.time;
+        EXPECT_THAT(PlayPositions(item), ElementsAre(testing::DoubleNear(c.position, 0.03)))
+            << c.range << " " << c.time;
     }
 }
 
@@ -149,7 +150,8 @@ TEST(Breaks, ComeBackFromADocument) {
         breaks->BreaksGetByIndex(2, nullptr, nullptr, other.Put());
         EXPECT_EQ(IsSameItem(one.Get(), other.Get()), document == saved);
         EXPECT_THAT(loaded.Play(), testing::MatchesRegex("0-5 100-104 6(-| 6-)20 100-104 21-29"));
-        EXPECT_THAT(loaded.record.Events(), testing::IsSupersetOf({"pause 0.2", "start pause-done", "gain gain='-3' track='0'"}));
+        EXPECT_THAT(loaded.record.Events(),
+                    testing::IsSupersetOf({"pause 0.2", "start pause-done", "gain gain='-3' track='0'"}));
         if (document != saved) continue;
         loaded.Close();
         OnePass again;
@@ -200,8 +202,9 @@ TEST(BreaksPlay, ABreakInterruptsItsItem) {
     };
     list.record.Forget();
     EXPECT_EQ(list.Play(), "0-125 0-49 126-249");
-    EXPECT_THAT(list.Story(), ElementsAre("switch from", "switch to", "start", "126", "break-start 5.0", "switch to", "50", "EOF",
-                                          "break-done", "switch from", "switch to", "124", "EOF", "switch from", "EOL"));
+    EXPECT_THAT(list.Story(),
+                ElementsAre("switch from", "switch to", "start", "126", "break-start 5.0", "switch to", "50", "EOF",
+                            "break-done", "switch from", "switch to", "124", "EOF", "switch from", "EOL"));
     for (auto [frame, time] : {std::pair{125, 5.0}, {126, 5.0}, {175, 6.96}, {176, 7.04}, {299, 11.96}})
         EXPECT_NEAR(times[frame], time, 1e-4) << frame;
     while (StateOf(film) != eZS_Closed) std::this_thread::yield();
@@ -224,7 +227,8 @@ TEST(BreaksPlay, EachPlaysOnceAPassWhereverItLies) {
         {{1005, 5, 1005}, "10-29 110-114"},
     };
     for (auto& c : cases) {
-        for (const int items : {1, 2, 3}) {    // it follows itself, the item that it was next to, or one that was closed
+        for (const int items :
+             {1, 2, 3}) {    // it follows itself, the item that it was next to, or one that was closed
             SCOPED_TRACE(std::string(c.runs) + " of " + std::to_string(items));
             OnePass list;
             list.Set("loop", "true");
@@ -253,7 +257,8 @@ TEST(BreaksPlay, EachPlaysOnceAPassWhereverItLies) {
 }
 
 TEST(BreaksPlay, KeepEverySample) {
-    const std::string film = MakeClip({.name = "pcm.mov", .frames = 60, .rate = 30000, .rateDivisor = 1001, .sound = "-c:a pcm_s16le"});
+    const std::string film =
+        MakeClip({.name = "pcm.mov", .frames = 60, .rate = 30000, .rateDivisor = 1001, .sound = "-c:a pcm_s16le"});
     auto soundOf = [&](bool withBreaks) {
         OnePass list;
         const ComPtr<IZItem> item = list.Add(film);
@@ -382,7 +387,8 @@ TEST(BreaksPlay, OneThatFailsIsToldAndPassedOver) {
     const std::string path = MakeFile("going.mp4", ReadWholeFile(LongFilm()));
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
-    for (double time : {0.0, 0.2, 0.4, 5.0}) item.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(path), nullptr, nullptr);
+    for (double time : {0.0, 0.2, 0.4, 5.0})
+        item.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(path), nullptr, nullptr);
     std::remove(path.c_str());
     AddFilm(item, 0.4, 100);
     ComPtr<IZItem> deaf;    // a target that takes no commands
@@ -406,7 +412,8 @@ TEST(BreaksPlay, APauseAtTheItemsEndComesBehindItsLastBreak) {
         EXPECT_THAT(list.Play(), testing::MatchesRegex("0-9 100-104( 104)* 200-201"));
         EXPECT_EQ(list.Count("break-done"), 1);
         const auto held = list.FramesFrom("pause 0.200", "start pause-done");
-        EXPECT_THAT(held, testing::AllOf(testing::SizeIs(5), testing::Each(testing::Field(&Record::Entry::number, 104))));
+        EXPECT_THAT(held,
+                    testing::AllOf(testing::SizeIs(5), testing::Each(testing::Field(&Record::Entry::number, 104))));
     }
 }
 
@@ -426,8 +433,10 @@ TEST(BreaksPlay, TheListMayChangeInTheirEvents) {
     } cases[] = {
         {"break-start 0.2", [](OnePass&, IZBreaks* breaks) { breaks->BreaksRemoveByIndex(0, 0); }, "0-9 200-201"},
         {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistPosSet(1, 0, 0); }, "0-5 200-201"},
-        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); }, "0-5 200-201"},
-        {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); }, "0-5 100-104 200-201"},
+        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); },
+         "0-5 200-201"},
+        {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); },
+         "0-5 100-104 200-201"},
         {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, -1); }, "0-5 100-104"},
         {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5"},
         {"break-done", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5 100-104"},

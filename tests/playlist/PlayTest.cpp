@@ -166,7 +166,8 @@ TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
     std::remove(path.c_str());
     // What the list does when all this is over may still be told.
     auto told = std::make_shared<std::atomic<int>>(0);
-    list.listener->onEvent = [told, client = std::this_thread::get_id(), link = QueryFor<IZLink_I>(list.object.Get())](const std::string& event) {
+    list.listener->onEvent = [told, client = std::this_thread::get_id(),
+                              link = QueryFor<IZLink_I>(list.object.Get())](const std::string& event) {
         if (!event.starts_with("openfailed")) return;
         EXPECT_EQ(event, "openfailed 0x80070002");
         std::async(std::launch::async, [&] {

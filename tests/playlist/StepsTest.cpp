@@ -184,8 +184,9 @@ TEST(NestedPlaylist, EmptiedOnAirItLetsTheOuterListGoOn) {
         list.Add(LongFilm(), Pictures(20, 24));
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(3);
-        EXPECT_EQ(byName ? nested->FileNameSet(u"green", nullptr) : nested.As<IZPlaylist>()->PlaylistRemoveByIndex(0, -1),
-                  S_OK);
+        EXPECT_EQ(
+            byName ? nested->FileNameSet(u"green", nullptr) : nested.As<IZPlaylist>()->PlaylistRemoveByIndex(0, -1),
+            S_OK);
         list.record.WaitForEvent("EOL");
         EXPECT_EQ(list.Runs(), "20-24");
     }
