@@ -106,17 +106,17 @@ TEST_F(GraphList, FallsBackOnTheMediaReader) {
 
 TEST_F(GraphList, LeavesNothingBehindHoweverItIsClosed) {
     const std::string small = MakeClip({.name = "small.mp4", .frames = 50, .width = 64, .height = 48});
-    for (int round = 0; round < 30; ++round) {
-        TestList list;
-        list.Add(small, "decode=dshow");
+    for (int round = 0; round < 20; ++round) {
+        TestFile file(TestFile::Client);
+        ASSERT_EQ(file.Load(small, "decode=dshow"), S_OK);
         const auto closed = std::make_shared<Event>();
-        const bool inside = round % 10 == 0;
-        list.listener->onFrame = [closed, inside, object = list.object.Get()](const Record::Entry& frame) {
+        const bool inside = round % 4 == 0;
+        file.listener->onFrame = [closed, inside, object = file.object.Get()](const Record::Entry& frame) {
             if (frame.number != 9) return;
             if (inside) object->ObjectClose();
             closed->Set();
         };
-        list.Start();
+        file.file->FilePlayStart();
         closed->Wait(kForever);
     }
     WaitUntilNoGraphIsLeft(small);

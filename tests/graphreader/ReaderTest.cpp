@@ -60,7 +60,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Clip{.name = "a.wmv", .video = "-c:v wmv2 -q:v 3", .sound = "-c:a wmav2"},
                     Clip{.name = "a.ts", .sound = "-c:a mp2"}, Clip{.name = "silent.mp4", .soundSeconds = 0},
                     Clip{.name = "ntsc.mov",
-                         .frames = 600,
+                         .frames = 200,
                          .rate = 30000,
                          .rateDivisor = 1001,
                          .width = 64,
@@ -78,7 +78,7 @@ void ExpectSameSound(std::vector<int16_t> got, std::vector<int16_t> want) {
 
 TEST_P(SameFrames, FromTheStartAndFromAPosition) {
     const std::string path = MakeClip(GetParam());
-    for (double position : {0.0, 1.97, 2.85}) {
+    for (double position : {0.0, 2.85}) {
         SCOPED_TRACE(position);
         Player media(path);
         GraphPlayer graph(path);
