@@ -16,6 +16,16 @@ function(nolvaret_folder name)
     set_property(GLOBAL APPEND PROPERTY NOLVARET_FOLDERS ${name})
 endfunction()
 
+# nolvaret_link(PROGRAM [libraries...]): a program with the decoder inside looks for ZServer beside itself, as the module
+# does. Without it there, it would test the fallback.
+function(nolvaret_link program)
+    target_link_libraries(${program} PRIVATE ${ARGN})
+    if(decoder IN_LIST ARGN)
+        add_dependencies(${program} ZServer)
+        file(CREATE_LINK ${PROJECT_BINARY_DIR}/ZServer ${CMAKE_CURRENT_BINARY_DIR}/ZServer SYMBOLIC)
+    endif()
+endfunction()
+
 # nolvaret_test(NAME [libraries...]): all *.cpp of this folder as the program test_NAME; each test is one for ctest.
 function(nolvaret_test name)
     file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
@@ -24,6 +34,6 @@ function(nolvaret_test name)
     endif()
     add_executable(test_${name} ${sources} ${PROJECT_SOURCE_DIR}/tests/OwnSettings.cpp)
     target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR})
-    target_link_libraries(test_${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
+    nolvaret_link(test_${name} ${ARGN} GTest::gmock GTest::gtest_main)
     gtest_discover_tests(test_${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
 endfunction()

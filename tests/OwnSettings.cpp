@@ -1,17 +1,53 @@
-// Linked into every test program: it neither reads nor changes the settings of the user who runs it.
+// Linked into every test program: it neither reads nor changes the settings of the user who runs it. And it fails when a
+// sanitizer has reported in a process that it started: a server has no terminal, and the watch-dog would hide its end.
 #include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <string>
 
 namespace {
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kIsSanitized = true;
+#else
+constexpr bool kIsSanitized = false;
+#endif
+
 const struct OwnSettings {
-    OwnSettings() { setenv("NOLVARET_SETTINGS", (folder / "settings.ini").c_str(), 1); }
+    OwnSettings() {
+        setenv("NOLVARET_SETTINGS", (folder / "settings.ini").c_str(), 1);
+        if (kIsSanitized) CollectReports();
+    }
     ~OwnSettings() {
+        const bool wasReported = kIsSanitized && ShowReports();
         std::error_code ignored;
         std::filesystem::remove_all(folder, ignored);
+        if (wasReported) _exit(EXIT_FAILURE);
     }
+
+    // Our own sanitizer has read its options by now, so these are the children's.
+    void CollectReports() const {
+        std::filesystem::create_directories(folder / "reports");
+        const std::string ours = ":handle_abort=1:log_path=" + (folder / "reports" / "process").string();
+        for (const char* name : {"ASAN_OPTIONS", "UBSAN_OPTIONS", "TSAN_OPTIONS"})
+            setenv(name, ((getenv(name) ? getenv(name) : "") + ours).c_str(), 1);
+    }
+    bool ShowReports() const {
+        bool found = false;
+        std::error_code ignored;
+        for (const auto& report : std::filesystem::directory_iterator(folder / "reports", ignored)) {
+            std::ifstream text(report.path());
+            for (std::string line; std::getline(text, line);) {
+                std::cerr << report.path().filename().string() << ": " << line << '\n';
+                found |= line.find("SUMMARY:") != line.npos || line.find("runtime error:") != line.npos;
+            }
+        }
+        return found;
+    }
+
     const std::filesystem::path folder =
         std::filesystem::temp_directory_path() / ("nolvaret-test-" + std::to_string(getpid()));
 } ownSettings;

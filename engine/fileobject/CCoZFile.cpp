@@ -8,6 +8,7 @@
 #include "audio/ZExtAudioImpl.h"
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayerSetup.h"
+#include "fileobject/WatchDog.h"
 #include "formats/FormatNodes.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
@@ -21,6 +22,7 @@
 #include "proptree/TargetText.h"
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
+#include "readers/ServerLaunch.h"
 
 namespace nolvaret {
 
@@ -60,10 +62,10 @@ const PlayerOption kOptions[] = {
     {"loop", false},
     {"no_breaks", false},
     {"auto_start", false},
-    {"watch_dog.lock_maxtime", 10000},
-    {"watch_dog.check_time", 100},
+    {server_options::kLockMaxTime.path, server_options::kLockMaxTime.declared},
+    {server_options::kCheckTime.path, server_options::kCheckTime.declared},
     {"watch_dog.frameget_maxtime", 5000},
-    {"external_process", true},
+    {server_options::kExternalProcess.path, server_options::kExternalProcess.declared},
     {"eof_stop", false},
     {"open_file.max_wait", 10000},
     {"open_url.max_wait", 10000},
@@ -204,6 +206,7 @@ CCoZFile::CCoZFile(std::optional<int32_t> mode) : grabber_(Tree()) {
     InitFileOutput();
     if (mode) SetInternalReceiver(*mode < 0 ? -1 : 1);
     options_ = std::make_unique<Options>(tree);
+    watchDog_ = std::make_shared<WatchDog>(*this);
     if (!mode) InitStandAlone();
 }
 
@@ -249,10 +252,10 @@ thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
 
 bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
 
-CCoZFile::Turn::Turn(CCoZFile& file, const char* label)
+CCoZFile::Turn::Turn(CCoZFile& file, const char* label, Patience patience)
     : isNested_(file.readers_.TargetLock().GetOwnerThreadId() == gettid()),
       hold_(file.readers_.TargetLock(), LockMode::Write, label,
-            [&file, inside = file.IsInside()] { return inside && file.draining_ > 0; }) {
+            [&, inside = file.IsInside()] { return patience == kOnlyIfFree || (inside && file.draining_ > 0); }) {
     if (hold_ && !isNested_) file.DoWhatWasLeft();
 }
 
@@ -317,6 +320,7 @@ HRESULT CCoZFile::ObjectClose() {
 }
 
 void CCoZFile::ObjectCloseBody() {
+    watchDog_->Stop();
     CloseOutput();
     std::array<ComPtr<IZPacker_I>, 2> readers;
     {
@@ -366,9 +370,12 @@ ComPtr<IUnknown> CCoZFile::GetPropsRedirect(PropsPeer peer) {
 HRESULT CCoZFile::PropsGet(const char16_t* name, BSTR* value) {
     return ComCall([&] {
         const std::string path = ToUtf8(name);
-        // All readers are in this process.
-        if (value && (EqualNoCase(path, "object::zserver_pid") || EqualNoCase(path, "object::zserver_pid.loop")))
-            return *value = BStr("0").Detach(), S_OK;
+        const bool isOther = EqualNoCase(path, "object::zserver_pid.loop");
+        if (value && (isOther || EqualNoCase(path, "object::zserver_pid"))) {
+            const ComPtr<IZPacker_I> reader = isOther ? readers_.Other() : readers_.Current();
+            *value = BStr(std::to_string(GetServerProcessId(reader.Get()))).Detach();
+            return S_OK;
+        }
         if (HRESULT hr = Delay().PropsGet(path, value); hr != PROPS_E_NOT_MINE) return hr;
         if (!value || !EqualNoCase(path, "file::start_timecode")) return IZPropsImpl::PropsGet(name, value);
         BStr own;

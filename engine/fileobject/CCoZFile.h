@@ -76,6 +76,7 @@ private:
     class Turn;
     class Draining;
     class AtEnd;
+    class WatchDog;
 
     struct Options {
         explicit Options(PropertyTree& tree);
@@ -111,7 +112,7 @@ private:
     void DropSideNode(std::string_view name);
     bool TakeSideNode();
     HRESULT SwitchToNext_Int(IUnknown* ended);
-    HRESULT ChangeReader(NextRequest then);
+    HRESULT ChangeReader(NextRequest then, IZPacker_I* successor = nullptr);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate);
     std::string FilePathGet_I() override;
     void FilePathSet_I(std::string path);
@@ -186,6 +187,7 @@ private:
     std::atomic<bool> pausedByRate_{false};
     std::atomic<double> position_{0};      // seconds; of the last frame, or where a client has sent us
     std::atomic<double> pendingIn_{-1};    // where a reader will start that isn't open yet; below 0: none
+    std::atomic<double> interruptedAt_{-1};    // by a break
 
     ZClock durationAge_;    // since a file that still grows was asked for its length
 
@@ -194,6 +196,9 @@ private:
     static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;
+
+    std::atomic<bool> frameProgress_{false};    // set for each frame, cleared by the watch-dog
+    std::shared_ptr<WatchDog> watchDog_;
 };
 
 // The object that plays the item of a list. `mode` as above.

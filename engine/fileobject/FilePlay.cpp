@@ -293,6 +293,7 @@ void CCoZFile::PrepareNextAnew() {
 
 // Takes no lock: an out point must not be missed because another file is being opened.
 CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) {
+    frameProgress_ = true;
     const double start = ToSeconds(time->rtStartTime), stop = ToSeconds(time->rtEndTime);
     const double in = options_->in.Get();
     double out = options_->out.Get();

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "fileobject/FileTurn.h"
+#include "fileobject/WatchDog.h"
 #include "formats/FormatNodes.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
@@ -177,6 +178,7 @@ HRESULT CCoZFile::ChangeTarget(ChangeType type) {
     }
     if (IsQueued(type)) return S_OK;
     // The reader that a break interrupts stays as it is, and goes on after it.
+    if (type == ChangeType::Break) interruptedAt_ = position_.load();
     return ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched);
 }
 
@@ -214,7 +216,9 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     const XMLNodePtr file = Tree().GetPropsNode("file"), before = XMLParse::CreateNode("file");
     MergeNodes(file, before, false, eZUT_Update);
     const bool changes = TakeSideNode();
-    const FileReaders::How how{.openItem = false, .interrupted = afterBreak, .wait = FileReaders::Wait::WhilePlaying};
+    const FileReaders::How how{.openItem = false, .interrupted = afterBreak,
+ .position = afterBreak ? interruptedAt_.load() : -1,    // if its server has died
+.wait = FileReaders::Wait::WhilePlaying};
     const HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how);
     if (SUCCEEDED(hr)) return ChangeReader(NextRequest::Restart);
     if (changes) {
@@ -226,14 +230,17 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     return hr;
 }
 
-// The other reader plays from now on. `then`: what is to be prepared in the place of this one.
-HRESULT CCoZFile::ChangeReader(NextRequest then) {
+// The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next.
+HRESULT CCoZFile::ChangeReader(NextRequest then, IZPacker_I* successor) {
     if (ComPtr<IZPacker_I> old = readers_.Current()) {
         PackerSourceAbort_I(old.Get());    // ends a pause and a wait for the object that plays us
         old->PackerReceiverSet_I(nullptr, 0);
         if (auto file = old.As<IZFile>()) file->FilePlayStop(0);
     }
-    readers_.NextIndex();
+    if (successor)
+        readers_.ReplaceCurrent(successor);
+    else
+        readers_.NextIndex();
     ComPtr<IZPacker_I> next = readers_.Current();
     if (!next) return FILE_E_WRONG_STATE;
     if (IsPlaying())
@@ -250,6 +257,7 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
     ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(reader);
     ComPtr<IZFile> file = QueryFor<IZFile>(reader);
     if (!packer || !file) return E_NOINTERFACE;
+    if (QueryFor<IZHosted_I>(reader)) watchDog_->StartWatchDogThread();
     if (HRESULT hr = packer->PackerOpen_I(nullptr); FAILED(hr)) {
         BStr path;
         file->FileNameGet(path.Put());

@@ -11,7 +11,8 @@ inline constexpr std::string_view kNext = "next", kBreak = "break";
 // What such a call wanted to end is seen to by the next turn, whoever gets it, before anything else.
 class CCoZFile::Turn {
 public:
-    Turn(CCoZFile& file, const char* label);
+    enum Patience { kWaits, kOnlyIfFree };
+    Turn(CCoZFile& file, const char* label, Patience patience = kWaits);
     explicit operator bool() const { return bool(hold_); }
 
 private:

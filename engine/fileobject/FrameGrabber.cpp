@@ -9,6 +9,7 @@
 #include "readers/ImageTarget.h"
 #include "readers/OpenTargets.h"
 #include "readers/ReaderCreation.h"
+#include "readers/ServerLaunch.h"
 
 namespace nolvaret {
 namespace {
@@ -16,7 +17,8 @@ namespace {
 constexpr int64_t kRound = 100 * kMillisecond;
 constexpr int kRoundsOpen = 10;    // between two grabs
 
-void Close(const ComPtr<IZFile>& reader) {
+// Its server, if it has one, goes back with that.
+void ReleaseExternalReader(const ComPtr<IZFile>& reader) {
     if (auto packer = reader.As<IZPacker_I>()) packer->PackerClose_I();
 }
 
@@ -33,13 +35,17 @@ HRESULT FrameGrabber::GetFrame(const std::string& target, double position, doubl
     if (FAILED(status_)) return status_;
     if (reader_ && openTarget_ != target) {
         old = std::exchange(reader_, nullptr);
-        Close(old);
+        ReleaseExternalReader(old);
     }
     if (!reader_)
         if (HRESULT hr = OpenReader(target); FAILED(hr)) return hr;
     ComPtr<IZFrame> grabbed;
     status_ = reader_->FileFrameGet(position, preroll, grabbed.Put());
-    if (grabbed) *frame = grabbed.Detach();
+    if (grabbed) {
+        ComPtr<IZFFrame_I> local;
+        if (HRESULT hr = MakeLocalFrameObject(grabbed.Get(), local.Put()); FAILED(hr)) status_ = hr;
+        *frame = local.Detach();
+    }
 
     idleRounds_ += idleRounds_ < kRoundsOpen ? kRoundsOpen : 0;
     if (thread_.GetState() != WorkerThread::State::Runs) thread_.Start("frame-grab", this, &FrameGrabber::Idle);
@@ -57,6 +63,7 @@ HRESULT FrameGrabber::OpenReader(const std::string& target) {
         if (HRESULT hr = CreateImageReader(tree_.GetPropsNode(), &packer); FAILED(hr)) return hr;
     } else {
         if (HRESULT hr = CreateLocalReaderObject(CLSID_ZDecoderReader, &reader); FAILED(hr)) return hr;
+        LaunchServerProcessEx(reader.Get(), tree_);
         params = SaveToStream(tree_.GetPropsNode("file"));
         if (EqualNoCase(FindFileExtension(target), ".mp3")) params += " audio_track=-1";
         params += " frameget_maxtime=" + tree_.Get("object::watch_dog.frameget_maxtime", "");
@@ -77,7 +84,7 @@ void FrameGrabber::TargetChanged() {
         old = std::exchange(reader_, nullptr);
         status_ = S_FALSE;
     }
-    Close(old);
+    ReleaseExternalReader(old);
 }
 
 void FrameGrabber::TargetGrew() {
@@ -93,7 +100,7 @@ void FrameGrabber::Idle(ThreadControl& thread) {
             if (!reader_) break;
             if (--idleRounds_ < 0) old = std::exchange(reader_, nullptr);
         }
-        Close(old);
+        ReleaseExternalReader(old);
     }
 }
 

@@ -35,6 +35,10 @@ bool IsObjectInProcess(IUnknown* object) {
     uint32_t process = 0;
     if (auto frame = QueryFor<IZFFrame>(object)) {
         frame->ZFGetProcessID(&process);
+    } else if (auto buffer = QueryFor<IZFBuffer>(object)) {
+        int64_t id = 0;
+        uint32_t flags = 0;
+        buffer->BufferSharedIdGet(&id, &process, &flags);
     } else if (QueryFor<IZFSideData>(object)) {
         process = static_cast<uint32_t>(SideDataGet(object, "_process_pid_").value);
     } else {
@@ -144,6 +148,26 @@ HRESULT MakeFrameLocal(IUnknown* object, IZFFrame** frame, bool alwaysClone) {
     if (!QueryFor<IZFFrame>(object)) return E_NOINTERFACE;
     IZFFactory* factory = GetZFFactory();
     return factory ? factory->ZFFrameMakeLocal(object, frame, alwaysClone) : E_UNEXPECTED;
+}
+
+HRESULT MakeBufferLocal(IUnknown* object, IZFBuffer** buffer, bool alwaysClone) {
+    if (!object) return E_INVALIDARG;
+    if (!alwaysClone && IsObjectInProcess(object))
+        return object->QueryInterface(IID_IZFBuffer, reinterpret_cast<void**>(buffer));
+    auto remote = QueryFor<IZFBuffer>(object);
+    if (!remote) return E_NOINTERFACE;
+    auto allocator = QueryFor<IZFBuffersAllocator>(GetZFFactory());
+    if (!allocator) return E_UNEXPECTED;
+    const uint32_t flags = alwaysClone ? eZFTF_SideDataCopy | eZFTF_CopyLocal : eZFTF_SideDataCopy;
+    return allocator->ZFBufferTransferIPC(remote.Get(), buffer, flags);
+}
+
+HRESULT MakeLocalFrameObject(IUnknown* object, IZFFrame_I** frame, bool alwaysClone) {
+    ComPtr<IZFFrame> local;
+    if (HRESULT hr = MakeFrameLocal(object, local.Put(), alwaysClone); SUCCEEDED(hr)) return HandOut(hr, local, frame);
+    ComPtr<IZFBuffer> buffer;
+    const HRESULT hr = MakeBufferLocal(object, buffer.Put(), alwaysClone);
+    return HandOut(hr, buffer, frame);
 }
 
 HRESULT PropsGetAny(IUnknown* object, std::string_view name, std::string* value) {

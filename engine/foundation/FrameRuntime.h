@@ -30,6 +30,10 @@ HRESULT CloneFrame(IUnknown* frame, IZFFrame** clone, uint32_t kind, eZFCC forma
 
 // A frame of this process: the object itself when it is one, else a copy; always a copy when asked.
 HRESULT MakeFrameLocal(IUnknown* object, IZFFrame** frame, bool alwaysClone = false);
+// The same for a client's buffer object.
+HRESULT MakeBufferLocal(IUnknown* object, IZFBuffer** buffer, bool alwaysClone = false);
+// Either of the two, as the steps for each frame need it.
+HRESULT MakeLocalFrameObject(IUnknown* object, IZFFrame_I** frame, bool alwaysClone = false);
 
 // ---- Properties of any object, the factory's when there is none ----
 

@@ -151,7 +151,8 @@ HRESULT IZProxyImpl2::OnReceiverFlush(const char16_t* channel, IUnknown* source,
 // ---- Frames ----
 
 HRESULT IZProxyImpl2::FilterFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    ComPtr<IZFFrame_I> current(frame), filtered, first, second;
+    ComPtr<IZFFrame_I> current, filtered, first, second;
+    if (FAILED(MakeLocalFrameObject(frame, current.Put()))) return E_INVALIDARG;
     AudioFilterApply(stages_->audioFilter.Get(), current.Get(), filtered.Put());
     if (filtered) current = std::move(filtered);
     VideoFilterApply(stages_->videoFilter.Get(), current.Get(), first.Put(), second.Put());

@@ -41,9 +41,9 @@ HRESULT PlaylistOutput::PackerClose_I() {
 
 HRESULT PlaylistOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     return ComCall([&] {
-        if (!frame) return E_INVALIDARG;
-        ComPtr<IZFFrame_I> own;
-        if (HRESULT hr = CloneFrame(frame, own.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        ComPtr<IZFFrame_I> local, own;
+        if (FAILED(MakeLocalFrameObject(frame, local.Put()))) return E_INVALIDARG;
+        if (HRESULT hr = CloneFrame(local.Get(), own.Put(), eZFC_Reference); FAILED(hr)) return hr;
         return FilterFrame_I(channel, source, own.Get());
     });
 }

@@ -17,6 +17,7 @@
 #include "readers/ImageTarget.h"
 #include "readers/OpenTargets.h"
 #include "readers/ReaderCreation.h"
+#include "readers/ServerLaunch.h"
 #include "readers/TargetOptions.h"
 
 namespace nolvaret {
@@ -118,6 +119,9 @@ HRESULT FileReaders::Opening::Run(std::vector<ComPtr<IZPacker_I>>* failed) {
 HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second, std::vector<ComPtr<IZPacker_I>>* failed) {
     const HRESULT hr = TryReader(first, failed);
     if (SUCCEEDED(hr) || !IsDecoderAvailable() || !GetNodeAttribute(options_, "decode.fallback", false)) return hr;
+    // What has killed or hung a server would do the same to this process, where the graph runs.
+    const bool wasHosted = first == &Opening::CreateDecoder && server_options::Read(readers_.owner_.Tree(), server_options::kExternalProcess);
+    if (wasHosted && (hr == Z_E_PEER_FAILED || hr == Z_E_TIMEOUT)) return hr;
     return TryReader(second, failed, Attempt::Fallback);
 }
 
@@ -133,7 +137,9 @@ HRESULT FileReaders::Opening::TryReader(Create create, std::vector<ComPtr<IZPack
 
 HRESULT FileReaders::Opening::CreateDecoder(ComPtr<IZPacker_I>* reader) {
     if (EqualNoCase(FindFileExtension(target_), ".sbe")) readers_.owner_.Tree().Set("object::external_process", false);
-    return CoCreateInstance(CLSID_ZDecoderReader, nullptr, 0, IID_IZPacker_I, reader->PutVoid());
+    const HRESULT hr = CoCreateInstance(CLSID_ZDecoderReader, nullptr, 0, IID_IZPacker_I, reader->PutVoid());
+    if (SUCCEEDED(hr)) LaunchServerProcess(reader->Get(), readers_.owner_.Tree());
+    return hr;
 }
 
 // What the reader doesn't like about it shows when it opens.

@@ -62,6 +62,7 @@ public:
     int32_t CurrentIndex() const { return current_; }
     void StartIndex() { current_ = 0; }    // at the object's start
     void NextIndex();                      // the other reader becomes the current one
+    void ReplaceCurrent(IZPacker_I* reader) { slots_[current_ & 1].Set(reader); }    // the caller holds the old one
     ComPtr<IZPacker_I> Current() const { return Slot(current_).Get(); }
     ComPtr<IZPacker_I> Other() const { return Slot(current_ + 1).Get(); }
     // And hasn't played yet.

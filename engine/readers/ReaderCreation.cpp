@@ -2,6 +2,7 @@
 
 #include <nolvaret/Ids.h>
 
+#include "foundation/FrameRuntime.h"
 #include "platform/com/ClassTable.h"
 #include "readers/CCoZFileDS_I.h"
 #include "readers/CCoZFileImg_I.h"
@@ -30,7 +31,13 @@ HRESULT CreateSinkReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_
 }
 
 HRESULT CreateLocalReaderObject(const GUID& classId, ComPtr<IZFile>* reader) {
-    return CoCreateInstance(classId, nullptr, 0, IID_IZFile, reader->PutVoid());
+    const HRESULT hr = CoCreateInstance(classId, nullptr, 0, IID_IZFile, reader->PutVoid());
+    if (SUCCEEDED(hr)) ConfigureReaderObject(reader->Get());    // optional: ours never starts one by itself
+    return hr;
+}
+
+HRESULT ConfigureReaderObject(IUnknown* reader) {
+    return PropsSetAny(reader, "external_process", "false") == E_NOINTERFACE ? E_NOINTERFACE : S_OK;
 }
 
 }    // namespace nolvaret

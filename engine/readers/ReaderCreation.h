@@ -16,5 +16,7 @@ HRESULT CreateSinkReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_
 
 // The decoder reader for single frames, beside the one that plays.
 HRESULT CreateLocalReaderObject(const GUID& classId, ComPtr<IZFile>* reader);
+// Tells a reader not to start a server process of its own. E_NOINTERFACE: it has no properties.
+HRESULT ConfigureReaderObject(IUnknown* reader);
 
 }    // namespace nolvaret

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "family/decoder/MediaResults.h"
+#include "family/decoder/Steps.h"
 #include "foundation/TextTools.h"
 
 namespace nolvaret {
@@ -60,6 +61,7 @@ Demuxer::Demuxer(std::string target, std::shared_ptr<ReaderOptions> options, boo
 // ---- Opening ----
 
 int Demuxer::IsCancelled(void* self) {
+    Steps::Read();
     auto& demuxer = *static_cast<Demuxer*>(self);
     return demuxer.stop_ || NowMs() > demuxer.deadline_;
 }
@@ -107,6 +109,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
 }
 
 HRESULT Demuxer::Connect() {
+    const Steps::WaitsForData waits;
     input_.reset();
     if (file_) file_.reset();
     const std::string scheme = FoldCase(target_.substr(0, IsUrl(target_) ? target_.find(':') : 0));
@@ -267,6 +270,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
     for (;;) {
         if (stop_ || hasCommand_) return AVERROR_EXIT;
         SetDeadline(ReadLimit());
+        Steps::Read();
         const int error = av_read_frame(input_.get(), packet);
         // A packet that came all the same is cut off.
         if (isUrl && IsCancelled(this) && !std::exchange(hasResumed, true) && Resume()) {
@@ -544,6 +548,7 @@ ReadStatus Demuxer::Read(int place, MediaPacket* packet, int64_t until) {
         }
         queues_[place].isStarving = true;
         wanted_.notify_all();
+        const Steps::WaitsForData waits;
         arrived_.wait(hold);
         queues_[place].isStarving = false;
     }
@@ -555,6 +560,7 @@ int64_t Demuxer::EndOf(int place) const {
 }
 
 MediaPacket Demuxer::GiveOut(Queue& queue) {
+    Steps::Decoded();
     MediaPacket packet = std::move(queue.packets.front());
     queue.packets.pop_front();
     queue.gaps -= packet.gap;
@@ -573,6 +579,7 @@ bool Demuxer::TakeDue(int place, int64_t before, MediaPacket* packet) {
 }
 
 ReadStatus Demuxer::WaitForBuffer(int64_t duration) {
+    const Steps::WaitsForData waits;
     Hold hold(lock_);
     while (!IsInterrupted() && !ended_ && !isFull_ && (isSearching_ || queues_[main_].Length() < duration))
         arrived_.wait(hold);

@@ -9,6 +9,8 @@
 #include <ctime>
 #include <thread>
 
+#include "family/decoder/Steps.h"
+
 namespace nolvaret {
 namespace {
 
@@ -74,6 +76,7 @@ bool FileInput::Grows() {
 
 bool FileInput::WaitForMore() {
     while (maxWait_ > 0 && !interrupted_()) {
+        Steps::Read();
         Look();
         if (size_ > position_) return true;
         if (Now() - changed_ >= (grew_ ? maxWait_ : std::min(maxWait_, kWriterPause))) return false;
@@ -85,6 +88,7 @@ bool FileInput::WaitForMore() {
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FileInput*>(self);
     for (;;) {
+        Steps::Read();
         const ssize_t got = pread(input.file_, buffer, size, input.position_);
         if (got > 0) {
             input.position_ += got;

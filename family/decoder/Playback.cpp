@@ -28,8 +28,8 @@ void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
 }    // namespace
 
 Playback::Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOptions> options,
-                   std::shared_ptr<FrameOutput> output)
-    : options_(std::move(options)), output_(std::move(output)), source_(std::move(source)) {}
+                   std::shared_ptr<FrameOutput> output, bool awaitsSuccessor)
+    : options_(std::move(options)), output_(std::move(output)), source_(std::move(source)), awaitsSuccessor_(awaitsSuccessor) {}
 
 // ---- Opening and closing ----
 
@@ -51,6 +51,7 @@ void Playback::Close() {
     source_->Stop();
     Hold hold(lock_);
     closing_ = true;
+    ready_.clear();    // now, so that a server gets their pictures back
     wake_.notify_all();
 }
 
@@ -73,7 +74,7 @@ void Playback::Decode() {
 
 bool Playback::TakeSteering(Steering* steering) {
     Hold hold(lock_);
-    while (!closing_ && !place_ && !chooseStreams_ && (ended_ || ready_.size() >= Room())) wake_.wait(hold);
+    while (!closing_ && !place_ && !chooseStreams_ && (IsExhausted() || ready_.size() >= Room())) wake_.wait(hold);
     if (closing_) return false;
     *steering = {std::exchange(place_, std::nullopt), std::exchange(chooseStreams_, false)};
     source_->Interrupt(false);
@@ -88,6 +89,7 @@ void Playback::DecodeNext(const Steering& steering) {
         return S_OK;
     });
 
+    const bool isBroken = status == ReadStatus::End && source_->IsBroken();
     int32_t bytes = 0;
     if (next.frame) next.frame->FrameVideoGetBytes(&bytes, nullptr);
     Hold hold(lock_);
@@ -99,7 +101,8 @@ void Playback::DecodeNext(const Steering& steering) {
         if (!opened_) next.frame->FrameAVPropsGet(&format_);
         ready_.push_back(std::move(next));
     }
-    if (status == ReadStatus::End) ended_ = true;
+    if (status == ReadStatus::End) (isBroken && awaitsSuccessor_ ? isStalled_ : ended_) = true;
+    if (!opened_ && isBroken) opened_ = Z_E_PEER_FAILED;
     if (!opened_ && status != ReadStatus::Interrupted) opened_ = ready_.empty() ? MEDIA_E_NOT_PLAYABLE : S_OK;
     wake_.notify_all();
     if (isBuffered_ || status == ReadStatus::Interrupted) return;
@@ -123,7 +126,7 @@ void Playback::GoTo(const Place& place) {
     chooseStreams_ |= std::exchange(hasNewStreams_, false);
     ++stretch_;
     ready_.clear();
-    ended_ = endTold_ = isShown_ = turns_ = false;
+    ended_ = isStalled_ = endTold_ = isShown_ = turns_ = false;
     startsStretch_ = true;
     source_->Interrupt(true);
     wake_.notify_all();
@@ -178,6 +181,7 @@ void Playback::SetPosition(double seconds, double lead) {
     {
         Hold hold(lock_);
         position_ = Position{seconds, lead};
+        pending_ = seconds;
         ++events_;
         wake_.notify_all();
         if (std::exchange(positioning_, true)) return;
@@ -199,7 +203,7 @@ void Playback::ServePositions() {
                     MarkBreak();    // it can only go on
                 else if (!SkipTo(place))
                     GoTo(place);
-                while (!closing_ && !position_ && ready_.empty() && !ended_) wake_.wait(hold);
+                while (!closing_ && !position_ && ready_.empty() && !IsExhausted()) wake_.wait(hold);
             }
         }
         if (output_) output_->PutFlush(false);
@@ -243,10 +247,10 @@ HRESULT Playback::Grab(double seconds, Deadline deadline, IZFrame** frame) {
         Hold hold(lock_);
         const Place place = MakePlace({seconds, 0});
         if (!SkipTo(place)) GoTo(place);
-        while (!closing_ && ready_.empty() && !ended_)
+        while (!closing_ && ready_.empty() && !IsExhausted())
             if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) return Z_E_TIMEOUT;
         if (closing_) return E_ABORT;
-        if (ready_.empty()) return FILE_E_NO_VIDEO;
+        if (ready_.empty()) return source_->IsBroken() ? Z_E_PEER_GONE : FILE_E_NO_VIDEO;
         found = ready_.front().frame;
     }
     // The next grab may give the same one.
@@ -351,6 +355,8 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     }
     if (answer == Answer::HandledEnd && frame.isLast) endTold_ = true;
     if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
+    if (answer != Answer::NotTaken && !positioning_) pending_.reset();
+    restsAtEnd_ = hr == OUTPUT_E_HANDLED;
     if (answer == Answer::NotTaken) ready_.push_front(std::move(frame));
     if (answer != Answer::Lost) return;
     // Whoever failed may fail at once: go on after the frame's own time.
@@ -366,6 +372,27 @@ void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
         restsSince_ = delivery.events;
     else
         endTold_ = true;
+}
+
+// ---- For the watch-dog ----
+
+std::optional<double> Playback::PendingPosition() {
+    Hold hold(lock_);
+    return pending_;
+}
+
+bool Playback::IsAtEnd() {
+    Hold hold(lock_);
+    return (ended_ && !turns_) || (restsAtEnd_ && restsSince_ == events_);
+}
+
+void Playback::EndStream() {
+    Hold hold(lock_);
+    ready_.clear();
+    pending_.reset();
+    ended_ = true;
+    ++events_;
+    wake_.notify_all();
 }
 
 // ---- What was opened ----

@@ -29,9 +29,10 @@ class Playback : public std::enable_shared_from_this<Playback> {
 public:
     using Deadline = std::chrono::steady_clock::time_point;
 
-    // Without an output nothing is delivered, and frames are asked for with Grab.
+    // Without an output nothing is delivered, and frames are asked for with Grab. When the source breaks,
+    // `awaitsSuccessor` holds back the end of stream.
     Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOptions> options,
-             std::shared_ptr<FrameOutput> output);
+             std::shared_ptr<FrameOutput> output, bool awaitsSuccessor);
     ~Playback() { WaitClosed(); }    // the last thread to let go of us may be faster than another's end
 
     // Returns when the first frame is ready.
@@ -48,6 +49,11 @@ public:
 
     // The frame at a time, at the end the last one.
     HRESULT Grab(double seconds, Deadline deadline, IZFrame** frame);
+
+    // ---- For the watch-dog, see IZHosted_I ----
+    std::optional<double> PendingPosition();
+    bool IsAtEnd();
+    void EndStream();
 
     // ---- What was opened ----
     Z_AV_PROPS Format();    // of the first frame
@@ -72,6 +78,7 @@ private:
 
     bool TakeSteering(Steering* steering);    // false when it is over
     void DecodeNext(const Steering& steering);
+    bool IsExhausted() REQUIRES(lock_) { return ended_ || isStalled_; }
     size_t Room() REQUIRES(lock_);
     void GoTo(const Place& place) REQUIRES(lock_);
     bool SkipTo(const Place& place) REQUIRES(lock_);
@@ -89,6 +96,7 @@ private:
     const std::shared_ptr<ReaderOptions> options_;
     const std::shared_ptr<FrameOutput> output_;
     const std::unique_ptr<MediaSource> source_;
+    const bool awaitsSuccessor_;
 
     Lock lock_;
     std::condition_variable_any wake_;    // whatever is below has changed
@@ -102,6 +110,7 @@ private:
     std::deque<ReadyFrame> ready_ GUARDED_BY(lock_);
     int64_t frameBytes_ GUARDED_BY(lock_) = 0;
     bool ended_ GUARDED_BY(lock_) = false;         // no more frames come
+    bool isStalled_ GUARDED_BY(lock_) = false;    // nor here, but it is not the end: the source is broken
     bool isBuffered_ GUARDED_BY(lock_) = false;    // enough was read ahead to begin
     bool startsStretch_ GUARDED_BY(lock_) = true;
 
@@ -109,6 +118,7 @@ private:
     bool playing_ GUARDED_BY(lock_) = false, hasReceiver_ GUARDED_BY(lock_) = false;
     uint64_t events_ GUARDED_BY(lock_) = 0;    // starts, positions, receivers, turns: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
+    bool restsAtEnd_ GUARDED_BY(lock_) = false;
     bool endTold_ GUARDED_BY(lock_) = false;
 
     // Rate and position
@@ -118,6 +128,7 @@ private:
     bool isShown_ GUARDED_BY(lock_) = false;    // something of it was delivered, last from start to end:
     int64_t shownStart_ GUARDED_BY(lock_) = 0, shownEnd_ GUARDED_BY(lock_) = 0;
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for
+    std::optional<double> pending_ GUARDED_BY(lock_);    // the same, until a frame of it is taken
     bool positioning_ GUARDED_BY(lock_) = false;
 
     CSimpleThread<Playback> decoding_, delivering_;

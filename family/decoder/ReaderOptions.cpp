@@ -63,6 +63,21 @@ void ReaderOptions::Replace(std::string_view attributeList) {
     }
 }
 
+ReaderOptions::List ReaderOptions::ToList() {
+    List list{{}, FFmpegOptions()};
+    const XMLParse::XMLNodePtr root = tree_.GetPropsNode();
+    ForEach([&](auto&, const auto& option) {
+        if (std::string text; root->GetAttribute(option.path, &text)) list.own.emplace_back(option.path, text);
+    });
+    return list;
+}
+
+void ReaderOptions::FromList(const List& list) {
+    for (const auto& [path, text] : list.own) tree_.Set(path, text);
+    for (const auto& [name, text] : list.ffmpeg)
+        tree_.GetPropsNode()->FindChild(kFFmpegNode, true)->SetAttributeT(name, text);
+}
+
 std::u16string ReaderOptions::PathOf(const char16_t* name) {
     std::u16string path(name ? name : u"");
     return path.starts_with(u"::") ? u"ffmpeg" + path : path;

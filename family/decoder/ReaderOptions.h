@@ -52,6 +52,14 @@ public:
     // Takes the options out of an attribute list, which may hold many others. Those that it lacks get their defaults.
     void Replace(std::string_view attributeList);
 
+    // All values as texts, for the options of another process.
+    using Pairs = std::vector<std::pair<std::string, std::string>>;
+    struct List {
+        Pairs own, ffmpeg;
+    };
+    List ToList();
+    void FromList(const List& list);
+
     // What goes to FFmpeg itself: name and value of everything that was set as "::" + name.
     std::vector<std::pair<std::string, std::string>> FFmpegOptions() const;
     static std::u16string PathOf(const char16_t* name);    // where a property of that name is kept

@@ -2,10 +2,14 @@
 
 #include <nolvaret/BStr.h>
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "family/decoder/LocalSource.h"
 #include "family/decoder/MediaResults.h"
+#include "family/decoder/OwnDescriptors.h"
+#include "family/decoder/RemoteSource.h"
 #include "foundation/TextTools.h"
 #include "platform/com/Weak.h"
 
@@ -16,7 +20,27 @@ Playback::Deadline After(double milliseconds) {
     return std::chrono::steady_clock::now() + ToDuration(ToRefTime(milliseconds / 1000));
 }
 
+RemoteSource* RemoteOf(const std::shared_ptr<Playback>& playback) {
+    return playback ? dynamic_cast<RemoteSource*>(&playback->Source()) : nullptr;
+}
+
+bool OnlyOpensHere(const std::string& target, const ReaderOptions& options) {
+    const std::string names[] = {target, options.externalAudio.Get(), options.rightEye.Get(), options.captionFile.Get()};
+    return std::any_of(std::begin(names), std::end(names), NamesOwnDescriptor);
+}
+
 }    // namespace
+
+// One opening, for playing or for grabs.
+struct ZDecoderReader::Opening {
+    bool isForGrabs = false;
+    // Gets each playback before it opens, so that a close can end that; false gives up.
+    std::function<bool(const std::shared_ptr<Playback>&)> announce;
+
+    std::string target{};
+    std::shared_ptr<ReaderHost> host{};
+    Playback::Deadline deadline{};
+};
 
 // The way of the frames through our packer. It doesn't keep us alive, and we end on its thread when the last reference
 // goes inside a put.
@@ -59,13 +83,23 @@ std::shared_ptr<Playback> ZDecoderReader::Current() {
     return isOpen_ ? playback_ : nullptr;
 }
 
+std::shared_ptr<Playback> ZDecoderReader::CurrentOrOpening() {
+    Hold hold(lock_);
+    return playback_;
+}
+
+bool ZDecoderReader::IsBroken() {
+    const auto playback = Current();
+    return playback && playback->Source().IsBroken();
+}
+
 // ---- Opening and closing ----
 
 HRESULT ZDecoderReader::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         {
             Hold hold(lock_);
-            if (playback_) return MEDIA_E_WRONG_STATE;
+            if (playback_ || opening_) return MEDIA_E_WRONG_STATE;
             target_ = ToUtf8(path);
         }
         if (params) options_->Replace(ToUtf8(params));
@@ -77,6 +111,8 @@ HRESULT ZDecoderReader::FileNameSet(const char16_t* path, const char16_t* params
 
 HRESULT ZDecoderReader::FileNameGet(BSTR* path) {
     if (!path) return E_POINTER;
+    *path = nullptr;
+    if (IsBroken()) return Z_E_PEER_GONE;    // so it is never taken for the same file again
     Hold hold(lock_);
     *path = BStr(target_).Detach();
     return S_OK;
@@ -91,39 +127,78 @@ WantedFormat ZDecoderReader::Wanted() {
     return wanted;
 }
 
-// Without an output it is for grabs.
-std::shared_ptr<Playback> ZDecoderReader::MakePlayback(const std::string& target, std::shared_ptr<FrameOutput> output) {
+std::shared_ptr<Playback> ZDecoderReader::MakePlayback(const Opening& opening, ServerLease server) {
     WantedFormat wanted = Wanted();
-    wanted.showCover = !output;
-    auto source = std::make_unique<LocalSource>(target, options_, wanted, output != nullptr);
-    return std::make_shared<Playback>(std::move(source), options_, std::move(output));
+    wanted.showCover = opening.isForGrabs;
+    const bool plays = !opening.isForGrabs, isWatched = server && opening.host->IsWatched();
+    std::unique_ptr<MediaSource> source;
+    if (server)
+        source = std::make_unique<RemoteSource>(std::move(server), opening.host, opening.target, options_, wanted, plays);
+    else
+        source = std::make_unique<LocalSource>(opening.target, options_, wanted, plays);
+    return std::make_shared<Playback>(std::move(source), options_, plays ? std::make_shared<Output>(this) : nullptr,
+                                      isWatched);
+}
+
+// Only a failed launch leads into this process: never a file that has killed a server.
+HRESULT ZDecoderReader::Open(Opening& opening) {
+    bool needsServer;
+    {
+        Hold hold(lock_);
+        opening.target = target_;
+        opening.host = host_;
+        needsServer = needsServer_;
+    }
+    if (opening.target.empty()) return MEDIA_E_WRONG_STATE;
+    const bool isHosted = opening.host && !OnlyOpensHere(opening.target, *options_);
+    ServerLease server = isHosted ? opening.host->Launch(false) : nullptr;
+    if (!server && needsServer) return FILE_E_SERVER_ENDED;
+
+    const bool isUrl = opening.target.find("://") != std::string::npos;
+    const double wait = isUrl ? options_->openUrlWait.Get() : options_->openFileWait.Get();
+    opening.deadline = After(opening.isForGrabs ? options_->GrabWait() : wait);
+    for (bool isFirstTry = true;; isFirstTry = false) {
+        const std::shared_ptr<Playback> playback = MakePlayback(opening, std::move(server));
+        const HRESULT hr = opening.announce(playback) ? playback->Open(opening.deadline) : E_ABORT;
+        if (SUCCEEDED(hr)) return hr;
+        RemoteSource* remote = RemoteOf(playback);
+        if (remote && hr == Z_E_TIMEOUT) remote->Kill();
+        playback->Close();
+        const bool triesAgain = hr == Z_E_PEER_FAILED && isFirstTry && remote && remote->DeservesAnotherTry();
+        server = triesAgain ? opening.host->Launch(true) : nullptr;
+        if (!server) return hr;
+    }
 }
 
 HRESULT ZDecoderReader::PackerOpen_I(IUnknown* receiver) {
     return ComCall([&] {
-        double wait;
+        if (IsBroken()) return Z_E_PEER_GONE;
         std::shared_ptr<Playback> playback;
+        Opening opening;
+        opening.announce = [&](const std::shared_ptr<Playback>& next) {
+            playback = next;
+            Hold hold(lock_);
+            if (opening_ != &opening) return false;
+            next->SetRate(rate_);
+            playback_ = next;
+            return true;
+        };
         {
             Hold hold(lock_);
-            if (playback_) return S_FALSE;
-            if (target_.empty()) return MEDIA_E_WRONG_STATE;
-            wait = target_.find("://") != target_.npos ? options_->openUrlWait.Get() : options_->openFileWait.Get();
-            playback = playback_ = MakePlayback(target_, std::make_shared<Output>(this));
-            playback->SetRate(rate_);
+            if (playback_ || opening_) return S_FALSE;
+            opening_ = &opening;
         }
-        const HRESULT hr = playback->Open(After(wait));
+        const HRESULT hr = ComCall([&] { return Open(opening); });
         if (SUCCEEDED(hr)) IZPackerImpl::PackerOpen_I(nullptr);
         {
             Hold hold(lock_);
-            if (playback_ != playback) return E_ABORT;    // closed meanwhile
+            if (opening_ != &opening) return E_ABORT;    // closed meanwhile
+            opening_ = nullptr;
             isOpen_ = SUCCEEDED(hr);
             if (FAILED(hr)) playback_.reset();
             if (isOpen_) playback->SetConnected(hasReceiver_);
         }
-        if (FAILED(hr)) {
-            playback->Close();
-            return hr;
-        }
+        if (FAILED(hr)) return hr;
         DescribeMedia(*playback);
         if (receiver) PackerReceiverSet_I(receiver, 0);
         return S_OK;
@@ -135,6 +210,7 @@ HRESULT ZDecoderReader::PackerClose_I() {
     {
         Hold hold(lock_);
         playback = std::exchange(playback_, nullptr);
+        opening_ = nullptr;
         isOpen_ = hasReceiver_ = false;
     }
     if (playback) playback->Close();
@@ -204,6 +280,7 @@ HRESULT ZDecoderReader::FileRateSet(double rate) {
 
 HRESULT ZDecoderReader::FileRateGet(double* rate) {
     if (!rate) return E_POINTER;
+    if (IsBroken()) return Z_E_PEER_GONE;
     Hold hold(lock_);
     *rate = rate_;
     return S_OK;
@@ -214,20 +291,90 @@ HRESULT ZDecoderReader::FileFrameGet(double position, double, IZFrame** frame) {
     *frame = nullptr;
     return ComCall([&] {
         Hold hold(grabLock_);
-        const Playback::Deadline deadline = After(options_->GrabWait());
-        if (!grabber_) {
-            std::string target;
-            {
-                Hold own(lock_);
-                target = target_;
-            }
-            if (target.empty()) return MEDIA_E_WRONG_STATE;
-            auto grabber = MakePlayback(target, nullptr);
-            if (HRESULT hr = grabber->Open(deadline); FAILED(hr)) return grabber->Close(), hr;
-            grabber_ = std::move(grabber);
+        if (IsBroken()) return Z_E_PEER_GONE;
+        const HRESULT hr = Grab(position, frame);
+        if (RemoteSource* remote = RemoteOf(grabber_); remote && (hr == Z_E_TIMEOUT || hr == Z_E_PEER_GONE)) {
+            remote->Kill();
+            std::exchange(grabber_, nullptr)->Close();
         }
-        if (grabber_->Source().IsNetwork()) return FILE_E_NETWORK;
-        return grabber_->Grab(position, deadline, frame);
+        return hr;
+    });
+}
+
+// One limit for all of it, the opening included.
+HRESULT ZDecoderReader::Grab(double position, IZFrame** frame) {
+    Playback::Deadline deadline = After(options_->GrabWait());
+    if (!grabber_) {
+        std::shared_ptr<Playback> playback;
+        Opening opening{true, [&](const std::shared_ptr<Playback>& next) { return bool(playback = next); }};
+        if (HRESULT hr = Open(opening); FAILED(hr)) return hr;
+        grabber_ = std::move(playback);
+        deadline = opening.deadline;
+    }
+    if (grabber_->Source().IsNetwork()) return FILE_E_NETWORK;
+    return grabber_->Grab(position, deadline, frame);
+}
+
+// ---- In a server ----
+
+HRESULT ZDecoderReader::HostSet_I(std::shared_ptr<ReaderHost> host) {
+    Hold hold(lock_);
+    host_.swap(host);
+    return S_OK;
+}
+
+HRESULT ZDecoderReader::ServerGet_I(uint32_t* process) {
+    const auto playback = CurrentOrOpening();
+    RemoteSource* remote = RemoteOf(playback);
+    *process = remote ? remote->ProcessId() : 0;
+    return remote ? S_OK : S_FALSE;
+}
+
+HRESULT ZDecoderReader::ServerKill_I() {
+    const auto playback = CurrentOrOpening();
+    RemoteSource* remote = RemoteOf(playback);
+    if (remote) remote->Kill();
+    return remote ? S_OK : S_FALSE;
+}
+
+HRESULT ZDecoderReader::PendingPositionGet_I(double* position) {
+    const auto playback = Current();
+    const std::optional<double> pending = playback ? playback->PendingPosition() : std::nullopt;
+    *position = pending.value_or(0);
+    return pending ? S_OK : S_FALSE;
+}
+
+HRESULT ZDecoderReader::AtEndGet_I() {
+    const auto playback = Current();
+    return playback && playback->IsAtEnd() ? S_OK : S_FALSE;
+}
+
+HRESULT ZDecoderReader::StreamEnd_I() {
+    const auto playback = Current();
+    if (!playback || !playback->Source().IsBroken()) return MEDIA_E_WRONG_STATE;
+    playback->EndStream();
+    return S_OK;
+}
+
+HRESULT ZDecoderReader::SuccessorCreate_I(IZPacker_I** reader) {
+    return ComCall([&] {
+        ComPtr<ZDecoderReader> next = MakeObject<ZDecoderReader>();
+        next->options_->FromList(options_->ToList());
+        const Z_AV_PROPS wanted = Formats().GetSlot(eZFT_Convert);
+        next->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
+        next->FormatAudioSet(eZFT_Convert, &wanted.audProps);
+        Hold own(lock_);
+        std::string target = target_;
+        std::shared_ptr<ReaderHost> host = host_;
+        own.unlock();
+        {
+            Hold hold(next->lock_);
+            next->target_ = std::move(target);
+            next->host_ = std::move(host);
+            next->needsServer_ = true;
+        }
+        *reader = next.Detach();
+        return S_OK;
     });
 }
 
@@ -285,9 +432,11 @@ HRESULT ZDecoderReader::PropsSet(const char16_t* name, const char16_t* value) {
 }
 
 HRESULT ZDecoderReader::OnPropsSet(std::string_view path, std::string_view) {
+    const auto playback = CurrentOrOpening();
+    if (!playback) return S_OK;
+    playback->Source().OptionsChanged();
     // Everything else is read when it counts.
-    if (FindNameIndex({"audio_track", "video_track", "ts_program"}, path) < 0) return S_OK;
-    if (auto playback = Current()) playback->ChooseStreams();
+    if (FindNameIndex({"audio_track", "video_track", "ts_program"}, path) >= 0 && Current()) playback->ChooseStreams();
     return S_OK;
 }
 

@@ -6,15 +6,16 @@
 #include "formats/IZFormatImpl.h"
 #include "framework/IZPropsImpl.h"
 #include "packer/IZPackerImpl.h"
+#include "packer/ReaderHost.h"
 #include "platform/com/Object.h"
 
 namespace nolvaret {
 
 // Any thread may call, the delivery thread too from inside a put. The threads and everything that belongs to one
-// opening live in Playback.
-class ZDecoderReader final : public ComObject<ZDecoderReader, IZPackerImpl, IZFile, IZPropsImpl, IZFormatImpl> {
+// opening live in Playback. With a host only reading and decoding move into a server: no call-back crosses.
+class ZDecoderReader final : public ComObject<ZDecoderReader, IZPackerImpl, IZFile, IZPropsImpl, IZFormatImpl, IZHosted_I> {
 public:
-    using Exposes = Interfaces<IZPacker_I, IZObject_I, IZFile, IZProps, IZFormat>;
+    using Exposes = Interfaces<IZPacker_I, IZObject_I, IZFile, IZProps, IZFormat, IZHosted_I>;
 
     ZDecoderReader();
     IUnknown* Identity() override { return ComObject::Identity(); }
@@ -51,15 +52,29 @@ public:
     HRESULT PropsGet(const char16_t* name, BSTR* value) override;
     HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
 
+    // ---- IZHosted_I ----
+    HRESULT HostSet_I(std::shared_ptr<ReaderHost> host) override;
+    HRESULT ServerGet_I(uint32_t* process) override;
+    HRESULT ServerKill_I() override;
+    HRESULT PendingPositionGet_I(double* position) override;
+    HRESULT AtEndGet_I() override;
+    HRESULT StreamEnd_I() override;
+    HRESULT SuccessorCreate_I(IZPacker_I** reader) override;
+
 private:
     class Output;
+    struct Opening;
 
     void FinalRelease() override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
 
     std::shared_ptr<Playback> Current();
     WantedFormat Wanted();
-    std::shared_ptr<Playback> MakePlayback(const std::string& target, std::shared_ptr<FrameOutput> output);
+    std::shared_ptr<Playback> CurrentOrOpening();
+    bool IsBroken();
+    HRESULT Open(Opening& opening);
+    std::shared_ptr<Playback> MakePlayback(const Opening& opening, ServerLease server);
+    HRESULT Grab(double position, IZFrame** frame) REQUIRES(grabLock_);
     void DescribeMedia(Playback& playback);    // into "info"
     void RefreshProps();
 
@@ -67,6 +82,9 @@ private:
 
     Lock lock_;
     std::string target_ GUARDED_BY(lock_);
+    std::shared_ptr<ReaderHost> host_ GUARDED_BY(lock_);
+    bool needsServer_ GUARDED_BY(lock_) = false;    // the target may have killed one
+    const Opening* opening_ GUARDED_BY(lock_) = nullptr;    // under way; a close clears it
     double rate_ GUARDED_BY(lock_) = 1.0;
     std::shared_ptr<Playback> playback_ GUARDED_BY(lock_);
     bool isOpen_ GUARDED_BY(lock_) = false;

@@ -12,9 +12,15 @@ ComPtr<Buffer> Buffer::Make(int64_t size, int64_t spare) {
     return ComPtr<Buffer>::Attach(new (PoolTake(size_t(kHead + size + spare))) Buffer(size, spare));
 }
 
+ComPtr<Buffer> Buffer::Over(std::shared_ptr<uint8_t> bytes, int64_t size) {
+    auto buffer = ComPtr<Buffer>::Attach(new (PoolTake(kHead)) Buffer(size, 0));
+    buffer->outside_ = std::move(bytes);
+    return buffer;
+}
+
 void Buffer::Release() {
     if (references_.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
-    const auto bytes = size_t(kHead + size_ + spare_);
+    const auto bytes = size_t(outside_ ? kHead : kHead + size_ + spare_);
     this->~Buffer();
     PoolGive(this, bytes);
 }

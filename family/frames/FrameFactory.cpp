@@ -2,6 +2,7 @@
 
 #include "family/frames/Draw.h"
 #include "family/frames/Frame.h"
+#include "family/frames/FrameMessages.h"
 #include "family/frames/Packet.h"
 #include "family/frames/PictureFile.h"
 #include "family/frames/RuntimeConfig.h"
@@ -16,11 +17,12 @@ namespace {
 class Factory final : public IZFFactory,
                       public IZFBuffersAllocator,
                       public IZFHelper_I,
+ public IZFTransfer_I,
                       public IZFSideDataImpl,
                       public RuntimeConfig,
                       public RuntimeProps {
 public:
-    using Exposes = Interfaces<IZFFactory, IZFBuffersAllocator, IZFHelper_I, IZFSideData, IZFSideDataImpl, IZFProps,
+    using Exposes = Interfaces<IZFFactory, IZFBuffersAllocator, IZFHelper_I, IZFTransfer_I, IZFSideData, IZFSideDataImpl, IZFProps,
                                IZProps, IZFConfig>;
 
     // It lives as long as the process, whoever counts.
@@ -44,6 +46,9 @@ public:
 
     HRESULT FrameConvert_I(IUnknown* frame, const Z_AV_PROPS* target, IZFFrame** converted) override;
     HRESULT FrameCreateFromText_I(const char16_t* text, IZFFrame** frame, const char16_t* params) override;
+
+    std::unique_ptr<FrameExporter> ExporterCreate_I() override { return CreateExporter(); }
+    std::unique_ptr<FrameImporter> ImporterCreate_I() override { return CreateImporter(); }
 };
 
 // Gives the frame out that `make` puts together; nothing when it fails.
@@ -134,7 +139,7 @@ HRESULT Factory::FrameConvert_I(IUnknown* frame, const Z_AV_PROPS* target, IZFFr
     return source ? source->ZFConvert(converted, target) : E_NOINTERFACE;
 }
 
-// Frames and buffers never cross processes.
+// A frame of another process is one of ours when it arrives (FrameMessages.h), so no buffer is ever remote.
 HRESULT Factory::ZFBufferTransferIPC(IZFBuffer*, IZFBuffer** local, uint32_t) {
     if (!local) return E_POINTER;
     *local = nullptr;

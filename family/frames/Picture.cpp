@@ -111,6 +111,11 @@ HRESULT CopyView(const ImageView& view, const Z_VID_PROPS& format, Picture* pict
     return S_OK;
 }
 
+auto& PictureMemory() {
+    static auto& make = *new std::function<ComPtr<Buffer>(int64_t, int64_t)>(Buffer::Make);
+    return make;
+}
+
 }    // namespace
 
 int64_t NewPictureId() {
@@ -118,11 +123,14 @@ int64_t NewPictureId() {
     return ++last;
 }
 
+// Two spare rows and 64 bytes, whatever the rows will be: those of 32 KB and below, and of pictures with 32 rows.
+int64_t SpareBytes(int64_t size) { return std::min(2 * size, std::max<int64_t>(64 << 10, size / 16)) + 64; }
+
+void SetPictureMemory(std::function<ComPtr<Buffer>(int64_t, int64_t)> make) { PictureMemory() = std::move(make); }
+
 Picture MakePicture(int64_t size) {
-    // Two spare rows and 64 bytes, whatever the rows will be: those of 32 KB and below, and of pictures with 32 rows.
-    const int64_t spare = std::min(2 * size, std::max<int64_t>(64 << 10, size / 16)) + 64;
     Picture picture;
-    picture.memory = Buffer::Make(size, spare);
+    picture.memory = PictureMemory()(size, SpareBytes(size));
     picture.pixels = picture.memory->Data();
     picture.size = int32_t(size);
     picture.id = NewPictureId();

@@ -3,6 +3,7 @@
 #include <nolvaret/Records.h>
 
 #include <cstdint>
+#include <functional>
 
 #include "family/frames/Buffer.h"
 #include "video/ImageView.h"
@@ -25,6 +26,11 @@ struct Picture {
 // the one shown first, 1 the other. The result may take the source's place.
 
 int64_t NewPictureId();    // also for pixels that were changed in place
+
+// What may be read and written behind a picture of so many bytes.
+int64_t SpareBytes(int64_t size);
+// Where the memory of all pictures comes from instead of the pool. Before any thread makes one.
+void SetPictureMemory(std::function<ComPtr<Buffer>(int64_t size, int64_t spare)> make);
 
 // Memory for so many bytes, without a format.
 Picture MakePicture(int64_t size);

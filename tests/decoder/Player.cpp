@@ -107,6 +107,7 @@ Player::Player(ComPtr<IZPacker_I> reader, const std::string& path, const std::st
     file = packer.As<IZFile>();
     props = packer.As<IZProps>();
     file->FileNameSet(BStr(path), BStr(options));
+    if (beforeOpening) beforeOpening(packer.Get());
     opened = packer->PackerOpen_I(nullptr);
 }
 

@@ -70,6 +70,8 @@ struct Player {
     std::string Get(const char16_t* name);
     double Duration();
 
+    inline static void (*beforeOpening)(IUnknown* reader) = nullptr;    // for all players of the program
+
     HRESULT opened = S_OK;
     ComPtr<IZPacker_I> packer;
     ComPtr<IZFile> file;

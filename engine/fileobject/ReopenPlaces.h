@@ -1,0 +1,31 @@
+// Where a film goes on after its decoder has died, so that a place which kills it each time is left behind.
+#pragma once
+#include <optional>
+
+namespace nolvaret {
+
+// Times are media times in seconds; `direction` is 1 or -1.
+class ReopenPlaces {
+public:
+    // At the position itself, unless that lies within a second after the place of the last reopening: then 1 s further,
+    // then 2, 4 and 8 s. After that nothing.
+    std::optional<double> After(double position, double direction) {
+        const double played = last_ ? (position - *last_) * direction : kNear + 1;
+        jumps_ = played >= -kLongestFrame && played <= kNear ? jumps_ + 1 : 0;
+        if (jumps_ > kMostJumps) {
+            *this = {};
+            return std::nullopt;
+        }
+        return last_ = position + (jumps_ > 0 ? direction * (1 << (jumps_ - 1)) : 0);
+    }
+
+private:
+    static constexpr double kNear = 1.0;
+    static constexpr double kLongestFrame = 0.5;    // the frame shown at a place begins before it
+    static constexpr int kMostJumps = 4;
+
+    std::optional<double> last_;
+    int jumps_ = 0;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,178 @@
+#include "fileobject/WatchDog.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "fileobject/FileTurn.h"
+#include "readers/ReaderCreation.h"
+#include "readers/ServerLaunch.h"
+
+namespace nolvaret {
+namespace {
+
+using namespace server_options;
+
+constexpr double kPreroll = 1.0;       // seconds
+constexpr double kSecondTry = 1.0;     // so much further
+constexpr double kReportedStep = 0.1;
+
+bool IsBroken(const ComPtr<IZPacker_I>& reader) {
+    double rate;
+    const ComPtr<IZFile> file = IsHosted(reader.Get()) ? reader.As<IZFile>() : nullptr;
+    const HRESULT hr = file ? file->FileRateGet(&rate) : S_OK;
+    return hr != S_OK && hr != E_NOTIMPL;
+}
+
+ComPtr<IZPacker_I> OpenSuccessor(IZHosted_I& broken) {
+    ComPtr<IZPacker_I> reader;
+    if (FAILED(broken.SuccessorCreate_I(reader.Put())) || FAILED(reader->PackerOpen_I(nullptr))) return nullptr;
+    return reader;
+}
+
+}    // namespace
+
+bool CCoZFile::WatchDog::StartWatchDogThread() {
+    if (thread_.GetState() == WorkerThread::State::Runs) return false;
+    const int32_t checkTime = Read(file_.Tree(), kCheckTime);
+    if (checkTime < 1 || !Read(file_.Tree(), kExternalProcess)) return false;
+    return SUCCEEDED(
+        thread_.Start("watch-dog", [this, checkTime](ThreadControl& thread) { WatchDogThreadProc(thread, checkTime); }));
+}
+
+void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t checkTime) {
+    lockWait_ = 0;
+    places_ = {};
+    while (thread.Wait(static_cast<uint32_t>(checkTime))) {
+        ComPtr<CCoZFile> alive;    // may be the last reference: then we have gone with it, and the wait says so
+        const ComPtr<IZPacker_I> current = file_.readers_.Current(), other = file_.readers_.Other();
+        const bool isBroken = file_.IsPlaying() && IsBroken(current);
+        const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
+        if (IsBroken(other)) file_.NextRequestSet_I(NextRequest::Restart);    // a loop's next pass, in good time
+        if (!(isBroken || isStuck) || !file_.AddRefIfAlive()) continue;
+        alive = ComPtr<CCoZFile>::Attach(&file_);
+        ComCall([&] {    // without memory, again at the next check
+            if (isStuck) FreeStuckLock();
+            if (isBroken) OnBroken(current);
+            return S_OK;
+        });
+    }
+}
+
+void CCoZFile::WatchDog::Fire(std::string_view what) {
+    file_.FireEvent(file_.FilePathGet_I(), "watch-dog", what, file_.Identity(), false);
+}
+
+// ---- An object lock that stays taken while no frame passes ----
+
+bool CCoZFile::WatchDog::IsLockStuck(int32_t checkTime) {
+    const bool moves = file_.frameProgress_.exchange(false) || file_.ObjectLock().GetOwnerThreadId() == 0 ||
+                       !DeliveryLock::Guard(file_.frameLock_, [] { return true; });
+    lockWait_ = moves ? 0 : lockWait_ + checkTime;
+    if (moves) return false;
+    const int64_t limit = Read(file_.Tree(), kLockMaxTime);
+    const bool isUrl = file_.FilePathGet_I().find("://") != std::string::npos;
+    const int64_t opening = file_.Tree().Get(isUrl ? "file::open_url.max_wait" : "file::open_file.max_wait", 0);
+    return limit >= 1 && opening >= 1 && lockWait_ >= limit + opening;
+}
+
+void CCoZFile::WatchDog::FreeStuckLock() {
+    if (TakeServerProcess(file_.readers_.Current().Get()) == 0) TakeServerProcess(file_.readers_.Other().Get());
+    Fire("object-locked");
+    lockWait_ = 0;
+}
+
+// ---- A broken reader ----
+
+void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
+    const auto link = reader.As<IZLink_I>();
+    if (std::exchange(reported_, link) != link) Fire("error-access");
+    const auto hosted = reader.As<IZHosted_I>();
+    if (endsOnAir_ != link) {
+        // One that has all its frames plays them out; another would tell the end a second time.
+        if (!PendingPosition(*hosted) && hosted->AtEndGet_I() == S_OK) return;
+        Turn turn(file_, "WATCH_DOG", Turn::kOnlyIfFree);
+        if (turn && Reopen(reader)) file_.CloseReader(reader.Get());
+    }
+    // A list doesn't listen to the end of an item that isn't on air yet.
+    if (endsOnAir_ == link && (file_.GetInternalReceiver() <= 0 || file_.HasReceiver())) {
+        endsOnAir_.Reset();
+        hosted->StreamEnd_I();
+    }
+}
+
+// True: the broken reader has left its slot.
+bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
+    LockGuard hold(file_.ObjectLock(), LockMode::Write, "WATCH_DOG", [] { return true; });
+    if (!hold || !file_.IsPlaying() || file_.readers_.Current() != broken) return false;
+    Fire("update");
+    if (std::string target = file_.FilePathGet_I(); std::exchange(target_, target) != target) places_ = {};
+
+    // First, while the broken one delivers what it has.
+    const auto hosted = broken.As<IZHosted_I>();
+    ComPtr<IZPacker_I> successor = OpenSuccessor(*hosted);
+    const bool isSecondTry = !successor;
+    if (isSecondTry) successor = OpenSuccessor(*hosted);
+
+    const double direction = file_.rate_ < 0 ? -1 : 1;
+    const double position = PendingPosition(*hosted).value_or(file_.position_);
+    std::optional<double> place = places_.After(position, direction);
+    if (place && isSecondTry) *place += direction * kSecondTry;
+    if (!successor || !place) {
+        Fire("update-failed");
+        place = position;
+        successor = OpenRed();
+    }
+    if (!successor || (*place != position && IsBeyondEnd(*place, direction))) {
+        endsOnAir_ = broken.As<IZLink_I>();
+        return false;
+    }
+    ChangeOver(*hosted, successor.Get(), *place);
+    return true;
+}
+
+// Where the reader was sent, until a frame from there is taken: an item that waits for its turn reports no position.
+std::optional<double> CCoZFile::WatchDog::PendingPosition(IZHosted_I& reader) {
+    double position;
+    if (reader.PendingPositionGet_I(&position) != S_OK) return std::nullopt;
+    return position >= 0 ? position : file_.rate_ < 0 ? file_.options_->duration.Get() : 0.0;
+}
+
+bool CCoZFile::WatchDog::IsBeyondEnd(double place, double direction) {
+    if (file_.IsStreamTarget()) return false;
+    const double in = file_.options_->in.Get(), out = file_.options_->out.Get();
+    const double duration = file_.options_->duration.Get();
+    const double end = out > in ? std::min(out, duration) : duration + std::min(out, 0.0);
+    return direction > 0 ? place >= end : place <= in;
+}
+
+// In the lost film's format and range. It has options of its own, so the object keeps its path and length.
+ComPtr<IZPacker_I> CCoZFile::WatchDog::OpenRed() {
+    const XMLParse::XMLNodePtr options = XMLParse::CreateNode("z-props");
+    SetNodeAttribute(options, "file::in", file_.options_->in.Get(), true);
+    SetNodeAttribute(options, "file::out", file_.options_->out.Get(), true);
+    SetNodeAttribute(options, "file::duration", file_.options_->duration.Get(), true);
+    ComPtr<IZPacker_I> reader;
+    if (FAILED(CreateImageReader(options, &reader))) return nullptr;
+    const Z_AV_PROPS lost = file_.Formats().GetSlot(eZFT_Input);
+    reader.As<IZFile>()->FileNameSet(u"red", nullptr);
+    reader.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &lost.vidProps);
+    reader.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &lost.audProps);
+    return SUCCEEDED(reader->PackerOpen_I(nullptr)) ? reader : nullptr;
+}
+
+void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double place) {
+    const auto reader = QueryFor<IZFile>(successor);
+    const double preroll = std::abs(file_.Tree().Get("file::preroll-in", kPreroll));
+    const std::optional<double> pending = PendingPosition(broken);
+    const double rate = file_.rate_;
+    reader->FileRateSet(rate);
+    reader->FilePosSet(place, preroll);
+    file_.position_ = place + kReportedStep;
+    file_.ChangeReader(NextRequest::Restart, successor);
+    // Clients steer without a turn, and until now that went to the broken one.
+    if (file_.rate_ != rate) file_.PassRate();
+    if (const std::optional<double> now = PendingPosition(broken); now && now != pending)
+        reader->FilePosSet(*now, preroll);
+}
+
+}    // namespace nolvaret

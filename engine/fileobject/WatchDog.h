@@ -1,0 +1,50 @@
+// Looks after a file object whose readers decode in server processes: replaces a reader whose server has died or hung.
+#pragma once
+#include <optional>
+#include <string>
+
+#include "fileobject/CCoZFile.h"
+#include "fileobject/ReopenPlaces.h"
+#include "foundation/SimpleThread.h"
+#include "packer/ReaderHost.h"
+
+namespace nolvaret {
+
+// Its thread waits for no lock of the object, and holds a reference to it only while it acts. Start and Stop are called
+// with the target lock held.
+//
+// The successor is opened beside the broken reader and takes its slot, so whatever waits in the other slot stays.
+class CCoZFile::WatchDog {
+public:
+    explicit WatchDog(CCoZFile& file) : file_(file) {}
+
+    // Unless it runs, or "external_process" or "watch_dog.check_time" forbid it. True: a thread was made.
+    bool StartWatchDogThread();
+    void Stop() { thread_.Stop(); }
+
+private:
+    void WatchDogThreadProc(ThreadControl& thread, int32_t checkTime);
+    bool IsLockStuck(int32_t checkTime);
+    void FreeStuckLock();
+
+    void OnBroken(const ComPtr<IZPacker_I>& reader);
+    bool Reopen(const ComPtr<IZPacker_I>& broken);
+    std::optional<double> PendingPosition(IZHosted_I& reader);
+    bool IsBeyondEnd(double place, double direction);
+    ComPtr<IZPacker_I> OpenRed();
+    void ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double place);
+    void Fire(std::string_view what);
+
+    CCoZFile& file_;
+
+    // The thread's. Readers are remembered by their links, which keep nothing alive.
+    int64_t lockWait_ = 0;            // ms
+    ComPtr<IZLink_I> reported_;       // the last that was found broken
+    ComPtr<IZLink_I> endsOnAir_;      // one that is to end its item as soon as that plays
+    std::string target_;
+    ReopenPlaces places_;    // in that target
+
+    CSimpleThread<WatchDog> thread_;
+};
+
+}    // namespace nolvaret

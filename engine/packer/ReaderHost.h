@@ -1,0 +1,58 @@
+// How a media reader gets a server process to decode in, and how its file object looks after that process.
+#pragma once
+#include <memory>
+
+#include "foundation/FrameTransfer.h"
+#include "packer/PackerInterfaces.h"
+#include "platform/link/ChildProcess.h"
+#include "platform/link/Link.h"
+
+Z_INTERFACE(IZHosted_I, "D3A8F614-5B27-4C90-8E4D-71C6B09A2F58")
+
+namespace nolvaret {
+
+// A server that has said that it is ready. It serves one opening at a time, and perhaps many one after the other.
+struct ServerProcess {
+    explicit ServerProcess(Descriptor socket) : link(std::move(socket)) {}
+
+    ChildProcess process;
+    Link link;
+    std::unique_ptr<FrameImporter> frames;    // stays with the server, so that its buffers stay mapped
+    int openings = 0;                      // the present one included
+    bool isFitForMore = false;             // set by a reader that has closed it in good order
+};
+
+// The last owner that lets go gives the server back: it serves the next reader, or is stopped.
+using ServerLease = std::shared_ptr<ServerProcess>;
+
+class ReaderHost {
+public:
+    virtual ~ReaderHost() = default;
+
+    // Waits for a server, but not without end. Null: none starts. `unused`: not one that has served before.
+    virtual ServerLease Launch(bool unused) = 0;
+    // A server that makes no step on a request for so long is hung, ms; below 1: never. Any thread.
+    virtual int32_t HangLimit() const = 0;
+    // A watch-dog replaces a broken reader. Without one the reader ends its stream, as at a file that is cut off.
+    virtual bool IsWatched() const = 0;
+};
+
+}    // namespace nolvaret
+
+// Of a reader that can decode in a server. Once that has died or hung the reader is broken: it delivers what it has and
+// then nothing; FileRateGet, FileNameGet, openings and grabs give Z_E_PEER_GONE. None of these calls waits.
+struct IZHosted_I : IUnknown {
+    // For the openings and grabs from now on; null: in this process.
+    virtual HRESULT HostSet_I(std::shared_ptr<nolvaret::ReaderHost> host) = 0;
+    // S_FALSE: the reader isn't open, or decodes in this process. The id is 0 then, and when it is broken.
+    virtual HRESULT ServerGet_I(uint32_t* process) = 0;
+    virtual HRESULT ServerKill_I() = 0;
+    // The position that was asked for last, in seconds. S_FALSE: a frame has been taken since.
+    virtual HRESULT PendingPositionGet_I(double* position) = 0;
+    // S_OK: it needs its server no more, since it has its last frame or its object has refused further ones.
+    virtual HRESULT AtEndGet_I() = 0;
+    // A broken reader sends an end of stream.
+    virtual HRESULT StreamEnd_I() = 0;
+    // A closed reader with the same target, options, formats and host, which never decodes in this process.
+    virtual HRESULT SuccessorCreate_I(IZPacker_I** reader) = 0;
+};

@@ -1,0 +1,219 @@
+#include "readers/ServerKeeper.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "platform/system/ComCall.h"
+#include "platform/system/Thread.h"
+
+namespace nolvaret {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kMostLaunches = 8;
+constexpr int kMostOpenings = 50;    // what FFmpeg leaks or spoils goes with the process
+constexpr auto kReadyWait = 10s, kRestAfterFailure = 10s, kIdleLife = 2s, kStopWait = 1s;
+
+}    // namespace
+
+ServerKeeper::ServerKeeper(std::string program, std::vector<std::string> arguments)
+    : program_(std::move(program)), arguments_(std::move(arguments)) {}
+
+// ---- Lending ----
+
+ServerLease ServerKeeper::Lend(std::chrono::milliseconds timeout, bool unused) {
+    const Clock::time_point deadline = Clock::now() + timeout;
+    Hold hold(lock_);
+    Entry* entry = FindIdle(unused);
+    if (!entry) {
+        ++waiting_;
+        waitingForUnused_ += unused;
+        while (!(entry = FindIdle(unused)) && Clock::now() >= noStartsUntil_ && Wake()) {
+            if (Clock::now() < deadline)
+                changed_.wait_until(hold, deadline);
+            else
+                NoteFailure(true);
+        }
+        --waiting_;
+        waitingForUnused_ -= unused;
+        if (!entry) return nullptr;
+    }
+    entry->state = State::Lent;
+    ++entry->server->openings;
+    entry->server->isFitForMore = false;
+    const std::shared_ptr<ServerProcess> server = entry->server;
+    if (NeedsAnother()) Wake();    // the spare
+    hold.unlock();
+    return MakeLease(server);
+}
+
+// The one that served last has its memory at hand.
+ServerKeeper::Entry* ServerKeeper::FindIdle(bool unused) {
+    Entry* best = nullptr;
+    const auto rank = [](const Entry& entry) { return std::pair(entry.server->openings > 0, entry.since); };
+    for (Entry& entry : entries_) {
+        if (entry.state != State::Idle || (unused && entry.server->openings > 0)) continue;
+        if ((!best || rank(entry) > rank(*best)) && !entry.server->process.HasEnded()) best = &entry;
+    }
+    return best;
+}
+
+ServerLease ServerKeeper::MakeLease(const std::shared_ptr<ServerProcess>& server) {
+    return {server.get(), [self = shared_from_this(), server](ServerProcess*) { self->TakeBack(*server); }};
+}
+
+void ServerKeeper::TakeBack(ServerProcess& server) {
+    Hold hold(lock_);
+    const auto entry =
+        std::find_if(entries_.begin(), entries_.end(), [&](const Entry& e) { return e.server.get() == &server; });
+    if (server.isFitForMore && server.openings < kMostOpenings) {
+        entry->state = State::Idle;
+        entry->since = Clock::now();
+        changed_.notify_all();
+    } else {
+        StopServerProcess(*entry);
+    }
+    Wake();
+}
+
+// False when the system gives no thread or descriptor.
+bool ServerKeeper::Wake() {
+    if (wake_) return eventfd_write(wake_.Get(), 1) == 0;
+    wake_ = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    const auto start = [this] {
+        std::thread([self = shared_from_this()] { self->Run(); }).detach();
+        return S_OK;
+    };
+    if (wake_ && FAILED(ComCall(start))) wake_ = Descriptor();
+    return bool(wake_);
+}
+
+// ---- The keeper's thread ----
+
+void ServerKeeper::Run() {
+    NameThread("server keeper");
+    Hold hold(lock_);
+    while (!entries_.empty() || waiting_ > 0) {
+        // Whatever goes wrong, the thread must stay: its servers would end with it.
+        ComCall([&]() REQUIRES(lock_) {
+            const Entry* spare = Spare();
+            for (Entry& entry : entries_) Look(entry, spare);
+            entries_.remove_if([](const Entry& entry) {
+                // A lent one is reaped too, and stays until it comes back.
+                return entry.server->process.HasEnded() && entry.state != State::Lent && entry.state != State::Starting;
+            });
+            if (!NeedsAnother()) return Sleep(hold), S_OK;
+            hold.unlock();
+            std::shared_ptr<ServerProcess> started = StartServerProcess();
+            hold.lock();
+            if (started)
+                entries_.push_back({std::move(started)});
+            else
+                NoteFailure(false);
+            return S_OK;
+        });
+    }
+    wake_ = Descriptor();
+}
+
+void ServerKeeper::Look(Entry& entry, const Entry* spare) {
+    const Clock::duration age = Clock::now() - entry.since;
+    if (entry.state == State::Starting) {
+        LookForGreeting(entry);
+    } else if (entry.state == State::Idle && &entry != spare && age >= kIdleLife) {
+        StopServerProcess(entry);
+    } else if (entry.state == State::Ending && age >= kStopWait) {
+        entry.server->process.Kill();
+        entry.state = State::Killed;
+    }
+}
+
+void ServerKeeper::LookForGreeting(Entry& entry) {
+    Message message;
+    const Link::Received received = entry.server->link.Receive(&message, 0ms);
+    const bool isLate = Clock::now() - entry.since >= kReadyWait;
+    if (received == Link::Received::Message && IsGreeting(message)) {
+        entry.state = State::Idle;
+        entry.since = Clock::now();
+        failures_ = 0;
+        changed_.notify_all();
+    } else if (received != Link::Received::Nothing || isLate || entry.server->process.HasEnded()) {
+        StopServerProcess(entry);
+        NoteFailure(isLate);
+    }
+}
+
+bool ServerKeeper::NeedsAnother() {
+    if (Clock::now() < noStartsUntil_) return false;
+    const size_t starting = Count(State::Starting);
+    const auto unused = size_t(std::count_if(entries_.begin(), entries_.end(), [](const Entry& entry) {
+        return entry.state == State::Idle && entry.server->openings == 0;
+    }));
+    const size_t spares = Count(State::Lent) > 0 ? 1 : 0;
+    return starting + Count(State::Idle) < waiting_ + spares || starting + unused < waitingForUnused_;
+}
+
+std::shared_ptr<ServerProcess> ServerKeeper::StartServerProcess() {
+    std::shared_ptr<ServerProcess> server;
+    const HRESULT hr = ComCall([&] {
+        Descriptor ours, theirs;
+        if (!Link::MakePair(&ours, &theirs)) return E_FAIL;
+        server = std::make_shared<ServerProcess>(std::move(ours));
+        server->frames = MakeFrameImporter();
+        return server->frames ? server->process.Start(program_, arguments_, theirs) : CO_E_CLASS_CREATE_FAILED;
+    });
+    return SUCCEEDED(hr) ? server : nullptr;
+}
+
+void ServerKeeper::StopServerProcess(Entry& entry) {
+    entry.server->link.Shutdown();
+    entry.state = State::Ending;
+    entry.since = Clock::now();
+}
+
+void ServerKeeper::NoteFailure(bool endsRound) {
+    if (++failures_ < kMostLaunches && !endsRound) return;
+    failures_ = 0;
+    noStartsUntil_ = Clock::now() + kRestAfterFailure;
+    for (Entry& entry : entries_)
+        if (entry.state == State::Starting) StopServerProcess(entry);
+    changed_.notify_all();
+    Wake();
+}
+
+// Until a server says something, ends or is due, or the wishes change.
+void ServerKeeper::Sleep(Hold& hold) {
+    if (entries_.empty() && waiting_ == 0) return;
+    std::vector<pollfd> watched{{wake_.Get(), POLLIN, 0}};
+    Clock::time_point due = Clock::now() + kRestAfterFailure;
+    const Entry* spare = Spare();
+    for (const Entry& entry : entries_) {
+        if (entry.state != State::Lent || !entry.server->process.HasEnded())
+            watched.push_back({entry.server->process.EndDescriptor(), POLLIN, 0});
+        if (entry.state == State::Starting) {
+            watched.push_back({entry.server->link.Socket(), POLLIN, 0});
+            due = std::min(due, entry.since + kReadyWait);
+        }
+        if (entry.state == State::Idle && &entry != spare) due = std::min(due, entry.since + kIdleLife);
+        if (entry.state == State::Ending) due = std::min(due, entry.since + kStopWait);
+    }
+    const auto wait = std::max(0ms, std::chrono::ceil<std::chrono::milliseconds>(due - Clock::now()));
+    hold.unlock();
+    poll(watched.data(), watched.size(), static_cast<int>(wait.count()));
+    eventfd_t ignored;
+    eventfd_read(watched[0].fd, &ignored);
+    hold.lock();
+}
+
+// The idle one that stays however long it waits.
+const ServerKeeper::Entry* ServerKeeper::Spare() { return Count(State::Lent) > 0 ? FindIdle(false) : nullptr; }
+
+size_t ServerKeeper::Count(State state) {
+    return size_t(std::count_if(entries_.begin(), entries_.end(), [&](const Entry& e) { return e.state == state; }));
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,25 @@
+#include <nolvaret/Ids.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+
+#include "family/frames/FrameFactory.h"
+#include "family/server/MediaServer.h"
+#include "foundation/ValueText.h"
+#include "platform/com/ClassTable.h"
+#include "platform/link/ChildProcess.h"
+
+using namespace nolvaret;
+
+int main(int count, char** arguments) {
+    if (count != 3 || ParseGuidText(arguments[1]) != CLSID_ZDecoderReader) {
+        std::fputs("ZServer decodes media for the playout engine, which starts it by itself.\n", stderr);
+        return EXIT_FAILURE;
+    }
+    if (!DieWithParent(std::atoi(arguments[2]))) return EXIT_FAILURE;
+    std::signal(SIGPIPE, SIG_IGN);    // a stream's sender may hang up
+    RegisterClasses({{CLSID_ZFFactory, CreateFrameFactory}});
+    MediaServer{Descriptor(kParentLink)}.Run();
+    return EXIT_SUCCESS;
+}

@@ -1,0 +1,72 @@
+#include <gtest/gtest.h>
+#include <nolvaret/Ids.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <csignal>
+
+#include "platform/com/Registration.h"
+#include "readers/ServerKeeper.h"
+#include "readers/ServerLaunch.h"
+#include "tests/media/Clips.h"
+#include "tests/server/Processes.h"
+
+namespace nolvaret {
+namespace {
+
+using namespace std::chrono_literals;
+
+std::shared_ptr<ServerKeeper> KeeperOf(const std::string& program) {
+    return std::make_shared<ServerKeeper>(
+        program, std::vector<std::string>{ToText(CLSID_ZDecoderReader), std::to_string(getpid())});
+}
+
+TEST(ServerKeeper, LendsAFitServerFiftyTimesAndLeavesNoneBehind) {
+    auto keeper = KeeperOf(GetServerExePath());
+    ServerLease server;
+    std::thread([&] { server = keeper->Lend(60s, false); }).join();    // it outlives the thread that asked
+    ASSERT_TRUE(server);
+    const pid_t first = server->process.Id();
+    WaitUntil([] { return Children().size() == 2; });    // and a spare
+    for (int opening = 2; opening <= 51; ++opening) {
+        server->isFitForMore = true;
+        server.reset();
+        server = keeper->Lend(60s, false);
+        ASSERT_EQ(server->process.Id() == first, opening <= 50) << opening;
+    }
+    const pid_t second = server->process.Id();
+    server->isFitForMore = true;
+    server.reset();
+    server = keeper->Lend(60s, true);
+    EXPECT_NE(server->process.Id(), second);
+
+    kill(server->process.Id(), SIGSTOP);    // deaf to the request to end
+    server.reset();
+    WaitUntil([&] { return Children().empty() && keeper.use_count() == 1; });
+}
+
+TEST(ServerKeeper, GivesUpOnAProgramThatNeverGetsReadyAndThenAnswersAtOnce) {
+    const struct {
+        const char* name;
+        std::string script;
+        std::chrono::milliseconds wait;
+        int launches;
+    } cases[] = {{"ends", "exit 0", 60s, 8},
+                 {"other-build", "printf '\\4\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0' >&3; exec sleep 60", 60s, 8},
+                 {"silent", "exec sleep 60", 1s, 1}};
+    for (const auto& c : cases) {
+        const std::string log = MakeFile(std::string(c.name) + ".log", "");
+        const std::string program = MakeFile(c.name, "#!/bin/sh\necho >>" + log + "\n" + c.script + "\n");
+        chmod(program.c_str(), 0700);
+        auto keeper = KeeperOf(program);
+        EXPECT_FALSE(keeper->Lend(c.wait, false)) << c.name;
+        EXPECT_FALSE(keeper->Lend(1h, false)) << c.name;
+        WaitUntil([&] { return keeper.use_count() == 1; });
+        EXPECT_EQ(ReadWholeFile(log).size(), c.launches) << c.name;
+    }
+    EXPECT_FALSE(KeeperOf("/no/such/ZServer")->Lend(1h, false));
+    WaitUntil([] { return Children().empty(); });
+}
+
+}    // namespace
+}    // namespace nolvaret

@@ -1,0 +1,250 @@
+// Servers that die or hang while their films play.
+#include <atomic>
+#include <latch>
+#include <numeric>
+
+#include "fileobject/ReopenPlaces.h"
+#include "formats/VideoFormats.h"
+#include "tests/server/ServerTools.h"
+
+namespace nolvaret {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using Names = std::vector<std::string>;
+
+// The pictures in their order, each once however often it came in a row.
+std::vector<int> Shown(const Record& record) {
+    std::vector<int> numbers = Numbers(record);
+    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+    return numbers;
+}
+
+std::vector<int> Count(int from, int to) {
+    std::vector<int> numbers(size_t(std::abs(to - from) + 1));
+    for (size_t i = 0; i < numbers.size(); ++i) numbers[i] = from + int(i) * (to < from ? -1 : 1);
+    return numbers;
+}
+
+Names WatchDogEvents(const Record& record) {
+    Names events;
+    for (const std::string& event : record.Events())
+        if (event.starts_with("watch-dog ")) events.push_back(event.substr(10));
+    return events;
+}
+
+// Calls `act` from inside the delivery of that picture, the first time that it comes.
+void At(TestFile& player, int number, std::function<void()> act) {
+    player.owner->onFrame = [number, act, before = player.owner->onFrame, isDue = true](auto& frame) mutable {
+        if (frame.number == number && std::exchange(isDue, false)) act();
+        return before ? before(frame) : S_OK;
+    };
+}
+
+TEST(ReopenPlaces, JumpFurtherWhileTheDecoderDiesAtOnePlace) {
+    ReopenPlaces places;
+    const struct {
+        double position, direction;
+        std::optional<double> want;
+    } steps[] = {{3, 1, 3},   {3.5, 1, 4.5}, {4.48, 1, 6.48}, {8, 1, 8},    {8, 1, 9},    {9, 1, 11},  {11, 1, 15},
+                 {15, 1, 23}, {23, 1, {}},   {23, -1, 23},    {22, -1, 21}, {21, -1, 19}, {50, -1, 50}};
+    for (auto& step : steps) EXPECT_EQ(places.After(step.position, step.direction), step.want) << step.position;
+}
+
+TEST(WatchDog, TheFilmGoesOnFromItsLastPictureAfterACrashAndAfterAHang) {
+    const std::string film = MakeClip({});
+    const auto before = std::signal(SIGCHLD, SIG_IGN);
+    for (double rate : {1.0, -1.0}) {
+        TestFile player;
+        player.Load(film);
+        player.file->FileRateSet(rate);
+        player.file->FilePosSet(-1, 0);
+        pid_t killed = 0, stopped = 0;
+        At(player, rate > 0 ? 10 : 95, [&] { killed = KillServer(player.object.Get()); });
+        if (rate > 0)
+            At(player, 70, [&] {
+                player.Set("object::watch_dog.lock_maxtime", "2000");
+                stopped = SignalServer(player.object.Get(), SIGSTOP);
+            });
+        player.Play();
+        player.record.WaitForEvent("EOF stop");
+        player.record.WaitForEvent("watch-dog update", rate > 0 ? 2 : 1);
+        EXPECT_EQ(Shown(player.record), rate > 0 ? Count(0, 99) : Count(99, 0));
+        EXPECT_LE(player.record.Frames().size(), 102);
+        EXPECT_EQ(WatchDogEvents(player.record), (rate > 0 ? Names{"error-access", "update", "error-access", "update"}
+                                                           : Names{"error-access", "update"}));
+        EXPECT_THAT(ServerOf(player.object.Get()), testing::Not(testing::AnyOf(0, killed, stopped)));
+        WaitUntil([&] { return ProcessState(stopped) == 0; });
+    }
+    std::signal(SIGCHLD, before);
+}
+
+TEST(WatchDog, MendsAPausedFilmWhichStaysPausedAndTakesPositionsMeanwhile) {
+    TestFile player(TestFile::Client);
+    player.Set("active_frc", "0");
+    player.Load(MakeClip({}), "in=1");
+    player.file->FilePlayPause(0);
+    player.record.WaitForFrames(1);
+    const pid_t killed = KillServer(player.object.Get());
+    player.record.WaitForEvent("watch-dog update");
+    WaitUntil([&] { return ServerOf(player.object.Get()) != 0; });
+    EXPECT_NE(ServerOf(player.object.Get()), killed);
+
+    KillServer(player.object.Get());
+    EXPECT_EQ(player.file->FilePosSet(3, 0), S_OK);
+    player.record.WaitUntil([](auto& entries) { return entries.back().number == 75; });
+    EXPECT_EQ(player.State(), eZS_Paused);
+    EXPECT_THAT(Shown(player.record), ElementsAre(25, 75));
+    player.file->FilePlayStart();
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Shown(player.record).size(), 26);
+}
+
+TEST(WatchDog, TheNextItemIsMendedBeforeItsTurn) {
+    TestList list;
+    list.Set("loop", "false");
+    list.Add(MakeClip({}));
+    ComPtr<IZItem> second = list.Add(MakeClip({.frames = 50}), "in=0.4");
+    Record heard;
+    second.As<IZObject>()->ObjectCallbackSet(ComPtr<Listener>::Attach(new Listener(heard)).Get(), 0);
+    std::latch isMended{1};
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 60) isMended.wait();
+    };
+    list.Start();
+    WaitUntil([&] { return ServerOf(list.object.Get(), "object::zserver_pid.next") != 0; });
+    ComPtr<IZFrame> first;
+    second.As<IZObject>()->ObjectFrameGet(first.Put(), u"max_wait=60000");
+    KillServer(list.object.Get(), "object::zserver_pid.next");
+    heard.WaitForEvent("watch-dog update");
+    WaitUntil([&] { return ServerOf(second.Get()) != 0; });
+    isMended.count_down();
+    list.record.WaitUntil([](auto& entries) {
+        return std::any_of(entries.begin(), entries.end(), [](auto& entry) { return entry.event.starts_with("EOL"); });
+    });
+    std::vector<int> want = Count(0, 99), shown = Numbers(list.record);
+    for (int number : Count(10, 49)) want.push_back(number);
+    shown.resize(want.size());
+    EXPECT_THAT(shown, ElementsAreArray(want));
+    EXPECT_THAT(WatchDogEvents(list.record), testing::IsEmpty());
+}
+
+TEST(WatchDog, AFilmThatHasGoneIsRedUntilItsEnd) {
+    const std::string film = MakeFile("goes.mp4", ReadWholeFile(MakeClip({.rate = 50})));
+    TestFile player;
+    player.Load(film, "out=1.5");
+    At(player, 20, [&] {
+        std::filesystem::remove(film);
+        KillServer(player.object.Get());
+    });
+    player.Play();
+    player.record.WaitForEvent("EOF stop");
+    player.record.WaitForEvent("watch-dog update-failed");
+    EXPECT_THAT(WatchDogEvents(player.record), ElementsAre("error-access", "update", "update-failed"));
+    EXPECT_NEAR(player.record.Frames().size(), 75, 1);
+    EXPECT_NEAR(player.record.Frames().back().start, 1.48, 0.001);
+
+    ComPtr<IZFrame> last;
+    ASSERT_EQ(player.object->ObjectFrameGet(last.Put(), nullptr), S_OK);
+    Z_AV_PROPS props{};
+    uint8_t* pixels = nullptr;
+    last->FrameAVPropsGet(&props);
+    last->FrameVideoGetBytes(nullptr, &pixels);
+    EXPECT_EQ(std::tuple(props.vidProps.nWidth, std::abs(props.vidProps.nHeight), props.vidProps.dblRate),
+              std::tuple(320, 192, 50.0));
+    EXPECT_TRUE(pixels[2] > 240 && pixels[1] < 15 && pixels[0] < 15);
+    BStr path;
+    double duration = 0;
+    player.file->FileNameGet(path.Put());
+    player.file->FileInOutGet(nullptr, nullptr, &duration);
+    EXPECT_EQ(path.Utf8(), film);
+    EXPECT_NEAR(duration, 2, 0.001);
+}
+
+TEST(WatchDog, LeavesBehindAPlaceThatKillsEveryServer) {
+    const struct {
+        int from, to;    // deadly pictures
+        bool goesOn;
+    } cases[] = {{25, 49, true}, {78, 99, false}};
+    for (const auto& c : cases) {
+        TestFile player;
+        player.Load(MakeClip({}));
+        player.owner->onFrame = [&](const Record::Entry& frame) {
+            const bool isDeadly = frame.number >= c.from && frame.number <= c.to;
+            if (isDeadly && ServerOf(player.object.Get()) != 0) KillServer(player.object.Get());
+            return S_OK;
+        };
+        player.Play();
+        player.record.WaitForEvent("EOF stop");
+        const std::vector<int> shown = Shown(player.record);
+        EXPECT_TRUE(std::is_sorted(shown.begin(), shown.end()));
+        EXPECT_EQ(shown.back() == 99, c.goesOn) << shown.back();
+        EXPECT_GE(shown.front(), 0);
+        EXPECT_LT(shown.size(), 100);
+        EXPECT_THAT(WatchDogEvents(player.record), testing::Not(testing::Contains("update-failed")));
+    }
+}
+
+TEST(WatchDog, QueuedAndInterruptedTargetsKeepTheirPlaces) {
+    const std::string film = MakeClip({}), other = MakeClip({.frames = 50});
+    for (const char* change : {"next", "break"}) {
+        TestFile player;
+        player.Load(film, "out=3");
+        std::latch isHeld{1}, isChanged{1};
+        At(player, 30, [&] { isHeld.count_down(), isChanged.wait(); });
+        At(player, 40, [&] {    // of whichever plays then
+            KillServer(player.object.Get());
+            KillServer(player.object.Get(), "object::zserver_pid.loop");
+        });
+        player.Play();
+        isHeld.wait();
+        player.file->FilePlayPause(0);
+        isChanged.count_down();
+        const bool isBreak = change == std::string("break");
+        ASSERT_EQ(player.Load(other, std::string("in=1.4 change_type=") + change), S_OK);
+        player.file->FilePlayStart();
+        player.record.WaitForEvent("EOF stop");
+
+        const std::vector<int> shown = Shown(player.record);
+        const auto back = std::is_sorted_until(shown.begin(), shown.end());
+        ASSERT_NE(back, shown.end()) << change;
+        EXPECT_EQ(back[-1], isBreak ? 49 : 74) << change;
+        EXPECT_NEAR(*back, isBreak ? 31 : 35, isBreak ? 1 : 0) << change;
+        EXPECT_EQ(std::vector(back, shown.end()), Count(*back, isBreak ? 74 : 49)) << change;
+    }
+}
+
+TEST(WatchDog, WithoutItTheFilmEndsWhereItsServerDied) {
+    TestFile player;
+    player.Set("object::watch_dog.check_time", "0");
+    player.Load(MakeClip({}));
+    At(player, 10, [&] { KillServer(player.object.Get()); });
+    player.Play();
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_LT(player.record.Frames().size(), 20);
+    EXPECT_THAT(WatchDogEvents(player.record), testing::IsEmpty());
+}
+
+TEST(WatchDog, StopsTheServerOfAnObjectWhoseLockStaysTaken) {
+    TestFile player;
+    player.Set("object::watch_dog.lock_maxtime", "3000");
+    player.Load(MakeClip({}));
+    ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+    player.Set("file::open_file.max_wait", "100");
+    player.Set("object::watch_dog.lock_maxtime", "200");
+    const pid_t server = ServerOf(player.object.Get());
+    {
+        LockGuard stuck(static_cast<CCoZFile*>(player.object.Get())->ObjectLock(), LockMode::Write, "test");
+        player.record.WaitForEvent("watch-dog object-locked");
+    }
+    WaitUntil([&] { return ProcessState(server) == 0; });
+    player.Set("file::open_file.max_wait", "10000");
+    player.Set("object::watch_dog.lock_maxtime", "10000");
+    player.Play();
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Shown(player.record).back(), 99);
+}
+
+}    // namespace
+}    // namespace nolvaret
