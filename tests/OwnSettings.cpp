@@ -1,5 +1,6 @@
-// Linked into every test program: it neither reads nor changes the settings of the user who runs it. And it fails when a
-// sanitizer has reported in a process that it started: a server has no terminal, and the watch-dog would hide its end.
+// Linked into every test program: it neither reads nor changes the settings of the user who runs it. And it fails when
+// a sanitizer has reported in a process that it started: a server has no terminal, and the watch-dog would hide its
+// end.
 #include <unistd.h>
 
 #include <cstdlib>

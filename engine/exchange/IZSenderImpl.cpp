@@ -85,7 +85,8 @@ HRESULT IZSenderImpl::SenderNameSet_I(std::string* name, bool exact) { return na
 
 HRESULT IZSenderImpl::SenderRegister_I(bool registered) {
     if (!registered) return name_->Revoke();
-    return name_->Register(Identity(), Tree().Get("external_access.prefix", std::string_view()));
+    const OfferedSender offered{this, this, QueryFor<IZObject>(Identity()).Get(), &Tree(), {}};
+    return name_->Register(Identity(), Tree().Get("external_access.prefix", std::string_view()), offered);
 }
 
 HRESULT IZSenderImpl::ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Serve serve, int32_t internalReceiver) {

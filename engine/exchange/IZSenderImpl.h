@@ -36,7 +36,8 @@ public:
     // Claims the name among all senders of the process; `name` then holds it as it was claimed: without `exact` a
     // number may follow. Z_E_EXISTS: it is taken, and everything is as before.
     HRESULT SenderNameSet_I(std::string* name, bool exact);
-    // Makes the object known to others under its name, or takes it out again.
+    // Makes the object known to others under its name, in the same user's other programs too, or takes it out again.
+    // When one of those has the name, it gets a number.
     HRESULT SenderRegister_I(bool registered);
 
     // ---- Frames ----

@@ -34,17 +34,30 @@ std::string NameOf(IUnknown* object) {
 
 }    // namespace
 
-std::vector<SenderList::Entry> SenderList::Find() const {
-    std::string prefix = options_.Get("external_access.prefix", std::string_view());
+std::string SenderList::Prefix() const {
+    return options_.Get("external_access.prefix", std::string_view()) + std::string(kSenderEntry);
+}
+
+std::vector<SenderList::Entry> SenderList::FindHere() const {
+    const std::string prefix = Prefix();
     bool onlySources = options_.Get("senders.enum_only_sources", true);
     std::vector<Entry> found;
     for (const std::string& key : ListRunning()) {
-        if (!key.starts_with(prefix + std::string(kSenderEntry))) continue;
+        if (!key.starts_with(prefix)) continue;
         ComPtr<IUnknown> object = FindRunning(key);
         if (!object || IsSameObject(object.Get(), owner_) || (onlySources && !IsSourceObject(object.Get()))) continue;
         std::string name = NameOf(object.Get());
         auto isSame = [&](const Entry& entry) { return EqualNoCase(entry.name, name) || entry.object == object; };
         if (!name.empty() && std::none_of(found.begin(), found.end(), isSame)) found.push_back({name, object});
+    }
+    return found;
+}
+
+std::vector<SenderList::Entry> SenderList::Find() const {
+    std::vector<Entry> found = FindHere();
+    for (Entry& remote : FindRemoteSenders(Prefix())) {
+        auto hasItsName = [&](const Entry& entry) { return EqualNoCase(entry.name, remote.name); };
+        if (std::none_of(found.begin(), found.end(), hasItsName)) found.push_back(std::move(remote));
     }
     return found;
 }
@@ -75,12 +88,12 @@ HRESULT SenderList::SendersGetByIndex(int32_t index, std::string* name, Z_VID_PR
 HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender) const {
     if (name.empty()) return E_INVALIDARG;
     if (name.size() > 1 && (name.back() == '/' || name.back() == '\\')) name.remove_suffix(1);
-    for (Entry& entry : Find()) {
-        if (!EqualNoCase(entry.name, name)) continue;
-        if (sender) *sender = entry.object.Detach();
-        return S_OK;
-    }
-    return Z_E_NO_ENTRY;
+    std::vector<Entry> found = FindHere();
+    std::erase_if(found, [&](const Entry& entry) { return !EqualNoCase(entry.name, name); });
+    if (found.empty()) found = FindRemoteSenders(Prefix(), name);    // only that one is asked, and waited for
+    if (found.empty()) return Z_E_NO_ENTRY;
+    if (sender) *sender = found.front().object.Detach();
+    return S_OK;
 }
 
 }    // namespace nolvaret

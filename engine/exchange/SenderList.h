@@ -1,10 +1,11 @@
-// The senders that others can play by name.
+// The senders that others can play by name: those of this process, then those of the user's other programs.
 #pragma once
 #include <nolvaret/Records.h>
 
 #include <string_view>
 #include <vector>
 
+#include "exchange/RemoteSender.h"
 #include "platform/com/Object.h"
 
 namespace nolvaret {
@@ -23,10 +24,9 @@ public:
     HRESULT SendersGet(std::string_view name, IUnknown** sender) const;
 
 private:
-    struct Entry {
-        std::string name;
-        ComPtr<IUnknown> object;
-    };
+    using Entry = FoundSender;
+    std::string Prefix() const;
+    std::vector<Entry> FindHere() const;
     std::vector<Entry> Find() const;
 
     PropertyTree& options_;

@@ -1,5 +1,6 @@
 // Names that only one object of the process can have: of objects, of senders and of input channels.
 #pragma once
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -25,9 +26,13 @@ public:
         return *this;
     }
 
-    // The other name takes this one's place in one step; false when it is taken, and this one stays.
-    bool Change(std::string_view name, Rule rule);
+    // The other name takes this one's place in one step; false when it is taken, and this one stays. `isFreeElsewhere`
+    // gets the key of each candidate that is free here; the first that it accepts is taken.
+    bool Change(std::string_view name, Rule rule,
+                const std::function<bool(const std::string& key)>& isFreeElsewhere = {});
     void Release();
+
+    static std::string Key(std::string_view name);    // equal for names that count as one
 
     const std::string& Get() const { return name_; }    // as it was claimed; empty: nothing
     explicit operator bool() const { return !name_.empty(); }

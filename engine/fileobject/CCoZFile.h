@@ -185,8 +185,8 @@ private:
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
     std::atomic<double> rate_{1.0};
     std::atomic<bool> pausedByRate_{false};
-    std::atomic<double> position_{0};      // seconds; of the last frame, or where a client has sent us
-    std::atomic<double> pendingIn_{-1};    // where a reader will start that isn't open yet; below 0: none
+    std::atomic<double> position_{0};          // seconds; of the last frame, or where a client has sent us
+    std::atomic<double> pendingIn_{-1};        // where a reader will start that isn't open yet; below 0: none
     std::atomic<double> interruptedAt_{-1};    // by a break
 
     ZClock durationAge_;    // since a file that still grows was asked for its length

@@ -216,9 +216,10 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     const XMLNodePtr file = Tree().GetPropsNode("file"), before = XMLParse::CreateNode("file");
     MergeNodes(file, before, false, eZUT_Update);
     const bool changes = TakeSideNode();
-    const FileReaders::How how{.openItem = false, .interrupted = afterBreak,
- .position = afterBreak ? interruptedAt_.load() : -1,    // if its server has died
-.wait = FileReaders::Wait::WhilePlaying};
+    const FileReaders::How how{.openItem = false,
+                               .interrupted = afterBreak,
+                               .position = afterBreak ? interruptedAt_.load() : -1,    // if its server has died
+                               .wait = FileReaders::Wait::WhilePlaying};
     const HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how);
     if (SUCCEEDED(hr)) return ChangeReader(NextRequest::Restart);
     if (changes) {

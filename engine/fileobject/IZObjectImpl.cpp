@@ -88,7 +88,11 @@ void IZObjectImpl::OpenOutput(IUnknown* peer, std::string* name) {
     IZProxyImpl2& output = Output();
     output.SenderOpen_I();
     output.SenderNameSet_I(name, false);
-    if (Tree().Get("object::external_access", false)) output.SenderRegister_I(true);
+    if (Tree().Get("object::external_access", false)) {
+        output.SenderRegister_I(true);
+        BStr claimed;    // another program may have had the name
+        if (output.SenderNameGet_I(claimed.Put()) == S_OK) *name = claimed.Utf8();
+    }
     output.StatsReset();
     output.Checksums().Open();
     output.PackerOpen_I(peer);

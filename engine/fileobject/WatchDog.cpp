@@ -12,8 +12,8 @@ namespace {
 
 using namespace server_options;
 
-constexpr double kPreroll = 1.0;       // seconds
-constexpr double kSecondTry = 1.0;     // so much further
+constexpr double kPreroll = 1.0;      // seconds
+constexpr double kSecondTry = 1.0;    // so much further
 constexpr double kReportedStep = 0.1;
 
 bool IsBroken(const ComPtr<IZPacker_I>& reader) {
@@ -35,8 +35,8 @@ bool CCoZFile::WatchDog::StartWatchDogThread() {
     if (thread_.GetState() == WorkerThread::State::Runs) return false;
     const int32_t checkTime = Read(file_.Tree(), kCheckTime);
     if (checkTime < 1 || !Read(file_.Tree(), kExternalProcess)) return false;
-    return SUCCEEDED(
-        thread_.Start("watch-dog", [this, checkTime](ThreadControl& thread) { WatchDogThreadProc(thread, checkTime); }));
+    return SUCCEEDED(thread_.Start(
+        "watch-dog", [this, checkTime](ThreadControl& thread) { WatchDogThreadProc(thread, checkTime); }));
 }
 
 void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t checkTime) {

@@ -38,9 +38,9 @@ private:
     CCoZFile& file_;
 
     // The thread's. Readers are remembered by their links, which keep nothing alive.
-    int64_t lockWait_ = 0;            // ms
-    ComPtr<IZLink_I> reported_;       // the last that was found broken
-    ComPtr<IZLink_I> endsOnAir_;      // one that is to end its item as soon as that plays
+    int64_t lockWait_ = 0;          // ms
+    ComPtr<IZLink_I> reported_;     // the last that was found broken
+    ComPtr<IZLink_I> endsOnAir_;    // one that is to end its item as soon as that plays
     std::string target_;
     ReopenPlaces places_;    // in that target
 

@@ -32,6 +32,8 @@ public:
     virtual ~FrameImporter() = default;
 
     virtual HRESULT TakeFrame(Message& message, IZFFrame_I** frame) = 0;
+    // Two records that the peer has put as they are.
+    virtual HRESULT TakeFormats(Message& message, Z_VID_PROPS* video, Z_AUD_PROPS* audio) = 0;
     // Tells which pictures have been released since the last call.
     virtual void PutReturns(Message& message) = 0;
     virtual HRESULT TakeGiveUp(Message& message) = 0;

@@ -18,8 +18,8 @@ struct ServerProcess {
     ChildProcess process;
     Link link;
     std::unique_ptr<FrameImporter> frames;    // stays with the server, so that its buffers stay mapped
-    int openings = 0;                      // the present one included
-    bool isFitForMore = false;             // set by a reader that has closed it in good order
+    int openings = 0;                         // the present one included
+    bool isFitForMore = false;                // set by a reader that has closed it in good order
 };
 
 // The last owner that lets go gives the server back: it serves the next reader, or is stopped.

@@ -120,7 +120,8 @@ HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second, std::
     const HRESULT hr = TryReader(first, failed);
     if (SUCCEEDED(hr) || !IsDecoderAvailable() || !GetNodeAttribute(options_, "decode.fallback", false)) return hr;
     // What has killed or hung a server would do the same to this process, where the graph runs.
-    const bool wasHosted = first == &Opening::CreateDecoder && server_options::Read(readers_.owner_.Tree(), server_options::kExternalProcess);
+    const bool wasHosted = first == &Opening::CreateDecoder &&
+                           server_options::Read(readers_.owner_.Tree(), server_options::kExternalProcess);
     if (wasHosted && (hr == Z_E_PEER_FAILED || hr == Z_E_TIMEOUT)) return hr;
     return TryReader(second, failed, Attempt::Fallback);
 }

@@ -29,7 +29,10 @@ void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
 
 Playback::Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOptions> options,
                    std::shared_ptr<FrameOutput> output, bool awaitsSuccessor)
-    : options_(std::move(options)), output_(std::move(output)), source_(std::move(source)), awaitsSuccessor_(awaitsSuccessor) {}
+    : options_(std::move(options)),
+      output_(std::move(output)),
+      source_(std::move(source)),
+      awaitsSuccessor_(awaitsSuccessor) {}
 
 // ---- Opening and closing ----
 

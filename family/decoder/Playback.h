@@ -110,7 +110,7 @@ private:
     std::deque<ReadyFrame> ready_ GUARDED_BY(lock_);
     int64_t frameBytes_ GUARDED_BY(lock_) = 0;
     bool ended_ GUARDED_BY(lock_) = false;         // no more frames come
-    bool isStalled_ GUARDED_BY(lock_) = false;    // nor here, but it is not the end: the source is broken
+    bool isStalled_ GUARDED_BY(lock_) = false;     // nor here, but it is not the end: the source is broken
     bool isBuffered_ GUARDED_BY(lock_) = false;    // enough was read ahead to begin
     bool startsStretch_ GUARDED_BY(lock_) = true;
 
@@ -128,7 +128,7 @@ private:
     bool isShown_ GUARDED_BY(lock_) = false;    // something of it was delivered, last from start to end:
     int64_t shownStart_ GUARDED_BY(lock_) = 0, shownEnd_ GUARDED_BY(lock_) = 0;
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for
-    std::optional<double> pending_ GUARDED_BY(lock_);    // the same, until a frame of it is taken
+    std::optional<double> pending_ GUARDED_BY(lock_);       // the same, until a frame of it is taken
     bool positioning_ GUARDED_BY(lock_) = false;
 
     CSimpleThread<Playback> decoding_, delivering_;

@@ -96,7 +96,8 @@ bool RemoteSource::Close() {
 
 bool RemoteSource::Ask(Message request, Message* answer) {
     const uint32_t number = request.number = ++requests_;
-    const HRESULT hr = ComCall([&] { return SendRequest(std::move(request)) && AwaitAnswer(number, answer) ? S_OK : E_FAIL; });
+    const HRESULT hr =
+        ComCall([&] { return SendRequest(std::move(request)) && AwaitAnswer(number, answer) ? S_OK : E_FAIL; });
     if (FAILED(hr)) Kill();
     Hold hold(lock_);
     isAsking_ = false;

@@ -25,7 +25,8 @@ RemoteSource* RemoteOf(const std::shared_ptr<Playback>& playback) {
 }
 
 bool OnlyOpensHere(const std::string& target, const ReaderOptions& options) {
-    const std::string names[] = {target, options.externalAudio.Get(), options.rightEye.Get(), options.captionFile.Get()};
+    const std::string names[] = {target, options.externalAudio.Get(), options.rightEye.Get(),
+                                 options.captionFile.Get()};
     return std::any_of(std::begin(names), std::end(names), NamesOwnDescriptor);
 }
 
@@ -133,7 +134,8 @@ std::shared_ptr<Playback> ZDecoderReader::MakePlayback(const Opening& opening, S
     const bool plays = !opening.isForGrabs, isWatched = server && opening.host->IsWatched();
     std::unique_ptr<MediaSource> source;
     if (server)
-        source = std::make_unique<RemoteSource>(std::move(server), opening.host, opening.target, options_, wanted, plays);
+        source =
+            std::make_unique<RemoteSource>(std::move(server), opening.host, opening.target, options_, wanted, plays);
     else
         source = std::make_unique<LocalSource>(opening.target, options_, wanted, plays);
     return std::make_shared<Playback>(std::move(source), options_, plays ? std::make_shared<Output>(this) : nullptr,

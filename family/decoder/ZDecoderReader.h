@@ -13,7 +13,8 @@ namespace nolvaret {
 
 // Any thread may call, the delivery thread too from inside a put. The threads and everything that belongs to one
 // opening live in Playback. With a host only reading and decoding move into a server: no call-back crosses.
-class ZDecoderReader final : public ComObject<ZDecoderReader, IZPackerImpl, IZFile, IZPropsImpl, IZFormatImpl, IZHosted_I> {
+class ZDecoderReader final
+    : public ComObject<ZDecoderReader, IZPackerImpl, IZFile, IZPropsImpl, IZFormatImpl, IZHosted_I> {
 public:
     using Exposes = Interfaces<IZPacker_I, IZObject_I, IZFile, IZProps, IZFormat, IZHosted_I>;
 
@@ -83,7 +84,7 @@ private:
     Lock lock_;
     std::string target_ GUARDED_BY(lock_);
     std::shared_ptr<ReaderHost> host_ GUARDED_BY(lock_);
-    bool needsServer_ GUARDED_BY(lock_) = false;    // the target may have killed one
+    bool needsServer_ GUARDED_BY(lock_) = false;            // the target may have killed one
     const Opening* opening_ GUARDED_BY(lock_) = nullptr;    // under way; a close clears it
     double rate_ GUARDED_BY(lock_) = 1.0;
     std::shared_ptr<Playback> playback_ GUARDED_BY(lock_);

@@ -17,13 +17,13 @@ namespace {
 class Factory final : public IZFFactory,
                       public IZFBuffersAllocator,
                       public IZFHelper_I,
- public IZFTransfer_I,
+                      public IZFTransfer_I,
                       public IZFSideDataImpl,
                       public RuntimeConfig,
                       public RuntimeProps {
 public:
-    using Exposes = Interfaces<IZFFactory, IZFBuffersAllocator, IZFHelper_I, IZFTransfer_I, IZFSideData, IZFSideDataImpl, IZFProps,
-                               IZProps, IZFConfig>;
+    using Exposes = Interfaces<IZFFactory, IZFBuffersAllocator, IZFHelper_I, IZFTransfer_I, IZFSideData,
+                               IZFSideDataImpl, IZFProps, IZProps, IZFConfig>;
 
     // It lives as long as the process, whoever counts.
     HRESULT QueryInterface(const GUID& id, void** object) override {

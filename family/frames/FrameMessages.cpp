@@ -129,12 +129,18 @@ bool IsUsable(const Z_VID_PROPS& video) {
            !(uint32_t(video.eInterlace) & (eZI_DeinterlaceF1 | eZI_DeinterlaceF2));
 }
 
+// Also one that is only partly given.
+bool IsUsable(const Z_AUD_PROPS& audio) {
+    return audio.nChannels <= kMaxAudioChannels && IsWithin(audio.nSamplesPerSec, 0, kHighestSampleRate) &&
+           IsWithin(audio.nBitsPerSample, -32, 32);
+}
+
 bool IsUsable(const Z_AV_PROPS& props, size_t soundBytes) {
     for (const Z_AUDIO_LOUDNESS* levels : {&props.ancData.audOriginal, &props.ancData.audOutput})
         if (!IsWithin(levels->nValidChannels, 0, kMaxAudioChannels)) return false;
-    if (!IsUsable(props.vidProps)) return false;
+    if (!IsUsable(props.vidProps) || !IsUsable(props.audProps)) return false;
     if (props.audProps.nChannels <= 0) return soundBytes == 0;
-    return AudioPropsIsValid(&props.audProps) && props.audProps.nSamplesPerSec <= kHighestSampleRate && soundBytes % size_t(AudioBlockAlign(&props.audProps)) == 0;
+    return AudioPropsIsValid(&props.audProps) && soundBytes % size_t(AudioBlockAlign(&props.audProps)) == 0;
 }
 
 bool TakeAttachments(Message& message, IZFSideData& attached) {
@@ -155,6 +161,11 @@ bool TakeAttachments(Message& message, IZFSideData& attached) {
 class Importer final : public FrameImporter {
 public:
     HRESULT TakeFrame(Message& message, IZFFrame_I** frame) override;
+    HRESULT TakeFormats(Message& message, Z_VID_PROPS* video, Z_AUD_PROPS* audio) override {
+        *video = message.Take<Z_VID_PROPS>();
+        *audio = message.Take<Z_AUD_PROPS>();
+        return message.IsIntact() && IsUsable(*video) && IsUsable(*audio) ? S_OK : E_UNEXPECTED;
+    }
     void PutReturns(Message& message) override { PutNumbers(borrower_.TakeReturns(), message); }
     HRESULT TakeGiveUp(Message& message) override {
         for (uint32_t count = message.TakeCount(); count > 0; --count) borrower_.Forget(message.Take<uint64_t>());

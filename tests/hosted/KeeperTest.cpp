@@ -51,9 +51,10 @@ TEST(ServerKeeper, GivesUpOnAProgramThatNeverGetsReadyAndThenAnswersAtOnce) {
         std::string script;
         std::chrono::milliseconds wait;
         int launches;
-    } cases[] = {{"ends", "exit 0", 60s, 8},
-                 {"other-build", "printf '\\4\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0' >&3; exec sleep 60", 60s, 8},
-                 {"silent", "exec sleep 60", 1s, 1}};
+    } cases[] = {
+        {"ends", "exit 0", 60s, 8},
+        {"other-build", "printf '\\4\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0' >&3; exec sleep 60", 60s, 8},
+        {"silent", "exec sleep 60", 1s, 1}};
     for (const auto& c : cases) {
         const std::string log = MakeFile(std::string(c.name) + ".log", "");
         const std::string program = MakeFile(c.name, "#!/bin/sh\necho >>" + log + "\n" + c.script + "\n");

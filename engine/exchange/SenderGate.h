@@ -1,0 +1,47 @@
+// Lets the same user's other programs read a sender's frames.
+#pragma once
+#include <list>
+#include <memory>
+#include <string>
+
+#include "exchange/ExchangeInterfaces.h"
+#include "foundation/SimpleThread.h"
+#include "platform/link/Link.h"
+#include "platform/link/UserFolder.h"
+
+namespace nolvaret {
+
+class PropertyTree;
+
+// The parts of a sender that others may see. All are lent, and no reference is ever taken to them: the sender destroys
+// its gate before it ends.
+struct OfferedSender {
+    IZSender_I* sender = nullptr;
+    IZSource_I* source = nullptr;
+    IZObject* object = nullptr;    // may be null
+    PropertyTree* options = nullptr;
+    std::string entry;    // in the table of running objects
+};
+
+// One thread accepts, and one for each link answers. A link reads like any slow reader of this process, so the sender
+// never waits for it. The destructor ends all links and waits for the threads, which wait for no peer.
+class SenderGate {
+public:
+    SenderGate(std::shared_ptr<NameClaim> claim, OfferedSender offered);
+    ~SenderGate();
+
+private:
+    struct Visit {
+        std::weak_ptr<Link> link;    // its thread's
+        CSimpleThread<SenderGate> thread;
+    };
+    void Accept(ThreadControl& thread);
+
+    const std::shared_ptr<NameClaim> claim_;
+    const OfferedSender offered_;
+    const Descriptor listener_;
+    std::list<Visit> visits_;    // the accepting thread's
+    CSimpleThread<SenderGate> accepting_;
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,114 @@
+#include "platform/link/UserFolder.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+
+#include <cerrno>
+#include <cinttypes>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/system/File.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr char kLock[] = ".lock", kSocket[] = ".socket";
+
+std::string Variable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+std::filesystem::path FolderPath() {
+    if (const std::string settings = Variable("NOLVARET_SETTINGS"); !settings.empty()) return settings + ".running";
+    if (const std::string runtime = Variable("XDG_RUNTIME_DIR"); !runtime.empty()) return runtime + "/nolvaret";
+    const std::string temporary = Variable("TMPDIR");
+    return (temporary.empty() ? "/tmp" : temporary) + "/nolvaret-" + std::to_string(geteuid());
+}
+
+// Through the descriptor: it is the folder that was checked, and a socket's path has only 107 bytes.
+std::string PathOf(const Descriptor& folder) { return "/proc/self/fd/" + std::to_string(folder.Get()) + "/"; }
+
+template <class Attach>
+Descriptor MakeSocket(const Descriptor& folder, const std::string& entry, Attach attach) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    (PathOf(folder) + entry + kSocket).copy(address.sun_path, sizeof address.sun_path - 1);
+    Descriptor made(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!made || attach(made.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return {};
+    return made;
+}
+
+}    // namespace
+
+NameClaim::NameClaim(Descriptor folder, std::string entry, Descriptor lock)
+    : folder_(std::move(folder)), entry_(std::move(entry)), lock_(std::move(lock)) {}
+
+NameClaim::~NameClaim() {
+    for (const char* kind : {kSocket, kLock}) unlinkat(folder_.Get(), (entry_ + kind).c_str(), 0);
+}
+
+Descriptor NameClaim::Listen() {
+    unlinkat(folder_.Get(), (entry_ + kSocket).c_str(), 0);
+    Descriptor listener = MakeSocket(folder_, entry_, bind);
+    if (!listener || listen(listener.Get(), SOMAXCONN) != 0) return {};
+    return listener;
+}
+
+UserFolder::UserFolder(Missing missing) {
+    const std::filesystem::path path = FolderPath();
+    if (missing == kMake) {    // a failure shows in the opening
+        std::error_code ignored;
+        if (!Variable("NOLVARET_SETTINGS").empty()) std::filesystem::create_directories(path.parent_path(), ignored);
+        mkdir(path.c_str(), 0700);
+    }
+    Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat found {};
+    if (folder && fstat(folder.Get(), &found) == 0 && found.st_uid == geteuid() && (found.st_mode & 0077) == 0)
+        folder_ = std::move(folder);
+}
+
+std::string UserFolder::EntryOf(std::string_view name) {
+    uint64_t hash = 0xCBF29CE484222325;    // FNV-1a: the same in every build
+    for (const char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001B3;
+    char text[17];
+    std::snprintf(text, sizeof text, "%016" PRIx64, hash);
+    return text;
+}
+
+HRESULT UserFolder::Claim(const std::string& entry, std::unique_ptr<NameClaim>* claim) const {
+    if (!folder_) return E_ACCESSDENIED;
+    for (;;) {
+        Descriptor lock(
+            openat(folder_.Get(), (entry + kLock).c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+        if (!lock) return ResultOfErrno(errno);
+        if (flock(lock.Get(), LOCK_EX | LOCK_NB) != 0) return errno == EWOULDBLOCK ? Z_E_EXISTS : E_FAIL;
+        struct stat file {};
+        if (fstat(lock.Get(), &file) != 0) return ResultOfErrno(errno);
+        if (file.st_nlink == 0) continue;    // its owner removed it just now
+        Descriptor folder(fcntl(folder_.Get(), F_DUPFD_CLOEXEC, 0));
+        if (!folder) return ResultOfErrno(errno);
+        *claim = std::make_unique<NameClaim>(std::move(folder), entry, std::move(lock));
+        return S_OK;
+    }
+}
+
+std::vector<std::string> UserFolder::ListEntries() const {
+    std::vector<std::string> entries;
+    if (!folder_) return entries;
+    std::error_code failed;
+    for (std::filesystem::directory_iterator file(PathOf(folder_), failed), end; file != end; file.increment(failed))
+        if (file->path().extension() == kSocket) entries.push_back(file->path().stem());
+    return entries;
+}
+
+Descriptor UserFolder::Connect(const std::string& entry) const {
+    return folder_ ? MakeSocket(folder_, entry, connect) : Descriptor();
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,155 @@
+// One program plays the list of another, cam/main.cpp, by its name.
+#include <sys/stat.h>
+
+#include <atomic>
+
+#include "exchange/SenderList.h"
+#include "platform/link/ChildProcess.h"
+#include "platform/link/Link.h"
+#include "platform/link/UserFolder.h"
+#include "tests/server/ServerTools.h"
+
+namespace nolvaret {
+namespace {
+
+// Plays a film in a loop as the list "Cam", in real time.
+struct OtherProgram {
+    OtherProgram() {
+        Descriptor ours, theirs;
+        Link::MakePair(&ours, &theirs);
+        EXPECT_EQ(process.Start(CAM, {"Cam", MakeClip({}), std::to_string(getpid())}, theirs), S_OK);
+        theirs = Descriptor();
+        char plays = 0;
+        EXPECT_EQ(read(ours.Get(), &plays, 1), 1);
+    }
+    ~OtherProgram() { Kill(); }
+    void Kill() {
+        process.Kill();
+        WaitUntil([&] { return process.HasEnded(); });
+    }
+    ChildProcess process;
+};
+
+// On a busy machine it may miss the second that it has for an answer.
+ComPtr<IUnknown> Find(PropertyTree& options, const char* name) {
+    ComPtr<IUnknown> sender;
+    WaitUntil([&] { return SenderList(options, nullptr).SendersGet(name, sender.Put()) == S_OK; });
+    return sender;
+}
+
+std::string StartedName(TestList& list, const char16_t* wanted) {
+    list.object->ObjectNameSet(wanted);
+    list.object->ObjectStart(nullptr);
+    BStr name;
+    list.object->ObjectNameGet(name.Put());
+    return name.Utf8();
+}
+
+TEST(OtherProgram, ItsListPlaysHereUntilItIsKilledAndThenItsNameIsFree) {
+    for (const char* how : {"", "rate_control=true"}) {    // pulled and pushed
+        OtherProgram cam;
+        const std::vector<pid_t> itsServers = Children(cam.process.Id());
+        EXPECT_THAT(itsServers, testing::Not(testing::IsEmpty()));
+        TestList own;
+        EXPECT_EQ(StartedName(own, u"cam"), "cam-001");
+
+        TestList list;
+        std::atomic<int> withSound{0};
+        list.Set("loop", "false");
+        list.Watch([&](IZFrame* frame) {
+            int32_t size = 0;
+            uint8_t* sound = nullptr;
+            frame->FrameAudioGetBytes(&size, &sound);
+            withSound += std::any_of(sound, sound + size, [](uint8_t byte) { return byte != 0; });
+        });
+        list.Add("nolvaret://cam", how);
+        list.Add(MakeClip({.frames = 10}));
+        list.Start();
+        WaitUntil([&] { return withSound > 0 && list.record.Frames().size() >= 10; });
+        std::vector<int> numbers = Numbers(list.record);
+        EXPECT_GE(*std::min_element(numbers.begin(), numbers.end()), 0) << how;
+        EXPECT_GE(std::unique(numbers.begin(), numbers.end()) - numbers.begin(), 5) << how;
+
+        kill(itsServers.front(), SIGSTOP);
+        cam.Kill();
+        list.record.WaitUntil([](auto& entries) {
+            return std::any_of(entries.begin(), entries.end(), [](auto& e) { return e.event.starts_with("EOL"); });
+        });
+        for (pid_t server : itsServers)
+            WaitUntil([&] { return ProcessState(server) == 0 || ProcessState(server) == 'Z'; });
+        TestList again;
+        EXPECT_EQ(StartedName(again, u"CAM"), "CAM");
+    }
+    WaitUntil([] { return MappedPictures() == 0; });
+}
+
+TEST(OtherProgram, ShowsFormatAndPictureTakesNoOrdersAndHangsNobodyWhenStopped) {
+    OtherProgram cam;
+    PropertyTree options;
+    const ComPtr<IUnknown> sender = Find(options, "cAm/");
+    std::string name;
+    Z_VID_PROPS video{};
+    WaitUntil([&] { return SenderList(options, nullptr).SendersGetByIndex(0, &name, &video, nullptr) == S_OK; });
+    EXPECT_EQ(name, "Cam");
+    EXPECT_EQ(video.nWidth, 320);
+    ComPtr<IZFrame> frame;
+    WaitUntil([&] { return sender.As<IZObject>()->ObjectFrameGet(frame.Put(), nullptr) == S_OK; });
+    EXPECT_GE(NumberOf(frame.Get()), 0);
+    EXPECT_FALSE(sender.As<IZFile>() || sender.As<IZPlaylist>());
+    EXPECT_EQ(sender.As<IZObject>()->ObjectClose(), E_ACCESSDENIED);
+
+    PropertyTree elsewhere;
+    elsewhere.Set("external_access.prefix", "studio_");
+    EXPECT_EQ(SenderList(elsewhere, nullptr).SendersGet("cam", nullptr), Z_E_NO_ENTRY);
+
+    const auto source = sender.As<IZSource>();
+    int64_t reader = 0;
+    const auto next = [&](int64_t wait) { return source->SourceFrameGetEx(&reader, wait, frame.Put(), eFGT_Sync); };
+    ASSERT_EQ(next(60 * kSecond), S_OK);
+    kill(cam.process.Id(), SIGSTOP);
+    WaitUntil([&] { return next(kMillisecond) == Z_E_TIMEOUT && ProcessState(cam.process.Id()) == 'T'; });
+    EXPECT_EQ(SenderList(options, nullptr).SendersGetCount(nullptr), S_FALSE);
+    kill(cam.process.Id(), SIGCONT);
+    EXPECT_EQ(next(60 * kSecond), S_OK);
+    cam.Kill();
+    WaitUntil([&] { return next(kMillisecond) == Z_E_END_OF_MEDIA; });
+}
+
+TEST(OtherProgram, NothingIsSharedThroughAFolderThatOthersCanEnter) {
+    OtherProgram cam;
+    PropertyTree options;
+    Find(options, "cam");
+    const std::string folder = getenv("NOLVARET_SETTINGS") + std::string(".running");
+    EXPECT_EQ(std::filesystem::status(folder).permissions(), std::filesystem::perms::owner_all);
+    chmod(folder.c_str(), 0750);
+    EXPECT_EQ(SenderList(options, nullptr).SendersGet("cam", nullptr), Z_E_NO_ENTRY);
+    TestList own;
+    EXPECT_EQ(StartedName(own, u"cam"), "cam");
+    EXPECT_EQ(SenderList(options, nullptr).SendersGet("cam", nullptr), S_OK);
+    chmod(folder.c_str(), 0700);
+}
+
+TEST(OtherProgram, ASenderEndsALinkThatBringsNonsenseAndClosesWithOneThatSaysNothing) {
+    TestList list;
+    StartedName(list, u"own");
+    const auto connect = [] { return UserFolder(UserFolder::kLeave).Connect(UserFolder::EntryOf("own")); };
+    const auto hasEnded = [](Link& link) {
+        Message message;
+        while (link.Receive(&message, std::chrono::hours(1)) == Link::Received::Message)
+            if (!IsGreeting(message)) return false;
+        return true;
+    };
+    Link stranger(connect()), mad(connect()), silent(connect());
+    stranger.Send(Message(1));
+    EXPECT_TRUE(hasEnded(stranger));
+    mad.Send(MakeGreeting());
+    mad.Send(Message(77));
+    EXPECT_TRUE(hasEnded(mad));
+    silent.Send(MakeGreeting());
+    list.Close();
+    EXPECT_TRUE(hasEnded(silent));
+    EXPECT_FALSE(connect());
+}
+
+}    // namespace
+}    // namespace nolvaret

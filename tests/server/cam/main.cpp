@@ -1,0 +1,33 @@
+// The other program of the tests: cam NAME FILM PARENT plays the film in a list of that name until it is killed.
+#include <nolvaret/BStr.h>
+#include <nolvaret/Ids.h>
+#include <nolvaret/Interfaces.h>
+
+#include <cstdlib>
+#include <thread>
+
+#include "family/decoder/ZDecoderReader.h"
+#include "family/frames/FrameFactory.h"
+#include "platform/com/ClassTable.h"
+#include "platform/link/ChildProcess.h"
+#include "playlist/CCoZPlaylist.h"
+
+using namespace nolvaret;
+
+int main(int count, char** arguments) {
+    if (count != 4 || !DieWithParent(std::atoi(arguments[3]))) return EXIT_FAILURE;
+    RegisterClasses({{CLSID_ZFFactory, CreateFrameFactory}, {CLSID_ZDecoderReader, CreateObject<ZDecoderReader>}});
+    const ComPtr<IZPlaylist> list = MakeObject<CCoZPlaylist>();
+    list.As<IZObject>()->ObjectNameSet(BStr(arguments[1]));
+    std::thread([&] {    // its servers outlive this thread
+        int32_t index = -1;
+        ComPtr<IZItem> item;
+        list->PlaylistAdd(nullptr, BStr(arguments[2]), nullptr, &index, item.Put());
+    })
+        .join();
+    list.As<IZFile>()->FilePlayStart();
+    ComPtr<IZFrame> first;
+    if (list.As<IZObject>()->ObjectFrameGet(first.Put(), u"max_wait=60000") != S_OK || write(kParentLink, "", 1) != 1)
+        return EXIT_FAILURE;
+    for (;;) pause();
+}
