@@ -9,7 +9,7 @@ namespace nolvaret {
 namespace {
 
 constexpr int kStrips = 16;
-constexpr int kWhole = 256;    // the share of a picture that shows alone
+constexpr int kWhole = 128;    // the share of a picture that shows alone
 
 int Nearest(double value) { return static_cast<int>(std::floor(value + 0.5)); }
 
@@ -19,13 +19,17 @@ int PieceStart(int index, int count, int length) {
 }
 int PieceAt(int place, int count, int length) { return static_cast<int>(int64_t{place} * count / length); }
 
-// Two of the four bytes at a time.
-uint32_t Between(uint32_t from, uint32_t to, uint32_t share) {
-    constexpr uint32_t kEven = 0x00FF00FF, kHalves = 0x00800080;
-    const uint32_t even = (from & kEven) * (kWhole - share) + (to & kEven) * share + kHalves;
-    const uint32_t odd = (from >> 8 & kEven) * (kWhole - share) + (to >> 8 & kEven) * share + kHalves;
-    return (even >> 8 & kEven) | (odd & ~kEven);
+// Blends pixels in place. Each byte of `shares` tells how much of that byte of `incoming` shows.
+void BlendByShares(uint32_t* canvas, const uint32_t* incoming, const uint32_t* shares, int pixels) {
+    auto* out = reinterpret_cast<uint8_t*>(canvas);
+    const auto *in = reinterpret_cast<const uint8_t*>(incoming), *share = reinterpret_cast<const uint8_t*>(shares);
+    for (int i = 0; i < 4 * pixels; ++i) {
+        const auto sum = static_cast<uint16_t>(out[i] * (kWhole - share[i]) + in[i] * share[i] + kWhole / 2);
+        out[i] = static_cast<uint8_t>(sum / kWhole);
+    }
 }
+
+uint32_t InEveryByte(int share) { return static_cast<uint32_t>(share) * 0x01010101; }
 
 // One row of a band.
 struct Row {
@@ -53,10 +57,6 @@ struct Row {
         slope > 0 ? Reveal(edge, end) : Reveal(begin, edge);
     }
 
-    void Blend(int begin, int end, uint32_t share) const {
-        for (int x = begin; x < end; ++x) canvas[x] = Between(canvas[x], incoming[x], share);
-    }
-
     // The outgoing picture moves right by so many pixels, left if they are negative.
     void MoveCanvas(int by) const {
         if (by < 0) std::copy(canvas - by, canvas + width, canvas);
@@ -72,6 +72,7 @@ struct Row {
         if (begin >= end) return;
         const uint64_t step = (uint64_t(width) << 32) / uint64_t(end - begin);
         uint64_t place = step / 2;
+#pragma GCC unroll 8
         for (int x = begin; x < end; ++x, place += step) canvas[x] = picture[place >> 32];
     }
 };
@@ -121,17 +122,44 @@ uint32_t Scramble(uint32_t number) {
 }
 
 void DrawSquares(const WipeBand& band, int size) {
-    const uint32_t share = Nearest(band.progress * kWhole);
+    const uint32_t share = InEveryByte(Nearest(band.progress * kWhole));
     for (int top = 0; top < band.rows; top += size) {
         const int rows = std::min(size, band.rows - top);
         const Row middle = RowOf(band, top + rows / 2);
+        std::fill_n(band.spareRow, band.width, share);
+        BlendByShares(middle.canvas, middle.incoming, band.spareRow, band.width);
         for (int left = 0; left < band.width; left += size) {
-            const int columns = std::min(size, band.width - left), x = left + columns / 2;
-            std::fill_n(band.spareRow + left, columns, Between(middle.canvas[x], middle.incoming[x], share));
+            const int columns = std::min(size, band.width - left);
+            std::fill_n(band.spareRow + left, columns, middle.canvas[left + columns / 2]);
         }
         for (int i = top; i < top + rows; ++i) std::copy_n(band.spareRow, band.width, RowOf(band, i).canvas);
     }
 }
+
+// The edge of a gradient wipe, along a length that it crosses.
+class SoftEdge {
+public:
+    SoftEdge(double size, double progress, int length, bool reverse)
+        : length_(length), soft_(Nearest(size * length)), front_(Nearest(progress * (length + soft_))), reverse_(reverse) {}
+
+    int ShareAt(int place) const {
+        const int behindFront = front_ - (reverse_ ? length_ - 1 - place : place);
+        return std::clamp(Nearest(behindFront * double{kWhole} / (soft_ + 1)), 0, kWhole);
+    }
+    Span Blended() const { return Placed(front_ - soft_, front_); }
+    Span Passed() const { return Placed(0, front_ - soft_); }
+
+private:
+    Span Placed(int from, int to) const {
+        from = std::clamp(from, 0, length_);
+        to = std::clamp(to, 0, length_);
+        return reverse_ ? Span{length_ - to, length_ - from} : Span{from, to};
+    }
+
+    int length_, soft_;
+    int front_;    // counted from where the edge comes in
+    bool reverse_;
+};
 
 }    // namespace
 
@@ -172,21 +200,24 @@ Wipe InsetWipe() {
 }
 
 Wipe GradientWipe(double size, bool downwards, bool reverse) {
-    return RowByRow([=](const Row& row) {
-        // Places count from where the edge comes in. It is `soft` pixels wide and ends at `front`.
-        const int length = downwards ? row.height : row.width;
-        const int soft = Nearest(size * length), front = row.Covered(length + soft);
-        const float perPixel = float{kWhole} / static_cast<float>(soft + 1);
-        auto shareAt = [=](int place) {
-            const int behindFront = front - (reverse ? length - 1 - place : place);
-            return std::clamp(static_cast<int>(static_cast<float>(behindFront) * perPixel + 0.5F), 0, kWhole);
-        };
-        if (downwards) return row.Blend(0, row.width, shareAt(row.y));
-        const int begin = reverse ? length - front : front - soft, end = begin + soft;
-        reverse ? row.Reveal(end, length) : row.Reveal(0, begin);
-        for (int x = std::max(begin, 0), last = std::min(end, length); x < last; ++x)
-            row.canvas[x] = Between(row.canvas[x], row.incoming[x], shareAt(x));
-    });
+    if (downwards)
+        return RowByRow([=](const Row& row) {
+            const int share = SoftEdge(size, row.progress, row.height, reverse).ShareAt(row.y);
+            if (share == 0 || share == kWhole) return row.Reveal(0, share ? row.width : 0);
+            std::fill_n(row.spare, row.width, InEveryByte(share));
+            BlendByShares(row.canvas, row.incoming, row.spare, row.width);
+        });
+    return {[=](const WipeBand& band) {
+        const SoftEdge edge(size, band.progress, band.width, reverse);
+        const Span blended = edge.Blended(), passed = edge.Passed();
+        const int first = blended.begin, pixels = blended.end - first;
+        for (int x = 0; x < pixels; ++x) band.spareRow[x] = InEveryByte(edge.ShareAt(first + x));
+        for (int i = 0; i < band.rows; ++i) {
+            const Row row = RowOf(band, i);
+            row.Reveal(passed.begin, passed.end);
+            BlendByShares(row.canvas + first, row.incoming + first, band.spareRow, pixels);
+        }
+    }};
 }
 
 // A hand has passed the pixels that lie on one side of its line, so each row has one edge on each side of the pivot.
@@ -258,14 +289,19 @@ Wipe PixelateWipe(int largestSquare) {
 }
 
 Wipe RandomBarsWipe(bool vertical) {
-    return RowByRow([vertical](const Row& row) {
-        const auto limit = static_cast<uint32_t>(row.progress * UINT32_MAX);
-        if (!vertical) return row.Reveal(0, Scramble(row.y) < limit ? row.width : 0);
-        for (int x = 0, width = row.width; x < width; ++x) {
-            const uint32_t outgoing = row.canvas[x], incoming = row.incoming[x];
-            row.canvas[x] = Scramble(x) < limit ? incoming : outgoing;
+    auto isShown = [](int line, double progress) { return Scramble(line) < progress * UINT32_MAX; };
+    if (!vertical)
+        return RowByRow([isShown](const Row& row) {
+            if (isShown(row.y, row.progress)) row.RevealAll();
+        });
+    return {[isShown](const WipeBand& band) {
+        uint32_t* mask = band.spareRow;
+        for (int x = 0; x < band.width; ++x) mask[x] = isShown(x, band.progress) ? UINT32_MAX : 0;
+        for (int i = 0; i < band.rows; ++i) {
+            const Row row = RowOf(band, i);
+            for (int x = 0; x < row.width; ++x) row.canvas[x] ^= (row.canvas[x] ^ row.incoming[x]) & mask[x];
         }
-    });
+    }};
 }
 
 Wipe StripsWipe(bool leftwards, bool downwards) {
