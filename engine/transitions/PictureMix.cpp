@@ -10,6 +10,7 @@
 #include "formats/FrameProps.h"
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
 #include "transitions/TransitionType.h"
@@ -88,14 +89,6 @@ ComPtr<IZFFrame_I> MixMasks(const ComPtr<IZFFrame_I>& incoming, const ComPtr<IZF
     return mixed;
 }
 
-// What `to` has of its own stays.
-void CopyFrameAttachments(IZFFrame_I* from, IZFFrame_I* to) {
-    auto source = QueryFor<IZFSideData>(from), target = QueryFor<IZFSideData>(to);
-    ComPtr<IUnknown> all;
-    if (source && target && SUCCEEDED(source->ZFObjGet(nullptr, all.Put(), false)) && all)
-        target->ZFObjSet(nullptr, all.Get());
-}
-
 // The incoming frame's record, for the picture of the canvas.
 Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFrame_I* canvas, const MixFormat& format,
                        double position) {
@@ -164,7 +157,7 @@ HRESULT PictureMix::TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* o
     mixed->FrameTimeSet(&content.time);
     if (ComPtr<IZFFrame_I> mask = MixMasks(MaskOf(incoming), MaskOf(outgoing->frame.Get()), position))
         SideObjSet(mixed.Get(), "mask", mask.Get());
-    CopyFrameAttachments(incoming, mixed.Get());
+    CopyAttachments(incoming, mixed.Get());    // its own mask stays
     *result = std::move(mixed);
     return S_OK;
 }

@@ -127,3 +127,29 @@ TEST(PlaylistLive, AClientsOwnSourceRunsOn) {
     EXPECT_TRUE(camera->IsOpen());
     camera->ObjectClose();
 }
+
+// The camera is black, and stays with its item while it fades out.
+TEST(PlaylistLive, FadesInAndOut) {
+    std::vector<int> lumas;
+    TestList list;
+    list.Set("object::background", "");
+    list.Add("white", "duration=2 out=0.4");
+    auto camera = MakeObject<Camera>();
+    ComPtr<IZItem> item;
+    ASSERT_EQ(list.playlist->PlaylistAdd(camera->Identity(), nullptr, nullptr, nullptr, item.Put()), S_OK);
+    item->FileInOutSet(0, 0.4);
+    item.As<IZProps>()->PropsSet(u"", u"transition_in::time=0.16 transition_out::time=0.16");
+    const Z_VID_PROPS format{eZVF_Custom, eZFCC_UYVY, 64, 32, 0, eZI_Progressive, 4, 3, 25.0, eZST_IgnoreAR, eZ3D_None};
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    list.Watch([&](IZFrame* frame) {
+        uint8_t* video = nullptr;
+        frame->FrameVideoGetBytes(nullptr, &video);
+        if (lumas.empty() || lumas.back() != video[1]) lumas.push_back(video[1]);
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF", 4);
+    list.Close();
+    ASSERT_GE(lumas.size(), 13u);
+    lumas.resize(13);
+    EXPECT_THAT(lumas, testing::ElementsAre(235, 180, 126, 71, 16, 71, 126, 180, 235, 180, 126, 71, 16));
+}

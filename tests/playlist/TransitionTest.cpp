@@ -1,7 +1,6 @@
 // Transitions as a client sees and hears them. The films are plain grey, with one constant sample value.
 #include <latch>
 
-#include "foundation/ValueText.h"
 #include "tests/playlist/ListTools.h"
 
 namespace nolvaret {
@@ -265,6 +264,65 @@ TEST(Transition, LeadsIntoANestedListButNotOutOfOne) {
     list.PlayToEnd();
     EXPECT_EQ(list.Lumas(-2), kDown);
     EXPECT_EQ(list.Lumas(-1), std::vector<int>(5, 200));
+}
+
+// The item plays on while it fades out, and goes on from there.
+TEST(Transition, IntoBreaksFromOneToTheNextAndBack) {
+    MixingList list;
+    list.Set("loop", "true");
+    const ComPtr<IZItem> owner = list.AddFading(Grey(200, 8000, 75), "", "barn");
+    ComPtr<IZItem> first, second;
+    owner.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(100, 0, 50)), u"out=1", first.Put());
+    owner.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(40, 0, 25)), nullptr, second.Put());
+    list.Describe(first, "transition_in", {{"time", "0.8"}});
+    for (const auto& item : {first, second}) list.Describe(item, "transition_out", {{"time", "0.8"}});
+    list.Start();
+    list.record.WaitForEvent("switch to", 10);
+    list.Close();
+    for (int pass : {0, 4}) {
+        EXPECT_EQ(list.Lumas(pass + 1), kDown) << pass;
+        EXPECT_NEAR(list.From(pass + 1)[10].sound.front(), 4000, 8);
+        EXPECT_THAT(list.Lumas(pass + 2), ElementsAre(100, 85, 70, 55, 40));
+        EXPECT_THAT(list.Lumas(pass + 3), ElementsAre(40, 80, 120, 160, 200));
+        EXPECT_NEAR(list.entries[pass + 4] - list.entries[pass + 3], 75 - 10 - 21, 1);
+    }
+}
+
+TEST(Transition, AnItemMayEndWhileItFadesIntoItsBreak) {
+    for (const bool atOutPoint : {true, false}) {
+        MixingList list;
+        const ComPtr<IZItem> owner = list.Add(Grey(200, 0, atOutPoint ? 50 : 15), atOutPoint ? "out=0.6" : "");
+        ComPtr<IZItem> pause;
+        owner.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(100, 0, 30)), nullptr, pause.Put());
+        list.Describe(pause, "transition_in", {{"time", "0.8"}});
+        list.Add(Grey(50, 0, 5));
+        list.PlayToEnd();
+        EXPECT_EQ(list.Lumas(1), kDown) << atOutPoint;
+        EXPECT_EQ(list.From(-1).size(), 5u);
+        EXPECT_EQ(list.From(-1).back().edge, 50);
+    }
+}
+
+TEST(Transition, AnItemThatEndsAfterAStopMovesTheListOn) {
+    MixingList list;
+    list.SetBackground(Grey(100, 0, 250));
+    list.Describe(list.Add(Grey(200, 0, 50), "out=0.6"), "transition_out", {{"time", "10"}});
+    list.Add(Grey(50, 0, 5));
+    std::latch cut{1};
+    list.listener->onFrame = [&, stage = 0](const Record::Entry&) mutable {
+        if (stage == 0 && list.State() == eZS_Running && list.From(-1).size() == 10) {
+            list.file->FilePlayStop(0);
+            ++stage;
+        } else if (stage == 1 && list.From(-1).back().edge == 100) {
+            cut.count_down();
+            ++stage;
+        }
+    };
+    list.Start();
+    cut.wait();
+    EXPECT_GT(list.From(-1)[4].edge, 190);
+    list.PlayToEnd();
+    EXPECT_EQ(list.From(-2).front().edge, 50);
 }
 
 TEST(Transition, APauseHoldsBothSides) {

@@ -58,6 +58,10 @@ const std::pair<const char*, std::vector<const char*>> kOptions[] = {
     {"current::loop", {"true", "false"}},
     {"current::file::audio_track", {"0", "-1"}},
     {"object::overlay_timecode", {"true", "false"}},
+    {"object::overlay_rms", {"true", "false"}},
+    {"object::overlay_waveform", {"true", "false"}},
+    {"setpos_transition", {"true", "true", "false"}},
+    {"background_transition", {"true", "true", "false"}},
 };
 
 const Action kActions[] = {
@@ -144,6 +148,18 @@ const Action kActions[] = {
          BStr document;
          p.list.As<IZPersist>()->PersistSaveToString(nullptr, document.Put(), nullptr);
          if (d.Once(4)) p.list.As<IZPersist>()->PersistLoad(nullptr, document, nullptr);
+     }},
+    {"transitions",
+     [](Player& p, Chance& d) {
+         const char* const types[] = {"", "fade('red')", "barn", "pixelate", "slide(bands=0)"};
+         const char* const times[] = {"0.2", "0.2", "1", "30", "-1"};
+         for (int i = 0; i < 4; ++i) {
+             const auto item = AnyItem(p, d).As<IZProps>();
+             if (!item) return;
+             const std::string node = d.Once(2) ? "transition_in::" : "transition_out::";
+             item->PropsSet(BStr(node + "type"), BStr(d.Any(types)));
+             item->PropsSet(BStr(node + "time"), BStr(d.Any(times)));
+         }
      }},
     {"item",
      [](Player& p, Chance& d) {
