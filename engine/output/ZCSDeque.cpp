@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <utility>
 
 #include "platform/system/File.h"
