@@ -140,7 +140,10 @@ void DrawSquares(const WipeBand& band, int size) {
 class SoftEdge {
 public:
     SoftEdge(double size, double progress, int length, bool reverse)
-        : length_(length), soft_(Nearest(size * length)), front_(Nearest(progress * (length + soft_))), reverse_(reverse) {}
+        : length_(length),
+          soft_(Nearest(size * length)),
+          front_(Nearest(progress * (length + soft_))),
+          reverse_(reverse) {}
 
     int ShareAt(int place) const {
         const int behindFront = front_ - (reverse_ ? length_ - 1 - place : place);

@@ -284,7 +284,9 @@ TEST(Transition, IntoBreaksFromOneToTheNextAndBack) {
         EXPECT_NEAR(list.From(pass + 1)[10].sound.front(), 4000, 8);
         EXPECT_THAT(list.Lumas(pass + 2), ElementsAre(100, 85, 70, 55, 40));
         EXPECT_THAT(list.Lumas(pass + 3), ElementsAre(40, 80, 120, 160, 200));
-        EXPECT_NEAR(list.entries[pass + 4] - list.entries[pass + 3], 75 - 10 - 21, 1);
+        const auto length = [&](int n) { return list.entries[n + 1] - list.entries[n]; };
+        // 21 frames went into the mix, and the next one may have been asked for.
+        EXPECT_THAT(length(pass) + length(pass + 3), testing::AnyOf(75u - 21, 75u - 22)) << length(pass);
     }
 }
 
