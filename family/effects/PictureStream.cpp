@@ -30,7 +30,7 @@ eZFCC WorkingFormat(eZFCC format) { return format == eZFCC_HDYC || format == eZF
 AVPixelFormat PixelFormatOf(eZFCC format) { return format == eZFCC_ARGB32 ? AV_PIX_FMT_BGRA : AV_PIX_FMT_UYVY422; }
 AVRational PixelAspectOf(const Z_VID_PROPS& format) { return av_d2q(GetPixelAspect(&format), INT16_MAX); }
 
-FilterGraph::Recipe RecipeFor(const std::string& chain, const Z_VID_PROPS& format) {
+EffectGraph::Recipe RecipeFor(const std::string& chain, const Z_VID_PROPS& format) {
     const char* pixels = av_get_pix_fmt_name(PixelFormatOf(format.fccType));
     const AVRational rate = av_d2q(format.dblRate > 0 ? format.dblRate : 25, 120'000), aspect = PixelAspectOf(format);
     return {

@@ -1,7 +1,7 @@
 // Pictures through a chain. UYVY, HDYC and ARGB32 stay, other formats become UYVY; size, aspect and interlacing are
 // the chain's. Of two pictures for one each gets half of the sound; more are dropped.
 #pragma once
-#include "family/effects/FilterGraph.h"
+#include "family/effects/EffectGraph.h"
 #include "family/effects/FilterStream.h"
 
 namespace nolvaret {
@@ -13,7 +13,7 @@ public:
 private:
     HRESULT RunGraph(IZFFrame_I* frame, const FrameContent& content, bool isNewGraph);
 
-    FilterGraph graph_;
+    EffectGraph graph_;
     int64_t count_ = 0;         // of the pictures put in, which is their time
     bool holdsBack_ = false;    // the chain gives a picture only when it has the next
     Frames pictures_;           // what the last frame gave

@@ -15,7 +15,7 @@ AVSampleFormat PlanesOf(const Z_AUD_PROPS& format) {
     return format.nBitsPerSample == 16 ? AV_SAMPLE_FMT_S16P : AV_SAMPLE_FMT_FLTP;
 }
 
-FilterGraph::Recipe RecipeFor(const std::string& chain, const Z_AUD_PROPS& format) {
+EffectGraph::Recipe RecipeFor(const std::string& chain, const Z_AUD_PROPS& format) {
     AVChannelLayout layout{};
     av_channel_layout_default(&layout, format.nChannels);
     char channels[256] = "";

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-#include "family/effects/FilterGraph.h"
+#include "family/effects/EffectGraph.h"
 #include "family/effects/FilterStream.h"
 
 namespace nolvaret {
@@ -14,7 +14,7 @@ public:
 private:
     HRESULT RunGraph(const FrameContent& input, int samples);
 
-    FilterGraph graph_;
+    EffectGraph graph_;
     int64_t count_ = 0;    // of the samples put in, which is their time
 
     // What the last frame gave

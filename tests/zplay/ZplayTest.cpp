@@ -86,6 +86,16 @@ TEST_F(Zplay, PutsInBreaksAndSetsPropertiesOfItems) {
     EXPECT_THAT(run.All("event "), AllOf(Contains("break-start"), Contains("break-done")));
 }
 
+// Only the whole module has the filters beside the graph layer.
+TEST_F(Zplay, FiltersPictureAndSound) {
+    const std::string bars = "-l -f PAL -a 2 -n 2 colorbars-pal -p img.tone=1000 ";
+    const Texts plain = Play(bars).All(" crc=");
+    const Texts filtered = Play(bars + "-s object::vfilter=hflip -s object::afilter=volume=0.5").All(" crc=");
+    ASSERT_THAT(plain, SizeIs(2));
+    ASSERT_THAT(filtered, SizeIs(2));
+    EXPECT_NE(filtered[0], plain[0]);
+}
+
 TEST_F(Zplay, RecordsWhatItShows) {
     const Result shown = Play("-l -f PAL -a 2 -n 5 colorbars-pal -p img.tone=1000 -o all.mkv");
     EXPECT_THAT(shown.All("audio="), Each("2/48000/16/1920"));

@@ -1,4 +1,4 @@
-#include "family/effects/FilterGraph.h"
+#include "family/effects/EffectGraph.h"
 
 #include <new>
 #include <utility>
@@ -49,7 +49,7 @@ FilterFramePtr NewFilterFrame() {
     return frame;
 }
 
-HRESULT FilterGraph::Prepare(const Recipe& recipe) {
+HRESULT EffectGraph::Prepare(const Recipe& recipe) {
     if (recipe == recipe_) return FAILED(built_) ? built_ : S_FALSE;
     Reset();
     recipe_ = recipe;
@@ -57,7 +57,7 @@ HRESULT FilterGraph::Prepare(const Recipe& recipe) {
     return built_;
 }
 
-void FilterGraph::Reset() {
+void EffectGraph::Reset() {
     if (graph_) Library().avfilter_graph_free(&graph_);
     source_ = sink_ = nullptr;
     recipe_ = {};
@@ -65,7 +65,7 @@ void FilterGraph::Reset() {
 }
 
 // Linked one by one, and not by FFmpeg's parser, so that nothing runs but what ParseFilterChain has seen.
-HRESULT FilterGraph::Build() {
+HRESULT EffectGraph::Build() {
     std::vector<FilterStep> steps = ParseFilterChain(recipe_.chain, recipe_.medium);
     if (steps.empty()) return E_INVALIDARG;
     if (!Library().library.IsComplete()) return REGDB_E_CLASSNOTREG;
@@ -86,7 +86,7 @@ HRESULT FilterGraph::Build() {
     return Library().avfilter_graph_config(graph_, nullptr) < 0 ? E_INVALIDARG : S_OK;
 }
 
-HRESULT FilterGraph::Run(const AVFrame& input, std::vector<FilterFramePtr>* outputs) {
+HRESULT EffectGraph::Run(const AVFrame& input, std::vector<FilterFramePtr>* outputs) {
     if (Library().av_buffersrc_write_frame(source_, &input) < 0) return E_FAIL;
     for (;;) {
         FilterFramePtr output = NewFilterFrame();

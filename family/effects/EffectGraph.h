@@ -18,7 +18,7 @@ using FilterFramePtr = std::unique_ptr<AVFrame, FreeWith<av_frame_free>>;
 FilterFramePtr NewFilterFrame();    // throws std::bad_alloc
 
 // For one thread, on which the filters run too.
-class FilterGraph {
+class EffectGraph {
 public:
     struct Recipe {
         FilterMedium medium;
@@ -28,10 +28,10 @@ public:
         bool operator==(const Recipe&) const = default;
     };
 
-    FilterGraph() = default;
-    ~FilterGraph() { Reset(); }
-    FilterGraph(const FilterGraph&) = delete;
-    FilterGraph& operator=(const FilterGraph&) = delete;
+    EffectGraph() = default;
+    ~EffectGraph() { Reset(); }
+    EffectGraph(const EffectGraph&) = delete;
+    EffectGraph& operator=(const EffectGraph&) = delete;
 
     // S_OK: built just now. S_FALSE: it stands from the call before. A recipe that failed isn't tried again until
     // another came between. E_INVALIDARG: the chain is refused or doesn't build. REGDB_E_CLASSNOTREG: no libavfilter.
