@@ -56,8 +56,8 @@ void MeasureSpeed(const std::string& film) {
         media = std::max(media, mediaFrames / mediaTime);
         graph = std::max(graph, graphFrames / graphTime);
     }
-    std::printf("  %d frames, %.0f per second; media reader %d frames, %.0f per second; ratio %.2f\n", graphFrames, graph,
-                mediaFrames, media, graph / media);
+    std::printf("  %d frames, %.0f per second; media reader %d frames, %.0f per second; ratio %.2f\n", graphFrames,
+                graph, mediaFrames, media, graph / media);
 }
 
 }    // namespace

@@ -11,10 +11,21 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
 #include "platform/com/ClassTable.h"
+#include "platform/system/ParallelFor.h"
 #include "video/Convert.h"
 
 namespace nolvaret {
 namespace {
+
+// The decoder waits for this copy, so a large picture is split over the cores.
+HRESULT CopyPicture(SampleData bytes, uint8_t* pixels) {
+    constexpr size_t kPart = 512 << 10;
+    return ParallelFor(static_cast<int>((bytes.size() + kPart - 1) / kPart), [&](int part) {
+        const size_t at = part * kPart;
+        std::memcpy(pixels + at, bytes.data() + at, std::min(kPart, bytes.size() - at));
+        return S_OK;
+    });
+}
 
 // Filters leave anything in the fourth byte; in our frames it is always 255.
 void MakeOpaque(const Z_VID_PROPS& format, uint8_t* pixels) {
@@ -39,7 +50,7 @@ HRESULT MakePictureFrame(const Z_VID_PROPS& format, SampleData bytes, ComPtr<IZF
 
     if (std::ssize(bytes) < size && FAILED(FillImage(MakeImageView(format, pixels), kOpaqueBlack)))
         std::memset(pixels, 0, size);
-    std::copy_n(bytes.data(), std::min<int64_t>(std::ssize(bytes), size), pixels);
+    if (HRESULT hr = CopyPicture(bytes.first(std::min<size_t>(bytes.size(), size)), pixels); FAILED(hr)) return hr;
     if (format.fccType == eZFCC_RGB32) MakeOpaque(format, pixels);
     return S_OK;
 }

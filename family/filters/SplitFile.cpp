@@ -6,6 +6,7 @@
 #include "family/decoder/FrameBuilder.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/SpanReader.h"
+#include "foundation/TextTools.h"
 
 namespace nolvaret {
 namespace {
@@ -49,7 +50,20 @@ HRESULT SplitFile::Open(const std::string& path) {
         stream.description.audio = {channels, first.sample_rate, SoundBitsOf(first), 0};
         streams_.push_back(stream);
     }
-    return !streams_.empty() ? S_OK : FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
+    if (streams_.empty()) return FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
+    return demuxer_->IsNetwork() && FoldCase(path).starts_with("http") ? AskAgain() : S_OK;
+}
+
+// A web server that can't seek gives the beginning, which the probes have used up, only to a new request.
+HRESULT SplitFile::AskAgain() {
+    if (HRESULT hr = demuxer_->Reconnect(); FAILED(hr)) return hr;
+    const auto isSame = [](const MediaStream& a, const MediaStream& b) {
+        return a.codec->codec_id == b.codec->codec_id;
+    };
+    const std::shared_ptr<const MediaInfo> now = demuxer_->Info();
+    const auto& known = info_->streams;
+    const bool isSameFile = std::equal(known.begin(), known.end(), now->streams.begin(), now->streams.end(), isSame);
+    return isSameFile ? S_OK : MEDIA_E_NOT_PLAYABLE;
 }
 
 HRESULT SplitFile::AddProgram(int number, std::vector<SplitStream>* sound) {

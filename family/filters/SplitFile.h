@@ -33,6 +33,7 @@ public:
 private:
     HRESULT AddProgram(int number, std::vector<SplitStream>* sound);
     HRESULT Probe(int program, int videoTrack, SplitStream* stream);
+    HRESULT AskAgain();
     void Add(SplitStream stream, const MediaProgram& program, std::vector<SplitStream>* list) const;
 
     std::shared_ptr<ReaderOptions> options_;

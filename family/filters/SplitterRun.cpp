@@ -91,21 +91,27 @@ void SplitterRun::BeginSegment(int64_t time) {
     position_ = {time, std::max<int64_t>(from, 0), leader.origin};
     picturesAt_ = hasPictures ? time : kEndOfTime;
 
-    selected_.clear();
-    for (const Output& output : outputs_) selected_.push_back(output.stream.description.place);
-    demuxer_->Select(selected_);
-    const MediaInfo& info = *leader.description.info;
-    const bool hasSound = !outputs_.back().stream.description.IsPictures();
-    if (demuxer_->IsNetwork())
-        demuxer_->Seek(kNoTime, 0);    // from its next key frame
-    else if (time == 0 || info.isStill)
-        demuxer_->Seek(info.start, 0);
-    else
-        demuxer_->Seek(leader.origin + time + kEarly, hasSound ? kSoundLead : 0);
+    SeekDemuxer(time);
     demuxer_->Interrupt(false);
     isInterrupted_ = false;
     ++segment_;
     changed_.notify_all();
+}
+
+void SplitterRun::SeekDemuxer(int64_t time) {
+    const StreamDescription& leader = Leader().description;
+    const bool wasRead = demuxer_->EndOf(leader.place) != kNoTime;
+    const bool hasSound = !outputs_.back().stream.description.IsPictures();
+    selected_.clear();
+    for (const Output& output : outputs_) selected_.push_back(output.stream.description.place);
+    demuxer_->Select(selected_);
+    if (demuxer_->IsNetwork()) {
+        if (wasRead) demuxer_->Seek(kNoTime, 0);    // live: on from its next key frame
+    } else if (time == 0 || leader.info->isStill) {
+        demuxer_->Seek(leader.info->start, 0);
+    } else {
+        demuxer_->Seek(Leader().origin + time + kEarly, hasSound ? kSoundLead : 0);
+    }
 }
 
 // ---- A stream's thread ----

@@ -49,6 +49,7 @@ private:
     void WaitForPictures(int64_t time);
 
     void BeginSegment(int64_t time) REQUIRES(lock_);
+    void SeekDemuxer(int64_t time) REQUIRES(lock_);
     void Interrupt() REQUIRES(lock_);
     void Flush(HRESULT (OutputPin::*step)());
     const SplitStream& Leader() const { return outputs_.front().stream; }

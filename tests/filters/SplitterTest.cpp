@@ -150,8 +150,8 @@ TEST_P(EveryKind, GivesThePicturesAndSamplesOfTheMediaReader) {
 TEST(Splitter, AChangeOfSizeComesWithItsFirstPicture) {
     const Clip small{.name = "small.ts", .frames = 25, .video = "-c:v mpeg2video -q:v 3", .soundSeconds = 0};
     Clip large = small;
-    large.width = 640;
-    large.height = 384;
+    large.width = 960;
+    large.height = 576;
     ExpectSameAsMediaReader(MakeFile("joined.ts", ReadWholeFile(MakeClip(small)) + ReadWholeFile(MakeClip(large))), 0);
 }
 
@@ -277,6 +277,26 @@ TEST(Splitter, AStopInsideTheReceiverEndsASeekThatWaitsForItAndLeavesNoFileOpen)
         EXPECT_THAT(graph.receiver->Notes(), Not(Contains("end Video")));
     }
     while (IsOpen(path)) std::this_thread::yield();    // the thread that stopped ends by itself
+}
+
+TEST(Splitter, AStopGivesUpOnAThreadThatStaysInTheReceiver) {
+    const std::string path = MakeClip({});
+    std::latch inside(1), released(1);
+    ComPtr<SinkReceiver> receiver;
+    {
+        HandGraph graph(path, {"Video"});
+        receiver = graph.receiver;
+        receiver->onFrame = [&](const SinkFrame&) {
+            inside.count_down();
+            released.wait();
+            return S_OK;
+        };
+        graph.Control()->Run();
+        inside.wait();
+    }
+    released.count_down();
+    while (IsOpen(path)) std::this_thread::yield();
+    EXPECT_EQ(receiver->Frames().size(), 1u);
 }
 
 TEST(Splitter, DamagedAndCutFilesPlayAsFarAsTheMediaReaderPlaysThem) {
