@@ -5,6 +5,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
+#include "platform/system/File.h"
 #include "proptree/XmlWriter.h"
 #include "readers/ImageTarget.h"
 #include "readers/OpenTargets.h"
@@ -54,26 +55,29 @@ HRESULT FrameGrabber::GetFrame(const std::string& target, double position, doubl
 }
 
 HRESULT FrameGrabber::OpenReader(const std::string& target) {
-    ComPtr<IZPacker_I> packer;
-    ComPtr<IZFile> reader;
-    std::string params;
-    if (IsObjectUrl(target)) {
-        if (HRESULT hr = CreateSinkReader(tree_.GetPropsNode(), &packer); FAILED(hr)) return hr;
-    } else if (IsImageFileName(target) != ImageKind::None) {
-        if (HRESULT hr = CreateImageReader(tree_.GetPropsNode(), &packer); FAILED(hr)) return hr;
-    } else {
-        if (HRESULT hr = CreateLocalReaderObject(CLSID_ZDecoderReader, &reader); FAILED(hr)) return hr;
-        LaunchServerProcessEx(reader.Get(), tree_);
-        params = SaveToStream(tree_.GetPropsNode("file"));
-        if (EqualNoCase(FindFileExtension(target), ".mp3")) params += " audio_track=-1";
-        params += " frameget_maxtime=" + tree_.Get("object::watch_dog.frameget_maxtime", "");
-    }
-    if (packer) reader = packer.As<IZFile>();
-    if (!reader) return E_NOINTERFACE;
-    reader->FileNameSet(BStr(target), params.empty() ? nullptr : BStr(params).Get());
-    if (packer && !IsObjectUrl(target)) packer->PackerOpen_I(nullptr);    // what fails here fails the grab
-    reader_ = std::move(reader);
+    const bool isObject = IsObjectUrl(target);
+    const ImageKind image = IsImageFileName(target);
+    if (image == ImageKind::PictureFile && IsSpecialFile(target)) return FILE_E_BAD_IMAGE;
     openTarget_ = target;
+    if (isObject || image != ImageKind::None) {
+        ComPtr<IZPacker_I> packer;
+        const HRESULT hr = (isObject ? CreateSinkReader : CreateImageReader)(tree_.GetPropsNode(), &packer);
+        if (FAILED(hr)) return hr;
+        const ComPtr<IZFile> reader = packer.As<IZFile>();
+        reader->FileNameSet(BStr(target), nullptr);
+        // Another object is only asked for its last frame: that takes no channel.
+        if (isObject || SUCCEEDED(packer->PackerOpen_I(nullptr))) {
+            reader_ = reader;
+            return S_OK;
+        }
+    }
+    // The decoder also knows more kinds of pictures.
+    if (HRESULT hr = CreateLocalReaderObject(CLSID_ZDecoderReader, &reader_); FAILED(hr)) return hr;
+    LaunchServerProcessEx(reader_.Get(), tree_);
+    std::string params = SaveToStream(tree_.GetPropsNode("file"));
+    if (EqualNoCase(FindFileExtension(target), ".mp3")) params += " audio_track=-1";
+    params += " frameget_maxtime=" + tree_.Get("object::watch_dog.frameget_maxtime", "");
+    reader_->FileNameSet(BStr(target), BStr(params));
     return S_OK;
 }
 

@@ -47,8 +47,12 @@ HRESULT CCoZFileSink_I::FileInOutGet(double* in, double* out, double* duration) 
 HRESULT CCoZFileSink_I::FileFrameGet(double, double, IZFrame** frame) {
     if (!frame) return E_POINTER;
     *frame = nullptr;
-    auto object = QueryFor<IZObject>(Sender().Get());
-    return object ? object->ObjectFrameGet(frame, nullptr) : E_NOINTERFACE;
+    return ComCall([&] {
+        ComPtr<IUnknown> sender = Sender();
+        if (std::string name; !sender && IsObjectUrl(FileTarget(), &name)) Senders().SendersGet(name, sender.Put());
+        const auto object = sender.As<IZObject>();
+        return object ? object->ObjectFrameGet(frame, nullptr) : E_NOINTERFACE;
+    });
 }
 
 // ---- IZPacker_I ----

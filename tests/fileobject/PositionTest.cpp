@@ -130,3 +130,13 @@ TEST(FileGrab, GivesPicturesBesideThePlaying) {
     ASSERT_EQ(player.Load("blue"), S_OK);
     EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), S_OK);
 }
+
+TEST(FileGrab, TakesPicturesThatOnlyTheDecoderKnows) {
+    TestFile player;
+    ASSERT_EQ(player.Load(MakeFile("grey.tif", "P5\n4 2\n255\n" + std::string(8, 'x'))), S_OK);
+    ComPtr<IZFrame> frame;
+    ASSERT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), S_OK);
+    Z_AV_PROPS props{};
+    frame->FrameAVPropsGet(&props);
+    EXPECT_EQ(props.vidProps.nWidth, 4);
+}

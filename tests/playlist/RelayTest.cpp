@@ -86,6 +86,18 @@ TEST(PlaylistRelay, SetsThePaceOnlyWhileItIsOnAir) {
     }
 }
 
+TEST(PlaylistRelay, AGrabGivesTheOthersLastFrame) {
+    TestList cam;
+    cam.Set("rate_control", "3");
+    cam.Add("colorbars-pal");
+    ASSERT_EQ(cam.Start(), S_OK);
+    cam.record.WaitForFrames(1);
+    TestFile relay;
+    ASSERT_EQ(relay.Load("nr" + AddressOf(cam)), S_OK);
+    ComPtr<IZFrame> frame;
+    EXPECT_EQ(relay.file->FileFrameGet(0, 0, frame.Put()), S_OK);
+}
+
 // The other list's frame is on its way through this one, which stands still until somebody reads it.
 TEST(PlaylistRelay, AListThatStandsStillDoesntKeepTheOthersItemsOpen) {
     TestList cam, list;
