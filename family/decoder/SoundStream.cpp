@@ -46,7 +46,7 @@ SoundStream::SoundStream(PacketSource& source, int place, const Z_AUD_PROPS& for
     : source_(source), place_(place), format_(format), info_(source.Info()) {}
 
 HRESULT SoundStream::Open(const ReaderOptions& options) {
-    codec_ = OpenDecoder(info_->streams[place_], options, 1);
+    codec_ = OpenDecoder(info_->streams[place_], options);
     return codec_ ? S_OK : MEDIA_E_NOT_PLAYABLE;
 }
 

@@ -93,7 +93,7 @@ HRESULT SpanReader::Reconnect(int64_t time) {
 void SpanReader::ShowCover() {
     if (program_->covers.empty()) return;
     const MediaStream& cover = info_->streams[program_->covers[0]];
-    CodecPtr codec = OpenDecoder(cover, *options_, 1);
+    CodecPtr codec = OpenDecoder(cover, *options_);
     if (!codec) return;
     PicturePtr picture = MakePicture();
     avcodec_send_packet(codec.get(), cover.cover.get());

@@ -2,31 +2,33 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "family/decoder/MediaResults.h"
-#include "platform/system/ParallelFor.h"
 
 namespace nolvaret {
 namespace {
 
-// Frame threads: more of them are no faster on pictures of 1080 lines, and each holds a picture and delays the first.
-int ThreadsFor(const AVCodecParameters& codec) {
-    const int most = codec.height > 1152 ? 8 : 4;
-    return std::clamp(ParallelThreads(), 1, most);
+using Clock = DecoderThreads::Clock;
+
+// Runs a call of the decoder, and notes how long that took.
+template <class Call>
+int Timed(DecoderThreads& threads, Call call) {
+    const Clock::time_point begin = Clock::now();
+    const int error = call();
+    threads.NoteWait(Clock::now() - begin);
+    return error;
 }
 
 }    // namespace
 
-CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, int threads) {
+CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, DecoderThreads::Choice threads) {
     const AVCodec* decoder = avcodec_find_decoder(stream.codec->codec_id);
     CodecPtr codec(decoder ? avcodec_alloc_context3(decoder) : nullptr);
     if (!codec || avcodec_parameters_to_context(codec.get(), stream.codec.get()) < 0) return nullptr;
     codec->pkt_timebase = stream.timeBase;
-    codec->thread_count = threads;
-    // Where each picture stands alone, the threads share it: none waits in the decoder, and each takes its memory.
-    const AVCodecDescriptor* kind = avcodec_descriptor_get(decoder->id);
-    if (kind && (kind->props & AV_CODEC_PROP_INTRA_ONLY) && (decoder->capabilities & AV_CODEC_CAP_SLICE_THREADS))
-        codec->thread_type = FF_THREAD_SLICE;
+    codec->thread_count = threads.count;
+    if (threads.onlySlices) codec->thread_type = FF_THREAD_SLICE;
     // At the end of a film the H.264 decoder holds whole pictures for broken ones. We know which are.
     if (decoder->id == AV_CODEC_ID_H264) codec->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     AVDictionary* given = nullptr;
@@ -39,13 +41,16 @@ CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, in
 HRESULT VideoReader::Open(const ReaderOptions& options) {
     info_ = source_.Info();
     const MediaStream& stream = info_->streams[place_];
-    codec_ = OpenDecoder(stream, options, ThreadsFor(*stream.codec));
+    options_ = &options;
+    codec_ = OpenDecoder(stream, options, threads_.emplace(stream).Chosen());
     if (stream.rate.num > 0) frameDuration_ = av_rescale(kSecond, stream.rate.den, stream.rate.num);
     return codec_ ? S_OK : MEDIA_E_NOT_PLAYABLE;
 }
 
 void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     avcodec_flush_buffers(codec_.get());
+    forNextDecoder_.reset();
+    threads_->NoteSeek();
     showFrom_ = showFrom;
     keysOnly_ = keysOnly;
     isDrained_ = false;
@@ -57,9 +62,14 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
 ReadStatus VideoReader::Next(DecodedPicture* next) {
     for (;;) {
         PicturePtr picture = MakePicture();
-        const int error = picture ? avcodec_receive_frame(codec_.get(), picture.get()) : AVERROR(ENOMEM);
+        if (!picture) return ReadStatus::End;
+        const int error = Timed(*threads_, [&] { return avcodec_receive_frame(codec_.get(), picture.get()); });
         if (error == AVERROR(EAGAIN)) {
             if (ReadStatus status = Feed(); status != ReadStatus::Ok) return status;
+            continue;
+        }
+        if (error == AVERROR_EOF && forNextDecoder_) {
+            ExchangeDecoder();
             continue;
         }
         if (error == AVERROR_EOF && key_ == Key::GivenOut) {
@@ -74,6 +84,7 @@ ReadStatus VideoReader::Next(DecodedPicture* next) {
         int64_t time = FromStreamTime(picture->best_effort_timestamp, info_->streams[place_].timeBase);
         if (time == kNoTime && key_ == Key::GivenOut) time = keyTime_;
         if (codec_->codec_id == AV_CODEC_ID_H264 && time != kNoTime && time < firstKey_) continue;
+        if (time >= showFrom_) threads_->NotePicture(Clock::now());
         next->picture = std::move(picture);
         next->time = time;
         next->isAfterGap = time >= gapAt_;
@@ -101,6 +112,24 @@ ReadStatus VideoReader::Feed() {
             return ReadStatus::Ok;
         }
     }
+    if (!keysOnly_ && threads_->GrowsAt(*packet.packet)) {
+        forNextDecoder_ = std::move(packet);
+        avcodec_send_packet(codec_.get(), nullptr);
+    } else {
+        Send(packet);
+    }
+    return ReadStatus::Ok;
+}
+
+void VideoReader::ExchangeDecoder() {
+    if (CodecPtr next = OpenDecoder(info_->streams[place_], *options_, threads_->Chosen()))
+        codec_ = std::move(next);
+    else
+        avcodec_flush_buffers(codec_.get());    // the old one goes on
+    Send(*std::exchange(forNextDecoder_, std::nullopt));
+}
+
+void VideoReader::Send(const MediaPacket& packet) {
     const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[place_].timeBase);
     if (firstKey_ == kNoTime) firstKey_ = shown;
     if (keysOnly_ && (packet.packet->flags & AV_PKT_FLAG_KEY)) {
@@ -114,8 +143,8 @@ ReadStatus VideoReader::Feed() {
     const bool isUnseen =
         showFrom_ != kNoTime && frameDuration_ > 0 && shown != kNoTime && shown + 4 * frameDuration_ < showFrom_;
     codec_->skip_frame = isUnseen ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
-    avcodec_send_packet(codec_.get(), packet.packet.get());    // a failure is broken data, which is passed over
-    return ReadStatus::Ok;
+    // A failure is broken data, which is passed over.
+    Timed(*threads_, [&] { return avcodec_send_packet(codec_.get(), packet.packet.get()); });
 }
 
 bool VideoReader::IsPassedOver(const MediaPacket& packet) {

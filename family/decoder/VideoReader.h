@@ -1,5 +1,8 @@
 // Decodes the pictures of one stream, in the order in which they are shown.
 #pragma once
+#include <optional>
+
+#include "family/decoder/DecoderThreads.h"
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/ReaderOptions.h"
 
@@ -15,7 +18,7 @@ struct DecodedPicture {
 class VideoReader {
 public:
     VideoReader(PacketSource& source, int place) : source_(source), place_(place) {}
-    HRESULT Open(const ReaderOptions& options);
+    HRESULT Open(const ReaderOptions& options);    // which must stay
 
     // After the demuxer went elsewhere. Pictures before `showFrom` may be missing; with `keysOnly` all but key frames.
     void Restart(int64_t showFrom, bool keysOnly);
@@ -25,13 +28,18 @@ public:
 
 private:
     ReadStatus Feed();
+    void Send(const MediaPacket& packet);
+    void ExchangeDecoder();
     bool IsPassedOver(const MediaPacket& packet);
     bool EndsKey(const MediaPacket& packet);
 
     PacketSource& source_;
     const int place_;
     std::shared_ptr<const MediaInfo> info_;
+    const ReaderOptions* options_ = nullptr;
+    std::optional<DecoderThreads> threads_;
     CodecPtr codec_;
+    std::optional<MediaPacket> forNextDecoder_;    // waits while the old one gives out its last pictures
     int64_t frameDuration_ = 0;    // 0 when pictures come at no even rate
     int64_t showFrom_ = kNoTime;
     bool keysOnly_ = false;
@@ -46,6 +54,6 @@ private:
 };
 
 // A decoder for the stream; empty when there is none.
-CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, int threads);
+CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, DecoderThreads::Choice threads = {});
 
 }    // namespace nolvaret

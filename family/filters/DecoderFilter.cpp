@@ -35,7 +35,7 @@ HRESULT DecoderFilter::OnStateChanged(FILTER_STATE from, FILTER_STATE to) {
 bool DecoderFilter::Input::Accepts(const AM_MEDIA_TYPE& type) {
     const StreamDescription* stream = DescriptionIn(type);
     return stream && stream->Stream().codec->codec_type == filter_.StreamKind() &&
-           OpenDecoder(stream->Stream(), *stream->options, 1);
+           OpenDecoder(stream->Stream(), *stream->options);
 }
 
 HRESULT DecoderFilter::Input::OnNewSegment(const Segment& segment) {

@@ -6,6 +6,8 @@
 #include <fstream>
 #include <thread>
 
+#include "family/decoder/DecoderThreads.h"
+#include "platform/system/ParallelFor.h"
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
 
@@ -483,6 +485,66 @@ TEST(Media, ImpossibleTimesDoNotMakeAFileLonger) {
         if (++packets % 40 >= 30) bytes[at + 11] = static_cast<char>(bytes[at + 11] - 16);
     ASSERT_GT(packets, 200);
     EXPECT_LT(Player(MakeFile("behind.ts", bytes)).PlayToEnd().back().end, 9 * kSecond);
+}
+
+// After some seeks a decoder with more threads takes over, at the next picture where that changes nothing.
+TEST(Media, PicturesStayTheSameWhenTheDecoderIsExchanged) {
+    const std::string x264 = "-c:v libx264 -preset veryfast -pix_fmt yuv420p -g 12 -bf 2";
+    const Clip clips[] = {{.name = "closed.mp4", .video = x264},
+                          {.name = "closed.ts", .video = x264},
+                          {.name = "open.mp4", .video = x264 + " -x264-params open-gop=1"},
+                          {.name = "intra.mov", .video = "-c:v prores"}};
+    for (const Clip& clip : clips) {
+        Player player(MakeClip(clip));
+        player.Start();
+        player.receiver->WaitForEnd();
+        for (int first : {70, 5, 40, 30, 17}) {
+            player.receiver->Forget();
+            player.file->FilePosSet(first / 25.0, 0);
+            player.receiver->WaitForEnd();
+            const std::vector<Taken> frames = player.receiver->Frames();
+            ASSERT_EQ(frames.size(), 100 - first) << clip.name;
+            for (int i = first; i < 100; ++i) ASSERT_EQ(frames[i - first].number, i) << clip.name;
+        }
+    }
+}
+
+TEST(DecoderThreads, GrowOnlyWhenTheReaderWaitsAndOnlyAtACleanStart) {
+    using namespace std::chrono_literals;
+    if (ParallelThreads() <= 2) GTEST_SKIP() << "there are no more cores";
+    MediaStream stream;
+    stream.rate = {25, 1};
+    stream.codec.reset(avcodec_parameters_alloc());
+    stream.codec->codec_id = AV_CODEC_ID_H264;
+    stream.codec->width = 1920;
+    stream.codec->height = 1080;
+    DecoderThreads threads(stream);
+    auto growsAt = [&](std::initializer_list<uint8_t> unitTypes) {
+        std::vector<uint8_t> bytes;
+        for (uint8_t type : unitTypes) bytes.insert(bytes.end(), {0, 0, 1, type, 0xFF});
+        const PacketPtr packet(av_packet_alloc());
+        packet->data = bytes.data();
+        packet->size = static_cast<int>(bytes.size());
+        packet->pts = 0;
+        packet->flags = AV_PKT_FLAG_KEY;
+        return threads.GrowsAt(*packet);
+    };
+    DecoderThreads::Clock::time_point now;
+    auto show = [&](std::chrono::milliseconds waited) {
+        for (int i = 0; i < 30; ++i) {
+            threads.NoteWait(waited);
+            threads.NotePicture(now += 40ms);
+        }
+    };
+    show(10ms);
+    EXPECT_FALSE(growsAt({7, 8, 5}));
+    EXPECT_EQ(threads.Chosen().count, 2);
+    show(35ms);
+    EXPECT_FALSE(growsAt({7, 8, 6, 1}));    // pictures behind it may refer to those before
+    EXPECT_FALSE(growsAt({5}));             // its parameters came in an earlier packet
+    EXPECT_TRUE(growsAt({9, 7, 8, 5}));
+    EXPECT_GT(threads.Chosen().count, 2);
+    EXPECT_FALSE(growsAt({7, 8, 5}));
 }
 
 }    // namespace

@@ -1,0 +1,107 @@
+#include "family/decoder/DecoderThreads.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+#include <utility>
+
+#include "platform/system/ParallelFor.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr int kMostThreads = 8;
+// What one thread surely decodes in a second: half of 1080p25, or so many bits.
+constexpr double kPixelsPerThread = 1920 * 1088 * 25 / 2, kBitsPerThread = 15e6;
+constexpr int kPicturesToJudge = 12;    // more than are decoded ahead at once
+constexpr int kUsualSeeks = 3;          // to the in point, and once more
+
+bool IsIntraOnly(const AVCodecParameters& codec) {
+    const AVCodecDescriptor* kind = avcodec_descriptor_get(codec.codec_id);
+    return kind && (kind->props & AV_CODEC_PROP_INTRA_ONLY);
+}
+
+bool Can(const AVCodecParameters& codec, int capability) {
+    const AVCodec* decoder = avcodec_find_decoder(codec.codec_id);
+    return decoder && (decoder->capabilities & capability);
+}
+
+// What an H.264 packet has up to its first slice.
+struct PacketHead {
+    bool hasSequence = false, hasPictureSet = false, isIdr = false;
+};
+
+// Its units have their length before them, or a start code.
+PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
+    constexpr int kSlice = 1, kIdrSlice = 5, kSequenceSet = 7, kPictureSet = 8;
+    const size_t lengthBytes = codec.extradata_size > 4 && codec.extradata[0] == 1 ? (codec.extradata[4] & 3) + 1 : 0;
+    const std::string_view bytes(reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size));
+    PacketHead head;
+    for (size_t at = 0, length = 0; at < bytes.size(); at += std::exchange(length, 0)) {
+        if (lengthBytes == 0) at = std::min(bytes.find(std::string_view("\0\0\1", 3), at), bytes.size()) + 3;
+        for (size_t i = 0; i < lengthBytes && at < bytes.size(); ++i) length = length << 8 | packet.data[at++];
+        if (at >= bytes.size()) break;
+        const int type = packet.data[at] & 31;
+        head.hasSequence |= type == kSequenceSet;
+        head.hasPictureSet |= type == kPictureSet;
+        head.isIdr = type == kIdrSlice;
+        if (type >= kSlice && type <= kIdrSlice) break;
+    }
+    return head;
+}
+
+int ThreadsForRealTime(const MediaStream& stream, int most) {
+    const AVCodecParameters& codec = *stream.codec;
+    if (stream.rate.num <= 0) return most;
+    const double needed = std::max({2.0, av_q2d(stream.rate) * codec.width * codec.height / kPixelsPerThread,
+                                    static_cast<double>(codec.bit_rate) / kBitsPerThread});
+    return static_cast<int>(std::min<double>(std::ceil(needed), most));
+}
+
+}    // namespace
+
+DecoderThreads::DecoderThreads(const MediaStream& stream) : codec_(*stream.codec) {
+    const int cores = std::min(kMostThreads, ParallelThreads());
+    const int usual = codec_.height > 1152 ? cores : std::min(4, cores);
+    chosen_ = most_ = {cores, !Can(codec_, AV_CODEC_CAP_FRAME_THREADS)};
+    if (most_.onlySlices) return;
+    if (IsIntraOnly(codec_))
+        chosen_ = {usual, Can(codec_, AV_CODEC_CAP_SLICE_THREADS)};
+    else if (codec_.codec_id == AV_CODEC_ID_H264)
+        chosen_.count = ThreadsForRealTime(stream, usual);
+    else
+        chosen_.count = most_.count = usual;    // we can't tell where such a decoder may be exchanged
+}
+
+void DecoderThreads::NotePicture(Clock::time_point now) {
+    if (pictures_ == kPicturesToJudge) {
+        wantsMore_ |= 2 * waited_ > now - since_;
+        pictures_ = 0;
+    }
+    if (pictures_++ > 0) return;
+    since_ = now;
+    waited_ = {};
+}
+
+void DecoderThreads::NoteSeek() {
+    pictures_ = 0;
+    if (!wantsMore_) wantsMore_ = ++seeks_ > kUsualSeeks;
+}
+
+bool DecoderThreads::GrowsAt(const AVPacket& packet) {
+    if (chosen_ == most_ || !IsCleanStart(packet) || !wantsMore_) return false;
+    chosen_ = most_;
+    return true;
+}
+
+bool DecoderThreads::IsCleanStart(const AVPacket& packet) {
+    hadParameters_ |= av_packet_get_side_data(&packet, AV_PKT_DATA_NEW_EXTRADATA, nullptr) != nullptr;
+    // Without their own times the pictures take them from packets further on, how much further the decoder decides.
+    const bool isKey = (packet.flags & AV_PKT_FLAG_KEY) && packet.pts != AV_NOPTS_VALUE;
+    if (codec_.codec_id != AV_CODEC_ID_H264) return isKey && !hadParameters_;
+    const PacketHead head = ReadHead(packet, codec_);
+    hadParameters_ |= head.hasSequence || head.hasPictureSet;
+    return isKey && head.isIdr && (!hadParameters_ || (head.hasSequence && head.hasPictureSet));
+}
+
+}    // namespace nolvaret

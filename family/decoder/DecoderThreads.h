@@ -1,0 +1,44 @@
+// How many threads the decoder of a picture stream gets.
+#pragma once
+#include <chrono>
+
+#include "family/decoder/MediaInfo.h"
+
+namespace nolvaret {
+
+// Each frame thread holds pictures of its own and delays the first one. So a decoder begins with as few as carry its
+// stream in real time, and is exchanged for one with a thread for each core once its reader keeps waiting for it: in
+// fast forward, in reverse, without a clock, or on a slow machine. On the decoding thread.
+class DecoderThreads {
+public:
+    using Clock = std::chrono::steady_clock;
+
+    struct Choice {
+        int count = 1;
+        bool onlySlices = false;    // the threads share each picture, which takes no more memory
+        bool operator==(const Choice&) const = default;
+    };
+
+    explicit DecoderThreads(const MediaStream& stream);    // which must stay
+    Choice Chosen() const { return chosen_; }
+
+    void NoteWait(Clock::duration inDecoder) { waited_ += inDecoder; }
+    void NotePicture(Clock::time_point now);    // one that is shown
+    void NoteSeek();
+    // For every packet on its way to the decoder. True, once at most: more threads are chosen, and a new decoder that
+    // begins with this packet gives the same pictures as the old one would.
+    bool GrowsAt(const AVPacket& packet);
+
+private:
+    bool IsCleanStart(const AVPacket& packet);
+
+    const AVCodecParameters& codec_;
+    Choice chosen_, most_;
+    Clock::time_point since_;
+    Clock::duration waited_{};
+    int pictures_ = 0, seeks_ = 0;
+    bool wantsMore_ = false;
+    bool hadParameters_ = false;    // in its packets, which a new decoder would lack
+};
+
+}    // namespace nolvaret
