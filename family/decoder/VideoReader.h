@@ -40,7 +40,7 @@ private:
     std::optional<DecoderThreads> threads_;
     CodecPtr codec_;
     std::optional<MediaPacket> forNextDecoder_;    // waits while the old one gives out its last pictures
-    int64_t frameDuration_ = 0;    // 0 when pictures come at no even rate
+    int64_t frameDuration_ = 0;                    // 0 when pictures come at no even rate
     int64_t showFrom_ = kNoTime;
     bool keysOnly_ = false;
     bool isDrained_ = false;

@@ -24,6 +24,9 @@ using std::chrono::nanoseconds;
 // What waking one thread costs the caller.
 constexpr microseconds kWake{8};
 
+// Less work is done sooner by the core that has its data in the cache.
+constexpr microseconds kLeastShared{150};
+
 // How long the caller looks for the last helper's end before it sleeps.
 constexpr microseconds kLook{20};
 
@@ -92,7 +95,7 @@ public:
     // How many threads are worth waking for work that takes one thread this long: with n helpers it takes about
     // work / (n + 1) + n * kWake.
     int Helpers(nanoseconds work, int parts) const {
-        if (work < 4 * kWake) return 0;
+        if (work < kLeastShared) return 0;
         int best = static_cast<int>(std::sqrt(work / kWake)) - 1;
         return std::min({best, parts - 1, threads_});
     }
