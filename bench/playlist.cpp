@@ -9,6 +9,7 @@
 #include <functional>
 #include <semaphore>
 #include <thread>
+#include <vector>
 
 #include "family/frames/FrameFactory.h"
 #include "foundation/DateTime.h"
@@ -49,17 +50,32 @@ private:
     int64_t added_ = 0;
 };
 
-double SecondsOf(const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
+// The median of what it has timed: on a busy machine the mean tells little.
+class Stopwatch {
+public:
+    explicit Stopwatch(benchmark::State& state) : state_(state) {}
+    ~Stopwatch() {
+        std::sort(times_.begin(), times_.end());
+        state_.counters["median_us"] = times_[times_.size() / 2] * 1e6;
+    }
+    void Time(const std::function<void()>& work) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        times_.push_back(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+        state_.SetIterationTime(times_.back());
+    }
+
+private:
+    benchmark::State& state_;
+    std::vector<double> times_;
+};
 
 void Add(benchmark::State& state, int32_t place) {
     Day day(state.range(0));
+    Stopwatch watch(state);
     for (auto _ : state) {
         int32_t index = place;
-        state.SetIterationTime(SecondsOf([&] { day.list->PlaylistAdd(nullptr, kColour, kClip, &index, nullptr); }));
+        watch.Time([&] { day.list->PlaylistAdd(nullptr, kColour, kClip, &index, nullptr); });
         day.list->PlaylistRemoveByIndex(index, 0);
     }
 }
@@ -67,12 +83,13 @@ void Add(benchmark::State& state, int32_t place) {
 // To an item that is prepared, as at the end of the one before. In a dynamic list that one leaves.
 void Switch(benchmark::State& state, bool isDynamic) {
     Day day(state.range(0));
+    Stopwatch watch(state);
     if (isDynamic) day.Set(u"dynamic", u"true");
     for (auto _ : state) {
         int32_t next = 0;
         day.list->PlaylistPosGet(nullptr, &next, nullptr, nullptr);
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        state.SetIterationTime(SecondsOf([&] { day.list->PlaylistPosSet(next, 0, 0); }));
+        watch.Time([&] { day.list->PlaylistPosSet(next, 0, 0); });
         if (isDynamic) day.Append();
     }
 }

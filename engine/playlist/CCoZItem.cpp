@@ -222,17 +222,16 @@ void CCoZItem::UpdateRange(bool readPosition, bool itemFirst) {
     ResortBreak();
     range_.CalcPlayRange(readPosition, itemFirst);
     if (readPosition) SetPositions(range_.Get().position);
+    Hold hold(positionLock_);    // of two updates at once the later one is copied last
+    const PlayRange::Values range = range_.Get();
+    playDuration_ = range.duration;
+    isRecording_ = range.isRecording;
 }
 
 int64_t CCoZItem::GetItemPlayDuration() {
     // A file that still grows tells so with S_FALSE.
-    if (range_.Get().isRecording && FileInOutGet(nullptr, nullptr, nullptr) == S_FALSE) UpdateRange();
-    return range_.Get().duration;
-}
-
-void CCoZItem::SetPlace(int64_t offset, int32_t index) {
-    listOffset_ = offset;
-    listIndex_ = index;
+    if (isRecording_ && FileInOutGet(nullptr, nullptr, nullptr) == S_FALSE) UpdateRange();
+    return playDuration_;
 }
 
 HRESULT CCoZItem::ItemPosGet(double* listOffset, int32_t* index) {

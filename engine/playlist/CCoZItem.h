@@ -113,7 +113,10 @@ public:
     void SetTargetDefault(bool isParameter) { targetDefault_ = isParameter; }
 
     // ---- Its place in the list, which the list writes ----
-    void SetPlace(int64_t offset, int32_t index);
+    void SetPlace(int64_t offset, int32_t index) {
+        listOffset_.store(offset, std::memory_order_release);
+        listIndex_.store(index, std::memory_order_release);
+    }
     int64_t ListOffset() const { return listOffset_; }    // 100 ns
     int64_t GetItemPlayDuration();                        // 100 ns, with its breaks
     PlayRange::Values Range() const { return range_.Get(); }
@@ -217,7 +220,6 @@ private:
     CAutoObj<IZLink_I> targetAbove_;    // the command's target, when that holds us
     PlayRange range_{*this};
     LiveItemTime live_;
-    ItemStartTime startTime_;
     std::atomic<bool> targetDefault_{false};
     mutable Lock recordLock_;
     std::shared_ptr<ObjectRecord> record_ GUARDED_BY(recordLock_);
@@ -225,8 +227,13 @@ private:
 
     std::atomic<double> rateFactor_{1.0};
     Lock rateLock_;    // while the object inside is given its rate
+
+    // One cache line: an edit of the list goes over these in every item behind it.
+    alignas(64) ItemStartTime startTime_;
     std::atomic<int64_t> listOffset_{0};
-    std::atomic<int32_t> listIndex_{-1};    // in no list
+    std::atomic<int32_t> listIndex_{-1};      // in no list
+    std::atomic<int64_t> playDuration_{0};    // this and the next as in range_
+    std::atomic<bool> isRecording_{false};
 
     mutable Lock positionLock_;
     int64_t position_ GUARDED_BY(positionLock_) = 0, playPosition_ GUARDED_BY(positionLock_) = 0;

@@ -116,51 +116,50 @@ void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
 
 void ItemList::ListChanged(const Item& from, bool jumped) {
     const int32_t first = std::max(IndexOf(from), 0);
-    if (from) UpdateRanges(from);
-    PlaceFrom(first);
+    if (from) from->UpdateRange();
     // The items before the first specified start take their times from it.
     const bool isSpecified = from && from->StartTime().Get().type == eZST_Specified;
     const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
-    TimeFrom(reachesBack ? 0 : first);
+    PlaceFrom(reachesBack ? 0 : first);
     if (from) Reschedule(from);
-    jumped_ = jumped;
+    if (jumped) MarkJump();
 }
 
-// A nested list tells of its changes once, however many items play it.
-void ItemList::UpdateRanges(const Item& changed) {
-    if (!changed->IsPlaylistItem()) return changed->UpdateRange();
-    for (const Item& item : items_)
-        if (item->Record() == changed->Record()) item->UpdateRange();
+// Notes the first entry that has a time of its own, and gives the time at which the list must start for it; else 0.
+int64_t ItemList::FindListStart() {
+    int64_t offset = 0;
+    for (firstSpecified_ = 0; firstSpecified_ < Count(); ++firstSpecified_) {
+        const Item& item = items_[firstSpecified_];
+        const ItemStartTime::Value start = item->StartTime().Get();
+        if (start.type == eZST_Specified) return start.time - offset;
+        offset += item->GetItemPlayDuration();
+    }
+    firstSpecified_ = kNone;
+    return 0;
 }
 
+// Each item starts when the one before it ends, unless it has a time of its own. With thousands of items this loop is
+// what an edit costs: it takes no lock, and touches one cache line of each.
 void ItemList::PlaceFrom(int32_t first) {
+    constexpr int32_t kFetchAhead = 16;
     const Item before = At(first - 1);
     int64_t offset = before ? before->ListOffset() + before->GetItemPlayDuration() : 0;
+    int64_t listStart = before ? before->StartTime().Get().time - before->ListOffset() : FindListStart();
+    std::vector<Scheduler::Start> moved;
     for (int32_t index = first; index < Count(); ++index) {
-        items_[index]->SetPlace(offset, index);
-        offset += items_[index]->GetItemPlayDuration();
+        if (index + kFetchAhead < Count()) __builtin_prefetch(&items_[index + kFetchAhead]->StartTime(), 1);
+        CCoZItem& item = *items_[index].Get();
+        item.SetPlace(offset, index);
+        const bool isAfterSpecified = index > firstSpecified_;
+        const ItemStartTime::Value was = item.StartTime().Follow(listStart + offset, isAfterSpecified);
+        if (was.type == eZST_Specified) listStart = was.time - offset;
+        if (was.type == eZST_Auto && !isAfterSpecified) scheduler_.SchedulerRemoveEntry(&item);
+        if (was.type == eZST_Auto && isAfterSpecified && was.time != listStart + offset)
+            moved.push_back({&item, listStart + offset});
+        offset += item.GetItemPlayDuration();
     }
     duration_ = offset;
-}
-
-// Each item starts when the one before it ends, unless it has a time of its own.
-void ItemList::TimeFrom(int32_t first) {
-    auto listStartFor = [](const Item& item) { return item->StartTime().Get().time - item->ListOffset(); };
-    if (first == 0) {
-        auto isSpecified = [](const Item& item) { return item->StartTime().Get().type == eZST_Specified; };
-        const auto found = std::find_if(items_.begin(), items_.end(), isSpecified);
-        firstSpecified_ = found != items_.end() ? static_cast<int32_t>(found - items_.begin()) : kNone;
-    }
-    const Item known = At(first > 0 ? first - 1 : firstSpecified_);
-    int64_t listStart = known ? listStartFor(known) : 0;
-    for (int32_t index = first; index < Count(); ++index) {
-        const Item& item = items_[index];
-        const int64_t time = listStart + item->ListOffset();
-        const bool isAfterSpecified = index > firstSpecified_;
-        const ItemStartTime::Value was = item->StartTime().Follow(time, isAfterSpecified);
-        if (was.type == eZST_Specified) listStart = was.time - item->ListOffset();
-        if (was.type == eZST_Auto && (was.time != time || !isAfterSpecified)) Reschedule(item);
-    }
+    if (!moved.empty()) scheduler_.AddEntries(moved, false);
 }
 
 // Under the list lock, so that the scheduler hears of changes in their order.

@@ -72,9 +72,8 @@ private:
         if (item) locks_.ReleaseLater(item->Identity());
     }
     void Leaves(const Item& item);
-    void UpdateRanges(const Item& changed);
+    int64_t FindListStart();
     void PlaceFrom(int32_t first);
-    void TimeFrom(int32_t first);
     void Reschedule(const Item& item);
 
     static constexpr int32_t kNone = INT32_MAX;

@@ -12,23 +12,9 @@ constexpr std::string_view kAttribute = "start_time", kAuto = "auto";
 
 }    // namespace
 
-ItemStartTime::Value ItemStartTime::Get() const {
-    Hold hold(lock_);
-    return value_;
-}
-
 void ItemStartTime::Set(eZStartType type, const Z_DATETIME* time) {
-    Hold hold(lock_);
-    value_.type = type;
-    if (type == eZST_Specified && time) value_.time = DateTimeToFileTime(*time);
-}
-
-ItemStartTime::Value ItemStartTime::Follow(int64_t time, bool isAfterSpecified) {
-    Hold hold(lock_);
-    const Value before = value_;
-    if (value_.type != eZST_Specified) value_.time = time;
-    if (value_.type == eZST_Auto && !isAfterSpecified) value_.type = eZST_Off;
-    return before;
+    if (type == eZST_Specified) specified_ = time ? DateTimeToFileTime(*time) : Get().time;
+    type_ = type;
 }
 
 void ItemStartTime::Save(const XMLParse::XMLNodePtr& element) const {

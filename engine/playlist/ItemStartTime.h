@@ -3,9 +3,9 @@
 #include <nolvaret/Enums.h>
 #include <nolvaret/Records.h>
 
+#include <atomic>
 #include <cstdint>
 
-#include "platform/system/Lock.h"
 #include "proptree/Node.h"
 
 namespace nolvaret {
@@ -19,22 +19,31 @@ public:
 
         bool IsScheduled() const { return type == eZST_Auto || type == eZST_Specified; }
     };
-    Value Get() const;
+    Value Get() const {
+        const eZStartType type = type_;
+        return {type, type == eZST_Specified ? specified_ : followed_};
+    }
 
     // The time counts only for eZST_Specified; null keeps the one it has.
     void Set(eZStartType type, const Z_DATETIME* time = nullptr);
 
     // The time that the items around give it, unless its own is specified. An automatic start needs a specified one
     // before it, and is turned off otherwise. Returns what it was until now.
-    Value Follow(int64_t time, bool isAfterSpecified);
+    Value Follow(int64_t time, bool isAfterSpecified) {
+        const Value before = Get();
+        followed_.store(time, std::memory_order_relaxed);
+        if (eZStartType type = before.type; type == eZST_Auto && !isAfterSpecified)
+            type_.compare_exchange_strong(type, eZST_Off);
+        return before;
+    }
 
     // The attribute "start_time": "auto", a date and time, or absent.
     void Save(const XMLParse::XMLNodePtr& element) const;
     void Load(const XMLParse::XMLNodePtr& element);
 
 private:
-    mutable Lock lock_;
-    Value value_ GUARDED_BY(lock_);
+    std::atomic<eZStartType> type_{eZST_Off};
+    std::atomic<int64_t> specified_{0}, followed_{0};    // by a client, and by the list: neither overwrites the other
 };
 
 }    // namespace nolvaret

@@ -93,8 +93,10 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const Z_AV_PROPS wanted = list_.owner.Output().Formats().GetSlot(eZFT_Convert);
     item->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
     item->FormatAudioSet(eZFT_Convert, &wanted.audProps);
+    const int64_t duration = item->GetItemPlayDuration();
     const HRESULT hr = item->ItemFilePlayStart();
     if (FAILED(hr)) return hr;
+    if (item->GetItemPlayDuration() != duration) TakeNewDuration(item);
 
     // What was opened just now stands at its in point; a list keeps its place.
     const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
@@ -102,6 +104,20 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     if (from == From::Start) item->CueToStart(list_.Rate());
     // A list that was turned round where it stood may have ended there, before it was sent on.
     return item->IsPlaylistItem() ? item->ItemFilePlayStart() : S_OK;
+}
+
+// A document need not tell durations: the offsets and start times behind the item follow when it is open.
+void ItemStarter::TakeNewDuration(const Item& item) {
+    ItemList& items = list_.items;
+    ListHold hold(list_.locks, LockMode::Write, "TakeNewDuration");
+    if (!hold) return;
+    if (const int32_t index = items.IndexOf(item); index >= 0) {
+        items.ListChanged(item, index < items.IndexOf(items.Current()));
+    } else {    // a break
+        for (const Item& owner : {items.Current(), items.Next()})
+            if (items.IndexOf(owner) >= 0) items.ListChanged(owner, false);
+    }
+    list_.owner.NotifyContainer_I();
 }
 
 // ---- Current and next ----

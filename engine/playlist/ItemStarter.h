@@ -79,6 +79,7 @@ private:
     void Deactivate(const ItemList::Item& item, bool hasLeft);
     void CloseUnneeded(const ItemList::Item& item, bool hasLeft);
     void TellFailure(const ItemList::Item& item, HRESULT why);
+    void TakeNewDuration(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 
     PlaylistParts& list_;

@@ -26,18 +26,18 @@ int64_t Scheduler::Now() {
     return reading.now;
 }
 
-void Scheduler::SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask) {
+void Scheduler::AddEntries(const std::vector<Start>& starts, bool areTasks) {
     Hold hold(lock_);
     const int64_t now = Now();
-    entries_.Add(item, isTask, FileTimeToDateTime(startTime), now);
+    for (const Start& start : starts) entries_.Add(start.item, areTasks, FileTimeToDateTime(start.time), now);
     if (!hasStarted_) {
         auto run = [this, owner = QueryFor<IZLink_I>(target_.Identity())](ThreadControl& thread) {
             Run(thread, *owner.Get());
         };
         hasStarted_ = SUCCEEDED(thread_.Start("scheduler", run));    // else the next entry tries again
     }
-    // The thread finds later ones by itself; an edit of the list may move hundreds.
-    if (entries_.Find(item)->due < now + kLead + kWatchPeriod) thread_.Signal();
+    const ScheduleEntry* first = entries_.Coming();
+    if (first && first->due < now + kLead + kWatchPeriod) thread_.Signal();    // it finds later ones by itself
 }
 
 bool Scheduler::SchedulerRemoveEntry(IZItem* item) {

@@ -33,7 +33,12 @@ public:
     void SetClock(WallClock clock);    // for tests; it is read under the lock
 
     // `startTime`: see ItemStartTime. Replaces the item's entry.
-    void SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask);
+    void SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask) { AddEntries({{item, startTime}}, isTask); }
+    struct Start {
+        IZItem* item;
+        int64_t time;
+    };
+    void AddEntries(const std::vector<Start>& starts, bool areTasks);
     bool SchedulerRemoveEntry(IZItem* item);    // false: it had none
     // The tasks from `index` to `index + extraCount`; a negative index counts from the last one. S_FALSE: there are
     // none of these. Z_E_EMPTY: there are no entries at all.

@@ -16,8 +16,12 @@ int64_t InMilliseconds(int64_t time) { return time / kMillisecond; }
 }    // namespace
 
 void Timetable::Add(IZItem* item, bool isTask, const Z_DATETIME& time, int64_t now) {
-    if (const ScheduleEntry* known = Find(item); known && IsSameTime(known->time, time)) return;
-    Remove(item);    // the caller has a reference
+    if (const auto known = dueTimes_.find(item); known != dueTimes_.end()) {
+        const auto entry = entries_.find(known->second);
+        if (IsSameTime(entry->second.time, time)) return;
+        coming_.erase(entry->first);
+        entries_.erase(entry);    // the caller has a reference
+    }
     const int64_t due = ScheduleTimeToFileTime(time, now);
     Insert({.item = ComPtr(item), .isTask = isTask, .time = time, .due = due},
            InMilliseconds(due) >= InMilliseconds(now));

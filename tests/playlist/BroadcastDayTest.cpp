@@ -1,0 +1,143 @@
+// Breaks, hard starts, titles and commands together, out of documents.
+#include "foundation/TextTools.h"
+#include "proptree/XmlReader.h"
+#include "proptree/XmlWriter.h"
+#include "tests/fileobject/CgRecorder.h"
+#include "tests/playlist/ScheduleTools.h"
+
+using namespace nolvaret;
+
+namespace {
+
+// What was measured at the moment of the save: a reader's buffer levels and bit rates, and the formats of a list's last
+// frame.
+void RemoveReadings(const XMLParse::XMLNodePtr& node, bool isList) {
+    if (node->IsNamed("info"))
+        node->RemoveAttributes({"buffer_video", "buffer_audio", "kbps_avg", "kbps_avg_video", "kbps_avg_audio"});
+    if (isList) node->RemoveNodes({"video", "audio"});
+    for (const XMLParse::XMLNodePtr& child : node->GetChildren()) RemoveReadings(child, child->IsNamed("playlist"));
+}
+
+struct Station : ScheduledList {
+    Station() {
+        Set("loop", "false");
+        playlist.As<IZPlugins>()->PluginsAdd(engine->AsPlugin());
+    }
+    // CLIP stands for a film of two seconds.
+    void Load(const std::string& document) {
+        const std::string text = StrReplace(document, "CLIP'", MakeClip({.frames = 50}) + "'");
+        EXPECT_EQ(playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(text), nullptr), S_OK);
+    }
+    std::string Save() {
+        BStr xml;
+        EXPECT_EQ(playlist.As<IZPersist>()->PersistSaveToString(nullptr, xml.Put(), nullptr), S_OK);
+        const XMLParse::XMLNodePtr document = XMLParse::CreateNode("document");
+        ParseText(document, xml.Utf8());
+        RemoveReadings(document, true);
+        return SaveToString(document);
+    }
+    double Duration() {
+        double seconds = 0;
+        playlist->PlaylistGetCount(nullptr, &seconds);
+        return seconds;
+    }
+
+    const ComPtr<CgRecorder> engine = CgRecorder::Make();
+};
+
+ComPtr<IZItem> Title(const ComPtr<IZItem>& item, const std::string& name, const std::string& text) {
+    item.As<IZProps>()->PropsSet(BStr("cg::" + name + "::cg-time-in"), u"0");
+    item.As<IZProps>()->PropsSet(BStr("cg::" + name), BStr(text));
+    return item;
+}
+
+std::string PlanDay() {
+    Station planner;
+    const BStr clip(MakeClip({.frames = 50}));
+    planner.playlist->PlaylistBackgroundSet(nullptr, u"blue", nullptr, nullptr);
+    const ComPtr<IZItem> film = Title(planner.AddPictures(0, 10), "name", "Film");
+    ComPtr<IZItem> spot;
+    film.As<IZBreaks>()->BreaksAdd(0.2, nullptr, clip, u"in=1.6 out=1.8", spot.Put());
+    Title(spot, "ad", "Buy");
+    film.As<IZBreaks>()->BreaksCommandAdd(0.2, u"mark", u"2.5", nullptr, nullptr);
+    planner.playlist->PlaylistCommandAdd(u"cg", u"set=clock text=one");
+
+    const ComPtr<IZItem> news = Title(planner.AddPictures(15, 20), "name", "News");
+    planner.StartAt(news, "2024/05/17 13:00:00");
+    const ComPtr<IZItem> series = planner.Add("<file path='" + clip.Utf8() + "' in='1' out='1.2'/>", "playlist");
+    series.As<IZPlaylist>()->PlaylistAdd(nullptr, clip, u"in=1.4 out=1.48");
+    const ComPtr<IZItem> late = planner.AddPictures(45, 50);
+    planner.StartAt(late, "22:00:00");
+    late.As<IZBreaks>()->BreaksAdd(0, nullptr, clip, u"out=0.12", nullptr);
+    return planner.Save();
+}
+
+}    // namespace
+
+TEST(BroadcastDay, LoadsPlaysAndSavesAsItWas) {
+    const std::string day = PlanDay();
+    Station station;
+    station.Load(day);
+    EXPECT_EQ(station.Save(), day);
+    EXPECT_NEAR(station.Duration(), 0.6 + 0.2 + 0.28 + 0.32, 0.001);
+
+    ASSERT_EQ(station.Start(), S_OK);
+    station.WaitForState(eZS_Stopped);
+    EXPECT_EQ(station.Pictures(), "0-5 40-44 6-9");
+    station.SetClock("13:00:00");
+    station.WaitForPicture(36);
+    station.WaitForState(eZS_Stopped);
+    station.SetClock("22:00:00");
+    station.record.WaitForEvent("EOL");
+    EXPECT_EQ(station.Pictures(), "0-5 40-44 6-9 15-19 25-29 35-36 0-2 45-49");
+    EXPECT_THAT(station.record.Events(), testing::Contains("mark 2.5").Times(1));
+    EXPECT_EQ(
+        station.engine->Take(),
+        (Calls{"FileTime(0)", "Set(name, text, Film, 0)", "Timing(name, 1, null, 0, 0, 0.4, 0, 1)", "Hide(name, 0, 0)",
+               "FileTime(0)", "Set(ad, text, Buy, 0)", "Timing(ad, 1, null, 0, 0, 0.2, 0, 1)", "Hide(ad, 0, 0)",
+               "FileTime(0.2)", "Hide(name, 0, 0)", "Set(name, text, Film, 0)",
+               "Timing(name, 1, null, 0, 0, 0.2, 0, 1)", "Hide(name, 0, 0)", "Set(clock, text, one, 0)", "FileTime(0)",
+               "Set(name, text, News, 0)", "Timing(name, 1, null, 0, 0, 0.2, 0, 1)", "Hide(name, 0, 0)"}));
+    EXPECT_EQ(station.Save(), day);
+}
+
+// It tells no durations: they are known only when the files are open.
+TEST(BroadcastDay, ComesFromAPlayoutDocument) {
+    Station station;
+    station.Load(
+        "<vellplayout><files>"
+        "<file path='CLIP' out='0.08'/><file path='CLIP' in='0.4' out='0.48'/>"
+        "<file path='CLIP' in='1.6'><user-props><name>Film</name></user-props>"
+        "<breaks><cg time='0.08' set='clock' text='one'/><break time='-0.2' sublist='ads'/></breaks></file>"
+        "<item>CUE-OUT 0.1</item><file path='CLIP' in='0.8' out='0.88'/><item>END-LIST</item>"
+        "<item>ads</item><file path='CLIP' in='1.2' out='1.32'><breaks><break sublist='ads'/></breaks></file>"
+        "</files></vellplayout>");
+    station.Set("rate_control", "clock");
+    ASSERT_EQ(station.Start(), S_OK);
+    station.record.WaitForEvent("EOL");
+    EXPECT_EQ(station.Pictures(), "0-1 10-11 40-45 30-32 46-49 20-21");
+    EXPECT_THAT(station.record.Events(), testing::Contains("pause 0.100"));
+    EXPECT_THAT(station.engine->Take(),
+                testing::IsSupersetOf({"Set(name, text, Film, 0)", "Set(clock, text, one, 0)"}));
+    double offset = 0;
+    station.playlist->PlaylistGetByIndex(4, &offset, nullptr, nullptr);
+    EXPECT_NEAR(offset, 0.08 + 0.08 + 0.52, 0.001);
+    EXPECT_NEAR(station.Duration(), offset + 0.08, 0.001);
+}
+
+TEST(BroadcastDay, CutsOutOfABreakAtAHardStart) {
+    Station station;
+    station.Set("rate_control", "clock");
+    const ComPtr<IZItem> film = station.AddPictures(0, 10);
+    ComPtr<IZItem> spot;
+    film.As<IZBreaks>()->BreaksAdd(0.08, nullptr, u"red", nullptr, spot.Put());
+    Title(spot, "ad", "Buy");
+    station.StartAt(station.AddPictures(20, 25), "13:00:00");
+    ASSERT_EQ(station.Start(), S_OK);
+    station.WaitForState(eZS_Break);
+    station.engine->Take();
+    station.SetClock("13:00:00");
+    station.record.WaitForEvent("EOL");
+    EXPECT_EQ(station.Pictures(), "0-2 20-24");
+    EXPECT_EQ(station.engine->Take(), Calls{"Hide(ad, 0, 0)"});
+}
