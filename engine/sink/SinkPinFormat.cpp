@@ -28,7 +28,7 @@ std::optional<SinkPinFormat> SinkPinFormat::FromAudioType(const AM_MEDIA_TYPE& t
     WAVEFORMATEXTENSIBLE wave;
     GetWaveFormatEx(&type, &wave);
     SinkPinFormat format;
-    format.audio = AudioPropsFromWaveFormat(&wave.Format);
+    AudioPropsFromMediaType(&type, &format.audio);
     // Samples are copied as they lie, so there must be no filling between them.
     const bool fits = AudioPropsIsValid(&format.audio) && AudioBlockAlign(&format.audio) == wave.Format.nBlockAlign;
     if (!fits || format.audio.nBitsPerSample < 0) return std::nullopt;
