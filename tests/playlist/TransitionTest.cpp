@@ -1,4 +1,5 @@
 // Transitions as a client sees and hears them. The films are plain grey, with one constant sample value.
+#include <atomic>
 #include <latch>
 
 #include "tests/playlist/ListTools.h"
@@ -54,6 +55,7 @@ struct MixingList : TestList {
             number = shown.size() - 1;
         }
         if (onShown) onShown(number);
+        if (startsNext.exchange(false)) Start();
     }
 
     static void Describe(const ComPtr<IZItem>& item, const std::string& node,
@@ -70,6 +72,12 @@ struct MixingList : TestList {
         playlist->PlaylistBackgroundSet(nullptr, BStr(path), u"", background.Put());
     }
 
+    // Inside one of its frames: else a frame of it that is on its way would come after the switch.
+    void StartFromBackground(std::string_view lastEvent = "EOL") {
+        object->ObjectStart();
+        startsNext = true;
+        record.WaitForEvent(lastEvent);
+    }
     void PlayToEnd() {
         ASSERT_EQ(Start(), S_OK);
         record.WaitForEvent("EOL");
@@ -88,6 +96,7 @@ struct MixingList : TestList {
 
     std::function<void(size_t)> onShown;    // set before the start
     ComPtr<IZItem> background;
+    std::atomic<bool> startsNext{false};
     std::mutex lock;
     std::vector<Shown> shown;
     std::vector<size_t> entries;    // the first frame after each switch
@@ -224,15 +233,13 @@ TEST(Transition, AnItemMayEndBeforeItsTransitionDoes) {
 TEST(Transition, FromTheBackgroundAndBackAtAStopAndAtTheEnd) {
     for (const bool stops : {true, false}) {
         MixingList list;
-        list.object->ObjectStart();
         list.SetBackground(Grey(100, 0, 250));
         list.Describe(list.AddFading(Grey(200, 0, 100), "out=2"), "transition_out", {{"time", "0.8"}});
         list.onShown = [&, once = stops](size_t) mutable {
             if (list.State() == eZS_Running && list.From(-1).size() == 22 && std::exchange(once, false))
                 list.file->FilePlayStop(0);
         };
-        list.Start();
-        list.record.WaitForEvent(stops ? "stop 0.000" : "EOL");
+        list.StartFromBackground(stops ? "stop 0.000" : "EOL");
         EXPECT_EQ(list.Lumas(-2), kUp) << stops;
         EXPECT_EQ(list.Lumas(-1), kDown) << stops;
     }
@@ -250,7 +257,7 @@ TEST(Transition, TheBackgroundAndPositionsHaveTheirOptions) {
             if (list.State() == eZS_Running && list.From(-1).size() == 22 && std::exchange(once, false))
                 list.playlist->PlaylistPosSet(1, 1.0, 0);
         };
-        list.PlayToEnd();
+        list.StartFromBackground();
         EXPECT_EQ(list.Lumas(-3), mixes ? kUp : std::vector<int>(5, 200));
         EXPECT_EQ(list.Lumas(-2), mixes ? kDown : kCut);
     }
@@ -320,10 +327,10 @@ TEST(Transition, AnItemThatEndsAfterAStopMovesTheListOn) {
             ++stage;
         }
     };
-    list.Start();
+    list.StartFromBackground("stop 0.000");
     cut.wait();
     EXPECT_GT(list.From(-1)[4].edge, 190);
-    list.PlayToEnd();
+    list.StartFromBackground();
     EXPECT_EQ(list.From(-2).front().edge, 50);
 }
 
@@ -384,13 +391,12 @@ TEST(Transition, EndsEarlyWhenTheListIsDisturbed) {
 // Its object stays where it is, so the transition can't take it.
 TEST(Transition, AClientMayCloseTheBackgroundThatFadesOut) {
     MixingList list;
-    list.object->ObjectStart();
     list.SetBackground(Grey(200, 0, 250));
     list.AddFading(Grey(100, 0, 30));
     list.onShown = [&](size_t) {
         if (list.State() == eZS_Running && list.From(-1).size() == 6) list.background.As<IZObject>()->ObjectClose();
     };
-    list.PlayToEnd();
+    list.StartFromBackground();
     EXPECT_THAT(list.Lumas(-2), ElementsAre(200, 175, 100, 100, 100));
 }
 
