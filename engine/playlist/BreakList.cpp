@@ -195,8 +195,9 @@ BreakList::Window BreakList::StartWindow(bool forward) const {
 
 BreakList::Window BreakList::ChainWindow(bool forward) const {
     const Window now = forward == forward_ ? CurrentWindow(forward) : Window{playingKey_, playingKey_};
-    return forward ? Window{std::max(now.cursor, playingKey_ + 1), std::max(now.reach, playingKey_ + range_.frame)}
-                   : Window{std::min(now.cursor, playingKey_), std::min(now.reach, playingKey_ - range_.frame + 1)};
+    const int64_t near = range_.frame - kSameTime;    // a whole frame isn't, however many breaks share this one's time
+    return forward ? Window{std::max(now.cursor, playingKey_ + 1), std::max(now.reach, playingKey_ + near)}
+                   : Window{std::min(now.cursor, playingKey_), std::min(now.reach, playingKey_ - near)};
 }
 
 const BreakList::Entry* BreakList::Find(Window window, bool forward, bool withCommands) const {

@@ -3,11 +3,51 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <map>
 #include <thread>
 
 #include "packer/IZPackerImpl.h"
+#include "platform/system/Lock.h"
 
 namespace nolvaret {
+
+// A thread that waits for the API lock of a list.
+class ListLocks::Waiter {
+public:
+    explicit Waiter(const ListLocks& wanted) {
+        Table& table = All();
+        Hold hold(table.lock);
+        const ListLocks* locks = &wanted;
+        for (size_t seen = 0; locks && seen <= table.wanted.size() && !closesRing_; ++seen) {
+            const pid_t owner = locks->api_.GetOwnerThreadId();
+            closesRing_ = owner == gettid();
+            const auto next = table.wanted.find(owner);
+            locks = next != table.wanted.end() ? next->second : nullptr;
+        }
+        if (!closesRing_) table.wanted[gettid()] = &wanted;
+    }
+    ~Waiter() {
+        Table& table = All();
+        Hold hold(table.lock);
+        table.wanted.erase(gettid());
+    }
+    Waiter(const Waiter&) = delete;
+    Waiter& operator=(const Waiter&) = delete;
+
+    bool ClosesRing() const { return closesRing_; }
+
+private:
+    struct Table {
+        Lock lock;
+        std::map<pid_t, const ListLocks*> wanted GUARDED_BY(lock);
+    };
+    static Table& All() {
+        static Table& table = *new Table;    // lists may end after the process's own objects
+        return table;
+    }
+
+    bool closesRing_ = false;
+};
 
 bool ListLocks::MayBeWaitedFor() const { return closing_ > 0 && IsDeliveringThread(); }
 
@@ -53,18 +93,21 @@ void ListHold::SleepMillisecond() { std::this_thread::sleep_for(std::chrono::mil
 
 ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), isOutermost_(!locks.IsInStep()) {
     if (IsDeliveringThread())
-        Try(label, [&] { return locks.MayBeWaitedFor(); });
+        Take(label, [&] { return locks.MayBeWaitedFor(); });
     else
-        held_ = locks_.api_.LockWrite(true, label);
+        Take(label, {});
 }
 
 ApiHold::ApiHold(ListLocks& locks, const char* label, const std::function<bool()>& giveUp)
     : locks_(locks), isOutermost_(!locks.IsInStep()) {
-    Try(label, giveUp);
+    Take(label, giveUp);
 }
 
-void ApiHold::Try(const char* label, const std::function<bool()>& giveUp) {
-    while (!(held_ = locks_.api_.LockWrite(false, label)) && !giveUp()) ListHold::SleepMillisecond();
+void ApiHold::Take(const char* label, const std::function<bool()>& giveUp) {
+    if ((held_ = locks_.api_.LockWrite(false, label))) return;
+    const ListLocks::Waiter waiter(locks_);
+    if (waiter.ClosesRing()) return;
+    while (!(held_ = locks_.api_.LockWrite(!giveUp, label)) && !giveUp()) ListHold::SleepMillisecond();
 }
 
 ApiHold::~ApiHold() {

@@ -20,6 +20,9 @@ namespace nolvaret {
 // waits for that delivery with one of these locks held. So such a thread doesn't wait without end: while something is
 // being closed it only tries, every millisecond, and gives up. That is why holds are tested before use; only the list
 // lock inside a step always comes.
+//
+// A command or handler of one list may call another list, against the order too. When steps wait for each other in a
+// ring, the one that closes it gives up.
 class ListLocks {
 public:
     explicit ListLocks(CRWSynchroLiteRW& list) : list_(list) {}    // the object lock of the playlist
@@ -55,6 +58,7 @@ private:
 
     friend class ListHold;
     friend class ApiHold;
+    class Waiter;
     bool MayBeWaitedFor() const;
     bool WritesHere() const;
 
@@ -106,7 +110,7 @@ public:
     explicit operator bool() const { return held_; }
 
 private:
-    void Try(const char* label, const std::function<bool()>& giveUp);
+    void Take(const char* label, const std::function<bool()>& giveUp);    // empty: it may wait
 
     ListLocks& locks_;
     const bool isOutermost_;

@@ -124,6 +124,20 @@ TEST(ListLocks, ADeliveryDoesntWaitForWhoWaitsForIt) {
     file.object->ObjectClose();    // returns when the delivery has
 }
 
+TEST(ListLocks, OfTwoStepsThatWaitForEachOtherOneGivesUp) {
+    CRWSynchroLiteRW outerList, innerList;
+    ListLocks outer(outerList), inner(innerList);
+    std::latch bothInside{2};
+    auto step = [&](ListLocks* own, ListLocks* other) {
+        ApiHold api(*own, "step");
+        bothInside.arrive_and_wait();
+        return static_cast<bool>(ApiHold(*other, "call"));
+    };
+    auto down = std::async(std::launch::async, step, &outer, &inner);
+    const bool up = step(&inner, &outer);
+    EXPECT_NE(down.get(), up);
+}
+
 TEST(ItemCue, SendsAnItemToItsStartWhenItIsntThere) {
     ItemCue cue;
     int sent = 0;

@@ -161,6 +161,30 @@ const Action kActions[] = {
              item->PropsSet(BStr(node + "time"), BStr(d.Any(times)));
          }
      }},
+    {"BreaksAdd",
+     [](Player& p, Chance& d) {
+         const auto breaks = AnyItem(p, d).As<IZBreaks>();
+         const char16_t* const commands[] = {u"stop", u"pause", u"seek", u"loop", u"mute"};
+         const double times[] = {0, 0.1, 0.2, 0.2, -0.1, 100};
+         if (breaks && d.Once(3))
+             breaks->BreaksCommandAdd(d.Any(times), d.Any(commands), u"0.1", nullptr, nullptr);
+         else if (breaks)
+             breaks->BreaksAdd(d.Any(times), d.Once(5) ? AnyItem(p, d).Get() : nullptr, BStr(d.Any(targets)),
+                               BStr(d.Any(kParams)), nullptr);
+     }},
+    {"breaks",
+     [](Player& p, Chance& d) {
+         ComPtr<IZItem> current;
+         p.list->PlaylistGetByIndex(-3, nullptr, nullptr, current.Put());
+         const auto breaks = current.As<IZBreaks>();
+         if (!breaks) return;
+         if (d.Once(2))
+             breaks->BreaksAdd(d.Between(0, 0.5), nullptr, BStr(d.Any(targets)), u"out=0.3", nullptr);
+         else if (d.Once(2))
+             breaks->BreaksTimeSet(d.Below(3), d.Between(-1, 1));
+         else
+             breaks->BreaksRemoveByIndex(d.Below(3), d.Below(2));
+     }},
     {"item",
      [](Player& p, Chance& d) {
          ComPtr<IZItem> item = AnyItem(p, d);
