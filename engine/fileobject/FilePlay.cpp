@@ -8,8 +8,10 @@
 #include "fileobject/FileTurn.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
+#include "framework/UsageRecords.h"
 
 namespace nolvaret {
 
@@ -242,6 +244,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
             return S_OK;
         }
         const bool turned = std::signbit(rate_.exchange(rate)) != std::signbit(rate);
+        if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(FilePathGet_I()), "Feature");
         PassRate();
         if (turned) {
             PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction

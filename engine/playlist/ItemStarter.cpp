@@ -151,7 +151,8 @@ void ItemStarter::PrepareNext(const Item& item) {
 }
 
 void ItemStarter::InitNextLater(const Item& item) {
-    const int32_t delay = list_.owner.Tree().Get("playlist.init_next_delay", 0);
+    PropertyTree& options = list_.owner.Tree();    // clients set it beside "playlist.init_next", or at the root
+    const int32_t delay = options.Get("object::playlist.init_next_delay", options.Get("playlist.init_next_delay", 0));
     list_.Later(std::chrono::milliseconds(delay), [this, item] { InitNext(item); });
 }
 

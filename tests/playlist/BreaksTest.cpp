@@ -1,19 +1,18 @@
 // Breaks: their list, their documents, and that each plays once a pass and costs no picture.
+#include <array>
+#include <cmath>
 #include <cstdio>
-#include <cstring>
 #include <future>
 #include <thread>
 
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
-using testing::Contains;
 using testing::ElementsAre;
-using testing::StartsWith;
 
 namespace {
 
-// Five pictures from this one on, so that they tell which break it is.
+// Pictures from this one on, so that they tell which break it is.
 ComPtr<IZItem> AddFilm(const ComPtr<IZItem>& owner, double time, int first, int count = 5) {
     ComPtr<IZItem> item;
     const BStr params(Pictures(first, first + count - 1));
@@ -161,9 +160,21 @@ TEST(Breaks, ComeBackFromADocument) {
     }
 }
 
+TEST(Breaks, OneWithAClockTimeTakesNoPlayTime) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add("<file path='" + LongFilm() + "' out='1'><breaks><file path='" + LongFilm() +
+                                         "' out='2' break_time='12:30:00'/><nonsense/></breaks></file>");
+    int32_t count = 0;
+    item.As<IZBreaks>()->BreaksGetCount(&count, nullptr);
+    EXPECT_EQ(count, 1);
+    EXPECT_NEAR(list.Duration(), 1, 1e-6);
+    EXPECT_THAT(Save(list), testing::AllOf(testing::HasSubstr("break_time='12:30:00'"),
+                                           testing::Not(testing::HasSubstr("break_pos"))));
+}
+
 TEST(Breaks, ACommandDoesntKeepWhatHoldsIt) {
     auto list = std::make_unique<TestList>();
-    ComPtr<IZItem> nested = list->Add("", "playlist"), inner, target;
+    ComPtr<IZItem> nested = list->Add("", "playlist"), inner;
     nested.As<IZPlaylist>()->PlaylistAdd(nullptr, u"red", nullptr, nullptr, inner.Put());
     const ComPtr<IZItem> command = AddCommand(inner, 1, "stop", "", list->object.Get());
     ComPtr<IUnknown> told;
@@ -254,6 +265,29 @@ TEST(BreaksPlay, EachPlaysOnceAPassWhereverItLies) {
             EXPECT_EQ(list.Count("mute true"), 2 * commands);
             list.Close();
         }
+    }
+}
+
+TEST(BreaksPlay, ThoseAtTheStartAreAnnouncedAsTheListComesToThem) {
+    OnePass list;
+    for (int i = 0; i < 2; ++i) {
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 1));
+        AddCommand(item, 0, "mark");
+        AddFilm(item, 0, 100);
+    }
+    list.Play();
+    std::vector<std::string> events = list.record.Events();
+    std::erase_if(events, [](auto& event) { return !event.starts_with("break") && !event.ends_with("command"); });
+    EXPECT_THAT(events, ElementsAre("break-command 0.000", "break-start 0.000", "break-done", "playlist-command",
+                                    "break-done"));
+}
+
+TEST(BreaksPlay, TheListsOutPointCountsThem) {
+    for (auto [out, runs] : {std::pair{0.3, "0-5 100-102"}, {0.5, "0-5 100-104 6-7"}}) {
+        OnePass list;
+        AddFilm(list.Add(LongFilm()), 0.2, 100);
+        list.file->FileInOutSet(0, out);
+        EXPECT_EQ(list.Play(), runs);
     }
 }
 

@@ -12,15 +12,18 @@ using namespace nolvaret;
 
 namespace {
 
-void AtOnce(const std::function<void()>& one, const std::function<void()>& other) {
-    std::barrier both(2);
-    std::jthread thread([&] {
-        both.arrive_and_wait();
-        other();
-    });
-    both.arrive_and_wait();
-    one();
-}
+// Hears of the end of an item before the list acts on it.
+class EndWatcher final : public Plugin {
+public:
+    explicit EndWatcher(std::function<void()> watch) : Plugin(Frames), watch_(std::move(watch)) {}
+    HRESULT OnMediaEnd(int64_t, IUnknown*, uint32_t) override {
+        watch_();
+        return S_OK;
+    }
+
+private:
+    std::function<void()> watch_;
+};
 
 bool IsOnAir(const ComPtr<IZItem>& item) {
     return ResolveInnerObject(item.Get()).As<IZPacker_I>()->PackerReceiverGet_I(nullptr, nullptr) == S_OK;
@@ -49,22 +52,40 @@ struct SilentServer {
 
 }    // namespace
 
-TEST(PlaylistSteps, StartsAndStopsOfTwoThreadsAreWhole) {
-    OnePass list;
-    list.Set("rate_control", "1");
-    list.listener->takesFrames = false;
-    const ComPtr<IZItem> item = list.Add("red");
-    auto start = [&] { list.Start(); };
-    auto stop = [&] { list.file->FilePlayStop(0); };
-    for (int round = 0; round < 100; ++round) {
-        list.record.Forget();
-        AtOnce(start, start);
+TEST(PlaylistSteps, TwoStartsAtOnceAreOne) {
+    for (int round = 0; round < 20; ++round) {
+        OnePass list;
+        list.Add("red");
+        std::barrier both(2);
+        auto start = [&] {
+            both.arrive_and_wait();
+            list.Start();
+        };
+        std::future<void> other = std::async(std::launch::async, start);
+        start();
+        other.get();
         ASSERT_EQ(list.Count("start"), 1);
-        stop();
-        AtOnce(start, stop);
-        ASSERT_EQ(IsOnAir(item), list.State() == eZS_Running);
-        stop();
     }
+}
+
+TEST(PlaylistSteps, AStopDuringAStartComesBehindIt) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add("red");
+    list.object->ObjectStart();
+    item.As<IZObject>()->ObjectClose();    // so that the start has to open it
+    std::future<HRESULT> stop;
+    const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+    listener->onEvent = [&](const std::string& event) {
+        if (event != "start") return;
+        stop = std::async(std::launch::async, [&] { return list.file->FilePlayStop(0); });
+        stop.wait_for(std::chrono::milliseconds(200));    // its chance to come in between
+    };
+    ResolveInnerObject(item.Get()).As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+    item.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+    ASSERT_EQ(list.Start(), S_OK);
+    ASSERT_EQ(stop.get(), S_OK);
+    EXPECT_EQ(list.State(), eZS_Stopped);
+    EXPECT_FALSE(IsOnAir(item));
 }
 
 TEST(PlaylistSteps, ASeekDuringAnEndWins) {
@@ -78,23 +99,18 @@ TEST(PlaylistSteps, ASeekDuringAnEndWins) {
     EXPECT_EQ(list.Play(), "0-9 5-9 20-24");
 }
 
-// Its end is on the way, and waits for the last picture to be shown.
 TEST(PlaylistSteps, AnEndThatAStopOvertakesComesAgain) {
     OnePass list;
-    list.Set("active_frc", "1");
-    Z_VID_PROPS format{};
-    format.eVideoFormat = eZVF_PAL;
-    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
     list.Add(LongFilm(), Pictures(0, 4));
     list.Add(LongFilm(), Pictures(20, 24));
-    list.listener->onFrame = [&](const Record::Entry& frame) {
-        if (frame.number != 4 || list.Count("stop 0.000") > 0) return;
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));    // only makes that order likely
-        list.file->FilePlayStop(0);
-    };
+    const auto watcher = ComPtr<IZPlugin>::Attach(new EndWatcher([&] {
+        if (list.Count("stop 0.000") == 0) std::async(std::launch::async, [&] { list.file->FilePlayStop(0); }).get();
+    }));
+    list.playlist.As<IZPlugins>()->PluginsAdd(watcher.Get());
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("stop 0.000");
-    EXPECT_THAT(list.Play(), testing::EndsWith("4 20-24"));
+    EXPECT_EQ(list.Play(), "0-4 20-24");
+    EXPECT_EQ(list.Count("EOF"), 2);
 }
 
 TEST(PlaylistSteps, WithoutTheRewindAStartAtTheEndEndsAgain) {
