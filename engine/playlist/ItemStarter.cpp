@@ -73,7 +73,9 @@ void ItemStarter::Restart(const Item& item, double position) {
 void ItemStarter::TellFailure(const Item& item, HRESULT why) {
     if (item->IsCommand() || item->IsEmptyPlaylistItem()) return;
     if (list_.owner.Output().IsStopping()) return;    // it is being closed with the list
+    ++untold_;
     list_.locks.WhenFree([this, item, why] {
+        --untold_;
         const std::string code = FormatText("0x%08X", static_cast<unsigned>(why));
         list_.owner.FireListEvent(ToUtf8(item->Path()), "openfailed", code, item->Identity());
     });

@@ -1,5 +1,6 @@
 // Opens items before they go on air, and closes those that nobody needs any more.
 #pragma once
+#include <atomic>
 #include <utility>
 
 #include "playlist/ItemList.h"
@@ -50,6 +51,7 @@ public:
     // that is passed over because it can't be opened. An object that is on air is left as it is, for the switch.
     StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, bool wraps = true,
                             When when = When::Now);
+    bool HasUntoldFailures() const { return untold_ > 0; }    // they are told when the locks are free
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
     StartedItem StartBreak(const ItemList::Item& item, double position, When when);
     // For the switch: the item's object has just left the air. `position`: seconds; 0 and below: its start.
@@ -83,6 +85,7 @@ private:
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 
     PlaylistParts& list_;
+    std::atomic<int> untold_{0};
 };
 
 }    // namespace nolvaret

@@ -104,7 +104,11 @@ void PlayControl::ListEnded(IUnknown* source) {
     hasEnded_ = true;
     rewinds_ = list_.owner.Tree().Get("object::playlist.eol_rewind", false);
     PassEndUp(source);
-    list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity());
+    auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };
+    if (list_.starter.HasUntoldFailures())
+        list_.locks.WhenFree(fireEnd);    // behind them: clients stop listening at the end
+    else
+        fireEnd();
     if (rewinds_) list_.Later(kRewindDelay, [this] { RewindAfterEnd(); });
 }
 

@@ -179,8 +179,8 @@ TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
         *told += IsDeliveringThread() || std::this_thread::get_id() == client;    // not the preparation
     };
     ASSERT_EQ(list.Start(), S_OK);
-    while (*told < 1) std::this_thread::yield();    // behind the step that has ended the list
-    EXPECT_THAT(list.record.Events(), Contains("EOL"));
+    list.record.WaitForEvent("EOL");
+    EXPECT_GE(*told, 1);
     EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);    // the next one that can play, and a client's own thread
     EXPECT_GE(*told, 2);
 }
