@@ -48,6 +48,11 @@ int64_t LatestShowTime(const AVPacket& packet, const MediaStream& stream) {
     return packet.dts == AV_NOPTS_VALUE ? kNoTime : FromStreamTime(packet.dts, stream.timeBase) + 5 * picture;
 }
 
+int64_t StartOfPictureAt(int64_t time, AVRational rate) {
+    const int64_t unit = rate.den * kSecond;
+    return av_rescale(av_rescale_rnd(time, rate.num, unit, AV_ROUND_DOWN), unit, rate.num);
+}
+
 void AddTime(AVPacket& packet, int64_t offset) {
     if (packet.pts != AV_NOPTS_VALUE) packet.pts += offset;
     if (packet.dts != AV_NOPTS_VALUE) packet.dts += offset;
@@ -476,6 +481,8 @@ bool Demuxer::Jump(int64_t time, bool toStart) {
     latest_ = kNoTime;
     startsAt_.reset();
     const bool canUseBytes = !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK);
+    // A guess by bytes would pass the first key frame, and near the start reading from there is cheap and exact.
+    if (timesAreWrong && canUseBytes && time < Info()->start + kSecond) toStart = true;
     if (toStart && mayJump_ && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
     if (timesAreWrong && canUseBytes && !toStart && JumpToByte(time)) return true;
     const AVStream& stream = *input_->streams[Info()->streams[mainPlace_].index];
@@ -491,7 +498,11 @@ bool Demuxer::JumpToByte(int64_t time) {
     if (size <= 0 || info->duration <= 0) return false;
     const double share = std::clamp(double(time - info->start) / double(info->duration), 0.0, 1.0);
     if (av_seek_frame(input_.get(), -1, int64_t(share * double(size)), AVSEEK_FLAG_BYTE) < 0) return false;
-    startsAt_ = time;
+    // The key frame that is found gets this time, which must be one at which a picture starts.
+    const MediaStream& main = info->streams[mainPlace_];
+    const int64_t first = FromStreamTime(input_->streams[main.index]->start_time, main.timeBase);
+    const bool hasGrid = main.rate.num > 0 && first != kNoTime && first <= time;
+    startsAt_ = hasGrid ? first + StartOfPictureAt(time - first, main.rate) : time;
     return true;
 }
 

@@ -12,85 +12,15 @@
 #include <thread>
 
 #include "tests/decoder/Player.h"
+#include "tests/decoder/StreamServer.h"
 #include "tests/media/Clips.h"
 
 namespace nolvaret {
 namespace {
 
+using namespace stream_server;
+
 constexpr HRESULT kTimeout = HRESULT(0x800705B4);
-
-sockaddr_in Local(int port) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<uint16_t>(port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    return address;
-}
-
-// What to say to a request.
-using Answer = std::function<std::string(const std::string&)>;
-
-// Gives each caller the content, then hangs up, or says no more.
-class Server {
-public:
-    explicit Server(std::string content, bool hangsUp = true, Answer answer = nullptr)
-        : content_(std::move(content)), answer_(std::move(answer)), hangsUp_(hangsUp) {
-        sockaddr_in address = Local(0);
-        socklen_t size = sizeof address;
-        bind(socket_, reinterpret_cast<sockaddr*>(&address), size);
-        listen(socket_, 8);
-        getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
-        port_ = ntohs(address.sin_port);
-        thread_ = std::thread([this] { Run(); });
-    }
-    ~Server() {
-        shutdown(socket_, SHUT_RDWR);
-        thread_.join();
-        for (int caller : callers_) close(caller);
-        close(socket_);
-    }
-    std::string Url(const std::string& scheme = "tcp") const {
-        return scheme + "://127.0.0.1:" + std::to_string(port_);
-    }
-    int Callers() const { return count_; }
-    void WaitForCaller() { called_.wait(); }
-
-private:
-    void Run() {
-        for (;;) {
-            const int caller = accept(socket_, nullptr, nullptr);
-            if (caller < 0) return;
-            if (++count_ == 1) called_.count_down();
-            const std::string content = answer_ ? answer_(Request(caller)) : content_;
-            for (size_t sent = 0; sent < content.size();) {
-                const ssize_t part = send(caller, content.data() + sent, content.size() - sent, MSG_NOSIGNAL);
-                if (part <= 0) break;
-                sent += part;
-            }
-            if (hangsUp_)
-                close(caller);
-            else
-                callers_.push_back(caller);
-        }
-    }
-
-    static std::string Request(int caller) {
-        std::string request;
-        char next = 0;
-        while (!request.ends_with("\r\n\r\n") && recv(caller, &next, 1, 0) == 1) request += next;
-        return request;
-    }
-
-    const std::string content_;
-    const Answer answer_;
-    const bool hangsUp_;
-    const int socket_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    int port_ = 0;
-    std::atomic<int> count_{0};
-    std::latch called_{1};
-    std::vector<int> callers_;
-    std::thread thread_;
-};
 
 std::string Film() {
     return ReadWholeFile(MakeClip({.name = "stream.ts", .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M"}));

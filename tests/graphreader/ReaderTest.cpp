@@ -13,6 +13,7 @@
 #include "readers/ReaderCreation.h"
 #include "sink/SinkInterface.h"
 #include "tests/decoder/Player.h"
+#include "tests/decoder/StreamServer.h"
 #include "tests/graphreader/GraphTools.h"
 
 namespace nolvaret {
@@ -102,6 +103,60 @@ TEST_P(SameFrames, FromTheStartAndFromAPosition) {
         graph.packer->PackerClose_I();
         EXPECT_EQ(graph.receiver->Ends(), 1);
     }
+}
+
+// Without an index that tells where the second recording begins, a seek goes by bytes.
+TEST(BothReaders, FindTheStartAndTheGridOfFramesInAJoinedRecording) {
+    const std::string half = ReadWholeFile(MakeClip(
+        {.name = "half.ts", .video = "-c:v mpeg2video -g 10 -q:v 2", .soundSeconds = 0, .more = "-muxrate 8M"}));
+    const std::string path = MakeFile("joined.ts", half + half);
+    Player media(path);
+    GraphPlayer graph(path);
+    for (Player* player : {&media, static_cast<Player*>(&graph)}) {
+        SCOPED_TRACE(player == &media ? "media reader" : "graph");
+        ASSERT_EQ(player->PlayToEnd().size(), 200u);
+        for (int number : {0, 3, 50}) {
+            player->receiver->Forget();
+            player->file->FilePosSet(number * 0.04, 0);
+            player->receiver->WaitForEnd();
+            const Taken first = player->receiver->Frames().at(0);
+            EXPECT_EQ(first.start, number * kSecond / 25);
+            if (number < 25) {
+                EXPECT_EQ(first.number, number);
+            }
+        }
+    }
+}
+
+// ---- Networks ----
+
+TEST(GraphReader, PlaysAFileWholeFromAWebServerThatCantSeek) {
+    const std::string film =
+        ReadWholeFile(MakeClip({.name = "a.wmv", .video = "-c:v wmv2 -q:v 3", .sound = "-c:a wmav2"}));
+    const stream_server::Server server("", true, [&](const std::string&) { return "HTTP/1.1 200 OK\r\n\r\n" + film; });
+    GraphPlayer player(server.Url("http") + "/a.wmv");
+    ASSERT_EQ(player.opened, S_OK);
+    EXPECT_EQ(NumbersOf(player.PlayToEnd()), Sequence(0, 100));
+}
+
+TEST(GraphReader, PlaysALiveStreamFromAKeyFrameOnAndIgnoresPositions) {
+    const stream_server::Server server(ReadWholeFile(MakeClip({.name = "live.ts",
+                                                               .frames = 1500,
+                                                               .width = 64,
+                                                               .height = 48,
+                                                               .video = "-c:v mpeg2video -g 25 -q:v 3",
+                                                               .sound = "-c:a mp2"})));
+    GraphPlayer player(server.Url());
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->onFrame = [&](const Taken& taken) {
+        return taken.number == 1400 ? player.file->FilePosSet(0, 0) : S_OK;
+    };
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_FALSE(frames.empty());
+    const int first = frames.front().number;
+    EXPECT_EQ(NumbersOf(frames), Sequence(first, 1500 - first));
+    EXPECT_EQ(first % 25, 0);    // what came before the start is dropped
+    EXPECT_EQ(frames[10].samples, 1920);
 }
 
 // ---- Steering ----
