@@ -69,11 +69,12 @@ const CCoZSinkIn* CCoZSink::FirstSoundPin() const {
 }
 
 // The receiver lays the tracks side by side, so only their channels may differ.
-bool CCoZSink::AgreesWithOtherSound(const CCoZSinkIn& pin, const Z_AUD_PROPS& format) const {
+bool CCoZSink::AgreesWithOtherSound(const CCoZSinkIn& pin, const SinkPinFormat& format) const {
     return std::all_of(pins_.begin() + 1, pins_.end(), [&](const CCoZSinkIn& other) {
-        const Z_AUD_PROPS theirs = other.Format().audio;
+        const SinkPinFormat theirs = other.Format();
         return &other == &pin || !other.IsConnected() ||
-               (theirs.nSamplesPerSec == format.nSamplesPerSec && theirs.nBitsPerSample == format.nBitsPerSample);
+               (theirs.audio.nSamplesPerSec == format.audio.nSamplesPerSec &&
+                theirs.audio.nBitsPerSample == format.audio.nBitsPerSample && theirs.isEightBit == format.isEightBit);
     });
 }
 

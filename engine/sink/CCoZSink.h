@@ -69,7 +69,7 @@ private:
     bool HasVideo() const { return pins_.front().IsConnected(); }
     bool HasSound() const { return pins_[1].IsConnected(); }
     const CCoZSinkIn* FirstSoundPin() const;    // that is connected
-    bool AgreesWithOtherSound(const CCoZSinkIn& pin, const Z_AUD_PROPS& format) const;
+    bool AgreesWithOtherSound(const CCoZSinkIn& pin, const SinkPinFormat& format) const;
     void AddSparePin();
     void RemoveSparePin();
     // Until the pause ends (true), or the pin has begun another flush than its number `flushes`. False without a pause.

@@ -53,7 +53,7 @@ std::optional<SinkPinFormat> CCoZSinkIn::ReadType(const AM_MEDIA_TYPE& type) con
 bool CCoZSinkIn::Accepts(const AM_MEDIA_TYPE& type) {
     const std::optional<SinkPinFormat> format = ReadType(type);
     if (!format) return false;
-    if (!isVideo_) return sink_.AgreesWithOtherSound(*this, format->audio);
+    if (!isVideo_) return sink_.AgreesWithOtherSound(*this, *format);
     const auto wanted = static_cast<uint32_t>(sink_.options_.inputFourCC.Get());
     if (wanted != 0 && !IsSameFourCC(wanted, type.subtype.Data1)) return false;
     return !format->isMjpeg || (sink_.options_.acceptMjpg.Get() && sink_.mjpeg_.IsAvailable());
@@ -90,9 +90,9 @@ HRESULT CCoZSinkIn::OnAllocator(IMemAllocator* allocator) {
         const ComPtr<IMediaSeeking> seeking = Peer().As<IMediaSeeking>();
         if (milliseconds == 0 && (!seeking || seeking->IsFormatSupported(&TIME_FORMAT_MEDIA_TIME) != S_OK))
             milliseconds = kLiveBufferMs;
-        const Z_AUD_PROPS format = Format().audio;
+        const SinkPinFormat format = Format();
         const int64_t most =
-            AudioTimeToSamplesExact(milliseconds * kMillisecond, &format, true) * AudioBlockAlign(&format);
+            AudioTimeToSamplesExact(milliseconds * kMillisecond, &format.audio, true) * format.InputBlockAlign();
         const bool isTooLarge = properties.cbBuffer > std::max<int64_t>(most, 10'240);
         if (most <= 0 || (!isTooLarge && properties.cBuffers >= 4)) return S_OK;
         properties.cbBuffer = static_cast<int32_t>(std::min<int64_t>(most, properties.cbBuffer));
@@ -138,7 +138,7 @@ SampleTimes CCoZSinkIn::ReadTimes(IMediaSample& sample, const SinkPinFormat& for
     times.start = Limited(times.start);
     times.stop = Limited(times.stop);
     if (times.stop <= times.start) {
-        const int64_t samples = AudioPropsBytesToSamples(&format.audio, sample.GetActualDataLength());
+        const int64_t samples = isVideo_ ? 0 : sample.GetActualDataLength() / std::max(format.InputBlockAlign(), 1);
         times.stop = times.start + std::max<int64_t>(1, AudioSamplesToTimeExact(samples, &format.audio, false));
     }
     times.segmentStart = Limited(CurrentSegment().start);
@@ -179,6 +179,7 @@ HRESULT CCoZSinkIn::TakePicture(Incoming& in) {
 
 HRESULT CCoZSinkIn::TakeSound(Incoming& in) {
     if (sink_.options_.audioDisabled.Get()) return S_FALSE;
+    if (in.format.isEightBit) in.bytes = WidenTo16Bits(in.bytes, &widened_);
     const Z_AUD_PROPS& format = in.format.audio;
     const int64_t samples = AudioPropsBytesToSamples(&format, std::ssize(in.bytes));
     if (samples == 0) return S_OK;

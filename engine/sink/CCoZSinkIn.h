@@ -3,6 +3,7 @@
 #include <atomic>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/filters/BasePin.h"
 #include "sink/SampleFrames.h"
@@ -68,6 +69,7 @@ private:
     // One sample at a time. Held while the receiver is called, so no stop, flush or disconnection takes it.
     Lock receiveLock_;    // > every other lock of the sink
     AudioDelayLine delay_ GUARDED_BY(receiveLock_);
+    std::vector<int16_t> widened_ GUARDED_BY(receiveLock_);    // the sample at hand, when it has 8 bits
     int64_t sampleCount_ GUARDED_BY(receiveLock_) = 0;
 };
 

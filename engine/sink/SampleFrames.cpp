@@ -55,6 +55,14 @@ HRESULT MakePictureFrame(const Z_VID_PROPS& format, SampleData bytes, ComPtr<IZF
     return S_OK;
 }
 
+SampleData WidenTo16Bits(SampleData bytes, std::vector<int16_t>* wide) {
+    constexpr int kSilence = 128;    // 8-bit PCM is unsigned
+    wide->resize(bytes.size());
+    std::transform(bytes.begin(), bytes.end(), wide->begin(),
+                   [](uint8_t sample) { return static_cast<int16_t>((sample - kSilence) * 256); });
+    return {reinterpret_cast<const uint8_t*>(wide->data()), wide->size() * sizeof(int16_t)};
+}
+
 HRESULT AudioDelayLine::MakeSoundFrame(const Z_AUD_PROPS& format, SampleData bytes, double delay,
                                        ComPtr<IZFFrame_I>* frame) {
     Z_AV_PROPS props{};

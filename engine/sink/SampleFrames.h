@@ -3,6 +3,7 @@
 #include <nolvaret/ComPtr.h>
 
 #include <span>
+#include <vector>
 
 #include "foundation/AutoObj.h"
 #include "foundation/FrameInterfaces.h"
@@ -14,6 +15,9 @@ using SampleData = std::span<const uint8_t>;
 
 // Always a whole picture: what the bytes don't cover is black.
 HRESULT MakePictureFrame(const Z_VID_PROPS& format, SampleData bytes, ComPtr<IZFFrame_I>* frame);
+
+// Frames carry no 8-bit sound. The result lies in `wide`.
+SampleData WidenTo16Bits(SampleData bytes, std::vector<int16_t>* wide);
 
 // Holds the sound of one pin back. For the pin's streaming thread.
 class AudioDelayLine {

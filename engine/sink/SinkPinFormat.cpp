@@ -29,11 +29,15 @@ std::optional<SinkPinFormat> SinkPinFormat::FromAudioType(const AM_MEDIA_TYPE& t
     GetWaveFormatEx(&type, &wave);
     SinkPinFormat format;
     AudioPropsFromMediaType(&type, &format.audio);
+    format.isEightBit = format.audio.nBitsPerSample == 8;
+    if (format.isEightBit) format.audio.nBitsPerSample = 16;
     // Samples are copied as they lie, so there must be no filling between them.
-    const bool fits = AudioPropsIsValid(&format.audio) && AudioBlockAlign(&format.audio) == wave.Format.nBlockAlign;
+    const bool fits = AudioPropsIsValid(&format.audio) && format.InputBlockAlign() == wave.Format.nBlockAlign;
     if (!fits || format.audio.nBitsPerSample < 0) return std::nullopt;
     return format;
 }
+
+int32_t SinkPinFormat::InputBlockAlign() const { return isEightBit ? audio.nChannels : AudioBlockAlign(&audio); }
 
 Z_AV_PROPS SinkPinFormat::Props() const {
     Z_AV_PROPS props{};

@@ -15,10 +15,12 @@ struct SinkPinFormat {
     static std::optional<SinkPinFormat> FromAudioType(const AM_MEDIA_TYPE& type);
 
     Z_AV_PROPS Props() const;
+    int32_t InputBlockAlign() const;    // bytes for all channels of one moment, as they come; 0 for pictures
 
     Z_VID_PROPS video{};    // the row size is that of the samples
     Z_AUD_PROPS audio{};
     bool isMjpeg = false;
+    bool isEightBit = false;    // the samples are; `audio` tells the 16 bits that they get in frames
 };
 
 // Whether two four-character codes differ only in the case of their letters.

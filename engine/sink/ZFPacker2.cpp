@@ -177,11 +177,11 @@ void ZFPacker2::WorkerThread(ThreadControl& thread, const Run& run) {
     }
 }
 
-// Returns the index of the period that has begun. A worker that is late jumps to the grid's present place.
+// Returns the index of the period that has begun. A worker that is late jumps to the period that is due.
 int64_t ZFPacker2::WaitForPeriod(ThreadControl& thread, const Run& run, int64_t lastIndex) {
     const int64_t now = clock_.GetTime();
-    const double place = double(now) / run.duration;
-    if (lastIndex < 0 && place < 0.5) {
+    const double periods = double(now) / run.duration;
+    if (lastIndex < 0 && periods < 0.5) {
         if (tree_.Get(kSync, false)) WaitForSyncPoint(thread, run);
         // The first frame leaves at once and all others that much later, which lets the queue fill.
         double whole;
@@ -189,14 +189,17 @@ int64_t ZFPacker2::WaitForPeriod(ThreadControl& thread, const Run& run, int64_t 
         clock_.SetTime(-static_cast<int64_t>(run.duration * phase));
         return 0;
     }
-    const int64_t index = std::max(static_cast<int64_t>(place), lastIndex) + 1;
+    const int64_t index = std::max(static_cast<int64_t>(periods), lastIndex) + 1;
     if (const int64_t wait = run.StartOf(index) - now; wait > kShortestSleep) thread.Sleep(wait);
     return index;
 }
 
 void ZFPacker2::WaitForSyncPoint(ThreadControl& thread, const Run& run) {
     int64_t point = SyncPoint();
-    if (point <= 0) SideDataSet(nullptr, kSyncPoint, point = SyncTime());
+    if (point <= 0) {
+        point = SyncTime();
+        SideDataSet(nullptr, kSyncPoint, point);
+    }
     const double frames = double(SyncTime() - point) / run.duration, part = frames - std::trunc(frames);
     const int64_t wait = part > 0.02 ? RoundToInt64((1 - part) * run.duration) : 0;
     if (wait > kShortestSleep) thread.Sleep(wait);

@@ -138,6 +138,7 @@ const Clip kKinds[] = {
     {.name = "long-sound.mkv", .frames = 20, .soundSeconds = 4, .sound = "-c:a pcm_s16le"},
     {.name = "short-sound.mov", .frames = 200, .soundSeconds = 1.5, .sound = "-c:a pcm_s16le"},
     {.name = "song.wav", .frames = 0, .soundSeconds = 4.01, .sound = "-c:a pcm_s16le"},
+    {.name = "8-bit.wav", .frames = 0, .soundSeconds = 4, .sound = "-c:a pcm_u8"},
     {.name = "song.mp3", .frames = 0, .soundSeconds = 4, .sound = "-c:a libmp3lame"},
 };
 INSTANTIATE_TEST_SUITE_P(Splitter, EveryKind, testing::ValuesIn(kKinds));
@@ -145,6 +146,11 @@ INSTANTIATE_TEST_SUITE_P(Splitter, EveryKind, testing::ValuesIn(kKinds));
 TEST_P(EveryKind, GivesThePicturesAndSamplesOfTheMediaReader) {
     const std::string path = MakeClip(GetParam());
     for (double position : {0.0, 1.019, 2.9995, 1000.0}) ExpectSameAsMediaReader(path, position);
+}
+
+TEST(Splitter, ShowsAStillAsLongAsTheMediaReader) {
+    const std::string path = MakeClip({.name = "still.png", .frames = 1, .video = "-c:v png", .soundSeconds = 0});
+    ExpectSameAsMediaReader(path, 3599.5);    // of an hour
 }
 
 TEST(Splitter, AChangeOfSizeComesWithItsFirstPicture) {

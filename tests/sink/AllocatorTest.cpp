@@ -46,6 +46,24 @@ TEST(MemoryAllocator, RoundsSizesUpAndRefusesImpossibleOnes) {
     EXPECT_EQ(allocator->Commit(), E_OUTOFMEMORY);
 }
 
+struct Callback final : ComObject<Callback, IMemAllocatorNotifyCallbackTemp> {
+    using Exposes = Interfaces<IMemAllocatorNotifyCallbackTemp>;
+    HRESULT NotifyRelease() override { return allocator->GetFreeCount(&freeCounts.emplace_back()); }
+    IMemAllocatorCallbackTemp* allocator = nullptr;
+    std::vector<int32_t> freeCounts;
+};
+
+TEST(MemoryAllocator, TellsOfASampleThatIsBackWithItsLockFree) {
+    const ComPtr<IMemAllocator> allocator = Committed({2, 100, 1, 0});
+    const ComPtr<Callback> callback = MakeObject<Callback>();
+    callback->allocator = allocator.As<IMemAllocatorCallbackTemp>().Get();
+    callback->allocator->SetNotify(callback.Get());
+    ComPtr<IMediaSample> kept = Take(allocator);
+    Take(allocator);
+    kept.Reset();
+    EXPECT_THAT(callback->freeCounts, ElementsAre(1, 2));
+}
+
 TEST(MemoryAllocator, SamplesThatAreOutOutlastADecommitAndTheAllocatorsOwner) {
     ComPtr<IMemAllocator> allocator = Committed({2, 100, 128, 8});
     ComPtr<IMediaSample> first = Take(allocator), second = Take(allocator);

@@ -1,5 +1,6 @@
 // Frame-rate correction. The worker runs by the clock and may be late on a busy machine, so these tests hold it inside
 // the receiver while they fill its queue, and ask only that times lie on the grid.
+#include <chrono>
 #include <cmath>
 #include <latch>
 
@@ -70,6 +71,16 @@ TEST_F(SinkPacker, FramesLeaveOnAGridWithTheirSoundAndAreRepeatedWithoutInput) {
     EXPECT_THAT(receiver->Notes(), IsEmpty());
     control->Stop();
     EXPECT_EQ(Get("stat::packer.dup_out"), "none");
+}
+
+// A busy machine only makes it later.
+TEST_F(SinkPacker, TheSecondFrameWaitsAPeriodMoreSoThatTheQueueFills) {
+    SourcePin& video = Connect(VideoType());
+    control->Run();
+    const auto start = std::chrono::steady_clock::now();
+    video.Send(Picture(), 0, 400'000);
+    receiver->Frames("Video", 2);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(79));
 }
 
 TEST_F(SinkPacker, AFullQueueDropsItsPicturesInsteadOfBlocking) {

@@ -127,6 +127,22 @@ TEST_F(SinkTest, ATypeOnASampleHoldsFromThenOnAndRgb32BecomesOpaqueInPaddedRows)
     EXPECT_EQ(frames[2].props.vidProps.dblRate, 50);    // the type tells none
 }
 
+TEST_F(SinkTest, EightBitSoundLeavesWithSixteen) {
+    const WAVEFORMATEX wave{WAVE_FORMAT_PCM, 2, 8000, 16000, 2, 8, 0};
+    SourcePin& audio =
+        Connect(CAMMediaType(MEDIATYPE_Audio, MEDIASUBTYPE_PCM, FORMAT_WaveFormatEx, sizeof wave, &wave));
+    const CAMMediaType wider = AudioType(2, 8000);
+    EXPECT_EQ(InputFor(wider)->QueryAccept(&wider), S_FALSE);
+    Set("audio.correct-time", "false");
+    control->Run();
+    audio.Send({128, 255, 0, 129, 7}, 0, 0);    // its length gives it an end
+
+    const SinkFrame frame = receiver->Frames("Audio 1").at(0);
+    EXPECT_THAT(frame.props.audProps, FieldsAre(2, 8000, 16, _));
+    EXPECT_THAT(frame.sound, ElementsAre(0, 0, 0, 0x7F, 0, 0x80, 0, 1));
+    EXPECT_EQ(frame.time.rtEndTime, 2 * kSecond / 8000);
+}
+
 TEST_F(SinkTest, DelayedSoundComesLaterInWholeSamplesAndGoesAtTheNextStart) {
     Set("audio.delay", "0.015");
     SourcePin& audio = Connect(AudioType());
