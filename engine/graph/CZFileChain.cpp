@@ -4,6 +4,7 @@
 
 #include "foundation/TextTools.h"
 #include "graph/FileChains.h"
+#include "graph/GraphOptions.h"
 #include "platform/com/RunningObjects.h"
 #include "sink/SinkFilter.h"
 
@@ -39,7 +40,7 @@ HRESULT CZFileChain::BuildFileGraph(const std::string& fileName) {
 
 HRESULT CZFileChain::RegisterGraphInRot(std::shared_ptr<CThreadEventReceiver> events) {
     if (HRESULT hr = control_.Start(std::move(events), graph_.Get()); FAILED(hr)) return hr;
-    if (!GetNodeAttribute(options_, "register-graph", false)) return S_OK;
+    if (!graph_options::Read(options_, graph_options::kRegisterGraph)) return S_OK;
     const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(graph_.Get()));
     const std::string name = FormatText("FilterGraph %08x pid %08x", address, static_cast<uint32_t>(getpid()));
     RegisterRunning(name, graph_.Get(), &runningCookie_);    // optional: only for looking at the graph
@@ -49,7 +50,7 @@ HRESULT CZFileChain::RegisterGraphInRot(std::shared_ptr<CThreadEventReceiver> ev
 void CZFileChain::ReleaseGraph_I() {
     control_.Stop();
     if (runningCookie_ != 0) RevokeRunning(std::exchange(runningCookie_, 0));
-    // Not left to the graph's last reference, which anybody may hold who found it running: the file would stay open.
+    // A client that found the graph among the running objects may still hold it, which would keep the file open.
     for (const ComPtr<IBaseFilter>& filter : FiltersOf(graph_.Get())) graph_->RemoveFilter(filter.Get());
     isLive_ = false;
     sink_.Reset();

@@ -11,7 +11,7 @@ namespace nolvaret {
 // One thread at a time builds or releases it, also a streaming thread from inside a delivery; Control is for any.
 class CZFileChain {
 public:
-    // `options` say how to build (FileChains.h), and become the sink's.
+    // `options` say how to build (GraphOptions.h), and become the sink's.
     explicit CZFileChain(XMLParse::XMLNodePtr options) : options_(std::move(options)) {}
     ~CZFileChain() { ReleaseGraph_I(); }
 

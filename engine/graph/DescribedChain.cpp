@@ -7,6 +7,7 @@
 #include "foundation/PixelFormatText.h"
 #include "graph/CDecodeParser.h"
 #include "graph/FileChains.h"
+#include "graph/GraphOptions.h"
 #include "graph/GuidNames.h"
 #include "graph/PinSelection.h"
 #include "graph/PreferenceList.h"
@@ -16,21 +17,21 @@ namespace nolvaret {
 
 namespace {
 
+using namespace graph_options;
 using XMLParse::XMLNodePtr;
 
-constexpr std::string_view kSplitter = "splitter", kDvSplitter = "dv-splitter";
 constexpr std::string_view kDvSplitters = "{4EB31670-9FC6-11CF-AF6E-00AA00B67A42},Brimlecore DV Splitter";
 
 // What differs between pictures and sound in the choice of a decoder.
 struct StreamKind {
     GUID majorType;
-    std::string_view decoders;     // the option with the general list, and the decoder's role
-    std::string_view codeNode;     // of the table of types: lists by code or wave tag
-    std::string_view codeFirst;    // the option that puts those before the general list; empty: they always are
+    std::string_view decoders;            // the option with the general list, and the decoder's role
+    std::string_view codeNode;            // of the table of types: lists by code or wave tag
+    const Undeclared<bool>* codeFirst;    // puts those before the general list; null: they always are
 };
-constexpr StreamKind kVideo{MEDIATYPE_Video, "videodecoder", "FCC", "fcc-first"};
-constexpr StreamKind kAudioTracks{MEDIATYPE_Audio, "audiodecoder", "ACM", "tag-first"};
-constexpr StreamKind kOneAudioTrack{MEDIATYPE_Audio, "audiodecoder", "ACM", ""};
+constexpr StreamKind kVideo{MEDIATYPE_Video, kVideoDecoder, "FCC", &kFccFirst};
+constexpr StreamKind kEachAudioTrack{MEDIATYPE_Audio, kAudioDecoder, "ACM", &kTagFirst};
+constexpr StreamKind kOneAudioTrack{MEDIATYPE_Audio, kAudioDecoder, "ACM", nullptr};
 
 // Subtypes that spell no code.
 constexpr struct {
@@ -151,7 +152,7 @@ HRESULT DescribedChain::AddAudio(std::optional<size_t> track) {
     for (size_t index = 0; index < audioPins_.size(); ++index) {
         if (track && index != *track) continue;
         ComPtr<IPin> output;
-        const HRESULT hr = Decode(audioPins_[index].Get(), track ? kOneAudioTrack : kAudioTracks, &output);
+        const HRESULT hr = Decode(audioPins_[index].Get(), track ? kOneAudioTrack : kEachAudioTrack, &output);
         if (hr == E_UNEXPECTED && track) return hr;
         if (output) outputs_.audio.push_back(output);
     }
@@ -195,7 +196,7 @@ std::string DescribedChain::DecoderList(const StreamKind& kind, const std::strin
     if (const std::optional<std::string> own = FindText(settings_, code)) return *own + ',' + general;
     const std::optional<std::string> shared = FindText(GetNode(types_, kind.codeNode), code);
     if (!shared) return general;
-    const bool isFirst = kind.codeFirst.empty() || GetNodeAttribute(settings_, kind.codeFirst, true);
+    const bool isFirst = !kind.codeFirst || Read(settings_, *kind.codeFirst);
     return isFirst ? *shared + ',' + general : general + ',' + *shared;
 }
 
@@ -210,12 +211,11 @@ bool IsDecodedType(const AM_MEDIA_TYPE& type) {
 
 HRESULT CreateFileChain_new(IGraphBuilder* graph, const XMLNodePtr& options, const std::string& fileName,
                             ChainOutputs* outputs) {
-    const std::optional<std::string> type = FindText(options, "file-type");
+    const std::optional<std::string> type = FindText(options, kFileType);
     if (!type) return E_NOTIMPL;
     const bool namesSplitter = FindText(options, kSplitter).has_value();
     if (*type == "ASF-Int" || (*type == "ASF" && !namesSplitter)) return CreateFileChain_asf(graph, fileName, outputs);
-    if (!namesSplitter && !FindText(options, kVideo.decoders) && !FindText(options, kAudioTracks.decoders))
-        return E_NOTIMPL;
+    if (!namesSplitter && !FindText(options, kVideoDecoder) && !FindText(options, kAudioDecoder)) return E_NOTIMPL;
     return DescribedChain(graph, options, outputs).Build(fileName);
 }
 

@@ -4,23 +4,26 @@
 #include "foundation/PixelFormatText.h"
 #include "graph/Connections.h"
 #include "graph/FileChains.h"
+#include "graph/GraphOptions.h"
 #include "platform/com/ClassTable.h"
 #include "platform/system/NoCase.h"
+#include "sink/SinkOptions.h"
 
 namespace nolvaret {
 
 namespace {
 
+using graph_options::Read;
 using XMLParse::XMLNodePtr;
 
-// For a pin that captures MJPEG. Neither is ours: they are used where somebody has registered them.
+// For a pin that captures MJPEG. Neither is ours: they are used when the class table has them.
 constexpr struct {
     GUID classId;
     std::string_view name;
-    std::string_view option;    // that allows it; empty: always
+    const Undeclared<bool>* option;    // that allows it; null: always
 } kMjpegDecoders[] = {
-    {Guid("979520BE-4C52-4BA7-A534-B145EDCFDF21"), "BMD MJPEG Decoder", "mjpg.bmd_decoder"},
-    {Guid("301056D0-6DFF-11D2-9EEB-006008039E37"), "MS MJPEG Decoder", ""},
+    {Guid("979520BE-4C52-4BA7-A534-B145EDCFDF21"), "BMD MJPEG Decoder", &graph_options::kMjpegFirstDecoder},
+    {Guid("301056D0-6DFF-11D2-9EEB-006008039E37"), "MS MJPEG Decoder", nullptr},
 };
 
 bool CapturesMjpeg(IPin* pin) {
@@ -35,12 +38,12 @@ bool CapturesMjpeg(IPin* pin) {
 HRESULT ConnectVideo(IGraphBuilder* graph, const XMLNodePtr& options, IBaseFilter* sink, IPin* video) {
     const bool isMjpeg = CapturesMjpeg(video);
     const bool sinkDecodes =
-        isMjpeg && GetNodeAttribute(options, "mjpg.mfdecoder", false) && CreateClass<IUnknown>(CLSID_ZPacketDecoder);
-    if (sinkDecodes) SetNodeAttribute(options, "accept.mjpg", true);
+        isMjpeg && Read(options, graph_options::kMjpegInSink) && CreateClass<IUnknown>(CLSID_ZPacketDecoder);
+    if (sinkDecodes) SetNodeAttribute(options, sink_options::kAcceptMjpg.path, true);
     if ((!isMjpeg || sinkDecodes) && ConnectPinToFilter(graph, video, sink) == S_OK) return S_OK;
 
     for (const auto& row : kMjpegDecoders) {
-        if (!row.option.empty() && !GetNodeAttribute(options, row.option, false)) continue;
+        if (row.option && !Read(options, *row.option)) continue;
         ComPtr<IBaseFilter> decoder;
         if (FAILED(CreateAndAddFilter(graph, row.classId, row.name, &decoder))) continue;
         if (ConnectPinToFilter(graph, video, decoder.Get()) == S_OK &&
@@ -56,10 +59,10 @@ HRESULT ConnectVideo(IGraphBuilder* graph, const XMLNodePtr& options, IBaseFilte
 HRESULT ConnectChainToSink(IGraphBuilder* graph, const XMLNodePtr& options, IBaseFilter* sink,
                            const ChainOutputs& outputs) {
     // A file has exact times, and its receiver sets the pace.
-    SetNodeAttribute(options, "live_input", false);
-    SetNodeAttribute(options, "video.correct-fps", false);
-    SetNodeAttribute(options, "video.correct-time", false);
-    SetNodeAttribute(options, "audio.max-duration", 0);
+    SetNodeAttribute(options, sink_options::kLiveInput.path, false);
+    SetNodeAttribute(options, sink_options::kCorrectFps.path, false);
+    SetNodeAttribute(options, sink_options::kVideoCorrectTime.path, false);
+    SetNodeAttribute(options, sink_options::kAudioMaxDuration.path, 0);
     if (HRESULT hr = AddFilterChecked(graph, "Brimlecore ZSink", sink); FAILED(hr)) return hr;
     if (outputs.video)
         if (HRESULT hr = ConnectVideo(graph, options, sink, outputs.video.Get()); FAILED(hr)) return hr;

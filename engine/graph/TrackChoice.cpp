@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "foundation/TextTools.h"
+#include "graph/GraphOptions.h"
 
 namespace nolvaret {
 
 namespace {
 
+using namespace graph_options;
 using XMLParse::XMLNodePtr;
 using PinNames = std::vector<std::string>;
 
@@ -34,9 +36,9 @@ std::optional<int> FindInProgram(const PinNames& pins, std::string_view program,
 // Names are like "Video PID 256 (Pr 1)". Unless a program is asked for, it is that of the chosen pictures.
 void ChooseInTransportStream(const XMLNodePtr& options, const PinNames& video, const PinNames& audio, int* videoTrack,
                              int* audioTrack) {
-    std::string program = GetNodeAttribute(options, "program", "");
-    const std::string videoPid = GetNodeAttribute(options, "video-pid", "");
-    const std::string audioPid = GetNodeAttribute(options, "audio-pid", "");
+    std::string program = Read(options, kProgram);
+    const std::string videoPid = Read(options, kVideoPid);
+    const std::string audioPid = Read(options, kAudioPid);
     if (!program.empty()) {
         *videoTrack = FindInProgram(video, program, videoPid, *videoTrack).value_or(0);
     } else if (!video.empty()) {
@@ -52,21 +54,21 @@ void ChooseInTransportStream(const XMLNodePtr& options, const PinNames& video, c
     std::string names;
     for (const PinNames* pins : {&video, &audio})
         for (const std::string& name : *pins) names += (names.empty() ? "" : "|") + name;
-    if (Has(names, "PID") || Has(names, "Pr")) SetNodeAttribute(options, "pmt", names);
+    if (Has(names, "PID") || Has(names, "Pr")) SetNodeAttribute(options, kPinNames, names);
 }
 
 }    // namespace
 
 TrackChoice ChooseTracks(const XMLNodePtr& options, const PinNames& videoPins, const PinNames& audioPins) {
     const auto videoCount = static_cast<int32_t>(videoPins.size()), audioCount = static_cast<int32_t>(audioPins.size());
-    SetNodeAttribute(options, "audio-tracks", audioCount);
-    SetNodeAttribute(options, "video-tracks", videoCount);
-    int video = GetNodeAttribute(options, "video-track", 0), audio = GetNodeAttribute(options, "audio-track", 0);
-    if (Has(GetNodeAttribute(options, "file-type", ""), "TS"))
+    SetNodeAttribute(options, kAudioTracks, audioCount);
+    SetNodeAttribute(options, kVideoTracks, videoCount);
+    int video = Read(options, kVideoTrack), audio = Read(options, kAudioTrack);
+    if (Has(GetNodeAttribute(options, kFileType, ""), "TS"))
         ChooseInTransportStream(options, videoPins, audioPins, &video, &audio);
 
     TrackChoice choice{static_cast<size_t>(std::max(std::min(video, videoCount - 1), 0))};
-    const bool wantsAll = audio < 0 || GetNodeAttribute(options, "MultichannelAudio", false);
+    const bool wantsAll = audio < 0 || Read(options, kAllAudioTracks);
     if (!wantsAll || audioCount < 2) choice.audio = static_cast<size_t>(std::max(std::min(audio, audioCount - 1), 0));
     return choice;
 }

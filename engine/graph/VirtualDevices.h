@@ -10,7 +10,7 @@
 
 namespace nolvaret {
 
-// Not ours: devices can be published only where somebody has registered it.
+// Not ours: devices can be published only when the class table has it.
 inline constexpr GUID CLSID_ZVirtualSource = Guid("5902F643-CCFF-4EE5-8440-82D903492749");
 
 enum class DeviceKind { Audio, Video };

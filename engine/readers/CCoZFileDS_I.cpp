@@ -7,6 +7,7 @@
 
 #include "foundation/Paths.h"
 #include "framework/UsageRecords.h"
+#include "graph/GraphOptions.h"
 #include "proptree/XmlReader.h"
 #include "readers/GraphPlayback.h"
 
@@ -21,7 +22,7 @@ constexpr double kFarthest = 1e9;    // seconds: behind every end, with room to 
 CCoZFileDS_I::CCoZFileDS_I() {
     InitPacker(false);
     Tree().Set("Decode", "Dshow");
-    Tree().Set("register-graph", true);
+    Tree().Set(graph_options::kRegisterGraph.path, graph_options::kRegisterGraph.declared);
 }
 
 std::shared_ptr<GraphPlayback> CCoZFileDS_I::Current() {
@@ -58,8 +59,8 @@ HRESULT CCoZFileDS_I::PackerOpen_I(IUnknown* receiver) {
 }
 
 HRESULT CCoZFileDS_I::Open(const std::string& path) {
-    const auto playback =
-        std::make_shared<GraphPlayback>(Tree().GetPropsNode());    // if unused, it goes after the lock
+    // Declared before the lock is taken: an unused graph is taken apart with the lock free.
+    const auto playback = std::make_shared<GraphPlayback>(Tree().GetPropsNode());
     Hold hold(lock_);
     const uint64_t closes = closes_;
     hold.unlock();

@@ -19,7 +19,7 @@ public:
     CCoZFileDS_I();
 
     // ---- IZFile ----
-    HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;    // params: see graph/FileChains.h
+    HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;    // params: see graph/GraphOptions.h
     HRESULT FilePlayStart() override;
     HRESULT FilePlayStop(double seconds) override;    // holds the frames back; it can start again
     HRESULT FilePosSet(double position, double preroll) override;

@@ -1,6 +1,7 @@
 #include "readers/GraphChoice.h"
 
 #include "graph/CDecodeParser.h"
+#include "graph/GraphOptions.h"
 #include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
@@ -10,6 +11,7 @@ namespace nolvaret {
 
 namespace {
 
+using namespace graph_options;
 using XMLParse::XMLNodePtr;
 
 bool NamesReader(const XMLNodePtr& node, std::string_view reader) {
@@ -35,11 +37,11 @@ std::string GraphReaderParameters(const XMLNodePtr& options, const std::string& 
     if (type) {
         ParseAttributes(parameters, GetNodeAttribute(type, "parameters", ""));
         MergeAttributes(type, parameters, eZUT_AddNew);
-        SetNodeAttribute(parameters, "file-type", type->GetName());
+        SetNodeAttribute(parameters, kFileType, type->GetName());
     }
     // Decoders that the client names go before those that the table lists for the stream's code.
-    if (NodeAttributeExists(options, "videodecoder")) SetNodeAttribute(parameters, "fcc-first", false);
-    if (NodeAttributeExists(options, "audiodecoder")) SetNodeAttribute(parameters, "tag-first", false);
+    if (NodeAttributeExists(options, kVideoDecoder)) SetNodeAttribute(parameters, kFccFirst.path, false);
+    if (NodeAttributeExists(options, kAudioDecoder)) SetNodeAttribute(parameters, kTagFirst.path, false);
     MergeAttributes(options, parameters, eZUT_Update);
     return SaveToStream(parameters);
 }

@@ -108,16 +108,28 @@ void GraphPlayback::Close() {
 
 // ---- Playing ----
 
+bool GraphPlayback::IsGraphRunning() {
+    FILTER_STATE state = State_Stopped;
+    return SUCCEEDED(chain_.Control().GraphGetState(&state)) && state != State_Stopped;
+}
+
+// Only once: starting it again would join the old thread, which may be waiting for our lock.
+HRESULT GraphPlayback::StartSeekThread() {
+    if (hasSeekThread_) return S_OK;
+    const auto seek = [self = shared_from_this()](ThreadControl& thread) { self->DSReaderSeekThread(thread); };
+    const HRESULT hr = seekThread_.Start("graph seek", seek);
+    hasSeekThread_ = SUCCEEDED(hr);
+    return hr;
+}
+
 HRESULT GraphPlayback::Start() {
     Hold hold(lock_);
     if (isClosed_) return VFW_E_WRONG_STATE;
-    if (!isRunning_) {
+    if (!IsGraphRunning()) {
         // Here, so that nothing before the in point is decoded. After a failure it plays from its start.
         if (position_) SeekGraph(*std::exchange(position_, std::nullopt));
-        const auto seek = [self = shared_from_this()](ThreadControl& thread) { self->DSReaderSeekThread(thread); };
-        if (HRESULT hr = seekThread_.Start("graph seek", seek); FAILED(hr)) return hr;
+        if (HRESULT hr = StartSeekThread(); FAILED(hr)) return hr;
         if (HRESULT hr = chain_.Control().GraphSetState(State_Running); FAILED(hr)) return hr;
-        isRunning_ = true;
     }
     return gate_->Play(true) ? S_OK : S_FALSE;
 }
@@ -135,7 +147,7 @@ void GraphPlayback::SetPosition(int64_t position) {
     if (!(capabilities & AM_SEEKING_CanSeekAbsolute)) return;    // a stream goes on, and must lose no frame to a recall
     Hold hold(lock_);
     position_ = position;
-    if (!isRunning_ || isClosed_) return;
+    if (isClosed_ || !hasSeekThread_) return;    // the first start serves it
     gate_->SetSeeking(true);
     receiver_->Packer().PackerFramesRecall_I();    // under the lock: the flush that ends it must come after it
     seekThread_.Signal();

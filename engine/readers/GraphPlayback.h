@@ -26,7 +26,7 @@ public:
 
     HRESULT Start();    // S_FALSE: it plays already
     DeliveryGate& Gate() { return *gate_; }
-    // Returns at once, and no frame of the old place goes out any more. Of a burst only the last one may be served.
+    // Returns at once, and no frame from before the seek goes out any more. Of a burst only the last one may be served.
     void SetPosition(int64_t position);
     std::optional<int64_t> Duration();
 
@@ -38,6 +38,8 @@ public:
 private:
     class SinkReceiver;
 
+    bool IsGraphRunning();
+    HRESULT StartSeekThread() REQUIRES(lock_);
     void DSReaderSeekThread(ThreadControl& thread);
     std::optional<int64_t> TakePosition();
     HRESULT SeekGraph(int64_t position);
@@ -49,7 +51,7 @@ private:
     ComPtr<SinkReceiver> receiver_;
 
     Lock lock_;    // > the gate's, the packer's, and the graph's while that is stopped
-    bool isRunning_ GUARDED_BY(lock_) = false, isClosed_ GUARDED_BY(lock_) = false;
+    bool hasSeekThread_ GUARDED_BY(lock_) = false, isClosed_ GUARDED_BY(lock_) = false;
     std::optional<int64_t> position_ GUARDED_BY(lock_);    // asked for, and not being served yet
     CSimpleThread<GraphPlayback> seekThread_;
 };

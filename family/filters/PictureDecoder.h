@@ -11,7 +11,7 @@ namespace nolvaret {
 class PictureDecoder final : public StreamDecoder {
 public:
     PictureDecoder(const StreamDescription& stream, OutputPin& output)
-        : StreamDecoder(stream, output), reader_(*this, stream.place) {}
+        : StreamDecoder(stream, output), reader_(*this, stream.streamIndex) {}
 
 private:
     HRESULT Open() override;

@@ -11,7 +11,7 @@ inline constexpr int64_t kSoundBlock = 40 * kMillisecond;
 class SoundDecoder final : public StreamDecoder {
 public:
     SoundDecoder(const StreamDescription& stream, OutputPin& output)
-        : StreamDecoder(stream, output), sound_(*this, stream.place, stream.audio) {}
+        : StreamDecoder(stream, output), sound_(*this, stream.streamIndex, stream.audio) {}
 
 private:
     HRESULT Open() override;

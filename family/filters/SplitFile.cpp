@@ -69,7 +69,7 @@ HRESULT SplitFile::AskAgain() {
 HRESULT SplitFile::AddProgram(int number, std::vector<SplitStream>* sound) {
     const MediaProgram& program = info_->programs[number];
     if (program.pictures.empty() && program.sound.empty()) return S_OK;
-    const auto describe = [&](int place) { return SplitStream{{}, {info_, options_, place}}; };
+    const auto describe = [&](int streamIndex) { return SplitStream{{}, {info_, options_, streamIndex}}; };
 
     SplitStream first = describe(program.pictures.empty() ? program.sound[0].streams[0] : program.pictures[0]);
     if (HRESULT hr = Probe(number, 0, &first); FAILED(hr)) return hr;
@@ -79,8 +79,8 @@ HRESULT SplitFile::AddProgram(int number, std::vector<SplitStream>* sound) {
         if (isProbed && stream.description.video.nWidth > 0) Add(std::move(stream), program, &streams_);
     }
     for (const SoundTrack& track : program.sound)
-        for (int place : track.streams)
-            Add({{}, describe(place).description, first.origin, first.duration}, program, sound);
+        for (int streamIndex : track.streams)
+            Add({{}, describe(streamIndex).description, first.origin, first.duration}, program, sound);
     return S_OK;
 }
 
@@ -89,7 +89,7 @@ HRESULT SplitFile::Probe(int program, int videoTrack, SplitStream* stream) {
     options_->program.Set(program);
     options_->videoTrack.Set(videoTrack);
     if (!std::exchange(isAtStart_, false) && !demuxer_->IsNetwork()) {
-        demuxer_->Select({stream->description.place});
+        demuxer_->Select({stream->description.streamIndex});
         demuxer_->Seek(info_->start, 0);
     }
     SoundReader sound(*demuxer_);
@@ -106,7 +106,9 @@ HRESULT SplitFile::Probe(int program, int videoTrack, SplitStream* stream) {
 
 // The builder of a graph chooses the tracks of a transport stream by these names. Programs may share a stream.
 void SplitFile::Add(SplitStream stream, const MediaProgram& program, std::vector<SplitStream>* list) const {
-    const auto isSame = [&](const SplitStream& other) { return other.description.place == stream.description.place; };
+    const auto isSame = [&](const SplitStream& other) {
+        return other.description.streamIndex == stream.description.streamIndex;
+    };
     if (std::any_of(list->begin(), list->end(), isSame)) return;
     stream.name = stream.description.IsPictures() ? "Video " : "Audio ";
     if (info_->hasPrograms)

@@ -100,10 +100,10 @@ void SplitterRun::BeginSegment(int64_t time) {
 
 void SplitterRun::SeekDemuxer(int64_t time) {
     const StreamDescription& leader = Leader().description;
-    const bool wasRead = demuxer_->EndOf(leader.place) != kNoTime;
+    const bool wasRead = demuxer_->EndOf(leader.streamIndex) != kNoTime;
     const bool hasSound = !outputs_.back().stream.description.IsPictures();
     selected_.clear();
-    for (const Output& output : outputs_) selected_.push_back(output.stream.description.place);
+    for (const Output& output : outputs_) selected_.push_back(output.stream.description.streamIndex);
     demuxer_->Select(selected_);
     if (demuxer_->IsNetwork()) {
         if (wasRead) demuxer_->Seek(kNoTime, 0);    // live: on from its next key frame
@@ -151,7 +151,7 @@ void SplitterRun::PlaySegment(const Output& output, const StreamPosition& positi
 void SplitterRun::Rest(const Output& output) {
     Hold hold(lock_);
     if (!isInterrupted_ && &output != &outputs_.front()) {
-        std::erase(selected_, output.stream.description.place);
+        std::erase(selected_, output.stream.description.streamIndex);
         demuxer_->Select(selected_);
     }
     --busy_;
@@ -172,7 +172,7 @@ HRESULT SplitterRun::SendPictures(const Output& output, const StreamPosition& po
     int64_t decoded = kNoTime;    // goes on by the rate where the file's times stand still
     while (!isInterrupted_) {
         MediaPacket packet;
-        const ReadStatus status = demuxer_->Read(stream.place, &packet);
+        const ReadStatus status = demuxer_->Read(stream.streamIndex, &packet);
         if (status == ReadStatus::End) return Send(output, {{}, position, EndOfLastPicture(position)});
         if (status == ReadStatus::Interrupted) break;
         if (status == ReadStatus::Nothing) return E_OUTOFMEMORY;    // a second stream, too far from the first
@@ -189,7 +189,7 @@ HRESULT SplitterRun::SendSound(const Output& output, const StreamPosition& posit
     for (WaitForPictures(time); !isInterrupted_; WaitForPictures(time)) {
         StreamPacket packet{{}, position};
         const int64_t until = position.origin + time + kSoundBlock;
-        const ReadStatus status = demuxer_->Read(output.stream.description.place, &packet.media, until);
+        const ReadStatus status = demuxer_->Read(output.stream.description.streamIndex, &packet.media, until);
         if (status == ReadStatus::End) return S_OK;
         if (status == ReadStatus::Interrupted) break;
         if (status == ReadStatus::Nothing) {
@@ -210,7 +210,7 @@ int64_t SplitterRun::EndOfLastPicture(const StreamPosition& position) const {
     int64_t end = Leader().description.info->isStill ? Leader().duration : 0;
     for (const Output& output : outputs_) {
         const StreamDescription& stream = output.stream.description;
-        const int64_t own = stream.IsPictures() ? kNoTime : demuxer_->EndOf(stream.place);
+        const int64_t own = stream.IsPictures() ? kNoTime : demuxer_->EndOf(stream.streamIndex);
         if (own != kNoTime) end = std::max(end, own - position.origin);
     }
     return end;

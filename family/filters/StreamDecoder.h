@@ -49,7 +49,7 @@ protected:
 
 private:
     std::shared_ptr<const MediaInfo> Info() const override { return stream_.info; }
-    ReadStatus Read(int place, MediaPacket* packet, int64_t until) override;
+    ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until) override;
     bool IsInterrupted() const override { return false; }    // one packet is soon done
 
     const StreamDescription stream_;

@@ -14,12 +14,12 @@ namespace nolvaret {
 struct StreamDescription {
     std::shared_ptr<const MediaInfo> info;
     std::shared_ptr<const ReaderOptions> options;
-    int place = 0;    // in the info
+    int streamIndex = 0;    // in `info->streams`
     // What comes out: the first picture, or all sound
     Z_VID_PROPS video{};
     Z_AUD_PROPS audio{};
 
-    const MediaStream& Stream() const { return info->streams[place]; }
+    const MediaStream& Stream() const { return info->streams[streamIndex]; }
     bool IsPictures() const { return Stream().codec->codec_type == AVMEDIA_TYPE_VIDEO; }
     bool IsPcm() const;
 };

@@ -7,7 +7,7 @@
 
 namespace nolvaret {
 
-// Any thread may call. Nobody has to read: when the queue is full, the oldest event goes.
+// Any thread may call. The owner need not read them: when the queue is full, the oldest event goes.
 class GraphEvents : public IMediaEventEx {
 public:
     static constexpr size_t kMaxEvents = 256;

@@ -1,4 +1,4 @@
-// Graphs that somebody wrote down, in the syntax of the settings file. A key for each filter:
+// Graphs written by hand, in the syntax of the settings file. A key for each filter:
 //
 //   [ActiveMovieGraph\Film]
 //   filter = "AVI Splitter"        a name of the device list, or a class id in braces

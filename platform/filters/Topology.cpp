@@ -30,11 +30,6 @@ ComPtr<IBaseFilter> FilterOf(IPin* pin) {
     return pin && pin->QueryPinInfo(&info) == S_OK ? ComPtr<IBaseFilter>::Attach(info.pFilter) : nullptr;
 }
 
-ComPtr<IFilterGraph> GraphOf(IBaseFilter* filter) {
-    FILTER_INFO info{};
-    return filter && filter->QueryFilterInfo(&info) == S_OK ? ComPtr<IFilterGraph>::Attach(info.pGraph) : nullptr;
-}
-
 std::string NameOf(IPin* pin) {
     PIN_INFO info{};
     if (!pin || pin->QueryPinInfo(&info) != S_OK) return {};

@@ -15,7 +15,6 @@ using FilterList = std::vector<ComPtr<IBaseFilter>>;
 
 ComPtr<IPin> PeerOf(IPin* pin);
 ComPtr<IBaseFilter> FilterOf(IPin* pin);
-ComPtr<IFilterGraph> GraphOf(IBaseFilter* filter);
 std::string NameOf(IPin* pin);
 std::string NameOf(IBaseFilter* filter);
 bool HasDirection(IPin* pin, PIN_DIRECTION direction);

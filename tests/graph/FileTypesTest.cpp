@@ -15,7 +15,7 @@ namespace {
 
 TEST(FileTypes, AreKnownByNameSchemeAndBeginning) {
     CDecodeParser table;
-    EXPECT_EQ(table.ParseOpenTarget("a.mp4"), nullptr);    // nobody needed it yet
+    EXPECT_EQ(table.ParseOpenTarget("a.mp4"), nullptr);    // the first file object fills the table
 
     // What a user stored: another reader, another list of marks, a type of his own.
     Settings::OfUser().Write("Key\\Decode", {{"MKV.Decode", "dshow"}, {"MXF", ".mxf,.op1a"}, {"IMG.Decode", "dshow"}});

@@ -49,7 +49,7 @@ TEST_F(FilterGraphTest, NumbersNamesAndDisconnectsWhatItRemoves) {
     EXPECT_EQ(graph->ConnectDirect(Pin(source, 0), Pin(end.Get(), 0), nullptr), VFW_E_ALREADY_CONNECTED);
     EXPECT_EQ(graph->RemoveFilter(end.Get()), S_OK);
     EXPECT_FALSE(PeerOf(Pin(source, 0)));
-    EXPECT_FALSE(GraphOf(end.Get()));
+    EXPECT_FALSE(end->Graph());
 }
 
 TEST_F(FilterGraphTest, RefusesARing) {

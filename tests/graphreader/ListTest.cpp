@@ -50,6 +50,14 @@ TEST_F(GraphList, AnAddedItemHasItsFormatsAndLength) {
     EXPECT_NEAR(duration, 4, 0.001);
 }
 
+TEST_F(GraphList, TheBuildersReportsAreAmongTheReadersProperties) {
+    TestFile file;
+    ASSERT_EQ(file.Load(film, "decode=dshow"), S_OK);
+    file.Play();
+    file.record.WaitForFrames(1);
+    EXPECT_EQ(file.Get("file::ffmaudio-tracks"), "1");    // the reader is asked for what follows "file::ffm"
+}
+
 TEST_F(GraphList, LoopsExactly) {
     for (const auto& [range, first] : {std::pair{"in=1 out=1.4", 25}, {"in=3.6", 90}}) {
         TestFile file;
