@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <vector>
 
 #include "foundation/Paths.h"
@@ -15,6 +14,7 @@
 
 namespace nolvaret {
 
+namespace fs = std::filesystem;
 using XMLParse::XMLNodePtr;
 
 namespace {
@@ -41,33 +41,27 @@ void Shorten(const XMLNodePtr& element) {
     device->RemoveNodes();
 }
 
-bool HaveSameContent(const std::string& a, const std::string& b) {
+// The file itself, or a copy of it: those keep the modification time. Films are too large to compare.
+bool IsCopyOf(const fs::path& original, const fs::path& other) {
     std::error_code error;
-    if (std::filesystem::equivalent(a, b, error)) return true;
-    if (std::filesystem::file_size(a, error) != std::filesystem::file_size(b, error) || error) return false;
-    std::ifstream one(a, std::ios::binary), other(b, std::ios::binary);
-    std::vector<char> part(1 << 20), otherPart(part.size());
-    while (one && other) {
-        one.read(part.data(), part.size());
-        other.read(otherPart.data(), otherPart.size());
-        if (one.gcount() != other.gcount() || !std::equal(part.begin(), part.begin() + one.gcount(), otherPart.begin()))
-            return false;
-    }
-    return one.eof() && other.eof();
+    if (fs::file_size(original, error) != fs::file_size(other, error) || error) return false;
+    return fs::last_write_time(original, error) == fs::last_write_time(other, error) && !error;
 }
 
 // Copies a media file to the folder of the document, and gives the copy's name; its own when that fails. A different
 // file that has the name already stays as it is, since another item may play it: the copy then gets a number.
 std::string CopyBeside(const std::string& document, const std::string& path, std::string_view name) {
-    const std::filesystem::path wanted = MakeAbsolutePathText(document, name);
-    std::filesystem::path copy = wanted;
+    const fs::path wanted = MakeAbsolutePathText(document, name);
+    fs::path copy = wanted;
     std::error_code error;
-    for (int number = 2; !std::filesystem::copy_file(path, copy, error); ++number) {
+    const fs::file_time_type modified = fs::last_write_time(path, error);
+    for (int number = 2; !fs::copy_file(path, copy, error); ++number) {
         if (error != std::errc::file_exists) return path;
-        if (HaveSameContent(path, copy)) break;
-        copy = wanted.parent_path() / wanted.stem();
-        copy += "-" + std::to_string(number) + wanted.extension().string();
+        if (IsCopyOf(path, copy)) return copy.string();
+        copy = wanted.parent_path() /
+               (FormatIndexedName(wanted.stem().string(), number, '(') + wanted.extension().string());
     }
+    fs::last_write_time(copy, modified, error);    // without it the next export makes another copy
     return copy.string();
 }
 

@@ -123,13 +123,16 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
         rule = WaitRule::Stop;
         mayStay = false;
     }
-    if (rule == WaitRule::Stop && list_.items.Background()) {
-        list_.play.PlaylistStop();
-        list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
-    } else {
+    const bool stays = mayStay && rule != WaitRule::PauseIn;
+    if (rule == WaitRule::Stop && list_.items.Background())
+        list_.play.StopAtEnd();
+    else if (stays)
+        list_.play.PauseAtEnd(0);
+    else
         list_.play.SetPlayState_I(0);
-    }
-    return mayStay && rule != WaitRule::PauseIn ? nullptr : item;
+    if (stays) return nullptr;
+    list_.play.PlaceChosen();
+    return item;
 }
 
 Item NextItem::FindUnscheduled(Item item) const {

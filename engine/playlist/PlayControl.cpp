@@ -83,6 +83,12 @@ void PlayControl::PauseAtEnd(double pauseSeconds) {
     SetPlayState_I(pauseSeconds);
 }
 
+void PlayControl::StopAtEnd() {
+    hasEnded_ = true;
+    list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
+    PlaylistStop();
+}
+
 HRESULT PlayControl::PlayPendingNext() {
     ApiHold api(list_.locks, "PlayPendingNext",
                 [this] { return list_.owner.Output().IsStopping() || IsDeliveryRecalled(); });

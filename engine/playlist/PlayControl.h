@@ -25,6 +25,8 @@ public:
 
     // On the last picture of an item. The list moves on when the pause is over.
     void PauseAtEnd(double pauseSeconds);
+    // Behind its last picture, without an event. A start comes to that end again.
+    void StopAtEnd();
     void ForgetPendingNext() { pendingNext_ = false; }
     // A position says where the list goes on.
     void PlaceChosen() { pendingNext_ = rewinds_ = hasEnded_ = false; }

@@ -101,6 +101,27 @@ TEST(BroadcastDay, LoadsPlaysAndSavesAsItWas) {
     EXPECT_EQ(station.Save(), day);
 }
 
+TEST(BroadcastDay, ComesBackFromAShortFile) {
+    const std::string path = MakeFile("day.zpl", "");
+    Station saved, station;
+    saved.Load(PlanDay());
+    ComPtr<IZItem> nested, inner;
+    saved.playlist->PlaylistGetByIndex(3, nullptr, nullptr, nested.Put());
+    nested.As<IZPlaylist>()->PlaylistGetByIndex(1, nullptr, nullptr, inner.Put());
+    saved.StartAt(inner, "2020/01/2 03:04:05");
+    inner.As<IZBreaks>()->BreaksCommandAdd(0.04, u"pause", u"2.5", nullptr, nullptr);
+    const ComPtr<IZPersist> persist = saved.playlist.As<IZPersist>();
+    ASSERT_EQ(persist->PersistSaveToFile(nullptr, BStr(path), u"short_xml=1"), S_OK);
+
+    ASSERT_EQ(station.playlist->PlaylistAdd(nullptr, BStr(path)), S_OK);
+    BStr again;
+    station.playlist.As<IZPersist>()->PersistSaveToString(nullptr, again.Put(), u"short_xml=1");
+    for (const char* part :
+         {"start_time='2024/05/17 13:00:00'", "start_time='22:00:00'", "start_time='2020/01/2 03:04:05'",
+          "<command param='2.5' break_pos='0.04'>pause<", "out='1.8' in='1.6' break_pos='0.2'"})
+        EXPECT_THAT(again.Utf8(), testing::HasSubstr(part));
+}
+
 // It tells no durations: they are known only when the files are open.
 TEST(BroadcastDay, ComesFromAPlayoutDocument) {
     Station station;
@@ -112,7 +133,7 @@ TEST(BroadcastDay, ComesFromAPlayoutDocument) {
         "<item>CUE-OUT 0.1</item><file path='CLIP' in='0.8' out='0.88'/><item>END-LIST</item>"
         "<item>ads</item><file path='CLIP' in='1.2' out='1.32'><breaks><break sublist='ads'/></breaks></file>"
         "</files></vellplayout>");
-    station.Set("rate_control", "clock");
+    station.Set("rate_control", "1");
     ASSERT_EQ(station.Start(), S_OK);
     station.record.WaitForEvent("EOL");
     EXPECT_EQ(station.Pictures(), "0-1 10-11 40-45 30-32 46-49 20-21");
@@ -127,7 +148,7 @@ TEST(BroadcastDay, ComesFromAPlayoutDocument) {
 
 TEST(BroadcastDay, CutsOutOfABreakAtAHardStart) {
     Station station;
-    station.Set("rate_control", "clock");
+    station.Set("rate_control", "1");
     const ComPtr<IZItem> film = station.AddPictures(0, 10);
     ComPtr<IZItem> spot;
     film.As<IZBreaks>()->BreaksAdd(0.08, nullptr, u"red", nullptr, spot.Put());

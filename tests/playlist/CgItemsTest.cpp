@@ -113,7 +113,7 @@ TEST(CgItems, TellsPicturesFromTexts) {
         {"<a>missing.png</a>", "text", "missing.png"},
         {"<a>/</a>", "text", "/"},
         {"<a cg-type='movie'>" + name + "</a>", "movie", logo},
-        {"<a>one<br/>two</a>", "text", "one<br/>two"},
+        {"<a>one\tline<br/>two</a>", "text", "one line<br/>two"},
     };
     for (const auto& c : cases) {
         const CgContent found = DetectCgItemType(Titles(c.element)->GetChildByIndex(0), logo + ".zpl");

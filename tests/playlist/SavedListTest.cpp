@@ -95,7 +95,7 @@ TEST_F(SavedList, TakesItsMediaAlong) {
 
     ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr((here / "list.zpl").string()), nullptr), S_OK);
     EXPECT_THAT(PathsOf(list.playlist.Get()),
-                ElementsAre((here / "clip.mp4").string(), (here / "clip-2.mp4").string()));
+                ElementsAre((here / "clip.mp4").string(), (here / "clip (2).mp4").string()));
     double first = 0, both = 0;
     int32_t index = 0;
     ASSERT_EQ(list.playlist->PlaylistGetByIndex(1, &first, nullptr, nullptr), S_OK);

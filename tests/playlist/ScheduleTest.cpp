@@ -1,5 +1,6 @@
 // Items and commands that start at their time of day, on a clock that the test sets.
 #include <future>
+#include <random>
 
 #include "foundation/DateTime.h"
 #include "tests/playlist/ScheduleTools.h"
@@ -160,8 +161,7 @@ TEST_F(Schedule, EndsWithItsList) {
         };
         if (fromTask) list->Task("13:00:00", "release");
         list->Task("13:00:00.001", "late", {}, list->playlist.Get());    // it doesn't keep its own list alive
-        list->listener->AddRef();
-        const ComPtr<Listener> keep = ComPtr<Listener>::Attach(list->listener.Get());
+        const ComPtr<Listener> keep = list->listener;
         if (fromTask) {
             ScheduledList::Clock(list->clock).Set(Today("13:00:00"));
             gone.get_future().wait();
@@ -169,7 +169,7 @@ TEST_F(Schedule, EndsWithItsList) {
             list->FreezeClock("12:59:59.500");
             list.reset();
         }
-        while (ModuleLock::Count() > before) std::this_thread::yield();
+        while (ModuleLock::Count() > before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         EXPECT_THAT(heard.Events(), Not(Contains("late")));
     }
 }
@@ -177,7 +177,7 @@ TEST_F(Schedule, EndsWithItsList) {
 TEST_F(Schedule, CutsToAnItemAtItsTime) {
     for (const std::string state : {"closed", "stopped", "paused", "running"}) {
         ScheduledList list;
-        list.Set("rate_control", "clock");
+        list.Set("rate_control", "1");
         std::atomic<int64_t> shownAt = 0;
         list.listener->onFrame = [&](const Record::Entry& frame) {
             if (frame.number == 30 && !shownAt) shownAt = list.clock();
@@ -198,7 +198,7 @@ TEST_F(Schedule, CutsToAnItemAtItsTime) {
 }
 
 TEST_F(Schedule, CutsToAnItemOfANestedList) {
-    Set("rate_control", "clock");
+    Set("rate_control", "1");
     Add("red");
     Add("green");
     const ComPtr<IZPlaylist> nested = Add(MakeClip({.frames = 50}), "playlist").As<IZPlaylist>();
@@ -237,7 +237,7 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
         SCOPED_TRACE(c.listRule + "/" + c.itemRule + (c.isBehindCommand ? " behind a command" : ""));
         ScheduledList list;
         list.Set("loop", "false");
-        list.Set("rate_control", "clock");
+        list.Set("rate_control", "1");
         list.Set("object::schedule_waitstart", c.listRule);
         list.Set("object::background", c.hasBackground ? "blue" : "");
         list.AddPictures(0, 5);
@@ -312,4 +312,45 @@ TEST_F(Schedule, ComesWithADocument) {
     record.WaitForEvent("task 7");
     SetClock("14:00:00");
     record.WaitForEvent("other a='1'");
+}
+
+TEST_F(Schedule, WaitsAgainWhenAClientStartsTheListTooEarly) {
+    Set("rate_control", "1");
+    AddPictures(0, 2);
+    StartAt(AddPictures(10, 15), "13:00:00");
+    for (const auto& [rule, waits] : {std::pair{"stop", eZS_Stopped}, {"pause-out", eZS_Paused}}) {
+        Set("object::schedule_waitstart", rule);
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_EQ(Start(), S_OK);
+            WaitForState(waits);
+        }
+    }
+    EXPECT_THAT(Pictures(), Not(testing::HasSubstr("10")));
+}
+
+// On the real clock.
+TEST(ScheduleUnderEdits, GoesOnAndLetsTheListEnd) {
+    const int before = ModuleLock::Count();
+    std::mt19937 chance(7);
+    auto soon = [&] { return FileTimeToDateTime(GetLocalFileTime() + chance() % 30 * kMillisecond); };
+    for (int round = 0; round < 3; ++round) {
+        TestList list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZScheduler> scheduler = list.playlist.As<IZScheduler>();
+        for (int step = 0; step < 30; ++step) {
+            const Z_DATETIME time = soon();
+            const ComPtr<IZItem> item = list.Add("red", step % 4 ? "out=0.1" : "playlist", chance() % 4);
+            item->ItemStartTimeSet(&time, step % 3 ? eZST_Specified : eZST_Auto);
+            scheduler->SchedulerCommandAdd(&time, step % 2 ? u"stop" : u"start", nullptr, nullptr, nullptr);
+            if (step > 3) list.playlist->PlaylistRemoveByIndex(chance() % 4, 0);
+            if (step == 20) list.Close();
+        }
+        // A thread that is held up may add a time that has passed, so it tries again.
+        for (bool hasRun = false; !hasRun; std::this_thread::sleep_for(std::chrono::milliseconds(10))) {
+            const Z_DATETIME time = soon();
+            scheduler->SchedulerCommandAdd(&time, u"alive", nullptr, nullptr, nullptr);
+            hasRun = std::ranges::count(list.record.Events(), "alive") > 0;
+        }
+    }
+    while (ModuleLock::Count() > before) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
