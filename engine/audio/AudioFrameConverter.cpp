@@ -86,7 +86,9 @@ void AudioFrameConverter::Configure(const Z_AUD_PROPS& source, const Z_AUD_PROPS
     resampler_ = {};
     resampler_.Configure(source.nSamplesPerSec, int32_t(std::lround(destination.nSamplesPerSec * scale)),
                          PlaneType(planes_));
-    from_ = source, to_ = destination, scale_ = scale;
+    from_ = source;
+    to_ = destination;
+    scale_ = scale;
 }
 
 // Fills converted_ and returns its samples.

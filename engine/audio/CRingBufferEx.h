@@ -15,7 +15,10 @@ namespace nolvaret {
 class CRingBufferEx {
 public:
     // Both empty the ring.
-    bool Allocate(size_t capacity) { return Reset(false), ring_.Allocate(capacity); }
+    bool Allocate(size_t capacity) {
+        Reset(false);
+        return ring_.Allocate(capacity);
+    }
     void SetFormat(const Z_AUD_PROPS& format);    // 20 and 24 bits take 3 bytes
     void Reset(bool clearFormat);
 

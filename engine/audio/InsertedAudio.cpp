@@ -21,13 +21,16 @@ constexpr int kSilent = kMaxAudioChannels;    // in a channel map: no frame has 
 constexpr int64_t kUsualDuration = 333667, kMaxGap = 10 * kMillisecond;
 constexpr std::chrono::milliseconds kMasterWait{300};
 
-std::vector<int> ChoosePositions(std::span<const int> given, int own, int inserted) {
+std::vector<int> UsablePositions(std::span<const int> given) {
     std::vector<int> positions;
     for (int position : given)
         if (position >= 0 && position < kMaxAudioChannels && positions.size() < kMaxAudioChannels)
             positions.push_back(position);
-    if (!positions.empty()) return positions;
-    positions.resize(size_t(inserted));
+    return positions;
+}
+
+std::vector<int> DefaultPositions(int own, int inserted) {
+    std::vector<int> positions(size_t(inserted), 0);
     std::iota(positions.begin(), positions.end(), std::max(std::min(own, kUsualChannels - inserted), 0));
     return positions;
 }
@@ -40,6 +43,13 @@ std::vector<int> MakeWay(int own, const std::vector<int>& positions) {
         map.resize(std::max(map.size(), size_t(position)), kSilent);
         map.insert(map.begin() + position, kSilent);
     }
+    return map;
+}
+
+// The same for channels that are replaced: the frame's own stay where they are.
+std::vector<int> ExtendTo(int own, int highestPosition) {
+    std::vector<int> map(size_t(std::max(own, std::min(highestPosition + 1, kUsualChannels))), kSilent);
+    std::iota(map.begin(), map.begin() + own, 0);
     return map;
 }
 
@@ -77,8 +87,10 @@ HRESULT InsertAudio(ZAudioInserter& inserter, IZFFrame* frame, const InsertOptio
     if (own == 0) format = device;
     const Z_AUD_PROPS working{device.nChannels, format.nSamplesPerSec, format.nBitsPerSample, 0};
 
-    const std::vector<int> positions = ChoosePositions(options.positions, own, device.nChannels);
-    std::vector<int> map = MakeWay(own, positions);
+    std::vector<int> positions = UsablePositions(options.positions);
+    const bool replaces = !options.insert && own > 0 && !positions.empty();
+    if (positions.empty()) positions = DefaultPositions(own, device.nChannels);
+    std::vector<int> map = replaces ? ExtendTo(own, std::ranges::max(positions)) : MakeWay(own, positions);
     uint32_t split = uint32_t(format.nTrackSplitBits) | SplitBitAfter(own);
     for (; map.size() > kMaxAudioChannels; map.pop_back()) split <<= 1;
     format.nChannels = int32_t(map.size());
@@ -88,8 +100,10 @@ HRESULT InsertAudio(ZAudioInserter& inserter, IZFFrame* frame, const InsertOptio
                                         : AddSilence(frame, props, time, clock, &samples);
     if (FAILED(hr) || samples == 0) return hr;
     std::vector<uint8_t*> planes(positions.size());
-    for (size_t i = 0; i < planes.size(); ++i)
+    for (size_t i = 0; i < planes.size(); ++i) {
+        if (positions[i] >= format.nChannels) continue;
         if (hr = frame->ZFAudioChannelGetBytes(positions[i], nullptr, &planes[i]); FAILED(hr)) return hr;
+    }
 
     const bool isBreak = (time.eFFlags & (eZFF_Dup | eZFF_Pause)) == eZFF_Break;
     hr = inserter.Take({working, samples, planes, isBreak, MaxWait(props, options.master), giveUp});

@@ -18,7 +18,9 @@ void Resampler::Configure(int32_t fromRate, int32_t toRate, SampleType type) {
     const uint32_t from = uint32_t(fromRate) / common, to = uint32_t(toRate) / common;
     if (from == from_ && to == to_ && type == type_) return;
     filter_ = from == to ? nullptr : std::make_unique<PolyphaseFilter>(from, to);
-    from_ = from, to_ = to, type_ = type;
+    from_ = from;
+    to_ = to;
+    type_ = type;
     Reset();
 }
 

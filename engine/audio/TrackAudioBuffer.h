@@ -19,7 +19,10 @@ struct TrackGains {
     static constexpr size_t kPlaces = 32;
     std::array<double, kPlaces> current, step{}, target;    // steps per sample
 
-    TrackGains() { current.fill(1), target.fill(1); }
+    TrackGains() {
+        current.fill(1);
+        target.fill(1);
+    }
 };
 
 // Planes here keep 32-bit integers as they are, so that sound which is only carried through keeps every bit; 16 bits

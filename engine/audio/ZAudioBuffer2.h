@@ -25,7 +25,7 @@ public:
     // Converts what is held; fields that are 0 stay. A new width between 20, 24, 32 and -32 bits is ignored while sound
     // is held, since planes are the same for all of them. Returns the samples held afterwards, or a failure below 0.
     int64_t SetFormat(const Z_AUD_PROPS* format);
-    void SetFloatWidth(int32_t bits);    // that new width, for whoever reads in the buffer's format
+    void SetFloatWidth(int32_t bits);    // sets such a width all the same, for reads in the buffer's format
 
     // Takes a format without converting. With too little sound, or planes of another number or width, the buffer then
     // holds exactly `samples` of silence.

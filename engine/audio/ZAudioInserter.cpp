@@ -167,8 +167,8 @@ void ZAudioInserter::CopyOut(const Request& request) {
     else if (held > 3 * samples)
         buffer_.Remove(std::max(held - (samples + 3), 0));
     for (size_t channel = 0; channel < request.planes.size(); ++channel)
-        std::memcpy(request.planes[channel], buffer_.GetChannelPtrAt(int(channel), 0),
-                    size_t(samples) * buffer_.SampleBytes());
+        if (uint8_t* plane = request.planes[channel])
+            std::memcpy(plane, buffer_.GetChannelPtrAt(int(channel), 0), size_t(samples) * buffer_.SampleBytes());
     buffer_.Remove(samples);
 }
 

@@ -36,7 +36,7 @@ public:
     struct Request {
         Z_AUD_PROPS format;    // sound is converted to it as it comes
         int32_t samples;
-        std::span<uint8_t* const> planes;    // for each channel from the first on
+        std::span<uint8_t* const> planes;    // for each channel from the first on; null skips one
         bool isBreak;                        // a new stretch begins: less of the backlog is kept
         std::chrono::microseconds maxWait;
         const std::function<bool()>& giveUp;    // asked during the wait, with no lock held

@@ -14,6 +14,7 @@ constexpr double kHighPass[] = {1.0, -2.0, 1.0, -1.99004745483398, 0.99007225036
 
 constexpr double kAbsoluteGate = -70;
 constexpr double kSilence = 1e-12;
+constexpr double kSettled = 1e-15;    // of the filters' state: -300 dB
 
 double ToLoudness(double energy) { return -0.691 + 10 * std::log10(energy); }
 size_t ToBin(double loudness) { return size_t(std::clamp((loudness - kAbsoluteGate) * 100, 0.0, 8000.0)); }
@@ -73,6 +74,10 @@ double ZEbur128::FilterEnergy(const float* samples, size_t channels, size_t coun
         }
     double sum = 0;
     for (size_t c = 0; c < channels; ++c) sum += energy[c];
+    // In digital silence the state would decay into denormal numbers and stay there, which is slow on many processors.
+    for (auto& stage : state_)
+        for (size_t c = 0; c < channels; ++c)
+            if (std::abs(stage[c]) < kSettled) stage[c] = 0;
     return sum;
 }
 

@@ -2,6 +2,8 @@
 
 #include <thread>
 
+#include "audio/CaptureStatistics.h"
+#include "audio/InsertedAudio.h"
 #include "audio/ZAudioInserter.h"
 #include "audio/ZExtAudioImpl.h"
 #include "proptree/Schema.h"
@@ -102,6 +104,31 @@ TEST_F(ExternalAudio, FollowsItsOptions) {
     EXPECT_EQ(Mix(frame), frame);
 }
 
+TEST_F(ExternalAudio, OnlyAMasterHoldsTheFrameUp) {
+    Set("external_audio", "mic");
+    const struct {
+        const char* master;
+        bool isLocked, waits;
+    } cases[] = {{"-1", false, true}, {"-1", true, false}, {"0", false, false}, {"1", true, true}};
+    const ComPtr<IZFFrame_I> tooLong = FrameOfSound({1, 1000, 16, 0}, nullptr);    // more than the second that is kept
+    Mix(tooLong);
+    for (const auto& c : cases) {
+        Set("external_audio.master", c.master);
+        Z_AV_PROPS props = PropsOfFrame(tooLong);
+        props.bLocked = c.isLocked;
+        tooLong->FrameAVPropsSet(&props);
+        ComPtr<IZFFrame_I> frame = tooLong;
+        int asked = 0;    // every 10 ms of the wait
+        const auto start = std::chrono::steady_clock::now();
+        external.MixInsertedAudio(&frame, [&] { return ++asked < 0; });
+        if (c.waits)
+            EXPECT_GE(std::chrono::steady_clock::now() - start, 300ms) << c.master;
+        else
+            EXPECT_LE(asked, 2) << c.master;
+        EXPECT_THAT(ChannelsOf(frame), ElementsAre(0, 0, 0));
+    }
+}
+
 struct Inserter : testing::Test {
     // More than a second never comes.
     HRESULT WaitForTooMuch(const std::function<bool()>& giveUp = kNever, std::chrono::microseconds maxWait = 1h) {
@@ -129,6 +156,68 @@ TEST_F(Inserter, NoWaitOutlastsItsDevice) {
         EXPECT_EQ(WaitForTooMuch(), Z_E_EMPTY) << card;
         other.join();
     }
+}
+
+// Sound comes in whole packets that count from 0 to 9599, so the first sample tells how much of the newest packet was
+// kept, however many have come.
+TEST_F(Inserter, DropsItsBacklog) {
+    std::vector<int16_t> packet(2 * 9600);
+    for (size_t i = 0; i < packet.size(); ++i) packet[i] = int16_t(i / 2);
+    devices.AddMicrophone("mic", packet, 150);
+    const XMLParse::XMLNodePtr options = XMLParse::CreateNode("object");
+    SetNodeAttribute(options, "ext_audio.wasapi_period_msec", 200);
+    SetNodeAttribute(options, "ext_audio.wasapi_buffer_msec", 800);
+    const struct {
+        int32_t samples;
+        bool isBreak;
+        int first;
+    } cases[] = {{1920, true, 9600 - 2880}, {1920, false, 9600 - 1923}, {16001, false, 0}};
+    for (const auto& c : cases) {
+        ASSERT_EQ(inserter.Start("mic", nullptr, options), S_OK);
+        std::vector<int16_t> sound(size_t(c.samples), -1);
+        uint8_t* const planes[] = {reinterpret_cast<uint8_t*>(sound.data())};
+        const ZAudioInserter::Request request{{2, 48000, 16, 0}, c.samples, planes, c.isBreak, 1h, kNever};
+        ASSERT_EQ(inserter.Take(request), S_FALSE);
+        ASSERT_EQ(inserter.Take(request), S_OK);
+        EXPECT_EQ(sound.front(), c.first) << c.samples << " " << c.isBreak;
+        inserter.Stop();
+    }
+    EXPECT_EQ(GetNodeAttribute(options, "stat::wasapi.use_period_msec", 0), 200);
+    EXPECT_EQ(GetNodeAttribute(options, "stat::wasapi.buffer_msec", 0), 800);
+}
+
+TEST_F(Inserter, CanReplaceChannels) {
+    devices.AddMicrophone("mic", {3000, -3000}, 30 * 48000);
+    ASSERT_EQ(inserter.Start("mic", nullptr, nullptr), S_OK);
+    const struct {
+        std::vector<int> positions, channels;
+    } cases[] = {{{2, 0}, {-3000, 2, 3000}},
+                 {{1, 4}, {1, 3000, 3, 0, -3000}},
+                 {{20, 1}, {1, -3000, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+                 {{-1}, {1, 2, 3, 3000, -3000}}};
+    ZAudioCalc clock;
+    InsertAudio(inserter, CountingFrame(3).As<IZFFrame>().Get(), {}, clock, kNever);    // the first only sets the format
+    for (const auto& c : cases) {
+        ComPtr<IZFFrame_I> frame;
+        HRESULT hr = Z_E_TIMEOUT;
+        while (hr == Z_E_TIMEOUT) {
+            frame = CountingFrame(3);
+            hr = InsertAudio(inserter, frame.As<IZFFrame>().Get(), {c.positions, 1, false}, clock, kNever);
+        }
+        EXPECT_EQ(hr, S_OK);
+        EXPECT_EQ(ChannelsOf(frame), c.channels);
+    }
+}
+
+TEST(CaptureStatistics, TellLostSamplesFromAClockThatDrifts) {
+    const XMLParse::XMLNodePtr options = XMLParse::CreateNode("object");
+    PacketStatistics statistics({2, 48000, 16, 0});
+    const auto start = std::chrono::steady_clock::now();
+    statistics.Add({{}, 480, 1000, start, false}, options);
+    statistics.Add({{}, 480, 1960, start + 21ms, true}, options);    // one packet is lost, and the clock 1 ms off
+    EXPECT_NEAR(GetNodeAttribute(options, "stat::wasapi.ac_ap_sync", 0.0), 1, 1e-6);
+    EXPECT_NEAR(GetNodeAttribute(options, "stat::wasapi.ac_at_sync", 0.0), 11, 1e-6);
+    EXPECT_EQ(GetNodeAttribute(options, "stat::wasapi.discontinuity", 0), 1);
 }
 
 TEST_F(Inserter, AnswersWhyNothingCame) {

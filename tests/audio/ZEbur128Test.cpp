@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -39,6 +40,18 @@ TEST(ZEbur128, ReadsTheLevelOfATone) {
         EXPECT_NEAR(meter.Results().peaks[0], c.peak, 0.01);
         EXPECT_EQ(meter.Results().peaks[2], -std::numeric_limits<float>::infinity());
     }
+}
+
+// Denormal numbers are slow; the processor flags each one that a calculation gives.
+TEST(ZEbur128, ComesToRestInSilence) {
+    ZEbur128 meter;
+    Play(meter, 0.1, -20);
+    const std::vector<float> silence(2 * 1920);
+    for (int frame = 0; frame < 150; ++frame) {
+        if (frame == 125) std::feclearexcept(FE_UNDERFLOW);
+        meter.Process(silence.data(), 2, 1920);
+    }
+    EXPECT_FALSE(std::fetestexcept(FE_UNDERFLOW));
 }
 
 // The gates of EBU Tech 3341 and 3342: quiet parts don't count, or pull the range.
