@@ -17,6 +17,7 @@
 #include "framework/SavedState.h"
 #include "framework/StoredOptions.h"
 #include "graph/CDecodeParser.h"
+#include "output/OutputOptions.h"
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/TargetText.h"
@@ -32,13 +33,13 @@ namespace {
 
 // Times are milliseconds where the name ends in "time" or "max_wait", else seconds.
 const PlayerOption kOptions[] = {
-    {"izaudio.enabled", true},
+    {output_options::kAudioEnabled.path, output_options::kAudioEnabled.declared},
     {"statistics.extended", ""},
     {"external_access", true},
-    {"active_frc", 1},
-    {"on_frame.sync", false},
-    {"on_frame.data", false},
-    {"on_event.sync", false},
+    {output_options::kActiveFrc.path, output_options::kActiveFrc.declared},
+    {output_options::kFrameSync.path, output_options::kFrameSync.declared},
+    {output_options::kFrameData.path, output_options::kFrameData.declared},
+    {output_options::kEventSync.path, output_options::kEventSync.declared},
     {"events.use_window", true},
     {"default_name", "ZFile"},
     {"deinterlace", "true"},
@@ -50,13 +51,13 @@ const PlayerOption kOptions[] = {
     {"preview.pull", "false"},
     {"default_tracks", 0},
     {"channels_per_track", 0},
-    {"internal.convert_frame", false},
-    {"experimental.buffers", 0},
+    {output_options::kConvertInItem.path, output_options::kConvertInItem.declared},
+    {output_options::kInputBuffers.path, output_options::kInputBuffers.declared},
     {"img_stub", ""},
     {"img.default_duration", 3600.0},
     {"img.tone", ""},
-    {"pause.fields", 2},
-    {"pause.use_reference", false},
+    {output_options::kPauseFields.path, output_options::kPauseFields.declared},
+    {output_options::kPauseByReference.path, output_options::kPauseByReference.declared},
     {"audio_channels", ""},
     {"audio_gain", ""},
     {"loop", false},
@@ -100,7 +101,7 @@ const PlayerOption kOptions[] = {
     {"pull_mode.cycles_before_disconnect", 10},
     {"pull_mode.wait_till_get", 200},
     {"out_point.mode", "wait"},
-    {"audio.variable_rate", true},
+    {output_options::kVariableRate.path, output_options::kVariableRate.declared},
     {"audio.r128_enable", true},
 };
 

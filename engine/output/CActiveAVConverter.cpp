@@ -14,7 +14,9 @@
 #include "foundation/TimeStats.h"
 #include "framework/VideoGeometry.h"
 #include "output/BoundPictureOptions.h"
+#include "output/FrameTimes.h"
 #include "output/OutputFeeder.h"
+#include "output/OutputOptions.h"
 #include "packer/FrameFlags.h"
 #include "proptree/PropertyTree.h"
 #include "proptree/TypedAccess.h"
@@ -23,22 +25,19 @@
 namespace nolvaret {
 namespace {
 
+using namespace frame_times;
 using Clock = OutputFeeder::Clock;
 using Mode = OutputFeeder::Mode;
 using Picture = FramePlanner::Picture;
 
-constexpr Option<int32_t> kActiveFrc{"active_frc", Mode::OnInput, Mode::Direct};
-constexpr Option<bool> kVariableRate{"audio.variable_rate", true, false};
-
-constexpr int64_t kLiveTolerance = 10 * kMillisecond;    // in the times of live frames
-constexpr int32_t kNoPicture = 4;                        // bytes; as many or fewer are none
-constexpr int64_t kUsualDuration = 333667;
+constexpr int64_t kLiveTolerance = 10 * kMillisecond;    // a larger jump in live times is a discontinuity
+constexpr int32_t kTooFewBytes = 4;                      // a picture or sound of this size or less counts as missing
 constexpr std::string_view kPictureStatistics[] = {"video.convert_frame", "video.convert_field", "video.flushed",
                                                    "video.skipped"};
 
 bool IsLive(const Z_TIME& time) { return time.eFFlags & eZFF_Live; }
 
-bool ShowSame(IZFFrame_I* a, IZFFrame_I* b) {
+bool HaveSamePicture(IZFFrame_I* a, IZFFrame_I* b) {
     int64_t first = 0, second = 0;
     a->FrameVideoIdGet_I(&first);
     b->FrameVideoIdGet_I(&second);
@@ -47,7 +46,7 @@ bool ShowSame(IZFFrame_I* a, IZFFrame_I* b) {
 
 }    // namespace
 
-// What the delivering thread works with; the rest is the feeder's.
+// The delivering thread's side of the converter. All that it shares with the pacing thread is in the feeder.
 class CActiveAVConverter::State {
 public:
     State(ConverterOwner& owner, Player player)
@@ -69,28 +68,29 @@ private:
         double rate = 1;    // of playback
         Mode mode = Mode::OnInput;
 
-        bool HasPicture() const { return video && videoBytes > kNoPicture; }
+        bool HasPicture() const { return video && videoBytes > kTooFewBytes; }
     };
 
     void RetimeLive(Input* input);
     bool NeedsConversion(const Input& input, bool formatChanges);
-    void CountInput();
+    void WriteInputStatistics();
 
     HRESULT Convert(Input& input);
     void ChooseMode(Input* input);
-    Clock::time_point SetBudget(const Input& input);
-    HRESULT ShowAgain(Input& input, Clock::time_point budget);
-    HRESULT CarryOut(const Input& input, FramePlanner::Plan plan, Clock::time_point budget);
-    HRESULT PackerVideoProcess(const Input& input, const FramePlanner::Job& job, bool again, Clock::time_point budget);
+    Clock::time_point StartBudget(const Input& input);
+    HRESULT RepeatLastPicture(Input& input, Clock::time_point budget);
+    HRESULT RunJobs(const Input& input, FramePlanner::Plan plan, Clock::time_point budget);
+    HRESULT PackerVideoProcess(const Input& input, const FramePlanner::Job& job, bool reusePicture,
+                               Clock::time_point budget);
     HRESULT WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget);
     HRESULT MakePicture(const Input& input, Picture kind, AVConvertContext* next);
 
-    HRESULT PassOn(Input& input);
-    HRESULT SendSound(const Input& input);
+    HRESULT PassThrough(Input& input);
+    HRESULT SendSoundOnly(const Input& input);
     HRESULT SendFrame(Input& input);
 
     XMLParse::XMLNodePtr Statistics() { return owner_.Tree().GetStatisticsNode("stat"); }
-    void ShowMode(const XMLParse::AttributeValue& mode) {
+    void WriteModeStatistic(const XMLParse::AttributeValue& mode) {
         SetNodeAttribute(owner_.Tree().GetStatisticsNode(), "active_frc", mode);
     }
 
@@ -100,21 +100,21 @@ private:
     Bound<bool> variableRate_;
     std::optional<BoundPictureOptions> options_;
 
-    RebaseState liveLine_;
-    ZAverageTime inputs_, conversions_, pictures_;
-    bool converts_ = false;       // the last frame was converted
-    bool breakNext_ = false;      // the next output begins a stretch
-    bool skippedNext_ = false;    // the next input follows one that was left out
+    RebaseState liveTimeline_;
+    ZAverageTime inputTiming_, frameTiming_, pictureTiming_;
+    bool wasConverted_ = false;    // the last frame was converted
+    bool breakNext_ = false;       // the next output is a Break frame
+    bool skippedNext_ = false;     // the input before the next one was skipped
     Clock::time_point lastInput_;
     FramePlanner planner_;
-    ComPtr<IZFFrame_I> kept_;    // the first field of the next output frame
-    GeometryCache shown_;        // what the feeder's picture was made of
+    ComPtr<IZFFrame_I> firstField_;    // the input that gives the first field of the next output frame
+    GeometryCache lastConverted_;      // what the feeder's picture was made of
 };
 
 void CActiveAVConverter::State::Bind() {
     PropertyTree& tree = owner_.Tree();
-    activeFrc_.Bind(tree, kActiveFrc);
-    variableRate_.Bind(tree, kVariableRate, "object");
+    activeFrc_.Bind(tree, output_options::kActiveFrc);
+    variableRate_.Bind(tree, output_options::kVariableRate, "object");
     options_.emplace(tree);
 }
 
@@ -133,22 +133,22 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     if (feeder->IsFlushing()) return S_OK;
 
     if (StartsStretch(input.time.eFFlags) && SideDataGet(frame, kBeginsTransition)) feeder->sound.SpliceNext();
-    CountInput();
+    WriteInputStatistics();
     input.rate = owner_.PlaybackRate();
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
-    return NeedsConversion(input, changes & FormatSlots::kVideoChanged) ? Convert(input) : PassOn(input);
+    return NeedsConversion(input, changes & FormatSlots::kVideoChanged) ? Convert(input) : PassThrough(input);
 }
 
 void CActiveAVConverter::State::RetimeLive(Input* input) {
     if (StartsStretch(input->time.eFFlags)) feeder->MarkBreak();
-    input->time = RebaseFrameTime(liveLine_, &input->props.vidProps, input->time, kLiveTolerance);
+    input->time = RebaseFrameTime(liveTimeline_, &input->props.vidProps, input->time, kLiveTolerance);
 }
 
-void CActiveAVConverter::State::CountInput() {
-    inputs_.TimeStatsAddInterval();
+void CActiveAVConverter::State::WriteInputStatistics() {
+    inputTiming_.TimeStatsAddInterval();
     const XMLParse::XMLNodePtr statistics = Statistics();
-    SetNodeAttribute(statistics, "avg_input", FormatTimingStats(inputs_, true));
-    SetNodeAttribute(statistics, "fps_input", TimeStatsGetRate(inputs_, true));
+    SetNodeAttribute(statistics, "avg_input", FormatTimingStats(inputTiming_, true));
+    SetNodeAttribute(statistics, "fps_input", TimeStatsGetRate(inputTiming_, true));
 }
 
 bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatChanges) {
@@ -160,11 +160,11 @@ bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatC
            (input.mode == Mode::Steady && !input.props.bLocked) || (input.rate != 1 && !IsLive(input.time));
 }
 
-// ---- Pictures or their rate change ----
+// ---- Conversion: the picture or the frame rate changes ----
 
 HRESULT CActiveAVConverter::State::Convert(Input& input) {
     ChooseMode(&input);
-    const Clock::time_point budget = SetBudget(input);
+    const Clock::time_point budget = StartBudget(input);
     const double speed = variableRate_.Get() ? std::clamp(std::abs(input.rate), 0.05, 8.0) : 1;
     feeder->sound.Put(input, input.output, speed, Statistics());
     feeder->captions.FrameQueuePush(input.frame);
@@ -173,87 +173,87 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     if (std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
     HRESULT hr;
     if (!input.HasPicture()) {
-        hr = ShowAgain(input, budget);
+        hr = RepeatLastPicture(input, budget);
     } else {
-        conversions_.ReadLapTime();
-        const bool isPause = (time.eFFlags & eZFF_Pause) == eZFF_Pause;
+        frameTiming_.ReadLapTime();
+        const double rate = IsPauseRepeat(time.eFFlags) ? 1 : input.rate;
         FramePlanner::Plan plan =
-            planner_.ScheduleOutputFrames(time, input.props.vidProps, input.output.vidProps, isPause ? 1 : input.rate);
+            planner_.ScheduleOutputFrames(time, input.props.vidProps, input.output.vidProps, rate);
         if (plan.IsEmpty()) return S_FALSE;
-        hr = CarryOut(input, std::move(plan), budget);
-        conversions_.TimeStatsAddInterval();
-        SetNodeAttribute(Statistics(), "video.convert_frame", FormatTimingStats(conversions_, true));
+        hr = RunJobs(input, std::move(plan), budget);
+        frameTiming_.TimeStatsAddInterval();
+        SetNodeAttribute(Statistics(), "video.convert_frame", FormatTimingStats(frameTiming_, true));
     }
-    // The reader gets no further ahead than this.
+    // Back-pressure: the reader waits until the pacing thread has taken the frame.
     if (input.mode == Mode::OnInput && hr != E_OUTOFMEMORY) feeder->WaitTaken();
     return hr;
 }
 
-// A live source either keeps the pace itself, or needs somebody who does.
+// A locked live source sets the pace itself; for an unlocked one the pacing thread does.
 void CActiveAVConverter::State::ChooseMode(Input* input) {
     if (IsLive(input->time) && input->mode != Mode::Direct)
         input->mode = input->props.bLocked ? Mode::OnInput : Mode::Steady;
-    ShowMode(static_cast<int32_t>(input->mode));
-    converts_ = true;
+    WriteModeStatistic(static_cast<int32_t>(input->mode));
+    wasConverted_ = true;
     if (!feeder->ActiveFrcStart(&input->mode)) return;
     planner_.Reset();
-    kept_.Reset();
-    shown_ = {};
+    firstField_.Reset();
+    lastConverted_ = {};
     lastInput_ = Clock::now();
 }
 
-// How long the frame may take when it is live.
-Clock::time_point CActiveAVConverter::State::SetBudget(const Input& input) {
+// The deadline for converting this frame, if it is live.
+Clock::time_point CActiveAVConverter::State::StartBudget(const Input& input) {
     const Clock::time_point now = Clock::now(), last = std::exchange(lastInput_, now);
     if (input.mode != Mode::Steady) return now + std::chrono::seconds(1);
     const auto frame = ToDuration(FpsToFrameDuration(input.props.vidProps.dblRate, 0));
     return std::max(last + 2 * frame, now + frame / 2);
 }
 
-// There is sound, but no picture of its own.
-HRESULT CActiveAVConverter::State::ShowAgain(Input& input, Clock::time_point budget) {
+// The input has sound but no picture: the last picture goes out with that sound.
+HRESULT CActiveAVConverter::State::RepeatLastPicture(Input& input, Clock::time_point budget) {
     input.time.eFFlags = WithBreak(input.time.eFFlags);
     HRESULT hr = PackerVideoProcess(input, {Picture::Whole, input.time}, true, budget);
     breakNext_ = true;
     return input.mode == Mode::Direct ? feeder->AudioOutputFeed() : hr;
 }
 
-HRESULT CActiveAVConverter::State::CarryOut(const Input& input, FramePlanner::Plan plan, Clock::time_point budget) {
+HRESULT CActiveAVConverter::State::RunJobs(const Input& input, FramePlanner::Plan plan, Clock::time_point budget) {
     if (plan.keepsInput) {
-        kept_ = input.frame;
+        firstField_ = input.frame;
         return S_OK;
     }
-    const bool isShown =
-        ReadVideoGeometryOptions(&shown_, input.frame, &input.output.vidProps, owner_.Tree().FindPropsNode("object"));
+    const bool isConverted = ReadVideoGeometryOptions(&lastConverted_, input.frame, &input.output.vidProps,
+                                                      owner_.Tree().FindPropsNode("object"));
     std::optional<Picture> last;
     HRESULT result = S_OK;
     for (FramePlanner::Job& job : plan.jobs) {
-        if (job.picture == Picture::Joined && (!kept_ || ShowSame(kept_.Get(), input.frame)))
+        if (job.picture == Picture::Joined && (!firstField_ || HaveSamePicture(firstField_.Get(), input.frame)))
             job.picture = Picture::Whole;
-        const bool again = job.picture == last || (isShown && job.picture != Picture::Joined);
+        const bool reusePicture = job.picture == last || (isConverted && job.picture != Picture::Joined);
         last = job.picture;
-        HRESULT hr = PackerVideoProcess(input, job, again, budget);
+        HRESULT hr = PackerVideoProcess(input, job, reusePicture, budget);
         if (hr == E_OUTOFMEMORY) return hr;
-        if (FAILED(hr) || job.picture == Picture::Joined) shown_ = {};
+        if (FAILED(hr) || job.picture == Picture::Joined) lastConverted_ = {};
         if (input.mode == Mode::Direct) result = feeder->AudioOutputFeed();
     }
-    kept_.Reset();
+    firstField_.Reset();
     return result;
 }
 
-// One output frame. `again`: with the picture that the last one had.
-HRESULT CActiveAVConverter::State::PackerVideoProcess(const Input& input, const FramePlanner::Job& job, bool again,
-                                                      Clock::time_point budget) {
+// Hands one output frame to the feeder. `reusePicture`: it shows the picture of the frame before.
+HRESULT CActiveAVConverter::State::PackerVideoProcess(const Input& input, const FramePlanner::Job& job,
+                                                      bool reusePicture, Clock::time_point budget) {
     if (input.mode != Mode::Direct) {
         const bool isLate = IsLive(job.time) && !StartsStretch(input.time.eFFlags) && Clock::now() >= budget;
-        if (isLate && !again) {
-            again = true;
-            shown_ = {};
+        if (isLate && !reusePicture) {
+            reusePicture = true;
+            lastConverted_ = {};
         }
         if (HRESULT hr = WaitForRoom(input, job.time, budget); FAILED(hr)) return hr;
     }
     AVConvertContext next;
-    if (!again)
+    if (!reusePicture)
         if (HRESULT hr = MakePicture(input, job.picture, &next); FAILED(hr)) return hr;
     next.time = job.time;
     next.sourceTime = input.time;
@@ -266,7 +266,7 @@ HRESULT CActiveAVConverter::State::PackerVideoProcess(const Input& input, const 
 HRESULT CActiveAVConverter::State::WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget) {
     OutputFeeder::Deadline until;
     if (IsLive(time)) {
-        const auto frame = ToDuration(FpsToFrameDuration(input.props.vidProps.dblRate, kUsualDuration));
+        const auto frame = ToDuration(FpsToFrameDuration(input.props.vidProps.dblRate, kFallbackDuration));
         until = std::min(budget, Clock::now() + 2 * frame);
     }
     const HRESULT hr = feeder->WaitTaken(until);
@@ -280,37 +280,37 @@ HRESULT CActiveAVConverter::State::WaitForRoom(const Input& input, const Z_TIME&
 
 HRESULT CActiveAVConverter::State::MakePicture(const Input& input, Picture kind, AVConvertContext* next) {
     PictureJob job{kind, input.frame, {}};
-    if (kind == Picture::Joined) job = {kind, kept_, input.frame};
+    if (kind == Picture::Joined) job = {kind, firstField_, input.frame};
     const Z_VID_PROPS wanted = owner_.Formats().GetVideo(eZFT_Convert);
-    pictures_.ReadLapTime();
+    pictureTiming_.ReadLapTime();
     HRESULT hr =
         MakeOutputPicture(job, input.output.vidProps, IsVideoPropsDefined(&wanted), options_->Get(), &next->picture);
     if (FAILED(hr)) return hr;
     if (next->picture.frame != input.frame) {
-        pictures_.TimeStatsAddInterval();
-        SetNodeAttribute(Statistics(), "video.convert_field", FormatTimingStats(pictures_, true));
+        pictureTiming_.TimeStatsAddInterval();
+        SetNodeAttribute(Statistics(), "video.convert_field", FormatTimingStats(pictureTiming_, true));
     }
     if (ComPtr<IZFSideData> objects = QueryFor<IZFSideData>(input.frame))
         objects->ZFObjGet(u"mask", next->mask.Put(), true);
     return S_OK;
 }
 
-// ---- Pictures go out as they are ----
+// ---- Pass-through: the picture goes out as it is ----
 
-HRESULT CActiveAVConverter::State::PassOn(Input& input) {
+HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
     if (feeder->Stop()) feeder->sound.Reset();
-    if (std::exchange(converts_, false))
+    if (std::exchange(wasConverted_, false))
         for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
-    ShowMode("no_conversion");
+    WriteModeStatistic("no_conversion");
 
     const Z_AV_PROPS &props = input.props, &output = input.output;
-    const bool onlySound = !IsVideoPropsDefined(&props.vidProps) && input.audio && input.audioBytes > kNoPicture &&
+    const bool onlySound = !IsVideoPropsDefined(&props.vidProps) && input.audio && input.audioBytes > kTooFewBytes &&
                            AudioPropsIsValid(&props.audProps) && AudioPropsIsValid(&output.audProps);
-    return onlySound ? SendSound(input) : SendFrame(input);
+    return onlySound ? SendSoundOnly(input) : SendFrame(input);
 }
 
 // Cuts the sound into frames of the output's length.
-HRESULT CActiveAVConverter::State::SendSound(const Input& input) {
+HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
     Z_AV_PROPS props = input.output;
     props.vidProps = IsVideoPropsDefined(&props.vidProps) ? props.vidProps : Z_VID_PROPS{};
     Z_TIME time = input.time;
@@ -355,7 +355,7 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     return owner_.OutputFrame(input.channel, input.sender, frame.Get());
 }
 
-// ---- The class itself ----
+// ---- CActiveAVConverter ----
 
 CActiveAVConverter::CActiveAVConverter(ConverterOwner& owner, Player player)
     : state_(std::make_unique<State>(owner, player)) {}

@@ -21,21 +21,20 @@ public:
     // thread has taken the frame.
     HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame);
 
-    // flags: not 0 begins a flush, during which frames are dropped, 0 ends it. True when the pacing thread goes on
-    // sending frames at the output's rate by itself.
+    // Non-zero `flags` begin a flush, during which frames are dropped; 0 ends it. True when the pacing thread keeps
+    // the output going by itself (mode 2).
     bool Flush(uint32_t flags);
 
-    // Ends the conversion and its pacing thread; the next frame that needs it begins it anew. False when none was going
-    // on. The thread may sit in a client's call: then nobody waits longer than a second, nor once the owner is
-    // stopping.
+    // Stops the conversion and its pacing thread; the next frame that needs them restarts them. False when none ran.
+    // If the thread is inside a client's callback, waits for a second at most, and not at all while the owner stops.
     bool StopOutputThread();
     bool IsRunning();
 
     void Wake();    // the owner's IsStopping() has changed
 
-    // From the owner's OutputFrame: whoever listens has the frame, which may still wait for its time.
+    // From the owner's OutputFrame: callbacks and readers have the frame, though it may still wait for its time.
     void MarkShown();
-    // For the delivering thread, before it tells of an end: returns when all frames before it are shown, or won't be.
+    // For the delivering thread, before it reports an end: returns when all earlier frames are shown or dropped.
     void WaitShown();
 
 private:

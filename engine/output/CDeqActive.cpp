@@ -16,10 +16,12 @@ constexpr Undeclared<int32_t> kMaximum{"buffer.max"};
 constexpr Undeclared<int32_t> kMinimum{"buffer.min"};
 constexpr Undeclared<int32_t> kOverflow{"buffer.overflow"};
 
+constexpr int32_t kStopped = -2;    // the answer of Push
+
 struct Item {
     std::optional<std::u16string> channel;
     ComPtr<IUnknown> source;
-    ComPtr<IZFFrame_I> frame;    // none: the stream ends
+    ComPtr<IZFFrame_I> frame;    // null: the end of the stream
     uint32_t flags = 0;
 
     const char16_t* Channel() const { return channel ? channel->c_str() : nullptr; }
@@ -27,29 +29,29 @@ struct Item {
 
 }    // namespace
 
-// What the thread needs. It may still sit in a client's call when the owner has gone.
+// Shared with the thread, which may still be in a client's callback when the owner has gone.
 class CDeqActive::State {
 public:
     State(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame, EndTarget onEnd)
         : owner_(QueryFor<IZLink_I>(owner)), onFrame_(std::move(onFrame)), onEnd_(std::move(onEnd)) {
         current_.Bind(tree, kCurrent, "stat");
-        maximumShown_.Bind(tree, kMaximum, "stat");
-        minimumShown_.Bind(tree, kMinimum, "stat");
+        maximumStatistic_.Bind(tree, kMaximum, "stat");
+        minimumStatistic_.Bind(tree, kMinimum, "stat");
         overflow_.Bind(tree, kOverflow, "stat");
     }
 
     void SetLimits(int32_t a, int32_t b, bool dropOldest) {
         Hold hold(lock_);
-        if (!limited_) {
+        if (!hasLimits_) {
             current_.Set(-1);
             overflow_.Set(0);
         }
-        limited_ = true;
+        hasLimits_ = true;
         minimum_ = std::min(a, b);
         maximum_ = std::max(a, b);
         dropOldest_ = dropOldest;
-        minimumShown_.Set(a);
-        maximumShown_.Set(b);
+        minimumStatistic_.Set(a);
+        maximumStatistic_.Set(b);
         room_.notify_all();
     }
 
@@ -64,9 +66,9 @@ public:
                 items_.pop_front();
             }
         }
-        if (stopped_) return -2;
+        if (stopped_) return kStopped;
         items_.push_back(std::move(item));
-        return Show();
+        return WriteCount();
     }
 
     bool NeedsWake(int32_t count) const {
@@ -80,7 +82,7 @@ public:
         cleared.swap(items_);
         ++clears_;
         stopped_ |= stop;
-        Show();
+        WriteCount();
         room_.notify_all();
         return !cleared.empty();
     }
@@ -105,7 +107,7 @@ public:
 private:
     bool IsFull() const REQUIRES(lock_) { return maximum_ > 0 && static_cast<int32_t>(items_.size()) >= maximum_; }
 
-    int32_t Show() REQUIRES(lock_) {
+    int32_t WriteCount() REQUIRES(lock_) {
         const auto count = static_cast<int32_t>(items_.size());
         current_.Set(count);
         return count;
@@ -120,7 +122,7 @@ private:
             item = std::move(items_.front());
             items_.pop_front();
             clears = clears_;
-            Show();
+            WriteCount();
             room_.notify_all();
         }
         if (Deliver(item) != OUTPUT_E_OFF_AIR || !item.frame) return true;
@@ -138,9 +140,9 @@ private:
 
     void PutBack(Item item, uint64_t clears) {
         Hold hold(lock_);
-        if (clears != clears_) return;    // it would stand before the frames that came since
+        if (clears != clears_) return;    // a flush came meanwhile: the frame is stale
         items_.push_front(std::move(item));
-        Show();
+        WriteCount();
     }
 
     const ComPtr<IZLink_I> owner_;
@@ -152,10 +154,10 @@ private:
     std::deque<Item> items_ GUARDED_BY(lock_);
     int32_t minimum_ GUARDED_BY(lock_) = 0, maximum_ GUARDED_BY(lock_) = 0;
     bool dropOldest_ GUARDED_BY(lock_) = true;
-    bool limited_ GUARDED_BY(lock_) = false;
+    bool hasLimits_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
     uint64_t clears_ GUARDED_BY(lock_) = 0;
-    Bound<int32_t> current_, maximumShown_, minimumShown_, overflow_;
+    Bound<int32_t> current_, maximumStatistic_, minimumStatistic_, overflow_;
 };
 
 void CDeqActive::Init(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame, EndTarget onEnd) {
@@ -179,7 +181,9 @@ int32_t CDeqActive::PushEnd(const char16_t* channel, IUnknown* source, uint32_t 
 int32_t CDeqActive::Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, uint32_t flags) {
     if (thread_.GetState() == WorkerThread::State::None) {
         state_->Start();
-        thread_.Start("frame buffer", [state = state_](ThreadControl& thread) { state->Run(thread); });
+        // Without the thread the buffer would fill, and the reader would wait for ever.
+        if (FAILED(thread_.Start("frame buffer", [state = state_](ThreadControl& thread) { state->Run(thread); })))
+            return kStopped;
     }
     Item item{{}, ComPtr<IUnknown>(source), ComPtr<IZFFrame_I>(frame), flags};
     if (channel) item.channel = channel;

@@ -1,4 +1,4 @@
-// Frames between a reader and its file object, with a thread that takes them out.
+// The queue of "experimental.buffers" between a reader and its file object, with the thread that empties it.
 #pragma once
 #include <functional>
 #include <memory>
@@ -12,7 +12,7 @@ namespace nolvaret {
 // Any thread may call. The reader waits while the buffer is full; frames are held by reference, never copied.
 class CDeqActive {
 public:
-    // Where frames go. OUTPUT_E_OFF_AIR: this one comes again.
+    // Called on that thread. After OUTPUT_E_OFF_AIR the same frame is offered again.
     using FrameTarget = std::function<HRESULT(const char16_t* channel, IUnknown* source, IZFFrame_I* frame)>;
     using EndTarget = std::function<HRESULT(const char16_t* channel, IUnknown* source, uint32_t flags)>;
 
@@ -20,14 +20,14 @@ public:
     void Init(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame, EndTarget onEnd);
     ~CDeqActive();
 
-    void SetLimits(int32_t a, int32_t b, bool dropOldest);    // frames; the larger is the most, 0: no limit
+    void SetLimits(int32_t a, int32_t b, bool dropOldest);    // frames; the larger is the maximum, 0: none
 
-    // Waits for room, unless the oldest frame may be dropped. The frames there now; -2: the buffer was stopped.
+    // Waits for room, unless the oldest frame may be dropped. Returns the new count; -2: the thread does not run.
     int32_t Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     // The end of the stream comes behind all its frames. It needs no room.
     int32_t PushEnd(const char16_t* channel, IUnknown* source, uint32_t flags);
 
-    // Whether there was anything. With stopThread it waits that long for the thread, which may sit in a client's call.
+    // True if it held items. With stopThread it waits `waitMs` at most for the thread, which may be in a callback.
     bool Clear(bool stopThread, uint32_t waitMs = 3000);
     int32_t GetCount(int32_t* maximum = nullptr) const;
 
@@ -35,7 +35,7 @@ private:
     int32_t Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, uint32_t flags);
 
     class State;
-    std::shared_ptr<State> state_;    // the thread's too
+    std::shared_ptr<State> state_;    // co-owned by the thread
     CSimpleThread<CDeqActive> thread_;
 };
 

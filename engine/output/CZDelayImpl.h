@@ -1,4 +1,4 @@
-// The way to the optional delay engine, which keeps frames and gives back older ones.
+// Passes a file object's frames through the optional delay engine, which keeps them and gives back older ones.
 #pragma once
 #include <functional>
 #include <memory>
@@ -18,14 +18,14 @@ public:
     void InitDefaults(PropertyTree& tree, std::function<void(IZFFrame_I*)> showLive);
     void CreateDelayObject();    // a missing class leaves us without an engine
 
-    // PROPS_E_NOT_MINE: the object sees to the name itself. Without a name all options go to the engine.
+    // PROPS_E_NOT_MINE: not an option of the engine. An empty path hands all its options to the engine.
     HRESULT ApplyOptions(std::string_view path, std::string_view value);
     HRESULT PropsGet(std::string_view path, BSTR* value);
 
-    // The preview gets the live frames, and must not get the delayed ones.
+    // True while the preview gets the undelayed frames, and so must not get the delayed ones.
     bool IsEnabled() const { return enabled_.Get() && livePreview_.Get(); }
 
-    // S_OK: another frame has taken the place of this one. S_FALSE: it goes on.
+    // S_OK: `frame` was replaced by the delayed one. S_FALSE: it goes on unchanged.
     HRESULT ProcessFrame(IUnknown* sender, ComPtr<IZFFrame_I>* frame);
     void Flush(IUnknown* sender, uint32_t flags);
     void Notify(IUnknown* sender, uint32_t flags);    // the end of the file

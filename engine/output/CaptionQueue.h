@@ -1,4 +1,4 @@
-// Carries captions and other tags of frames past a change of the frame rate, where pictures are left out or repeated.
+// Carries captions and other ancillary data through a change of the frame rate, which drops and repeats pictures.
 #pragma once
 #include <nolvaret/ComPtr.h>
 
@@ -19,11 +19,11 @@ consteval uint32_t DataTag(const char (&name)[5]) {
 // One thread pushes; any may take.
 class CaptionQueue {
 public:
-    // Keeps the frame's tags, without picture and sound. When the other side is slow, frames without captions are left
-    // out first. Returns the frames that wait now; 0 for a frame without tags.
+    // Keeps the frame's tags, without picture and sound. When the queue grows, frames without captions are
+    // dropped first. Returns the queue's length; 0 for a frame without tags.
     int FrameQueuePush(IZFFrame_I* frame);
 
-    // Gives the tags of the oldest one to a frame, as far as that has none of the same name. False: nothing waits.
+    // Gives the tags of the oldest one to a frame, unless that has one of the same name. False: the queue is empty.
     bool AttachQueuedFrame(IZFFrame_I* frame);
 
     void Clear();

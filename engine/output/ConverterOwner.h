@@ -1,4 +1,4 @@
-// What the converter needs of the object whose frames it converts.
+// What the converter needs of its owner: the file object or playlist whose member it is.
 #pragma once
 #include "foundation/FrameInterfaces.h"
 
@@ -14,10 +14,10 @@ public:
     virtual PropertyTree& Tree() = 0;
     virtual FormatSlots& Formats() = 0;
     virtual double PlaybackRate() = 0;    // negative: backwards
-    // From now on nothing goes out, and every wait ends. CActiveAVConverter::Wake tells of a change.
+    // While true, no frame goes out and every wait ends. The owner calls CActiveAVConverter::Wake after a change.
     virtual bool IsStopping() = 0;
-    // Runs clients' code, which may close the object, and release it. Call it with no lock held, and on a thread of
-    // your own with a reference to Identity().
+    // Runs client callbacks, which may close and release the object. So the caller holds no lock, and the pacing
+    // thread holds a reference to Identity().
     virtual HRESULT OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) = 0;
 
 protected:

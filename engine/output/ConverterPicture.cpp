@@ -32,7 +32,7 @@ bool HasOutputPixels(const Z_VID_PROPS& source, Z_VID_PROPS output) {
     return VideoPropsEqual(&source, &output);
 }
 
-// The output's format, apart from what the picture itself decides.
+// The output format, with the size and row layout that the picture really has.
 Z_VID_PROPS DescribeAs(const Z_VID_PROPS& output, const Z_VID_PROPS& picture) {
     Z_VID_PROPS format = output;
     if (picture.nWidth != output.nWidth || std::abs(picture.nHeight) != std::abs(output.nHeight)) {
@@ -86,7 +86,7 @@ HRESULT MakeOutputPicture(const PictureJob& job, const Z_VID_PROPS& output, bool
     }
     if (FAILED(hr)) return hr;
     if (!made) return E_UNEXPECTED;
-    if (made != job.frame) made->FrameDataTake_I(job.frame.Get());    // a scaled picture has none
+    if (made != job.frame) made->FrameDataTake_I(job.frame.Get());    // a scaled picture has lost the ancillary data
 
     Z_AV_PROPS result{};
     if (hr = made->FrameAVPropsGet(&result); FAILED(hr)) return hr;

@@ -8,12 +8,12 @@ namespace nolvaret {
 struct PictureJob {
     FramePlanner::Picture kind;
     ComPtr<IZFFrame_I> frame;
-    ComPtr<IZFFrame_I> second;    // of Joined
+    ComPtr<IZFFrame_I> second;    // only for Picture::Joined: gives the second field
 };
 
 struct OutputPicture {
-    ComPtr<IZFFrame_I> frame;    // with the tags of the source; perhaps the source itself, so it must not be changed
-    Z_VID_PROPS format{};        // what the frame is to be called
+    ComPtr<IZFFrame_I> frame;    // with the source's ancillary data; read-only, since it may be the source itself
+    Z_VID_PROPS format{};        // the format that the output frame declares
 };
 
 // `scale`: the client asked for this format, so a cropped picture is scaled to it; else it keeps its new size. Pixels

@@ -1,5 +1,5 @@
-// A lock for threads that deliver frames. Its holder may sit in a client's call or in a pause, so a thread that wants
-// it looks every millisecond whether its own frame still counts.
+// A lock for threads that deliver frames. Its holder may stay in a client's callback or in a pause indefinitely, so a
+// waiting thread polls, and asks every millisecond whether to give up.
 #pragma once
 #include <atomic>
 #include <chrono>
@@ -35,7 +35,7 @@ public:
         bool held_ = false;
     };
 
-    // By the calling thread.
+    // True if the calling thread holds it.
     bool HeldHere() const { return holder_ == std::this_thread::get_id(); }
 
 private:

@@ -7,6 +7,7 @@
 #include "formats/FrameDuration.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
+#include "output/OutputOptions.h"
 #include "packer/FrameFlags.h"
 #include "platform/system/ComCall.h"
 #include "video/FrameContent.h"
@@ -16,17 +17,16 @@ namespace {
 
 constexpr Option<bool> kLoop{"loop", false};
 constexpr Option<bool> kNoBreaks{"no_breaks", false};
-constexpr Option<int32_t> kBuffers{"experimental.buffers", 0};
 
 constexpr int64_t kMaxTimeGap = 10 * kMillisecond;
-constexpr double kUsualRate = 25;
+constexpr double kFallbackRate = 25;
 
 // The frame's own rate, else what the length of its sound says.
 double FindRate(const FrameContent& frame) {
     if (frame.props.vidProps.dblRate > 0) return frame.props.vidProps.dblRate;
     int64_t duration = AudioPropsBytesToTime(&frame.props.audProps, frame.audioBytes);
     const double snapped = duration > 0 ? SnapFrameDuration(&duration) : 0;
-    return snapped > 0 ? kSecond / snapped : kUsualRate;
+    return snapped > 0 ? kSecond / snapped : kFallbackRate;
 }
 
 }    // namespace
@@ -35,13 +35,13 @@ struct FileOutput::Options {
     explicit Options(PropertyTree& tree) {
         loop.Bind(tree, kLoop);
         noBreaks.Bind(tree, kNoBreaks, "file");
-        buffers.Bind(tree, kBuffers, "object");
+        buffers.Bind(tree, output_options::kInputBuffers, "object");
     }
     Bound<bool> loop, noBreaks;
     Bound<int32_t> buffers;
 };
 
-// One frame in the step. Time and format are changed here, and written when it goes on.
+// One frame in the step. Time and format are changed in `content`; Write puts them back on the frame.
 struct FileOutput::Step {
     ComPtr<IZFFrame_I> frame;
     FrameContent content;
@@ -68,9 +68,11 @@ void FileOutput::InitFileOutput() {
     buffer_.Init(
         Identity(), Tree(),
         [this](const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-            return TakeFrame(channel, source, frame);
+            return HandleFrame(channel, source, frame);
         },
-        [this](const char16_t* channel, IUnknown* source, uint32_t flags) { return TakeEnd(channel, source, flags); });
+        [this](const char16_t* channel, IUnknown* source, uint32_t flags) {
+            return HandleEndOfStream(channel, source, flags);
+        });
 }
 
 HRESULT FileOutput::PackerOpen_I(IUnknown* receiver) {
@@ -88,9 +90,9 @@ HRESULT FileOutput::PackerClose_I() {
 HRESULT FileOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     return ComCall([&] {
         if (!frame) return E_INVALIDARG;
-        const int32_t most = options_->buffers.Get();
-        if (most <= 0) return TakeFrame(channel, source, frame);
-        buffer_.SetLimits(0, most, false);
+        const int32_t maximum = options_->buffers.Get();
+        if (maximum <= 0) return HandleFrame(channel, source, frame);
+        buffer_.SetLimits(0, maximum, false);
         Z_TIME time{};
         frame->FrameTimeGet(&time);
         if (StartsStretch(time.eFFlags) && !(time.eFFlags & eZFF_Reverse)) buffer_.Clear(false);
@@ -101,7 +103,7 @@ HRESULT FileOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source
 
 HRESULT FileOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
     return ComCall([&] {
-        if (options_->buffers.Get() <= 0) return TakeEnd(channel, source, flags);
+        if (options_->buffers.Get() <= 0) return HandleEndOfStream(channel, source, flags);
         buffer_.PushEnd(channel, source, flags);
         return S_OK;
     });
@@ -116,13 +118,13 @@ HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source
     });
 }
 
-HRESULT FileOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+HRESULT FileOutput::HandleFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     HRESULT hr = FilterFrame_I(channel, source, frame);
-    if (hr != OUTPUT_E_OFF_AIR) FireCue(frame);    // that one may come again
+    if (hr != OUTPUT_E_OFF_AIR) FireCue(frame);    // a refused frame is offered again, with its cue
     return hr;
 }
 
-HRESULT FileOutput::TakeEnd(const char16_t* channel, IUnknown* source, uint32_t flags) {
+HRESULT FileOutput::HandleEndOfStream(const char16_t* channel, IUnknown* source, uint32_t flags) {
     if (channel) {
         if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
         if (!WaitShown()) return E_ABORT;
@@ -144,26 +146,26 @@ HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZ
     auto closed = [this] { return GetState() == eZS_Closed; };
     DeliveryLock::Guard hold(frameLock_, [&] { return closed() || !MayDeliver(source); });
     if (closed()) return S_FALSE;
-    if (!hold || !PackerIsCurrentSource_I(source)) return Drop(step.Time());
+    if (!hold || !PackerIsCurrentSource_I(source)) return RefuseFrame(step.Time());
 
     if (options_->noBreaks.Get()) {
-        if (restartLine_.exchange(false)) line_ = {};
-        step.Time() = RebaseFrameTime(line_, &step.content.props.vidProps, step.Time(), kMaxTimeGap);
+        if (restartsTimeline_.exchange(false)) timeline_ = {};
+        step.Time() = RebaseFrameTime(timeline_, &step.content.props.vidProps, step.Time(), kMaxTimeGap);
     }
-    if (HRESULT hr = PutInStub(&step); FAILED(hr)) return hr;
+    if (HRESULT hr = ReplaceWithImageStub(&step); FAILED(hr)) return hr;
     if (GetInternalReceiver() > 0)
         if (HRESULT hr = WaitForReceiver(source, step); hr != S_OK) return hr;
     return FinishFrame(channel, source, &step);
 }
 
-// A live stream runs on while nobody takes it; any other frame comes again.
-HRESULT FileOutput::Drop(const Z_TIME& time) {
+// Not the current source. A network stream can't wait, so its frame is dropped; any other is offered again.
+HRESULT FileOutput::RefuseFrame(const Z_TIME& time) {
     if (!(time.eFFlags & eZFF_Net)) return OUTPUT_E_OFF_AIR;
     networkBase_ = time.rtStartTime;
     return S_FALSE;
 }
 
-HRESULT FileOutput::PutInStub(Step* step) {
+HRESULT FileOutput::ReplaceWithImageStub(Step* step) {
     ComPtr<IZFFrame> stub = imageStub_.Get(), shown;
     if (!stub) return S_OK;
     if (HRESULT hr = stub->ZFClone(shown.Put(), eZFC_VideoRef, eZFCC_Default); FAILED(hr)) return hr;
@@ -211,28 +213,28 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
     StampFrameTimecode(&time);
     bool cameAsLast = false;
     const double rate = PlaybackRate();
-    const OutPoint place = OutPointCheck(&time, rate, &cameAsLast);
+    const OutPoint position = OutPointCheck(&time, rate, &cameAsLast);
 
     HRESULT hr = OUTPUT_E_HANDLED;
-    if (place != OutPoint::Beyond) {
+    if (position != OutPoint::Beyond) {
         step->frame->FrameTimeSet(&time);
         if (delay_.ProcessFrame(source, &step->frame) == S_OK) step->Read();
-        PrepareNext();
+        PrepareNextPass();
         step->Write();
         hr = PutThroughTracks_I(channel, source, step->frame.Get());
         // A frame that comes again, as after a pause at the out point, must not pass for the last of its media.
-        if (place == OutPoint::Last && !cameAsLast && GetInternalReceiver() > 0) {
+        if (position == OutPoint::Last && !cameAsLast && GetInternalReceiver() > 0) {
             time.eFFlags &= ~eZFF_Last;
             step->frame->FrameTimeSet(&time);
         }
-        // Whoever plays us has left: it comes again, and waits for the next one.
+        // The playlist has disconnected: the reader offers the frame again, which then waits for the next receiver.
         if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return OUTPUT_E_OFF_AIR;
         if (FAILED(hr)) return hr;
     }
-    if (place == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;
+    if (position == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;
     if (!WaitShown()) return E_ABORT;
-    const bool turned = std::signbit(PlaybackRate()) != std::signbit(rate);    // while this frame was being shown
-    if (turned) return place == OutPoint::Last ? hr : E_ABORT;
+    const bool reversed = std::signbit(PlaybackRate()) != std::signbit(rate);    // while this frame was being shown
+    if (reversed) return position == OutPoint::Last ? hr : E_ABORT;
     return EndFile(channel, source, cameAsLast);
 }
 
@@ -242,7 +244,7 @@ HRESULT FileOutput::EndFile(const char16_t* channel, IUnknown* source, bool came
 }
 
 // Opens the file once more in good time, so that it begins again without a gap.
-void FileOutput::PrepareNext() {
+void FileOutput::PrepareNextPass() {
     if (IsStreamTarget() || (!options_->loop.Get() && !fastRewind_)) return;
     NextRequest request = NextRequest::Restart;
     if (!nextRequest_.compare_exchange_strong(request, NextRequest::Taken) && request == NextRequest::Switched)

@@ -9,13 +9,13 @@
 
 namespace nolvaret {
 
-// The step holds the frame lock from the frame's arrival until it has gone out. A prepared file waits in it for the
-// object that will play it.
+// The step holds the frame lock from the frame's arrival until it has gone out. The first frame of a prepared item
+// waits there until the playlist connects.
 class FileOutput : public IZProxyImpl2 {
 public:
     // ---- From the reader, on its thread ----
     HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
-    // With a channel the stream ends; without one the reader only holds.
+    // With a channel the stream ends; without one the reader is only disconnected.
     HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
     HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
     HRESULT PackerOpen_I(IUnknown* receiver) override;
@@ -28,17 +28,17 @@ public:
         None = 0,
         Restart = 1,     // play begins, or a client wants it ready to begin
         Switched = 2,    // the other reader has just begun
-        Taken = -1,      // seen to
+        Taken = -1,      // the step has handled the request
     };
     void NextRequestSet_I(NextRequest request) { nextRequest_ = request; }
     // The pseudo option "_fast_rewind_": keeps the file ready to begin again, also without "loop".
     void FastRewindSet_I(bool on) { fastRewind_ = on; }
-    bool FastRewindTake_I() { return fastRewind_.exchange(false); }    // whoever gets true begins it again
+    bool FastRewindTake_I() { return fastRewind_.exchange(false); }    // true for one caller, which rewinds
 
     // The picture that stands in for every picture of the file; null: none.
     void ImageStubSet_I(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
-    // With the option "file::no_breaks": the next frame begins a new line of times.
-    void ContinuousTimeReset_I() { restartLine_ = true; }
+    // With the option "file::no_breaks": the next frame restarts the timeline.
+    void ContinuousTimeReset_I() { restartsTimeline_ = true; }
 
     // Frames that wait when the option "experimental.buffers" is set.
     CDeqActive& FrameBuffer() { return buffer_; }
@@ -68,22 +68,22 @@ private:
     struct Options;
     struct Step;
 
-    HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
-    HRESULT TakeEnd(const char16_t* channel, IUnknown* source, uint32_t flags);
+    HRESULT HandleFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT HandleEndOfStream(const char16_t* channel, IUnknown* source, uint32_t flags);
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
 
-    HRESULT Drop(const Z_TIME& time);
+    HRESULT RefuseFrame(const Z_TIME& time);
     HRESULT WaitForReceiver(IUnknown* source, const Step& step);
-    HRESULT PutInStub(Step* step);
+    HRESULT ReplaceWithImageStub(Step* step);
     HRESULT FinishFrame(const char16_t* channel, IUnknown* source, Step* step);
     HRESULT EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast);
-    void PrepareNext();
+    void PrepareNextPass();
 
     std::unique_ptr<Options> options_;
     std::atomic<NextRequest> nextRequest_{NextRequest::None};
-    std::atomic<bool> fastRewind_{false}, restartLine_{false};
+    std::atomic<bool> fastRewind_{false}, restartsTimeline_{false};
     CAutoObj<IZFFrame> imageStub_;    // has a lock of its own: the frame lock is held during a whole pause
-    RebaseState line_;
+    RebaseState timeline_;
     std::atomic<int64_t> networkBase_{0};    // where the times of a network stream begin
     ZRateTimer networkPace_;
     CDeqActive buffer_;

@@ -5,25 +5,27 @@
 
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "output/FrameTimes.h"
 #include "packer/FrameFlags.h"
 
 namespace nolvaret {
 namespace {
 
-constexpr int64_t kTolerance = kMillisecond;       // times this close are the same
-constexpr int64_t kShortest = 2 * kMillisecond;    // of an input; less isn't believed
-constexpr int64_t kUsualDuration = 333667;
-constexpr double kEarly = 0.333;         // how much of a slot an input may come before it
-constexpr double kFieldPairRate = 40;    // progressive pictures above this rate become fields
+using namespace frame_times;
 
-bool IsPause(uint32_t flags) { return (flags & eZFF_Pause) == eZFF_Pause; }
-bool IsHeldLast(uint32_t flags) { return (flags & eZFF_Last) && IsPause(flags); }
+constexpr int64_t kTolerance = kMillisecond;       // times this close are the same
+constexpr int64_t kShortest = 2 * kMillisecond;    // a shorter input gets the duration of its rate
+constexpr double kEarly = 0.333;                   // how much of a slot an input may come before it
+constexpr double kFieldPairRate = 40;              // progressive pictures above this rate become fields
+
+// A pause on the last frame of the media.
+bool IsHeldLast(uint32_t flags) { return (flags & eZFF_Last) && IsPauseRepeat(flags); }
 
 bool HasFields(const Z_VID_PROPS& video) {
     return video.eInterlace != eZI_Progressive && video.eInterlace != eZI_Default;
 }
 
-int64_t UsualLength(double rate) { return rate == 0 || rate == 1 ? kUsualDuration : RoundToInt64(1e7 / rate); }
+int64_t NominalDuration(double rate) { return rate == 0 || rate == 1 ? kFallbackDuration : RoundToInt64(1e7 / rate); }
 
 }    // namespace
 
@@ -36,7 +38,7 @@ void FramePlanner::ResetFrameTiming() {
     base_ = gridBase_ = kNoTime;
     position_ = 0;
     phase_ = 0;
-    followsInput_ = converts_ = false;
+    keptTiming_ = convertsRate_ = false;
 }
 
 FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input,
@@ -48,42 +50,42 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
     playbackRate_ = rate;
     duration_ = FrameDurationFromRate(output.dblRate, 0);
 
-    const bool follows = FollowsInput(time, input, output);
-    Z_TIME line = NormalizeInputTime(time, input);
+    const bool keepsTiming = KeepsInputTiming(time, input, output);
+    Z_TIME span = NormalizeInputTime(time, input);
     const int64_t gridBase = gridBase_;
-    const auto shift = [](Z_TIME* span, int64_t by) {
-        span->rtStartTime += by;
-        span->rtEndTime += by;
+    const auto shift = [](Z_TIME* moved, int64_t by) {
+        moved->rtStartTime += by;
+        moved->rtEndTime += by;
     };
-    if (follows) {
-        position_ = static_cast<double>(line.rtEndTime);
-        shift(&line, gridBase);
-        jobs_.push_back({Picture::Whole, line});
-        followsInput_ = true;
+    if (keepsTiming) {
+        position_ = static_cast<double>(span.rtEndTime);
+        shift(&span, gridBase);
+        jobs_.push_back({Picture::Whole, span});
+        keptTiming_ = true;
         return Collect(time);
     }
-    if (followsInput_) {
-        position_ = static_cast<double>(line.rtStartTime);
-        phase_ = line.rtStartTime % std::max<int64_t>(RoundToInt64(duration_), 1);
+    if (keptTiming_) {
+        position_ = static_cast<double>(span.rtStartTime);
+        phase_ = span.rtStartTime % std::max<int64_t>(RoundToInt64(duration_), 1);
     }
     const bool join = input.dblRate > kFieldPairRate && !HasFields(input) && HasFields(output) && rate == 1;
     for (Job& job : jobs_) shift(&job.time, -gridBase);
-    const bool isReady = PlanRateConversion(line, {HasFields(input), HasFields(output), join});
+    const bool isReady = PlanRateConversion(span, {HasFields(input), HasFields(output), join});
     for (Job& job : jobs_) shift(&job.time, gridBase);
-    followsInput_ = false;
-    converts_ = true;
+    keptTiming_ = false;
+    convertsRate_ = true;
     return isReady ? Collect(time) : Plan{};
 }
 
 // Frames that already have the output's rate keep their lengths.
-bool FramePlanner::FollowsInput(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output) const {
+bool FramePlanner::KeepsInputTiming(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output) const {
     if (!IsVideoPropsDefined(&output) || output.dblRate <= 0) return true;
     const int64_t difference = time.rtEndTime - time.rtStartTime - FpsToFrameDuration(input.dblRate, 0);
-    return !converts_ && std::abs(output.dblRate - input.dblRate) <= 0.001 && std::abs(difference) <= kTolerance &&
+    return !convertsRate_ && std::abs(output.dblRate - input.dblRate) <= 0.001 && std::abs(difference) <= kTolerance &&
            std::abs(playbackRate_) == 1 && !(time.eFFlags & eZFF_Live);
 }
 
-// The input's place on the line.
+// The input's span on the planner's timeline, scaled by the playback rate.
 Z_TIME FramePlanner::NormalizeInputTime(Z_TIME time, const Z_VID_PROPS& video) {
     const bool isHeldLast = IsHeldLast(time.eFFlags);
     if (isHeldLast) time.eFFlags &= ~eZFF_Pause;
@@ -103,7 +105,8 @@ Z_TIME FramePlanner::NormalizeInputTime(Z_TIME time, const Z_VID_PROPS& video) {
         time.rtEndTime -= base_;
         if (!LeavesTimeline(time.eFFlags)) time.eFFlags = WithBreak(time.eFFlags);
     }
-    if (time.rtEndTime <= time.rtStartTime + kShortest) time.rtEndTime = time.rtStartTime + UsualLength(video.dblRate);
+    if (time.rtEndTime <= time.rtStartTime + kShortest)
+        time.rtEndTime = time.rtStartTime + NominalDuration(video.dblRate);
     next_ = time.rtEndTime;
 
     if (const double speed = std::abs(playbackRate_); speed != 0 && speed != 1) {

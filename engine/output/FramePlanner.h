@@ -8,8 +8,8 @@
 
 namespace nolvaret {
 
-// Puts the inputs one after another onto a line of their own, and over it a grid of output frames. Slower output leaves
-// inputs out, faster output repeats them. One for each stream, for one thread at a time.
+// Lays the inputs end to end on a timeline of its own, and over it a grid of output slots. A slower output drops
+// inputs, a faster one repeats them. One for each stream, for one thread at a time.
 class FramePlanner {
 public:
     enum class Picture {
@@ -28,14 +28,14 @@ public:
         bool IsEmpty() const { return jobs.empty() && !keepsInput; }
     };
 
-    // rate: of playback, negative when it runs backwards. Another one, another output rate or a break begin a new line.
+    // rate: of playback, negative in reverse. A change of it or of the output rate, or a Break, restarts the timeline.
     Plan ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate);
 
     void Reset();
 
 private:
     void ResetFrameTiming();
-    bool FollowsInput(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output) const;
+    bool KeepsInputTiming(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output) const;
     Z_TIME NormalizeInputTime(Z_TIME time, const Z_VID_PROPS& video);
 
     struct Fields {
@@ -53,13 +53,13 @@ private:
     double outputRate_ = 0, playbackRate_ = 1;
     double duration_ = 0;    // of an output frame
 
-    int64_t base_ = kNoTime;        // the input time that the line counts from
+    int64_t base_ = kNoTime;        // the input time that the timeline counts from
     int64_t gridBase_ = kNoTime;    // what its zero is in output time
     int64_t next_ = 0;              // where the next input begins on it
     double position_ = 0;           // where the next output frame begins on it
     int64_t phase_ = 0;             // of the grid
-    bool followsInput_ = false;     // the last frame kept its length
-    bool converts_ = false;         // and from now on none does
+    bool keptTiming_ = false;       // the last input went out with its own duration
+    bool convertsRate_ = false;     // the grid is in use, until the next reset
 };
 
 }    // namespace nolvaret

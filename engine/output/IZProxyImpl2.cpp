@@ -9,18 +9,16 @@
 #include "formats/VideoFormats.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
+#include "output/FrameTimes.h"
+#include "output/OutputOptions.h"
 #include "output/ProxyStages.h"
 #include "video/FrameGeometry.h"
 
 namespace nolvaret {
 namespace {
 
-constexpr Option<bool> kConvertForOwner{"internal.convert_frame", false};
-constexpr Option<bool> kFrameSync{"on_frame.sync", false};
-constexpr Option<bool> kFrameData{"on_frame.data", false};
-constexpr Option<bool> kEventSync{"on_event.sync", false};
-constexpr Option<bool> kAudioEnabled{"izaudio.enabled", true, false};
-constexpr Option<int32_t> kPauseFields{"pause.fields", 2};
+using namespace output_options;
+
 constexpr Undeclared<bool> kUsesConverter{"zfconverter", false};
 constexpr Undeclared<bool> kOutputEnabled{"output.enabled", true};
 
@@ -31,15 +29,15 @@ void SilenceMeters(Z_AV_PROPS* props) {
     for (float* values : {meters.arrVUMeter, meters.arrVUPeaks, meters.arrRMS}) std::fill_n(values, channels, -100.0F);
 }
 
-void CorrectFormat(Z_VID_PROPS* props, const Z_VID_PROPS& correction) {
+void ApplyOverride(Z_VID_PROPS* props, const Z_VID_PROPS& wanted) {
     // "inverse" and "one field" say what to do with the order, which ResolveOutputFormat has done.
-    const eZInterlace order = correction.eInterlace;
+    const eZInterlace order = wanted.eInterlace;
     if (order == eZI_Field1First || order == eZI_Field2First || order == eZI_Progressive) props->eInterlace = order;
-    if (correction.nAspectX && correction.nAspectY) {
-        props->nAspectX = correction.nAspectX;
-        props->nAspectY = correction.nAspectY;
+    if (wanted.nAspectX && wanted.nAspectY) {
+        props->nAspectX = wanted.nAspectX;
+        props->nAspectY = wanted.nAspectY;
     }
-    if (correction.eScaleType) props->eScaleType = correction.eScaleType;
+    if (wanted.eScaleType) props->eScaleType = wanted.eScaleType;
 }
 
 }    // namespace
@@ -52,12 +50,13 @@ IZProxyImpl2::Stages::Stages(PropertyTree& tree, PluginList& plugins)
       statistics(tree),
       converter(tree),
       checksums(tree) {
-    convertForOwner.Bind(tree, kConvertForOwner, "object");
+    convertInItem.Bind(tree, kConvertInItem, "object");
     frameSync.Bind(tree, kFrameSync, "object");
     frameData.Bind(tree, kFrameData, "object");
     eventSync.Bind(tree, kEventSync, "object");
     audioEnabled.Bind(tree, kAudioEnabled, "object");
     pauseFields.Bind(tree, kPauseFields, "object");
+    pauseByReference.Bind(tree, kPauseByReference, "object");
     usesConverter.Bind(tree, kUsesConverter, "object");
     outputEnabled.Bind(tree, kOutputEnabled);
     audioFilter.Bind(tree, "afilter");
@@ -91,9 +90,9 @@ HRESULT IZProxyImpl2::PackerClose_I() {
 
 HRESULT IZProxyImpl2::WaitShown_I() {
     converter_.WaitShown();
-    ComPtr<IUnknown> player;
-    PackerReceiverGet_I(nullptr, player.Put());
-    if (auto showing = player.As<IZShowing_I>()) showing->WaitShown_I();
+    ComPtr<IUnknown> receiver;
+    PackerReceiverGet_I(nullptr, receiver.Put());
+    if (auto showing = receiver.As<IZShowing_I>()) showing->WaitShown_I();
     return S_OK;
 }
 
@@ -127,25 +126,25 @@ void IZProxyImpl2::OnDisconnected() {
 
 HRESULT IZProxyImpl2::OnReceiverEOS(const char16_t* channel, IUnknown* source, uint32_t flags) {
     if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
-    const bool feedsOwner = internalReceiver_ > 0;
+    const bool isItem = internalReceiver_ > 0;
     HRESULT hr = S_OK;
-    if (feedsOwner && channel) hr = IZPackerImpl::ReceiverPutEOS_I(channel, source, flags);
-    if (feedsOwner && !channel) hr = PackerDeliverEOS_I(nullptr, flags);    // named, it would be the end
-    if (converter_.IsRunning()) return hr;                                  // it goes on with the last picture
+    if (isItem && channel) hr = IZPackerImpl::ReceiverPutEOS_I(channel, source, flags);
+    if (isItem && !channel) hr = PackerDeliverEOS_I(nullptr, flags);    // with a channel it would end the item
+    if (converter_.IsRunning()) return hr;                              // the pacing thread goes on
     HRESULT sent = ChannelsPutEOS_I(source, flags);
-    return feedsOwner ? hr : sent;
+    return isItem ? hr : sent;
 }
 
 HRESULT IZProxyImpl2::OnReceiverFlush(const char16_t* channel, IUnknown* source, uint32_t flags) {
     if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
-    PluginsMediaFlush(source, flags);    // what they answer counted when the object's step told them
+    PluginsMediaFlush(source, flags);    // the object's step has acted on their result already
     if (internalReceiver_ > 0) {
         SetRunState_I(0, eRS_WaitBreak);
         return IZPackerImpl::ReceiverPutFlush_I(channel, source, flags);
     }
-    const bool sendsOn = converter_.Flush(flags);
+    const bool outputGoesOn = converter_.Flush(flags);
     SetRunState_I(0, eRS_WaitBreak);
-    return sendsOn ? ReadersFlush_I() : ChannelsPutFlush_I();
+    return outputGoesOn ? ReadersFlush_I() : ChannelsPutFlush_I();
 }
 
 // ---- Frames ----
@@ -171,7 +170,7 @@ HRESULT IZProxyImpl2::ReceiverPutFrame_I(const char16_t* channel, IUnknown* sour
 
     Z_TIME time{};
     frame->FrameTimeGet(&time);
-    const double rate = (time.eFFlags & eZFF_Pause) == eZFF_Pause ? 1.0 : PlaybackRate();
+    const double rate = frame_times::IsPauseRepeat(time.eFFlags) ? 1.0 : PlaybackRate();
     OutsideConverter::Frames frames;
     if (stages_->converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
         frames = {ComPtr<IZFFrame_I>(frame)};    // nothing to do, or failed: our own conversion follows anyway
@@ -183,8 +182,8 @@ HRESULT IZProxyImpl2::ReceiverPutFrame_I(const char16_t* channel, IUnknown* sour
 HRESULT IZProxyImpl2::RouteOutputFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!frame) return E_UNEXPECTED;
     if (stopping_) return PACKER_E_STOPPED;
-    const bool feedsOwner = internalReceiver_ > 0;
-    stages_->loudness.UpdateR128Meter(frame, !feedsOwner);
+    const bool isItem = internalReceiver_ > 0;
+    stages_->loudness.UpdateR128Meter(frame, !isItem);
 
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
@@ -192,9 +191,9 @@ HRESULT IZProxyImpl2::RouteOutputFrame_I(const char16_t* channel, IUnknown* sour
     if (Formats().GetAudio(eZFT_Convert).nChannels < 0) SilenceMeters(&input);
     frame->FrameAVPropsSet(&input);
 
-    // Whoever plays this object converts what leaves the mixing of its items, once.
-    if (feedsOwner && GetState() != eZS_Paused &&
-        (!stages_->convertForOwner.Get() ||
+    // An item's frames stay unconverted: the playlist converts once, after it has mixed the transition.
+    if (isItem && GetState() != eZS_Paused &&
+        (!stages_->convertInItem.Get() ||
          (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(PlaybackRate() - 1) < 0.01)))
         return PutUnconverted(channel, source, frame, output);
 
@@ -210,16 +209,16 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
 
     Z_AV_PROPS props{};
     frame->FrameAVPropsGet(&props);
-    CorrectFormat(&props.vidProps, Formats().GetVideo(eZFT_Override));
+    ApplyOverride(&props.vidProps, Formats().GetVideo(eZFT_Override));
     props.vidProps.e3DFormat = output.vidProps.e3DFormat;
     frame->FrameAVPropsSet(&props);
 
     const Z_VID_PROPS wanted = Formats().GetVideo(eZFT_Convert);
-    ComPtr<IZFFrame_I> shown;
+    ComPtr<IZFFrame_I> transformed;
     TransformFrameGeometry(frame, IsVideoPropsDefined(&wanted) ? &output.vidProps : nullptr, stages_->picture.Get(),
-                           shown.Put());
+                           transformed.Put());
     StopOutputThread();
-    return OutputFrame(channel, source, shown ? shown.Get() : frame);
+    return OutputFrame(channel, source, transformed ? transformed.Get() : frame);
 }
 
 ZCSAnalyzer& IZProxyImpl2::Checksums() { return stages_->checksums; }

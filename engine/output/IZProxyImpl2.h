@@ -1,5 +1,5 @@
-// What file objects and playlists share of the way of a frame: from their own step over pause, conversion, overlays and
-// plug-ins to the client, the channels and the object that plays them. Start here.
+// The frame path that file objects and playlists share: from their own step through pause, conversion, overlays and
+// plug-ins to the client's callbacks, the output channels and, for an item, its playlist. Start here.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -20,8 +20,8 @@ namespace nolvaret {
 class ZCSAnalyzer;
 class ZExtAudioImpl;
 
-// Frames come on one thread at a time, from the object's reader or item. That thread may sit in a client's call, a
-// receiver or a pause for as long as it likes, so nobody waits for it with a lock that it could need.
+// Frames come on one thread at a time, from the object's reader or item. That delivering thread may stay in a
+// callback, a receiver or a pause indefinitely, so no other thread may wait for it while holding a lock that it needs.
 //
 // Delivery: frame lock > output lock. Only threads that deliver take them, and they give up when the object stops.
 class IZProxyImpl2 : public IZPackerImpl,
@@ -33,17 +33,16 @@ class IZProxyImpl2 : public IZPackerImpl,
                      public ConverterOwner {
 public:
     HRESULT PackerOpen_I(IUnknown* receiver) override;
-    // Also ends every wait on the way of a frame.
+    // Also ends every wait in the frame path.
     HRESULT PackerClose_I() override;
 
-    HRESULT WaitShown_I() override;    // also by whoever plays this object
+    HRESULT WaitShown_I() override;    // in an item it waits for the playlist too
 
-    // Ends every wait on the way of a frame, without waiting for it. For an object that nobody owns any more.
+    // Ends every wait in the frame path and returns at once. For an object whose last client reference has gone.
     void EndDeliveries_I();
 
-    // Ends of stream and flushes on their way out; only those of the current source pass. Without a channel the end is
-    // only a hold.
-    void OnDisconnected();    // a source: its frame on the way waits for nothing any more
+    void OnDisconnected();    // a source has left: wakes the waits of its frame in flight
+    // Pass ends of stream and flushes of the current source on. An end without a channel is only a disconnection.
     HRESULT OnReceiverEOS(const char16_t* channel, IUnknown* source, uint32_t flags);
     HRESULT OnReceiverFlush(const char16_t* channel, IUnknown* source, uint32_t flags);
 
@@ -58,7 +57,7 @@ public:
     // The converter's pacing thread. False when none ran.
     bool StopOutputThread() { return converter_.StopOutputThread(); }
 
-    // The option "internal_receiver". Above 0 the frames go to the object that plays this one, through the packer.
+    // The option "internal_receiver". Above 0 the object is an item: its packer hands the frames to the playlist.
     void SetInternalReceiver(int32_t mode) { internalReceiver_ = mode; }
     int32_t GetInternalReceiver() const { return internalReceiver_; }
 
@@ -85,8 +84,8 @@ protected:
     PropertyTree& Tree() override = 0;
     virtual HRESULT FireEvent(std::string_view channel, std::string_view event, std::string_view param,
                               IUnknown* object, bool sync) = 0;
-    // Keeps the frame as the last one and gives it to whoever listens. `data`: with picture and sound, also when they
-    // get it later.
+    // Keeps the frame as the last one and gives it to the client's callbacks. `data`: asynchronous callbacks get
+    // picture and sound too, not only the properties.
     virtual void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) = 0;
     virtual void SetLastFrame_I(IUnknown* frame) = 0;
     virtual std::string ObjectName() = 0;
@@ -118,7 +117,7 @@ protected:
     // The hand-off behind the step: converts if need be, and puts out.
     HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) override;
 
-    // Before the step tells of an end: the frames before it are with whoever gets them, also those on the way out.
+    // Before the step reports an end: waits until all earlier frames are delivered. False: the delivery was recalled.
     bool WaitShown() {
         WaitShown_I();
         return !IsDeliveryRecalled();
@@ -130,7 +129,7 @@ protected:
     // For one frame at a time. A step that waits for it gives up when `source` may not deliver any more.
     DeliveryLock frameLock_;
     bool MayDeliver(IUnknown* source) { return !stopping_ && PackerIsCurrentSource_I(source); }
-    // Whether this thread is on the way of one of the object's frames, so that nobody may make it wait for itself.
+    // True inside the object's frame path, as in a callback: waiting for the delivery there would deadlock.
     bool DeliversHere() const { return frameLock_.HeldHere() || outputLock_.HeldHere(); }
 
 private:

@@ -1,3 +1,4 @@
+// A text option that is read for every frame.
 #pragma once
 #include <string>
 #include <string_view>
@@ -7,7 +8,7 @@
 
 namespace nolvaret {
 
-// A text option that is copied out of the tree only when it changes. Frames of two items may ask at once.
+// Copied out of the tree only when it changes. Any thread may call: in a transition two items deliver at once.
 class LatestText {
 public:
     void Bind(PropertyTree& tree, std::string_view path) {

@@ -6,6 +6,7 @@
 #include "formats/FrameDuration.h"
 #include "foundation/Clock.h"
 #include "foundation/FrameRuntime.h"
+#include "output/FrameTimes.h"
 #include "packer/FrameFlags.h"
 #include "packer/IZPackerImpl.h"
 #include "proptree/PropertyTree.h"
@@ -14,23 +15,18 @@ namespace nolvaret {
 namespace {
 
 using namespace std::chrono_literals;
+using namespace frame_times;
 
-constexpr auto kPatience = 1s;    // with a client that keeps the pacing thread
-constexpr int64_t kUsualDuration = 333667;
-constexpr int64_t kNoDuration = 10;    // an end this close to the start says nothing
+// The longest wait for a pacing thread that is inside a client's callback, which may in turn wait for the caller.
+constexpr auto kCallbackWait = 1s;
 
 int64_t Now() { return std::chrono::nanoseconds(OutputFeeder::Clock::now().time_since_epoch()).count() / 100; }
 OutputFeeder::Clock::time_point ToPoint(int64_t time) {
     return OutputFeeder::Clock::time_point(std::chrono::nanoseconds(time * 100));
 }
 
-int64_t LengthOf(const Z_TIME& time) {
-    const int64_t length = time.rtEndTime - time.rtStartTime;
-    return length > kNoDuration ? length : kUsualDuration;
-}
-
 int64_t FrameDuration(const AVConvertContext& next) {
-    return FpsToFrameDuration(next.picture.format.dblRate, kUsualDuration);
+    return FpsToFrameDuration(next.picture.format.dblRate, kFallbackDuration);
 }
 
 }    // namespace
@@ -80,16 +76,16 @@ bool OutputFeeder::Stop() {
         taken_ = shown_ = put_;
         flushing_ = false;
         wake_.notify_all();
-        const auto patience = Clock::now() + kPatience;
+        const auto deadline = Clock::now() + kCallbackWait;
         while (!run->hasEnded && run->id != std::this_thread::get_id()) {
-            if (!run->isInOwner)
+            if (!run->isInOutputFrame)
                 wake_.wait(hold);
-            else if (stopping_ || wake_.wait_until(hold, patience) == std::cv_status::timeout)
+            else if (stopping_ || wake_.wait_until(hold, deadline) == std::cv_status::timeout)
                 break;
         }
         hasEnded = run->hasEnded;
     }
-    run->thread.Stop(hasEnded ? kForever : 0);    // or lets it go
+    run->thread.Stop(hasEnded ? kForever : 0);    // one that is still in a callback is detached
     return true;
 }
 
@@ -132,11 +128,11 @@ HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
 }
 
 void OutputFeeder::WaitShown() {
-    const auto patience = Clock::now() + kPatience;
+    const auto deadline = Clock::now() + kCallbackWait;
     Hold hold(lock_);
     while (run_ && run_->hasThread && run_->id != std::this_thread::get_id() && shown_ != put_ && !flushing_ &&
            !stopping_)
-        if (wake_.wait_until(hold, patience) == std::cv_status::timeout) return;
+        if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) return;
 }
 
 void OutputFeeder::MarkShown() {
@@ -152,7 +148,7 @@ HRESULT OutputFeeder::Put(AVConvertContext next) {
         std::swap(next.picture, next_.picture);
         std::swap(next.mask, next_.mask);
     }
-    std::swap(next, next_);    // the old one goes when the lock is free
+    std::swap(next, next_);    // the old frames are released with the lock free
     ++put_;
     wake_.notify_all();
     return S_OK;
@@ -180,11 +176,11 @@ void OutputFeeder::ActiveFrcThread(Run& run, IZLink_I& ownerLink) {
     Deadline due;
     bool wasRepeat = false;
     while (WaitForTick(run, ticks, &due)) {
-        // Perhaps the last reference in the end: then the owner goes here, and stops this run.
+        // This may become the owner's last reference: its destructor then runs here, and stops this run.
         const Borrowed owner(&ownerLink);
         if (!owner) break;
         wasRepeat = AudioOutputFeed(&run, wasRepeat, due) == S_FALSE;
-        MarkShown();    // it won't be, if it hasn't been
+        MarkShown();    // also for a dropped frame, so that WaitShown ends
     }
     Hold hold(lock_);
     run.hasEnded = true;
@@ -196,7 +192,7 @@ bool OutputFeeder::WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due
     Hold hold(lock_);
     const int64_t now = Now();
     int64_t tick = ticks.Next(now, FrameDuration(next_));
-    if (!(next_.time.eFFlags & eZFF_Live)) tick = std::max(tick, now + LengthOf(next_.time) * 2 / 3);
+    if (!(next_.time.eFFlags & eZFF_Live)) tick = std::max(tick, now + DurationOrFallback(next_.time) * 2 / 3);
     *due = ToPoint(tick);
     while (run.isWanted) {
         if (flushing_ || stopping_) {
@@ -236,8 +232,8 @@ HRESULT OutputFeeder::AudioOutputFeed(Run* run, bool wasRepeat, const Deadline& 
     ComPtr<IZFFrame_I> frame;
     const HRESULT hr = next.picture.frame ? MakeFrame(next, &frame) : E_UNEXPECTED;
     {
-        // Only now that the frame has its sound, or that of the next input could get into it. And also after a failure:
-        // the other side waits.
+        // Releases the delivering thread only now that the frame has its sound, or the next input's could get into it.
+        // Also after a failure, or that thread would wait for ever.
         Hold hold(lock_);
         taken_ = std::max(taken_, number);
         wake_.notify_all();
@@ -252,7 +248,7 @@ bool OutputFeeder::TakeNext(AVConvertContext* next, uint64_t* number) {
     *next = next_;
     *number = put_;
     if (next_.picture.frame && std::exchange(breakMark_, false)) next->time.eFFlags = WithBreak(next->time.eFFlags);
-    // When it is sent again it doesn't begin a stretch again.
+    // A repeat of a Break frame is no Break frame.
     if (StartsStretch(next_.time.eFFlags)) next_.time.eFFlags &= ~eZFF_Break;
     return put_ != taken_;
 }
@@ -277,25 +273,25 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
     return S_OK;
 }
 
-// Returns whether something new went out.
+// False when the frame was only a repeat for lack of new input.
 bool OutputFeeder::Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew) {
-    IUnknown* sender = isNew || namesSender_ ? next.sender.Get() : nullptr;
+    IUnknown* sender = isNew || repeatsHaveSender_ ? next.sender.Get() : nullptr;
     for (;;) {
         {
             Hold hold(lock_);
             if (!MaySend(run)) return isNew;
-            if (run) run->isInOwner = true;
+            if (run) run->isInOutputFrame = true;
         }
         const HRESULT hr = owner_->OutputFrame(next.channel.c_str(), sender, frame);
         if (run) {
             Hold hold(lock_);
-            run->isInOwner = false;
+            run->isInOutputFrame = false;
         }
         if (hr != OUTPUT_S_AGAIN) return isNew;
-        if ((next.time.eFFlags & eZFF_Dup) == eZFF_Dup) frame->FrameTimeSet(&next.time);
+        if (IsDuplicate(next.time.eFFlags)) frame->FrameTimeSet(&next.time);
         int32_t size = 0;
         frame->FrameAudioGetBytes(&size, nullptr);
-        frame->FrameAudioSet_I(size, nullptr);    // heard once is enough
+        frame->FrameAudioSet_I(size, nullptr);    // the repeat is silent
         isNew = true;
         sender = next.sender.Get();
     }

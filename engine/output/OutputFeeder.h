@@ -37,13 +37,14 @@ public:
 
     // The option "active_frc".
     enum Mode : int32_t {
-        Direct = 0,     // whoever puts a frame sends it
-        OnInput = 1,    // the thread sends each frame as it comes
-        Steady = 2,     // and when none comes, the last one again
+        Direct = 0,     // the delivering thread sends each frame itself
+        OnInput = 1,    // the pacing thread sends each frame as it comes
+        Steady = 2,     // and repeats the last one when none comes in time
     };
 
-    // namesSender: also for frames that are sent again.
-    OutputFeeder(ConverterOwner& owner, bool namesSender) : owner_(&owner), namesSender_(namesSender) {}
+    // repeatsHaveSender: a frame that is repeated for lack of input still names its sender.
+    OutputFeeder(ConverterOwner& owner, bool repeatsHaveSender)
+        : owner_(&owner), repeatsHaveSender_(repeatsHaveSender) {}
 
     // ---- The thread that delivers the object's frames ----
 
@@ -54,26 +55,26 @@ public:
     // Z_E_TIMEOUT.
     HRESULT WaitTaken(const Deadline& until = {});
     HRESULT Put(AVConvertContext next);    // E_ABORT as above
-    // Returns when the owner's listeners have the last frame, or won't get it. A client there may wait for the caller:
-    // so after a second at most.
+    // Returns when the owner's callbacks and readers have the last frame, or it was dropped. Waits for a second at
+    // most, since a callback may be waiting for the caller.
     void WaitShown();
     // In mode Direct: sends what was put.
     HRESULT AudioOutputFeed() { return AudioOutputFeed(nullptr, false, {}); }
-    // The next frame that goes out begins a stretch, whichever it is.
+    // Makes the next frame that goes out a Break frame, converted or not.
     void MarkBreak();
     bool TakeBreakMark();
 
     // ---- Any thread ----
 
-    // Waits for the end of the pacing thread. When that is in the owner's OutputFrame, a client there may wait for the
-    // caller: then for no more than a second, and not at all once the owner is stopping. False: nothing ran.
+    // Waits for the end of the pacing thread. If that is in the owner's OutputFrame, a callback may be waiting for the
+    // caller: then waits for a second at most, and not at all once the owner is stopping. False: nothing ran.
     bool Stop();
-    // What waits is dropped, and nothing goes out until the end of the flush.
+    // Drops the pending frame, and sends nothing until the flush ends.
     void SetFlushing(bool flushing);
     bool IsFlushing();
     std::optional<Mode> RunningMode();
     void Wake();         // the owner's IsStopping() has changed
-    void MarkShown();    // from the owner's OutputFrame: its listeners have the frame
+    void MarkShown();    // from the owner's OutputFrame: callbacks and readers have the frame
 
     CaptionQueue captions;
     ConverterSound sound;
@@ -86,7 +87,7 @@ private:
         bool hasThread = false;
         bool isWanted = true;
         bool hasEnded = true;
-        bool isInOwner = false;    // in the owner's OutputFrame
+        bool isInOutputFrame = false;
         std::thread::id id;
         WorkerThread thread{typeid(OutputFeeder)};
     };
@@ -104,18 +105,18 @@ private:
     bool MaySend(const Run* run) const REQUIRES(lock_) { return (!run || run->isWanted) && !flushing_ && !stopping_; }
 
     ConverterOwner* const owner_;    // on the pacing thread only with a reference
-    const bool namesSender_;
+    const bool repeatsHaveSender_;
 
     Lock lock_;
     std::condition_variable_any wake_;              // something below has changed
-    std::shared_ptr<Run> run_ GUARDED_BY(lock_);    // and its fields
+    std::shared_ptr<Run> run_ GUARDED_BY(lock_);    // the lock guards the run's fields too
     Mode mode_ GUARDED_BY(lock_) = Direct;
     bool stopping_ GUARDED_BY(lock_) = false;
     bool flushing_ GUARDED_BY(lock_) = false;
     bool breakMark_ GUARDED_BY(lock_) = false;
     AVConvertContext next_ GUARDED_BY(lock_);
-    uint64_t put_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;    // frames; equal: next_ is an old one
-    uint64_t shown_ GUARDED_BY(lock_) = 0;                                // of those taken
+    uint64_t put_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;    // frame counts; equal: next_ was sent
+    uint64_t shown_ GUARDED_BY(lock_) = 0;                                // follows taken_
 };
 
 }    // namespace nolvaret

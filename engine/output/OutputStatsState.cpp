@@ -15,6 +15,7 @@
 #include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
+#include "output/FrameTimes.h"
 #include "packer/FrameFlags.h"
 #include "proptree/TypedAccess.h"
 #include "video/FrameContent.h"
@@ -126,7 +127,7 @@ void CountPacket(const XMLParse::XMLNodePtr& node, IUnknown* object) {
     if (!tag.empty()) node->SetAttributeT("packets.tag_" + type, tag);
 }
 
-void ShowAttached(const XMLParse::XMLNodePtr& node, IZFFrame_I* frame) {
+void WriteAttachedObjects(const XMLParse::XMLNodePtr& node, IZFFrame_I* frame) {
     ComPtr<IZFSideData> attached = QueryFor<IZFSideData>(frame);
     if (!attached) return;
     for (int32_t index = 0;; ++index) {
@@ -188,7 +189,7 @@ OutputStatsState::~OutputStatsState() = default;
 bool OutputStatsState::FindNode() {
     if (nodePath_.Changed(pathSeen_)) {
         path_ = nodePath_.Get();
-        shown_ = path_.empty() ? nullptr : std::make_unique<Handles>(tree_, path_);
+        handles_ = path_.empty() ? nullptr : std::make_unique<Handles>(tree_, path_);
     }
     node_ = path_.empty() ? nullptr : tree_.GetPropsNode(path_);
     return node_ != nullptr;
@@ -203,7 +204,7 @@ void OutputStatsState::Reset() {
     previous_ = {};
     frames_ = samples_ = 0;
     hardwareTime_ = arrival_ = kNoTime;
-    line_ = {};
+    timeline_ = {};
     syncClock_.SetTime(0);
     arrivalClock_.SetTime(0);
     for (ZAverageCalc* window : {&intervals_, &syncOffsets_, &delays_, &starts_}) window->Reset();
@@ -214,7 +215,7 @@ void OutputStatsState::Reset() {
     bool overflows = false;
     GetNodeAttribute(node_, "buffer.overflow", 0, &overflows);
     if (overflows) node_->SetAttributeT("buffer.overflow", 0);
-    for (int i = 0; i < kResetCounters; ++i) shown_->counters[i].Set(0);
+    for (int i = 0; i < kResetCounters; ++i) handles_->counters[i].Set(0);
 }
 
 void OutputStatsState::StatsCollect(IZFFrame_I* frame) {
@@ -230,20 +231,20 @@ void OutputStatsState::StatsCollect(IZFFrame_I* frame) {
 
     const bool otherRate = std::abs(format_.vidProps.dblRate - props.vidProps.dblRate) >= 0.01 ||
                            format_.audProps.nSamplesPerSec != props.audProps.nSamplesPerSec;
-    if (otherRate || shown_->reset.Get()) Reset();
+    if (otherRate || handles_->reset.Get()) Reset();
 
     CountSilence(sample);
-    ShowFormat(sample);
-    ShowAttached(node_, frame);
+    WriteFormat(sample);
+    WriteAttachedObjects(node_, frame);
     CountFlags(sample);
     CountGaps(sample);
     const int64_t start = CountTotals(sample);
     const int64_t syncOffset = sample.frame.time.rtStartTime - syncClock_.GetTime();
-    shown_->values[VtSync].Set(ToMs(syncOffset));
+    handles_->values[VtSync].Set(ToMs(syncOffset));
     previous_ = sample.frame.time;
     CountHardwareGaps(sample);
     StatsTimingReport(start, syncOffset, sample.created ? SystemTime() - sample.created : kNoTime);
-    shown_->values[StatPerf].Set(ToMs(duration.GetTime()));
+    handles_->values[StatPerf].Set(ToMs(duration.GetTime()));
 }
 
 void OutputStatsState::CountSilence(const Sample& sample) {
@@ -256,12 +257,12 @@ void OutputStatsState::CountSilence(const Sample& sample) {
     } else if (silent_) {
         silent_ = FindLastZeros(frame.audio, frame.audioBytes, frame.audioBytes) == 0;
     } else {
-        shown_->Count(AudioBreaks);
+        handles_->Count(AudioBreaks);
         silent_ = zeros == frame.audioBytes - run;
     }
 }
 
-void OutputStatsState::ShowFormat(const Sample& sample) {
+void OutputStatsState::WriteFormat(const Sample& sample) {
     const Z_AV_PROPS& props = sample.frame.props;
     if (videoText_.empty() || std::memcmp(&format_.vidProps, &props.vidProps, sizeof props.vidProps) != 0)
         videoText_ = VideoPropsText(&props.vidProps);
@@ -278,16 +279,16 @@ void OutputStatsState::ShowFormat(const Sample& sample) {
 void OutputStatsState::CountFlags(const Sample& sample) {
     const uint32_t flags = sample.frame.time.eFFlags;
     if (StartsStretch(flags)) {
-        shown_->Count(Breaks);
+        handles_->Count(Breaks);
         previous_ = {};
-    } else if ((flags & eZFF_Dup) == eZFF_Dup) {
-        shown_->Count(Dups);
-    } else if ((flags & eZFF_Pause) == eZFF_Pause) {
-        shown_->Count(Pauses);
+    } else if (frame_times::IsDuplicate(flags)) {
+        handles_->Count(Dups);
+    } else if (frame_times::IsPauseRepeat(flags)) {
+        handles_->Count(Pauses);
     } else if (flags & eZFF_SkippedFrame) {
-        shown_->Count(Skipped);
+        handles_->Count(Skipped);
     } else if (flags & eZFF_AddedFrame) {
-        shown_->Count(Added);
+        handles_->Count(Added);
     }
 }
 
@@ -295,32 +296,32 @@ void OutputStatsState::CountGaps(const Sample& sample) {
     const Z_TIME& time = sample.frame.time;
     if (IsValidTimecode(previous_.tcFrame) && IsValidTimecode(time.tcFrame) &&
         TimecodeToFrames(previous_.tcFrame, 0) + 1 != TimecodeToFrames(time.tcFrame, 0))
-        shown_->Count(TimecodeBreaks);
+        handles_->Count(TimecodeBreaks);
     if (previous_.rtStartTime < 1 && previous_.rtEndTime == previous_.rtStartTime)
         syncClock_.SetTime(time.rtStartTime);
     else if (previous_.rtEndTime != time.rtStartTime)
-        shown_->Count(TimeBreaks);
+        handles_->Count(TimeBreaks);
 }
 
 int64_t OutputStatsState::CountTotals(const Sample& sample) {
     const Z_AV_PROPS& props = sample.frame.props;
-    const Z_TIME output = RebaseFrameTime(line_, &props.vidProps, sample.frame.time, kMaxTimeGap);
-    shown_->frames.Set(++frames_);
-    shown_->values[VideoTime].Set(ToSeconds(output.rtEndTime));
-    shown_->samples.Set(samples_ += sample.audioSamples);
+    const Z_TIME output = RebaseFrameTime(timeline_, &props.vidProps, sample.frame.time, kMaxTimeGap);
+    handles_->frames.Set(++frames_);
+    handles_->values[VideoTime].Set(ToSeconds(output.rtEndTime));
+    handles_->samples.Set(samples_ += sample.audioSamples);
     const bool sounds = AudioPropsIsValid(&props.audProps) && props.audProps.nSamplesPerSec >= 1;
     const double audioTime = sounds ? static_cast<double>(samples_) / props.audProps.nSamplesPerSec : 0;
-    shown_->values[AudioTime].Set(audioTime);
-    shown_->values[AvSync].Set(audioTime * 1000 - ToMs(output.rtEndTime));
+    handles_->values[AudioTime].Set(audioTime);
+    handles_->values[AvSync].Set(audioTime * 1000 - ToMs(output.rtEndTime));
     return output.rtStartTime;
 }
 
 void OutputStatsState::CountHardwareGaps(const Sample& sample) {
     if (sample.hardwareTime < 0) return;
     const Z_TIME& time = sample.frame.time;
-    shown_->values[VhSync].Set(ToMs(time.rtStartTime - sample.hardwareTime));
+    handles_->values[VhSync].Set(ToMs(time.rtStartTime - sample.hardwareTime));
     if (hardwareTime_ != kNoTime && sample.hardwareTime - hardwareTime_ > (time.rtEndTime - time.rtStartTime) * 19 / 10)
-        shown_->Count(HardwareBreaks);
+        handles_->Count(HardwareBreaks);
     hardwareTime_ = sample.hardwareTime;
 }
 
@@ -329,44 +330,44 @@ void OutputStatsState::StatsTimingReport(int64_t start, int64_t syncOffset, int6
     starts_.Add(static_cast<double>(start));
     if (last == kNoTime) return;
 
-    auto show = [&shown = *shown_](std::initializer_list<std::pair<Value, double>> values) {
-        for (auto [value, time] : values) shown.values[value].Set(ToMs(time));
+    auto write = [&handles = *handles_](std::initializer_list<std::pair<Value, double>> values) {
+        for (auto [value, time] : values) handles.values[value].Set(ToMs(time));
     };
     intervals_.Add(static_cast<double>(now - last));
     syncOffsets_.Add(static_cast<double>(syncOffset));
     if (ZAverageCalc::Stats stats = intervals_.ComputeStats(); stats.count > 1) {
-        shown_->values[FpsAvg].Set(stats.mean > 0 ? kSecond / stats.mean : -1);
-        show({{Jitter, stats.deviation}, {MaxTime, stats.maximum}, {MinTime, stats.minimum}});
+        handles_->values[FpsAvg].Set(stats.mean > 0 ? kSecond / stats.mean : -1);
+        write({{Jitter, stats.deviation}, {MaxTime, stats.maximum}, {MinTime, stats.minimum}});
         CountLateness(now - last);
         stats = syncOffsets_.ComputeStats();
-        show({{AvgSync, stats.mean}, {DevSync, stats.deviation}, {MaxSync, stats.maximum}, {MinSync, stats.minimum}});
+        write({{AvgSync, stats.mean}, {DevSync, stats.deviation}, {MaxSync, stats.maximum}, {MinSync, stats.minimum}});
     }
     if (delay >= 0) {
         delays_.Add(static_cast<double>(delay));
         if (ZAverageCalc::Stats stats = delays_.ComputeStats(); stats.count > 1) {
-            show({{DelayAvg, stats.mean},
-                  {DelayDev, stats.deviation},
-                  {DelayMin, stats.minimum},
-                  {DelayMax, stats.maximum}});
-            if (stats.count > 16 && static_cast<double>(delay) > 4 * stats.mean) shown_->Count(DelayX4);
+            write({{DelayAvg, stats.mean},
+                   {DelayDev, stats.deviation},
+                   {DelayMin, stats.minimum},
+                   {DelayMax, stats.maximum}});
+            if (stats.count > 16 && static_cast<double>(delay) > 4 * stats.mean) handles_->Count(DelayX4);
         }
     }
     const ZAverageCalc::Range range = starts_.GetRange();
     const int64_t step = (range.last - range.first) / (range.count - 1);
-    shown_->values[FpsDesired].Set(step > 0 ? static_cast<double>(kSecond) / static_cast<double>(step) : -1);
+    handles_->values[FpsDesired].Set(step > 0 ? static_cast<double>(kSecond) / static_cast<double>(step) : -1);
 }
 
 void OutputStatsState::CountLateness(int64_t interval) {
     const int64_t frame = FpsToFrameDuration(format_.vidProps.dblRate, 0);
     auto times = [frame](double factor) { return RoundToInt64(factor * static_cast<double>(frame)); };
     if (interval >= 2 * frame)
-        shown_->Count(Over200);
+        handles_->Count(Over200);
     else if (interval >= times(1.66666))
-        shown_->Count(Over166);
+        handles_->Count(Over166);
     else if (interval >= times(1.3333))
-        shown_->Count(Over133);
+        handles_->Count(Over133);
     else if (interval <= frame / 2)
-        shown_->Count(Less50);
+        handles_->Count(Less50);
 }
 
 }    // namespace nolvaret

@@ -26,11 +26,11 @@ private:
     bool FindNode() REQUIRES(lock_);
     void Reset() REQUIRES(lock_);
 
-    void ShowFormat(const Sample& sample) REQUIRES(lock_);
+    void WriteFormat(const Sample& sample) REQUIRES(lock_);
     void CountSilence(const Sample& sample) REQUIRES(lock_);
     void CountFlags(const Sample& sample) REQUIRES(lock_);
     void CountGaps(const Sample& sample) REQUIRES(lock_);
-    int64_t CountTotals(const Sample& sample) REQUIRES(lock_);    // the frame's start on the line of all frames
+    int64_t CountTotals(const Sample& sample) REQUIRES(lock_);    // returns its start on the continuous timeline
     void CountHardwareGaps(const Sample& sample) REQUIRES(lock_);
     void StatsTimingReport(int64_t start, int64_t syncOffset, int64_t delay) REQUIRES(lock_);
     void CountLateness(int64_t interval) REQUIRES(lock_);
@@ -42,7 +42,7 @@ private:
     uint64_t pathSeen_ GUARDED_BY(lock_) = 0;
     std::string path_ GUARDED_BY(lock_);
     XMLParse::XMLNodePtr node_ GUARDED_BY(lock_);    // for what has no handle; fetched for each frame
-    std::unique_ptr<Handles> shown_ GUARDED_BY(lock_);
+    std::unique_ptr<Handles> handles_ GUARDED_BY(lock_);
 
     Z_AV_PROPS format_ GUARDED_BY(lock_){};
     std::string videoText_ GUARDED_BY(lock_), audioText_ GUARDED_BY(lock_);    // that format
@@ -51,7 +51,7 @@ private:
     int64_t frames_ GUARDED_BY(lock_) = 0, samples_ GUARDED_BY(lock_) = 0;
     int64_t hardwareTime_ GUARDED_BY(lock_) = kNoTime;
     int64_t arrival_ GUARDED_BY(lock_) = kNoTime;
-    RebaseState line_ GUARDED_BY(lock_);
+    RebaseState timeline_ GUARDED_BY(lock_);
 
     ZClock syncClock_, arrivalClock_;
     // In 100 ns, over the last 128 frames.

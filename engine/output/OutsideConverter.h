@@ -1,4 +1,4 @@
-// The way to the optional frame converter, which may make none, one or several frames of one.
+// Passes frames through the optional frame converter ("zfconverter"), which may make none, one or several of each.
 #pragma once
 #include <nolvaret/ComPtr.h>
 

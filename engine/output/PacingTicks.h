@@ -11,7 +11,7 @@ namespace nolvaret {
 // thread.
 class PacingTicks {
 public:
-    // The time at which the next frame is due. Another duration begins a new line.
+    // The time at which the next frame is due. A change of duration restarts the count.
     int64_t Next(int64_t now, int64_t duration) {
         if (duration != duration_) Reset();
         duration_ = duration;

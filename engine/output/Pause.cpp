@@ -12,6 +12,7 @@
 #include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
+#include "output/FrameTimes.h"
 #include "output/ProxyStages.h"
 #include "packer/FrameFlags.h"
 #include "video/FrameContent.h"
@@ -20,8 +21,6 @@ namespace nolvaret {
 namespace {
 
 constexpr int64_t kMaxAudioGap = 10 * kMillisecond;
-constexpr int64_t kUsualDuration = 333667;
-constexpr int64_t kNoDuration = 10;    // an end this close to the start says nothing
 
 // The frame that is being shown, and its repeats. Interlaced pictures stand on one of their fields, since both together
 // would flicker.
@@ -32,27 +31,26 @@ public:
     HeldFrame(IZFFrame_I* frame, const Z_VID_PROPS& output, int32_t fields, bool backwards)
         : frame_(frame), rate_(output.dblRate), backwards_(backwards) {
         content_.Read(frame);
-        const Z_TIME& time = content_.time;
-        const int64_t length = time.rtEndTime - time.rtStartTime;
-        duration_ = FpsToFrameDuration(rate_, length > kNoDuration ? length : kUsualDuration);
+        duration_ = FpsToFrameDuration(rate_, frame_times::DurationOrFallback(content_.time));
         if (GetFieldOrder(&content_.props.vidProps) != 0 && fields > 0)
             fields_ = fields == 1 ? Fields::One : Fields::OneAfterAnother;
     }
 
     int64_t Duration() const { return duration_; }
-    bool HasFields() const { return fields_ == Fields::OneAfterAnother; }
+    bool StepsByField() const { return fields_ == Fields::OneAfterAnother; }
     // Shows the other field. False when this picture has been shown whole.
     bool NextField() {
-        if (!HasFields() || second_) return false;
-        second_ = true;
+        if (!StepsByField() || isOnSecondField_) return false;
+        isOnSecondField_ = true;
         isFirstRepeat_ = true;
         picture_ = nullptr;
         return true;
     }
 
-    HRESULT MakeRepeat(ComPtr<IZFFrame_I>* repeat) {
+    HRESULT MakeRepeat(bool byReference, ComPtr<IZFFrame_I>* repeat) {
         if (!picture_) picture_ = MakePicture();
-        if (HRESULT hr = CloneFrame(picture_.Get(), repeat->Put(), eZFC_Reference); FAILED(hr)) return hr;
+        const eZFrameClone kind = byReference ? eZFC_Reference : eZFC_Full;
+        if (HRESULT hr = CloneFrame(picture_.Get(), repeat->Put(), kind); FAILED(hr)) return hr;
         Z_TIME time = TimeOfRepeat();
         const int64_t sound = FitSound(repeat->Get(), time);
         time.rtEndTime = time.rtStartTime + (sound > 0 ? sound : duration_);
@@ -63,13 +61,13 @@ public:
     }
 
 private:
-    // A record that asks for one field makes the picture that field; the repeats then get their own record back.
+    // Setting eZI_DeinterlaceF1 or F2 turns the picture into that field. MakeRepeat restores the original format.
     ComPtr<IZFFrame_I> MakePicture() const {
         ComPtr<IZFFrame_I> field;
         if (fields_ == Fields::Both || FAILED(CloneFrame(frame_, field.Put(), eZFC_Full)))
             return ComPtr<IZFFrame_I>(frame_);
         Z_AV_PROPS props = content_.props;
-        props.vidProps.eInterlace = second_ ? eZI_DeinterlaceF2 : eZI_DeinterlaceF1;
+        props.vidProps.eInterlace = isOnSecondField_ ? eZI_DeinterlaceF2 : eZI_DeinterlaceF1;
         field->FrameAVPropsSet(&props);
         return field;
     }
@@ -78,13 +76,13 @@ private:
         Z_TIME time = content_.time;
         const bool begins = isFirstRepeat_ && (time.eFFlags & eZFF_Break);
         time.eFFlags = (begins ? WithBreak(time.eFFlags) : time.eFFlags | eZFF_Pause) & ~eZFF_Live;
-        if (!HasFields()) return time;
+        if (!StepsByField()) return time;
         const int64_t middle = (time.rtStartTime + time.rtEndTime) / 2;
-        (second_ == backwards_ ? time.rtEndTime : time.rtStartTime) = middle;
+        (isOnSecondField_ == backwards_ ? time.rtEndTime : time.rtStartTime) = middle;
         return time;
     }
 
-    // As much of the frame's own sound as one output frame lasts. Its duration.
+    // Cuts or pads the frame's own sound to one output frame. Returns the sound's duration.
     int64_t FitSound(IZFFrame_I* repeat, const Z_TIME& time) {
         const Z_AUD_PROPS& format = content_.props.audProps;
         int64_t snapped = duration_;
@@ -110,7 +108,7 @@ private:
     Fields fields_ = Fields::Both;
     ZAudioCalc calc_;
     ComPtr<IZFFrame_I> picture_;
-    bool second_ = false;
+    bool isOnSecondField_ = false;
     bool isFirstRepeat_ = true;
 };
 
@@ -133,7 +131,7 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
     eRunState state = eRS_Paused;
     while (PackerIsCurrentSource_I(source)) {
         if (stopping_) return PACKER_E_STOPPED;
-        // A position has come, also when the flush overtook the frame.
+        // A seek ends the hold, also when its flush has overtaken this frame.
         if (IsDeliveryRecalled()) return repeats > 0 ? S_FALSE : E_ABORT;
         state = pause_.TakeStep();
         if (state == eRS_Step && held.NextField())
@@ -141,7 +139,7 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
         else if (state != eRS_Paused)
             break;
         ComPtr<IZFFrame_I> repeat;
-        if (HRESULT hr = held.MakeRepeat(&repeat); FAILED(hr)) return hr;
+        if (HRESULT hr = held.MakeRepeat(stages_->pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
         converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         if (pause_.CountDown(held.Duration())) {
             EndTimedPause();
@@ -153,7 +151,7 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
     if (state >= eRS_PausedWaitBreak) return OUTPUT_E_HANDLED;
     if (!PackerIsCurrentSource_I(source))    // also when the end of the pause has moved a list on
         return repeats > 0 ? S_FALSE : OUTPUT_E_OFF_AIR;
-    return held.HasFields() && repeats > 0 ? S_FALSE : S_OK;
+    return held.StepsByField() && repeats > 0 ? S_FALSE : S_OK;
 }
 
 void IZProxyImpl2::EndTimedPause() {

@@ -1,4 +1,4 @@
-// Whether an object's frames run, stand or wait, as its clients and its sources ask for it.
+// Whether an object's frames run, are paused, or are held back after a flush.
 #pragma once
 #include <cstdint>
 
@@ -20,7 +20,7 @@ public:
     // ---- For the thread that delivers ----
 
     void BreakFrameCame();    // frames aren't held back any more
-    eRunState TakeStep();     // what it was; the wish for the next picture counts as seen to
+    eRunState TakeStep();     // returns the state, and turns eRS_Step back into eRS_Paused
 
     // A picture of this length was shown. True when a timed pause is over with it: Finish then ends the pause, unless
     // a client has asked for something else since.

@@ -1,8 +1,8 @@
 #include "output/PlaylistOutput.h"
 
 #include "foundation/FrameRuntime.h"
+#include "output/OutputOptions.h"
 #include "platform/system/ComCall.h"
-#include "proptree/Option.h"
 #include "video/FrameContent.h"
 
 namespace nolvaret {
@@ -10,14 +10,12 @@ namespace {
 
 using Outgoing = TransitionSlot::Outgoing;
 
-constexpr Option<bool> kMuteInPause{"pause.mute_audio", false};
-
 constexpr uint32_t kStillTone = 'I' | 'M' << 8 | 'G' << 16 | 'T' << 24;
 
 }    // namespace
 
 struct PlaylistOutput::Options {
-    explicit Options(PropertyTree& tree) { muteInPause.Bind(tree, kMuteInPause, "object"); }
+    explicit Options(PropertyTree& tree) { muteInPause.Bind(tree, output_options::kMuteInPause, "object"); }
     Bound<bool> muteInPause;
 };
 
@@ -81,10 +79,10 @@ HRESULT PlaylistOutput::EndItem(const char16_t* channel, IUnknown* source, bool 
 HRESULT PlaylistOutput::EndOutgoing(IUnknown* source) {
     const Outgoing outgoing = transition_.TransitionHasItem(source);
     if (outgoing == Outgoing::None) return OUTPUT_E_OFF_AIR;
-    if (outgoing == Outgoing::Detached) return PLAYLIST_S_IN_TRANSITION;    // it had that when the frame set out
+    if (outgoing == Outgoing::Detached) return PLAYLIST_S_IN_TRANSITION;    // this end was already in flight
     if (GetState() != eZS_Stopped) {
         FreezeForTransition(source);
-        return OUTPUT_E_OFF_AIR;    // it tells its end again when it is back on air
+        return OUTPUT_E_OFF_AIR;    // it reports its end again when it is back on air
     }
     transition_.TransitionRelease();
     PlaylistNext(source, false);
@@ -160,13 +158,13 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
 }
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    if (GetState() == eZS_Paused) OnFrameHeld(frame);    // already here: what measures the sound comes next
+    if (GetState() == eZS_Paused) OnFrameHeld(frame);    // mutes before the meters run
     HRESULT hr = PutThroughTracks_I(channel, source, frame);
     if (hr == E_OUTOFMEMORY) {
         if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStop(0);
         FireOwnEvent("stop", "error-OutOfMemory");
     }
-    // A flush took it away, for example a stop. To the item that answer would be its end.
+    // A flush, as from a stop, has dropped the frame. The item would take OUTPUT_E_HANDLED for its own end.
     return hr == OUTPUT_E_HANDLED ? OUTPUT_E_OFF_AIR : hr;
 }
 

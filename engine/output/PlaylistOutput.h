@@ -18,11 +18,11 @@ public:
     HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
     HRESULT PackerClose_I() override;
 
-    // Tells the playlist's own receiver, if there is one, the end that came from a source which may have been left
-    // since.
+    // Passes an end of stream to the playlist's own receiver, if it has one, even when `source` is no longer the
+    // current one.
     HRESULT PutEOSQuiet(IUnknown* source, uint32_t flags);
 
-    // For so long, in frame time, the background is shown; then the list plays on, with the event "start". 0: not.
+    // Shows the background for that long in frame time, then plays on with the event "start". 0: no timed stop.
     void TimedStopSet_I(double seconds) { timedStop_.Set(seconds); }
     double TimedStopGet_I() { return timedStop_.Remaining(); }
 
@@ -39,7 +39,7 @@ protected:
     virtual bool IsBackgroundItem(IUnknown* source) = 0;
 
     // Whether the frame lies behind the end of the current item or of the list. The frame of a live item gets a time on
-    // the line of its item here. It waits for a switch to be complete, unless its source leaves: OUTPUT_E_OFF_AIR.
+    // its item's timeline here. It waits for a switch to be complete, unless its source leaves: OUTPUT_E_OFF_AIR.
     enum class ListEnd { None, Item, List };
     virtual HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) = 0;
     virtual HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, bool endList) = 0;

@@ -1,4 +1,5 @@
 // What an object does to the sound of a frame on its way out.
+#include "foundation/FrameRuntime.h"
 #include "output/ProxyStages.h"
 
 namespace nolvaret {
@@ -6,7 +7,13 @@ namespace nolvaret {
 ZExtAudioImpl& IZProxyImpl2::ExternalAudio() { return stages_->externalAudio; }
 
 HRESULT IZProxyImpl2::PutThroughTracks_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    if (!stages_->audioEnabled.Get()) return IZProxyImpl2::ReceiverPutFrame_I(channel, source, frame);
+    if (!stages_->audioEnabled.Get()) {
+        // "audio_gain" and "audio_channels" change the frame in place, and would act twice on one that is offered
+        // again.
+        ComPtr<IZFFrame_I> clone;
+        if (HRESULT hr = CloneFrame(frame, clone.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        return IZProxyImpl2::ReceiverPutFrame_I(channel, source, clone.Get());
+    }
     ComPtr<IZFFrame_I> mixed(frame);
     // A frame that the step can't take goes on with the sound that it has: that is better than a gap.
     const bool isMixed = Audio_Process(&mixed, Formats().GetAudio(eZFT_Convert).nChannels < 0) == S_OK;
@@ -18,7 +25,7 @@ HRESULT IZProxyImpl2::PutThroughTracks_I(const char16_t* channel, IUnknown* sour
 
 ComPtr<IZFFrame_I> IZProxyImpl2::InsertCapturedSound(IZFFrame_I* frame) {
     ComPtr<IZFFrame_I> result(frame);
-    // After a failure the frame goes on without them.
+    // After a failure the frame goes on without the captured channels.
     ExternalAudio().MixInsertedAudio(&result, [this] { return IsStopping() || IsDeliveryRecalled(); });
     return result;
 }

@@ -15,8 +15,9 @@ namespace nolvaret {
 struct IZProxyImpl2::Stages {
     Stages(PropertyTree& tree, PluginList& plugins);
 
-    Bound<bool> convertForOwner, frameSync, frameData, eventSync, usesConverter, outputEnabled, audioEnabled;
+    Bound<bool> convertInItem, frameSync, frameData, eventSync, usesConverter, outputEnabled, audioEnabled;
     Bound<int32_t> pauseFields;
+    Bound<bool> pauseByReference;
     LatestText audioFilter, videoFilter;
     BoundPictureOptions picture;
     FrameLoudness loudness;

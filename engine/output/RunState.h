@@ -7,5 +7,5 @@ enum eRunState : int32_t {
     eRS_Paused = 1,
     eRS_Step = 2,               // paused, one more frame is to be shown
     eRS_PausedWaitBreak = 3,    // paused, new frames held back until a Break frame
-    eRS_WaitBreak = 4,          // running, the same
+    eRS_WaitBreak = 4,          // running, new frames held back until a Break frame
 };

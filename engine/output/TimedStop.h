@@ -1,4 +1,4 @@
-// A stop that ends after some time of the frames that pass.
+// The countdown of a playlist's timed stop. It counts the durations of the background's frames, not the clock.
 #pragma once
 #include <nolvaret/Records.h>
 

@@ -6,6 +6,7 @@
 #include "formats/FormatText.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
+#include "output/FrameTimes.h"
 
 namespace nolvaret {
 namespace {
@@ -20,7 +21,7 @@ bool SuitsFileName(char c) {
 }
 
 // Such a frame shows something else than what belongs to its start time.
-bool IsRepeat(uint32_t flags) { return (flags & eZFF_Pause) == eZFF_Pause || (flags & eZFF_Dup) == eZFF_Dup; }
+bool IsRepeat(uint32_t flags) { return frame_times::IsPauseRepeat(flags) || frame_times::IsDuplicate(flags); }
 
 }    // namespace
 

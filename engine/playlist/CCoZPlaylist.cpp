@@ -13,6 +13,7 @@
 #include "framework/SavedState.h"
 #include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
+#include "output/OutputOptions.h"
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
 
@@ -22,14 +23,14 @@ namespace {
 using Item = ItemList::Item;
 
 const PlayerOption kOptions[] = {
-    {"izaudio.enabled", true},
+    {output_options::kAudioEnabled.path, output_options::kAudioEnabled.declared},
     {"audio_channels", ""},
     {"audio_gain", ""},
     {"statistics.extended", "stat"},
-    {"active_frc", 1},
-    {"on_frame.sync", false},
-    {"on_frame.data", false},
-    {"on_event.sync", false},
+    {output_options::kActiveFrc.path, output_options::kActiveFrc.declared},
+    {output_options::kFrameSync.path, output_options::kFrameSync.declared},
+    {output_options::kFrameData.path, output_options::kFrameData.declared},
+    {output_options::kEventSync.path, output_options::kEventSync.declared},
     {"events.use_window", true},
     {"external_access", true},
     {"default_name", "ZPlaylist"},
@@ -43,10 +44,10 @@ const PlayerOption kOptions[] = {
     {"default_tracks", 1},
     {"default_channels", 0},
     {"channels_per_track", 0},
-    {"pause.fields", 2},
-    {"pause.use_reference", false},
-    {"pause.mute_audio", false},
-    {"internal.convert_frame", false},
+    {output_options::kPauseFields.path, output_options::kPauseFields.declared},
+    {output_options::kPauseByReference.path, output_options::kPauseByReference.declared},
+    {output_options::kMuteInPause.path, output_options::kMuteInPause.declared},
+    {output_options::kConvertInItem.path, output_options::kConvertInItem.declared},
     {"reverse.init_next", true},
     {"playlist.init_next", 1},
     {"playlist.eol_rewind", true},
@@ -72,7 +73,7 @@ const PlayerOption kOptions[] = {
     {"overlay_waveform.color", ""},
     {"pull_mode.cycles_before_disconnect", 10},
     {"pull_mode.wait_till_get", 200},
-    {"audio.variable_rate", true},
+    {output_options::kVariableRate.path, output_options::kVariableRate.declared},
     {"audio.r128_enable", true},
 };
 

@@ -1,4 +1,4 @@
-// Whoever waits in the converter gets out of it, whatever clients do.
+// Every wait in the converter ends, whatever clients do.
 #include <future>
 #include <latch>
 

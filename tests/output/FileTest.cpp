@@ -76,6 +76,18 @@ TEST_F(File, TellsTheEndOfAStreamFromAHold) {
     EXPECT_EQ(file->ReceiverPutEOS_I(u"clip", reader->Identity(), 0), OUTPUT_E_OFF_AIR);
 }
 
+TEST_F(File, AFrameThatComesAgainGetsItsGainOnce) {
+    file->tree.Set("object::audio_gain", "-6.0206");
+    for (bool hasTracks : {true, false}) {
+        file->tree.Set("object::izaudio.enabled", hasTracks);
+        const ComPtr<IZFFrame_I> frame = StreamFrame(99);
+        for (int offer = 0; offer < 2; ++offer) {
+            ASSERT_EQ(reader->Put(frame), S_OK);
+            EXPECT_EQ(record.Frames().back().sample, 50) << hasTracks << offer;
+        }
+    }
+}
+
 TEST_F(File, PutsItsTimesOnOneLine) {
     file->tree.Set("file::no_breaks", true);
     for (int number : {100, 101, 7, 8}) ASSERT_EQ(reader->Put(StreamFrame(number)), S_OK);

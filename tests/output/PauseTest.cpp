@@ -86,6 +86,21 @@ TEST_F(Pause, EndsByItselfAfterItsTime) {
     EXPECT_EQ(file->GetRunState_I(), eRS_Running);
 }
 
+TEST_F(Pause, WhatAClientDrawsStaysInOneRepeatUnlessTheyShareThePicture) {
+    file->onFrame = [](IZFFrame_I* frame) {
+        uint8_t* pixels = nullptr;
+        frame->FrameAllGet_I(nullptr, nullptr, nullptr, nullptr, nullptr, &pixels);
+        ++pixels[1];
+    };
+    for (bool byReference : {false, true}) {
+        file->tree.Set("object::pause.use_reference", byReference);
+        file->SetRunState_I(0.1, eRS_Paused);
+        record.Clear();
+        reader->Put(StreamFrame(0));
+        EXPECT_EQ(record.Frames().at(2).brightness, byReference ? 3 : 1);
+    }
+}
+
 TEST_F(Pause, StepsToTheNextPicture) {
     file->SetRunState_I(0, eRS_Paused);
     std::future<HRESULT> played = reader->Play({StreamFrame(0), StreamFrame(1), StreamFrame(2)});

@@ -1,0 +1,24 @@
+// What the stages of the output ask about the time record of a frame.
+#pragma once
+#include <nolvaret/Records.h>
+
+#include <cstdint>
+
+#include "packer/FrameFlags.h"
+
+namespace nolvaret::frame_times {
+
+// One frame at 29.97 a second, in 100 ns: stands in where neither the rate nor the times give a duration.
+inline constexpr int64_t kFallbackDuration = 333667;
+
+constexpr int64_t DurationOrFallback(const Z_TIME& time) {
+    constexpr int64_t kShortest = 10;    // an end this close to the start counts as missing
+    const int64_t duration = time.rtEndTime - time.rtStartTime;
+    return duration > kShortest ? duration : kFallbackDuration;
+}
+
+// Both flags contain the Break bit, so a plain `&` would be true for every Break frame.
+constexpr bool IsPauseRepeat(uint32_t flags) { return (flags & eZFF_Pause) == eZFF_Pause; }
+constexpr bool IsDuplicate(uint32_t flags) { return (flags & eZFF_Dup) == eZFF_Dup; }
+
+}    // namespace nolvaret::frame_times
