@@ -1,4 +1,4 @@
-// Makes frames of a picture device and a sound device, on a thread that waits for nobody else.
+// Makes frames of a picture device and a sound device, on a thread that never waits for the receiver.
 #pragma once
 #include <nolvaret/ComPtr.h>
 

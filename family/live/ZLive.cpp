@@ -34,7 +34,7 @@ int32_t IndexOf(const DeviceNames& names, std::string_view name) {
     return found == names.end() ? -1 : static_cast<int32_t>(found - names.begin());
 }
 
-// DeviceNames come from playlist files too: no other text may reach a library.
+// Device names come from playlist files too: no other text may reach a library.
 HRESULT CheckListed(HRESULT (*list)(DeviceNames*), const std::string& name) {
     DeviceNames names;
     if (HRESULT hr = list(&names); FAILED(hr)) return hr;

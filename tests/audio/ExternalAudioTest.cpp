@@ -196,7 +196,8 @@ TEST_F(Inserter, CanReplaceChannels) {
                  {{20, 1}, {1, -3000, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
                  {{-1}, {1, 2, 3, 3000, -3000}}};
     ZAudioCalc clock;
-    InsertAudio(inserter, CountingFrame(3).As<IZFFrame>().Get(), {}, clock, kNever);    // the first only sets the format
+    InsertAudio(inserter, CountingFrame(3).As<IZFFrame>().Get(), {}, clock,
+                kNever);    // the first only sets the format
     for (const auto& c : cases) {
         ComPtr<IZFFrame_I> frame;
         HRESULT hr = Z_E_TIMEOUT;

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "family/delay/ZDelay.h"
+#include "framework/StoredOptions.h"
+#include "platform/system/Settings.h"
 #include "tests/fileobject/FileTools.h"
 #include "video/FrameContent.h"
 
@@ -129,6 +131,20 @@ TEST(DelayedFile, PutsOutOldFramesWhileItsPreviewShowsTheNewOnes) {
     EXPECT_THAT(FirstNumbers(record, 6), ElementsAre(0, 0, 0, 1, 2, 3));
     EXPECT_THAT(FirstNumbers(preview->record, 6), ElementsAre(0, 1, 2, 3, 4, 5));
     file->ObjectClose();
+}
+
+TEST(StandAloneFile, HasTheTracksOfTheStoredOptionsWhichAnItemIgnores) {
+    Settings::OfUser().Write(kFileKey, {{"default_tracks", 3u}, {"channels_per_track", 2u}});
+    auto tracksOf = [](std::optional<int32_t> mode) {
+        const auto file = MakeObject<CCoZFile>(mode);
+        std::pair<int32_t, int32_t> tracks;
+        file->AudioTracksGetCount(&tracks.first);
+        file->AudioChannelsPerTrackGet(&tracks.second);
+        return tracks;
+    };
+    EXPECT_EQ(tracksOf(std::nullopt), std::pair(3, 2));
+    EXPECT_EQ(tracksOf(0), std::pair(0, 0));
+    Settings::OfUser().Remove(kFileKey);
 }
 
 TEST(DelayedFile, AnItemHasNoEngine) {

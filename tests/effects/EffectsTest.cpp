@@ -4,7 +4,12 @@
 
 #include "family/effects/FilterChain.h"
 #include "family/effects/ZFilters.h"
+#include "tests/effects/MissingLibrary.h"
 #include "tests/playlist/KeptFrames.h"
+
+extern "C" {
+#include <libavfilter/version.h>
+}
 
 namespace nolvaret {
 namespace {
@@ -159,6 +164,18 @@ TEST(PictureFilter, TheFormatIsTheChains) {
                   std::tie(c.format, c.width, c.height, c.aspectX, c.aspectY, c.interlace))
             << ToUtf8(c.chain);
     }
+}
+
+TEST(PictureFilter, GivesNoResultWithoutItsLibrary) {
+    const MissingLibrary missing("libavfilter", LIBAVFILTER_VERSION_MAJOR);
+    auto isRefused = [] {
+        const auto filter = MakeObject<ZVideoFilter>();
+        filter->PropsSet(u"vfilter", u"hflip");
+        ComPtr<IUnknown> result;
+        const HRESULT hr = filter->OnMediaReceive(0, nullptr, MakePicture(eZFCC_UYVY).Get(), result.Put());
+        return hr == REGDB_E_CLASSNOTREG && !result;
+    };
+    EXPECT_EXIT(std::exit(isRefused() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(PictureFilter, LeavesTheInputAloneAndGivesCaptionsOnce) {

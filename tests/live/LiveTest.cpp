@@ -4,8 +4,13 @@
 #include <thread>
 
 #include "family/live/ZLive.h"
+#include "tests/effects/MissingLibrary.h"
 #include "tests/playlist/KeptFrames.h"
 #include "tests/sound_devices/FakeSoundDevices.h"
+
+extern "C" {
+#include <libavdevice/version.h>
+}
 
 namespace nolvaret {
 namespace {
@@ -32,6 +37,15 @@ std::vector<std::string> NamesOf(IZDevice* device, const char16_t* type) {
         names.push_back(name.Utf8());
     EXPECT_EQ(std::ssize(names), count);
     return names;
+}
+
+TEST(LiveWithoutItsLibrary, RefusesEveryDeviceAndStaysClosed) {
+    const MissingLibrary missing("libavdevice", LIBAVDEVICE_VERSION_MAJOR);
+    auto isRefused = [] {
+        const auto live = MakeObject<ZLive>();
+        return live->ObjectNameSet(u"Test Signal") == REGDB_E_CLASSNOTREG && StateOf(live.Get()) == eZS_Closed;
+    };
+    EXPECT_EXIT(std::exit(isRefused() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 struct Live : testing::Test {

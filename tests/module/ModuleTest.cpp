@@ -23,7 +23,7 @@ TEST(Module, ServesZPlaylistAlone) {
 TEST(Module, MakesTheClassesOfItsTable) {
     ComPtr<IZFFactory> frames;
     EXPECT_EQ(CoCreateInstance(CLSID_ZFFactory, nullptr, 0, IID_IZFFactory, frames.PutVoid()), S_OK);
-    EXPECT_EQ(CoCreateInstance(CLSID_ZLive, nullptr, 0, IID_IUnknown, frames.PutVoid()), REGDB_E_CLASSNOTREG);
+    EXPECT_EQ(CoCreateInstance(CLSID_ZFile, nullptr, 0, IID_IUnknown, frames.PutVoid()), REGDB_E_CLASSNOTREG);
     EXPECT_EQ(DllCanUnloadNow(), S_OK);    // the frame factory lives as long as the process and doesn't count
 }
 

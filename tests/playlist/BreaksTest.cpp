@@ -509,6 +509,7 @@ TEST(BreaksPlay, WithTransitionsEachStillPlaysInEveryPass) {
     std::vector<int> seen;    // one picture from the unmixed middle of each stretch
     for (const Record::Entry& frame : list.record.Frames())
         if (std::ranges::count(std::array{107, 9, 127, 147, 33, 167}, frame.number)) seen.push_back(frame.number);
+    seen.resize(12);    // the third pass may have begun before the close
     EXPECT_THAT(seen, ElementsAre(107, 9, 127, 147, 33, 167, 107, 9, 127, 147, 33, 167));
 }
 

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "family/preview/XWindow.h"
+#include "fileobject/CCoZFile.h"
 #include "tests/playlist/KeptFrames.h"
 #include "tests/preview/TestDisplay.h"
 #include "tests/sound_devices/FakeSoundDevices.h"
@@ -79,6 +80,21 @@ TEST_P(PreviewOverX, FillsAClientsWindowAndFollowsIt) {
     WaitUntil([&] { return IsEnabled() == S_FALSE; });
     ExpectMoreFrames();
     EXPECT_EQ(preview->PreviewEnable(nullptr, false, true), E_INVALIDARG);
+}
+
+TEST_F(Preview, ShowsAFileObjectThatStandsAlone) {
+    display.emplace();
+    const auto file = MakeObject<CCoZFile>(std::nullopt);
+    file->PropsSet(u"loop", u"true");
+    ASSERT_EQ(file->PreviewEnable(nullptr, false, true), S_OK);
+    ASSERT_EQ(file->FileNameSet(BStr(RedFilm()), nullptr), S_OK);
+    ASSERT_TRUE(SUCCEEDED(file->FilePlayStart()));
+    WaitUntil([&] {
+        BStr shown;
+        file->PropsGet(u"preview::stat::pictures.shown", shown.Put());
+        return std::atoi(shown.Utf8().c_str()) >= 3;
+    });
+    file->ObjectClose();
 }
 
 TEST_F(Preview, DrawsTheLastPictureAgainWithoutNewFrames) {
