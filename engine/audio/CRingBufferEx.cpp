@@ -32,7 +32,9 @@ void CRingBufferEx::SetFormat(const Z_AUD_PROPS& format) {
 void CRingBufferEx::Reset(bool clearFormat) {
     ring_.Skip(ring_.GetLength());
     start_ = end_ = 0;
-    if (clearFormat) format_ = {}, block_ = 0;
+    if (!clearFormat) return;
+    format_ = {};
+    block_ = 0;
 }
 
 int64_t CRingBufferEx::GetStartTime() const { return AudioSamplesToTimeExact(start_, &format_, false); }

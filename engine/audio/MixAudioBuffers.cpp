@@ -31,7 +31,8 @@ template <class Sample>
 void MixPlanes(std::vector<uint8_t*> source, std::vector<uint8_t*> destination, size_t count, MixGain sourceGain,
                MixGain destinationGain) {
     const size_t channels = std::min(source.size(), destination.size());
-    source.resize(channels), destination.resize(channels);
+    source.resize(channels);
+    destination.resize(channels);
     ScaleEach<Sample>(source, count, sourceGain);
     ScaleEach<Sample>(destination, count, destinationGain);
     for (size_t c = 0; c < channels; ++c)

@@ -42,7 +42,10 @@ size_t Run(const PolyphaseFilter& filter, FilterPosition& position, size_t held,
         if constexpr (kTwo) outB[count] = hn::GetLane(hn::SumOfLanes(d, sumB));
         start += step;
         phase += phaseStep;
-        if (phase >= filter.to) phase -= filter.to, ++start;
+        if (phase >= filter.to) {
+            phase -= filter.to;
+            ++start;
+        }
     }
     position = {start, phase};
     return count;

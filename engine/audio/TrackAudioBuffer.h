@@ -36,7 +36,6 @@ public:
 
     bool IsEmpty() const { return samples_ == 0; }
     const Z_AUD_PROPS& Format() const { return format_; }
-    int32_t GetSamples() const { return samples_; }
     uint8_t* GetChannelPtr(int channel);    // null for a channel that isn't there
 
     // `mix` folds surplus channels into the others. A second channel is a copy of a single one; further ones are

@@ -86,10 +86,12 @@ void* const* ZChannelsBuffer::FillChannelPointers(size_t offset, int first, int 
 int64_t ZChannelsBuffer::Remove(int64_t count) {
     if (GetLength() == 0) return 0;
     if (count >= 0) {
-        if (size_t(count) >= length_)
+        if (size_t(count) >= length_) {
             Empty();
-        else
-            offset_ += size_t(count), length_ -= size_t(count);
+        } else {
+            offset_ += size_t(count);
+            length_ -= size_t(count);
+        }
         return count;
     }
     const auto silence = size_t(-count);
@@ -148,14 +150,19 @@ bool ZChannelsBuffer::MixDown(int channels, bool isFloat) {
         else
             AddPlane16s(Plane<int16_t>(from), Plane<int16_t>(to), length_ / 2);
     };
+    auto addToFront = [&](int from) {
+        add(from, 0);
+        add(from, 1);
+    };
     if (channels == 1) {
         for (int i = 1; i < count; ++i) add(i, 0);
     } else if (count == 3) {
-        add(2, 0), add(2, 1);
+        addToFront(2);
     } else if (count == 6 && channels == 3) {
         add(3, 2);    // the surrounds are dropped
     } else if (count == 6) {
-        add(2, 0), add(2, 1), add(3, 0), add(3, 1);
+        addToFront(2);
+        addToFront(3);
         for (int i = std::max(channels, 4); i < 6; ++i) add(i, i % 2);
     } else {
         for (int i = channels; i < count; ++i) add(i, i % 2);

@@ -148,10 +148,8 @@ HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZ
     if (closed()) return S_FALSE;
     if (!hold || !PackerIsCurrentSource_I(source)) return RefuseFrame(step.Time());
 
-    if (options_->noBreaks.Get()) {
-        if (restartsTimeline_.exchange(false)) timeline_ = {};
+    if (options_->noBreaks.Get())
         step.Time() = RebaseFrameTime(timeline_, &step.content.props.vidProps, step.Time(), kMaxTimeGap);
-    }
     if (HRESULT hr = ReplaceWithImageStub(&step); FAILED(hr)) return hr;
     if (GetInternalReceiver() > 0)
         if (HRESULT hr = WaitForReceiver(source, step); hr != S_OK) return hr;

@@ -37,8 +37,6 @@ public:
 
     // The picture that stands in for every picture of the file; null: none.
     void ImageStubSet_I(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
-    // With the option "file::no_breaks": the next frame restarts the timeline.
-    void ContinuousTimeReset_I() { restartsTimeline_ = true; }
 
     // Frames that wait when the option "experimental.buffers" is set.
     CDeqActive& FrameBuffer() { return buffer_; }
@@ -81,9 +79,9 @@ private:
 
     std::unique_ptr<Options> options_;
     std::atomic<NextRequest> nextRequest_{NextRequest::None};
-    std::atomic<bool> fastRewind_{false}, restartsTimeline_{false};
-    CAutoObj<IZFFrame> imageStub_;    // has a lock of its own: the frame lock is held during a whole pause
-    RebaseState timeline_;
+    std::atomic<bool> fastRewind_{false};
+    CAutoObj<IZFFrame> imageStub_;           // has a lock of its own: the frame lock is held during a whole pause
+    RebaseState timeline_;                   // of "file::no_breaks"
     std::atomic<int64_t> networkBase_{0};    // where the times of a network stream begin
     ZRateTimer networkPace_;
     CDeqActive buffer_;

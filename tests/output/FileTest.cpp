@@ -94,10 +94,6 @@ TEST_F(File, PutsItsTimesOnOneLine) {
     ASSERT_EQ(reader->Put(StreamFrame(0, eZFF_Break)), S_OK);
     std::vector<Frame> frames = record.Frames();
     for (size_t i = 1; i < frames.size(); ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
-
-    file->ContinuousTimeReset_I();
-    reader->Put(StreamFrame(3));
-    EXPECT_EQ(record.Frames().back().flags, eZFF_Break);
 }
 
 TEST_F(File, ShowsAnotherPictureInsteadOfItsOwn) {
