@@ -228,9 +228,9 @@ void CCoZItem::UpdateRange(bool readPosition, bool itemFirst) {
     isRecording_ = range.isRecording;
 }
 
-int64_t CCoZItem::GetItemPlayDuration() {
+int64_t CCoZItem::GrownDuration() {
     // A file that still grows tells so with S_FALSE.
-    if (isRecording_ && FileInOutGet(nullptr, nullptr, nullptr) == S_FALSE) UpdateRange();
+    if (FileInOutGet(nullptr, nullptr, nullptr) == S_FALSE) UpdateRange();
     return playDuration_;
 }
 

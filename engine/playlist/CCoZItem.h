@@ -118,7 +118,9 @@ public:
         listIndex_.store(index, std::memory_order_release);
     }
     int64_t ListOffset() const { return listOffset_; }    // 100 ns
-    int64_t GetItemPlayDuration();                        // 100 ns, with its breaks
+    int64_t GetItemPlayDuration() {
+        return isRecording_ ? GrownDuration() : playDuration_.load();
+    }    // 100 ns, with its breaks
     PlayRange::Values Range() const { return range_.Get(); }
     void UpdateRange(bool readPosition = false, bool itemFirst = false);
     void BreakChanged() { ItemChanged_I(nullptr); }
@@ -179,6 +181,7 @@ public:
 private:
     void FinalRelease() override;
     bool ExchangeInner(ComPtr<IUnknown>* object);
+    int64_t GrownDuration();
     void BindInner();
     void UnbindInner();
     void InitAttributes();

@@ -159,7 +159,7 @@ void ItemList::PlaceFrom(int32_t first) {
         offset += item.GetItemPlayDuration();
     }
     duration_ = offset;
-    if (!moved.empty()) scheduler_.AddEntries(moved, false);
+    if (!moved.empty()) scheduler_.MoveEntries(moved);
 }
 
 // Under the list lock, so that the scheduler hears of changes in their order.

@@ -21,15 +21,44 @@ void Scheduler::SetClock(WallClock clock) {
 }
 
 int64_t Scheduler::Now() {
+    ApplyMoves();
+    return ReadClock();
+}
+
+int64_t Scheduler::ReadClock() {
     const ZTimeSpy::Reading reading = spy_.Read(clock_);
-    if (reading.jump) entries_.FollowJump(*reading.jump);
+    if (reading.jump) {
+        ApplyMoves();
+        entries_.FollowJump(*reading.jump);
+    }
     return reading.now;
 }
 
-void Scheduler::AddEntries(const std::vector<Start>& starts, bool areTasks) {
+void Scheduler::ApplyMoves() {
+    std::vector<Move> moves;
+    for (const auto& [item, move] : std::exchange(moves_, {})) moves.push_back(move);
+    std::sort(moves.begin(), moves.end(), [](const Move& a, const Move& b) { return a.number < b.number; });
+    for (const Move& move : moves)
+        entries_.Add(move.start.item, false, FileTimeToDateTime(move.start.time), move.notedAt);
+}
+
+void Scheduler::MoveEntries(const std::vector<Start>& starts) {
     Hold hold(lock_);
-    const int64_t now = Now();
-    for (const Start& start : starts) entries_.Add(start.item, areTasks, FileTimeToDateTime(start.time), now);
+    const int64_t now = ReadClock();
+    bool isSoon = false;
+    moves_.reserve(starts.size());
+    for (const Start& start : starts) {
+        moves_[start.item] = {start, now, ++moveCount_};
+        isSoon |= ((start.time - now) % kDay + kDay) % kDay < kLead + kWatchPeriod;    // on whatever day
+    }
+    if (isSoon) thread_.Signal();    // it runs: these times follow from an entry that was added
+}
+
+void Scheduler::SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask) {
+    Hold hold(lock_);
+    moves_.erase(item);
+    const int64_t now = ReadClock();
+    entries_.Add(item, isTask, FileTimeToDateTime(startTime), now);
     if (!hasStarted_) {
         auto run = [this, owner = QueryFor<IZLink_I>(target_.Identity())](ThreadControl& thread) {
             Run(thread, *owner.Get());
@@ -44,7 +73,7 @@ bool Scheduler::SchedulerRemoveEntry(IZItem* item) {
     std::optional<ScheduleEntry> removed;    // ends with the lock free
     Hold hold(lock_);
     removed = entries_.Remove(item);
-    return removed.has_value();
+    return moves_.erase(item) > 0 || removed;
 }
 
 HRESULT Scheduler::RemoveTasks(int32_t index, int32_t extraCount) {
@@ -71,6 +100,7 @@ Timetable::Entries Scheduler::Tasks() {
 
 std::optional<ScheduleEntry> Scheduler::Find(IZItem* item) {
     Hold hold(lock_);
+    ApplyMoves();
     return CopyOf(entries_.Find(item));
 }
 

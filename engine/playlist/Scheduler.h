@@ -2,6 +2,7 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "foundation/DateTime.h"
@@ -33,12 +34,14 @@ public:
     void SetClock(WallClock clock);    // for tests; it is read under the lock
 
     // `startTime`: see ItemStartTime. Replaces the item's entry.
-    void SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask) { AddEntries({{item, startTime}}, isTask); }
+    void SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask);
+    // The same for the hundreds of list entries that an edit may shift. They are only noted, and sorted in when the
+    // schedule is next looked at; so each item must stay alive until its entry is removed.
     struct Start {
         IZItem* item;
         int64_t time;
     };
-    void AddEntries(const std::vector<Start>& starts, bool areTasks);
+    void MoveEntries(const std::vector<Start>& starts);
     bool SchedulerRemoveEntry(IZItem* item);    // false: it had none
     // The tasks from `index` to `index + extraCount`; a negative index counts from the last one. S_FALSE: there are
     // none of these. Z_E_EMPTY: there are no entries at all.
@@ -54,7 +57,14 @@ public:
 private:
     struct Outlook;
     class Prepared;
-    int64_t Now() REQUIRES(lock_);
+    struct Move {
+        Start start;
+        int64_t notedAt;    // on the wall clock
+        uint64_t number;    // entries of one time keep their order
+    };
+    int64_t Now() REQUIRES(lock_);    // also brings the entries up to date
+    int64_t ReadClock() REQUIRES(lock_);
+    void ApplyMoves() REQUIRES(lock_);
     Outlook LookAhead();
     void Run(ThreadControl& thread, IZLink_I& owner);
     void StartTask();
@@ -64,6 +74,8 @@ private:
     WallClock clock_ GUARDED_BY(lock_) = GetLocalFileTime;
     ZTimeSpy spy_ GUARDED_BY(lock_);
     Timetable entries_ GUARDED_BY(lock_);
+    std::unordered_map<IZItem*, Move> moves_ GUARDED_BY(lock_);
+    uint64_t moveCount_ GUARDED_BY(lock_) = 0;
     bool hasStarted_ GUARDED_BY(lock_) = false;
     CSimpleThread<Scheduler> thread_;
 };

@@ -197,6 +197,23 @@ TEST_F(Schedule, CutsToAnItemAtItsTime) {
     }
 }
 
+TEST_F(Schedule, RunsAnAutomaticStartAtTheTimeOfTheLastEdit) {
+    const ComPtr<IZItem> film = Add("red", "out=60");
+    StartAt(film, "2024/05/17 11:59:30");
+    for (const char* name : {"one", "two", "three"}) {
+        ComPtr<IZItem> command;
+        playlist->PlaylistCommandAdd(BStr(name), nullptr, nullptr, nullptr, command.Put());
+        command->ItemStartTimeSet(nullptr, eZST_Auto);
+    }
+    film->FileInOutSet(0, 90);
+    film->FileInOutSet(0, 600);
+    record.Forget();
+    SetClock("12:09:29.900");
+    record.WaitForEvent("three");
+    EXPECT_GE(clock(), Today("12:09:30"));
+    EXPECT_EQ(record.Events(), (std::vector<std::string>{"one", "two", "three"}));
+}
+
 TEST_F(Schedule, CutsToAnItemOfANestedList) {
     Set("rate_control", "1");
     Add("red");
