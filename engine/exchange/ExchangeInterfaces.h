@@ -2,8 +2,8 @@
 #pragma once
 #include "foundation/FrameInterfaces.h"
 
-Z_INTERFACE(IZSender_I,        "4F367A05-473F-4AD5-A5C2-428FE0C8E03E")
-Z_INTERFACE(IZFExternal,       "CD799F79-3FD4-4237-92D4-D187B588D999")
+Z_INTERFACE(IZSender_I, "4F367A05-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZFExternal, "CD799F79-3FD4-4237-92D4-D187B588D999")
 
 // Foreign objects that answer one of these count as frame sources too; nothing of ours answers them.
 inline constexpr GUID IID_ForeignSourceA = Guid("CD799F77-3FD4-4237-92D4-D187B588D999");

@@ -48,7 +48,7 @@ HRESULT VideoPropsFromMediaType(const AM_MEDIA_TYPE* type, Z_VID_PROPS* props);
 HRESULT AudioPropsFromMediaType(const AM_MEDIA_TYPE* type, Z_AUD_PROPS* props);
 
 Z_AUD_PROPS AudioPropsFromWaveFormat(const WAVEFORMATEX* format);    // behind it as many bytes as its cbSize says
-// PCM, also for floats, and in whole bytes: who must know keeps the Z_AUD_PROPS beside it.
+// PCM, also for floats, and in whole bytes: a caller that must know keeps the Z_AUD_PROPS beside it.
 WAVEFORMATEX AudioPropsToWaveFormat(const Z_AUD_PROPS* props);
 
 // ---- New video types. `format` is FORMAT_VideoInfo or FORMAT_VideoInfo2 ----

@@ -2,17 +2,18 @@
 #pragma once
 #include <nolvaret/Frames.h>
 
-Z_INTERFACE(IZFFrame_I,          "4F367777-473F-4AD5-A5C2-428FE0C8E03E")
-Z_INTERFACE(IZFAttached_I,       "4F377264-473F-4AD5-A5C2-428FE0C8E03E")
-Z_INTERFACE(IZFHelper_I,         "4F367778-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZFFrame_I, "4F367777-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZFAttached_I, "4F377264-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZFHelper_I, "4F367778-473F-4AD5-A5C2-428FE0C8E03E")
 
 // How frames travel inside the engine.
 struct IZFFrame_I : IZFrame {
-    virtual HRESULT FrameAudioSet_I(int32_t size, const void* audio) = 0;    // copies; no data: silence; size 0: no audio
+    // Copies. No data: silence; size 0: no audio.
+    virtual HRESULT FrameAudioSet_I(int32_t size, const void* audio) = 0;
     virtual HRESULT FrameAllGet_I(Z_TIME* time, Z_AV_PROPS* props, int32_t* audioSize, uint8_t** audio,
                                   int32_t* videoSize, uint8_t** video) = 0;
-    virtual HRESULT FrameDataTake_I(IZFrame* from) = 0;      // takes over the data items of another frame
-    virtual HRESULT FrameVideoIdGet_I(int64_t* id) = 0;      // equal for frames that show the same picture
+    virtual HRESULT FrameDataTake_I(IZFrame* from) = 0;    // takes over the data items of another frame
+    virtual HRESULT FrameVideoIdGet_I(int64_t* id) = 0;    // equal for frames that show the same picture
 };
 
 // An object carried by a frame. Such a frame is passed on unconverted; ours carry none.

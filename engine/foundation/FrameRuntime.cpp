@@ -204,8 +204,6 @@ HRESULT SideDataSet(IUnknown* object, std::string_view name, const void* data, i
     return SetSideData(object, name, size, reinterpret_cast<int64_t>(data));
 }
 
-HRESULT SideDataRemove(IUnknown* object, std::string_view name) { return SetSideData(object, name, -1, 0); }
-
 HRESULT SideObjSet(IUnknown* object, std::string_view name, IUnknown* attached) {
     auto data = QueryFor<IZFSideData>(ObjectOrFactory(object));
     return data ? data->ZFObjSet(BStr(name), attached) : E_NOINTERFACE;

@@ -24,7 +24,7 @@ HRESULT FactoryCreateFrameFromMem(const Z_AV_PROPS& props, const void* video, in
 HRESULT CreatePlainFrame(int32_t videoSize, IZFFrame_I** frame);
 HRESULT FactoryAllocPacket(const Z_STREAM_INFO& stream, const Z_PACKET_INFO& packet, IZFPacket** result);
 
-// kind: eZFrameClone. A reference clone shares the picture, which nobody may then write to.
+// kind: eZFrameClone. A reference clone shares the picture, which is read-only from then on.
 HRESULT CloneFrame(IUnknown* frame, IZFFrame_I** clone, uint32_t kind, eZFCC format = eZFCC_Default);
 HRESULT CloneFrame(IUnknown* frame, IZFFrame** clone, uint32_t kind, eZFCC format = eZFCC_Default);
 
@@ -55,7 +55,6 @@ SideData SideDataGet(IUnknown* object, std::string_view name);
 // A value, or a copy of a block. The block's address stays valid until its name is set again or the object ends.
 HRESULT SideDataSet(IUnknown* object, std::string_view name, int64_t value);
 HRESULT SideDataSet(IUnknown* object, std::string_view name, const void* data, int32_t size);
-HRESULT SideDataRemove(IUnknown* object, std::string_view name);
 HRESULT SideObjSet(IUnknown* object, std::string_view name, IUnknown* attached);    // null removes
 
 }    // namespace nolvaret

@@ -16,8 +16,8 @@ bool IsAbsolutePathOrUrl(std::string_view path);
 // The path as the file `base` means it: "../clip.mp4" in /media/lists/a.zpl is /media/clip.mp4. An absolute path, one
 // that climbs above the base, and any path without an absolute base come back as they are.
 std::string MakeAbsolutePathText(std::string_view base, std::string_view path);
-// The other way: how the file `base` names the path, so that both may move together. A path that has no folder in common
-// with an absolute base stays as it is. Case counts.
+// The other way: how the file `base` names the path, so that both may move together. A path that has no folder in
+// common with an absolute base stays as it is. Case counts.
 std::string MakeRelativePathText(std::string_view base, std::string_view path);
 
 }    // namespace nolvaret

@@ -31,7 +31,7 @@ bool CRWSynchroLiteRW::TryWrite() {
     return false;
 }
 
-// Sleeps between attempts. Whoever frees the lock takes sleep_ before it wakes the sleepers, so the mark can't be
+// Sleeps between attempts. The unlocking thread takes sleep_ before it wakes the sleepers, so the mark can't be
 // missed by one that is about to sleep.
 template <class Try>
 void CRWSynchroLiteRW::WaitUntil(Try attempt) {

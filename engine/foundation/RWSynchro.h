@@ -10,23 +10,23 @@
 namespace nolvaret {
 
 // The writer may take the lock again, for reading too. A reader gets in while a writer waits, so a thread that reads
-// may read again; but it must never ask to write. Reading costs one atomic step when nobody writes.
+// may read again; but it must never ask to write. Reading costs one atomic step while there is no writer.
 class CRWSynchroLiteRW {
 public:
     CRWSynchroLiteRW() = default;
     CRWSynchroLiteRW(const CRWSynchroLiteRW&) = delete;
     CRWSynchroLiteRW& operator=(const CRWSynchroLiteRW&) = delete;
 
-    // True when held; without `wait`, false when the lock is busy. The label names the operation for whoever looks why
-    // an object is busy; the text must stay valid for good.
+    // True when held; without `wait`, false when the lock is busy. The label names the operation, to show in a
+    // debugger why an object is busy; the text must stay valid for good.
     bool LockRead(bool wait = true);
     bool LockWrite(bool wait = true, const char* label = nullptr);
     void UnlockRead();
     void UnlockWrite();
 
-    // The label of whoever writes or wrote last.
+    // The label of the present or the last writer.
     const char* LastWriter() const { return label_.load(std::memory_order_relaxed); }
-    // 0: nobody writes.
+    // 0: no writer.
     pid_t GetOwnerThreadId() const { return writer_.load(std::memory_order_relaxed); }
 
 private:
@@ -36,7 +36,7 @@ private:
     void WaitUntil(Try attempt);
     void Release(uint32_t before);
 
-    // One for the writer, one while somebody sleeps, and the readers above them.
+    // One for the writer, one while a thread sleeps, and the readers above them.
     static constexpr uint32_t kWriting = 1, kWaiting = 2, kReader = 4;
     std::atomic<uint32_t> state_{0};
     std::atomic<pid_t> writer_{0};

@@ -11,8 +11,8 @@ namespace nolvaret {
 class CRingBuffer {
 public:
     bool Allocate(size_t capacity);    // empties the ring; false for 0 or when there is no memory
-    // Another capacity, at least or exactly that one, with the bytes that are there, the oldest first. On failure the ring
-    // stays as it was.
+    // Another capacity, at least or exactly that one, with the bytes that are there, the oldest first. On failure the
+    // ring stays as it was.
     bool Reserve(size_t capacity, bool exact = false);
 
     // False, and nothing changed, when the bytes don't fit into the whole ring. `overwritten`: bytes that were lost.

@@ -36,7 +36,7 @@ class ThreadControl {
 public:
     bool Runs() const { return run_.load(); }    // false: return from the body now
 
-    // Sleeps until somebody signals, the time has passed or the thread is to end, and returns Runs(). A signal that
+    // Sleeps until a signal comes, the time has passed or the thread is to end, and returns Runs(). A signal that
     // came before counts, once.
     bool Wait(uint32_t milliseconds = kForever);
     // Sleeps through signals, which the next Wait finds; only a stop ends it early. In 100 ns.

@@ -15,14 +15,13 @@ namespace nolvaret {
 // close or release the object, throw, or never return.
 //
 // What is asynchronous, and everything for sinks, is delivered in order, by one thread of the object or through the
-// events window. That thread and
-// what it needs outlive the object when a client doesn't return.
+// events window. That thread and what it needs outlive the object when a client doesn't return.
 class CProxyIZEvents_VB2 {
 public:
     explicit CProxyIZEvents_VB2(IUnknown* owner);
     ~CProxyIZEvents_VB2();
 
-    // ---- Who listens ----
+    // ---- Listeners ----
 
     // `userData` is one value for the callback and the functions. Null clears.
     void CallbackSet(IZCallback* callback, int64_t userData);
@@ -33,11 +32,11 @@ public:
     std::vector<Connection> ConnectionsOf(const GUID& point) const;
     bool HasSinks() const;
 
-    // ---- Telling them ----
+    // ---- Firing ----
 
     // A text without data (std::string_view()) arrives as null. `sync`: the callback and the functions run here and
-    // now, and the sinks get it within this call, which waits for them 1000 ms at most. Who holds a lock that others
-    // need says `wait` false.
+    // now, and the sinks get it within this call, which waits for them 1000 ms at most. A caller that holds a lock
+    // which a sink may need passes `wait` false.
     void FireEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object,
                    bool sync, bool wait = true);
     // Asynchronous frames arrive as clones, which have picture and sound only with `data`.

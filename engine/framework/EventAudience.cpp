@@ -11,7 +11,7 @@ namespace nolvaret {
 namespace {
 
 constexpr GUID kSinkIds[] = {IID_IZEvents, IID_IZEventsFrame, IID_IZEventsEvent};
-constexpr size_t kMaxSinks = 0xFFFF;    // the cookie has 16 bits for the place
+constexpr size_t kMaxSinks = 0xFFFF;    // the cookie has 16 bits for the slot
 
 }    // namespace
 
@@ -71,21 +71,21 @@ HRESULT EventAudience::Advise(IUnknown* sink, uint32_t* cookie) {
 
     Hold hold(sinkLock_);
     Sinks& sinks = sinks_[list];
-    auto place = std::find(sinks.begin(), sinks.end(), nullptr);
-    if (place == sinks.end()) {
+    auto slot = std::find(sinks.begin(), sinks.end(), nullptr);
+    if (slot == sinks.end()) {
         if (sinks.size() == kMaxSinks) return CONNECT_E_ADVISELIMIT;
-        place = sinks.emplace(place);
+        slot = sinks.emplace(slot);
     }
-    *place = std::move(target);
-    *cookie = list << 16 | static_cast<uint32_t>(place - sinks.begin() + 1);
+    *slot = std::move(target);
+    *cookie = list << 16 | static_cast<uint32_t>(slot - sinks.begin() + 1);
     return S_OK;
 }
 
 HRESULT EventAudience::Unadvise(uint32_t cookie) {
-    const uint32_t list = cookie >> 16, place = cookie & 0xFFFF;
+    const uint32_t list = cookie >> 16, slot = cookie & 0xFFFF;
     ComPtr<IDispatch> gone;
     Hold hold(sinkLock_);
-    if (list < sinks_.size() && place > 0 && place <= sinks_[list].size()) std::swap(gone, sinks_[list][place - 1]);
+    if (list < sinks_.size() && slot > 0 && slot <= sinks_[list].size()) std::swap(gone, sinks_[list][slot - 1]);
     hold.unlock();    // the sink goes with the lock free
     return gone ? S_OK : CONNECT_E_NOCONNECTION;
 }
@@ -94,8 +94,8 @@ std::vector<Connection> EventAudience::ConnectionsOf(const GUID& point) const {
     std::vector<Connection> connections;
     Hold hold(sinkLock_);
     for (uint32_t list = 0; list < sinks_.size(); ++list)
-        for (uint32_t place = 0; kSinkIds[list] == point && place < sinks_[list].size(); ++place)
-            if (sinks_[list][place]) connections.push_back({sinks_[list][place], list << 16 | (place + 1)});
+        for (uint32_t slot = 0; kSinkIds[list] == point && slot < sinks_[list].size(); ++slot)
+            if (sinks_[list][slot]) connections.push_back({sinks_[list][slot], list << 16 | (slot + 1)});
     return connections;
 }
 
@@ -117,16 +117,16 @@ void EventAudience::CallSinks(const EventItem& item, const GoesOn& goesOn) const
 }
 
 void EventAudience::CallSinks(List list, int32_t method, const EventItem& item, const GoesOn& goesOn) const {
-    auto take = [&](size_t place, size_t* count) {
+    auto take = [&](size_t slot, size_t* count) {
         Hold hold(sinkLock_);
         const Sinks& sinks = sinks_[list];
         if (count) *count = sinks.size();
-        return place < sinks.size() ? sinks[place] : nullptr;
+        return slot < sinks.size() ? sinks[slot] : nullptr;
     };
     size_t count = 0;    // sinks that come meanwhile wait for the next event
     take(0, &count);
-    for (size_t place = 0; place < count; ++place) {
-        ComPtr<IDispatch> sink = take(place, nullptr);
+    for (size_t slot = 0; slot < count; ++slot) {
+        ComPtr<IDispatch> sink = take(slot, nullptr);
         if (!sink) continue;
         if (!goesOn()) return;
         std::vector<Variant> arguments;    // the last one first

@@ -47,20 +47,20 @@ HRESULT EventQueue::Put(Record record, bool wait) {
 
 void EventQueue::DropOldest(std::vector<RecordPtr>& dropped) {
     while (records_.size() > kMaxRecords) dropped.push_back(TakeAt(0));
-    for (size_t place = 0; bytes_ > kMaxBytes && place + 1 < records_.size();) {
-        if (records_[place]->bytes > 0) {
-            dropped.push_back(TakeAt(place));
+    for (size_t index = 0; bytes_ > kMaxBytes && index + 1 < records_.size();) {
+        if (records_[index]->bytes > 0) {
+            dropped.push_back(TakeAt(index));
         } else {
-            ++place;
+            ++index;
         }
     }
     for (auto& record : dropped) record->settled = true;
     if (!dropped.empty()) settled_.notify_all();
 }
 
-EventQueue::RecordPtr EventQueue::TakeAt(size_t place) {
-    RecordPtr record = std::move(records_[place]);
-    records_.erase(records_.begin() + static_cast<ptrdiff_t>(place));
+EventQueue::RecordPtr EventQueue::TakeAt(size_t index) {
+    RecordPtr record = std::move(records_[index]);
+    records_.erase(records_.begin() + static_cast<ptrdiff_t>(index));
     bytes_ -= record->bytes;
     return record;
 }
@@ -100,7 +100,7 @@ void EventQueue::CallAudience(Record& record, const Deliverer& deliverer) {
     }
     auto goesOn = [&] {
         Hold hold(lock_);
-        return !deliverer.leftAlone;
+        return !deliverer.isAbandoned;
     };
     if (record.forCallbacks) audience_->CallCallbacks(record.item, goesOn);
     audience_->CallSinks(record.item, goesOn);
@@ -225,8 +225,8 @@ void EventQueue::Stop() {
     const auto until = std::chrono::steady_clock::now() + kMaxWait;
     for (const DelivererPtr& each : {busy, thread}) {
         if (!each || each->thread == std::this_thread::get_id()) continue;
-        while ((each->messages ? each->isInCall : !each->hasEnded) && !each->leftAlone)
-            each->leftAlone = settled_.wait_until(hold, until) == std::cv_status::timeout;
+        while ((each->messages ? each->isInCall : !each->hasEnded) && !each->isAbandoned)
+            each->isAbandoned = settled_.wait_until(hold, until) == std::cv_status::timeout;
     }
 }
 

@@ -1,5 +1,5 @@
-// What an object's audience has not been told yet, and who tells it: a thread of the engine, or through the events
-// window a client's thread that dispatches its messages.
+// An object's undelivered events and frames. The event thread delivers them, or, through the events window, a client's
+// thread that dispatches its messages.
 #pragma once
 #include <condition_variable>
 #include <deque>
@@ -21,7 +21,7 @@ public:
 
     struct Record {
         EventItem item;
-        // Leads to the object that has this queue, in place of item.object: a queue that nobody empties would keep it
+        // Leads to the object that has this queue, in place of item.object: an undelivered record would keep it
         // alive for good.
         ComPtr<IZLink_I> owner{};
         bool forCallbacks = true;    // false: they had it already
@@ -37,7 +37,7 @@ public:
     void DestroyEventsWindow();    // the event thread takes over
 
     void Open();
-    void EndWaits();    // until the next Open nobody waits
+    void EndWaits();    // until the next Open no sender waits
     void Close();
     // Closes, and ends thread and window. Waits 1000 ms at most, and not at all for the calling thread. What is still
     // queued waits for the next Open.
@@ -52,8 +52,8 @@ private:
         std::shared_ptr<ThreadMessages> messages;    // of a window
         bool isPosted = false;                       // a message to it is on its way
         bool isInCall = false;
-        bool hasEnded = false;     // the event thread
-        bool leftAlone = false;    // the owner has given up waiting for it, and may have gone: it calls nobody any more
+        bool hasEnded = false;       // the event thread
+        bool isAbandoned = false;    // Stop timed out on it and the owner may have gone: it calls no further handler
     };
     using DelivererPtr = std::shared_ptr<Deliverer>;
 
@@ -69,13 +69,13 @@ private:
     void CallAudience(Record& record, const Deliverer& deliverer);
     void CloseQueue() REQUIRES(lock_);
     void DropOldest(std::vector<RecordPtr>& dropped) REQUIRES(lock_);
-    RecordPtr TakeAt(size_t place) REQUIRES(lock_);
+    RecordPtr TakeAt(size_t index) REQUIRES(lock_);
 
     const std::shared_ptr<EventAudience> audience_;
     ModuleLock module_;    // the thread runs our code
     Lock lock_;
     std::condition_variable_any queued_;     // wakes the thread
-    std::condition_variable_any settled_;    // wakes senders, and who waits for the thread's end
+    std::condition_variable_any settled_;    // wakes senders, and Stop
     std::deque<RecordPtr> records_ GUARDED_BY(lock_);
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool closed_ GUARDED_BY(lock_) = true;

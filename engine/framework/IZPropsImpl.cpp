@@ -123,8 +123,14 @@ HRESULT IZPropsImpl::PropsGet(const char16_t* name, BSTR* value) {
 HRESULT IZPropsImpl::GetLocal(const std::string& path, BSTR* value) {
     LockGuard hold(lock_, LockMode::Read);
     XMLNodePtr root = tree_.FindPropsNode();
-    if (path.empty()) return Give(SaveToString(root), value), S_OK;
-    if (auto text = GetProcessProperty(path)) return Give(*text, value), S_OK;
+    if (path.empty()) {
+        Give(SaveToString(root), value);
+        return S_OK;
+    }
+    if (auto text = GetProcessProperty(path)) {
+        Give(*text, value);
+        return S_OK;
+    }
     bool found = false;
     std::string text = GetNodeAttribute(root, path, "", &found);
     if (!found) {
@@ -133,7 +139,8 @@ HRESULT IZPropsImpl::GetLocal(const std::string& path, BSTR* value) {
         text = node->GetValueText();
         if (text.empty()) text = SaveToStream(node);
     }
-    return Give(text, value), S_OK;
+    Give(text, value);
+    return S_OK;
 }
 
 HRESULT IZPropsImpl::PropsSet(const char16_t* name, const char16_t* value) {
@@ -151,7 +158,10 @@ HRESULT IZPropsImpl::SetLocal(const std::string& path, const std::string& value)
     LockGuard hold(lock_, LockMode::Write, "PropsSet");
     if (path.empty()) return SetWholeTree(tree_, value);
     XMLNodePtr root = tree_.FindPropsNode();
-    if (XMLNodePtr node = GetNode(root, path)) return node->SetValue(value), S_OK;
+    if (XMLNodePtr node = GetNode(root, path)) {
+        node->SetValue(value);
+        return S_OK;
+    }
     if (!SetNodeAttribute(root, path, value, true)) return E_INVALIDARG;
     if (size_t last = path.rfind("::"); last != path.npos) MoveIntoNode(root, path.substr(0, last));
     return S_OK;
@@ -170,8 +180,14 @@ HRESULT IZPropsImpl::PropsRemove(const char16_t* name) {
 HRESULT IZPropsImpl::RemoveLocal(const std::string& path) {
     LockGuard hold(lock_, LockMode::Write, "PropsRemove");
     XMLNodePtr root = tree_.FindPropsNode();
-    if (EqualNoCase(path, "_all_props_")) return root->RemoveAttributes(), S_OK;
-    if (EqualNoCase(path, "_all_nodes_")) return root->RemoveNodes(), S_OK;
+    if (EqualNoCase(path, "_all_props_")) {
+        root->RemoveAttributes();
+        return S_OK;
+    }
+    if (EqualNoCase(path, "_all_nodes_")) {
+        root->RemoveNodes();
+        return S_OK;
+    }
     return RemoveNodeAttribute(root, path) || RemoveNode(root, path) ? S_OK : E_INVALIDARG;
 }
 

@@ -155,7 +155,10 @@ HRESULT PluginList::Add(IUnknown* object, int64_t userData, IUnknown* host) {
 HRESULT PluginList::Remove(IUnknown* object) {
     Plugins leaving;
     HRESULT hr = Change([&](Plugins& plugins) {
-        if (!object) return plugins.swap(leaving), S_OK;
+        if (!object) {
+            plugins.swap(leaving);
+            return S_OK;
+        }
         auto found = FindPlugin(plugins, object);
         if (found == plugins.end()) return E_INVALIDARG;
         leaving.push_back(*found);

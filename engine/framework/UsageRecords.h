@@ -1,5 +1,5 @@
-// What the process tells about itself in its side data, where a host may read it: counts of objects, and the last thing
-// that somebody used. Nothing of it is sent, shown or stored.
+// What the process tells about itself in its side data, where a host may read it: counts of objects, and the feature
+// that was used last. Nothing of it is sent, shown or stored.
 #pragma once
 #include <nolvaret/Results.h>
 

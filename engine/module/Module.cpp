@@ -15,7 +15,7 @@ constexpr char kClassName[] = "Brimlecore ZPlaylist Class";
 
 class PlaylistFactory final : public IClassFactory {
 public:
-    // Lives as long as the module, so nobody counts it.
+    // Lives as long as the module, so its references are not counted.
     static PlaylistFactory& Get() {
         static PlaylistFactory factory;
         return factory;

@@ -11,7 +11,7 @@ namespace {
 using Channels = std::vector<CAMMultiInputFile::Channel>;
 
 // Channels that have sound, and what their joined sound looks like.
-struct Joint {
+struct JoinPlan {
     struct Part {
         CCoAMInputFile* channel;
         int channels;
@@ -26,15 +26,15 @@ int WidthRank(int32_t bits) {
     return static_cast<int>(std::find(std::begin(kWidths), std::end(kWidths), bits) - std::begin(kWidths));
 }
 
-Joint MakeJoint(const Channels& channels) {
-    Joint joint;
-    Z_AUD_PROPS& all = joint.format;
+JoinPlan PlanJoin(const Channels& channels) {
+    JoinPlan plan;
+    Z_AUD_PROPS& all = plan.format;
     uint32_t ends = 0;    // bit c: channel c is the last of its source
     for (const CAMMultiInputFile::Channel& channel : channels) {
         Z_AUD_PROPS format = channel->Format();
         int taken = std::min(format.nChannels, kMaxAudioChannels - all.nChannels);
         if (taken <= 0) continue;
-        joint.parts.push_back({channel.get(), taken});
+        plan.parts.push_back({channel.get(), taken});
         all.nChannels += taken;
         all.nSamplesPerSec = std::max(all.nSamplesPerSec, format.nSamplesPerSec);
         if (WidthRank(format.nBitsPerSample) > WidthRank(all.nBitsPerSample))
@@ -45,7 +45,7 @@ Joint MakeJoint(const Channels& channels) {
     for (int bit = 0; bit < 31; ++bit)
         if ((ends >> bit & 3) == 3) ends &= ~(1u << bit);
     all.nTrackSplitBits = static_cast<int32_t>(ends);
-    return joint;
+    return plan;
 }
 
 }    // namespace
@@ -94,26 +94,26 @@ void CAMMultiInputFile::WakeAll() {
     for (const Channel& channel : Snapshot()) channel->Wake();
 }
 
-Z_AUD_PROPS CAMMultiInputFile::JoinedFormat() const { return MakeJoint(Snapshot()).format; }
+Z_AUD_PROPS CAMMultiInputFile::JoinedFormat() const { return PlanJoin(Snapshot()).format; }
 
 HRESULT CAMMultiInputFile::AudioJoin(const Request& request, Sound* sound) {
     Channels channels = Snapshot();
-    Joint joint = MakeJoint(channels);
-    if (joint.parts.empty()) return PACKER_E_NO_CHANNEL;
-    const Z_AUD_PROPS& format = joint.format;
+    JoinPlan plan = PlanJoin(channels);
+    if (plan.parts.empty()) return PACKER_E_NO_CHANNEL;
+    const Z_AUD_PROPS& format = plan.format;
     SampleCount count = count_;
     size_t samples = count.Next(request.span, format.nSamplesPerSec);
     if (samples == 0) return E_INVALIDARG;
 
     size_t width = static_cast<size_t>(AudioBytesPerSample(format.nBitsPerSample)), block = width * format.nChannels;
     joined_.resize(samples * block);
-    bool single = joint.parts.size() == 1;
+    bool single = plan.parts.size() == 1;
     size_t offset = 0;
-    for (const Joint::Part& part : joint.parts) {
+    for (const JoinPlan::Part& part : plan.parts) {
         CCoAMInputFile::Sound from;
         HRESULT hr = part.channel->AudioReadAt(
             {request.span, format, samples, request.maxWait, request.fill && single, request.aborted}, &from);
-        if (FAILED(hr) && &part == &joint.parts.front()) return hr;
+        if (FAILED(hr) && &part == &plan.parts.front()) return hr;
         if (hr == E_ABORT) return hr;
         size_t bytes = width * part.channels, step = width * from.channels;
         // The channel may have got another format since we looked.

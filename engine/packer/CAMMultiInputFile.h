@@ -16,7 +16,7 @@ public:
     int GetCount() const;
     Channel Find(std::u16string_view id) const;    // null: no such
     Channel GetOrAdd(std::u16string_view id);
-    void Clear();    // ends every wait in them
+    void Clear();    // aborts their waiting reads and writes
 
     void FlushAll(bool begin);
     void WakeAll();
@@ -46,7 +46,7 @@ private:
     mutable Lock lock_;
     std::vector<Channel> channels_ GUARDED_BY(lock_);
 
-    // The joining thread's own
+    // Of the joining thread alone
     SampleCount count_;
     std::vector<uint8_t> joined_;
 };

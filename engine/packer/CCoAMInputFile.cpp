@@ -69,15 +69,15 @@ HRESULT CCoAMInputFile::AudioWrite(const Chunk& chunk) {
         int64_t lead = ring_.IsEmpty() ? 0 : std::max<int64_t>(time - ring_.GetEndTime(), 0);
         bool atTime = ring_.IsEmpty() || ((chunk.flags & eZFF_Net) && lead > kNetworkGap);
         if (!atTime) lead = 0;
-        std::optional<int64_t> place = atTime ? std::optional(time) : std::nullopt;
+        std::optional<int64_t> writeTime = atTime ? std::optional(time) : std::nullopt;
 
         auto leadBytes = static_cast<size_t>(AudioPropsTimeToBytes(&format, lead));
         bool drops = isLive || leadBytes > ring_.GetCapacity() / 2;    // what lies far behind isn't worth a wait
-        size_t room = drops ? ring_.GetCapacity() : ring_.GetFreeBytesAt(place);
+        size_t room = drops ? ring_.GetCapacity() : ring_.GetFreeBytesAt(writeTime);
         size_t step = std::min(left, static_cast<size_t>(AudioPropsTimeToBytes(&format, kWriteStep)));
         if (room >= step) {
             size_t part = std::min(left, room);
-            ring_.WriteAt(place, data, part);
+            ring_.WriteAt(writeTime, data, part);
             data += part;
             left -= part;
             time += AudioPropsBytesToTime(&format, static_cast<int64_t>(part));
@@ -91,17 +91,17 @@ HRESULT CCoAMInputFile::AudioWrite(const Chunk& chunk) {
     return S_OK;
 }
 
-// Nothing: where the last read has stopped. As a time that place would be rounded, and creep by a sample for each
-// frame.
+// No value: go on at the sample where the last read stopped. As a time that position would be rounded, and drift by a
+// sample for each frame.
 std::optional<int64_t> CCoAMInputFile::ReadStart(const Z_TIME& span) const {
     int64_t tolerance = span.eFFlags & eZFF_Live ? kLiveReadTolerance : kReadTolerance;
     bool atSpan = StartsStretch(span.eFFlags) || span.rtStartTime - ring_.GetStartTime() > tolerance;
     return atSpan ? std::optional(span.rtStartTime) : std::nullopt;
 }
 
-// The ring takes a few samples too many for jitter, but a stretch has to begin exactly.
+// The ring tolerates a few samples of jitter, but a stretch has to begin exactly.
 void CCoAMInputFile::DropBefore(int64_t time) {
-    const size_t held = ring_.GetBytesFrom(std::nullopt), wanted = ring_.GetBytesFrom(time + 1);    // times are cut
+    const size_t held = ring_.GetBytesFrom(std::nullopt), wanted = ring_.GetBytesFrom(time + 1);    // times round down
     if (held <= wanted) return;
     block_.resize(held - wanted);
     ring_.ReadAt(std::nullopt, block_.data(), block_.size());
@@ -110,7 +110,7 @@ void CCoAMInputFile::DropBefore(int64_t time) {
 
 HRESULT CCoAMInputFile::AudioReadAt(const Request& request, Sound* sound) {
     Z_AUD_PROPS format;
-    if (HRESULT hr = Take(request, &format); FAILED(hr)) return hr;
+    if (HRESULT hr = ReadBlock(request, &format); FAILED(hr)) return hr;
     bool asWanted = format.nSamplesPerSec == request.format.nSamplesPerSec &&
                     format.nBitsPerSample == request.format.nBitsPerSample;
     *sound = {format.nChannels, asWanted ? block_.data() : Convert(format, request)};
@@ -146,7 +146,7 @@ size_t SampleCount::Next(const Z_TIME& span, int32_t rate) {
     return static_cast<size_t>(samples);
 }
 
-HRESULT CCoAMInputFile::Take(const Request& request, Z_AUD_PROPS* format) {
+HRESULT CCoAMInputFile::ReadBlock(const Request& request, Z_AUD_PROPS* format) {
     const Z_TIME& span = request.span;
     bool isBreak = StartsStretch(span.eFFlags), isLive = span.eFFlags & eZFF_Live;
 

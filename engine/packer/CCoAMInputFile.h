@@ -1,4 +1,4 @@
-// The sound of one source channel, between the thread that brings it and the one that delivers frames.
+// The sound of one source channel, between the thread that writes it and the one that delivers frames.
 #pragma once
 #include <nolvaret/Results.h>
 
@@ -63,7 +63,7 @@ public:
 
     void Flush(bool begin);    // empty; writes are refused from the begin to the end of a flush
     void EndOfStream();        // reads get what is left, without waiting
-    void Wake();               // a reader looks again whether it is aborted
+    void Wake();               // makes a waiting read call Request::aborted again
 
 private:
     static constexpr int64_t kLengthMs = 3000;
@@ -71,7 +71,7 @@ private:
     bool Allocate(const Z_AUD_PROPS& format) REQUIRES(lock_);
     std::optional<int64_t> ReadStart(const Z_TIME& span) const REQUIRES(lock_);
     void DropBefore(int64_t time) REQUIRES(lock_);
-    HRESULT Take(const Request& request, Z_AUD_PROPS* format);
+    HRESULT ReadBlock(const Request& request, Z_AUD_PROPS* format);
     const uint8_t* Convert(const Z_AUD_PROPS& from, const Request& request);
 
     const std::u16string id_;
@@ -82,11 +82,11 @@ private:
     uint64_t flushes_ GUARDED_BY(lock_) = 0;
     bool ended_ GUARDED_BY(lock_) = false;
     std::optional<int64_t> sourceEnd_ GUARDED_BY(lock_);    // of the last chunk, in the source's own time
-    bool breakWaits_ GUARDED_BY(lock_) = false;             // a Break frame, for its sound
+    bool breakWaits_ GUARDED_BY(lock_) = false;             // a Break frame waits for its sound
     // A stretch has begun that no frame has taken yet. After the end of the one before it, frames may go on into it.
     enum class Stretch { Running, New, NewAfterEnd } stretch_ GUARDED_BY(lock_) = Stretch::Running;
 
-    // The reader's own
+    // Of the reading thread alone
     std::vector<uint8_t> block_;
     SampleCount count_;                // at the ring's rate, when it isn't the wanted one
     AudioFrameConverter converter_;    // to the wanted rate and width

@@ -14,7 +14,7 @@ public:
 
     virtual HRESULT PutFrame(FrameOutlet& outlet, IUnknown* self, IZFFrame_I* frame) = 0;
     virtual HRESULT PutEnd(FrameOutlet& outlet, IUnknown* self) = 0;
-    // Of the master channel or of all, before the receiver hears of it. The beginning ends a put that waits.
+    // Of the master channel or of all, before the receiver is flushed. `begin` aborts a waiting PutFrame or PutEnd.
     virtual void OnFlush(bool begin) = 0;
 };
 

@@ -33,7 +33,7 @@ struct FrameIntake::Frame {
     bool IsNetwork() const { return time.eFFlags & eZFF_Net; }
 
     ComPtr<IZFFrame_I> frame;
-    const uint64_t eyeFlushes;    // of the pair of eyes, when it came
+    const uint64_t eyeFlushes;    // StereoPair::Flushes at its arrival
     HRESULT result;
     Z_TIME time{};    // of the source, then ours
     int64_t sourceTime;
@@ -79,10 +79,10 @@ Z_AV_PROPS FrameIntake::Format() {
 
 HRESULT FrameIntake::SetFormat(std::u16string_view channel, const Z_AV_PROPS& props) {
     Hold hold(lock_);
-    return TakeFormat(channel, props, false);
+    return UpdateFormat(channel, props, false);
 }
 
-HRESULT FrameIntake::TakeFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak) {
+HRESULT FrameIntake::UpdateFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak) {
     bool hasVideo = IsVideoPropsDefined(&props.vidProps), hasAudio = AudioPropsIsValid(&props.audProps);
     if (singleInput_ || (hasVideo && hasAudio)) {
         format_ = props;
@@ -119,7 +119,7 @@ void FrameIntake::Reset() {
         secondEye_.clear();
         master_.clear();
         masterEnded_ = false;
-        next_ = offset_ = shift_ = 0;
+        nextStart_ = offset_ = shift_ = 0;
         std::swap(last, lastPicture_);
     }
     stereo_.Close();
@@ -149,14 +149,15 @@ HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUn
     {
         Hold hold(lock_);
         if (hasMedia && outlet_->Stopped()) return PACKER_E_STOPPED;    // late frames of a source that is closing
-        format = TakeFormat(channel, frame.props, frame.IsBreak());
+        format = UpdateFormat(channel, frame.props, frame.IsBreak());
     }
     if (FAILED(format) || !hasMedia) return FAILED(format) ? format : S_OK;
     if (format == S_FALSE) return SendFrame(sender, self, object);
     {
         Hold hold(lock_);
         if (!IsJoining()) {
-            if (channel == master_) next_ = frame.time.rtEndTime;    // where the line begins when sound comes later
+            if (channel == master_)
+                nextStart_ = frame.time.rtEndTime;    // where the timeline begins if sound joins later
             frame.props = format_;
             hold.unlock();
             object->FrameAVPropsSet(&frame.props);
@@ -180,24 +181,25 @@ HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUn
 
 HRESULT FrameIntake::WriteSound(std::u16string_view channel, const Frame& frame, int64_t time) {
     if (!AudioPropsIsValid(&frame.props.audProps)) return PACKER_E_FORMAT;
-    // Its format has brought the channel. One that has gone since must not come back: the next source's pictures would
-    // wait for its sound.
+    // UpdateFormat has added the channel. If a close has removed it since, it must not be added again: the next
+    // source's pictures would wait for its sound.
     CAMMultiInputFile::Channel input = channels_.Find(channel);
     if (!input) return S_FALSE;
     return input->AudioWrite({frame.props.audProps, frame.audio, static_cast<size_t>(frame.audioSize), time,
                               time - frame.sourceTime, frame.time.eFFlags});
 }
 
-// Gives the frame its place behind the last one. False when nothing is left of it. `start`: that of its own sound.
-bool FrameIntake::Place(Frame& frame, int64_t networkGap, int64_t* soundStart) {
+// Retimes a master frame to follow the previous one without a gap. False when no duration is left for it.
+// `soundStart`: where its own sound begins, which is earlier than the frame when an overlong picture was cut.
+bool FrameIntake::Retime(Frame& frame, int64_t networkGap, int64_t* soundStart) {
     Z_TIME& time = frame.time;
     int64_t own = frame.sourceTime;
     Hold hold(lock_);
     if (frame.IsBreak() || frame.IsLive()) {
         offset_ = 0;
-    } else if (!frame.IsNetwork() || std::abs(own - next_) < networkGap) {
-        if (!frame.IsNetwork() && std::abs(own + offset_ - next_) > kJump) offset_ = next_ - own;
-        time.rtStartTime = next_;
+    } else if (!frame.IsNetwork() || std::abs(own - nextStart_) < networkGap) {
+        if (!frame.IsNetwork() && std::abs(own + offset_ - nextStart_) > kJump) offset_ = nextStart_ - own;
+        time.rtStartTime = nextStart_;
         time.rtEndTime += offset_;
     }
     int64_t& start = time.rtStartTime;
@@ -205,7 +207,7 @@ bool FrameIntake::Place(Frame& frame, int64_t networkGap, int64_t* soundStart) {
         time.rtEndTime = start + SoundDuration(frame);
     else if (time.rtEndTime < start + kShortest)
         time.rtEndTime = start + FpsToFrameDuration(frame.props.vidProps.dblRate, kUnknownDuration);
-    next_ = time.rtEndTime;
+    nextStart_ = time.rtEndTime;
     shift_ = start - own;
     *soundStart = start;
     if (time.rtEndTime <= start) return false;
@@ -216,9 +218,9 @@ bool FrameIntake::Place(Frame& frame, int64_t networkGap, int64_t* soundStart) {
 HRESULT FrameIntake::PutMaster(std::u16string_view channel, IUnknown* sender, IUnknown* self, Frame& frame) {
     uint64_t flushes = outlet_->Flushes();
     int64_t soundStart;
-    bool isPlaced = Place(frame, maxNetworkGapMs_.Get() * kMillisecond, &soundStart);
+    bool hasDuration = Retime(frame, maxNetworkGapMs_.Get() * kMillisecond, &soundStart);
     if (frame.audio) WriteSound(channel, frame, soundStart);    // without it the picture still goes on
-    if (!isPlaced || outlet_->IsFlushed(flushes)) return S_FALSE;
+    if (!hasDuration || outlet_->IsFlushed(flushes)) return S_FALSE;
     if (JoinSound(frame, flushes, frame.props.bLocked) != S_OK) return S_FALSE;
 
     bool isStereo;
@@ -241,7 +243,7 @@ HRESULT FrameIntake::PutMaster(std::u16string_view channel, IUnknown* sender, IU
     return Deliver(sender, self, frame);
 }
 
-// Pictures are only kept; each piece of sound goes out with the last one.
+// With "network.audio_master": pictures are only kept, and each block of sound goes out with the latest one.
 HRESULT FrameIntake::PutNetworkSound(std::u16string_view channel, IUnknown* sender, IUnknown* self, Frame& frame) {
     ComPtr<IZFFrame_I> last;
     if (!frame.audio) {
@@ -252,9 +254,9 @@ HRESULT FrameIntake::PutNetworkSound(std::u16string_view channel, IUnknown* send
     }
     uint64_t flushes = outlet_->Flushes();
     int64_t soundStart;
-    bool isPlaced = Place(frame, kSoundLeadsGap, &soundStart);
+    bool hasDuration = Retime(frame, kSoundLeadsGap, &soundStart);
     WriteSound(channel, frame, soundStart);
-    if (!isPlaced || outlet_->IsFlushed(flushes)) return S_FALSE;
+    if (!hasDuration || outlet_->IsFlushed(flushes)) return S_FALSE;
     if (!frame.video) {
         Hold hold(lock_);
         last = lastPicture_;

@@ -13,7 +13,7 @@
 namespace nolvaret {
 
 // A frame with picture and sound goes straight on. When they come on channels of their own, the first one with a
-// picture is the master: its frames get the sound of all channels, on one line of time without gaps, and are the only
+// picture is the master: its frames get the sound of all channels, on one timeline without gaps, and are the only
 // ones that go on. Each call runs on its sender's thread.
 class FrameIntake {
 public:
@@ -35,18 +35,18 @@ public:
     // still holds sound of another format.
     HRESULT SetFormat(std::u16string_view channel, const Z_AV_PROPS& props);
 
-    void Reset();    // at a close: no channels, no format; ends every wait here
+    void Reset();    // at a close: drops channels and format, and aborts the waiting senders
 
 private:
     struct Frame;
     enum class Role { Master, SecondEye, Sound };
 
-    HRESULT TakeFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak) REQUIRES(lock_);
+    HRESULT UpdateFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak) REQUIRES(lock_);
     bool IsJoining() REQUIRES(lock_);
     Role RoleOf(std::u16string_view channel);
     HRESULT WriteSound(std::u16string_view channel, const Frame& frame, int64_t time);
     static int64_t SoundDuration(const Frame& frame);
-    bool Place(Frame& frame, int64_t networkGap, int64_t* start);
+    bool Retime(Frame& frame, int64_t networkGap, int64_t* soundStart);
     HRESULT PutMaster(std::u16string_view channel, IUnknown* sender, IUnknown* self, Frame& frame);
     HRESULT PutNetworkSound(std::u16string_view channel, IUnknown* sender, IUnknown* self, Frame& frame);
     HRESULT JoinSound(Frame& frame, uint64_t flushes, bool fill);
@@ -69,8 +69,8 @@ private:
     bool joinsSingle_ GUARDED_BY(lock_) = true;
     std::shared_ptr<FrameCourier> courier_ GUARDED_BY(lock_);
     std::u16string firstEye_ GUARDED_BY(lock_), secondEye_ GUARDED_BY(lock_), master_ GUARDED_BY(lock_);
-    bool masterEnded_ GUARDED_BY(lock_) = false;          // and the receiver knows
-    int64_t next_ GUARDED_BY(lock_) = 0;                  // where the last master frame stopped
+    bool masterEnded_ GUARDED_BY(lock_) = false;          // and its end was passed on
+    int64_t nextStart_ GUARDED_BY(lock_) = 0;             // where the last master frame stopped
     int64_t offset_ GUARDED_BY(lock_) = 0;                // from the source's times to ours
     int64_t shift_ GUARDED_BY(lock_) = 0;                 // what the last master frame was moved by
     ComPtr<IZFFrame_I> lastPicture_ GUARDED_BY(lock_);    // for sound that leads

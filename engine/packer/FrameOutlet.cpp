@@ -7,12 +7,12 @@
 
 namespace nolvaret {
 
-// Counts a call downstream, for whoever closes the packer meanwhile.
+// One call into the receiver, which WaitIdle waits for. Packers are chained, so a thread has a stack of these.
 class FrameOutlet::Delivery {
 public:
     Delivery(FrameOutlet& outlet, IUnknown* self) : self(self), outer(innermost), outlet_(outlet) {
         Hold hold(outlet_.lock_);
-        outlet_.calls_.push_back(std::this_thread::get_id());
+        outlet_.deliveringThreads_.push_back(std::this_thread::get_id());
         flushes = outlet_.flushes_;
         recalls_ = outlet_.recalls_;
         innermost = this;
@@ -20,7 +20,7 @@ public:
     ~Delivery() {
         innermost = outer;
         Hold hold(outlet_.lock_);
-        auto& calls = outlet_.calls_;
+        auto& calls = outlet_.deliveringThreads_;
         calls.erase(std::find(calls.begin(), calls.end(), std::this_thread::get_id()));
         if (outlet_.closers_ > 0) outlet_.wake_.notify_all();
     }
@@ -34,7 +34,7 @@ public:
     Delivery* const outer;
 
     bool IsRecalled() const { return recalls_ != outlet_.recalls_; }
-    void StaysWanted(const FrameOutlet& outlet) {
+    void ClearRecall(const FrameOutlet& outlet) {
         if (&outlet == &outlet_) recalls_ = outlet.recalls_;
     }
 
@@ -52,8 +52,8 @@ private:
 
 thread_local FrameOutlet::Delivery* FrameOutlet::Delivery::innermost = nullptr;
 
-// A thread that closes a packer, perhaps from inside a delivery of others. Receivers may close the packers of each
-// other's frames: in such a ring nobody waits for the next one.
+// A thread that closes a packer, perhaps from inside a delivery of others. Two handlers may each close the packer
+// that delivers to the other. Waiting would deadlock then, so WaitIdle looks for such cycles and doesn't wait in one.
 class FrameOutlet::Closer {
 public:
     explicit Closer(const FrameOutlet* closes) : closes_(closes) {
@@ -61,13 +61,13 @@ public:
             Hold hold(all);
             next_ = std::exchange(first, this);
         }
-        for (const Delivery* own = delivery_; own; own = own->outer) own->WakeClosers();    // this may close a ring
+        for (const Delivery* own = delivery_; own; own = own->outer) own->WakeClosers();    // this may complete a cycle
     }
     ~Closer() {
         Hold hold(all);
-        Closer** place = &first;
-        while (*place != this) place = &(*place)->next_;
-        *place = next_;
+        Closer** link = &first;
+        while (*link != this) link = &(*link)->next_;
+        *link = next_;
     }
     Closer(const Closer&) = delete;
     Closer& operator=(const Closer&) = delete;
@@ -86,7 +86,7 @@ public:
     }
 
 private:
-    // Finds one that waits for a marked one.
+    // Marks one more closer that waits for a marked one; false when there is none.
     static bool MarkNext() REQUIRES(all) {
         for (Closer* other = first; other; other = other->next_) {
             if (other->waitsForUs_) continue;
@@ -97,7 +97,7 @@ private:
         return false;
     }
 
-    inline static Lock all;    // inside that of any packer
+    inline static Lock all;    // guards the list of closers; the lock of any packer > all
     inline static Closer* first GUARDED_BY(all) = nullptr;
 
     const FrameOutlet* const closes_;
@@ -107,13 +107,13 @@ private:
     bool waitsForUs_ GUARDED_BY(all) = false;
 };
 
-bool FrameOutlet::DeliversHere(IUnknown* self) {
+bool FrameOutlet::IsThreadDelivering(IUnknown* self) {
     const Delivery* delivery = Delivery::innermost;
     while (delivery && self && delivery->self != self) delivery = delivery->outer;
     return delivery != nullptr;
 }
 
-bool FrameOutlet::RecalledHere() {
+bool FrameOutlet::IsThreadRecalled() {
     const Delivery* delivery = Delivery::innermost;
     while (delivery && !delivery->IsRecalled()) delivery = delivery->outer;
     return delivery != nullptr;
@@ -131,8 +131,8 @@ void FrameOutlet::Close() {
     {
         Hold hold(lock_);
         stopped_ = true;
-        RecallOthers();
-        ++receiverCalls_;
+        RecallOtherThreads();
+        ++receiverChanges_;
         std::swap(receiver, receiver_);
         std::swap(wanted, wanted_);
         std::swap(source, source_);
@@ -148,20 +148,20 @@ void FrameOutlet::WaitIdle() {
     Closer self(this);
     Hold hold(lock_);
     ++closers_;
-    while (!self.IsAwaitedByAll(calls_)) wake_.wait(hold);
+    while (!self.IsAwaitedByAll(deliveringThreads_)) wake_.wait(hold);
     --closers_;
 }
 
 HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {
     ReceiverLink next(receiver), previous, wanted = next;
-    uint64_t call;
+    uint64_t change;
     {
         Hold hold(lock_);
         if (next == wanted_ && (next || !receiver)) return S_FALSE;
         std::swap(wanted, wanted_);
         std::swap(previous, receiver_);
-        if (previous) RecallOthers();
-        call = ++receiverCalls_;
+        if (previous) RecallOtherThreads();
+        change = ++receiverChanges_;
     }
     // With the lock free: both may wait for a thread that wants this packer.
     if (ComPtr<IZReceiver_I> old = endOldOne ? previous.Get() : nullptr) old->ReceiverPutEOS_I(nullptr, nullptr, 0);
@@ -169,7 +169,7 @@ HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {
     if (ComPtr<IZReceiver_I> coming = next.Get()) coming->ReceiverPutFlush_I(nullptr, nullptr, 0);
 
     Hold hold(lock_);
-    if (call != receiverCalls_) return S_OK;    // a later call or a close has overtaken us
+    if (change != receiverChanges_) return S_OK;    // a later call or a close has overtaken us
     std::swap(receiver_, next);
     newlyConnected_ = true;
     stopped_ = false;
@@ -177,10 +177,11 @@ HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {
     return S_OK;
 }
 
-// Whoever lets go of the receiver from inside a delivery has taken that frame, or tells an end after it.
-void FrameOutlet::RecallOthers() {
+// The calling thread's own deliveries stay valid: a receiver that disconnects inside one has taken that frame, or
+// passes an end of stream on after it.
+void FrameOutlet::RecallOtherThreads() {
     ++recalls_;
-    for (Delivery* own = Delivery::innermost; own; own = own->outer) own->StaysWanted(*this);
+    for (Delivery* own = Delivery::innermost; own; own = own->outer) own->ClearRecall(*this);
 }
 
 ComPtr<IZReceiver_I> FrameOutlet::Receiver() {
@@ -299,7 +300,7 @@ HRESULT FrameOutlet::Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* s
     return S_OK;
 }
 
-HRESULT FrameOutlet::Pause(uint64_t flushes, bool needsReceiver) {
+HRESULT FrameOutlet::WaitBeforeRetry(uint64_t flushes, bool needsReceiver) {
     Hold hold(lock_);
     wake_.wait_for(hold, std::chrono::milliseconds(1));
     if (needsReceiver && !receiver_) return PACKER_E_NO_RECEIVER;
@@ -324,7 +325,7 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
             bool noWait = nonBlocking_ || runsOn;
             hr = Wait(hold, noWait, caller.Get(), self, delivery.flushes, &target, nullptr);
             if (hr != S_OK) return hr;
-            if (!noWait && RecalledHere()) return E_ABORT;    // it would stand for what follows
+            if (!noWait && IsThreadRecalled()) return E_ABORT;    // a frame from before the flush must not follow it
             newlyConnected = std::exchange(newlyConnected_, false);
         }
         if (newlyConnected) {
@@ -334,7 +335,7 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
         hr = target.receiver->ReceiverPutFrame_I(target.Name(), target.owner.Get(), frame);
         if (hr != PACKER_E_NOT_NOW) return hr;
         target = {};
-        if (hr = Pause(delivery.flushes, true); hr != S_OK) return hr;
+        if (hr = WaitBeforeRetry(delivery.flushes, true); hr != S_OK) return hr;
     }
 }
 
@@ -347,14 +348,14 @@ HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bo
         {
             Hold hold(lock_);
             hr = Wait(hold, noWait || nonBlocking_ || !source, caller.Get(), self, delivery.flushes, &target, nullptr);
-            if (isAgain) delivery.StaysWanted(*this);    // the receiver that has come back still has to hear of it
+            if (isAgain) delivery.ClearRecall(*this);    // a receiver that was reconnected still needs this end
         }
         if (hr != S_OK) return source ? hr : PACKER_E_NO_RECEIVER;
-        if (isAgain && RecalledHere()) return E_ABORT;
+        if (isAgain && IsThreadRecalled()) return E_ABORT;
         hr = target.receiver->ReceiverPutEOS_I(source ? target.Name() : nullptr, target.owner.Get(), flags);
         if (hr != PACKER_E_NOT_NOW || !source) return hr;
         target = {};
-        if (hr = Pause(delivery.flushes, false); hr != S_OK) return hr;
+        if (hr = WaitBeforeRetry(delivery.flushes, false); hr != S_OK) return hr;
     }
 }
 

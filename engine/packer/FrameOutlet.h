@@ -12,8 +12,8 @@
 
 namespace nolvaret {
 
-// Any thread may call. Receivers and sources are never called or released with the lock held. Everybody inside a call
-// shares the ownership of this block, so a delivery may end the packer's object.
+// Any thread may call. Receivers and sources are never called or released with the lock held. Each caller holds a
+// shared_ptr to this block, so a receiver may release the packer's object inside a delivery.
 class FrameOutlet {
 public:
     // What a delivery goes to, for the time of the call.
@@ -27,7 +27,7 @@ public:
 
     // ---- Control ----
     void Open();
-    // Refuses everything from now on, tells the receiver the end and lets go of it and of the source.
+    // Refuses all deliveries from now on, sends the receiver an end of stream, and releases it and the source.
     void Close();
     // After Close: returns when all deliveries of other threads have left their receivers.
     void WaitIdle();
@@ -61,8 +61,8 @@ public:
     HRESULT PutFlush(IUnknown* self, uint32_t flags);
 
     // See IsDeliveringThread.
-    static bool DeliversHere(IUnknown* self);
-    static bool RecalledHere();    // see IsDeliveryRecalled
+    static bool IsThreadDelivering(IUnknown* self);
+    static bool IsThreadRecalled();    // see IsDeliveryRecalled
 
 private:
     class Delivery;
@@ -71,31 +71,31 @@ private:
     HRESULT Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* self, uint64_t flushes, Target* target,
                  bool* newlyConnected) REQUIRES(lock_);
     bool MayDeliver(IUnknown* caller) const REQUIRES(lock_);
-    void RecallOthers() REQUIRES(lock_);
-    // The pause before the same call is made again: S_OK, or why it isn't.
-    HRESULT Pause(uint64_t flushes, bool needsReceiver);
+    void RecallOtherThreads() REQUIRES(lock_);
+    // After PACKER_E_NOT_NOW: S_OK to try again, else the reason to give up.
+    HRESULT WaitBeforeRetry(uint64_t flushes, bool needsReceiver);
 
     Lock lock_;
-    std::condition_variable_any wake_;    // whatever is below has changed
+    std::condition_variable_any wake_;    // any of the members below has changed
     bool stopped_ GUARDED_BY(lock_) = true;
     bool flushing_ GUARDED_BY(lock_) = false;
-    std::atomic<uint64_t> recalls_{0};          // read by deliveries that have passed on
+    std::atomic<uint64_t> recalls_{0};          // read without the lock, by deliveries that are downstream
     uint64_t flushes_ GUARDED_BY(lock_) = 0;    // raised by each begin and end: a wait that sees it change gives up
     uint64_t sourceFlushes_ GUARDED_BY(lock_) = 0;    // the same without AbortWaits, which must cost no picture
     bool nonBlocking_ GUARDED_BY(lock_) = false;
 
-    ReceiverLink receiver_ GUARDED_BY(lock_);    // connected
-    ReceiverLink wanted_ GUARDED_BY(lock_);      // given last; it is connected once its flush is over
-    uint64_t receiverCalls_ GUARDED_BY(lock_) = 0;
+    ReceiverLink receiver_ GUARDED_BY(lock_);           // connected
+    ReceiverLink wanted_ GUARDED_BY(lock_);             // given last; it is connected once its flush is over
+    uint64_t receiverChanges_ GUARDED_BY(lock_) = 0;    // counts SetReceiver and Close: the latest one wins
     bool newlyConnected_ GUARDED_BY(lock_) = false;
 
     ComPtr<IUnknown> source_ GUARDED_BY(lock_);       // the identity of the only sender we take; null: all
-    bool sourceAborted_ GUARDED_BY(lock_) = false;    // takes nobody
+    bool sourceAborted_ GUARDED_BY(lock_) = false;    // every sender is refused
     ComPtr<IUnknown> owner_ GUARDED_BY(lock_);
     std::shared_ptr<const std::u16string> name_ GUARDED_BY(lock_) = std::make_shared<std::u16string>(u"ZPacker");
 
-    std::vector<std::thread::id> calls_ GUARDED_BY(lock_);    // deliveries in progress
-    int closers_ GUARDED_BY(lock_) = 0;                       // threads that wait for their end
+    std::vector<std::thread::id> deliveringThreads_ GUARDED_BY(lock_);    // the thread of each delivery in progress
+    int closers_ GUARDED_BY(lock_) = 0;                                   // threads in WaitIdle
 };
 
 }    // namespace nolvaret

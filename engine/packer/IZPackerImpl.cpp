@@ -5,7 +5,7 @@
 
 namespace nolvaret {
 
-// A delivery may end this object, and with it `outlet_` and `intake_`: calls that reach a receiver keep their own hold.
+// A receiver may release this object, and with it `outlet_` and `intake_`: calls that reach one copy the pointer first.
 
 IZPackerImpl::IZPackerImpl()
     : outlet_(std::make_shared<FrameOutlet>()), intake_(std::make_shared<FrameIntake>(outlet_)) {}
@@ -117,8 +117,8 @@ void IZPackerImpl::PackerCourierSet_I(std::shared_ptr<FrameCourier> courier) {
     intake_->SetCourier(std::move(courier));
 }
 
-bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::DeliversHere(QueryFor<IUnknown>(object).Get()); }
+bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::IsThreadDelivering(QueryFor<IUnknown>(object).Get()); }
 
-bool IsDeliveryRecalled() { return FrameOutlet::RecalledHere(); }
+bool IsDeliveryRecalled() { return FrameOutlet::IsThreadRecalled(); }
 
 }    // namespace nolvaret

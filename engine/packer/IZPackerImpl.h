@@ -55,8 +55,8 @@ public:
     bool PackerSourceAbort_I(IUnknown* source);
     // Ends every delivery that waits for a receiver, or to be offered again, with E_ABORT. The receiver isn't told.
     void PackerDeliveriesAbort_I();
-    // The beginning of a flush, which has to follow: refuses the frames that are on their way, wherever they are by
-    // now. Nobody downstream is told, so that this waits for nobody.
+    // The beginning of a flush, which has to follow: recalls the frames that are being delivered, however far
+    // downstream they are (IsDeliveryRecalled). The receiver isn't called, so this never blocks.
     void PackerFramesRecall_I();
     // The object that stands for this packer downstream: the owner given with the current source. Null: the object
     // itself.
@@ -83,11 +83,11 @@ private:
     std::shared_ptr<FrameIntake> intake_;
 };
 
-// Whether the calling thread is on the way of a frame, or of an end, that this object's packer hands on; null: any
-// packer. Whoever closes that object waits for this thread, which therefore doesn't wait for whoever closes it.
+// Whether the calling thread is inside a delivery (frame, end or flush) of this object's packer; null: of any packer.
+// A close of that object waits for such a thread, so it would deadlock on a lock that the closing thread holds.
 bool IsDeliveringThread(IUnknown* object = nullptr);
-// Whether the calling thread delivers a frame that isn't wanted any more: its source has begun a flush since, or has
-// been disconnected.
+// Whether the calling thread delivers a recalled frame: its source has begun a flush since, or has been
+// disconnected. A receiver that waits with such a frame gives up.
 bool IsDeliveryRecalled();
 
 }    // namespace nolvaret

@@ -2,12 +2,10 @@
 #pragma once
 #include "foundation/FrameInterfaces.h"
 
-#define Z_RESERVED(slot) virtual HRESULT Reserved##slot() { return E_NOTIMPL; }    // keeps the next slots in place
-
-Z_INTERFACE(IZObject_I,        "5F367A21-473F-4AD5-A5C2-428FE0C8E03E")
-Z_INTERFACE(IZPacker_I,        "4F366A00-473F-4AD5-A5C2-428FE0C8E03E")
-Z_INTERFACE(IZReceiver_I,      "4F367A10-473F-4AD5-A5C2-428FE0C8E03E")
-Z_INTERFACE(IZShowing_I,       "0B7D2C4E-9A53-4E1F-8C36-5D21F7A9E604")
+Z_INTERFACE(IZObject_I, "5F367A21-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZPacker_I, "4F366A00-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZReceiver_I, "4F367A10-473F-4AD5-A5C2-428FE0C8E03E")
+Z_INTERFACE(IZShowing_I, "0B7D2C4E-9A53-4E1F-8C36-5D21F7A9E604")
 
 struct IZReceiver_I : IUnknown {
     virtual HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) = 0;
@@ -30,9 +28,9 @@ struct IZPacker_I : IZObject_I {
     virtual HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) = 0;    // 0: tells the old one the end
     virtual HRESULT PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) = 0;
     virtual HRESULT PackerReceiverGet_I(eZState* state, IUnknown** receiver) = 0;
-    Z_RESERVED(8)
+    virtual HRESULT Reserved8() { return E_NOTIMPL; }    // keeps the next slots in place
+    // From now on only `source` may deliver (null: any sender), and `owner` and `name` go downstream with its frames.
+    // flag 0: a single channel of sound is not joined to the pictures.
     virtual HRESULT PackerCurrentSourceSet_I(int32_t flag, IUnknown* owner, IUnknown* source, const char16_t* name) = 0;
     virtual HRESULT PackerFormatSet_I(const char16_t* channel, IUnknown* unused, const Z_AV_PROPS* props) = 0;
 };
-
-#undef Z_RESERVED

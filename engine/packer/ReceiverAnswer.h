@@ -7,7 +7,7 @@ namespace nolvaret {
 // To rest is to deliver nothing until the next start, seek or receiver.
 enum class ReceiverAnswer {
     Taken,
-    HandledEnd,    // rest; after the last frame tell no end, or "EOF" comes twice
+    HandledEnd,    // rest; after the last frame send no end of stream, or "EOF" comes twice
     NotTaken,      // rest, then offer the same again
     Lost,          // go on after the frame's own time: a plug-in that fails at once would make the file race through
 };

@@ -1,4 +1,4 @@
-// The way to the object that plays our frames.
+// A weak reference to the object that plays our frames.
 #pragma once
 #include "packer/PackerInterfaces.h"
 #include "platform/com/Weak.h"
@@ -20,7 +20,7 @@ public:
     }
 
     explicit operator bool() const { return receiver_ != nullptr; }
-    // Whether both lead to one object. An address that is used again doesn't deceive us.
+    // Whether both lead to one object. A new object at the address of a dead one is not equal to it.
     friend bool operator==(const ReceiverLink& a, const ReceiverLink& b) { return a.key_ == b.key_; }
 
     // Empty when the object has gone.

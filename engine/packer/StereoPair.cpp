@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "formats/PixelFormats.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 
 namespace nolvaret {
@@ -29,7 +30,7 @@ HRESULT StereoPair::Offer(IZFFrame_I* frame, bool isBreak, uint64_t flushes) {
     changed_.notify_all();
     while (offered_ == mine && !isOver()) changed_.wait(hold);
     if (offered_ != mine) return S_OK;
-    std::swap(offered_, clone);    // nobody took it
+    std::swap(offered_, clone);    // the first eye's thread didn't take it
     return S_FALSE;
 }
 
@@ -109,9 +110,7 @@ ComPtr<IZFFrame_I> JoinSideBySide(IZFFrame_I* first, IZFFrame_I* second) {
     joined->FrameAudioSet_I(audioSize, audio);
     joined->FrameTimeSet(&time);
     joined->FrameDataTake_I(first);
-    ComPtr<IUnknown> attached;
-    auto from = QueryFor<IZFSideData>(first), to = joined.As<IZFSideData>();
-    if (from && to && from->ZFObjGet(nullptr, attached.Put(), 0) == S_OK) to->ZFObjSet(nullptr, attached.Get());
+    CopyAttachments(first, joined.Get());
     return joined;
 }
 

@@ -10,10 +10,11 @@
 namespace nolvaret {
 
 // Each eye comes on a thread of its own; one frame of the second waits for one of the first, and the other way round.
-// Whichever stream ends, or a flush or close, sets the other free.
+// Whichever stream ends, or a flush or close, ends the wait of the other.
 class StereoPair {
 public:
-    // Flushes and closes so far. Whoever comes with a frame asks first of all, so that it misses none on its way here.
+    // Counts flushes and closes. A sender reads it as its frame arrives and passes it to Offer or Take, which drop the
+    // frame if there was a flush in between.
     uint64_t Flushes();
 
     // The second eye's thread. Returns when the other has taken the frame; S_FALSE: it was dropped. After a flush

@@ -8,7 +8,7 @@ bool Passes(std::string_view name, Names include, Names exclude) {
     return include.Has(name) || (!exclude.empty() && !exclude.Has(name));
 }
 
-// The destination is complete before it is put into a tree, so that nobody sees half of it.
+// The destination is complete before it is put into a tree, so that no reader sees half of it.
 int CopyChildren(const CoXMLNode& source, CoXMLNode& destination, Names skip) {
     int count = 0;
     for (auto& child : source.GetChildren()) {

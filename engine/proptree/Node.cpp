@@ -292,8 +292,10 @@ bool CoXMLNode::RemoveChildren(Test leaves) {
 void CoXMLNode::JoinTexts(std::vector<XMLNodePtr>& gone) {
     CoXMLNode* text = nullptr;
     auto joined = children_.RemoveIf([&](auto& each) {
-        if (!each.value->IsText()) return text = nullptr, false;
-        if (!text) return text = each.value.Get(), false;
+        if (!text || !each.value->IsText()) {
+            text = each.value->IsText() ? each.value.Get() : nullptr;
+            return false;
+        }
         std::string more = each.value->GetTextRef();
         Hold content(text->contentLock_);
         text->name_ += more;

@@ -93,7 +93,7 @@ public:
 
     // Empties the node: attributes, children and named objects. The name stays.
     void XMLNodeClearAttributes();
-    // Takes the name, attributes and children of a node that nobody else knows. Named objects stay.
+    // Takes the name, attributes and children of a node that only the caller holds. Named objects stay.
     void TakeContent(CoXMLNode& fresh);
 
     // Objects that the node carries beside its content: no path leads there, and nothing saves them.

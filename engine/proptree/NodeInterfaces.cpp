@@ -77,7 +77,10 @@ HRESULT IZNodeImpl::AttributesRemove(const char16_t* path) {
 }
 
 HRESULT IZNodeImpl::AttributesRemoveAll() {
-    return ComCall([&] { return Self()->RemoveAttributes(), S_OK; });
+    return ComCall([&] {
+        Self()->RemoveAttributes();
+        return S_OK;
+    });
 }
 
 HRESULT IZNodeImpl::AttributesStringSet(const char16_t* path, const char16_t* value) {
@@ -201,7 +204,10 @@ HRESULT IZNodeImpl::NodeNameGet(BSTR* name) {
 
 HRESULT IZNodeImpl::NodeNameSet(const char16_t* name) {
     if (IsEmpty(name)) return E_INVALIDARG;
-    return ComCall([&] { return Self()->OnAttributeSet(ToUtf8(name)), S_OK; });
+    return ComCall([&] {
+        Self()->OnAttributeSet(ToUtf8(name));
+        return S_OK;
+    });
 }
 
 HRESULT IZNodeImpl::NodeValueGet(BSTR* value) {
@@ -209,7 +215,10 @@ HRESULT IZNodeImpl::NodeValueGet(BSTR* value) {
 }
 
 HRESULT IZNodeImpl::NodeValueSet(const char16_t* value) {
-    return ComCall([&] { return Self()->SetValue(ToUtf8(value)), S_OK; });
+    return ComCall([&] {
+        Self()->SetValue(ToUtf8(value));
+        return S_OK;
+    });
 }
 
 HRESULT IZNodeImpl::NodePathGet(BSTR* path, IZNode* root) {
@@ -241,7 +250,10 @@ HRESULT IZNodeImpl::NodeDetach() {
 
 HRESULT IZNodeImpl::NodeGetCount(int32_t* count) {
     if (!count) return E_POINTER;
-    return ComCall([&] { return *count = Self()->CountChildrenFiltered(), S_OK; });
+    return ComCall([&] {
+        *count = Self()->CountChildrenFiltered();
+        return S_OK;
+    });
 }
 
 HRESULT IZNodeImpl::NodeGetByIndex(int32_t index, BSTR* name, IZNode** node) {

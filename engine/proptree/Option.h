@@ -28,8 +28,8 @@ struct Binding;
 template <class T>
 using OptionValue = std::conditional_t<std::is_same_v<T, std::string>, std::string_view, T>;
 
-// An option that its object writes when it binds it, unless somebody set it already. T: bool, int32_t, uint32_t, int64_t,
-// double, FourCC, Color or std::string.
+// An option that its object writes when it binds it, unless it has a value already. T: bool, int32_t, uint32_t,
+// int64_t, double, FourCC, Color or std::string.
 template <class T>
 struct Option {
     std::string_view path;
@@ -37,7 +37,7 @@ struct Option {
     OptionValue<T> absent = declared;    // what a read gives once a client removed it
 };
 
-// One that is there only when somebody set it: a statistic, or an option without a default to see.
+// One that is there only once it has been set: a statistic, or an option without a default to see.
 template <class T>
 struct Undeclared {
     std::string_view path;
@@ -90,7 +90,7 @@ public:
     }
 };
 
-// A text. Get copies it, so whoever parses it does that only when it changed:
+// A text. Get copies it, so a caller that parses it does that only after a change:
 //   if (device_.Changed(seen_)) OpenDevice(device_.Get());
 template <>
 class Bound<std::string> : BoundSlot {

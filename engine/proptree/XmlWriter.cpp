@@ -66,6 +66,12 @@ RichTextKind GetRichTextKind(const CoXMLNode& node, Layout layout) {
     return Names{"i", "b", "u", "p", "font", "span"}.Find(name) >= 0 ? RichTextKind::Markup : RichTextKind::Block;
 }
 
+std::string ReadableElementName(const CoXMLNode& node) {
+    std::string name = ReadableName(node.GetName(), kNotInElementNames);
+    if (name.starts_with('!') || name.starts_with('?')) name[0] = '_';    // would begin a comment or a declaration
+    return name;
+}
+
 void WriteText(std::string& out, const CoXMLNode& node, int indent, Layout layout);
 
 void WriteChildren(std::string& out, const std::vector<XMLNodePtr>& children, bool ofBlock, int indent, Layout layout) {
@@ -89,7 +95,7 @@ void WriteChildren(std::string& out, const std::vector<XMLNodePtr>& children, bo
 }
 
 void WriteText(std::string& out, const CoXMLNode& node, int indent, Layout layout) {
-    const std::string name = ReadableName(node.GetName(), kNotInElementNames);
+    const std::string name = ReadableElementName(node);
     AppendTabs(out, indent);
     (out += '<') += name;
     std::string separator = " ";

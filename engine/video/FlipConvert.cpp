@@ -12,7 +12,7 @@
 namespace nolvaret {
 namespace {
 
-// A frame on its way. Its pixels may be changed in place when nobody else has them.
+// A frame on its way. Its pixels may be changed in place when no other frame shares them.
 struct Step {
     ComPtr<IZFFrame_I> frame;
     bool isOwn = false;

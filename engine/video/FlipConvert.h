@@ -1,4 +1,4 @@
-// The way of a frame into the format that somebody asked for.
+// The way of a frame into a requested format.
 #pragma once
 #include "video/FrameGeometry.h"
 

@@ -15,7 +15,7 @@
 namespace nolvaret {
 namespace {
 
-// What a picture becomes when its sides change places. Fields stay as they are: whoever makes another picture of them
+// What a picture becomes when its sides change places. Fields stay as they are: a later scaling or deinterlacing
 // needs to know which one is which.
 Z_VID_PROPS TurnedProps(const Z_VID_PROPS& source, const Z_VID_PROPS* target) {
     Z_VID_PROPS turned = source;

@@ -11,7 +11,7 @@ namespace nolvaret {
 ComPtr<IZFFrame_I> CropFrame(IZFFrame_I* frame, const std::string& crop);    // shares the picture's memory
 ComPtr<IZFFrame_I> MirrorFrame(IZFFrame_I* frame, Mirror how);
 
-// Only for a frame whose picture nobody else has.
+// Only for a frame whose picture no other frame shares.
 HRESULT MirrorFrameInPlace(IZFFrame_I* frame, Mirror how);
 
 // Crops, mirrors, then turns. A format says which size a turned picture gets; without one the sides change places.

@@ -17,7 +17,7 @@ struct PictureOptions {
     int scalingQuality = 2;
 };
 
-// What the first node lacks, or has in a form that nobody knows, comes from the second one. Either may be empty.
+// What the first node lacks, or has as an unknown word, comes from the second one. Either may be empty.
 PictureOptions ReadPictureOptions(const XMLParse::XMLNodePtr& options, const XMLParse::XMLNodePtr& fallback = {});
 
 }    // namespace nolvaret

@@ -66,7 +66,7 @@ private:
         std::vector<uint8_t, PoolAllocator<uint8_t>> bytes;
         ComPtr<IUnknown> object;
         String text;
-        mutable std::atomic<bool> lent{false};    // somebody has the address of the bytes
+        mutable std::atomic<bool> lent{false};    // a caller was given the address of the bytes
     };
     using ItemRef = std::shared_ptr<const Item>;
     using Items = std::vector<ItemRef, PoolAllocator<ItemRef>>;

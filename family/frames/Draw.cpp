@@ -145,7 +145,10 @@ HRESULT BlendEqual(ImageView target, ImageView layer) {
     target.fieldOrder = layer.fieldOrder = 0;
     target.field = layer.field = -1;
     const Samples* packed = PackedSamples(target.format);
-    if (target.format == eZFCC_ARGB32) return BlendPacked(target, layer, layer, *packed), S_OK;
+    if (target.format == eZFCC_ARGB32) {
+        BlendPacked(target, layer, layer, *packed);
+        return S_OK;
+    }
     Z_VID_PROPS format{};
     format.fccType = target.format;
     format.nWidth = target.width;

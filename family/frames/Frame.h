@@ -102,10 +102,10 @@ private:
     Z_TIME time_ GUARDED_BY(lock_);
     Z_AV_PROPS props_ GUARDED_BY(lock_);    // of a picture: its format
     Picture picture_ GUARDED_BY(lock_);
-    ComPtr<Buffer> sound_ GUARDED_BY(lock_);    // nobody else's
+    ComPtr<Buffer> sound_ GUARDED_BY(lock_);    // never shared
     int32_t soundSize_ GUARDED_BY(lock_) = 0;
     std::vector<ChannelPlane, PoolAllocator<ChannelPlane>> planes_ GUARDED_BY(lock_);
-    bool pictureLent_ GUARDED_BY(lock_) = false;    // somebody has its address
+    bool pictureLent_ GUARDED_BY(lock_) = false;    // a caller was given its address
     bool soundLent_ GUARDED_BY(lock_) = false;
     Buffers lent_ GUARDED_BY(lock_);    // replaced, but may still be read
     ModuleLock module_;

@@ -25,7 +25,7 @@ public:
     using Exposes = Interfaces<IZFFactory, IZFBuffersAllocator, IZFHelper_I, IZFTransfer_I, IZFSideData,
                                IZFSideDataImpl, IZFProps, IZProps, IZFConfig>;
 
-    // It lives as long as the process, whoever counts.
+    // It lives as long as the process, whatever its reference count.
     HRESULT QueryInterface(const GUID& id, void** object) override {
         if (!object) return E_POINTER;
         *object = Exposes::Find(this, id);

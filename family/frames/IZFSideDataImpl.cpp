@@ -97,7 +97,10 @@ HRESULT IZFSideDataImpl::ZFObjGet(const char16_t* name, IUnknown** object, int32
 HRESULT IZFSideDataImpl::ZFObjSet(const char16_t* name, IUnknown* object) {
     return ComCall([&] {
         if (!Name(name).empty()) return attachments_.ObjectSet(name, object);
-        if (!object) return attachments_.RemoveAll(), S_OK;
+        if (!object) {
+            attachments_.RemoveAll();
+            return S_OK;
+        }
         auto from = QueryFor<IZFSideDataImpl>(object);
         if (!from) return E_NOINTERFACE;
         attachments_.TakeMissing(from->Attached());

@@ -210,7 +210,10 @@ HRESULT CutPicture(const Picture& source, int field, const Z_RECT* part, Picture
     const ImageView whole = source.View();
     ImageView view = part ? RegionView(whole, *part) : whole;
     if (view.height < (field < 0 ? 1 : 2)) return E_INVALIDARG;
-    if (field < 0 && view.width == whole.width && view.height == whole.height) return *picture = source, S_OK;
+    if (field < 0 && view.width == whole.width && view.height == whole.height) {
+        *picture = source;
+        return S_OK;
+    }
 
     Z_VID_PROPS format = source.format;
     format.eVideoFormat = eZVF_Custom;

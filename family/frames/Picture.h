@@ -15,7 +15,7 @@ struct Picture {
     uint8_t* pixels = nullptr;    // the window's first byte in memory
     int32_t size = 0;             // from there to its last
     int64_t id = 0;               // equal only for the same pixels in the same window
-    Z_VID_PROPS format{};         // with the true row bytes; 0 there: nobody has said yet what the bytes are
+    Z_VID_PROPS format{};         // with the true row bytes; 0 there: the bytes have no format yet
 
     explicit operator bool() const { return bool(memory); }
     bool HasFormat() const { return format.nRowBytes != 0; }

@@ -98,9 +98,13 @@ void PoolGive(void* block, size_t bytes) noexcept {
         idle->next = shelf.newest;
         shelf.newest = idle;
     }
+    if (pool.trimming.load(std::memory_order_relaxed)) return;
+    const HRESULT hr = ComCall([] {
+        TrimLater();
+        return S_OK;
+    });
     // A failure leaves the memory idle; the next block that comes back tries again.
-    if (!pool.trimming.load(std::memory_order_relaxed) && FAILED(ComCall([] { return TrimLater(), S_OK; })))
-        pool.trimming = false;
+    if (FAILED(hr)) pool.trimming = false;
 }
 
 bool PoolTrim() {

@@ -99,7 +99,7 @@ inline constexpr GUID MEDIASUBTYPE_IEEE_FLOAT = SubtypeFromCode(WAVE_FORMAT_IEEE
 
 namespace nolvaret {
 
-// Memory that passes between filters: whoever receives a block frees it. Null when there is none.
+// Memory that passes between filters: the receiver of a block frees it. Null when there is none.
 void* CoTaskMemAlloc(size_t size);
 void CoTaskMemFree(void* block);
 

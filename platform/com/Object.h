@@ -114,7 +114,7 @@ public:
     IUnknown* Identity() { return outer_ ? outer_ : Derived::Exposes::Identity(static_cast<Derived*>(this)); }
 
     // Makes the object a part of `outer`, which then answers for it. Returns the object's own IUnknown, through which
-    // `outer` holds it; before anybody else knows the object.
+    // `outer` holds it; call it before the object is handed out.
     IUnknown* Aggregate(IUnknown* outer) {
         outer_ = outer;
         return &inner_;

@@ -18,9 +18,9 @@ std::string ToText(const GUID& id);
 // The way back, in either case; nothing for any other text.
 std::optional<GUID> ClassIdFromText(std::string_view text);
 
-// Makes an object of a registered class, whose module then stays loaded. REGDB_E_CLASSNOTREG when nobody has registered
-// it: this answer is remembered until a change of the settings is seen, so asking again for every frame costs next to
-// nothing.
+// Makes an object of a registered class, whose module then stays loaded. REGDB_E_CLASSNOTREG when it is not
+// registered: this answer is remembered until a change of the settings is seen, so asking again for every frame costs
+// next to nothing.
 HRESULT CreateRegistered(const GUID& classId, IUnknown* outer, const GUID& id, void** object);
 
 }    // namespace nolvaret

@@ -9,7 +9,7 @@ Z_INTERFACE(IPersist,       "0000010C-0000-0000-C000-000000000046")
 Z_INTERFACE(IPersistStream, "00000109-0000-0000-C000-000000000046")
 // clang-format on
 
-// Its first three methods: nobody here calls the others. The counts and the new position may be null.
+// Its first three methods: the engine needs no others. The counts and the new position may be null.
 struct IStream : IUnknown {
     enum Origin : uint32_t { kStart, kCurrent, kEnd };
     virtual HRESULT Read(void* bytes, uint32_t count, uint32_t* read) = 0;    // fewer at the end

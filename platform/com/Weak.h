@@ -22,7 +22,7 @@ private:
 };
 
 // The object of a link for the time of a call into it. That doesn't count as owning it: a call without end learns
-// through OwnersGone that nobody is left who could end it.
+// through OwnersGone that no owner is left to end it.
 class Borrowed {
 public:
     Borrowed() = default;

@@ -57,7 +57,10 @@ int CreateBeside(const std::filesystem::path& target, std::string& path) {
 bool TakeRights(int file, const std::filesystem::path& old) {
     struct stat rights;
     if (stat(old.c_str(), &rights) != 0) return errno == ENOENT;
-    if (!S_ISREG(rights.st_mode)) return errno = EINVAL, false;
+    if (!S_ISREG(rights.st_mode)) {
+        errno = EINVAL;
+        return false;
+    }
     if (access(old.c_str(), W_OK) != 0) return false;
     (void)!fchown(file, rights.st_uid, rights.st_gid);
     return fchmod(file, rights.st_mode & 07777) == 0;

@@ -4,7 +4,7 @@
 
 namespace nolvaret {
 
-// Now, in the time zone of this process. It jumps when the clocks change, or when somebody sets them.
+// Now, in the time zone of this process. It jumps when the clocks change, or when they are set.
 std::chrono::local_time<std::chrono::nanoseconds> LocalNow();
 
 }    // namespace nolvaret

@@ -125,7 +125,10 @@ public:
 
 private:
     Pool() {
-        auto start = [this] { return std::thread([this] { Run(); }).detach(), S_OK; };
+        auto start = [this] {
+            std::thread([this] { Run(); }).detach();
+            return S_OK;
+        };
         // Fewer do too when the system gives no more.
         while (threads_ < AllowedCores() - 1 && SUCCEEDED(ComCall(start))) ++threads_;
     }

@@ -1,4 +1,4 @@
-// The text of a settings file: its meaning, and small changes that leave every other line as somebody wrote it.
+// The text of a settings file: its meaning, and small changes that leave every other line as the user wrote it.
 #pragma once
 #include "platform/system/Settings.h"
 

@@ -1,9 +1,8 @@
-// The message queue that a client's thread may open (nolvaret/MessageQueue.h), as those see it who post to it.
+// The message queue that a client's thread may open (nolvaret/MessageQueue.h), from the engine's side.
 #pragma once
 #include <deque>
 #include <functional>
 #include <memory>
-#include <thread>
 
 #include "platform/system/Lock.h"
 
@@ -22,7 +21,6 @@ public:
     // ---- Any thread ----
     bool Post(Message message);    // false once the queue is closed
     bool IsClosed();
-    std::thread::id Thread() const { return thread_; }
 
     // ---- The queue's thread ----
     int Descriptor() const { return descriptor_; }
@@ -32,7 +30,6 @@ public:
 private:
     Message Take();
 
-    const std::thread::id thread_ = std::this_thread::get_id();
     const int descriptor_;    // readable while there are messages
     Lock lock_;
     std::deque<Message> messages_ GUARDED_BY(lock_);

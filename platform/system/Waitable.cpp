@@ -173,13 +173,4 @@ void Timer::Take() {
 
 ProcessEnd::ProcessEnd(pid_t process) : SystemWaitable(static_cast<int>(syscall(SYS_pidfd_open, process, 0))) {}
 
-std::shared_ptr<Event> EndOfThisThread() {
-    struct AtEnd {
-        std::shared_ptr<Event> event = std::make_shared<Event>(Event::Manual);
-        ~AtEnd() { event->Set(); }
-    };
-    thread_local AtEnd atEnd;
-    return atEnd.event;
-}
-
 }    // namespace nolvaret

@@ -40,7 +40,7 @@ bool WaitAll(std::span<Waitable* const> things, uint32_t timeoutMs);
 
 class Event final : public Waitable {
 public:
-    enum Kind { Auto, Manual };    // Auto: whoever waited resets it
+    enum Kind { Auto, Manual };    // Auto: the wait that it ends resets it
     explicit Event(Kind kind = Auto, bool set = false) : kind_(kind), set_(set) {}
     ~Event() override;
 
@@ -56,7 +56,7 @@ private:
 
     const Kind kind_;
     bool set_ GUARDED_BY(lock_);
-    int descriptor_ GUARDED_BY(lock_) = -1;    // made when somebody waits for several things
+    int descriptor_ GUARDED_BY(lock_) = -1;    // made by the first wait for several things
     std::condition_variable_any wake_;
 };
 
@@ -73,7 +73,7 @@ protected:
     const int descriptor_;
 };
 
-// Set once after a while, or again and again; whoever waited resets it.
+// Set once after a while, or again and again; the wait that it ends resets it.
 class Timer final : public SystemWaitable {
 public:
     Timer();
@@ -89,8 +89,5 @@ class ProcessEnd final : public SystemWaitable {
 public:
     explicit ProcessEnd(pid_t process);
 };
-
-// An event that is set when the calling thread ends.
-std::shared_ptr<Event> EndOfThisThread();
 
 }    // namespace nolvaret

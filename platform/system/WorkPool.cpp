@@ -75,7 +75,11 @@ private:
     }
 
     static void Do(const Work& work) {
-        if (FAILED(ComCall([&] { return work(), S_OK; }))) std::fputs("nolvaret: background work failed\n", stderr);
+        const HRESULT hr = ComCall([&] {
+            work();
+            return S_OK;
+        });
+        if (FAILED(hr)) std::fputs("nolvaret: background work failed\n", stderr);
     }
 
     // False when nothing came for a while.
@@ -100,8 +104,12 @@ private:
                 Work work = std::move(first->second);
                 later_.erase(first);
                 hold.unlock();
+                const HRESULT hr = ComCall([&] {
+                    Queue(work);
+                    return S_OK;
+                });
                 // The system gives no thread: then this one is late for the next.
-                if (FAILED(ComCall([&] { return Queue(work), S_OK; }))) Do(work);
+                if (FAILED(hr)) Do(work);
                 work = nullptr;
                 hold.lock();
             }

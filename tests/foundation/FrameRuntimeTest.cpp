@@ -81,9 +81,8 @@ TEST(FrameRuntime, ReadsSideData) {
     EXPECT_EQ(SideDataSet(object->Identity(), "x", 5), S_OK);
     EXPECT_EQ(SideDataGet(object->Identity(), "x").value, 5);
     EXPECT_EQ(SideDataGet(object->Identity(), "x").size, 0);
-    EXPECT_EQ(SideDataRemove(object->Identity(), "x"), S_OK);
-    EXPECT_FALSE(SideDataGet(object->Identity(), "x"));
-    EXPECT_EQ(SideDataGet(object->Identity(), "x").value, 0);
+    EXPECT_FALSE(SideDataGet(object->Identity(), "y"));
+    EXPECT_EQ(SideDataGet(object->Identity(), "y").value, 0);
 }
 
 TEST(FrameRuntime, FailsAsToldWithoutAFactory) {

@@ -66,7 +66,7 @@ TEST(Waitable, AllAreTakenTogetherOrNone) {
     EXPECT_TRUE(manual.Wait(0));
 }
 
-TEST(Waitable, TimersProcessesAndThreadsEnd) {
+TEST(Waitable, TimersAndProcessesEnd) {
     Timer once, again;
     once.Start(std::chrono::hours(1));
     again.Start(std::chrono::microseconds(100), std::chrono::microseconds(100));
@@ -92,19 +92,6 @@ TEST(Waitable, TimersProcessesAndThreadsEnd) {
     close(gate[1]);
     EXPECT_EQ(WaitAny(one, kForever), 0);
     waitpid(child, nullptr, 0);
-
-    std::shared_ptr<Event> end;
-    Event known, go;
-    std::thread thread([&] {
-        end = EndOfThisThread();
-        known.Set();
-        go.Wait(kForever);
-    });
-    known.Wait(kForever);
-    EXPECT_FALSE(end->Wait(0));
-    go.Set();
-    EXPECT_TRUE(end->Wait(kForever));
-    thread.join();
 }
 
 TEST(LocalTime, FollowsTheTimeZone) {

@@ -23,13 +23,14 @@ std::string Reread(std::string_view xml) {
 
 TEST(XmlWriter, AnOddNameCostsNothingElse) {
     XMLNodePtr root = CreateNode("list");
-    for (const char* name : {"it's", "two words", "a>b/c", "x=\"y;"}) {
+    for (const char* name : {"it's", "two words", "a>b/c", "x=\"y;", "!--", "?q"}) {
         XMLNodePtr child = CreateNode(name);
         SetNodeAttribute(child, name, 1);
         root->InsertChild(child);
     }
     EXPECT_EQ(Reread(SaveToString(root)),
-              "<list><it_s it_s='1'/><two_words two_words='1'/><a_b_c a_b_c='1'/><x__y_ x__y;='1'/></list>");
+              "<list><it_s it_s='1'/><two_words two_words='1'/><a_b_c a_b_c='1'/><x__y_ x__y;='1'/>"
+              "<_-- !--='1'/><_q ?q='1'/></list>");
 }
 
 TEST(XmlWriter, RichTextStaysOnItsLine) {
