@@ -26,7 +26,9 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
         if (attempts == 0) return {};
         const bool isPassedOver = item->TakeTimedOut() && when == When::InTurn;
         if (StartedItem started(isPassedOver ? nullptr : item); started) {
-            const HRESULT hr = IsTaken(item, from, when) ? S_OK : TryStart(item, from, position);
+            HRESULT hr = IsTaken(item, from, when) ? S_OK : TryStart(item, from, position);
+            // A server may die for reasons of its own, which shouldn't cost the item.
+            if (hr == Z_E_PEER_FAILED) hr = TryStart(item, from, position);
             if (SUCCEEDED(hr)) return started;
             started = {};
             item->SetTimedOut(when == When::Ahead && hr == Z_E_TIMEOUT);

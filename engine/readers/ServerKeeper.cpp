@@ -17,6 +17,10 @@ using namespace std::chrono_literals;
 constexpr int kMostLaunches = 8;
 constexpr int kMostOpenings = 50;    // what FFmpeg leaks or spoils goes with the process
 constexpr auto kReadyWait = 10s, kRestAfterFailure = 10s, kIdleLife = 2s, kStopWait = 1s;
+constexpr auto kLookEvery = 100ms;    // at one that starts: no descriptor tells that it was stopped
+
+// Waiting for a stopped one would cost the whole limit.
+bool IsLost(const ServerProcess& server) { return server.process.HasEnded() || server.process.IsStopped(); }
 
 }    // namespace
 
@@ -57,7 +61,7 @@ ServerKeeper::Entry* ServerKeeper::FindIdle(bool unused) {
     const auto rank = [](const Entry& entry) { return std::pair(entry.server->openings > 0, entry.since); };
     for (Entry& entry : entries_) {
         if (entry.state != State::Idle || (unused && entry.server->openings > 0)) continue;
-        if ((!best || rank(entry) > rank(*best)) && !entry.server->process.HasEnded()) best = &entry;
+        if ((!best || rank(entry) > rank(*best)) && !IsLost(*entry.server)) best = &entry;
     }
     return best;
 }
@@ -99,32 +103,36 @@ void ServerKeeper::Run() {
     Hold hold(lock_);
     while (!entries_.empty() || waiting_ > 0) {
         // Whatever goes wrong, the thread must stay: its servers would end with it.
-        ComCall([&]() REQUIRES(lock_) {
-            const Entry* spare = Spare();
-            for (Entry& entry : entries_) Look(entry, spare);
-            entries_.remove_if([](const Entry& entry) {
-                // A lent one is reaped too, and stays until it comes back.
-                return entry.server->process.HasEnded() && entry.state != State::Lent && entry.state != State::Starting;
-            });
-            if (!NeedsAnother()) return Sleep(hold), S_OK;
-            hold.unlock();
-            std::shared_ptr<ServerProcess> started = StartServerProcess();
-            hold.lock();
-            if (started)
-                entries_.push_back({std::move(started)});
-            else
-                NoteFailure(false);
+        ComCall([this]() NO_THREAD_SAFETY_ANALYSIS {
+            Round();
             return S_OK;
         });
     }
     wake_ = Descriptor();
 }
 
+void ServerKeeper::Round() {
+    const Entry* spare = Spare();
+    for (Entry& entry : entries_) Look(entry, spare);
+    entries_.remove_if([](const Entry& entry) {
+        // A lent one is reaped too, and stays until it comes back.
+        return entry.server->process.HasEnded() && entry.state != State::Lent && entry.state != State::Starting;
+    });
+    if (!NeedsAnother()) return Sleep();
+    lock_.unlock();
+    std::shared_ptr<ServerProcess> started = StartServerProcess();
+    lock_.lock();
+    if (started)
+        entries_.push_back({std::move(started)});
+    else
+        NoteFailure(false);
+}
+
 void ServerKeeper::Look(Entry& entry, const Entry* spare) {
     const Clock::duration age = Clock::now() - entry.since;
     if (entry.state == State::Starting) {
         LookForGreeting(entry);
-    } else if (entry.state == State::Idle && &entry != spare && age >= kIdleLife) {
+    } else if (entry.state == State::Idle && ((&entry != spare && age >= kIdleLife) || IsLost(*entry.server))) {
         StopServerProcess(entry);
     } else if (entry.state == State::Ending && age >= kStopWait) {
         entry.server->process.Kill();
@@ -141,7 +149,7 @@ void ServerKeeper::LookForGreeting(Entry& entry) {
         entry.since = Clock::now();
         failures_ = 0;
         changed_.notify_all();
-    } else if (received != Link::Received::Nothing || isLate || entry.server->process.HasEnded()) {
+    } else if (received != Link::Received::Nothing || isLate || IsLost(*entry.server)) {
         StopServerProcess(entry);
         NoteFailure(isLate);
     }
@@ -186,7 +194,7 @@ void ServerKeeper::NoteFailure(bool endsRound) {
 }
 
 // Until a server says something, ends or is due, or the wishes change.
-void ServerKeeper::Sleep(Hold& hold) {
+void ServerKeeper::Sleep() {
     if (entries_.empty() && waiting_ == 0) return;
     std::vector<pollfd> watched{{wake_.Get(), POLLIN, 0}};
     Clock::time_point due = Clock::now() + kRestAfterFailure;
@@ -196,17 +204,17 @@ void ServerKeeper::Sleep(Hold& hold) {
             watched.push_back({entry.server->process.EndDescriptor(), POLLIN, 0});
         if (entry.state == State::Starting) {
             watched.push_back({entry.server->link.Socket(), POLLIN, 0});
-            due = std::min(due, entry.since + kReadyWait);
+            due = std::min(due, Clock::now() + kLookEvery);
         }
         if (entry.state == State::Idle && &entry != spare) due = std::min(due, entry.since + kIdleLife);
         if (entry.state == State::Ending) due = std::min(due, entry.since + kStopWait);
     }
     const auto wait = std::max(0ms, std::chrono::ceil<std::chrono::milliseconds>(due - Clock::now()));
-    hold.unlock();
+    lock_.unlock();
     poll(watched.data(), watched.size(), static_cast<int>(wait.count()));
     eventfd_t ignored;
     eventfd_read(watched[0].fd, &ignored);
-    hold.lock();
+    lock_.lock();
 }
 
 // The idle one that stays however long it waits.

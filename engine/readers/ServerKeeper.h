@@ -41,13 +41,14 @@ private:
 
     // The keeper's thread
     void Run();
+    void Round() REQUIRES(lock_);
     void Look(Entry& entry, const Entry* spare) REQUIRES(lock_);
     void LookForGreeting(Entry& entry) REQUIRES(lock_);
     bool NeedsAnother() REQUIRES(lock_);
     std::shared_ptr<ServerProcess> StartServerProcess();
     void StopServerProcess(Entry& entry) REQUIRES(lock_);
     void NoteFailure(bool endsRound) REQUIRES(lock_);
-    void Sleep(Hold& hold) REQUIRES(lock_);
+    void Sleep() REQUIRES(lock_);
     const Entry* Spare() REQUIRES(lock_);
     size_t Count(State state) REQUIRES(lock_);
 

@@ -97,7 +97,7 @@ bool RemoteSource::Close() {
 bool RemoteSource::Ask(Message request, Message* answer) {
     const uint32_t number = request.number = ++requests_;
     const HRESULT hr =
-        ComCall([&] { return SendRequest(std::move(request)) && AwaitAnswer(number, answer) ? S_OK : E_FAIL; });
+        ComCall([&]() NO_THREAD_SAFETY_ANALYSIS { return SendRequest(std::move(request)) && AwaitAnswer(number, answer) ? S_OK : E_FAIL; });
     if (FAILED(hr)) Kill();
     Hold hold(lock_);
     isAsking_ = false;
@@ -196,7 +196,7 @@ void RemoteSource::Kill() {
 
 void RemoteSource::CatchUp() {
     if (isBroken_ || !listening_.try_lock()) return;
-    const HRESULT hr = ComCall([&]() REQUIRES(listening_) {
+    const HRESULT hr = ComCall([&]() NO_THREAD_SAFETY_ANALYSIS {
         Message message;
         for (int i = 0; server_ && i < kMostAtOnce; ++i) {
             const Link::Received received = server_->link.Receive(&message, 0ms);

@@ -22,6 +22,7 @@ public:
 
     pid_t Id() const { return id_; }
     bool HasEnded() const;    // then it is reaped too
+    bool IsStopped() const;    // by a signal
     void Kill() const;
     int EndDescriptor() const { return handle_.Get(); }    // readable once it has ended
 

@@ -1,6 +1,7 @@
 // Everything that isn't a plain film: sound, stills, odd tracks, broken and growing files.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -433,16 +434,19 @@ TEST(Media, AGrowingFileIsOverWhenNothingMoreComes) {
                                                      .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M",
                                                      .more = "-muxrate 3M"}));
     const std::string path = MakeFile("growing.ts", film.substr(0, film.size() / 2));
+    std::atomic<size_t> piece{188};    // little until the opening is over, however long that takes
     std::thread writer([&] {
         std::ofstream file(path, std::ios::binary | std::ios::app);
-        for (size_t at = film.size() / 2; at < film.size(); at += 20000) {
-            file << film.substr(at, 20000) << std::flush;
+        for (size_t at = film.size() / 2, size; at < film.size(); at += size) {
+            size = piece;
+            file << film.substr(at, size) << std::flush;
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
     });
     Player player(path, "read_file.max_wait=700");
     ASSERT_EQ(player.opened, S_OK);
     const double before = player.Duration();
+    piece = 20000;
     const std::vector<Taken> frames = player.PlayToEnd();
     writer.join();
     ASSERT_EQ(frames.size(), 200);
