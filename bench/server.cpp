@@ -120,7 +120,8 @@ void Compare(const char* what, double (*measure)(const std::string&), const std:
         UseServers(i % 2);
         best[i % 2] = std::min(best[i % 2], measure(film));
     }
-    std::printf("  %s: %.2f ms in process, %.2f ms with a server, %.2f times\n", what, best[0], best[1], best[1] / best[0]);
+    std::printf("  %s: %.2f ms in process, %.2f ms with a server, %.2f times\n", what, best[0], best[1],
+                best[1] / best[0]);
 }
 
 void MeasureCrash(const std::string& film) {
@@ -143,12 +144,15 @@ void MeasureCrash(const std::string& film) {
     for (size_t i = before; i + 1 < times.size(); ++i)
         if (times[i] - times[i - 1] > times[resumed] - times[resumed - 1]) resumed = i;
 
+    // Not opened at the add, so that it gets an unused server as the successor did: fresh memory is most of the cost.
     List other(false);
+    PropsSetAny(other.list.Get(), "object::file.check_at_add", "false");
     other.Add(film, "in=" + std::to_string(double(resumed) / 25));
     const Clock::time_point start = Clock::now();
     other.Start();
     std::printf("  a new picture %.0f ms after a crash; one opening and position take %.0f ms\n",
-                MillisecondsSince(killed, times.at(resumed + 1)), MillisecondsSince(start, other.arrivals->Wait(1).at(0)));
+                MillisecondsSince(killed, times.at(resumed + 1)),
+                MillisecondsSince(start, other.arrivals->Wait(1).at(0)));
 }
 
 // Of a film with 25 frames a second. Late: more than a frame behind the best time that its list has kept.
@@ -173,6 +177,7 @@ void PlayManyLists(int count, int seconds, const std::string& film) {
         }
         std::printf("%d lists %s: %zu frames, %zu late, at worst by %.0f ms\n", count,
                     players.front().Server() ? "with servers" : "in process", frames, late, worst);
+        std::fflush(stdout);
     }
 }
 

@@ -96,8 +96,9 @@ bool RemoteSource::Close() {
 
 bool RemoteSource::Ask(Message request, Message* answer) {
     const uint32_t number = request.number = ++requests_;
-    const HRESULT hr =
-        ComCall([&]() NO_THREAD_SAFETY_ANALYSIS { return SendRequest(std::move(request)) && AwaitAnswer(number, answer) ? S_OK : E_FAIL; });
+    const HRESULT hr = ComCall([&]() NO_THREAD_SAFETY_ANALYSIS {
+        return SendRequest(std::move(request)) && AwaitAnswer(number, answer) ? S_OK : E_FAIL;
+    });
     if (FAILED(hr)) Kill();
     Hold hold(lock_);
     isAsking_ = false;

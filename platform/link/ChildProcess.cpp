@@ -68,7 +68,8 @@ bool ChildProcess::HasEnded() const {
 
 bool ChildProcess::IsStopped() const {
     siginfo_t how{};
-    return waitid(P_PIDFD, static_cast<id_t>(handle_.Get()), &how, WSTOPPED | WNOHANG | WNOWAIT) == 0 && how.si_pid != 0;
+    return waitid(P_PIDFD, static_cast<id_t>(handle_.Get()), &how, WSTOPPED | WNOHANG | WNOWAIT) == 0 &&
+           how.si_pid != 0;
 }
 
 void ChildProcess::Kill() const { syscall(SYS_pidfd_send_signal, handle_.Get(), SIGKILL, nullptr, 0); }

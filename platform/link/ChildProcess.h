@@ -21,7 +21,7 @@ public:
     HRESULT Start(const std::string& path, const std::vector<std::string>& arguments, const Descriptor& link);
 
     pid_t Id() const { return id_; }
-    bool HasEnded() const;    // then it is reaped too
+    bool HasEnded() const;     // then it is reaped too
     bool IsStopped() const;    // by a signal
     void Kill() const;
     int EndDescriptor() const { return handle_.Get(); }    // readable once it has ended

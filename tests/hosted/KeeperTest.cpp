@@ -55,7 +55,7 @@ TEST(ServerKeeper, GivesUpOnAProgramThatNeverGetsReadyAndThenAnswersAtOnce) {
         {"ends", "exit 0", 60s, 8},
         {"other-build", "printf '\\4\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0\\0' >&3; exec sleep 60", 60s, 8},
         {"stopped", "kill -STOP $$", 60s, 8},
- {"silent", "exec sleep 60", 1s, 1}};
+        {"silent", "exec sleep 60", 1s, 1}};
     for (const auto& c : cases) {
         const std::string log = MakeFile(std::string(c.name) + ".log", "");
         const std::string program = MakeFile(c.name, "#!/bin/sh\necho >>" + log + "\n" + c.script + "\n");

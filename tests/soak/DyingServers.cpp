@@ -97,8 +97,8 @@ int main(int count, char** arguments) {
     }
     const bool isClean = EndsClean([] { return Children().empty() && MappedPictures() == 0; });
     const bool isFlat = atEnd < settled * 1.2 + 10;
-    std::printf("%d kills, %d stops; %d passes, %d incomplete; %ld pictures, %ld left out, %ld red, %d steps back; ", kills,
-                stops, audience.passes.load(), audience.incomplete.load(), audience.pictures.load(),
+    std::printf("%d kills, %d stops; %d passes, %d incomplete; %ld pictures, %ld left out, %ld red, %d steps back; ",
+                kills, stops, audience.passes.load(), audience.incomplete.load(), audience.pictures.load(),
                 audience.leftOut.load(), audience.red.load(), audience.backwards.load());
     std::printf("%.0f MB in the first quarter, %.0f MB at the end\n", settled, atEnd);
     return isClean && isFlat && audience.incomplete == 0 ? EXIT_SUCCESS : EXIT_FAILURE;

@@ -139,7 +139,8 @@ TEST_F(Zplay, SaysInOneLineWhatFailed) {
                  {"red -o nowhere/all.mkv", "nowhere/all.mkv"},
                  {"-n 2 red -i 3:third.png", "frame 3"},
                  {"red -p duration=0.1 blue -o /dev/full", "/dev/full"},
-                 {"-s object::file.check_at_add=false red -p duration=0.1 gone.mp4 red -p duration=0.1", "gone.mp4: no such file"}};
+                 {"-s object::file.check_at_add=false red -p duration=0.1 gone.mp4 red -p duration=0.1",
+                  "gone.mp4: no such file"}};
     for (auto& c : cases) {
         const Result run = Play(c.arguments, 1);
         Texts errors;
