@@ -61,7 +61,7 @@ void CCoZItem::DeclareHalts() {
         Tree().GetPropsNode()->SetAttributeT(name, "", false, position++);
 }
 
-// Who opens an item that has been closed already leaves it playing for nobody, and its own threads keep it alive.
+// An item that is opened after its close would play on unheard, kept alive by its own threads.
 void CCoZItem::FinalRelease() {
     ComPtr<IZObject> object = inner_.Get().As<IZObject>();
     const bool hasLeft = !isBound_ && object.As<IZContainerItem_I>();    // a list that others may play by now

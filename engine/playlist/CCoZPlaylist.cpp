@@ -203,7 +203,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
     return ComCall([&] {
         Events().StopEventThread();
         ApiHold api(list_.locks, "ObjectClose");
-        // Somebody waits for this thread and holds up the list: it is closed as soon as that is over.
+        // Another thread waits for this one and holds the API lock: the list is closed when that step is over.
         if (!api) return list_.Later({}, [this] { ObjectClose(); }), S_OK;
         ListLocks::Closing waiting(list_.locks);
         return ObjectClose_I();
@@ -257,7 +257,7 @@ HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
     return ComCall([&] {
         ApiHold api(list_.locks, "FilePosSet");
-        if (!api) return Z_E_INDEX;
+        if (!api) return Z_E_LOCK_GIVEN_UP;
         const bool toBeginning = position < 0 && rate_ < 0;
         HRESULT hr = toBeginning ? list_.position.GoToBeginning() : list_.position.PlaylistPosSet(-1, position);
         TimedStopSet_I(0);
@@ -272,7 +272,7 @@ HRESULT CCoZPlaylist::FilePosGet(double* position) {
 
 HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     ApiHold api(list_.locks, "FileInOutSet");
-    if (!api) return Z_E_INDEX;
+    if (!api) return Z_E_LOCK_GIVEN_UP;
     Tree().Set("in", in);
     Tree().Set("out", out);
     double time = 0;
@@ -294,7 +294,7 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
     if (std::abs(rate - rate_) < kSlowest) return S_FALSE;
     return ComCall([&] {
         ApiHold api(list_.locks, "FileRateSet");
-        if (!api) return Z_E_INDEX;
+        if (!api) return Z_E_LOCK_GIVEN_UP;
         const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
         const bool turns = std::signbit(next) != std::signbit(rate_.exchange(next));
         if (turns) list_.items.SetForward(next > 0);
@@ -340,7 +340,7 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
     return ComCall([&] {
         {
             ListHold hold(list_.locks, LockMode::Write, "ItemChanged_I");
-            if (!hold) return Z_E_INDEX;
+            if (!hold) return Z_E_LOCK_GIVEN_UP;
             for (const Item& changed : FindChanged(list_.items, item)) list_.items.ListChanged(changed, true);
         }
         list_.breaks.Prepare();
@@ -370,7 +370,7 @@ HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double prero
 HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
     return ComCall([&] {
         ApiHold api(list_.locks, "ItemRateChanged_I");
-        if (!api) return Z_E_INDEX;
+        if (!api) return Z_E_LOCK_GIVEN_UP;
         const Item current = list_.items.Current();
         if (current && IsSameObject(current->Identity(), item)) current->FollowRate(list_.Rate());
         TellContainer([this, rate](IZContainer_I& container) { container.ItemRateChanged_I(Identity(), rate); });
@@ -381,7 +381,7 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
 HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
     return ComCall([&] {
         ApiHold api(list_.locks, "ItemPlay_I");
-        if (!api) return Z_E_INDEX;
+        if (!api) return Z_E_LOCK_GIVEN_UP;
         const Item current = list_.items.Current();
         const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
         const bool isCurrent =
@@ -491,7 +491,7 @@ HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endLis
             FireListEvent(ToUtf8(owner->Path()), "break-done", {}, ended->Identity());
 
         ApiHold api(list_.locks, "OnEndOfFile", [&] { return list_.HasLeft(source); });
-        if (!api) return Z_E_INDEX;
+        if (!api) return Z_E_LOCK_GIVEN_UP;
         if (seeks != record->seeks) return E_ABORT;
         HRESULT hr = list_.next.PlaylistNext(source, endList);
         if (hr != PLAYLIST_E_END) return hr;
@@ -573,8 +573,7 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
     SaveFileNode(document, Tree(), path);
     SaveFormats(document, Formats());
     SaveAudioSettings(document);
-    list_.document.SavePlaylistItems(document, params);
-    return S_OK;
+    return list_.document.SavePlaylistItems(document, params);
 }
 
 HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const std::string& basePath,

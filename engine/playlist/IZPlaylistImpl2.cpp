@@ -108,7 +108,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByOffset(double offset, int32_t* index, doub
         Item found;
         {
             ListHold hold(List().locks, LockMode::Read, "PlaylistGetByOffset");
-            if (!hold) return Z_E_INDEX;
+            if (!hold) return Z_E_LOCK_GIVEN_UP;
             for (const Item& entry : List().items.Items())
                 if (time >= entry->ListOffset() && time < entry->ListOffset() + entry->GetItemPlayDuration())
                     found = entry;

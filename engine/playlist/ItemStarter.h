@@ -1,4 +1,4 @@
-// Opens items before they go on air, and closes those that nobody needs any more.
+// Opens items before they go on air, and closes those that the list needs no more.
 #pragma once
 #include <atomic>
 #include <utility>
@@ -9,11 +9,11 @@ namespace nolvaret {
 
 class PlaylistParts;
 
-// An item that runs off air. Nobody closes it as unneeded while this is held: until it has its place in the list.
+// An item that runs off air. It isn't closed as unneeded while this is held: until it has its place in the list.
 class StartedItem {
 public:
     StartedItem() = default;
-    explicit StartedItem(const ItemList::Item& item);    // empty when whoever closes it waits for this thread
+    explicit StartedItem(const ItemList::Item& item);    // empty when a thread that closes it waits for this one
     StartedItem(StartedItem&& other) noexcept : item_(std::move(other.item_)), record_(std::move(other.record_)) {}
     StartedItem& operator=(StartedItem&& other) noexcept {
         std::swap(item_, other.item_);

@@ -1,4 +1,4 @@
-// Keeps an item from being closed, because nobody needs it, at the moment when somebody begins to need it.
+// Keeps one thread from closing an item as unneeded at the moment when another begins to use it.
 #pragma once
 #include <condition_variable>
 
@@ -14,7 +14,7 @@ public:
     bool Begin(bool closeWaitsForUs);
     void End();
 
-    // Around such a closing. False while somebody uses the item.
+    // Around such a closing. False while the item is in use.
     bool BeginClose();
     void EndClose();
 

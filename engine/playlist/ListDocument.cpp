@@ -63,11 +63,12 @@ std::optional<std::string> ReadPlaylistText(const std::string& target) {
     return std::nullopt;
 }
 
-void ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePtr& params) {
+HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePtr& params) {
     std::vector<Item> items;
     {
         ListHold hold(list_.locks, LockMode::Read, "SavePlaylistItems");
-        if (hold) items = list_.items.Items();
+        if (!hold) return Z_E_LOCK_GIVEN_UP;
+        items = list_.items.Items();
     }
     if (const Item background = list_.items.Background())
         background->SaveToXml(XMLParse::GetNode(document, "background", true), params);
@@ -75,6 +76,7 @@ void ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePt
     std::map<int32_t, int32_t> numbers;
     Renumber(XMLParse::GetNode(document, "background"), &numbers);
     Renumber(document, &numbers);
+    return S_OK;
 }
 
 HRESULT ListDocument::AddItemsOf(const std::string& target, const std::string& text, int32_t* index, Item* last) {

@@ -16,7 +16,7 @@ class ListDocument {
 public:
     explicit ListDocument(PlaylistParts& list) : list_(list) {}
 
-    void SavePlaylistItems(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params);
+    HRESULT SavePlaylistItems(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params);
 
     // Inserts the items, one after the other; an item that can't be made is left out. `index`: see
     // ListEditor::PlaylistAdd; it and `last` then tell of the last item that came in.

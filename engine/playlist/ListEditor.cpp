@@ -89,7 +89,7 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
     eZState state = eZS_Closed;
     item->FileStateGet(&state, nullptr);
     ApiHold api(list_.locks, "PlaylistAdd_I");
-    if (!api) return Z_E_INDEX;
+    if (!api) return Z_E_LOCK_GIVEN_UP;
     ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
     inserted->index = list_.items.IndexToPosition(inserted->index);
     list_.items.Insert(inserted->index, item);
@@ -128,7 +128,7 @@ void ListEditor::ShowCount() {
 
 HRESULT ListEditor::PlaylistRemove(IZItem* item) {
     ApiHold api(list_.locks, "PlaylistRemove");
-    if (!api) return Z_E_INDEX;
+    if (!api) return Z_E_LOCK_GIVEN_UP;
     if (list_.items.Count() == 0) return Z_E_EMPTY;
     const int32_t index = list_.items.IndexOf(list_.items.FindListItem(item));
     if (index < 0) return Z_E_NO_ENTRY;
@@ -138,7 +138,7 @@ HRESULT ListEditor::PlaylistRemove(IZItem* item) {
 
 HRESULT ListEditor::PlaylistRemoveByIndex(int32_t index, int32_t extraCount) {
     ApiHold api(list_.locks, "PlaylistRemoveByIndex");
-    if (!api) return Z_E_INDEX;
+    if (!api) return Z_E_LOCK_GIVEN_UP;
     const int64_t count = list_.items.Count(), start = index >= 0 ? index : count + index;
     const bool all = index == 0 && extraCount < 0;
     if (count == 0) return all ? S_FALSE : Z_E_EMPTY;
@@ -213,7 +213,7 @@ void ListEditor::CloseRemoved(const Removed& removed) {
 
 HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
     ApiHold api(list_.locks, "PlaylistReorder");
-    if (!api) return Z_E_INDEX;
+    if (!api) return Z_E_LOCK_GIVEN_UP;
     Item replaced, next;
     {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistReorder");
@@ -252,7 +252,7 @@ HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
 
 HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
     ApiHold api(list_.locks, "PlaylistBackgroundSet");
-    if (!api) return Z_E_INDEX;
+    if (!api) return Z_E_LOCK_GIVEN_UP;
     const Item old = list_.items.Background();
     const bool isShown = list_.owner.ListState() == eZS_Stopped;
     list_.items.SetBackground(item);

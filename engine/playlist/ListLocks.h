@@ -1,6 +1,7 @@
 // The locks of a playlist.
 #pragma once
 #include <nolvaret/ComPtr.h>
+#include <nolvaret/Results.h>
 
 #include <atomic>
 #include <functional>
@@ -9,6 +10,9 @@
 #include "foundation/RWSynchro.h"
 
 namespace nolvaret {
+
+// What a call answers when it gave up a lock (see below) and did nothing. Clients know the value as Z_E_INDEX.
+inline constexpr HRESULT Z_E_LOCK_GIVEN_UP = Z_E_INDEX;
 
 // API lock > list lock > use of an item (ItemUse.h) > the locks of what the item plays, those of a nested list too.
 //
@@ -69,7 +73,7 @@ private:
     Works afterList_, afterApi_;    // each is changed with its lock held for writing
 };
 
-// The list lock for a scope. Whoever holds it for writing may take it again; a reader never asks to write.
+// The list lock for a scope. A thread that writes may take it again; a reader never asks to write.
 class ListHold {
 public:
     ListHold(ListLocks& locks, LockMode mode, const char* label);

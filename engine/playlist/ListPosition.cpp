@@ -10,7 +10,7 @@ using Item = ItemList::Item;
 
 HRESULT ListPosition::PlaylistGetCount(int32_t* count, double* duration) {
     ListHold hold(list_.locks, LockMode::Read, "PlaylistGetCount");
-    if (!hold) return Z_E_INDEX;
+    if (!hold) return Z_E_LOCK_GIVEN_UP;
     int64_t total = 0;
     for (const Item& item : list_.items.Items()) total += item->GetItemPlayDuration();
     if (count) *count = list_.items.Count();
@@ -24,7 +24,7 @@ HRESULT ListPosition::PlaylistPosGet(int32_t* index, int32_t* nextIndex, double*
     if (fileTime) *fileTime = 0;
     if (listTime) *listTime = 0;
     ListHold hold(list_.locks, LockMode::Read, "PlaylistPosGet");
-    if (!hold) return Z_E_INDEX;
+    if (!hold) return Z_E_LOCK_GIVEN_UP;
     const Item current = list_.items.Current();
     if (!current) return S_FALSE;
     const int64_t played = current->PlayPosition();
@@ -37,7 +37,7 @@ HRESULT ListPosition::PlaylistPosGet(int32_t* index, int32_t* nextIndex, double*
 
 HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     ApiHold api(list_.locks, "PlaylistPosSet");
-    if (!api) return Z_E_INDEX;
+    if (!api) return Z_E_LOCK_GIVEN_UP;
     PropertyTree& options = list_.owner.Tree();
     if (index < 0) {
         const double duration = ToSeconds(list_.items.Duration());
@@ -70,7 +70,7 @@ HRESULT ListPosition::GoToBeginning() {
 
 HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool starts) {
     ApiHold api(list_.locks, "PlaylistPosSet_I");
-    if (!api) return Z_E_INDEX;
+    if (!api) return Z_E_LOCK_GIVEN_UP;
     list_.play.PlaceChosen();
     if (list_.items.Count() == 0 || (time < 0 && !object)) return S_FALSE;
     Place place = object ? Place{list_.items.FindListItem(object), ToRefTime(time)} : FindPlace(ToRefTime(time));

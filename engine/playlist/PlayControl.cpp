@@ -79,7 +79,7 @@ void PlayControl::Stop(double seconds) {
 // ---- At the end of an item ----
 
 void PlayControl::PauseAtEnd(double pauseSeconds) {
-    pendingNext_ = true;    // first: whoever hears of the pause may lift it at once
+    pendingNext_ = true;    // first: a handler of the pause may lift it at once
     SetPlayState_I(pauseSeconds);
 }
 
@@ -173,7 +173,7 @@ HRESULT PlayControl::PlaylistStop() {
     const bool staysInBreak = current && current->IsItemOpen();    // the next start goes on in it
     const HRESULT hr =
         list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);
-    if (hr == S_FALSE) return S_OK;    // somebody who heard of it has started the list again
+    if (hr == S_FALSE) return S_OK;    // a handler has started the list again
     if (!background) {
         if (leaving) PassEndUp(leaving->InnerObject().Get());
         list_.owner.Output().SignalStop_I();

@@ -34,7 +34,7 @@ public:
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart();
     HRESULT PlaylistStop();
-    // Tells the client, and whoever plays this list, that it is over; then it goes back to its start.
+    // Tells the client, and the list around this one, that it is over; then it goes back to its start.
     void ListEnded(IUnknown* source);
     // When the locks are free, unless the list plays again by then: a list around this one goes on.
     void PassEndUp(IUnknown* source);

@@ -35,7 +35,7 @@ public:
     virtual void SetListName(const std::string& path) = 0;    // of the document that its items came from
     virtual void FireListEvent(std::string_view channel, std::string_view event, std::string_view param,
                                IUnknown* object) = 0;
-    // Tells whoever plays this list as an item that it is another one now, when the locks are free.
+    // Tells the list around this one that it has changed, when the locks are free.
     virtual void NotifyContainer_I() = 0;
 
 protected:

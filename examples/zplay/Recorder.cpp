@@ -32,7 +32,9 @@ bool IsSame(const Z_AV_PROPS& a, const Z_AV_PROPS& b) {
 
 Recorder::Recorder(const std::string& path) : path_(path) {
     CheckAv(avformat_alloc_output_context2(&file_, nullptr, "matroska", path.c_str()), path);
-    CheckAv(avio_open(&file_->pb, path.c_str(), AVIO_FLAG_WRITE), path);
+    const int error = avio_open(&file_->pb, path.c_str(), AVIO_FLAG_WRITE);
+    if (error < 0) avformat_free_context(file_);    // no destructor runs after the throw
+    CheckAv(error, path);
 }
 
 Recorder::~Recorder() {

@@ -54,7 +54,7 @@ struct MixingList : TestList {
             shown.push_back({video[1], video[format.vidProps.nWidth + 1], {samples, samples + bytes / 2}});
             number = shown.size() - 1;
         }
-        if (onShown) onShown(number);
+        if (isUnderWay && onShown) onShown(number);
         if (startsNext.exchange(false)) Start();
     }
 
@@ -74,9 +74,14 @@ struct MixingList : TestList {
 
     // Inside one of its frames: else a frame of it that is on its way would come after the switch.
     void StartFromBackground(std::string_view lastEvent = "EOL") {
+        isUnderWay = true;
         object->ObjectStart();
         startsNext = true;
         record.WaitForEvent(lastEvent);
+    }
+    HRESULT Start() {
+        isUnderWay = true;
+        return TestList::Start();
     }
     void PlayToEnd() {
         ASSERT_EQ(Start(), S_OK);
@@ -96,6 +101,7 @@ struct MixingList : TestList {
 
     std::function<void(size_t)> onShown;    // set before the start
     ComPtr<IZItem> background;
+    std::atomic<bool> isUnderWay{false};    // a background shows frames before a test has set onShown
     std::atomic<bool> startsNext{false};
     std::mutex lock;
     std::vector<Shown> shown;
