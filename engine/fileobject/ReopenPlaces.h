@@ -1,5 +1,6 @@
 // Where a film goes on after its decoder has died, so that a place which kills it each time is left behind.
 #pragma once
+#include <limits>
 #include <optional>
 
 namespace nolvaret {
@@ -10,7 +11,7 @@ public:
     // At the position itself, unless that lies within a second after the place of the last reopening: then 1 s further,
     // then 2, 4 and 8 s. After that nothing.
     std::optional<double> After(double position, double direction) {
-        const double played = last_ ? (position - *last_) * direction : kNear + 1;
+        const double played = (position - last_) * direction;
         jumps_ = played >= -kLongestFrame && played <= kNear ? jumps_ + 1 : 0;
         if (jumps_ > kMostJumps) {
             *this = {};
@@ -24,7 +25,7 @@ private:
     static constexpr double kLongestFrame = 0.5;    // the frame shown at a place begins before it
     static constexpr int kMostJumps = 4;
 
-    std::optional<double> last_;
+    double last_ = std::numeric_limits<double>::infinity();    // near no place
     int jumps_ = 0;
 };
 

@@ -155,8 +155,8 @@ TEST_F(SinkPacker, SoundOverflowsToTheMinimumAndWhatIsTooShortWaitsForTheNextFra
     EXPECT_EQ(take(0), Sound(1920, 0));
     EXPECT_EQ(tree.Get("stat::packer.audio_not_enough", 0), 1);
     put(10, 2);
-    Bytes wanted = Sound(960, 1);
-    wanted.resize(1920 * 4, 2);
+    Bytes wanted = Sound(1920, 2);
+    std::fill_n(wanted.begin(), 960 * 4, 1);
     EXPECT_EQ(take(1), wanted);
 }
 

@@ -155,8 +155,8 @@ TEST_F(SinkTest, DelayedSoundComesLaterInWholeSamplesAndGoesAtTheNextStart) {
     audio.Send(Bytes(7, 5), 0, 1);
 
     const auto halves = [](uint8_t first, uint8_t second) {
-        Bytes both = Sound(240, first);
-        both.resize(480 * 4, second);
+        Bytes both = Sound(480, second);
+        std::fill_n(both.begin(), 240 * 4, first);
         return both;
     };
     std::vector<Bytes> sound;
