@@ -15,6 +15,10 @@ constexpr int kMostThreads = 8;
 constexpr double kPixelsPerThread = 1920 * 1088 * 25 / 2, kBitsPerThread = 15e6;
 constexpr int kPicturesToJudge = 12;    // more than are decoded ahead at once
 constexpr int kUsualSeeks = 3;          // to the in point, and once more
+// The exchange holds up the pictures for a moment, so a reader that only catches up, as when many lists start at once,
+// must not cause it. The reader has to be ahead of the clock, or to wait through so many runs of pictures.
+constexpr std::chrono::milliseconds kClearLead(500);
+constexpr int kSlowRunsToGrow = 10;
 
 bool IsIntraOnly(const AVCodecParameters& codec) {
     const AVCodecDescriptor* kind = avcodec_descriptor_get(codec.codec_id);
@@ -61,6 +65,9 @@ int ThreadsForRealTime(const MediaStream& stream, int most) {
 }    // namespace
 
 DecoderThreads::DecoderThreads(const MediaStream& stream) : codec_(*stream.codec) {
+    if (stream.rate.num > 0)
+        frameDuration_ = std::chrono::microseconds(
+            std::clamp<int64_t>(int64_t{1'000'000} * stream.rate.den / stream.rate.num, 0, 1'000'000));
     const int cores = std::min(kMostThreads, ParallelThreads());
     const int usual = codec_.height > 1152 ? cores : std::min(4, cores);
     chosen_ = most_ = {cores, !Can(codec_, AV_CODEC_CAP_FRAME_THREADS)};
@@ -74,8 +81,10 @@ DecoderThreads::DecoderThreads(const MediaStream& stream) : codec_(*stream.codec
 }
 
 void DecoderThreads::NotePicture(Clock::time_point now) {
+    due_ = due_.value_or(now) + frameDuration_;
+    isAhead_ = *due_ - now > kClearLead;
     if (pictures_ == kPicturesToJudge) {
-        wantsMore_ |= 2 * waited_ > now - since_;
+        slowRuns_ = 2 * waited_ > now - since_ ? std::min(slowRuns_ + 1, kSlowRunsToGrow) : 0;
         pictures_ = 0;
     }
     if (pictures_++ > 0) return;
@@ -85,11 +94,13 @@ void DecoderThreads::NotePicture(Clock::time_point now) {
 
 void DecoderThreads::NoteSeek() {
     pictures_ = 0;
-    if (!wantsMore_) wantsMore_ = ++seeks_ > kUsualSeeks;
+    due_.reset();
+    if (seeks_ <= kUsualSeeks) ++seeks_;
 }
 
 bool DecoderThreads::GrowsAt(const AVPacket& packet) {
-    if (chosen_ == most_ || !IsCleanStart(packet) || !wantsMore_) return false;
+    if (chosen_ == most_ || !IsCleanStart(packet)) return false;
+    if (slowRuns_ < (isAhead_ ? 1 : kSlowRunsToGrow) && seeks_ <= kUsualSeeks) return false;
     chosen_ = most_;
     return true;
 }

@@ -1,6 +1,7 @@
 // How many threads the decoder of a picture stream gets.
 #pragma once
 #include <chrono>
+#include <optional>
 
 #include "family/decoder/MediaInfo.h"
 
@@ -37,7 +38,10 @@ private:
     Clock::time_point since_;
     Clock::duration waited_{};
     int pictures_ = 0, seeks_ = 0;
-    bool wantsMore_ = false;
+    int slowRuns_ = 0;    // in a row, up to now
+    Clock::duration frameDuration_{};
+    std::optional<Clock::time_point> due_;    // the end of the last picture, had all since the seek played in real time
+    bool isAhead_ = false;
     bool hadParameters_ = false;    // in its packets, which a new decoder would lack
 };
 

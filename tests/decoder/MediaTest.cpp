@@ -522,7 +522,7 @@ TEST(DecoderThreads, GrowOnlyWhenTheReaderWaitsAndOnlyAtACleanStart) {
     stream.codec->codec_id = AV_CODEC_ID_H264;
     stream.codec->width = 1920;
     stream.codec->height = 1080;
-    DecoderThreads threads(stream);
+    std::optional<DecoderThreads> threads(std::in_place, stream);
     auto growsAt = [&](std::initializer_list<uint8_t> unitTypes) {
         std::vector<uint8_t> bytes;
         for (uint8_t type : unitTypes) bytes.insert(bytes.end(), {0, 0, 1, type, 0xFF});
@@ -531,24 +531,31 @@ TEST(DecoderThreads, GrowOnlyWhenTheReaderWaitsAndOnlyAtACleanStart) {
         packet->size = static_cast<int>(bytes.size());
         packet->pts = 0;
         packet->flags = AV_PKT_FLAG_KEY;
-        return threads.GrowsAt(*packet);
+        return threads->GrowsAt(*packet);
     };
     DecoderThreads::Clock::time_point now;
-    auto show = [&](std::chrono::milliseconds waited) {
-        for (int i = 0; i < 30; ++i) {
-            threads.NoteWait(waited);
-            threads.NotePicture(now += 40ms);
+    auto show = [&](int pictures, std::chrono::milliseconds each, std::chrono::milliseconds waited) {
+        for (int i = 0; i < pictures; ++i) {
+            threads->NoteWait(waited);
+            threads->NotePicture(now += each);
         }
     };
-    show(10ms);
+    show(25, 70ms, 65ms);    // a crowded start,
+    show(25, 10ms, 10ms);    // which is made up for
     EXPECT_FALSE(growsAt({7, 8, 5}));
-    EXPECT_EQ(threads.Chosen().count, 2);
-    show(35ms);
+    show(30, 40ms, 10ms);
+    EXPECT_FALSE(growsAt({7, 8, 5}));
+    EXPECT_EQ(threads->Chosen().count, 2);
+    show(30, 10ms, 9ms);                    // faster than the clock
     EXPECT_FALSE(growsAt({7, 8, 6, 1}));    // pictures behind it may refer to those before
     EXPECT_FALSE(growsAt({5}));             // its parameters came in an earlier packet
     EXPECT_TRUE(growsAt({9, 7, 8, 5}));
-    EXPECT_GT(threads.Chosen().count, 2);
+    EXPECT_GT(threads->Chosen().count, 2);
     EXPECT_FALSE(growsAt({7, 8, 5}));
+
+    threads.emplace(stream);    // a machine that stays too slow
+    show(130, 50ms, 45ms);
+    EXPECT_TRUE(growsAt({7, 8, 5}));
 }
 
 }    // namespace
