@@ -465,9 +465,11 @@ TEST(BreaksPlay, TheListMayChangeInTheirEvents) {
         const char* event;
         std::function<void(OnePass&, IZBreaks*)> act;
         const char* runs;
+        bool comesAgain = false;    // the list prepares the break for its next pass
     } cases[] = {
         {"break-start 0.2", [](OnePass&, IZBreaks* breaks) { breaks->BreaksRemoveByIndex(0, 0); }, "0-9 200-201"},
-        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistPosSet(1, 0, 0); }, "0-5 200-201"},
+        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistPosSet(1, 0, 0); }, "0-5 200-201",
+         true},
         {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); },
          "0-5 200-201"},
         {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); },
@@ -488,6 +490,7 @@ TEST(BreaksPlay, TheListMayChangeInTheirEvents) {
         };
         EXPECT_EQ(list.Play(), c.runs) << c.event;
         isDone.get_future().wait();
+        if (c.comesAgain) list.Close();
         while (StateOf(film) != eZS_Closed) std::this_thread::yield();
     }
 }
