@@ -218,6 +218,7 @@ TEST(BreaksPlay, ABreakInterruptsItsItem) {
                             "break-done", "switch from", "switch to", "124", "EOF", "switch from", "EOL"));
     for (auto [frame, time] : {std::pair{125, 5.0}, {126, 5.0}, {175, 6.96}, {176, 7.04}, {299, 11.96}})
         EXPECT_NEAR(times[frame], time, 1e-4) << frame;
+    list.Close();    // until then the break may be prepared for the next pass
     while (StateOf(film) != eZS_Closed) std::this_thread::yield();
 }
 
