@@ -19,8 +19,9 @@ public:
 
     HRESULT ReceiverPutFrame_I(const char16_t*, IUnknown*, IZFFrame_I*) override {
         const int count = ++frames;
-        if (onFrame) onFrame(count);
-        return S_OK;
+        if (!onFrame || onFrame(count)) return S_OK;
+        ended.Set();
+        return OUTPUT_E_HANDLED;
     }
     HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown*, uint32_t) override {
         if (channel) ended.Set();
@@ -28,14 +29,14 @@ public:
     }
     HRESULT ReceiverPutFlush_I(const char16_t*, IUnknown*, uint32_t) override { return S_OK; }
 
-    std::function<void(int count)> onFrame;
+    std::function<bool(int count)> onFrame;    // false: enough
     std::atomic<int> frames{0};
     Event ended;
 };
 
 // Opens, plays to the end and closes. Gives the number of frames, 0 when the film doesn't open.
 inline int PlayFilm(const ComPtr<IZPacker_I>& reader, const std::string& film, const std::string& options = {},
-                    std::function<void(int count)> onFrame = {}) {
+                    std::function<bool(int count)> onFrame = {}) {
     const auto receiver = MakeObject<FilmReceiver>();
     receiver->onFrame = std::move(onFrame);
     reader.As<IZFile>()->FileNameSet(BStr(film), BStr(options));

@@ -23,7 +23,7 @@ namespace {
 
 constexpr int kRounds = 3;    // in turns; the best of each counts, since the machine may be busy
 
-int PlayGraph(const std::string& film, std::function<void(int)> onFrame = {}) {
+int PlayGraph(const std::string& film, std::function<bool(int)> onFrame = {}) {
     ComPtr<IZPacker_I> reader;
     if (FAILED(CreateDSReader(&reader))) return 0;
     return PlayFilm(reader, film, GraphReaderParameters(XMLParse::CreateNode("file"), film), std::move(onFrame));
@@ -37,13 +37,14 @@ double ResidentMegabytes() {
 
 void MeasureMemory(const std::string& film) {
     PlayGraph(film, [](int count) {
-        if (count != 25) return;
-        std::printf("  MB after each second with a blocked receiver:");
-        for (int second = 0; second < 4; ++second) {
-            std::this_thread::sleep_for(std::chrono::seconds(1));
+        if (count < 25) return true;
+        std::printf("  MB after each half second with a blocked receiver:");
+        for (int step = 0; step < 4; ++step) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));
             std::printf(" %.0f", ResidentMegabytes());
         }
         std::printf("\n");
+        return false;
     });
 }
 
@@ -65,6 +66,7 @@ void MeasureSpeed(const std::string& film) {
 
 int main(int count, char** films) {
     using namespace nolvaret;
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
     RegisterClasses({{CLSID_ZFFactory, CreateFrameFactory}});
     RegisterGraphClasses();
     RegisterMediaFilters();

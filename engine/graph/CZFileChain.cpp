@@ -6,31 +6,34 @@
 #include "graph/FileChains.h"
 #include "graph/GraphOptions.h"
 #include "platform/com/RunningObjects.h"
+#include "proptree/XmlWriter.h"
 #include "sink/SinkFilter.h"
 
 namespace nolvaret {
 
-HRESULT CZFileChain::BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events) {
+HRESULT CZFileChain::BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events, std::stop_token abort) {
     if (!options_) return E_UNEXPECTED;
     const HRESULT hr = ComCall([&] {
-        const HRESULT built = BuildFileGraph(fileName);
+        const HRESULT built = BuildFileGraph(fileName, {SaveToStream(options_), abort});
         return FAILED(built) ? built : RegisterGraphInRot(std::move(events));
     });
     if (FAILED(hr)) ReleaseGraph_I();
     return hr;
 }
 
-HRESULT CZFileChain::CreateGraph() {
+HRESULT CZFileChain::CreateGraph(const LoadTerms& terms) {
     ReleaseGraph_I();
-    return CoCreateInstance(CLSID_FilterGraph, nullptr, 0, IID_IGraphBuilder, graph_.PutVoid());
+    const HRESULT hr = CoCreateInstance(CLSID_FilterGraph, nullptr, 0, IID_IGraphBuilder, graph_.PutVoid());
+    if (const auto loading = graph_.As<IZLoadTerms_I>()) loading->LoadTermsSet_I(terms);
+    return hr;
 }
 
-HRESULT CZFileChain::BuildFileGraph(const std::string& fileName) {
+HRESULT CZFileChain::BuildFileGraph(const std::string& fileName, const LoadTerms& terms) {
     ChainOutputs outputs;
-    if (HRESULT hr = CreateGraph(); FAILED(hr)) return hr;
+    if (HRESULT hr = CreateGraph(terms); FAILED(hr)) return hr;
     if (FAILED(CreateFileChain_new(graph_.Get(), options_, fileName, &outputs))) {
         outputs = {};
-        if (HRESULT hr = CreateGraph(); FAILED(hr)) return hr;
+        if (HRESULT hr = CreateGraph(terms); FAILED(hr)) return hr;
         if (HRESULT hr = CreateFileChain_auto(graph_.Get(), fileName, &outputs); FAILED(hr)) return hr;
         isLive_ = IsLiveSource(graph_.Get());
     }

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "graph/CGraphThreadControl.h"
+#include "platform/filters/LoadTerms.h"
 #include "proptree/Node.h"
 
 namespace nolvaret {
@@ -17,7 +18,8 @@ public:
 
     // From the description of the file's type, else by the manager's own choice, whose failure is the result. The graph
     // is stopped then, and with "register-graph" among the running objects. Nothing is left after a failure.
-    HRESULT BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events);
+    // `abort` ends the wait for a source that is slow to open.
+    HRESULT BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events, std::stop_token abort = {});
 
     // Stops the graph and takes it apart.
     void ReleaseGraph_I();
@@ -31,8 +33,8 @@ public:
     CGraphThreadControl& Control() { return control_; }
 
 private:
-    HRESULT CreateGraph();
-    HRESULT BuildFileGraph(const std::string& fileName);
+    HRESULT CreateGraph(const LoadTerms& terms);
+    HRESULT BuildFileGraph(const std::string& fileName, const LoadTerms& terms);
     HRESULT RegisterGraphInRot(std::shared_ptr<CThreadEventReceiver> events);
 
     const XMLParse::XMLNodePtr options_;

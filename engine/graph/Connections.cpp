@@ -7,14 +7,14 @@
 
 namespace nolvaret {
 
-HRESULT ConnectChecked(IGraphBuilder* graph, IPin* output, IPin* input, Connection how) {
+HRESULT ConnectChecked(IGraphBuilder* graph, IPin* output, IPin* input, ConnectMode how) {
     const HRESULT hr =
-        how == Connection::Direct ? graph->ConnectDirect(output, input, nullptr) : graph->Connect(output, input);
+        how == ConnectMode::Direct ? graph->ConnectDirect(output, input, nullptr) : graph->Connect(output, input);
     if (FAILED(hr)) return hr;
     return PinConnectionIs(output, PinState::Connected) ? S_OK : E_FAIL;
 }
 
-HRESULT ConnectPinToFilter(IGraphBuilder* graph, IPin* output, IBaseFilter* filter, Connection how) {
+HRESULT ConnectPinToFilter(IGraphBuilder* graph, IPin* output, IBaseFilter* filter, ConnectMode how) {
     if (!output || !filter) return E_INVALIDARG;
     if (IsSameObject(FilterOf(output).Get(), filter)) return VFW_E_CIRCULAR_GRAPH;
     for (const ComPtr<IPin>& input : CPinSelection{PINDIR_INPUT, PinState::Free}.Select(filter))

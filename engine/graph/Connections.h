@@ -8,14 +8,14 @@
 namespace nolvaret {
 
 // Intelligent: the graph may put a decoder in between.
-enum class Connection { Direct, Intelligent };
+enum class ConnectMode { Direct, Intelligent };
 
 // S_OK once both pins name each other.
-HRESULT ConnectChecked(IGraphBuilder* graph, IPin* output, IPin* input, Connection how);
+HRESULT ConnectChecked(IGraphBuilder* graph, IPin* output, IPin* input, ConnectMode how);
 
 // To the first free input of the filter that takes it; E_FAIL when none does.
 HRESULT ConnectPinToFilter(IGraphBuilder* graph, IPin* output, IBaseFilter* filter,
-                           Connection how = Connection::Direct);
+                           ConnectMode how = ConnectMode::Direct);
 
 // As many free outputs as find a free input, directly; E_FAIL when none does.
 HRESULT ConnectFilters(IGraphBuilder* graph, IBaseFilter* upstream, IBaseFilter* downstream);

@@ -113,7 +113,7 @@ HRESULT DescribedChain::AddSource(const std::string& fileName) {
 
 HRESULT DescribedChain::AddSplitter(const std::string& fileName) {
     const ComPtr<IBaseFilter> splitter = TryCreateFilter(graph_, FindText(options_, kSplitter).value_or(""),
-                                                         {kSplitter, sourcePin_.Get(), Connection::Direct, fileName});
+                                                         {kSplitter, sourcePin_.Get(), ConnectMode::Direct, fileName});
     if (!splitter) return sourcePin_ ? S_OK : E_FAIL;    // a decoder may take the file as it is
     if (!sourcePin_ && !splitter.As<IFileSourceFilter>()) return Z_E_NO_ENTRY;
     if (sourcePin_ && !PeerOf(sourcePin_.Get())) graph_->RemoveFilter(FilterOf(sourcePin_.Get()).Get());
@@ -177,7 +177,7 @@ HRESULT DescribedChain::Decode(IPin* stream, const StreamKind& kind, ComPtr<IPin
 
 ComPtr<IPin> DescribedChain::DecodeSource(const StreamKind& kind) {
     if (!sourcePin_) return nullptr;
-    const FilterJob job{kind.decoders, sourcePin_.Get(), Connection::Intelligent};
+    const FilterJob job{kind.decoders, sourcePin_.Get(), ConnectMode::Intelligent};
     return GetOutputPin(TryCreateFilter(graph_, DecoderList(kind, {}), job).Get(), kind.majorType);
 }
 

@@ -10,7 +10,7 @@ namespace nolvaret {
 struct FilterJob {
     std::string_view role;    // "splitter", "videodecoder": part of the name of a filter that is listed by its id
     IPin* input = nullptr;    // what it is to be connected to
-    Connection connection = Connection::Direct;
+    ConnectMode connection = ConnectMode::Direct;
     std::string_view fileName{};    // what it is to load instead, if it loads files
 };
 

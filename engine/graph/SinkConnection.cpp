@@ -51,7 +51,7 @@ HRESULT ConnectVideo(IGraphBuilder* graph, const XMLNodePtr& options, IBaseFilte
             return S_OK;
         graph->RemoveFilter(decoder.Get());
     }
-    return ConnectPinToFilter(graph, video, sink, Connection::Intelligent);
+    return ConnectPinToFilter(graph, video, sink, ConnectMode::Intelligent);
 }
 
 }    // namespace

@@ -62,12 +62,13 @@ HRESULT CCoZFileDS_I::Open(const std::string& path) {
     // Declared before the lock is taken: an unused graph is taken apart with the lock free.
     const auto playback = std::make_shared<GraphPlayback>(Tree().GetPropsNode());
     Hold hold(lock_);
-    const uint64_t closes = closes_;
+    if (!openings_) openings_.emplace();
+    const std::stop_token close = openings_->get_token();
     hold.unlock();
-    if (HRESULT hr = playback->Build(path); FAILED(hr)) return hr;
+    if (HRESULT hr = playback->Build(path, close); FAILED(hr)) return hr;
 
     hold.lock();
-    if (closes != closes_) return E_ABORT;
+    if (close.stop_requested()) return E_ABORT;
     if (playback_) return S_FALSE;
     if (HRESULT hr = playback->Connect(*this); FAILED(hr)) return hr;
     IZPackerImpl::PackerOpen_I(nullptr);
@@ -81,7 +82,8 @@ HRESULT CCoZFileDS_I::PackerClose_I() {
     {
         Hold hold(lock_);
         std::swap(playback, playback_);
-        ++closes_;
+        if (openings_) openings_->request_stop();    // only stops a demuxer, which waits for nothing
+        openings_.reset();
         hasReceiver_ = false;
     }
     return ComCall([&] {

@@ -1,6 +1,8 @@
 // The reader that plays a media file through a filter graph.
 #pragma once
 #include <memory>
+#include <optional>
+#include <stop_token>
 
 #include "framework/IZPropsImpl.h"
 #include "packer/IZPackerImpl.h"
@@ -46,7 +48,7 @@ private:
 
     Lock lock_;    // never held while a graph is built or stopped
     std::shared_ptr<GraphPlayback> playback_ GUARDED_BY(lock_);
-    uint64_t closes_ GUARDED_BY(lock_) = 0;
+    std::optional<std::stop_source> openings_ GUARDED_BY(lock_);    // since the last close; the next one aborts them
     bool hasReceiver_ GUARDED_BY(lock_) = false;
 };
 

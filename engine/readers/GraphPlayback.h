@@ -21,7 +21,7 @@ public:
 
     // These two before any other call. Build reads the file's header, which may take seconds; Connect gives the packer
     // its formats and waits for nothing. The packer's object is not kept alive.
-    HRESULT Build(const std::string& path);
+    HRESULT Build(const std::string& path, std::stop_token abort);
     HRESULT Connect(IZPackerImpl& packer);
 
     HRESULT Start();    // S_FALSE: it plays already

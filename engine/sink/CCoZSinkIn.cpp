@@ -6,6 +6,7 @@
 
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "platform/filters/FrameSample.h"
 #include "platform/filters/MemoryAllocator.h"
 #include "sink/CCoZSink.h"
 
@@ -154,6 +155,7 @@ HRESULT CCoZSinkIn::OnSample(IMediaSample* sample) {
     in.format = Format();
     in.bytes = BytesOf(*sample, isVideo_);
     if ((!isVideo_ && in.bytes.empty()) || IsFlushing()) return S_FALSE;
+    if (const auto framed = QueryFor<IZFrameSample_I>(sample)) in.holder = QueryFor<IZFFrame_I>(framed->Frame_I());
     in.times = ReadTimes(*sample, in.format);
     const std::optional<Z_TIME> time = sink_.timing_.FrameTime(in.times);
     if (!time) return S_OK;
@@ -169,7 +171,7 @@ HRESULT CCoZSinkIn::TakePicture(Incoming& in) {
     if (in.format.isMjpeg) {
         in.frame = sink_.mjpeg_.Decode(format, in.bytes, in.time);
     } else {
-        if (HRESULT hr = MakePictureFrame(format, in.bytes, &in.frame); FAILED(hr)) return hr;
+        if (HRESULT hr = MakePictureFrame(format, in.bytes, in.holder.Get(), &in.frame); FAILED(hr)) return hr;
         in.frame->FrameTimeSet(&in.time);
     }
     in.isPacked = in.frame && sink_.CorrectsFrameRate();

@@ -49,6 +49,7 @@ private:
     struct Incoming {
         SinkPinFormat format;
         SampleData bytes;
+        ComPtr<IZFFrame_I> holder;    // of the bytes, when the sample is a FrameSample
         SampleTimes times;
         Z_TIME time{};
         ComPtr<IZFFrame_I> frame;

@@ -11,21 +11,10 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
 #include "platform/com/ClassTable.h"
-#include "platform/system/ParallelFor.h"
 #include "video/Convert.h"
 
 namespace nolvaret {
 namespace {
-
-// The decoder waits for this copy, so a large picture is split over the cores.
-HRESULT CopyPicture(SampleData bytes, uint8_t* pixels) {
-    constexpr size_t kPart = 512 << 10;
-    return ParallelFor(static_cast<int>((bytes.size() + kPart - 1) / kPart), [&](int part) {
-        const size_t at = part * kPart;
-        std::memcpy(pixels + at, bytes.data() + at, std::min(kPart, bytes.size() - at));
-        return S_OK;
-    });
-}
 
 // Filters leave anything in the fourth byte; in our frames it is always 255.
 void MakeOpaque(const Z_VID_PROPS& format, uint8_t* pixels) {
@@ -37,20 +26,24 @@ void MakeOpaque(const Z_VID_PROPS& format, uint8_t* pixels) {
 
 }    // namespace
 
-HRESULT MakePictureFrame(const Z_VID_PROPS& format, SampleData bytes, ComPtr<IZFFrame_I>* frame) {
+HRESULT MakePictureFrame(const Z_VID_PROPS& format, SampleData bytes, IZFFrame_I* holder, ComPtr<IZFFrame_I>* frame) {
     if (!GetRuntimeHelper()) return E_UNEXPECTED;
     const int64_t size = int64_t{format.nRowBytes} * std::abs(format.nHeight);
     if (size > INT32_MAX) return E_OUTOFMEMORY;
+    const bool isInPlace = holder && std::ssize(bytes) == size;
+    if (isInPlace)
+        *frame = holder;
+    else if (HRESULT hr = CreatePlainFrame(static_cast<int32_t>(size), frame->Put()); FAILED(hr))
+        return hr;
     Z_AV_PROPS props{};
     props.vidProps = format;
     uint8_t* pixels = nullptr;
-    if (HRESULT hr = CreatePlainFrame(static_cast<int32_t>(size), frame->Put()); FAILED(hr)) return hr;
     if (HRESULT hr = (*frame)->FrameAVPropsSet(&props); FAILED(hr)) return hr;
     if (HRESULT hr = (*frame)->FrameVideoGetBytes(nullptr, &pixels); FAILED(hr)) return hr;
 
     if (std::ssize(bytes) < size && FAILED(FillImage(MakeImageView(format, pixels), kOpaqueBlack)))
         std::memset(pixels, 0, size);
-    if (HRESULT hr = CopyPicture(bytes.first(std::min<size_t>(bytes.size(), size)), pixels); FAILED(hr)) return hr;
+    if (!isInPlace) std::copy_n(bytes.begin(), std::min(std::ssize(bytes), size), pixels);
     if (format.fccType == eZFCC_RGB32) MakeOpaque(format, pixels);
     return S_OK;
 }

@@ -13,8 +13,9 @@ namespace nolvaret {
 
 using SampleData = std::span<const uint8_t>;
 
-// Always a whole picture: what the bytes don't cover is black.
-HRESULT MakePictureFrame(const Z_VID_PROPS& format, SampleData bytes, ComPtr<IZFFrame_I>* frame);
+// Always a whole picture: what the bytes don't cover is black. `holder`: the frame in which the bytes lie, or null; it
+// becomes the result when they are exactly one picture.
+HRESULT MakePictureFrame(const Z_VID_PROPS& format, SampleData bytes, IZFFrame_I* holder, ComPtr<IZFFrame_I>* frame);
 
 // Frames carry no 8-bit sound. The result lies in `wide`.
 SampleData WidenTo16Bits(SampleData bytes, std::vector<int16_t>* wide);

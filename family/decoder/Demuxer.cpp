@@ -156,6 +156,10 @@ HRESULT Demuxer::Connect() {
     return S_OK;
 }
 
+void Demuxer::KeepBeginning() {
+    if (isNetwork_) tape_.StartRecording();
+}
+
 std::shared_ptr<const MediaInfo> Demuxer::Info() const {
     Hold hold(lock_);
     return info_;
@@ -265,6 +269,10 @@ void Demuxer::End() {
 // The next packet of a stream that we know.
 int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
     if (!input_) return AVERROR_EOF;    // the last connection failed
+    if (!hasCommand_ && tape_.Play(packet)) {
+        *place = packet->stream_index;
+        return 0;
+    }
     const bool isUrl = IsUrl(target_);
     int errors = 0;
     bool hasResumed = false;
@@ -300,6 +308,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
         *place = packet->stream_index;    // streams that came up later aren't in the info
         if (static_cast<size_t>(*place) < times_.size() && packet->size > 0 && !CameBefore(*packet, *place)) {
             CorrectTimes(*packet, *place);
+            tape_.Record(*packet);
             return 0;
         }
         av_packet_unref(packet);
@@ -394,7 +403,7 @@ void Demuxer::Take(PacketPtr packet, int place) {
     if (!queue.isWanted && !(isNetwork_ && type == AVMEDIA_TYPE_AUDIO)) return;
     if (bytes_ > kMaxBytesWaiting && place != main_) return;
     const bool wasDropping = isDropping_;
-    if (Drops(*packet, place)) return;
+    if (Drops(*packet, place)) return tape_.Erase();
     const int64_t gap = wasDropping && place == main_ ? std::max<int64_t>(1, time - queue.newest) : 0;
     queue.newest = queue.newest == kNoTime ? time : std::max(time, queue.newest);
     queue.end = queue.newest + FromStreamTime(packet->duration, stream.timeBase);
@@ -436,15 +445,20 @@ bool Demuxer::IsFull() {
 
 // ---- Positions ----
 
-void Demuxer::Seek(int64_t time, int64_t lead) {
+void Demuxer::Seek(int64_t time, int64_t lead) { RequestSeek({time, lead}); }
+
+void Demuxer::Rewind(Beginning then) { RequestSeek({kNoTime, 0, then}); }
+
+void Demuxer::RequestSeek(const SeekTo& to) {
     Hold hold(lock_);
-    seek_ = SeekTo{time, lead};
+    seek_ = to;
     Clear();
     isSearching_ = true;
     Command();
 }
 
 void Demuxer::FindStart(const SeekTo& to) {
+    if (to.rewind) tape_.Rewind(to.rewind == Beginning::Release);
     if (to.time == kNoTime) {
         if (ReadToKey(kEndOfTime, true) == Search::Ended) End();
         return Found();

@@ -12,6 +12,7 @@
 
 #include "family/decoder/FileInput.h"
 #include "family/decoder/PacketSource.h"
+#include "family/decoder/PacketTape.h"
 #include "family/decoder/ReaderOptions.h"
 #include "platform/system/Lock.h"
 
@@ -26,6 +27,8 @@ public:
 
     // ---- The reading thread ----
     HRESULT Connect();
+    // Between Connect and Run: a stream keeps all its packets for Rewind, until they overflow its buffer.
+    void KeepBeginning();
     // Reads until Stop. Needs a connection.
     void Run();
 
@@ -37,6 +40,9 @@ public:
     // Goes to the last key frame that is at least `lead` before the time, or to the beginning. What was read ahead is
     // dropped.
     void Seek(int64_t time, int64_t lead);
+    // A stream goes back to its first key frame; without a kept beginning, on to its next one.
+    enum class Beginning { Keep, Release };
+    void Rewind(Beginning then);
     // Opens the target anew, which is how a stream goes on after its end.
     HRESULT Reconnect();
 
@@ -85,6 +91,7 @@ private:
     };
     struct SeekTo {
         int64_t time, lead;
+        std::optional<Beginning> rewind = {};
     };
     // Keeps the times of a stream running on where the file's jump.
     struct TimeLine {
@@ -111,6 +118,7 @@ private:
     void End();
 
     // Positions
+    void RequestSeek(const SeekTo& to);
     void FindStart(const SeekTo& to);
     bool Jump(int64_t time, bool toStart);
     bool JumpToByte(int64_t time);
@@ -129,6 +137,7 @@ private:
     // The reading thread's
     std::unique_ptr<FileInput> file_;    // before what reads from it
     MediaFilePtr input_;
+    PacketTape tape_;
     std::vector<TimeLine> times_;
     int64_t jump_ = 0;                                       // the offset that was found last
     int64_t latest_ = kNoTime;                               // of any stream

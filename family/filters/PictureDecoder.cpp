@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "formats/FormatCompare.h"
+#include "foundation/FrameRuntime.h"
+#include "platform/filters/FrameSample.h"
 
 namespace nolvaret {
 namespace {
@@ -17,8 +19,7 @@ int32_t BytesOf(const Z_VID_PROPS& format) {
 
 HRESULT PictureDecoder::Open() {
     timeline_.Open(&Stream().Stream());
-    const HRESULT hr = reader_.Open(*Stream().options);
-    return FAILED(hr) ? hr : Reserve(BytesOf(Stream().video));
+    return reader_.Open(*Stream().options);
 }
 
 void PictureDecoder::Restart(const StreamPosition& position) {
@@ -62,13 +63,13 @@ HRESULT PictureDecoder::SendPicture(const Span& span) {
     const Z_VID_PROPS format = builder_.Describe(span);
     const int32_t size = BytesOf(format);
     if (size == 0) return S_OK;
-    ComPtr<IMediaSample> sample;
+    ComPtr<IZFFrame_I> frame;
     uint8_t* pixels = nullptr;
-    if (HRESULT hr = GetSample(size, &sample); FAILED(hr)) return hr;
-    if (HRESULT hr = sample->GetPointer(&pixels); FAILED(hr)) return hr;
-    if (sample->GetSize() < size) return VFW_E_BUFFER_OVERFLOW;
+    if (HRESULT hr = CreatePlainFrame(size, frame.Put()); FAILED(hr)) return hr;
+    if (HRESULT hr = frame->FrameVideoGetBytes(nullptr, &pixels); FAILED(hr)) return hr;
     if (FAILED(builder_.Convert(span, MakeImageView(format, pixels)))) return S_OK;    // broken: the next may be whole
 
+    const auto sample = MakeObject<FrameSample>(frame.Get(), pixels, size);
     if (!told_ || !VideoPropsEqual(&*told_, &format)) {
         const CAMMediaType type = PictureType(format);
         if (HRESULT hr = sample->SetMediaType(&type); FAILED(hr)) return hr;

@@ -1,12 +1,12 @@
 #include "family/filters/SplitFile.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "family/decoder/FrameBuilder.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/SpanReader.h"
-#include "foundation/TextTools.h"
 
 namespace nolvaret {
 namespace {
@@ -23,6 +23,18 @@ std::shared_ptr<ReaderOptions> DefaultOptions() {
     return {both, &both->options};
 }
 
+// Of the item's options only the limits count: the builder of the graph chooses the streams.
+std::shared_ptr<ReaderOptions> OptionsFor(const LoadTerms& terms) {
+    const std::shared_ptr<ReaderOptions> given = DefaultOptions(), options = DefaultOptions();
+    given->Replace(terms.options);
+    for (const auto limit : {&ReaderOptions::openFileWait, &ReaderOptions::readFileWait, &ReaderOptions::readUrlWait,
+                             &ReaderOptions::netBufferMax})
+        ((*options).*limit).Set(((*given).*limit).Get());
+    const std::chrono::duration<double, std::milli> spent = std::chrono::steady_clock::now() - terms.began;
+    options->openUrlWait.Set(given->openUrlWait.Get() - spent.count());
+    return options;
+}
+
 }    // namespace
 
 SplitFile::~SplitFile() {
@@ -30,11 +42,20 @@ SplitFile::~SplitFile() {
     reading_.Stop(kThreadEnds);
 }
 
-HRESULT SplitFile::Open(const std::string& path) {
-    options_ = DefaultOptions();
+HRESULT SplitFile::Open(const std::string& path, const LoadTerms& terms) {
+    if (terms.abort.stop_requested()) return E_ABORT;
+    options_ = OptionsFor(terms);
     demuxer_ = std::make_shared<Demuxer>(path, options_, true);
+    const std::stop_callback onAbort(terms.abort, [this] { demuxer_->Stop(); });
+    const HRESULT hr = FindStreams();
+    return terms.abort.stop_requested() ? E_ABORT : hr;
+}
+
+HRESULT SplitFile::FindStreams() {
     HRESULT hr = demuxer_->Connect();
-    if (SUCCEEDED(hr)) hr = reading_.Start("splitter read", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); });
+    if (FAILED(hr)) return hr;
+    demuxer_->KeepBeginning();    // the probes use up packets that a stream won't send again
+    hr = reading_.Start("splitter read", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); });
     if (FAILED(hr)) return hr;
     info_ = demuxer_->Info();
 
@@ -51,19 +72,7 @@ HRESULT SplitFile::Open(const std::string& path) {
         streams_.push_back(stream);
     }
     if (streams_.empty()) return FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
-    return demuxer_->IsNetwork() && FoldCase(path).starts_with("http") ? AskAgain() : S_OK;
-}
-
-// A web server that can't seek gives the beginning, which the probes have used up, only to a new request.
-HRESULT SplitFile::AskAgain() {
-    if (HRESULT hr = demuxer_->Reconnect(); FAILED(hr)) return hr;
-    const auto isSame = [](const MediaStream& a, const MediaStream& b) {
-        return a.codec->codec_id == b.codec->codec_id;
-    };
-    const std::shared_ptr<const MediaInfo> now = demuxer_->Info();
-    const auto& known = info_->streams;
-    const bool isSameFile = std::equal(known.begin(), known.end(), now->streams.begin(), now->streams.end(), isSame);
-    return isSameFile ? S_OK : MEDIA_E_NOT_PLAYABLE;
+    return S_OK;
 }
 
 HRESULT SplitFile::AddProgram(int number, std::vector<SplitStream>* sound) {
@@ -88,9 +97,12 @@ HRESULT SplitFile::AddProgram(int number, std::vector<SplitStream>* sound) {
 HRESULT SplitFile::Probe(int program, int videoTrack, SplitStream* stream) {
     options_->program.Set(program);
     options_->videoTrack.Set(videoTrack);
-    if (!std::exchange(isAtStart_, false) && !demuxer_->IsNetwork()) {
+    if (!std::exchange(isAtStart_, false)) {
         demuxer_->Select({stream->description.streamIndex});
-        demuxer_->Seek(info_->start, 0);
+        if (demuxer_->IsNetwork())
+            demuxer_->Rewind(Demuxer::Beginning::Keep);
+        else
+            demuxer_->Seek(info_->start, 0);
     }
     SoundReader sound(*demuxer_);
     SpanReader spans(*demuxer_, sound, options_);

@@ -7,6 +7,7 @@
 #include "family/decoder/Demuxer.h"
 #include "family/filters/StreamTypes.h"
 #include "foundation/SimpleThread.h"
+#include "platform/filters/LoadTerms.h"
 
 namespace nolvaret {
 
@@ -24,16 +25,16 @@ public:
     ~SplitFile();
 
     // Starts the demuxer's thread, and decodes the first picture of every stream.
-    HRESULT Open(const std::string& path);
+    HRESULT Open(const std::string& path, const LoadTerms& terms);
 
     // All pictures, then the first 16 streams of sound.
     const std::vector<SplitStream>& Streams() const { return streams_; }
     const std::shared_ptr<Demuxer>& GetDemuxer() const { return demuxer_; }
 
 private:
+    HRESULT FindStreams();
     HRESULT AddProgram(int number, std::vector<SplitStream>* sound);
     HRESULT Probe(int program, int videoTrack, SplitStream* stream);
-    HRESULT AskAgain();
     void Add(SplitStream stream, const MediaProgram& program, std::vector<SplitStream>* list) const;
 
     std::shared_ptr<ReaderOptions> options_;

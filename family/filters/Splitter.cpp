@@ -17,7 +17,8 @@ HRESULT Splitter::Load(const char16_t* path, const AM_MEDIA_TYPE*) {
     return ComCall([&] {
         if (PinAt(0)) return E_UNEXPECTED;
         auto file = std::make_unique<SplitFile>();
-        if (HRESULT hr = file->Open(ToUtf8(path)); FAILED(hr)) return hr;
+        const auto graph = Graph().As<IZLoadTerms_I>();
+        if (HRESULT hr = file->Open(ToUtf8(path), graph ? graph->LoadTermsGet_I() : LoadTerms()); FAILED(hr)) return hr;
         Hold hold(lock_);
         if (file_) return E_UNEXPECTED;
         file_ = std::move(file);

@@ -100,13 +100,12 @@ void SplitterRun::BeginSegment(int64_t time) {
 
 void SplitterRun::SeekDemuxer(int64_t time) {
     const StreamDescription& leader = Leader().description;
-    const bool wasRead = demuxer_->EndOf(leader.streamIndex) != kNoTime;
     const bool hasSound = !outputs_.back().stream.description.IsPictures();
     selected_.clear();
     for (const Output& output : outputs_) selected_.push_back(output.stream.description.streamIndex);
     demuxer_->Select(selected_);
     if (demuxer_->IsNetwork()) {
-        if (wasRead) demuxer_->Seek(kNoTime, 0);    // live: on from its next key frame
+        demuxer_->Rewind(Demuxer::Beginning::Release);
     } else if (time == 0 || leader.info->isStill) {
         demuxer_->Seek(leader.info->start, 0);
     } else {

@@ -77,6 +77,7 @@ HRESULT StreamDecoder::GetSample(int32_t size, ComPtr<IMediaSample>* sample) {
 }
 
 HRESULT StreamDecoder::Send(IMediaSample& sample, int32_t length, int64_t start, int64_t end) {
+    if (isStopped_) return VFW_E_WRONG_STATE;
     start -= position_.start;
     end -= position_.start;
     if (HRESULT hr = sample.SetActualDataLength(length); FAILED(hr)) return hr;

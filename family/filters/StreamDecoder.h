@@ -18,7 +18,7 @@ constexpr bool IsCutShort(HRESULT hr) { return hr == S_FALSE || hr == VFW_E_WRON
 // comes back to a decoder that no other thread uses.
 class StreamDecoder : protected PacketSource {
 public:
-    // Opens the codec and agrees on the allocator with the pin's peer.
+    // Opens the codec, and for sound agrees on the allocator with the pin's peer.
     static HRESULT Create(const StreamDescription& stream, OutputPin& output, std::shared_ptr<StreamDecoder>* decoder);
     virtual ~StreamDecoder() = default;
 

@@ -104,6 +104,16 @@ HRESULT FilterGraph::EnumFilters(IEnumFilters** filters) {
     return ComCall([&] { return CComDSEnum<IEnumFilters>::Create(filters, Filters()); });
 }
 
+void FilterGraph::LoadTermsSet_I(const LoadTerms& terms) {
+    Hold hold(lock_);
+    loadTerms_ = terms;
+}
+
+LoadTerms FilterGraph::LoadTermsGet_I() const {
+    Hold hold(lock_);
+    return loadTerms_.value_or(LoadTerms());
+}
+
 // ---- Connections ----
 
 HRESULT FilterGraph::CheckCanConnect(IPin* output, IPin* input) const {

@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 #include <thread>
@@ -10,6 +11,7 @@
 #include "platform/com/Object.h"
 #include "platform/filters/DeviceList.h"
 #include "platform/filters/GraphEvents.h"
+#include "platform/filters/LoadTerms.h"
 #include "platform/filters/SeekingForwarder.h"
 #include "platform/filters/Topology.h"
 
@@ -18,10 +20,10 @@ namespace nolvaret {
 // It has no thread. One thread at a time builds; any may change the state, seek and notify, also a streaming thread
 // from inside a delivery. The last reference stops the graph and takes it apart.
 class FilterGraph final
-    : public ComObject<FilterGraph, IGraphBuilder, IMediaControl, GraphEvents, IMediaEventSink, SeekingForwarder> {
+    : public ComObject<FilterGraph, IGraphBuilder, IMediaControl, GraphEvents, IMediaEventSink, SeekingForwarder, IZLoadTerms_I> {
 public:
     using Exposes =
-        Interfaces<IGraphBuilder, IFilterGraph, IMediaControl, IMediaEventEx, IMediaEventSink, IMediaSeeking>;
+        Interfaces<IGraphBuilder, IFilterGraph, IMediaControl, IMediaEventEx, IMediaEventSink, IMediaSeeking, IZLoadTerms_I>;
 
     FilterGraph();
 
@@ -44,6 +46,9 @@ public:
     HRESULT Notify(int32_t code, intptr_t first, intptr_t second) override;
     HRESULT SetPositions(int64_t* current, uint32_t currentFlags, int64_t* stop, uint32_t stopFlags) override;
 
+    void LoadTermsSet_I(const LoadTerms& terms) override;
+    LoadTerms LoadTermsGet_I() const override;
+
 private:
     void FinalRelease() override;
     ComPtr<IMediaSeeking> SeekingTarget() override;
@@ -64,6 +69,7 @@ private:
     std::atomic<FILTER_STATE> state_ = State_Stopped;
 
     mutable Lock lock_;
+    std::optional<LoadTerms> loadTerms_ GUARDED_BY(lock_);
     FilterList filters_ GUARDED_BY(lock_);
     std::set<intptr_t> playingEnds_ GUARDED_BY(lock_);    // which have not told EC_COMPLETE yet
 };

@@ -137,9 +137,52 @@ TEST(GraphReader, PlaysAFileWholeFromAWebServerThatCantSeek) {
     GraphPlayer player(server.Url("http") + "/a.wmv");
     ASSERT_EQ(player.opened, S_OK);
     EXPECT_EQ(NumbersOf(player.PlayToEnd()), Sequence(0, 100));
+    EXPECT_EQ(server.Callers(), 1);
 }
 
-TEST(GraphReader, PlaysALiveStreamFromAKeyFrameOnAndIgnoresPositions) {
+// It has ended before the graph starts, and the look at its streams has used up its first packets.
+TEST(GraphReader, PlaysAShortStreamWhole) {
+    const Clip clips[] = {
+        {.name = "short.ts", .sound = "-c:a mp2"},
+        {.name = "twice.ts", .sound = "-c:a mp2", .more = "-map 0:v -map 0:v -map 1:a"},
+    };
+    for (const Clip& clip : clips) {
+        SCOPED_TRACE(clip.name);
+        const stream_server::Server server(ReadWholeFile(MakeClip(clip)));
+        Player media(server.Url());
+        GraphPlayer graph(server.Url());
+        ASSERT_EQ(graph.opened, S_OK);
+        EXPECT_EQ(NumbersOf(graph.PlayToEnd()), Sequence(0, 100));
+        media.PlayToEnd();
+        ExpectSameSound(graph.receiver->sound, media.receiver->sound);
+    }
+}
+
+// The chain of its type calls it, and then the manager.
+TEST(GraphReader, GivesASilentServerUpInTheTimeThatTheItemAllows) {
+    const stream_server::Server server("", false);
+    const auto began = std::chrono::steady_clock::now();
+    EXPECT_EQ(GraphPlayer(server.Url("http") + "/a.wmv", "open_url.max_wait=300").opened, Z_E_TIMEOUT);
+    EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(10));    // the default
+}
+
+TEST(GraphReader, ACloseEndsTheOpeningOfASilentServer) {
+    for (const char* scheme : {"http", "tcp"}) {    // by the chain of its type, and by the manager's
+        stream_server::Server server("", false);
+        const std::string url = server.Url(scheme) + "/a.wmv";
+        const ComPtr<IZPacker_I> reader = NewReader();
+        reader.As<IZFile>()->FileNameSet(BStr(url), BStr(GraphReaderParameters(Options("open_url.max_wait=600000"), url)));
+        HRESULT opened = S_OK;
+        std::thread opener([&] { opened = reader->PackerOpen_I(nullptr); });
+        server.WaitForCaller();
+        reader->PackerClose_I();
+        opener.join();
+        EXPECT_EQ(opened, E_ABORT) << scheme;
+        EXPECT_EQ(server.Callers(), 1) << scheme;
+    }
+}
+
+TEST(GraphReader, PlaysALiveStreamAndIgnoresPositions) {
     const stream_server::Server server(ReadWholeFile(MakeClip({.name = "live.ts",
                                                                .frames = 1500,
                                                                .width = 64,
@@ -152,10 +195,7 @@ TEST(GraphReader, PlaysALiveStreamFromAKeyFrameOnAndIgnoresPositions) {
         return taken.number == 1400 ? player.file->FilePosSet(0, 0) : S_OK;
     };
     const std::vector<Taken> frames = player.PlayToEnd();
-    ASSERT_FALSE(frames.empty());
-    const int first = frames.front().number;
-    EXPECT_EQ(NumbersOf(frames), Sequence(first, 1500 - first));
-    EXPECT_EQ(first % 25, 0);    // what came before the start is dropped
+    ASSERT_EQ(NumbersOf(frames), Sequence(0, 1500));
     EXPECT_EQ(frames[10].samples, 1920);
 }
 
