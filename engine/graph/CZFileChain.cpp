@@ -11,7 +11,8 @@
 
 namespace nolvaret {
 
-HRESULT CZFileChain::BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events, std::stop_token abort) {
+HRESULT CZFileChain::BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events,
+                                           std::stop_token abort) {
     if (!options_) return E_UNEXPECTED;
     const HRESULT hr = ComCall([&] {
         const HRESULT built = BuildFileGraph(fileName, {SaveToStream(options_), abort});

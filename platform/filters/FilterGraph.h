@@ -19,11 +19,11 @@ namespace nolvaret {
 
 // It has no thread. One thread at a time builds; any may change the state, seek and notify, also a streaming thread
 // from inside a delivery. The last reference stops the graph and takes it apart.
-class FilterGraph final
-    : public ComObject<FilterGraph, IGraphBuilder, IMediaControl, GraphEvents, IMediaEventSink, SeekingForwarder, IZLoadTerms_I> {
+class FilterGraph final : public ComObject<FilterGraph, IGraphBuilder, IMediaControl, GraphEvents, IMediaEventSink,
+                                           SeekingForwarder, IZLoadTerms_I> {
 public:
-    using Exposes =
-        Interfaces<IGraphBuilder, IFilterGraph, IMediaControl, IMediaEventEx, IMediaEventSink, IMediaSeeking, IZLoadTerms_I>;
+    using Exposes = Interfaces<IGraphBuilder, IFilterGraph, IMediaControl, IMediaEventEx, IMediaEventSink,
+                               IMediaSeeking, IZLoadTerms_I>;
 
     FilterGraph();
 

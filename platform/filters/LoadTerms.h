@@ -9,7 +9,7 @@
 namespace nolvaret {
 
 struct LoadTerms {
-    std::string options;     // the item's attribute list, for its limits of waiting and buffering
+    std::string options;      // the item's attribute list, for its limits of waiting and buffering
     std::stop_token abort;    // a Load then ends at once with E_ABORT
     // The builder tries several filters on one URL. They share the time for opening it, which counts from here.
     std::chrono::steady_clock::time_point began = std::chrono::steady_clock::now();

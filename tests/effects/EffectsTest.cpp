@@ -30,7 +30,7 @@ int Mirrored(int number) {
 }
 
 // From picture 1 on, since 0 is its own mirror image.
-ComPtr<IZItem> AddSecond(TestList& list) { return list.Add(MakeSteadyClip(26), "in=0.04"); }
+ComPtr<IZItem> AddSecond(KeepingList& list) { return list.Add(MakeSteadyClip(26), "in=0.04"); }
 
 TEST(FilterChain, TakesOnlyListedFilters) {
     const struct {

@@ -35,6 +35,29 @@ TEST_F(GraphList, PlaysRangesAndWholeFilesOneAfterTheOther) {
     EXPECT_EQ(events[1], events[0]);
 }
 
+TEST_F(GraphList, GoesOnBehindFilesThatDontOpenOrAreCut) {
+    const std::string stream = ReadWholeFile(MakeClip({.name = "a.ts", .sound = "-c:a mp2"}));
+    const std::string bad[] = {
+        MakeFile("empty.mp4", ""), MakeFile("no-index.mp4", ReadWholeFile(film).substr(0, 3000)),
+        MakeFile("no-streams.ts", stream.substr(0, 3 * 188)),    // only its tables
+    };
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("object::file.check_at_add", "false");
+    list.Add(film, "decode=dshow in=3.8");
+    for (const std::string& path : bad) list.Add(path, "decode=dshow");
+    list.Add(MakeFile("cut.ts", stream.substr(0, stream.size() / 2)), "decode=dshow");
+    list.Add(film, "decode=dshow in=3.6 out=3.8");
+    list.Start();
+    list.record.WaitForEvent("EOL");
+
+    const std::vector<int> numbers = NumbersOf(list.record.Frames());
+    ASSERT_GT(numbers.size(), 30u);
+    EXPECT_EQ(std::vector(numbers.begin(), numbers.begin() + 25), Joined({Sequence(95, 5), Sequence(0, 20)}));
+    EXPECT_EQ(std::vector(numbers.end() - 5, numbers.end()), Sequence(90, 5));
+    EXPECT_THAT(list.record.Events(), testing::Contains(testing::StartsWith("openfailed")).Times(testing::Ge(3)));
+}
+
 TEST_F(GraphList, AnAddedItemHasItsFormatsAndLength) {
     TestList list;
     const ComPtr<IZItem> item = list.Add(film, "decode=dshow");

@@ -171,7 +171,8 @@ TEST(GraphReader, ACloseEndsTheOpeningOfASilentServer) {
         stream_server::Server server("", false);
         const std::string url = server.Url(scheme) + "/a.wmv";
         const ComPtr<IZPacker_I> reader = NewReader();
-        reader.As<IZFile>()->FileNameSet(BStr(url), BStr(GraphReaderParameters(Options("open_url.max_wait=600000"), url)));
+        reader.As<IZFile>()->FileNameSet(BStr(url),
+                                         BStr(GraphReaderParameters(Options("open_url.max_wait=600000"), url)));
         HRESULT opened = S_OK;
         std::thread opener([&] { opened = reader->PackerOpen_I(nullptr); });
         server.WaitForCaller();

@@ -36,7 +36,10 @@ TestDisplay::TestDisplay(bool sharesMemory) {
     for (char digit; read(ends[0], &digit, 1) == 1 && digit != '\n';) display += digit;
     close(ends[0]);
     setenv("DISPLAY", display.c_str(), 1);
-    connection_ = xcb_connect(nullptr, nullptr);
+    // Without the search for a key, whose static buffer a preview's thread may be using.
+    char none[] = "";
+    xcb_auth_info_t noKey{0, none, 0, none};
+    connection_ = xcb_connect_to_display_with_auth_info(display.c_str(), &noKey, nullptr);
     if (xcb_connection_has_error(connection_)) throw std::runtime_error("Xvfb doesn't start");
     root_ = xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root;
 }

@@ -1,5 +1,6 @@
 // From samples to frames: their times, pixels and sound.
 #include "family/decoder/ZPacketDecoder.h"
+#include "platform/filters/FrameSample.h"
 #include "sink/MediaTimeEstimator.h"
 #include "tests/media/Clips.h"
 #include "tests/sink/SinkTools.h"
@@ -104,6 +105,24 @@ TEST_F(SinkTest, AFrameHoldsOneWholePictureWhateverItsSampleHas) {
     EXPECT_EQ(send(Picture(9), 0), Picture(9));
     EXPECT_EQ(send(Picture(9), 128), half);
     EXPECT_EQ(send(Bytes(128, 9), 0), half);
+}
+
+TEST_F(SinkTest, APictureThatFillsTheFrameOfItsSampleIsNotCopied) {
+    SourcePin& video = Connect(VideoType());
+    control->Run();
+    const auto whole = static_cast<int32_t>(Picture().size());
+    for (int32_t size : {whole, whole / 2, whole * 2}) {
+        ComPtr<IZFFrame_I> holder;
+        uint8_t* pixels = nullptr;
+        ASSERT_EQ(CreatePlainFrame(size, holder.Put()), S_OK);
+        holder->FrameVideoGetBytes(nullptr, &pixels);
+        std::fill_n(pixels, size, 9);
+        video.Deliver(MakeObject<FrameSample>(holder.Get(), pixels, size).Get());
+        const SinkFrame frame = receiver->Frames().back();
+        EXPECT_EQ(frame.pixels == pixels, size == whole) << size;
+        EXPECT_EQ(frame.pixelBytes, whole);
+        EXPECT_EQ(frame.pixels[0], 9);
+    }
 }
 
 TEST_F(SinkTest, ATypeOnASampleHoldsFromThenOnAndRgb32BecomesOpaqueInPaddedRows) {
