@@ -64,10 +64,8 @@ int ThreadsForRealTime(const MediaStream& stream, int most) {
 
 }    // namespace
 
-DecoderThreads::DecoderThreads(const MediaStream& stream) : codec_(*stream.codec) {
-    if (stream.rate.num > 0)
-        frameDuration_ = std::chrono::microseconds(
-            std::clamp<int64_t>(int64_t{1'000'000} * stream.rate.den / stream.rate.num, 0, 1'000'000));
+DecoderThreads::DecoderThreads(const MediaStream& stream)
+    : codec_(*stream.codec), frameDuration_(ToDuration(std::clamp<int64_t>(stream.FrameDuration(), 0, kSecond))) {
     const int cores = std::min(kMostThreads, ParallelThreads());
     const int usual = codec_.height > 1152 ? cores : std::min(4, cores);
     chosen_ = most_ = {cores, !Can(codec_, AV_CODEC_CAP_FRAME_THREADS)};

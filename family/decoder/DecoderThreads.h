@@ -34,12 +34,12 @@ private:
     bool IsCleanStart(const AVPacket& packet);
 
     const AVCodecParameters& codec_;
+    const Clock::duration frameDuration_;
     Choice chosen_, most_;
     Clock::time_point since_;
     Clock::duration waited_{};
     int pictures_ = 0, seeks_ = 0;
-    int slowRuns_ = 0;    // in a row, up to now
-    Clock::duration frameDuration_{};
+    int slowRuns_ = 0;                        // in a row, up to now
     std::optional<Clock::time_point> due_;    // the end of the last picture, had all since the seek played in real time
     bool isAhead_ = false;
     bool hadParameters_ = false;    // in its packets, which a new decoder would lack

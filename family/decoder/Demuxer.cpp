@@ -15,8 +15,9 @@ namespace {
 
 // Sound may lie so much later in a file than the pictures of its time. What hasn't come by then isn't there.
 constexpr int64_t kInterleave = 3 * kSecond, kNetInterleave = kSecond;
-// More than that is never read ahead, whatever the options say; while somebody waits for a stream that doesn't come,
-// the second one counts.
+constexpr int64_t kLongestInterleaveBytes = 8 << 20;
+// The most that is read ahead, whatever the options say. The second limit holds while a decoder starves, since its
+// stream may lie far behind the others in the file.
 constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
 // Streams without key frames do exist: after so many pictures any will do.
 constexpr int kMaxWithoutKey = 300;
@@ -44,7 +45,7 @@ int64_t DecodeTime(const AVPacket& packet, AVRational base) {
 // Some packets only say when they are decoded, which is up to five pictures before they are shown.
 int64_t LatestShowTime(const AVPacket& packet, const MediaStream& stream) {
     if (packet.pts != AV_NOPTS_VALUE) return FromStreamTime(packet.pts, stream.timeBase);
-    const int64_t picture = stream.rate.num > 0 ? av_rescale(kSecond, stream.rate.den, stream.rate.num) : kSecond / 25;
+    const int64_t picture = stream.rate.num > 0 ? stream.FrameDuration() : kSecond / 25;
     return packet.dts == AV_NOPTS_VALUE ? kNoTime : FromStreamTime(packet.dts, stream.timeBase) + 5 * picture;
 }
 
@@ -123,7 +124,7 @@ HRESULT Demuxer::Connect() {
 
     MediaFilePtr input;
     if (HRESULT hr = OpenInput(&input); FAILED(hr)) return hr;
-    // It shows any text as a film.
+    // This FFmpeg format would show any text file as a film.
     if (std::strcmp(input->iformat->name, "tty") == 0) return MEDIA_E_NOT_PLAYABLE;
     if (int error = avformat_find_stream_info(input.get(), nullptr); error < 0)
         return IsCancelled(this) && !stop_ ? Z_E_TIMEOUT : ToResult(error);
@@ -165,14 +166,14 @@ std::shared_ptr<const MediaInfo> Demuxer::Info() const {
     return info_;
 }
 
-void Demuxer::Select(const std::vector<int>& places) {
+void Demuxer::Select(const std::vector<int>& streamIndexes) {
     Hold hold(lock_);
     for (Queue& queue : queues_) queue.isWanted = false;
-    for (int place : places) queues_[place].isWanted = true;
-    if (main_ == places.front()) return;
-    main_ = places.front();
+    for (int streamIndex : streamIndexes) queues_[streamIndex].isWanted = true;
+    if (main_ == streamIndexes.front()) return;
+    main_ = streamIndexes.front();
     isSearching_ = true;
-    seek_ = SeekTo{kNoTime, 0};    // from where it stands
+    seek_ = SeekTo{kNoTime, 0};    // no jump: on to the next key frame
     Command();
 }
 
@@ -235,7 +236,7 @@ void Demuxer::Run() {
             hasCommand_ = false;
             reconnect = reconnect_;
             if (!reconnect) seek = std::exchange(seek_, std::nullopt);
-            mainPlace_ = main_;
+            readingMain_ = main_;
         }
         if (reconnect) {
             const HRESULT hr = Connect();
@@ -248,12 +249,12 @@ void Demuxer::Run() {
             FindStart(*seek);
         } else {
             PacketPtr packet(av_packet_alloc());
-            int place = -1;
-            const int error = packet ? ReadFrame(packet.get(), &place, true) : AVERROR(ENOMEM);
+            int streamIndex = -1;
+            const int error = packet ? ReadFrame(packet.get(), &streamIndex, true) : AVERROR(ENOMEM);
             if (error < 0 && !stop_ && !hasCommand_) End();
             if (error < 0) continue;
             Hold hold(lock_);
-            if (!seek_ && !reconnect_) Take(std::move(packet), place);
+            if (!seek_ && !reconnect_) Take(std::move(packet), streamIndex);
         }
     }
 }
@@ -266,11 +267,11 @@ void Demuxer::End() {
     arrived_.notify_all();
 }
 
-// The next packet of a stream that we know.
-int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
+// The next packet of a stream that MediaInfo lists.
+int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     if (!input_) return AVERROR_EOF;    // the last connection failed
     if (!hasCommand_ && tape_.Play(packet)) {
-        *place = packet->stream_index;
+        *streamIndex = packet->stream_index;
         return 0;
     }
     const bool isUrl = IsUrl(target_);
@@ -305,9 +306,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
             continue;
         }
         errors = 0;
-        *place = packet->stream_index;    // streams that came up later aren't in the info
-        if (static_cast<size_t>(*place) < times_.size() && packet->size > 0 && !CameBefore(*packet, *place)) {
-            CorrectTimes(*packet, *place);
+        *streamIndex = packet->stream_index;    // streams that came up later aren't in the info
+        if (static_cast<size_t>(*streamIndex) < times_.size() && packet->size > 0 &&
+            !CameBefore(*packet, *streamIndex)) {
+            CorrectTimes(*packet, *streamIndex);
             tape_.Record(*packet);
             return 0;
         }
@@ -315,21 +317,35 @@ int Demuxer::ReadFrame(AVPacket* packet, int* place, bool mayWait) {
     }
 }
 
-// A server of files that says no more is called again. The film then goes on from a key frame that was read before.
+// Reconnects to a file server that has fallen silent, a little before the last packet; CameBefore drops the repeats.
 bool Demuxer::Resume() {
-    if (stop_ || isNetwork_ || mainPlace_ < 0 || times_[mainPlace_].read == kNoTime) return false;
+    if (stop_ || isNetwork_ || readingMain_ < 0 || times_[readingMain_].read == kNoTime) return false;
     for (TimeLine& line : times_) line.known = line.read;
     SetDeadline(options_->readUrlWait.Get());
     if (AVIOContext* connection = input_->pb) {
         connection->error = 0;
-        avio_seek(connection, 0, SEEK_SET);    // else it would stay with this one
+        // A transport stream has no index: the search for a time would take a dozen requests, and its clock may jump.
+        if (mayJump_ && times_[readingMain_].readAt >= 0) {
+            avio_flush(connection);    // else FFmpeg would go back in its buffer, and keep the silent connection
+            return av_seek_frame(input_.get(), -1, ResumeByte(), AVSEEK_FLAG_BYTE) >= 0;
+        }
+        avio_seek(connection, 0, SEEK_SET);    // else FFmpeg would keep the silent connection
     }
-    const int stream = Info()->streams[mainPlace_].index;
-    return av_seek_frame(input_.get(), stream, times_[mainPlace_].read, AVSEEK_FLAG_BACKWARD) >= 0;
+    const int stream = Info()->streams[readingMain_].index;
+    return av_seek_frame(input_.get(), stream, times_[readingMain_].read, AVSEEK_FLAG_BACKWARD) >= 0;
 }
 
-bool Demuxer::CameBefore(const AVPacket& packet, int place) {
-    TimeLine& line = times_[place];
+// Where the earliest of the streams' last packets begins. A stream that has ended or is sparse doesn't count.
+int64_t Demuxer::ResumeByte() const {
+    const int64_t main = times_[readingMain_].readAt;
+    int64_t byte = main;
+    for (const TimeLine& line : times_)
+        if (line.readAt >= 0 && main - line.readAt < kLongestInterleaveBytes) byte = std::min(byte, line.readAt);
+    return byte;
+}
+
+bool Demuxer::CameBefore(const AVPacket& packet, int streamIndex) {
+    TimeLine& line = times_[streamIndex];
     if (packet.dts == AV_NOPTS_VALUE) return line.known != kNoTime;
     if (line.known != kNoTime && packet.dts <= line.known) {
         const AVRational base = input_->streams[packet.stream_index]->time_base;
@@ -337,11 +353,12 @@ bool Demuxer::CameBefore(const AVPacket& packet, int place) {
     }
     line.known = kNoTime;
     line.read = packet.dts;
+    if (packet.pos >= 0) line.readAt = packet.pos;
     return false;
 }
 
 // Damaged and joined files tell impossible times.
-void Demuxer::CorrectTimes(AVPacket& packet, int place) {
+void Demuxer::CorrectTimes(AVPacket& packet, int streamIndex) {
     const AVRational base = input_->streams[packet.stream_index]->time_base;
     const int64_t time = DecodeTime(packet, base);
     if (time == kNoTime) return;
@@ -353,8 +370,8 @@ void Demuxer::CorrectTimes(AVPacket& packet, int place) {
             packet.pts = packet.dts = AV_NOPTS_VALUE;
         return;
     }
-    // Transport streams are cut and joined, and their clocks restart: 10 s that nobody sent aren't played.
-    TimeLine& line = times_[place];
+    // Transport streams are cut and joined, and their clocks restart: a jump of 10 s or more is closed.
+    TimeLine& line = times_[streamIndex];
     const bool isFirst = line.last == kNoTime;
     const int64_t last = isFirst ? latest_ : line.last;    // all streams of a program have one clock
     auto fits = [&](int64_t offset, int64_t back, int64_t ahead) {
@@ -362,8 +379,8 @@ void Demuxer::CorrectTimes(AVPacket& packet, int place) {
         return step > -back && step < ahead;
     };
     const int64_t back = isFirst ? kLongestPause : kSecond / 2;
-    if (onlyMainJumps_ && place != mainPlace_) {
-        line.offset = times_[mainPlace_].offset;
+    if (onlyMainJumps_ && streamIndex != readingMain_) {
+        line.offset = times_[readingMain_].offset;
     } else if (last != kNoTime && !fits(line.offset, back, kLongestPause)) {
         // The other streams jumped by the same, or it was only one wrong time: then sound and picture stay together.
         int64_t offset = last + line.duration - time;
@@ -381,30 +398,31 @@ void Demuxer::CorrectTimes(AVPacket& packet, int place) {
     if (wait < -kSecond || wait > kLongestPause) packet.pts = AV_NOPTS_VALUE;
 }
 
-bool Demuxer::Drops(const AVPacket& packet, int place) {
+bool Demuxer::Drops(const AVPacket& packet, int streamIndex) {
     if (!isDatagram_) return false;
     const bool hasRoom = queues_[main_].Length() < ToRefTime(options_->netBufferMax.Get());
     if (!isDropping_) return isDropping_ = !hasRoom;
-    isDropping_ = !(hasRoom && place == main_ && (packet.flags & AV_PKT_FLAG_KEY));
+    isDropping_ = !(hasRoom && streamIndex == main_ && (packet.flags & AV_PKT_FLAG_KEY));
     return isDropping_;
 }
 
-void Demuxer::Take(PacketPtr packet, int place) {
-    Queue& queue = queues_[place];
-    const MediaStream& stream = info_->streams[place];
+void Demuxer::Take(PacketPtr packet, int streamIndex) {
+    Queue& queue = queues_[streamIndex];
+    const MediaStream& stream = info_->streams[streamIndex];
     const AVMediaType type = stream.codec->codec_type;
     int64_t time = DecodeTime(*packet, stream.timeBase);
     if (time == kNoTime) time = queue.newest == kNoTime ? 0 : queue.newest;
 
     (type == AVMEDIA_TYPE_VIDEO ? read_.video : type == AVMEDIA_TYPE_AUDIO ? read_.audio : read_.data) += packet->size;
-    if (place == main_ && queue.newest != kNoTime) readTime_ += std::clamp<int64_t>(time - queue.newest, 0, kSecond);
+    if (streamIndex == main_ && queue.newest != kNoTime)
+        readTime_ += std::clamp<int64_t>(time - queue.newest, 0, kSecond);
 
     // Sound of streams is kept for when another track is chosen.
     if (!queue.isWanted && !(isNetwork_ && type == AVMEDIA_TYPE_AUDIO)) return;
-    if (bytes_ > kMaxBytesWaiting && place != main_) return;
+    if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return;
     const bool wasDropping = isDropping_;
-    if (Drops(*packet, place)) return tape_.Erase();
-    const int64_t gap = wasDropping && place == main_ ? std::max<int64_t>(1, time - queue.newest) : 0;
+    if (Drops(*packet, streamIndex)) return tape_.Erase();
+    const int64_t gap = wasDropping && streamIndex == main_ ? std::max<int64_t>(1, time - queue.newest) : 0;
     queue.newest = queue.newest == kNoTime ? time : std::max(time, queue.newest);
     queue.end = queue.newest + FromStreamTime(packet->duration, stream.timeBase);
     queue.gaps += gap;
@@ -439,7 +457,7 @@ bool Demuxer::IsFull() {
     const int64_t most = ToRefTime(isNetwork_ ? options_->netBufferMax.Get() : options_->fileBufferMax.Get());
     const int64_t share = isFull_ ? 3 : 4;
     const bool isFull = queues_[main_].Length() * 4 >= most * share || bytes_ * 4 >= kMaxBytes * share;
-    if (isFull && !isFull_) arrived_.notify_all();    // whoever waits for a full buffer
+    if (isFull && !isFull_) arrived_.notify_all();    // ends WaitForBuffer
     return isFull_ = isFull;
 }
 
@@ -489,7 +507,7 @@ void Demuxer::Found() {
 bool Demuxer::Jump(int64_t time, bool toStart) {
     if (file_) file_->Follow(0);    // looking for a time reads near the end
     SetDeadline(ReadLimit());
-    const bool timesAreWrong = options_->bytesSeek.Get() || (mayJump_ && times_[mainPlace_].offset != 0);
+    const bool timesAreWrong = options_->bytesSeek.Get() || (mayJump_ && times_[readingMain_].offset != 0);
     times_.assign(times_.size(), {});
     jump_ = 0;
     latest_ = kNoTime;
@@ -499,7 +517,7 @@ bool Demuxer::Jump(int64_t time, bool toStart) {
     if (timesAreWrong && canUseBytes && time < Info()->start + kSecond) toStart = true;
     if (toStart && mayJump_ && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
     if (timesAreWrong && canUseBytes && !toStart && JumpToByte(time)) return true;
-    const AVStream& stream = *input_->streams[Info()->streams[mainPlace_].index];
+    const AVStream& stream = *input_->streams[Info()->streams[readingMain_].index];
     int64_t target = ToStreamTime(time, stream.time_base);
     if (toStart) target = stream.start_time != AV_NOPTS_VALUE ? stream.start_time : 0;
     if (av_seek_frame(input_.get(), stream.index, target, AVSEEK_FLAG_BACKWARD) >= 0) return true;
@@ -513,7 +531,7 @@ bool Demuxer::JumpToByte(int64_t time) {
     const double share = std::clamp(double(time - info->start) / double(info->duration), 0.0, 1.0);
     if (av_seek_frame(input_.get(), -1, int64_t(share * double(size)), AVSEEK_FLAG_BYTE) < 0) return false;
     // The key frame that is found gets this time, which must be one at which a picture starts.
-    const MediaStream& main = info->streams[mainPlace_];
+    const MediaStream& main = info->streams[readingMain_];
     const int64_t first = FromStreamTime(input_->streams[main.index]->start_time, main.timeBase);
     const bool hasGrid = main.rate.num > 0 && first != kNoTime && first <= time;
     startsAt_ = hasGrid ? first + StartOfPictureAt(time - first, main.rate) : time;
@@ -523,15 +541,15 @@ bool Demuxer::JumpToByte(int64_t time) {
 // Reads until the main stream can be decoded from what is in its queue.
 Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
     const std::shared_ptr<const MediaInfo> info = Info();
-    const MediaStream& main = info->streams[mainPlace_];
+    const MediaStream& main = info->streams[readingMain_];
     const bool isVideo = main.codec->codec_type == AVMEDIA_TYPE_VIDEO;
     for (int passed = 0;;) {
         PacketPtr packet(av_packet_alloc());
-        int place = -1;
+        int streamIndex = -1;
         if (!packet) return Search::Ended;
-        if (ReadFrame(packet.get(), &place, time == kEndOfTime) < 0)
+        if (ReadFrame(packet.get(), &streamIndex, time == kEndOfTime) < 0)
             return stop_ || hasCommand_ ? Search::Cancelled : Search::Ended;
-        if (place == mainPlace_) {
+        if (streamIndex == readingMain_) {
             const int64_t shown = LatestShowTime(*packet, main);
             const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY) || (takeAny && passed >= kMaxWithoutKey);
             const bool isLate = !takeAny && !startsAt_ && shown != kNoTime && shown > time;
@@ -550,38 +568,38 @@ Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
         }
         Hold hold(lock_);
         if (seek_ || reconnect_) return Search::Cancelled;
-        Take(std::move(packet), place);
-        if (place == mainPlace_) return Search::Found;
+        Take(std::move(packet), streamIndex);
+        if (streamIndex == readingMain_) return Search::Found;
     }
 }
 
 // ---- The decoding thread ----
 
-ReadStatus Demuxer::Read(int place, MediaPacket* packet, int64_t until) {
+ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
     Hold hold(lock_);
     for (;;) {
         if (IsInterrupted()) return ReadStatus::Interrupted;
         if (!isSearching_) {
-            if (!queues_[place].packets.empty()) {
-                *packet = GiveOut(queues_[place]);
+            if (!queues_[streamIndex].packets.empty()) {
+                *packet = GiveOut(queues_[streamIndex]);
                 return ReadStatus::Ok;
             }
             if (ended_) return ReadStatus::End;
             const int64_t newest = queues_[main_].newest, late = isNetwork_ ? kNetInterleave : kInterleave;
             if (until != kNoTime && newest != kNoTime && newest > until + late) return ReadStatus::Nothing;
-            if (bytes_ > kMaxBytesWaiting && place != main_) return ReadStatus::Nothing;
+            if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return ReadStatus::Nothing;
         }
-        queues_[place].isStarving = true;
+        queues_[streamIndex].isStarving = true;
         wanted_.notify_all();
         const Steps::WaitsForData waits;
         arrived_.wait(hold);
-        queues_[place].isStarving = false;
+        queues_[streamIndex].isStarving = false;
     }
 }
 
-int64_t Demuxer::EndOf(int place) const {
+int64_t Demuxer::EndOf(int streamIndex) const {
     Hold hold(lock_);
-    return queues_[place].end;
+    return queues_[streamIndex].end;
 }
 
 MediaPacket Demuxer::GiveOut(Queue& queue) {
@@ -595,9 +613,9 @@ MediaPacket Demuxer::GiveOut(Queue& queue) {
     return packet;
 }
 
-bool Demuxer::TakeDue(int place, int64_t before, MediaPacket* packet) {
+bool Demuxer::TakeDue(int streamIndex, int64_t before, MediaPacket* packet) {
     Hold hold(lock_);
-    Queue& queue = queues_[place];
+    Queue& queue = queues_[streamIndex];
     if (isSearching_ || queue.packets.empty() || queue.packets.front().time >= before) return false;
     *packet = GiveOut(queue);
     return true;

@@ -1,4 +1,4 @@
-// Opens a file or stream and reads it on a thread of its own, ahead of those who decode.
+// Opens a file or stream and reads it on a thread of its own, ahead of the decoders.
 #pragma once
 #include <nolvaret/Results.h>
 
@@ -34,8 +34,8 @@ public:
 
     // ---- The decoding thread, once connected ----
     std::shared_ptr<const MediaInfo> Info() const override;
-    // Which streams are wanted: their places in the info, the one that is decoded for the time line first.
-    void Select(const std::vector<int>& places);
+    // Which streams are wanted: their indexes, first the main one, which makes the time line.
+    void Select(const std::vector<int>& streamIndexes);
 
     // Goes to the last key frame that is at least `lead` before the time, or to the beginning. What was read ahead is
     // dropped.
@@ -48,11 +48,11 @@ public:
 
     // The next packet of a stream. It waits for one, but not when all that was read is later than `until`.
     // Each stream may be read by a thread of its own, while no other thread seeks or reconnects.
-    ReadStatus Read(int place, MediaPacket* packet, int64_t until = kNoTime) override;
+    ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) override;
     // Where the last packet ends that was read of a selected stream since the last seek; no time without one.
-    int64_t EndOf(int place) const;
+    int64_t EndOf(int streamIndex) const;
     // A packet of that stream which is there already and is due before the time.
-    bool TakeDue(int place, int64_t before, MediaPacket* packet);
+    bool TakeDue(int streamIndex, int64_t before, MediaPacket* packet);
     // Returns once so much was read ahead, or no more comes.
     ReadStatus WaitForBuffer(int64_t duration);
 
@@ -60,7 +60,7 @@ public:
     void Stop();                       // ends all waits for good
     void Interrupt(bool interrupt);    // Read answers Interrupted from now on, or no longer
     bool IsInterrupted() const override { return interrupt_ || stop_; }
-    // Others that are stopped and interrupted along with this one.
+    // Demuxers of companion files, which are stopped and interrupted along with this one.
     void AddCompanion(const std::shared_ptr<Demuxer>& companion);
     void RemoveCompanion(const std::shared_ptr<Demuxer>& companion);
 
@@ -99,6 +99,7 @@ private:
         int64_t last = kNoTime, duration = 0;
         // In the stream's own time, when packets are decoded: the last that came, and up to when they had come before
         int64_t read = kNoTime, known = kNoTime;
+        int64_t readAt = -1;    // the byte at which the last one began
     };
     enum class Search { Found, TooLate, Ended, Cancelled };
 
@@ -109,12 +110,13 @@ private:
     HRESULT OpenInput(MediaFilePtr* opened);
 
     // Reading
-    int ReadFrame(AVPacket* packet, int* place, bool mayWait);
+    int ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait);
     bool Resume();
-    bool CameBefore(const AVPacket& packet, int place);
-    void CorrectTimes(AVPacket& packet, int place);
-    void Take(PacketPtr packet, int place) REQUIRES(lock_);
-    bool Drops(const AVPacket& packet, int place) REQUIRES(lock_);
+    int64_t ResumeByte() const;
+    bool CameBefore(const AVPacket& packet, int streamIndex);
+    void CorrectTimes(AVPacket& packet, int streamIndex);
+    void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
+    bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
     void End();
 
     // Positions
@@ -146,7 +148,7 @@ private:
     bool mayJump_ = false;
     bool onlyMainJumps_ = false;     // the others follow it
     bool isLiveSegments_ = false;    // a playlist that grows by segments
-    int mainPlace_ = -1;
+    int readingMain_ = -1;           // its copy of main_
     std::atomic<int64_t> deadline_{0};
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};
@@ -161,7 +163,7 @@ private:
     std::condition_variable_any wanted_;     // room or a command: for the reading thread
     std::shared_ptr<const MediaInfo> info_ GUARDED_BY(lock_);
     std::vector<Queue> queues_ GUARDED_BY(lock_);
-    int main_ GUARDED_BY(lock_) = -1;    // place of the stream that makes the time line
+    int main_ GUARDED_BY(lock_) = -1;    // index of the stream that makes the time line
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool isFull_ GUARDED_BY(lock_) = false;
     bool isSearching_ GUARDED_BY(lock_) = false;    // nothing is given out until the start is found

@@ -53,7 +53,7 @@ enum class ReadStatus {
     Ok,
     Nothing,    // nothing in this stream for the time asked for
     End,
-    Interrupted,    // something else is wanted meanwhile
+    Interrupted,    // by a seek or a close
 };
 
 }    // namespace nolvaret

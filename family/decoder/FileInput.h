@@ -1,4 +1,4 @@
-// A local file as FFmpeg reads it. Somebody may still be writing it: then its end is only a pause.
+// A local file as FFmpeg reads it. A recorder may still be writing it: then its end is only a pause.
 #pragma once
 #include <nolvaret/Results.h>
 

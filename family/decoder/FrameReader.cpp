@@ -45,7 +45,7 @@ HRESULT FrameReader::Open() {
     return S_OK;
 }
 
-// Without them the film is better than nothing.
+// A companion file that can't be opened is left out: the film plays without it.
 void FrameReader::OpenCompanions() {
     if (const std::string other = options_->externalAudio.Get(); !other.empty()) {
         external_ = std::make_unique<ExternalSound>(other, demuxer_, options_);
@@ -59,19 +59,19 @@ void FrameReader::OpenCompanions() {
 
 HRESULT FrameReader::OpenAgain() { return spans_.OpenAgain(); }
 
-HRESULT FrameReader::Start(const Place& place) {
-    place_ = place;
+HRESULT FrameReader::Start(const SeekTarget& seek) {
+    seek_ = seek;
     segment_.clear();
     builder_.Restart();
-    before_ = place.time;
-    latestEnd_ = place.isReverse && place.isNeighbour ? place.time : kEndOfTime;
-    return place.isReverse ? S_OK : StartSpans(place);
+    before_ = seek.time;
+    latestEnd_ = seek.isReverse && seek.isNeighbour ? seek.time : kEndOfTime;
+    return seek.isReverse ? S_OK : StartSpans(seek);
 }
 
-HRESULT FrameReader::StartSpans(const Place& place) {
-    if (external_) external_->Start(place.time, place.lead);
-    if (rightEye_) rightEye_->Start(place.time, place.lead, place.keysOnly);
-    return spans_.Start(place.time, place.lead, place.keysOnly);
+HRESULT FrameReader::StartSpans(const SeekTarget& seek) {
+    if (external_) external_->Start(seek.time, seek.lead);
+    if (rightEye_) rightEye_->Start(seek.time, seek.lead, seek.keysOnly);
+    return spans_.Start(seek.time, seek.lead, seek.keysOnly);
 }
 
 ReadStatus FrameReader::ReadSpan(Shown* shown) {
@@ -80,15 +80,15 @@ ReadStatus FrameReader::ReadSpan(Shown* shown) {
     if (rightEye_ && shown->span.picture) shown->span.rightEye = rightEye_->PictureAt(shown->span.start);
     if (status != ReadStatus::Ok || !Sound().HasSound()) return status;
     ReadStatus heard = ReadStatus::Ok;
-    if (!place_.keysOnly) heard = Sound().Read(shown->span.start, shown->span.end, &shown->sound);
-    if (place_.keysOnly || spans_.IsMute()) shown->sound = Sound().Silence(shown->span.start, shown->span.end);
+    if (!seek_.keysOnly) heard = Sound().Read(shown->span.start, shown->span.end, &shown->sound);
+    if (seek_.keysOnly || spans_.IsMute()) shown->sound = Sound().Silence(shown->span.start, shown->span.end);
     return heard;
 }
 
 ReadStatus FrameReader::Next(ReadyFrame* next) {
     for (;;) {
         Shown shown;
-        if (place_.isReverse) {
+        if (seek_.isReverse) {
             if (segment_.empty())
                 if (ReadStatus status = FillSegment(); status != ReadStatus::Ok) return status;
             shown = std::move(segment_.back());
@@ -97,7 +97,7 @@ ReadStatus FrameReader::Next(ReadyFrame* next) {
             TurnRound(&shown.sound, AudioBlockAlign(&Sound().Format()));
         } else {
             if (ReadStatus status = ReadSpan(&shown); status != ReadStatus::Ok) return status;
-            if (place_.isNeighbour && shown.span.start < place_.time - kMillisecond) continue;
+            if (seek_.isNeighbour && shown.span.start < seek_.time - kMillisecond) continue;
         }
         if (SUCCEEDED(Build(shown, next))) return ReadStatus::Ok;
         // A picture that can't be converted or held leaves a gap, but the end has to be told.
@@ -108,17 +108,17 @@ ReadStatus FrameReader::Next(ReadyFrame* next) {
 HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
     uint32_t flags = 0;
     if (shown.span.isLast) flags |= eZFF_Last;
-    if (place_.isReverse) flags |= eZFF_Reverse;
+    if (seek_.isReverse) flags |= eZFF_Reverse;
     if (shown.span.isAfterGap) flags |= eZFF_SkippedFrame;
     if (demuxer_.IsNetwork()) flags |= eZFF_Net;
     if (builder_.timecode.Start().empty() && !builder_.takesMpegTimecode)
         builder_.timecode.SetStart(demuxer_.Info()->timecode, av_q2d(shown.span.rate));
-    if (!builder_.hasOwnCaptions && !place_.isReverse)
+    if (!builder_.hasOwnCaptions && !seek_.isReverse)
         captions_.Feed(shown.span.start, shown.span.end, builder_.timecode.StartTime(av_q2d(shown.span.rate)),
                        builder_.captions);
     const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);
     if (FAILED(hr)) return hr;
-    if (!place_.isReverse) AttachCues(shown.span, next->frame.Get());
+    if (!seek_.isReverse) AttachCues(shown.span, next->frame.Get());
     next->start = shown.span.start;
     next->end = shown.span.end;
     next->isLast = shown.span.isLast;
@@ -127,8 +127,8 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
 
 void FrameReader::AttachCues(const Span& span, IUnknown* frame) {
     MediaPacket packet;
-    for (int place : spans_.Cues()) {
-        if (!demuxer_.TakeDue(place, spans_.Origin() + span.end, &packet)) continue;
+    for (int streamIndex : spans_.Cues()) {
+        if (!demuxer_.TakeDue(streamIndex, spans_.Origin() + span.end, &packet)) continue;
         std::string text(AV_BASE64_SIZE(packet.packet->size), 0);
         av_base64_encode(text.data(), static_cast<int>(text.size()), packet.packet->data, packet.packet->size);
         if (auto data = QueryFor<IZFSideData>(frame)) data->ZFStrSet(u"SCTE-35", ToUtf16(text.c_str()).c_str());
@@ -149,11 +149,10 @@ size_t FrameReader::SegmentFrames(const Span& span) const {
 ReadStatus FrameReader::FillSegment() {
     const int64_t end = std::min(before_, std::max<int64_t>(spans_.Duration(), 0));
     const int64_t room = static_cast<int64_t>(mostFrames_) * frameDuration_;
-    for (int64_t length = place_.keysOnly ? kKeySegment : std::min(kSegment, room);; length *= 2) {
+    for (int64_t length = seek_.keysOnly ? kKeySegment : std::min(kSegment, room);; length *= 2) {
         if (before_ <= 0) return ReadStatus::End;
         const int64_t from = std::max<int64_t>(0, end - length);
-        if (FAILED(StartSpans({.time = from, .lead = place_.lead, .keysOnly = place_.keysOnly})))
-            return ReadStatus::End;
+        if (FAILED(StartSpans({.time = from, .lead = seek_.lead, .keysOnly = seek_.keysOnly}))) return ReadStatus::End;
         for (;;) {
             Shown shown;
             const ReadStatus status = ReadSpan(&shown);

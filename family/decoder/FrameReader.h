@@ -1,4 +1,4 @@
-// Finished frames of one file or stream, from any place on, forwards or backwards.
+// Finished frames of one file or stream, from any position on, forwards or backwards.
 #pragma once
 #include <deque>
 
@@ -14,8 +14,8 @@ struct ReadyFrame {
     bool isLast = false;
 };
 
-// Where to go on.
-struct Place {
+// Where and how reading goes on after a seek.
+struct SeekTarget {
     int64_t time = 0;    // forwards the frame at that time comes first, backwards the one that starts before it
     int64_t lead = 0;    // decoding begins at least so much earlier
     bool isReverse = false;
@@ -36,7 +36,7 @@ public:
 
     HRESULT Open();         // once the demuxer is connected; then the first frame comes next
     HRESULT OpenAgain();    // other streams were chosen
-    HRESULT Start(const Place& place);
+    HRESULT Start(const SeekTarget& seek);
     ReadStatus Next(ReadyFrame* next);
 
     int64_t Duration() const { return spans_.Duration(); }
@@ -51,7 +51,7 @@ private:
 
     SoundReader& Sound() { return external_ ? external_->Sound() : sound_; }
     void OpenCompanions();
-    HRESULT StartSpans(const Place& place);
+    HRESULT StartSpans(const SeekTarget& seek);
     ReadStatus ReadSpan(Shown* shown);
     ReadStatus FillSegment();
     size_t SegmentFrames(const Span& span) const;
@@ -62,13 +62,13 @@ private:
     const std::shared_ptr<ReaderOptions> options_;
     const WantedFormat wanted_;
     SoundReader sound_;
-    std::unique_ptr<ExternalSound> external_;    // takes its place
+    std::unique_ptr<ExternalSound> external_;    // replaces sound_
     std::unique_ptr<RightEye> rightEye_;
     SpanReader spans_;
     FrameBuilder builder_;
     CaptionFile captions_;
 
-    Place place_;
+    SeekTarget seek_;
     std::deque<Shown> segment_;         // decoded forwards, to be given out from the end
     int64_t before_ = 0;                // where the segment before it ends
     int64_t latestEnd_ = kEndOfTime;    // of its frames: damaged files tell other times when they are read again

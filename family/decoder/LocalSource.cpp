@@ -27,9 +27,9 @@ HRESULT LocalSource::Open() {
 
 ReadStatus LocalSource::Next(const Steering& steering, ReadyFrame* next) {
     if (steering.chooseStreams && FAILED(frames_.OpenAgain())) return ReadStatus::End;
-    if (steering.place) {
-        readsAll_ = !steering.place->isReverse && !steering.place->keysOnly;
-        if (FAILED(frames_.Start(*steering.place))) return ReadStatus::End;
+    if (steering.seek) {
+        readsAll_ = !steering.seek->isReverse && !steering.seek->keysOnly;
+        if (FAILED(frames_.Start(*steering.seek))) return ReadStatus::End;
     }
     if (ReadStatus status = frames_.Next(next); status != ReadStatus::Ok) return status;
     // Some files can't tell exactly how long they are until they have been played.

@@ -17,32 +17,32 @@ std::string TagOf(const AVDictionary* tags, const char* name) {
 
 bool IsPcm(const AVCodecParameters& codec) { return av_get_exact_bits_per_sample(codec.codec_id) > 0; }
 
-// Of two languages, or coded separately, they are tracks of their own.
+// Mono PCM streams of one format and language are the channels of one track.
 bool BelongTogether(const MediaStream& a, const MediaStream& b) {
     return a.codec->ch_layout.nb_channels == 1 && b.codec->ch_layout.nb_channels == 1 && IsPcm(*a.codec) &&
            a.codec->codec_id == b.codec->codec_id && a.codec->sample_rate == b.codec->sample_rate &&
            a.language == b.language;
 }
 
-void AddSound(const MediaInfo& info, int place, MediaProgram* program) {
-    const MediaStream& stream = info.streams[place];
+void AddSound(const MediaInfo& info, int streamIndex, MediaProgram* program) {
+    const MediaStream& stream = info.streams[streamIndex];
     const int channels = stream.codec->ch_layout.nb_channels;
     if (channels < 1 || channels > kMaxAudioChannels || stream.codec->sample_rate < 1) return;
     SoundTrack* last = program->sound.empty() ? nullptr : &program->sound.back();
     if (last && last->streams.size() < kMaxAudioChannels && BelongTogether(info.streams[last->streams.back()], stream))
-        last->streams.push_back(place);
+        last->streams.push_back(streamIndex);
     else
-        program->sound.push_back({{place}});
+        program->sound.push_back({{streamIndex}});
 }
 
-void AddToProgram(const MediaInfo& info, int place, MediaProgram* program) {
-    const MediaStream& stream = info.streams[place];
+void AddToProgram(const MediaInfo& info, int streamIndex, MediaProgram* program) {
+    const MediaStream& stream = info.streams[streamIndex];
     const AVCodecParameters& codec = *stream.codec;
     if (codec.codec_type == AVMEDIA_TYPE_VIDEO && codec.width > 0 && codec.height > 0)
-        (stream.cover ? program->covers : program->pictures).push_back(place);
-    if (codec.codec_type == AVMEDIA_TYPE_AUDIO) AddSound(info, place, program);
-    if (codec.codec_type == AVMEDIA_TYPE_SUBTITLE) program->subtitles.push_back(place);
-    if (codec.codec_id == AV_CODEC_ID_SCTE_35) program->cues.push_back(place);
+        (stream.cover ? program->covers : program->pictures).push_back(streamIndex);
+    if (codec.codec_type == AVMEDIA_TYPE_AUDIO) AddSound(info, streamIndex, program);
+    if (codec.codec_type == AVMEDIA_TYPE_SUBTITLE) program->subtitles.push_back(streamIndex);
+    if (codec.codec_id == AV_CODEC_ID_SCTE_35) program->cues.push_back(streamIndex);
 }
 
 MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
@@ -67,7 +67,7 @@ bool IsStillFormat(const AVInputFormat& format) {
 }
 
 bool CanSeek(const AVFormatContext& file) {
-    // Those that open their parts themselves.
+    // These formats open their segments themselves, so there is no connection to ask.
     for (const char* name : {"hls", "dash", "rtsp", "concat"})
         if (std::strstr(file.iformat->name, name)) return file.duration > 0;
     return file.pb && (file.pb->seekable & AVIO_SEEKABLE_NORMAL);
@@ -93,7 +93,7 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
         info.streams.push_back(ReadStream(file, *file.streams[i]));
         if (info.timecode.empty()) info.timecode = TagOf(file.streams[i]->metadata, "timecode");
     }
-    // Those that name no streams are announced, but not on air.
+    // Programs without streams are announced, but not on air.
     for (unsigned i = 0; i < file.nb_programs; ++i) {
         const AVProgram& source = *file.programs[i];
         if (source.nb_stream_indexes == 0) continue;

@@ -1,4 +1,4 @@
-// What is in a file or stream: its pictures, sound tracks and other streams, as far as anybody asks.
+// What is in a file or stream: its pictures, sound tracks and other streams.
 #pragma once
 #include <algorithm>
 #include <string>
@@ -19,14 +19,17 @@ struct MediaStream {
     int64_t duration = 0;    // 100 ns; 0 unknown
     std::string language;
     PacketPtr cover;    // of a stream that is only a picture beside the sound
+
+    // Of one picture, 100 ns; 0 when the rate is unknown.
+    int64_t FrameDuration() const { return rate.num > 0 ? av_rescale(kSecond, rate.den, rate.num) : 0; }
 };
 
 // Neighbouring mono streams, as broadcast files have them, are one track.
 struct SoundTrack {
-    std::vector<int> streams;    // places in MediaInfo::streams
+    std::vector<int> streams;    // indexes into MediaInfo::streams
 };
 
-// The streams that belong together: places in MediaInfo::streams.
+// The streams that belong together: indexes into MediaInfo::streams.
 struct MediaProgram {
     int number = 0;    // as the file tells it
     std::vector<int> pictures, covers, subtitles, cues;

@@ -51,14 +51,16 @@ ReaderOptions::List TakeOptions(Message& message) { return {TakePairs(message), 
 
 void PutSteering(const Steering& steering, Message& message) {
     message.PutFlag(steering.chooseStreams);
-    message.PutFlag(steering.place.has_value());
-    if (steering.place) message.Put(*steering.place);
+    message.PutFlag(steering.wantsMore);
+    message.PutFlag(steering.seek.has_value());
+    if (steering.seek) message.Put(*steering.seek);
 }
 
 Steering TakeSteering(Message& message) {
     Steering steering;
     steering.chooseStreams = message.TakeFlag();
-    if (message.TakeFlag()) steering.place = message.Take<Place>();
+    steering.wantsMore = message.TakeFlag();
+    if (message.TakeFlag()) steering.seek = message.Take<SeekTarget>();
     return steering;
 }
 

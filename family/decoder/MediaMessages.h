@@ -13,7 +13,7 @@ enum class MediaMessage : uint32_t {
     Buffer,      // duration ->
     Close,       // returned pictures -> fit for another opening, pictures given up
     // Without an answer; they act during a request
-    Interrupt,    // this request only
+    Interrupt,    // this request only, or the frame that is read ahead of the next
     Stop,         // all but Close
     Options,      // options
     // From the server; both begin with the step count and the status

@@ -31,8 +31,11 @@ struct MediaStatus : MediaFigures {
 
 // What to do before the next frame is read.
 struct Steering {
-    std::optional<Place> place;    // go on from there
-    bool chooseStreams = false;    // the options name others
+    std::optional<SeekTarget> seek;    // seek first
+    bool chooseStreams = false;        // the options name other streams
+    bool wantsMore = false;            // the request for the frame after this one follows at once
+
+    bool GoesOn() const { return !seek && !chooseStreams; }
 };
 
 // One opening. The decoding thread makes the requests, one at a time; they may wait for data.

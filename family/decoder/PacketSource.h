@@ -16,7 +16,7 @@ class PacketSource {
 public:
     virtual std::shared_ptr<const MediaInfo> Info() const = 0;
     // The next packet of a stream. Nothing: there is none for the time up to `until`, or none yet.
-    virtual ReadStatus Read(int place, MediaPacket* packet, int64_t until = kNoTime) = 0;
+    virtual ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) = 0;
     virtual bool IsInterrupted() const = 0;
 
 protected:

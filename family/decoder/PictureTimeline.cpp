@@ -16,7 +16,7 @@ constexpr int kStepsToBelieve = 5;
 void PictureTimeline::Open(const MediaStream* stream) {
     stream_ = stream;
     const bool hasRate = stream && stream->rate.num > 0;
-    const int64_t length = hasRate ? av_rescale(kSecond, stream->rate.den, stream->rate.num) : 0;
+    const int64_t length = hasRate ? stream->FrameDuration() : 0;
     slideLength_ = length > kLongestSpan ? length : 0;
     isRateKnown_ = hasRate && slideLength_ == 0;
     rate_ = isRateKnown_ ? stream->rate : AVRational{25, 1};

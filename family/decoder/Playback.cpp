@@ -78,9 +78,9 @@ void Playback::Decode() {
 
 bool Playback::TakeSteering(Steering* steering) {
     Hold hold(lock_);
-    while (!closing_ && !place_ && !chooseStreams_ && (IsExhausted() || ready_.size() >= Room())) wake_.wait(hold);
+    while (!closing_ && !seek_ && !chooseStreams_ && (IsExhausted() || ready_.size() >= Room())) wake_.wait(hold);
     if (closing_) return false;
-    *steering = {std::exchange(place_, std::nullopt), std::exchange(chooseStreams_, false)};
+    *steering = {std::exchange(seek_, std::nullopt), std::exchange(chooseStreams_, false), ready_.size() + 1 < Room()};
     source_->Interrupt(false);
     return true;
 }
@@ -97,7 +97,7 @@ void Playback::DecodeNext(const Steering& steering) {
     int32_t bytes = 0;
     if (next.frame) next.frame->FrameVideoGetBytes(&bytes, nullptr);
     Hold hold(lock_);
-    if (place_ || closing_) return;    // it belongs to a place that was left meanwhile
+    if (seek_ || closing_) return;    // a seek has made it stale
     if (status == ReadStatus::Ok) {
         if (std::exchange(startsStretch_, false)) SetFlags(next.frame.Get(), eZFF_Break);
         frameBytes_ = bytes;
@@ -126,8 +126,8 @@ size_t Playback::Room() {
     return std::clamp<size_t>(kReverseBytes / frameBytes_, kFramesAhead, 50);
 }
 
-void Playback::GoTo(const Place& place) {
-    place_ = from_ = place;
+void Playback::GoTo(const SeekTarget& seek) {
+    seek_ = from_ = seek;
     chooseStreams_ |= std::exchange(hasNewStreams_, false);
     ++stretch_;
     ready_.clear();
@@ -165,7 +165,7 @@ void Playback::SetRate(double rate) {
 }
 
 void Playback::Turn() {
-    Place next{isReverse_ ? shownStart_ : shownEnd_, 0, isReverse_, keysOnly_, true};
+    SeekTarget next{isReverse_ ? shownStart_ : shownEnd_, 0, isReverse_, keysOnly_, true};
     if (!isShown_) {
         next.time = from_.time;
         next.isNeighbour = false;
@@ -175,11 +175,11 @@ void Playback::Turn() {
     isShown_ = isShown;    // it may turn once more before the next one comes
 }
 
-Place Playback::MakePlace(const Position& position) {
-    Place place{ToRefTime(position.seconds), ToRefTime(std::max(0.0, position.lead)), isReverse_, keysOnly_, false};
-    if (position.seconds < 0) place.time = isReverse_ ? kFarthest : 0;
-    place.time = std::min(place.time, kFarthest);
-    return place;
+SeekTarget Playback::MakeSeekTarget(const Position& position) {
+    SeekTarget seek{ToRefTime(position.seconds), ToRefTime(std::max(0.0, position.lead)), isReverse_, keysOnly_, false};
+    if (position.seconds < 0) seek.time = isReverse_ ? kFarthest : 0;
+    seek.time = std::min(seek.time, kFarthest);
+    return seek;
 }
 
 void Playback::SetPosition(double seconds, double lead) {
@@ -191,23 +191,23 @@ void Playback::SetPosition(double seconds, double lead) {
         wake_.notify_all();
         if (std::exchange(positioning_, true)) return;
     }
-    // Now, not when the flush comes: whoever is connected next would show a frame of the old place.
+    // Now, not with the flush: a receiver that connects in between would show a frame from before the seek.
     if (output_) output_->Recall();
     QueueWork([self = shared_from_this()] { self->ServePositions(); });
 }
 
-// Positions come in bursts, and while a put is blocked: one flush for all that come until the picture is there.
+// Coalesces seeks: one flush unblocks the put and covers all seeks until the first new frame is decoded.
 void Playback::ServePositions() {
     for (;;) {
         if (output_) output_->PutFlush(true);
         {
             Hold hold(lock_);
             while (position_ && !closing_) {
-                const Place place = MakePlace(*std::exchange(position_, std::nullopt));
+                const SeekTarget seek = MakeSeekTarget(*std::exchange(position_, std::nullopt));
                 if (source_->IsNetwork() && !ended_)
-                    MarkBreak();    // it can only go on
-                else if (!SkipTo(place))
-                    GoTo(place);
+                    MarkBreak();    // a live stream can't seek
+                else if (!SkipTo(seek))
+                    GoTo(seek);
                 while (!closing_ && !position_ && ready_.empty() && !IsExhausted()) wake_.wait(hold);
             }
         }
@@ -219,16 +219,16 @@ void Playback::ServePositions() {
     }
 }
 
-// A frame that is ready needs no search: this is so for every file that was opened just now.
-bool Playback::SkipTo(const Place& place) {
-    if (place.isReverse || place.keysOnly || turns_ || place_ || from_.isReverse || from_.keysOnly) return false;
+// A seek to a frame that is decoded already, as the seek to 0 after every opening, only drops the frames before it.
+bool Playback::SkipTo(const SeekTarget& seek) {
+    if (seek.isReverse || seek.keysOnly || turns_ || seek_ || from_.isReverse || from_.keysOnly) return false;
     auto found = std::find_if(ready_.begin(), ready_.end(), [&](const ReadyFrame& frame) {
-        return frame.start <= place.time + kEarly && place.time + kEarly < frame.end;
+        return frame.start <= seek.time + kEarly && seek.time + kEarly < frame.end;
     });
     if (found == ready_.end()) return false;
     ready_.erase(ready_.begin(), found);
     MarkBreak();
-    from_ = place;
+    from_ = seek;
     ++stretch_;
     isShown_ = endTold_ = false;
     return true;
@@ -240,7 +240,7 @@ void Playback::ChooseStreams() {
         chooseStreams_ = true;
         source_->Interrupt(true);
     } else {
-        hasNewStreams_ = turns_ = true;    // what was read ahead has the old ones
+        hasNewStreams_ = turns_ = true;    // the frames read ahead have the old streams
         ++events_;
     }
     wake_.notify_all();
@@ -250,8 +250,8 @@ HRESULT Playback::Grab(double seconds, Deadline deadline, IZFrame** frame) {
     ComPtr<IZFFrame_I> found, clone;
     {
         Hold hold(lock_);
-        const Place place = MakePlace({seconds, 0});
-        if (!SkipTo(place)) GoTo(place);
+        const SeekTarget seek = MakeSeekTarget({seconds, 0});
+        if (!SkipTo(seek)) GoTo(seek);
         while (!closing_ && ready_.empty() && !IsExhausted())
             if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) return Z_E_TIMEOUT;
         if (closing_) return E_ABORT;
@@ -290,7 +290,7 @@ bool Playback::CanDeliver() {
     return !restsSince_ || *restsSince_ != events_;
 }
 
-// Nobody takes the frames of a stream: then the oldest go, so that the picture stays current.
+// A live stream without a receiver drops its oldest frames, so that the picture stays current.
 bool Playback::DropsFrames() {
     return playing_ && !hasReceiver_ && isBuffered_ && source_->IsNetwork() && !ready_.empty() &&
            source_->Status().buffered >= ToRefTime(options_->netBufferMin.Get());
@@ -335,7 +335,7 @@ void Playback::Deliver() {
     }
 }
 
-// How full the buffer is, for whoever plays a little faster or slower: 1 empty, 64 the least wanted, 127 the most.
+// How full the buffer is, for the output's rate control: 1 empty, 64 the least wanted, 127 the most.
 void Playback::MarkFill(IZFFrame_I* frame) {
     const MediaStatus status = source_->Status();
     if (!status.isUnstoppable || !options_->netRateControl.Get()) return;
@@ -351,7 +351,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     ReadyFrame& frame = delivery.frame;
     const Answer answer = UnderstandAnswer(hr, frame.isLast);
     Hold hold(lock_);
-    if (delivery.stretch != stretch_ || closing_) return;    // it belongs to a place that was left meanwhile
+    if (delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
     // A pause at the end shows the last frame and refuses it all the same.
     if (answer != Answer::NotTaken || (turns_ && frame.isLast)) {
         if (!std::exchange(hasDelivered_, true)) wake_.notify_all();
@@ -365,7 +365,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     restsAtEnd_ = hr == OUTPUT_E_HANDLED;
     if (answer == Answer::NotTaken) ready_.push_front(std::move(frame));
     if (answer != Answer::Lost) return;
-    // Whoever failed may fail at once: go on after the frame's own time.
+    // A receiver that fails at once would race through the film: wait for the frame's own duration.
     const auto until = std::chrono::steady_clock::now() + ToDuration(frame.end - frame.start);
     while (!closing_ && delivery.stretch == stretch_ && wake_.wait_until(hold, until) != std::cv_status::timeout) {
     }

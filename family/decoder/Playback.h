@@ -1,4 +1,5 @@
-// One opening of a file or stream: the threads that decode and deliver, and what steers them.
+// One opening of a file or stream: the threads that decode and deliver, and what steers them. A stretch is the run
+// of frames between two seeks; delivery rests after a refused frame until the next start, seek or receiver.
 #pragma once
 #include <chrono>
 #include <condition_variable>
@@ -12,7 +13,7 @@
 
 namespace nolvaret {
 
-// Who takes the frames. Called on the delivery thread, flushes also on others; no lock of ours is held.
+// The receiver of the frames. Called on the delivery thread, flushes also on others; no lock of ours is held.
 class FrameOutput {
 public:
     virtual ~FrameOutput() = default;
@@ -20,7 +21,7 @@ public:
     virtual HRESULT PutEnd() = 0;
     virtual void PutFlush(bool begin) = 0;    // the beginning ends a blocked PutFrame
     virtual void EndWaits() = 0;              // ends a put that only waits to be offered again
-    virtual void Recall() = 0;                // a frame that nobody has got yet is refused; waits for nobody
+    virtual void Recall() = 0;                // refuses a frame that no reader has got yet; never waits
 };
 
 // Any thread may call, the delivery thread too from inside a put: no call waits for its own thread. The threads share
@@ -33,7 +34,7 @@ public:
     // `awaitsSuccessor` holds back the end of stream.
     Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOptions> options,
              std::shared_ptr<FrameOutput> output, bool awaitsSuccessor);
-    ~Playback() { WaitClosed(); }    // the last thread to let go of us may be faster than another's end
+    ~Playback() { WaitClosed(); }    // one thread may drop the last reference before the other has ended
 
     // Returns when the first frame is ready.
     HRESULT Open(Deadline deadline);
@@ -41,11 +42,11 @@ public:
     void Close();
     void WaitClosed();    // for the threads, but not for long and not for the caller's own
 
-    bool Play(bool play);    // false: it did already
+    bool Play(bool play);    // false: it was playing already
     void SetConnected(bool connected);
     void SetRate(double rate);
     void SetPosition(double seconds, double lead);
-    void ChooseStreams();    // the options name others
+    void ChooseStreams();    // the options name other streams
 
     // The frame at a time, at the end the last one.
     HRESULT Grab(double seconds, Deadline deadline, IZFrame** frame);
@@ -67,7 +68,7 @@ private:
     using Answer = ReceiverAnswer;
     struct Delivery {
         ReadyFrame frame;       // none: the end is to be told
-        uint64_t events = 0;    // so many had come before
+        uint64_t events = 0;    // events_ when it was taken
         uint64_t stretch = 0;
     };
 
@@ -80,11 +81,11 @@ private:
     void DecodeNext(const Steering& steering);
     bool IsExhausted() REQUIRES(lock_) { return ended_ || isStalled_; }
     size_t Room() REQUIRES(lock_);
-    void GoTo(const Place& place) REQUIRES(lock_);
-    bool SkipTo(const Place& place) REQUIRES(lock_);
+    void GoTo(const SeekTarget& seek) REQUIRES(lock_);
+    bool SkipTo(const SeekTarget& seek) REQUIRES(lock_);
     void MarkBreak() REQUIRES(lock_);
     void Turn() REQUIRES(lock_);
-    Place MakePlace(const Position& position) REQUIRES(lock_);
+    SeekTarget MakeSeekTarget(const Position& position) REQUIRES(lock_);
 
     bool CanDeliver() REQUIRES(lock_);
     bool DropsFrames() REQUIRES(lock_);
@@ -105,12 +106,12 @@ private:
     Z_AV_PROPS format_ GUARDED_BY(lock_){};
 
     // Decoding
-    std::optional<Place> place_ GUARDED_BY(lock_);    // where to go on instead
+    std::optional<SeekTarget> seek_ GUARDED_BY(lock_);    // asked for, not yet begun
     bool chooseStreams_ GUARDED_BY(lock_) = false, hasNewStreams_ GUARDED_BY(lock_) = false;
     std::deque<ReadyFrame> ready_ GUARDED_BY(lock_);
     int64_t frameBytes_ GUARDED_BY(lock_) = 0;
-    bool ended_ GUARDED_BY(lock_) = false;         // no more frames come
-    bool isStalled_ GUARDED_BY(lock_) = false;     // nor here, but it is not the end: the source is broken
+    bool ended_ GUARDED_BY(lock_) = false;         // the source has no more frames
+    bool isStalled_ GUARDED_BY(lock_) = false;     // the source is broken: no frames, and no end of stream
     bool isBuffered_ GUARDED_BY(lock_) = false;    // enough was read ahead to begin
     bool startsStretch_ GUARDED_BY(lock_) = true;
 
@@ -125,8 +126,8 @@ private:
     // Rate and position
     bool isReverse_ GUARDED_BY(lock_) = false, keysOnly_ GUARDED_BY(lock_) = false, turns_ GUARDED_BY(lock_) = false;
     uint64_t stretch_ GUARDED_BY(lock_) = 0;    // raised by each jump
-    Place from_ GUARDED_BY(lock_);              // where this stretch began
-    bool isShown_ GUARDED_BY(lock_) = false;    // something of it was delivered, last from start to end:
+    SeekTarget from_ GUARDED_BY(lock_);         // where this stretch began
+    bool isShown_ GUARDED_BY(lock_) = false;    // a frame of it was taken; the last one had these times:
     int64_t shownStart_ GUARDED_BY(lock_) = 0, shownEnd_ GUARDED_BY(lock_) = 0;
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for
     std::optional<double> pending_ GUARDED_BY(lock_);       // the same, until a frame of it is taken

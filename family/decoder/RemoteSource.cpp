@@ -173,7 +173,7 @@ void RemoteSource::Stop() {
 
 void RemoteSource::Interrupt(bool interrupt) {
     Hold hold(lock_);
-    if (interrupt && !interrupt_ && isAsking_) Tell(Message(MediaMessage::Interrupt));
+    if (interrupt && !interrupt_ && hasBegun_) Tell(Message(MediaMessage::Interrupt));
     interrupt_ = interrupt;
 }
 

@@ -9,7 +9,9 @@
 namespace nolvaret {
 namespace {
 
-int ChannelsOf(const MediaInfo& info, int place) { return info.streams[place].codec->ch_layout.nb_channels; }
+int ChannelsOf(const MediaInfo& info, int streamIndex) {
+    return info.streams[streamIndex].codec->ch_layout.nb_channels;
+}
 
 }    // namespace
 
@@ -24,19 +26,19 @@ HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptio
     const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
     const std::vector<SoundTrack>& all = info->Program(options.program.Get()).sound;
     streams_.clear();
-    places_.clear();
+    streamIndexes_.clear();
     Z_AUD_PROPS found{};
     for (int number : ParseIntList(tracks.empty() ? "0" : tracks, nullptr, true)) {
         if (number < 0 || number >= static_cast<int>(all.size())) continue;
         int channels = 0;
-        for (int place : all[number].streams) channels += ChannelsOf(*info, place);
+        for (int streamIndex : all[number].streams) channels += ChannelsOf(*info, streamIndex);
         if (found.nChannels + channels > kMaxAudioChannels) continue;
         const std::vector<int>& streams = all[number].streams;
-        if (places_.empty()) {
+        if (streamIndexes_.empty()) {
             found.nSamplesPerSec = info->streams[streams[0]].codec->sample_rate;
             found.nBitsPerSample = bits ? bits : SoundBitsOf(*info->streams[streams[0]].codec);
         }
-        places_.insert(places_.end(), streams.begin(), streams.end());
+        streamIndexes_.insert(streamIndexes_.end(), streams.begin(), streams.end());
         found.nChannels += channels;
         found.nTrackSplitBits |= static_cast<int32_t>(1u << (found.nChannels - 1));
     }
@@ -44,15 +46,15 @@ HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptio
         found.nTrackSplitBits = 0;
     if (format_.nChannels == 0) format_ = found;
 
-    for (int place : places_) {
+    for (int streamIndex : streamIndexes_) {
         Z_AUD_PROPS own = format_;
         own.nTrackSplitBits = 0;
         // A single stream is mixed to the channels that we have; of several, each keeps its own.
-        own.nChannels = places_.size() == 1 ? format_.nChannels : ChannelsOf(*info, place);
-        auto stream = std::make_unique<SoundStream>(demuxer_, place, own);
+        own.nChannels = streamIndexes_.size() == 1 ? format_.nChannels : ChannelsOf(*info, streamIndex);
+        auto stream = std::make_unique<SoundStream>(demuxer_, streamIndex, own);
         if (HRESULT hr = stream->Open(options); FAILED(hr)) {
             // Pictures without sound are better than nothing.
-            places_.clear();
+            streamIndexes_.clear();
             streams_.clear();
             format_ = {};
             return hr;

@@ -23,7 +23,7 @@ public:
 
     bool HasSound() const { return format_.nChannels > 0; }
     const Z_AUD_PROPS& Format() const { return format_; }
-    const std::vector<int>& Streams() const { return places_; }    // places in the demuxer's info
+    const std::vector<int>& Streams() const { return streamIndexes_; }    // indexes into MediaInfo::streams
 
     void SetOrigin(int64_t origin);
     void Restart();
@@ -42,7 +42,7 @@ private:
 
     Demuxer& demuxer_;
     Z_AUD_PROPS format_{};
-    std::vector<int> places_;
+    std::vector<int> streamIndexes_;
     std::vector<std::unique_ptr<SoundStream>> streams_;
 };
 

@@ -42,11 +42,11 @@ struct Layout {
 
 }    // namespace
 
-SoundStream::SoundStream(PacketSource& source, int place, const Z_AUD_PROPS& format)
-    : source_(source), place_(place), format_(format), info_(source.Info()) {}
+SoundStream::SoundStream(PacketSource& source, int streamIndex, const Z_AUD_PROPS& format)
+    : source_(source), streamIndex_(streamIndex), format_(format), info_(source.Info()) {}
 
 HRESULT SoundStream::Open(const ReaderOptions& options) {
-    codec_ = OpenDecoder(info_->streams[place_], options);
+    codec_ = OpenDecoder(info_->streams[streamIndex_], options);
     return codec_ ? S_OK : MEDIA_E_NOT_PLAYABLE;
 }
 
@@ -68,7 +68,7 @@ ReadStatus SoundStream::FindStart(int64_t time, int64_t* origin) {
         if (error == AVERROR_EOF) return ReadStatus::End;
         if (ReadStatus status = DecodePacket(kNoTime); status != ReadStatus::Ok) return status;
     }
-    const int64_t first = FromStreamTime(frame->best_effort_timestamp, info_->streams[place_].timeBase);
+    const int64_t first = FromStreamTime(frame->best_effort_timestamp, info_->streams[streamIndex_].timeBase);
     *origin = origin_ = (first == kNoTime ? 0 : first) - time;
     Take(*frame);
     return ReadStatus::Ok;
@@ -91,7 +91,7 @@ ReadStatus SoundStream::DecodeTo(int64_t end) {
 ReadStatus SoundStream::DecodePacket(int64_t until) {
     if (isDrained_) return ReadStatus::End;
     MediaPacket packet;
-    const ReadStatus status = source_.Read(place_, &packet, until);
+    const ReadStatus status = source_.Read(streamIndex_, &packet, until);
     if (status == ReadStatus::End) {
         isDrained_ = true;
         avcodec_send_packet(codec_.get(), nullptr);
@@ -103,7 +103,7 @@ ReadStatus SoundStream::DecodePacket(int64_t until) {
 
 void SoundStream::Take(const AVFrame& frame) {
     if (frame.nb_samples <= 0 || frame.ch_layout.nb_channels <= 0 || !Configure(frame)) return;
-    Append(frame, FromStreamTime(frame.best_effort_timestamp, info_->streams[place_].timeBase));
+    Append(frame, FromStreamTime(frame.best_effort_timestamp, info_->streams[streamIndex_].timeBase));
 }
 
 // The stream may change its format at any time, ours stays.

@@ -14,12 +14,12 @@ namespace nolvaret {
 class SoundStream {
 public:
     // `format` is what comes out, whatever the stream does later. Its channels are those of this stream alone.
-    SoundStream(PacketSource& source, int place, const Z_AUD_PROPS& format);
+    SoundStream(PacketSource& source, int streamIndex, const Z_AUD_PROPS& format);
     HRESULT Open(const ReaderOptions& options);
 
     int Channels() const { return format_.nChannels; }
     void SetOrigin(int64_t origin) { origin_ = origin; }    // media time 0 in the file's time
-    void Restart();                                         // after the demuxer went elsewhere
+    void Restart();                                         // after a seek of the demuxer
 
     // Decodes until the sample before `end` is there. Nothing: it won't come, or not in time.
     ReadStatus DecodeTo(int64_t end);
@@ -46,7 +46,7 @@ private:
     void Append(const AVFrame& frame, int64_t time);
 
     PacketSource& source_;
-    const int place_;
+    const int streamIndex_;
     const Z_AUD_PROPS format_;
     std::shared_ptr<const MediaInfo> info_;
     CodecPtr codec_;

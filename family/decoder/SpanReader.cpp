@@ -37,14 +37,14 @@ HRESULT SpanReader::OpenStreams() {
     const int number = options_->videoTrack.Get();
     const int count = static_cast<int>(program_->pictures.size());
     if (number >= 0 && count > 0) {
-        const int place = program_->pictures[std::min(number, count - 1)];
-        video_ = std::make_unique<VideoReader>(demuxer_, place);
-        stream_ = &info_->streams[place];
+        const int streamIndex = program_->pictures[std::min(number, count - 1)];
+        video_ = std::make_unique<VideoReader>(demuxer_, streamIndex);
+        stream_ = &info_->streams[streamIndex];
         if (FAILED(video_->Open(*options_))) video_.reset();
     }
     const HRESULT hr = sound_.Open(ownSound_ ? options_->audioTrack.Get() : "-1", wantedBits_, *options_);
     if (!video_ && !sound_.HasSound()) return FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
-    // Nobody wants to hear it any more, but it still tells how long it all lasts.
+    // The client has turned all tracks off, but the sound still tells where the item ends.
     isMute_ = sound_.HasSound() && sound_.Streams().empty();
     if (isMute_ && FAILED(sound_.Open("0", wantedBits_, *options_)) && !video_) return MEDIA_E_NOT_PLAYABLE;
 
@@ -55,12 +55,12 @@ HRESULT SpanReader::OpenStreams() {
 }
 
 void SpanReader::SelectStreams() {
-    std::vector<int> places;
-    if (video_) places.push_back(static_cast<int>(stream_ - info_->streams.data()));
+    std::vector<int> streamIndexes;
+    if (video_) streamIndexes.push_back(static_cast<int>(stream_ - info_->streams.data()));
     if (!keysOnly_)
-        for (int place : sound_.Streams()) places.push_back(place);
-    for (int place : program_->cues) places.push_back(place);
-    demuxer_.Select(places);
+        for (int streamIndex : sound_.Streams()) streamIndexes.push_back(streamIndex);
+    for (int streamIndex : program_->cues) streamIndexes.push_back(streamIndex);
+    demuxer_.Select(streamIndexes);
 }
 
 HRESULT SpanReader::FindOrigin(int64_t time) {
@@ -168,7 +168,7 @@ ReadStatus SpanReader::Next(Span* span) {
 
 // ---- Pieces ----
 
-// Where it is all over, or `time` when that is later.
+// The end of pictures and sound, but not later than `time`.
 ReadStatus SpanReader::FindEnd(int64_t time, int64_t* end) {
     if (isStill_) {
         *end = std::min(time, Duration());

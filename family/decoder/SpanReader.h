@@ -30,9 +30,9 @@ public:
     int64_t Origin() const { return origin_; }    // time 0 in the file's time
     // How long it all lasts, 0 when that can't be told.
     int64_t Duration() const;
-    const std::vector<int>& Cues() const { return program_->cues; }    // places in the demuxer's info
+    const std::vector<int>& Cues() const { return program_->cues; }    // indexes into MediaInfo::streams
     bool HasPictures() const { return video_ != nullptr; }
-    bool IsMute() const { return isMute_; }    // the sound is only read
+    bool IsMute() const { return isMute_; }    // no track is chosen; the first is decoded for its length only
 
 private:
     HRESULT OpenStreams();

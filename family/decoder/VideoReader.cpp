@@ -29,7 +29,7 @@ CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, De
     codec->pkt_timebase = stream.timeBase;
     codec->thread_count = threads.count;
     if (threads.onlySlices) codec->thread_type = FF_THREAD_SLICE;
-    // At the end of a film the H.264 decoder holds whole pictures for broken ones. We know which are.
+    // At the end of a film the H.264 decoder holds whole pictures for broken ones. Next drops the truly broken ones.
     if (decoder->id == AV_CODEC_ID_H264) codec->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     AVDictionary* given = nullptr;
     for (auto& [name, value] : options.FFmpegOptions()) av_dict_set(&given, name.c_str(), value.c_str(), 0);
@@ -40,10 +40,10 @@ CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, De
 
 HRESULT VideoReader::Open(const ReaderOptions& options) {
     info_ = source_.Info();
-    const MediaStream& stream = info_->streams[place_];
+    const MediaStream& stream = info_->streams[streamIndex_];
     options_ = &options;
     codec_ = OpenDecoder(stream, options, threads_.emplace(stream).Chosen());
-    if (stream.rate.num > 0) frameDuration_ = av_rescale(kSecond, stream.rate.den, stream.rate.num);
+    frameDuration_ = stream.FrameDuration();
     return codec_ ? S_OK : MEDIA_E_NOT_PLAYABLE;
 }
 
@@ -81,7 +81,7 @@ ReadStatus VideoReader::Next(DecodedPicture* next) {
         if (error < 0) continue;    // broken data: what follows may be whole
         if (source_.IsInterrupted()) return ReadStatus::Interrupted;
 
-        int64_t time = FromStreamTime(picture->best_effort_timestamp, info_->streams[place_].timeBase);
+        int64_t time = FromStreamTime(picture->best_effort_timestamp, info_->streams[streamIndex_].timeBase);
         if (time == kNoTime && key_ == Key::GivenOut) time = keyTime_;
         if (codec_->codec_id == AV_CODEC_ID_H264 && time != kNoTime && time < firstKey_) continue;
         if (time >= showFrom_) threads_->NotePicture(Clock::now());
@@ -98,7 +98,7 @@ ReadStatus VideoReader::Feed() {
     if (isDrained_) return ReadStatus::End;
     MediaPacket packet;
     for (;;) {
-        const ReadStatus status = source_.Read(place_, &packet);
+        const ReadStatus status = source_.Read(streamIndex_, &packet);
         if (status == ReadStatus::End) {
             isDrained_ = true;
             avcodec_send_packet(codec_.get(), nullptr);
@@ -122,7 +122,7 @@ ReadStatus VideoReader::Feed() {
 }
 
 void VideoReader::ExchangeDecoder() {
-    if (CodecPtr next = OpenDecoder(info_->streams[place_], *options_, threads_->Chosen()))
+    if (CodecPtr next = OpenDecoder(info_->streams[streamIndex_], *options_, threads_->Chosen()))
         codec_ = std::move(next);
     else
         avcodec_flush_buffers(codec_.get());    // the old one goes on
@@ -130,7 +130,7 @@ void VideoReader::ExchangeDecoder() {
 }
 
 void VideoReader::Send(const MediaPacket& packet) {
-    const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[place_].timeBase);
+    const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[streamIndex_].timeBase);
     if (firstKey_ == kNoTime) firstKey_ = shown;
     if (keysOnly_ && (packet.packet->flags & AV_PKT_FLAG_KEY)) {
         key_ = Key::Held;
@@ -138,8 +138,8 @@ void VideoReader::Send(const MediaPacket& packet) {
     }
     if (packet.gap) gapAt_ = shown == kNoTime ? packet.time : shown;
 
-    // Nobody refers to these pictures, and they go before the first one that is shown. Only at an even rate: else the
-    // wanted one may be long and begin far before.
+    // On the way to a seek target, pictures that are no reference need no decoding. Only at a constant rate: else the
+    // wanted picture may be long and begin far before the target.
     const bool isUnseen =
         showFrom_ != kNoTime && frameDuration_ > 0 && shown != kNoTime && shown + 4 * frameDuration_ < showFrom_;
     codec_->skip_frame = isUnseen ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
@@ -155,7 +155,7 @@ bool VideoReader::IsPassedOver(const MediaPacket& packet) {
     }
     if (lastKeyDecoded_ == kNoTime) return true;
     // The second field of a key frame may come by itself. Pictures after it may be shown before it.
-    const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[place_].timeBase);
+    const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[streamIndex_].timeBase);
     const bool isKnown = shown != kNoTime && keyTime_ != kNoTime;
     return std::abs(isKnown ? shown - keyTime_ : packet.time - lastKeyDecoded_) >= frameDuration_ * 3 / 4;
 }

@@ -17,10 +17,10 @@ struct DecodedPicture {
 // On the decoding thread.
 class VideoReader {
 public:
-    VideoReader(PacketSource& source, int place) : source_(source), place_(place) {}
+    VideoReader(PacketSource& source, int streamIndex) : source_(source), streamIndex_(streamIndex) {}
     HRESULT Open(const ReaderOptions& options);    // which must stay
 
-    // After the demuxer went elsewhere. Pictures before `showFrom` may be missing; with `keysOnly` all but key frames.
+    // After a seek of the demuxer. Pictures before `showFrom` may be missing; with `keysOnly` all but key frames.
     void Restart(int64_t showFrom, bool keysOnly);
 
     // Nothing: the source has no packet just now.
@@ -34,7 +34,7 @@ private:
     bool EndsKey(const MediaPacket& packet);
 
     PacketSource& source_;
-    const int place_;
+    const int streamIndex_;
     std::shared_ptr<const MediaInfo> info_;
     const ReaderOptions* options_ = nullptr;
     std::optional<DecoderThreads> threads_;

@@ -256,7 +256,10 @@ HRESULT ZDecoderReader::FilePosSet(double position, double preroll) {
     if (std::isnan(position)) return E_INVALIDARG;
     auto playback = Current();
     if (!playback) return MEDIA_E_WRONG_STATE;
-    return ComCall([&] { return playback->SetPosition(position, preroll), S_OK; });
+    return ComCall([&] {
+        playback->SetPosition(position, preroll);
+        return S_OK;
+    });
 }
 
 HRESULT ZDecoderReader::FileInOutGet(double*, double*, double* duration) {

@@ -49,7 +49,7 @@ public:
     HRESULT FileInOutGetTC(Z_TIMECODE*, Z_TIMECODE*, int32_t*) override { return E_NOTIMPL; }
     HRESULT FileFrameGetByTC(const Z_TIMECODE*, IZFrame**) override { return E_NOTIMPL; }
 
-    // ---- IZProps: what changes while a file plays is looked up when somebody asks ----
+    // ---- IZProps: what changes while a file plays is looked up on request ----
     HRESULT PropsGet(const char16_t* name, BSTR* value) override;
     HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
 

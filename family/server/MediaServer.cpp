@@ -41,6 +41,15 @@ MediaServer::Opening::Opening(Message& request) {
     source.emplace(std::move(target), options, wanted, waitsForGrowth);
 }
 
+MediaServer::Reading MediaServer::Opening::Read(const Steering& steering) {
+    Reading reading;
+    ComCall([&] {
+        reading.status = source->Next(steering, &reading.frame);
+        return S_OK;
+    });
+    return reading;
+}
+
 MediaServer::MediaServer(Descriptor socket) : link_(std::move(socket)), frames_(MakeFrameExporter()) {
     frames_->HoldAllPictures();
     av_log_set_callback(NoteComplaint);
@@ -83,20 +92,20 @@ void MediaServer::Take(Message message) {
     if (!opening_) return;    // it crossed the answer to Close
     LocalSource& source = *opening_->source;
     if (message.Is(MediaMessage::Options)) return opening_->options->FromList(TakeOptions(message));
-    if (message.Is(MediaMessage::Interrupt)) return source.Interrupt(true);
+    isInterrupted_ = message.Is(MediaMessage::Interrupt);
+    if (isInterrupted_) return source.Interrupt(true);
     if (message.Is(MediaMessage::Stop) || message.Is(MediaMessage::Close)) {
         isStopping = true;
         source.Stop();
     }
     if (message.Is(MediaMessage::Stop)) return;
-    source.Interrupt(false);
     request_ = std::move(message);
     hold.unlock();
     wake_.notify_one();
 }
 
 void MediaServer::TellStatus(bool always) {
-    if (!opening_ || (!always && link_.HasUnsent())) return;    // nobody reads them just now
+    if (!opening_ || (!always && link_.HasUnsent())) return;    // the client isn't reading
     MediaStatus status = opening_->source->Status();
     const uint64_t steps = Steps::Count();
     if (!always && steps == toldSteps_ && status == toldStatus_) return;
@@ -116,6 +125,7 @@ void MediaServer::Work() {
         if (ends_) return;
         Message request = *std::exchange(request_, std::nullopt);
         Opening& opening = *opening_;
+        opening.source->Interrupt(isInterrupted_);    // only now: until here it may have ended a reading ahead
         hold.unlock();
 
         if (request.Is(MediaMessage::Open)) {
@@ -153,16 +163,19 @@ void MediaServer::Open(Opening& opening, const Message& request) {
 
 void MediaServer::Next(Opening& opening, Message& request) {
     frames_->TakeReturns(request);
-    ReadyFrame next;
-    ReadStatus status = ReadStatus::End;    // also when memory runs out
-    ComCall([&] {
-        status = opening.source->Next(TakeSteering(request), &next);
-        return S_OK;
-    });
+    const Steering steering = TakeSteering(request);
+    std::optional<Reading> reading = std::exchange(opening.ahead, std::nullopt);
+    if (!reading || !steering.GoesOn()) reading = opening.Read(steering);
+    const bool hasFrame = reading->status == ReadStatus::Ok;
     Answer(request, [&](Message& answer) {
-        answer.Put(status);
-        if (status == ReadStatus::Ok && FAILED(frames_->PutFrame(next.frame.Get(), answer))) _exit(EXIT_FAILURE);
+        answer.Put(reading->status);
+        if (hasFrame && FAILED(frames_->PutFrame(reading->frame.frame.Get(), answer))) _exit(EXIT_FAILURE);
     });
+    // The decoder doesn't stand still while answer and request cross. A stream couldn't go back to a dropped frame.
+    if (steering.wantsMore && hasFrame && !reading->frame.isLast && !opening.source->IsNetwork()) {
+        reading.reset();
+        opening.ahead = opening.Read({});
+    }
 }
 
 void MediaServer::Close(Message& request) {

@@ -20,11 +20,18 @@ public:
     void Run();
 
 private:
+    struct Reading {
+        ReadStatus status = ReadStatus::End;    // also when memory runs out
+        ReadyFrame frame;
+    };
     struct Opening {
         explicit Opening(Message& request);
         PropertyTree tree;
         const std::shared_ptr<ReaderOptions> options = std::make_shared<ReaderOptions>(tree);
         std::optional<LocalSource> source;
+        std::optional<Reading> ahead;    // the working thread's: what the next request gets, unless it steers elsewhere
+
+        Reading Read(const Steering& steering);
     };
 
     // The listening thread
@@ -46,6 +53,7 @@ private:
     std::condition_variable_any wake_;
     std::unique_ptr<Opening> opening_ GUARDED_BY(lock_);    // made by the listener, destroyed by the worker
     std::optional<Message> request_ GUARDED_BY(lock_);
+    bool isInterrupted_ GUARDED_BY(lock_) = false;    // the newest request
     bool isClosing_ GUARDED_BY(lock_) = false, ends_ GUARDED_BY(lock_) = false;
     MediaStatus toldStatus_ GUARDED_BY(lock_);
     uint64_t toldSteps_ GUARDED_BY(lock_) = 0;
