@@ -1,7 +1,12 @@
 #include "exchange/UniqueNames.h"
 
 #include <algorithm>
-#include <set>
+#include <charconv>
+#include <climits>
+#include <cstdint>
+#include <map>
+#include <span>
+#include <vector>
 
 #include "foundation/TextTools.h"
 #include "platform/system/Lock.h"
@@ -9,19 +14,63 @@
 namespace nolvaret {
 namespace {
 
-struct Claims {
+constexpr int kNoNumber = -1;
+
+std::string Numbered(const std::string& root, int number) {
+    std::string digits = std::to_string(number);
+    return root + '-' + std::string(digits.size() < 3 ? 3 - digits.size() : 0, '0') + digits;
+}
+
+// A key as Numbered would have made it. Any other is a root without a number.
+struct SplitKey {
+    explicit SplitKey(const std::string& key) : root(key) {
+        const size_t dash = key.rfind('-');
+        int digits = kNoNumber;
+        if (dash != key.npos) std::from_chars(key.data() + dash + 1, key.data() + key.size(), digits);
+        if (digits == kNoNumber || Numbered(key.substr(0, dash), digits) != key) return;
+        root.resize(dash);
+        number = digits;
+    }
+
+    std::string root;
+    int number = kNoNumber;
+};
+
+// The keys that are taken, by root: the thousands of items of a playlist all ask for the same name.
+class Claims {
+public:
+    void Add(const SplitKey& key) REQUIRES(lock) {
+        std::vector<int>& taken = numbers_[key.root];
+        taken.insert(std::ranges::lower_bound(taken, key.number), key.number);
+    }
+    void Remove(const SplitKey& key) REQUIRES(lock) {
+        std::vector<int>& taken = numbers_.at(key.root);
+        taken.erase(std::ranges::lower_bound(taken, key.number));
+        if (taken.empty()) numbers_.erase(key.root);
+    }
+    bool Contains(const SplitKey& key) const REQUIRES(lock) {
+        const auto found = numbers_.find(key.root);
+        return found != numbers_.end() && std::ranges::binary_search(found->second, key.number);
+    }
+
+    // The lowest number from `from` on that isn't taken.
+    int FirstFree(const std::string& root, int from) const REQUIRES(lock) {
+        const auto found = numbers_.find(root);
+        if (found == numbers_.end()) return from;
+        const std::span<const int> above(std::ranges::lower_bound(found->second, from), found->second.end());
+        auto followsWithoutGap = [&](const int& number) { return number - int64_t{from} == &number - above.data(); };
+        return from + static_cast<int>(std::ranges::partition_point(above, followsWithoutGap) - above.begin());
+    }
+
     Lock lock;
-    std::set<std::string> keys GUARDED_BY(lock);
+
+private:
+    std::map<std::string, std::vector<int>> numbers_ GUARDED_BY(lock);    // ascending
 };
 
 Claims& AllClaims() {
     static Claims& claims = *new Claims;    // objects may end after the statics
     return claims;
-}
-
-std::string Numbered(const std::string& root, int number) {
-    std::string digits = std::to_string(number);
-    return root + '-' + std::string(digits.size() < 3 ? 3 - digits.size() : 0, '0') + digits;
 }
 
 }    // namespace
@@ -37,21 +86,24 @@ UniqueName::UniqueName(std::string_view name, Rule rule) { Change(name, rule); }
 
 bool UniqueName::Change(std::string_view name, Rule rule,
                         const std::function<bool(const std::string&)>& isFreeElsewhere) {
-    std::string root(name.empty() ? "ZObject" : name);
+    const std::string root(name.empty() ? "ZObject" : name), rootKey = Key(root), own = Key(name_);
+    const SplitKey held(own);
     Claims& claims = AllClaims();
     Hold hold(claims.lock);
-    std::string own = name_.empty() ? std::string() : Key(name_);
     auto isFree = [&](const std::string& candidate) REQUIRES(claims.lock) {
-        std::string key = Key(candidate);
-        return (key == own || !claims.keys.contains(key)) && (!isFreeElsewhere || isFreeElsewhere(key));
+        const std::string key = Key(candidate);
+        return (key == own || !claims.Contains(SplitKey(key))) && (!isFreeElsewhere || isFreeElsewhere(key));
     };
     std::string candidate = rule == Rule::Numbered ? Numbered(root, 0) : root;
-    for (int number = 1; !isFree(candidate); ++number) {
+    for (int number = 0; !isFree(candidate); candidate = Numbered(root, number)) {
         if (rule == Rule::Exact) return false;
-        candidate = Numbered(root, number);
+        const bool holdsHigherOne = held.root == rootKey && held.number > number;
+        number = std::min(claims.FirstFree(rootKey, number + 1), holdsHigherOne ? held.number : INT_MAX);
     }
-    claims.keys.insert(Key(candidate));
-    if (!own.empty() && own != Key(candidate)) claims.keys.erase(own);
+    if (const std::string key = Key(candidate); key != own) {
+        claims.Add(SplitKey(key));
+        if (!own.empty()) claims.Remove(held);
+    }
     name_ = std::move(candidate);
     return true;
 }
@@ -60,7 +112,7 @@ void UniqueName::Release() {
     if (name_.empty()) return;
     Claims& claims = AllClaims();
     Hold hold(claims.lock);
-    claims.keys.erase(Key(name_));
+    claims.Remove(SplitKey(Key(name_)));
     name_.clear();
 }
 

@@ -4,6 +4,7 @@
 #include <latch>
 #include <set>
 
+#include "exchange/UniqueNames.h"
 #include "platform/com/RunningObjects.h"
 #include "tests/exchange/ExchangeTools.h"
 
@@ -290,6 +291,23 @@ TEST_F(SenderTest, NamesAreUnique) {
 
     sender.Reset();
     EXPECT_EQ(third->SenderNameSet_I(&taken, true), S_OK);
+}
+
+TEST(UniqueName, GetsTheLowestFreeNumber) {
+    constexpr auto kFree = UniqueName::Rule::Free;
+    const UniqueName given("CLIP-002", UniqueName::Rule::Exact), unlike("clip-3", UniqueName::Rule::Exact);
+    std::vector<UniqueName> names;
+    for (const char* want : {"clip", "clip-001", "clip-003", "clip-004", "clip-005"})
+        EXPECT_EQ(names.emplace_back("clip", kFree).Get(), want);
+    EXPECT_TRUE(names[3].Change("clip", kFree));
+    EXPECT_EQ(names[3].Get(), "clip-004");    // its own
+
+    names[1].Release();
+    names[2].Release();
+    EXPECT_TRUE(names[4].Change("clip", kFree, [](const std::string& key) { return !key.ends_with("001"); }));
+    EXPECT_EQ(names[4].Get(), "clip-003");
+    for (const char* want : {"clip-001", "clip-005", "clip-006"})
+        EXPECT_EQ(names.emplace_back("clip", kFree).Get(), want);
 }
 
 TEST_F(SenderTest, RegistersOnce) {
