@@ -115,7 +115,17 @@ void PlayControl::ListEnded(IUnknown* source) {
         list_.locks.WhenFree(fireEnd);    // behind them: clients stop listening at the end
     else
         fireEnd();
-    if (rewinds_) list_.Later(kRewindDelay, [this] { RewindAfterEnd(); });
+    if (rewinds_) RewindSoon();
+}
+
+// Not before this end has reached the outer list: the rewind's seek would recall the delivery that carries it, and that
+// list would wait for ever. So the timer starts behind PassEndUp, and that of an earlier end does nothing.
+void PlayControl::RewindSoon() {
+    auto rewind = [this, end = ++endCount_] {
+        ApiHold api(list_.locks, "RewindSoon");
+        if (api && end == endCount_) RewindAfterEnd();
+    };
+    list_.locks.WhenFree([this, rewind] { list_.Later(kRewindDelay, rewind); });
 }
 
 void PlayControl::PassEndUp(IUnknown* source) {
@@ -124,10 +134,9 @@ void PlayControl::PassEndUp(IUnknown* source) {
     });
 }
 
-// A start may come first: from where the list has ended, it would end again at once.
+// Also for a start that comes before the timer: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
-    ApiHold api(list_.locks, "RewindAfterEnd");
-    if (api && std::exchange(rewinds_, false)) list_.position.GoToBeginning();
+    if (std::exchange(rewinds_, false)) list_.position.GoToBeginning();
 }
 
 // ---- On air and off ----

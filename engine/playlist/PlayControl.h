@@ -46,6 +46,7 @@ private:
     void ChangePlaying(double pauseSeconds);
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
+    void RewindSoon();
     void RewindAfterEnd();
     HRESULT PutFirstOnAir(const ItemList::Item& item);
 
@@ -53,6 +54,7 @@ private:
     bool pendingNext_ = false;
     bool hasEnded_ = false;    // and has been given no position since
     bool rewinds_ = false;     // it is to go back to its start
+    uint64_t endCount_ = 0;    // ends that asked for that
 };
 
 }    // namespace nolvaret

@@ -1,4 +1,5 @@
 // A list that plays as one item of another.
+#include <cstdio>
 #include <future>
 #include <thread>
 
@@ -49,11 +50,35 @@ TEST(NestedPlaylist, GoesFromOneListToAnother) {
     EXPECT_EQ(second.playlist->PlaylistGetByOffset(1.5, &index, nullptr, nullptr, nullptr), S_OK);    // it was told
     EXPECT_EQ(index, 1);
 
-    // Nobody who has let go of the nested list takes it off air.
+    // Releasing the items that were removed doesn't take the nested list off air.
     EXPECT_EQ(second.playlist->PlaylistRemove(once.Get()), S_OK);
     once = old = nullptr;
     ASSERT_EQ(second.Start(), S_OK);
     second.record.WaitForEvent("EOF", 3);
+}
+
+// "openfailed" is fired between the nested list's last step and its end of stream. Its rewind must wait for both.
+TEST(NestedPlaylist, ASlowHandlerDoesntCostItsEnd) {
+    const std::string going = MakeFile("going.mp4", ReadWholeFile(MakeClip({.frames = 50})));
+    TestList list;
+    list.Set("loop", "false");
+    const ComPtr<IZItem> nested = list.Add("red", "playlist");
+    ComPtr<IZItem> first;
+    nested.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+    first->FileInOutSet(0, 0.2);
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, u"green", u"out=0.2");
+    ASSERT_EQ(nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(going)), S_OK);
+    std::remove(going.c_str());
+    const Record heard;
+    const auto listener = ComPtr<Listener>::Attach(new Listener(heard));
+    listener->onEvent = [](const std::string& event) {
+        if (event.starts_with("openfailed")) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    };
+    nested.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+    nested.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(heard.Events(), testing::Contains("openfailed 0x80070002"));
 }
 
 TEST(NestedPlaylist, StartsNothingOnceItIsClosed) {
@@ -100,7 +125,7 @@ TEST(NestedPlaylist, MayBeEmptiedWhileItWaitsForItsTurn) {
     EXPECT_EQ(nested->PlaylistRemoveByIndex(0, -1), S_OK);
 }
 
-// It then has the outer list go on, whose lock somebody may hold who asks for the length of the nested one.
+// Its stop moves the outer list on, while another thread may hold that one's lock and ask for the nested list's length.
 TEST(NestedPlaylist, MayBeStoppedWhileTheListAroundItChanges) {
     ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
     nested->PlaylistAdd(nullptr, u"red");
