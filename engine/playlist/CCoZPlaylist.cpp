@@ -176,7 +176,7 @@ void CCoZPlaylist::SetListName(const std::string& path) {
 HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
     return ComCall([&] {
         ApiHold api(list_.locks, "ObjectStart");
-        if (!api) return Z_E_BUSY;
+        if (!api) return Z_E_LOCK_GIVEN_UP;
         const std::string background = Tree().Get("object::background", "");
         if (!list_.items.Background() && preview_.Get() && !background.empty())
             list_.editor.PlaylistBackgroundSet({nullptr, BStr(background)});    // without one we play all the same
@@ -221,7 +221,7 @@ void CCoZPlaylist::ObjectCloseBody() {
 
 HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
-        list_.editor.PlaylistRemoveByIndex(0, -1);
+        if (HRESULT hr = list_.editor.PlaylistRemoveByIndex(0, -1); FAILED(hr)) return hr;
         return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
     });
 }
@@ -576,17 +576,24 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
     return list_.document.SavePlaylistItems(document, params);
 }
 
+// The list takes the document's name, under which its old items are then removed.
+HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool keepItems) {
+    ApiHold api(list_.locks, "PersistLoad");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    const std::string saved = GetNodeAttribute(document, "path", "");
+    if (const std::string& path = saved.empty() ? basePath : saved; !path.empty()) SetListName(path);
+    return keepItems ? S_OK : list_.editor.PlaylistRemoveByIndex(0, -1);
+}
+
 HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const std::string& basePath,
                                     const XMLParse::XMLNodePtr& params) {
     const XMLParse::XMLNodePtr document = LoadPlayoutDocument(loaded);
-    const std::string saved = GetNodeAttribute(document, "path", "");
-    if (const std::string& path = saved.empty() ? basePath : saved; !path.empty()) SetListName(path);
-    if (!GetNodeAttribute(params, "add", false)) list_.editor.PlaylistRemoveByIndex(0, -1);
+    if (HRESULT hr = BeginLoad(document, basePath, GetNodeAttribute(params, "add", false)); FAILED(hr)) return hr;
     std::string scaleType;
     if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
     LoadInputFormats(document, Formats());
     LoadAudioSettings(document);
-    list_.document.LoadItemsFromXml(document, params);
+    if (HRESULT hr = list_.document.LoadItemsFromXml(document, params); FAILED(hr)) return hr;
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
     if (const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule"))
         list_.document.SchedulerLoadTask(tasks, params);

@@ -141,6 +141,7 @@ private:
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
+    HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool keepItems);
 
     PlaylistParts list_{*this, ObjectLock()};
     ContainerLink container_;

@@ -10,6 +10,7 @@
 #include "foundation/DateTime.h"
 #include "framework/UsageRecords.h"
 #include "playlist/ItemCreation.h"
+#include "playlist/ListLocks.h"
 #include "proptree/TypedAccess.h"
 
 namespace nolvaret {
@@ -148,17 +149,20 @@ void IZBreaksImpl::ResortBreak() {
 
 // ---- XML ----
 
-void IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePtr& params) {
+HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePtr& params) {
     element->RemoveNodes({"breaks"});
     for (const BreakList::Entry& entry : breaks_.Entries()) {
         XMLNodePtr saved;
-        if (FAILED(entry.item->SaveToXml(XMLParse::GetNode(element, "breaks", true), params, &saved))) continue;
+        const HRESULT hr = entry.item->SaveToXml(XMLParse::GetNode(element, "breaks", true), params, &saved);
+        if (hr == Z_E_LOCK_GIVEN_UP) return hr;
+        if (FAILED(hr)) continue;
         std::string clockTime;
         if (entry.hasClockTime && saved->GetAttribute("start_time", &clockTime))
             SetNodeAttribute(saved, "break_time", clockTime);
         else
             SetNodeAttribute(saved, "break_pos", entry.seconds);
     }
+    return S_OK;
 }
 
 void IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params) {

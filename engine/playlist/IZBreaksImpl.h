@@ -27,8 +27,8 @@ protected:
     // Gives the breaks their places anew, before the item computes its own length.
     void ResortBreak();
 
-    // The child "breaks" of the item's element.
-    void SaveBreaksToXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
+    // The child "breaks" of the item's element. A break that has no saved form is left out.
+    HRESULT SaveBreaksToXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
     // Replaces the breaks by those of such a child. One that can't be made is left out.
     void LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params);
 

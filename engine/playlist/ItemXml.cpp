@@ -123,7 +123,7 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
     }
     std::string path;
     if (made->GetAttribute("path", &path)) made->SetAttributeT("path", SavedPath(path, params));
-    SaveBreaksToXml(made, params);
+    if (HRESULT hr = SaveBreaksToXml(made, params); FAILED(hr)) return hr;
     parent->InsertChild(made);
     *element = std::move(made);
     return S_OK;

@@ -72,7 +72,9 @@ HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNod
     }
     if (const Item background = list_.items.Background())
         background->SaveToXml(XMLParse::GetNode(document, "background", true), params);
-    for (const Item& item : items) item->SaveToXml(document, params);
+    // An item that has no saved form is left out. A nested list that gave up its lock has one.
+    for (const Item& item : items)
+        if (item->SaveToXml(document, params) == Z_E_LOCK_GIVEN_UP) return Z_E_LOCK_GIVEN_UP;
     std::map<int32_t, int32_t> numbers;
     Renumber(XMLParse::GetNode(document, "background"), &numbers);
     Renumber(document, &numbers);
@@ -87,11 +89,10 @@ HRESULT ListDocument::AddItemsOf(const std::string& target, const std::string& t
         SetNodeAttribute(params, "path", path);
         list_.owner.SetListName(path);
     }
-    LoadItemsFromXml(document, params, index, last);
-    return S_OK;
+    return LoadItemsFromXml(document, params, index, last);
 }
 
-void ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr& params, int32_t* index, Item* last) {
+HRESULT ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr& params, int32_t* index, Item* last) {
     if (XMLNodePtr background = XMLParse::GetNode(document, "background"))
         if (!GetNodeAttribute(params, "add", false)) LoadBackground(background->GetChildByIndexFiltered(0), params);
 
@@ -102,16 +103,18 @@ void ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr
     const bool isAlone = kind != std::end(alone);
 
     SharedObjects shared;
-    int32_t place = index ? *index : -1;
+    int32_t insertAt = index ? *index : -1;
     for (const XMLNodePtr& element : isAlone ? std::vector{document} : document->GetChildren()) {
         const Item item =
             LoadItemObject(element, isAlone ? *kind : element->GetName(), params, list_.owner.Identity(), &shared);
-        int32_t added = place;
-        if (!item || FAILED(list_.editor.PlaylistAdd_I(item, &added))) continue;
-        if (place >= 0) place = added + 1;    // a negative one counts from the end, which moves along
+        if (!item) continue;
+        int32_t added = insertAt;
+        if (HRESULT hr = list_.editor.PlaylistAdd_I(item, &added); FAILED(hr)) return hr;
+        if (insertAt >= 0) insertAt = added + 1;    // a negative one counts from the end, which moves along
         if (index) *index = added;
         if (last) *last = item;
     }
+    return S_OK;
 }
 
 void ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePtr& params) {

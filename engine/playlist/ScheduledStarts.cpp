@@ -47,7 +47,8 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry) {
     if (item->IsCommand()) return item->ItemCommandExecute(Identity());
 
     ApiHold api(list_.locks, "SchedulerPosSet_I");
-    if (!api || list_.items.IndexOf(item) < 0) return Z_E_INDEX;
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0); FAILED(hr)) return hr;
     const Item current = list_.items.Current();    // another one when the item can't be opened
     return current ? QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity()) : PLAYLIST_E_NO_CURRENT;

@@ -1,9 +1,10 @@
-// The list does one step at a time, whoever asks; and items that share, borrow or copy their objects.
+// The list does one step at a time, for all threads; and items that share, borrow or copy their objects.
 #include <arpa/inet.h>
 #include <unistd.h>
 
 #include <barrier>
 #include <future>
+#include <latch>
 #include <thread>
 
 #include "tests/playlist/PictureRuns.h"
@@ -148,6 +149,56 @@ TEST(PlaylistSteps, AnItemWhosePreparationTimedOutIsNotTriedAgainAtItsTurn) {
     list.record.Forget();
     EXPECT_THAT(list.Play(), testing::EndsWith("4 20-24"));
     EXPECT_THAT(list.record.Events(), testing::Each(testing::Not(testing::StartsWith("openfailed"))));
+}
+
+// Another thread holds the locks and waits for the frame's callback, as it does while it closes an item.
+TEST(PlaylistSteps, ACallThatGivesUpItsLockFailsAndChangesNothing) {
+    OnePass list, outer, breaks;
+    list.Add(LongFilm(), Pictures(0, 4));
+    const ComPtr<IZItem> nested = outer.Add("red", "playlist"), programme = breaks.Add("red");
+    ComPtr<IZItem> block;
+    programme.As<IZBreaks>()->BreaksAdd(1, nullptr, u"green", u"playlist", block.Put());
+    auto save = [](TestList& saved) {
+        BStr text;
+        return saved.playlist.As<IZPersist>()->PersistSaveToString(nullptr, text.Put(), nullptr);
+    };
+    const char16_t* document = u"<list path='other.xml'><file path='red'/></list>";
+    const struct {
+        IUnknown* locked;
+        std::function<HRESULT()> call;
+    } cases[] = {
+        {list.object.Get(), [&] { return save(list); }},
+        {nested.Get(), [&] { return save(outer); }},
+        {block.Get(), [&] { return save(breaks); }},
+        {list.object.Get(), [&] { return list.playlist.As<IZPersist>()->PersistLoad(nullptr, document, nullptr); }},
+        {list.object.Get(), [&] { return list.playlist->PlaylistAdd(nullptr, u"<file path='red'/>"); }},
+        {list.object.Get(), [&] { return list.file->FileNameSet(u"<list/>", nullptr); }},
+        {list.object.Get(), [&] { return list.object->ObjectStart(); }},
+    };
+    std::vector<HRESULT> results;
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number != 2) return;
+        for (const auto& c : cases) {
+            std::latch isLocked{1}, isAnswered{1};
+            const std::jthread closer([&] {
+                const ComPtr<IZPlaylist> locked = ResolveInnerObject(c.locked).As<IZPlaylist>();
+                ListLocks& locks = static_cast<CCoZPlaylist*>(locked.Get())->List().locks;
+                const ApiHold api(locks, "test");
+                const ListHold hold(locks, LockMode::Write, "test");
+                const ListLocks::Closing closing(locks);
+                isLocked.count_down();
+                isAnswered.wait();
+            });
+            isLocked.wait();
+            results.push_back(c.call());
+            isAnswered.count_down();
+        }
+    };
+    EXPECT_EQ(list.Play(), "0-4");
+    EXPECT_EQ(results, std::vector(std::size(cases), Z_E_LOCK_GIVEN_UP));
+    BStr name;
+    list.file->FileNameGet(name.Put());
+    EXPECT_EQ(name.Utf8(), "");
 }
 
 TEST(SharedObjects, EachItemPlaysThemFromTheStart) {
