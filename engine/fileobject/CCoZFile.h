@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "fileobject/FileSuccessor.h"
 #include "fileobject/FrameGrabber.h"
 #include "fileobject/IZFileImpl_TC.h"
 #include "fileobject/IZObjectImpl.h"
@@ -27,11 +28,11 @@ namespace nolvaret {
 // Pausing, positioning and asking take no turn. Listeners, plug-ins and receivers are called with none of these locks
 // held.
 class CCoZFile final : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl,
-                                        IProvideClassInfoImpl, IZFileImpl_TC, IZPreviewRedir, FileReadersOwner> {
+                                        IProvideClassInfoImpl, IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, FileReadersOwner> {
 public:
     using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I,
                                IZReceiver_I, IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer,
-                               IProvideClassInfo, IZAudio, IZAudio_I>;
+                               IProvideClassInfo, IZAudio, IZAudio_I, IZFileSuccessor_I>;
 
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.
@@ -58,6 +59,9 @@ public:
     // ---- IZProps: some names are commands, or have a second place to look ----
     HRESULT PropsGet(const char16_t* name, BSTR* value) override;
     HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
+
+    // ---- IZFileSuccessor_I ----
+    HRESULT SuccessorCreate_I(IZObject** successor) override;
 
     // ---- One answer for all parts ----
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }

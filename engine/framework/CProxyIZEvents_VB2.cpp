@@ -47,6 +47,11 @@ std::vector<Connection> CProxyIZEvents_VB2::ConnectionsOf(const GUID& point) con
 }
 bool CProxyIZEvents_VB2::HasSinks() const { return audience_->HasSinks(); }
 
+void CProxyIZEvents_VB2::ShareListenersOf(const CProxyIZEvents_VB2& other) {
+    audience_ = other.audience_;
+    queue_ = std::make_shared<EventQueue>(audience_);
+}
+
 void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view event, std::string_view param,
                                    IUnknown* object, bool sync, bool wait) {
     if (!audience_->HasSinks() && !audience_->HasCallbacks(EventItem::Event)) return;

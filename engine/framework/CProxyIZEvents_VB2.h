@@ -31,6 +31,9 @@ public:
     HRESULT Unadvise(uint32_t cookie);
     std::vector<Connection> ConnectionsOf(const GUID& point) const;
     bool HasSinks() const;
+    // From now on both objects have one set of listeners, and a cookie holds for either. Only before another thread
+    // knows this object.
+    void ShareListenersOf(const CProxyIZEvents_VB2& other);
 
     // ---- Firing ----
 
@@ -54,8 +57,8 @@ private:
     void Tell(EventQueue::Record& record, bool sync, bool wait);
 
     IUnknown* const owner_;    // whose member this is
-    const std::shared_ptr<EventAudience> audience_;
-    const std::shared_ptr<EventQueue> queue_;
+    std::shared_ptr<EventAudience> audience_;
+    std::shared_ptr<EventQueue> queue_;
 };
 
 // The connection points of an object that holds such a member.

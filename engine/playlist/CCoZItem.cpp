@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "fileobject/FileSuccessor.h"
 #include "formats/FrameDuration.h"
 #include "foundation/DateTime.h"
 #include "foundation/FrameRuntime.h"
@@ -12,7 +13,6 @@
 #include "foundation/Timecode.h"
 #include "packer/PackerInterfaces.h"
 #include "platform/system/WorkPool.h"
-#include "playlist/ItemCreation.h"
 #include "proptree/XmlReader.h"
 
 namespace nolvaret {
@@ -97,14 +97,10 @@ ComPtr<IUnknown> CCoZItem::ReplaceInner(IUnknown* object) {
 HRESULT CCoZItem::DetachItemObject() {
     if (IsCommand()) return E_FAIL;
     if (IsPlaylistItem()) return E_NOTIMPL;
-    if (IsLiveItem() || Record()->Items().size() > 1) return S_FALSE;
-    const auto old = inner_.Get().As<IZPersist>();
-    if (!old) return E_NOINTERFACE;
-    BStr settings;
+    const auto old = inner_.Get().As<IZFileSuccessor_I>();    // a live source has none
+    if (!old || Record()->Items().size() > 1 || Tree().Get("external_object", false)) return S_FALSE;
     ComPtr<IZObject> fresh;
-    if (HRESULT hr = old->PersistSaveToString(nullptr, settings.Put(), nullptr); FAILED(hr)) return hr;
-    if (HRESULT hr = CreateInnerObject("file", &fresh); FAILED(hr)) return hr;
-    if (HRESULT hr = fresh.As<IZPersist>()->PersistLoad(nullptr, settings, nullptr); FAILED(hr)) return hr;
+    if (HRESULT hr = old->SuccessorCreate_I(fresh.Put()); FAILED(hr)) return hr;
     if (auto file = ReplaceInner(fresh.Get()).As<IZFile>()) file->FileInOutSet(0, 0);
     return S_OK;
 }

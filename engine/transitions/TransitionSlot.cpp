@@ -59,7 +59,6 @@ struct TransitionSlot::Run {
     ComPtr<IZPacker_I> outgoingSource;
     ComPtr<IUnknown> incomingSource;
     bool keepSource = false;
-    bool externalObject = false;                      // a client's own: never closed
     std::vector<std::function<void()>> afterwards;    // under the slot's lock
 };
 
@@ -84,7 +83,6 @@ HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem
     to->RemoveAttribute("trans_pos");
 
     auto run = std::make_shared<Run>(std::move(*description), GetNodeAttribute(from, "audio", -1) == 0);
-    run->externalObject = GetNodeAttribute(from, "external_object", false);
     run->incomingSource = incoming.InnerObject();
     run->outgoingSource = outgoing.InnerObject().As<IZPacker_I>();
     if (!run->outgoingSource) return E_NOINTERFACE;
@@ -114,7 +112,7 @@ void TransitionSlot::End(const std::shared_ptr<Run>& run) {
     ended->sides.End();
     // A close waits for the object's threads, and this may be one of them. So may the last Release.
     QueueWork([ended = std::move(ended)] {
-        if (!ended->keepSource && !ended->externalObject) CloseObject(ended->outgoingSource);
+        if (!ended->keepSource) CloseObject(ended->outgoingSource);
         for (const std::function<void()>& work : ended->afterwards) work();
     });
 }

@@ -223,6 +223,45 @@ TEST(Transition, ItemsThatTakeTurnsFadeEveryTime) {
     }
 }
 
+TEST(Transition, AnItemKeepsItsOptionsAndCallbacks) {
+    MixingList list;
+    list.Set("loop", "true");
+    const ComPtr<IZItem> item = list.Add(Grey(200, 100, 50), "out=0.2");
+    list.AddFading(Grey(100, 0, 30));
+    list.Describe(item, "audio::compressor", {{"enabled", "true"}, {"gain_db", "20"}});
+    list.Describe(item, "object", {{"on_frame.sync", "true"}});
+    const Record heard;
+    const auto listener = ComPtr<Listener>::Attach(new Listener(heard));
+    listener->takesFrames = true;
+    item.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+    const ComPtr<IZObject> firstObject = ResolveInnerObject(item.Get());
+    list.Start();
+    list.record.WaitForEvent("switch to", 6);
+    EXPECT_NE(ResolveInnerObject(item.Get()), firstObject);
+    list.Close();
+    for (int n : {0, 2, 4}) EXPECT_EQ(list.From(n)[4].sound.back(), 1000) << n;
+    EXPECT_GE(std::ranges::count(heard.Frames(), 0.0, &Record::Entry::start), 3);
+}
+
+TEST(Transition, AClientsOwnObjectStaysInItsItem) {
+    TestFile own;
+    own.Load(Grey(200, 0, 50), "out=0.2");
+    MixingList list;
+    list.Set("loop", "true");
+    ComPtr<IZItem> item;
+    ASSERT_EQ(list.playlist->PlaylistAdd(own.object.Get(), nullptr, u"external_object=true", nullptr, item.Put()), S_OK);
+    list.AddFading(Grey(100, 0, 30));
+    list.Start();
+    list.record.WaitForEvent("switch to", 5);
+    EXPECT_EQ(ResolveInnerObject(item.Get()), own.object);
+    list.Close();
+    for (int n : {1, 3}) {
+        EXPECT_EQ(list.entries[n] - list.entries[n - 1], 5u) << n;
+        EXPECT_EQ(list.Lumas(n), kDown) << n;
+    }
+    EXPECT_GT(own.State(), eZS_Closed);
+}
+
 TEST(Transition, AnItemMayEndBeforeItsTransitionDoes) {
     for (const char* params : {"", "out=0.2"}) {
         MixingList list;

@@ -1,0 +1,38 @@
+#include "fileobject/FileSuccessor.h"
+
+#include <nolvaret/BStr.h>
+
+#include "fileobject/CCoZFile.h"
+#include "proptree/Merge.h"
+
+namespace nolvaret {
+namespace {
+
+using XMLParse::XMLNodePtr;
+
+// The node "file" comes with the target, and the statistics begin anew.
+void CopyOptions(PropertyTree& from, PropertyTree& to) {
+    const XMLNodePtr source = from.GetPropsNode(), statistics = from.GetStatisticsNode();
+    MergeAttributes(source, to.GetPropsNode(), eZUT_Update);
+    for (const XMLNodePtr& node : source->GetChildren())
+        if (!node->IsText() && !node->IsNamed("file") && node != statistics)
+            MergeNodes(node, to.GetPropsNode(node->GetName()), false, eZUT_Update);
+}
+
+}    // namespace
+
+HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
+    return ComCall([&] {
+        BStr saved;
+        if (HRESULT hr = PersistSaveToString(nullptr, saved.Put(), nullptr); FAILED(hr)) return hr;
+        ComPtr<CCoZFile> made = MakeObject<CCoZFile>(0);
+        CopyOptions(Tree(), made->Tree());    // a document holds only some of them
+        made->SetItemOptions(0);              // this one may have stood alone
+        if (HRESULT hr = made->PersistLoad(nullptr, saved, nullptr); FAILED(hr)) return hr;
+        made->Events().ShareListenersOf(Events());
+        *successor = made.Detach();
+        return S_OK;
+    });
+}
+
+}    // namespace nolvaret
