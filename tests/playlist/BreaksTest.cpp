@@ -41,13 +41,6 @@ std::vector<double> PlayPositions(const ComPtr<IZItem>& owner) {
     return positions;
 }
 
-// From another thread, while the picture is being shown for the first time.
-void AtPicture(TestList& list, int number, std::function<void()> act) {
-    list.listener->onFrame = [number, act, isDone = false](const Record::Entry& frame) mutable {
-        if (frame.number == number && !std::exchange(isDone, true)) std::async(std::launch::async, act).get();
-    };
-}
-
 eZState StateOf(const ComPtr<IZItem>& item) {
     eZState state = eZS_Error;
     item->FileStateGet(&state, nullptr);
@@ -222,11 +215,13 @@ TEST(BreaksPlay, ABreakInterruptsItsItem) {
     while (StateOf(film) != eZS_Closed) std::this_thread::yield();
 }
 
-TEST(BreaksPlay, EachPlaysOnceAPassWhereverItLies) {
-    const struct {
+namespace {
+
+struct BreakTimes {
         std::vector<double> times;    // of films from 100, 110, ... on; with 1000 added, of a command
         const char* runs;
-    } cases[] = {
+};
+const BreakTimes kBreakTimes[] = {
         {{0}, "100-104 10-29"},
         {{0, 0}, "100-104 110-114 10-29"},
         {{0.02}, "10 100-104 11-29"},
@@ -238,10 +233,17 @@ TEST(BreaksPlay, EachPlaysOnceAPassWhereverItLies) {
         {{1000, 0, 1000}, "110-114 10-29"},
         {{0.4, 1000.4, 0.4}, "10-20 100-104 120-124 21-29"},
         {{1005, 5, 1005}, "10-29 110-114"},
-    };
-    for (auto& c : cases) {
-        for (const int items :
-             {1, 2, 3}) {    // it follows itself, the item that it was next to, or one that was closed
+};
+
+class BreaksAt : public testing::TestWithParam<size_t> {};
+INSTANTIATE_TEST_SUITE_P(BreaksPlay, BreaksAt, testing::Range<size_t>(0, std::size(kBreakTimes)));
+
+}    // namespace
+
+TEST_P(BreaksAt, EachPlaysOnceAPassWhereverItLies) {
+    const BreakTimes& c = kBreakTimes[GetParam()];
+        // It follows itself, the item that it was next to, or one that was closed.
+        for (const int items : {1, 2, 3}) {
             SCOPED_TRACE(std::string(c.runs) + " of " + std::to_string(items));
             OnePass list;
             list.Set("loop", "true");
@@ -254,7 +256,10 @@ TEST(BreaksPlay, EachPlaysOnceAPassWhereverItLies) {
                 first += 10;
             }
             std::string pass = c.runs;
-            for (int i = 1; i < items; ++i) list.Add(LongFilm(), Pictures(200, 201)), pass += " 200-201";
+            for (int i = 1; i < items; ++i) {
+list.Add(LongFilm(), Pictures(200, 201));
+pass += " 200-201";
+}
             int ends = 0;
             list.listener->onEvent = [&](const std::string& event) {
                 ends += (event == "EOF") - (event == "break-done");
@@ -266,7 +271,6 @@ TEST(BreaksPlay, EachPlaysOnceAPassWhereverItLies) {
             EXPECT_EQ(list.Count("mute true"), 2 * commands);
             list.Close();
         }
-    }
 }
 
 TEST(BreaksPlay, ThoseAtTheStartAreAnnouncedAsTheListComesToThem) {
@@ -332,12 +336,14 @@ TEST(BreaksPlay, MayBeListsAndLieInLists) {
     EXPECT_EQ(list.Play(), "0-5 100-104 6-9 20-25 110-114 120-124 26-29 110-114 120-124 200-201");
 }
 
-TEST(BreaksPlay, PositionsLeadIntoThemAndOutOfThem) {
-    const struct {
+namespace {
+
+struct Jump {
         int picture, item;
         double time;
         const char* runs;
-    } cases[] = {
+};
+const Jump kJumps[] = {
         {201, 1, 0.08, "200-201 102-104 0-10 110-114 11-19 120-124"},    // from another item
         {201, 1, 0.68, "200-201 112-114 11-19 120-124"},
         {201, 1, 1.0, "200-201 15-19 120-124"},
@@ -352,8 +358,15 @@ TEST(BreaksPlay, PositionsLeadIntoThemAndOutOfThem) {
         {102, 1, 0, "200-202 100-102 100-104 0-10 110-114 11-19 120-124"},
         {122, 1, 1.08, "200-202 100-104 0-10 110-114 11-19 120-122 17-19 120-124"},
         {111, 0, 0.04, "200-202 100-104 0-10 110-111 201-202 100-104 0-10 110-114 11-19 120-124"},
-    };
-    for (auto& c : cases) {
+};
+
+class BreaksAndJumps : public testing::TestWithParam<size_t> {};
+INSTANTIATE_TEST_SUITE_P(BreaksPlay, BreaksAndJumps, testing::Range<size_t>(0, std::size(kJumps)));
+
+}    // namespace
+
+TEST_P(BreaksAndJumps, PositionsLeadIntoThemAndOutOfThem) {
+    const Jump& c = kJumps[GetParam()];
         for (const bool stops : {false, true}) {
             OnePass list;
             list.Add(LongFilm(), Pictures(200, 202));
@@ -369,7 +382,6 @@ TEST(BreaksPlay, PositionsLeadIntoThemAndOutOfThem) {
             });
             EXPECT_EQ(list.Play(), c.runs) << stops;
         }
-    }
 }
 
 TEST(BreaksPlay, AStartGoesOnInTheBreakThatWasStopped) {
@@ -461,13 +473,15 @@ TEST(BreaksPlay, BackwardsTheyPlayInTheOppositeOrder) {
     EXPECT_EQ(list.Play(), "134-130 29-21 124-120 114-110 20-10 104-100");
 }
 
-TEST(BreaksPlay, TheListMayChangeInTheirEvents) {
-    const struct {
+namespace {
+
+struct Reaction {
         const char* event;
         std::function<void(OnePass&, IZBreaks*)> act;
         const char* runs;
         bool comesAgain = false;    // the list prepares the break for its next pass
-    } cases[] = {
+};
+const Reaction kReactions[] = {
         {"break-start 0.2", [](OnePass&, IZBreaks* breaks) { breaks->BreaksRemoveByIndex(0, 0); }, "0-9 200-201"},
         {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistPosSet(1, 0, 0); }, "0-5 200-201",
          true},
@@ -478,8 +492,15 @@ TEST(BreaksPlay, TheListMayChangeInTheirEvents) {
         {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, -1); }, "0-5 100-104"},
         {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5"},
         {"break-done", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5 100-104"},
-    };
-    for (auto& c : cases) {
+};
+
+class BreakEvents : public testing::TestWithParam<size_t> {};
+INSTANTIATE_TEST_SUITE_P(BreaksPlay, BreakEvents, testing::Range<size_t>(0, std::size(kReactions)));
+
+}    // namespace
+
+TEST_P(BreakEvents, TheListMayChangeInTheirEvents) {
+    const Reaction& c = kReactions[GetParam()];
         OnePass list;
         const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9)), film = AddFilm(item, 0.2, 100);
         list.Add(LongFilm(), Pictures(200, 201));
@@ -493,7 +514,6 @@ TEST(BreaksPlay, TheListMayChangeInTheirEvents) {
         isDone.get_future().wait();
         if (c.comesAgain) list.Close();
         while (StateOf(film) != eZS_Closed) std::this_thread::yield();
-    }
 }
 
 TEST(BreaksPlay, WithTransitionsEachStillPlaysInEveryPass) {

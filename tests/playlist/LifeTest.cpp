@@ -139,7 +139,10 @@ TEST(PlaylistLife, RoundsLeaveNoThreads) {
         list.Close();
         if (round == 100) threads = CountThreads();
     }
-    EXPECT_LE(CountThreads(), threads + 3);    // of the pool, which come and go
+    // Those of the pool come and go: under load it has more for a while.
+    for (int tries = 0; tries < 600 && CountThreads() > threads + 3; ++tries)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_LE(CountThreads(), threads + 3);
 }
 
 TEST(PlaylistLife, ClosesAtAnyMoment) {

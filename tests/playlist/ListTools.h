@@ -2,6 +2,8 @@
 #pragma once
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "family/preview/ZPreview.h"
 #include "playlist/CCoZPlaylist.h"
 #include "tests/fileobject/FileTools.h"
@@ -96,5 +98,12 @@ struct TestList {
     ComPtr<IZFile> file = playlist.As<IZFile>();
     ComPtr<IZProps> props = playlist.As<IZProps>();
 };
+
+// From another thread, while the picture is being shown for the first time.
+inline void AtPicture(TestList& list, int number, std::function<void()> act) {
+    list.listener->onFrame = [number, act, isDone = false](const Record::Entry& frame) mutable {
+        if (frame.number == number && !std::exchange(isDone, true)) std::async(std::launch::async, act).get();
+    };
+}
 
 }    // namespace nolvaret

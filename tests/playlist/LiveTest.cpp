@@ -8,7 +8,7 @@ using namespace nolvaret;
 
 namespace {
 
-// Sends frames with times of its own from its start to its close, whether somebody takes them or not.
+// Sends frames with times of its own from its start to its close, with a receiver or without.
 class Camera final : public ComObject<Camera, IZObject, IZDevice, IZPackerImpl> {
 public:
     using Exposes = Interfaces<IZObject, IZDevice, IZPacker_I, IZObject_I>;

@@ -155,7 +155,7 @@ TEST(ItemCue, SendsAnItemToItsStartWhenItIsntThere) {
     EXPECT_EQ(toStart(), 0);
     cue.LeavesAir();
 
-    // Whoever has opened the item says so when it has been on air already.
+    // The thread that opened the item reports that only after it has been on air.
     const uint64_t opening = cue.Changes();
     cue.GoesOnAir();
     cue.LeavesAir();
@@ -163,7 +163,7 @@ TEST(ItemCue, SendsAnItemToItsStartWhenItIsntThere) {
     EXPECT_EQ(toStart(), 1);
 }
 
-TEST(ItemUse, IsNotClosedWhileSomebodyStartsIt) {
+TEST(ItemUse, IsNotClosedWhileAThreadStartsIt) {
     ItemUse use;
     ASSERT_TRUE(use.Begin(false));
     EXPECT_FALSE(use.BeginClose());

@@ -252,18 +252,19 @@ TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
     TestList list;
     list.Set("rate_control", "1");
     list.playlist->PlaylistCommandAdd(u"stop");
-    list.Add("red", "out=0.4");
+    list.Add("red", "out=600");
     EXPECT_EQ(list.Start(), S_OK);
     EXPECT_EQ(list.State(), eZS_Stopped);
     EXPECT_EQ(list.Start(), S_OK);
     EXPECT_EQ(list.State(), eZS_Running);
     EXPECT_EQ(list.Index(), 1);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 599.8, 0), S_OK);
     list.record.WaitForEvent("EOF");
     list.record.WaitForEvent("playlist-command");    // the list has come round to it
     while (list.State() != eZS_Stopped) std::this_thread::yield();
 }
 
-TEST(PlaylistPlay, WhoHearsOfASwitchMayChangeTheList) {
+TEST(PlaylistPlay, AHandlerOfASwitchMayChangeTheList) {
     const std::string clip = MakeClip({.frames = 50});
     const struct {
         std::function<void(TestList&)> change;
@@ -326,9 +327,8 @@ TEST(PlaylistPlay, PausesForSoLong) {
     list.Set("object::background", "");
     list.Add(MakeClip({.frames = 100}));
     list.Add("red");
+    AtPicture(list, 5, [&] { list.file->FilePlayPause(2.0); });
     ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForFrames(5);
-    list.file->FilePlayPause(2.0);
     list.record.WaitForEvent("start pause-done");
     list.record.WaitForEvent("EOF");
     std::map<int, int> shown;    // how often each picture
@@ -495,7 +495,7 @@ TEST(PlaylistPlay, TurnsRoundOnTheLastPictureOfAnItem) {
                 std::async(std::launch::async, [&] { list.file->FileRateSet(shown == 4 ? -1 : 1); }).get();
         };
         ASSERT_EQ(list.Start(), S_OK);
-        list.record.WaitUntil([](auto& entries) { return entries.back().number == 26; });
+        list.record.WaitUntil([](auto& entries) { return std::ranges::count(entries, 26, &Record::Entry::number) > 0; });
         list.Close();
         numbers.resize(11);
         EXPECT_THAT(numbers, ElementsAre(1, 2, 3, 4, 3, 2, 1, 2, 3, 4, 25)) << converts;
@@ -506,9 +506,8 @@ TEST(PlaylistPlay, TurnedRoundAndStoppedInAPauseItLosesNoPicture) {
     TestList list;
     list.Set("object::background", "");
     list.Add(MakeClip({.frames = 50}), "in=0.4");
+    AtPicture(list, 15, [&] { list.file->FilePlayPause(0); });
     ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForFrames(5);
-    list.file->FilePlayPause(0);
     int held = -1;
     list.record.WaitUntil([&](auto& entries) {
         held = entries.back().number;
@@ -605,7 +604,7 @@ TEST(PlaylistPlay, APositionComesBeforeAnEnd) {
     }
 }
 
-TEST(PlaylistPlay, AnItemThatNobodyHasEnds) {
+TEST(PlaylistPlay, AReleasedItemClosesItsObject) {
     TestList list;
     ComPtr<IZItem> item = list.Add("red");
     ComPtr<IUnknown> inner;

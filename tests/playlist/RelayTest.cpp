@@ -98,7 +98,7 @@ TEST(PlaylistRelay, AGrabGivesTheOthersLastFrame) {
     EXPECT_EQ(relay.file->FileFrameGet(0, 0, frame.Put()), S_OK);
 }
 
-// The other list's frame is on its way through this one, which stands still until somebody reads it.
+// The other list's frame is on its way through this one, which stands still until a reader takes it.
 TEST(PlaylistRelay, AListThatStandsStillDoesntKeepTheOthersItemsOpen) {
     TestList cam, list;
     const ComPtr<IZItem> item = cam.Add("colorbars-pal");

@@ -178,6 +178,8 @@ TEST_F(Schedule, CutsToAnItemAtItsTime) {
     for (const std::string state : {"closed", "stopped", "paused", "running"}) {
         ScheduledList list;
         list.Set("rate_control", "1");
+        list.Set("loop", "false");    // so that it stays on its last item
+        list.Set("object::playlist.eol_rewind", "false");
         std::atomic<int64_t> shownAt = 0;
         list.listener->onFrame = [&](const Record::Entry& frame) {
             if (frame.number == 30 && !shownAt) shownAt = list.clock();
@@ -216,6 +218,8 @@ TEST_F(Schedule, RunsAnAutomaticStartAtTheTimeOfTheLastEdit) {
 
 TEST_F(Schedule, CutsToAnItemOfANestedList) {
     Set("rate_control", "1");
+    Set("loop", "false");    // so that it stays on its last item
+    Set("object::playlist.eol_rewind", "false");
     Add("red");
     Add("green");
     const ComPtr<IZPlaylist> nested = Add(MakeClip({.frames = 50}), "playlist").As<IZPlaylist>();

@@ -2,6 +2,7 @@
 // call hangs, nothing is left behind, and a list that plays sends frames. Build it with the sanitizers too.
 #include <nolvaret/nolvaret.h>
 
+#include <ctime>
 #include <functional>
 
 #include "tests/media/Clips.h"
@@ -39,6 +40,16 @@ void Set(Player& player, const std::string& name, const std::string& value) {
     player.list.As<IZProps>()->PropsSet(BStr(name), BStr(value));
 }
 
+// On the local clock, within the next half second.
+Z_DATETIME Soon(Chance& dice) {
+    const auto when = std::chrono::system_clock::now() + std::chrono::milliseconds(dice.Below(500));
+    const std::time_t seconds = std::chrono::system_clock::to_time_t(when);
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    const auto milliseconds = static_cast<int32_t>(when.time_since_epoch() / std::chrono::milliseconds(1) % 1000);
+    return {0, 0, 0, local.tm_hour, local.tm_min, local.tm_sec, milliseconds};
+}
+
 const char* const kParams[] = {"", "out=0.4", "in=0.2 out=0.6", "in=1 out=1.2", "loop=true out=0.5", "playlist"};
 const std::pair<const char*, std::vector<const char*>> kOptions[] = {
     {"loop", {"true", "false"}},
@@ -60,6 +71,7 @@ const std::pair<const char*, std::vector<const char*>> kOptions[] = {
     {"object::overlay_timecode", {"true", "false"}},
     {"object::overlay_rms", {"true", "false"}},
     {"object::overlay_waveform", {"true", "false"}},
+    {"object::schedule_waitstart", {"stop", "pause-in", "pause-out", "skip", "play"}},
     {"setpos_transition", {"true", "true", "false"}},
     {"background_transition", {"true", "true", "false"}},
 };
@@ -185,6 +197,22 @@ const Action kActions[] = {
          else
              breaks->BreaksRemoveByIndex(d.Below(3), d.Below(2));
      }},
+    {"ItemStartTimeSet",
+     [](Player& p, Chance& d) {
+         const eZStartType types[] = {eZST_Specified, eZST_Specified, eZST_Auto, eZST_Off};
+         const Z_DATETIME time = Soon(d);
+         if (const ComPtr<IZItem> item = AnyItem(p, d)) item->ItemStartTimeSet(&time, d.Any(types));
+     }},
+    {"tasks",
+     [](Player& p, Chance& d) {
+         const char16_t* const commands[] = {u"start", u"start", u"stop", u"pause", u"seek", u"skip"};
+         const auto scheduler = p.list.As<IZScheduler>();
+         const Z_DATETIME time = Soon(d);
+         if (d.Once(4))
+             scheduler->SchedulerRemoveByIndex(d.Below(3) - 1, d.Below(2));
+         else
+             scheduler->SchedulerCommandAdd(&time, d.Any(commands), u"0.1", nullptr, nullptr);
+     }},
     {"item",
      [](Player& p, Chance& d) {
          ComPtr<IZItem> item = AnyItem(p, d);
@@ -243,6 +271,9 @@ private:
 bool PlaysStill(Player& player) {
     Watch::Scope call(watch, "the last start");
     player.closing = true;
+    player.list.As<IZScheduler>()->SchedulerRemoveByIndex(0, INT32_MAX);
+    player.list->PlaylistRemoveByIndex(0, -1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));    // a task that has begun runs to its end
     player.list.As<IZObject>()->ObjectClose();
     for (auto& [name, value] : {std::pair{"rate_control", "0"},
                                 {"output.enabled", "true"},
