@@ -20,10 +20,12 @@
 #include "output/OutputOptions.h"
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
+#include "proptree/OptionAccess.h"
 #include "proptree/TargetText.h"
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
 #include "readers/ServerLaunch.h"
+#include "transitions/OverlayOptions.h"
 
 namespace nolvaret {
 
@@ -33,14 +35,14 @@ namespace {
 
 // Times are milliseconds where the name ends in "time" or "max_wait", else seconds.
 const PlayerOption kOptions[] = {
-    {output_options::kAudioEnabled.path, output_options::kAudioEnabled.declared},
+    output_options::kAudioEnabled,
     {"statistics.extended", ""},
-    {"external_access", true},
-    {output_options::kActiveFrc.path, output_options::kActiveFrc.declared},
-    {output_options::kFrameSync.path, output_options::kFrameSync.declared},
-    {output_options::kFrameData.path, output_options::kFrameData.declared},
-    {output_options::kEventSync.path, output_options::kEventSync.declared},
-    {"events.use_window", true},
+    output_options::kExternalAccess,
+    output_options::kActiveFrc,
+    output_options::kFrameSync,
+    output_options::kFrameData,
+    output_options::kEventSync,
+    output_options::kEventsWindow,
     {"default_name", "ZFile"},
     {"deinterlace", "true"},
     {"preview.audio_channels", ""},
@@ -51,22 +53,22 @@ const PlayerOption kOptions[] = {
     {"preview.pull", "false"},
     {"default_tracks", 0},
     {"channels_per_track", 0},
-    {output_options::kConvertInItem.path, output_options::kConvertInItem.declared},
-    {output_options::kInputBuffers.path, output_options::kInputBuffers.declared},
+    output_options::kConvertInItem,
+    output_options::kInputBuffers,
     {"img_stub", ""},
     {"img.default_duration", 3600.0},
     {"img.tone", ""},
-    {output_options::kPauseFields.path, output_options::kPauseFields.declared},
-    {output_options::kPauseByReference.path, output_options::kPauseByReference.declared},
+    output_options::kPauseFields,
+    output_options::kPauseByReference,
     {"audio_channels", ""},
     {"audio_gain", ""},
     {"loop", false},
     {"no_breaks", false},
     {"auto_start", false},
-    {server_options::kLockMaxTime.path, server_options::kLockMaxTime.declared},
-    {server_options::kCheckTime.path, server_options::kCheckTime.declared},
+    server_options::kLockMaxTime,
+    server_options::kCheckTime,
     {"watch_dog.frameget_maxtime", 5000},
-    {server_options::kExternalProcess.path, server_options::kExternalProcess.declared},
+    server_options::kExternalProcess,
     {"eof_stop", false},
     {"open_file.max_wait", 10000},
     {"open_url.max_wait", 10000},
@@ -91,17 +93,17 @@ const PlayerOption kOptions[] = {
     {"crop", ""},
     {"mirror", ""},
     {"rotate", ""},
-    {"overlay_rms", false},
-    {"overlay_rms.pos", 0.1},
-    {"overlay_rms.color", "green"},
-    {"overlay_waveform", false},
-    {"overlay_waveform.pos", -0.3},
+    overlay_options::kLevelBars,
+    overlay_options::kBarsTop,
+    overlay_options::kBarColourName,
+    overlay_options::kWaveform,
+    {overlay_options::kBoxTop.path, -0.3},
     {"overlay_waveform.color", ""},
     {"scale_type", "default"},
     {"pull_mode.cycles_before_disconnect", 10},
     {"pull_mode.wait_till_get", 200},
     {"out_point.mode", "wait"},
-    {output_options::kVariableRate.path, output_options::kVariableRate.declared},
+    output_options::kVariableRate,
     {"audio.r128_enable", true},
 };
 
@@ -147,7 +149,7 @@ constexpr std::string_view kForClient[] = {
     "deinterlace",
     "preview.drop_frames",
     "preview.crop",
-    "active_frc",
+    output_options::kActiveFrc.path,
     "maintain_ar",
     "pull_mode.cycles_before_disconnect",
     "pull_mode.wait_till_get",
@@ -183,7 +185,7 @@ std::string WithItsFolder(const std::string& target) {
 }    // namespace
 
 CCoZFile::Options::Options(PropertyTree& tree) {
-    eventSync.Bind(tree, Undeclared<bool>{"on_event.sync"}, "object");
+    eventSync.Bind(tree, output_options::kEventSync, "object");
     eofStop.Bind(tree, Undeclared<bool>{"eof_stop"});
     playbackRate.Bind(tree, Option<double>{"playback_rate", 1.0}, "object");
     in.Bind(tree, Undeclared<double>{"in"}, "file");
@@ -403,8 +405,8 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     std::string_view option;
     if (EqualNoCase(path, "file::img_stub")) LoadImageStub(value);
     ExternalAudio().OnPropsSet(path, IsPlaying());
-    if (EqualNoCase(path, "internal_receiver")) {
-        SetInternalReceiver(tree.Get("internal_receiver", 0));
+    if (NamesOption(path, output_options::kInternalReceiver)) {
+        SetInternalReceiver(ReadOption(tree, output_options::kInternalReceiver));
     } else if (StartsWithNoCase(path, "file::", &option)) {
         if (FindNameIndex({"interlace", "rate", "aspect_ratio", "scale_type", "format_3d"}, option) >= 0) {
             Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
@@ -421,8 +423,8 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
             PassToReader(readers_.Current(), option, value);
             PassToReader(readers_.Other(), option, value);
         }
-    } else if (EqualNoCase(path, "object::external_access") && IsPlaying()) {
-        SenderRegister_I(tree.Get("object::external_access", false));
+    } else if (NamesOption(path, output_options::kExternalAccess, "object") && IsPlaying()) {
+        SenderRegister_I(ReadOption(tree, output_options::kExternalAccess, "object"));
     }
     if (path.empty()) preview_.SetOptions(Tree());
     return preview_.SetOption(path, value).value_or(S_OK);

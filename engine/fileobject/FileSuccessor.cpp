@@ -12,7 +12,7 @@ using XMLParse::XMLNodePtr;
 
 // The node "file" comes with the target, and the statistics begin anew.
 void CopyOptions(PropertyTree& from, PropertyTree& to) {
-    const XMLNodePtr source = from.GetPropsNode(), statistics = from.GetStatisticsNode();
+    const XMLNodePtr source = from.GetPropsNode(), statistics = from.GetStatisticsNode("stat");
     MergeAttributes(source, to.GetPropsNode(), eZUT_Update);
     for (const XMLNodePtr& node : source->GetChildren())
         if (!node->IsText() && !node->IsNamed("file") && node != statistics)

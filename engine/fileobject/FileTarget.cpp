@@ -12,7 +12,9 @@
 #include "foundation/TextTools.h"
 #include "framework/SavedState.h"
 #include "framework/UsageRecords.h"
+#include "output/OutputOptions.h"
 #include "proptree/Merge.h"
+#include "proptree/OptionAccess.h"
 #include "proptree/TypedAccess.h"
 #include "proptree/XmlReader.h"
 
@@ -23,7 +25,6 @@ using XMLParse::XMLNodePtr;
 namespace {
 
 constexpr std::string_view kChangeTypes[] = {"normal", "next", "break", "replace", "next_no_cache"};
-constexpr std::string_view kChecksumPath = "cs.path";
 constexpr double kEndlessDuration = 3600;    // seconds, for a reader that knows none
 
 XMLNodePtr SideNode(const XMLNodePtr& file, std::string_view name, bool create = false) {
@@ -32,8 +33,7 @@ XMLNodePtr SideNode(const XMLNodePtr& file, std::string_view name, bool create =
 
 // With "cs.enabled" the checksums of each target lie beside it.
 void CheckAgainst(PropertyTree& tree, const std::string& target) {
-    const XMLNodePtr object = tree.GetPropsNode("object");
-    if (GetNodeAttribute(object, "cs.enabled", false)) SetNodeAttribute(object, kChecksumPath, target);
+    if (ReadOption(tree, output_options::kChecksums, "object")) WriteOption(tree, output_options::kChecksumPath, target, "object");
 }
 
 }    // namespace
@@ -64,7 +64,7 @@ HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
 HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params) {
     const auto type = PropsGetEnum(params, "change_type", kChangeTypes, ChangeType::Normal);
     params->RemoveAttribute("change_type");
-    if (!IsQueued(type)) Tree().GetPropsNode("object")->RemoveAttribute(kChecksumPath);
+    if (!IsQueued(type)) Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
 
     Z_VID_PROPS correction{};
     VideoPropsFromNode(Tree().GetPropsNode("file"), &correction, true);

@@ -10,6 +10,8 @@
 #include "output/ZCSAnalyzer.h"
 #include "platform/com/ClassTable.h"
 #include "proptree/XmlReader.h"
+#include "output/OutputOptions.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 namespace {
@@ -88,7 +90,7 @@ void IZObjectImpl::OpenOutput(IUnknown* peer, std::string* name) {
     IZProxyImpl2& output = Output();
     output.SenderOpen_I();
     output.SenderNameSet_I(name, false);
-    if (Tree().Get("object::external_access", false)) {
+    if (ReadOption(Tree(), output_options::kExternalAccess, "object")) {
         output.SenderRegister_I(true);
         BStr claimed;    // another program may have had the name
         if (output.SenderNameGet_I(claimed.Put()) == S_OK) *name = claimed.Utf8();
@@ -111,6 +113,8 @@ void IZObjectImpl::CloseOutput() {
 }
 
 // ---- Listeners ----
+
+bool IZObjectImpl::UsesEventsWindow() { return ReadOption(Tree(), output_options::kEventsWindow, "object"); }
 
 HRESULT IZObjectImpl::ObjectCallbackSet(IZCallback* callback, int64_t userData) {
     return ComCall([&] { return events_.CallbackSet(callback, userData), S_OK; });
@@ -139,7 +143,7 @@ HRESULT IZObjectImpl::ObjectCommandExecute(const char16_t* command, const char16
     if (!command || !*command) return E_INVALIDARG;
     return ComCall([&] {
         const std::string name = ToUtf8(command), value = ToUtf8(param);
-        FireEvent("command-execute", name, value, Identity(), Tree().Get("object::on_event.sync", false));
+        FireEvent("command-execute", name, value, Identity(), ReadOption(Tree(), output_options::kEventSync, "object"));
         return ExecuteObjectCommand(Identity(), name, value, paramObject);
     });
 }

@@ -72,7 +72,7 @@ protected:
     void CloseOutput();    // ends every wait for a receiver, and takes out the plug-ins
 
     CProxyIZEvents_VB2& Events() final { return events_; }
-    bool UsesEventsWindow() final { return Tree().Get("object::events.use_window", false); }
+    bool UsesEventsWindow() final;
 
     PreviewLink preview_;
 

@@ -4,13 +4,18 @@
 
 #include <span>
 #include <string_view>
+#include <utility>
 
-#include "proptree/PropertyTree.h"
+#include "proptree/Option.h"
 
 namespace nolvaret {
 
 // One row for each option that a new object has.
 struct PlayerOption {
+    PlayerOption(std::string_view name, XMLParse::AttributeValue value) : name(name), value(std::move(value)) {}
+    template <class T>
+    PlayerOption(const Option<T>& option) : name(option.path), value(option.declared) {}
+
     std::string_view name;
     XMLParse::AttributeValue value;
 };

@@ -1,6 +1,7 @@
 // The options of the output that file objects and playlists list in their tables. They stand in the node "object".
 #pragma once
 #include <cstdint>
+#include <string>
 
 #include "proptree/Option.h"
 
@@ -14,6 +15,13 @@ inline constexpr Option<bool> kConvertInItem{"internal.convert_frame", false};
 inline constexpr Option<bool> kFrameSync{"on_frame.sync", false};
 inline constexpr Option<bool> kFrameData{"on_frame.data", false};
 inline constexpr Option<bool> kEventSync{"on_event.sync", false};
+inline constexpr Option<bool> kEventsWindow{"events.use_window", true, false};
+
+inline constexpr Option<bool> kExternalAccess{"external_access", true, false};    // other programs may find the sender
+inline constexpr Undeclared<int32_t> kInternalReceiver{"internal_receiver"};    // at the root; above 0 inside an item
+
+inline constexpr Undeclared<bool> kChecksums{"cs.enabled"};           // each target or document sets the path
+inline constexpr Undeclared<std::string> kChecksumPath{"cs.path"};    // see ZCSAnalyzer.h
 
 // An interlaced picture in a pause. 0: both fields; 1: the first; 2: one field for each step.
 inline constexpr Option<int32_t> kPauseFields{"pause.fields", 2};

@@ -7,6 +7,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "output/FrameTimes.h"
+#include "output/OutputOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -34,7 +35,7 @@ std::string BuildCacheName(const std::string& path, const Z_AV_PROPS& format) {
 }
 
 ZCSAnalyzer::ZCSAnalyzer(PropertyTree& tree) : tree_(tree) {
-    wantedPath_.Bind(tree, "cs.path");
+    wantedPath_.Bind(tree, output_options::kChecksumPath.path);
     reset_.Bind(tree, kReset, "object");
 }
 

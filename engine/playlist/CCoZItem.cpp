@@ -14,6 +14,8 @@
 #include "packer/PackerInterfaces.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/XmlReader.h"
+#include "output/OutputOptions.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -50,22 +52,22 @@ void CCoZItem::InitAttributes() {
          {"transition_in::type", "transition_in::time", "transition_out::type", "transition_out::time"})
         SetNodeAttribute(props, name, "", true);
     DeclareHalts();
-    props->SetAttributeT("schedule_waitstart", "");
+    props->SetAttributeT(list_options::kWaitStart.path, "");
     for (const char* name : {"file", "device", "object", "audio"}) Tree().GetPropsNode(name);
 }
 
 // Stand first, so that they are seen.
 void CCoZItem::DeclareHalts() {
     int position = 0;
-    for (const char* name : {"stop_in", "stop_out", "pause_in", "pause_out"})
-        Tree().GetPropsNode()->SetAttributeT(name, "", false, position++);
+    for (const auto& halt : {item_options::kStopIn, item_options::kStopOut, item_options::kPauseIn, item_options::kPauseOut})
+        Tree().GetPropsNode()->SetAttributeT(halt.path, "", false, position++);
 }
 
 // An item that is opened after its close would play on unheard, kept alive by its own threads.
 void CCoZItem::FinalRelease() {
     ComPtr<IZObject> object = inner_.Get().As<IZObject>();
     const bool hasLeft = !isBound_ && object.As<IZContainerItem_I>();    // a list that others may play by now
-    const bool isExternal = Tree().Get("external_object", false);
+    const bool isExternal = ReadOption(Tree(), item_options::kExternalObject);
     ComPtr<IUnknown> none;
     if (!ExchangeInner(&none) || !object || hasLeft || isExternal) return;
     eZState state = eZS_Closed;
@@ -98,7 +100,7 @@ HRESULT CCoZItem::DetachItemObject() {
     if (IsCommand()) return E_FAIL;
     if (IsPlaylistItem()) return E_NOTIMPL;
     const auto old = inner_.Get().As<IZFileSuccessor_I>();    // a live source has none
-    if (!old || Record()->Items().size() > 1 || Tree().Get("external_object", false)) return S_FALSE;
+    if (!old || Record()->Items().size() > 1 || ReadOption(Tree(), item_options::kExternalObject)) return S_FALSE;
     ComPtr<IZObject> fresh;
     if (HRESULT hr = old->SuccessorCreate_I(fresh.Put()); FAILED(hr)) return hr;
     if (auto file = ReplaceInner(fresh.Get()).As<IZFile>()) file->FileInOutSet(0, 0);
@@ -255,7 +257,10 @@ HRESULT CCoZItem::ItemTimesGet(Z_DATETIME* start, Z_DATETIME* stop, eZStartType*
 
 HRESULT CCoZItem::ItemPlayTimeGet(double* seconds) {
     if (!seconds) return E_POINTER;
-    return ComCall([&] { return *seconds = ToSeconds(GetItemPlayDuration()), S_OK; });
+    return ComCall([&] { 
+*seconds = ToSeconds(GetItemPlayDuration());
+return S_OK;
+});
 }
 
 int64_t CCoZItem::GetBreakPosition(int64_t position) {
@@ -291,10 +296,11 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
     return listOffset_ + played;
 }
 
-bool CCoZItem::GetItemInOut(Z_TIME* time) {
-    return live_.GetItemInOut(
-        time, {Tree().Get("in", 0.0), Tree().Get("out", 0.0), Tree().Get("duration", LiveItemTime::Range().duration)});
+LiveItemTime::Range CCoZItem::LiveRange() {
+    return {ReadOption(Tree(), list_options::kIn), ReadOption(Tree(), list_options::kOut), ReadOption(Tree(), item_options::kLiveDuration)};
 }
+
+bool CCoZItem::GetItemInOut(Z_TIME* time) { return live_.GetItemInOut(time, LiveRange()); }
 
 ComPtr<CCoZItem> CCoZItem::GetActiveItem() {
     if (!IsCommand()) return Breaks().GetPlayingBreak();
@@ -320,7 +326,10 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     if (!inner) return E_NOINTERFACE;
     BindInner();
     ComPtr<IZFile> file = inner.As<IZFile>();
-    if (file && queued) return QueueWork([self = ComPtr(this), file] { file->FilePlayStart(); }), S_OK;
+    if (file && queued) {
+QueueWork([self = ComPtr(this), file] { file->FilePlayStart(); });
+return S_OK;
+}
     HRESULT hr = S_OK;
     if (file) {
         hr = pauseSeconds < 0 ? file->FilePlayStart() : file->FilePlayPause(pauseSeconds);
@@ -357,7 +366,7 @@ HRESULT CCoZItem::SendTo(double position, bool precise) {
         hr = file->FilePosSet(position, precise ? 0 : -1);
         if (position < 0) file->FilePosGet(&position);
     } else {
-        if (position < 0) position = Tree().Get("in", 0.0);
+        if (position < 0) position = ReadOption(Tree(), list_options::kIn);
         live_.SetPosition(ToRefTime(position));
     }
     if (SUCCEEDED(hr)) ++Record()->seeks;
@@ -377,7 +386,7 @@ HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {
 }
 
 HRESULT CCoZItem::CloseItem(bool full) {
-    if (Tree().Get("external_object", false)) {
+    if (ReadOption(Tree(), item_options::kExternalObject)) {
         if (full || listIndex_ < 0) ReplaceInner(nullptr);
         return S_FALSE;
     }
@@ -387,15 +396,15 @@ HRESULT CCoZItem::CloseItem(bool full) {
     if (isOthers) return S_FALSE;    // a list that has left us, or plays in another one
     std::string feedsItem;
     const bool clearList =
-        full && IsPlaylistItem() && PropsGetAny(inner.Get(), "internal_receiver", &feedsItem) == S_OK;
-    if (clearList) PropsSetAny(inner.Get(), "internal_receiver", "0");    // or it would keep its entries
+        full && IsPlaylistItem() && PropsGetAny(inner.Get(), output_options::kInternalReceiver.path, &feedsItem) == S_OK;
+    if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, "0");    // or it would keep its entries
     HRESULT hr = E_NOINTERFACE;
     if (auto object = inner.As<IZObject>())
         hr = object->ObjectClose();
     else if (auto packer = inner.As<IZPacker_I>())
         hr = packer->PackerClose_I();
     Record()->cue.MarkClosed();
-    if (clearList) PropsSetAny(inner.Get(), "internal_receiver", feedsItem);
+    if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, feedsItem);
     if (listIndex_ < 0) UnbindInner();
     return hr;
 }
@@ -461,8 +470,8 @@ HRESULT CCoZItem::FileInOutSet(double in, double out) {
         if (ComPtr<IZFile> file = PositionedFile()) {
             if (HRESULT hr = file->FileInOutSet(in, out); FAILED(hr)) return hr;
         } else {
-            Tree().Set("in", in);
-            Tree().Set("out", out);
+            WriteOption(Tree(), list_options::kIn, in);
+            WriteOption(Tree(), list_options::kOut, out);
         }
         RangeChanged();
         return S_OK;
@@ -472,9 +481,10 @@ HRESULT CCoZItem::FileInOutSet(double in, double out) {
 HRESULT CCoZItem::FileInOutGet(double* in, double* out, double* duration) {
     if (ComPtr<IZFile> file = PositionedFile()) return file->FileInOutGet(in, out, duration);
     return ComCall([&] {
-        if (in) *in = Tree().Get("in", 0.0);
-        if (out) *out = Tree().Get("out", 0.0);
-        if (duration) *duration = Tree().Get("duration", LiveItemTime::Range().duration);
+        const LiveItemTime::Range range = LiveRange();
+        if (in) *in = range.in;
+        if (out) *out = range.out;
+        if (duration) *duration = range.duration;
         return S_OK;
     });
 }
@@ -634,9 +644,9 @@ HRESULT CCoZItem::PropsSet(const char16_t* name, const char16_t* value) {
         const std::string path = ToUtf8(name);
         if (IsCommand())
             command_.SetParamText({});    // from now on the properties are the parameters
-        else if (EqualNoCase(path, "duration") || EqualNoCase(path, "file::duration"))
+        else if (NamesOption(path, item_options::kLiveDuration) || EqualNoCase(path, "file::duration"))
             RangeChanged();
-        else if (EqualNoCase(path, "relative-breaks"))
+        else if (NamesOption(path, item_options::kRelativeBreaks))
             BreakChanged();
         return S_OK;
     });

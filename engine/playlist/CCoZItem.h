@@ -17,6 +17,7 @@
 #include "playlist/ObjectRecord.h"
 #include "readers/PlayRange.h"
 #include "transitions/TransitionItem.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -103,7 +104,7 @@ public:
     bool IsPlaylistItem() const;
     bool IsEmptyPlaylistItem() const;    // a nested list without entries can't be played
     bool NeedsItemTime() const { return range_.Get().isLive || IsLiveItem(); }
-    bool IsSkipped() { return Tree().Get("skip", false); }
+    bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     std::u16string Path();
     // To a client: the path, or the command, and a reference. Either pointer may be null.
     HRESULT HandOut(BSTR* pathOrCommand, IZItem** item);
@@ -182,6 +183,7 @@ private:
     void FinalRelease() override;
     bool ExchangeInner(ComPtr<IUnknown>* object);
     int64_t GrownDuration();
+    LiveItemTime::Range LiveRange();
     void BindInner();
     void UnbindInner();
     void InitAttributes();

@@ -16,6 +16,8 @@
 #include "output/OutputOptions.h"
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
+#include "transitions/OverlayOptions.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -23,17 +25,17 @@ namespace {
 using Item = ItemList::Item;
 
 const PlayerOption kOptions[] = {
-    {output_options::kAudioEnabled.path, output_options::kAudioEnabled.declared},
+    output_options::kAudioEnabled,
     {"audio_channels", ""},
     {"audio_gain", ""},
     {"statistics.extended", "stat"},
-    {output_options::kActiveFrc.path, output_options::kActiveFrc.declared},
-    {output_options::kFrameSync.path, output_options::kFrameSync.declared},
-    {output_options::kFrameData.path, output_options::kFrameData.declared},
-    {output_options::kEventSync.path, output_options::kEventSync.declared},
-    {"events.use_window", true},
-    {"external_access", true},
-    {"default_name", "ZPlaylist"},
+    output_options::kActiveFrc,
+    output_options::kFrameSync,
+    output_options::kFrameData,
+    output_options::kEventSync,
+    output_options::kEventsWindow,
+    output_options::kExternalAccess,
+    list_options::kDefaultName,
     {"preview.type", "direct3d"},
     {"preview.show_cc", true},
     {"deinterlace", "true"},
@@ -44,48 +46,48 @@ const PlayerOption kOptions[] = {
     {"default_tracks", 1},
     {"default_channels", 0},
     {"channels_per_track", 0},
-    {output_options::kPauseFields.path, output_options::kPauseFields.declared},
-    {output_options::kPauseByReference.path, output_options::kPauseByReference.declared},
-    {output_options::kMuteInPause.path, output_options::kMuteInPause.declared},
-    {output_options::kConvertInItem.path, output_options::kConvertInItem.declared},
-    {"reverse.init_next", true},
-    {"playlist.init_next", 1},
-    {"playlist.eol_rewind", true},
-    {"plugins.optimization", true},
-    {"playlist.override_timecode", false},
-    {"playlist.start_timecode", "00:00:00:00"},
-    {"file.check_at_add", true},
-    {"dynamic", false},
-    {"playlist.on_next", ""},
-    {"loop", true},
-    {"background_rewind", "false"},
-    {"background_transition", "true"},
-    {"setpos_transition", "false"},
-    {"background", "colorbars-ntsc"},
-    {"schedule_waitstart", "stop"},
+    output_options::kPauseFields,
+    output_options::kPauseByReference,
+    output_options::kMuteInPause,
+    output_options::kConvertInItem,
+    list_options::kInitNextOnReverse,
+    list_options::kInitNext,
+    list_options::kRewindAtEnd,
+    overlay_options::kPluginsWorkInPlace,
+    list_options::kOverrideTimecode,
+    list_options::kStartTimecode,
+    list_options::kCheckAtAdd,
+    list_options::kDynamic,
+    list_options::kOnNext,
+    list_options::kLoop,
+    list_options::kBackgroundRewind,
+    list_options::kBackgroundTransition,
+    list_options::kSetPosTransition,
+    list_options::kBackground,
+    list_options::kWaitStart,
     {"scaling_quality", "auto"},
-    {"overlay_timecode", false},
-    {"overlay_rms", false},
-    {"overlay_rms.pos", 0.1},
-    {"overlay_rms.color", "green"},
-    {"overlay_waveform", false},
-    {"overlay_waveform.pos", 0.3},
+    overlay_options::kTimecode,
+    overlay_options::kLevelBars,
+    overlay_options::kBarsTop,
+    overlay_options::kBarColourName,
+    overlay_options::kWaveform,
+    overlay_options::kBoxTop,
     {"overlay_waveform.color", ""},
     {"pull_mode.cycles_before_disconnect", 10},
     {"pull_mode.wait_till_get", 200},
-    {output_options::kVariableRate.path, output_options::kVariableRate.declared},
+    output_options::kVariableRate,
     {"audio.r128_enable", true},
 };
 
 constexpr std::string_view kForFile[] = {"audio_track", "video_track", "subtitle_track", "decode"};
 
-constexpr std::string_view kForClient[] = {"loop",
+constexpr std::string_view kForClient[] = {list_options::kLoop.path,
                                            "auto_start",
-                                           "background_rewind",
-                                           "background_transition",
-                                           "setpos_transition",
-                                           "dynamic",
-                                           "playlist.on_next",
+                                           list_options::kBackgroundRewind.path,
+                                           list_options::kBackgroundTransition.path,
+                                           list_options::kSetPosTransition.path,
+                                           list_options::kDynamic.path,
+                                           list_options::kOnNext.path,
                                            "preview.type",
                                            "preview.show_cc",
                                            "deinterlace",
@@ -94,10 +96,10 @@ constexpr std::string_view kForClient[] = {"loop",
                                            "preview.audio_channels",
                                            "preview.audio_gain",
                                            "preview.pull",
-                                           "active_frc",
+                                           output_options::kActiveFrc.path,
                                            "maintain_ar",
                                            "pull_mode.cycles_before_disconnect",
-                                           "pull_mode.wait_till_get"};
+                                           "pull_mode.wait_till_get",};
 
 constexpr double kSlowest = 0.01;    // playback rate; a difference below it is none
 
@@ -118,14 +120,14 @@ CCoZPlaylist::CCoZPlaylist() {
     InitProps(kPlaylistProps);
     Tree().GetPropsNode("file");
     SetUpOptions(Tree(), {kOptions, kPlaylistKey, kForFile, kForClient});
-    const std::string name = Tree().Get("object::default_name", "ZPlaylist");
+    const std::string name = ReadOption(Tree(), list_options::kDefaultName, "object");
     ObjectNameSet(BStr(name));
     listName_ = FindFileExtension(name).empty() ? name + ".xml" : name;
 
     InitPlaylistOutput();
     list_.timecode.Bind(Tree());
-    eventSync_.Bind(Tree(), Undeclared<bool>{"on_event.sync"}, "object");
-    out_.Bind(Tree(), Undeclared<double>{"out"});
+    eventSync_.Bind(Tree(), output_options::kEventSync, "object");
+    out_.Bind(Tree(), list_options::kOut);
     preview_.Create();
     preview_.SetOptions(Tree());
     InitFormats();
@@ -177,7 +179,7 @@ HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
     return ComCall([&] {
         ApiHold api(list_.locks, "ObjectStart");
         if (!api) return Z_E_LOCK_GIVEN_UP;
-        const std::string background = Tree().Get("object::background", "");
+        const std::string background = ReadOption(Tree(), list_options::kBackground, "object");
         if (!list_.items.Background() && preview_.Get() && !background.empty())
             list_.editor.PlaylistBackgroundSet({nullptr, BStr(background)});    // without one we play all the same
         const HRESULT hr = ObjectStart_I(peer);
@@ -204,7 +206,10 @@ HRESULT CCoZPlaylist::ObjectClose() {
         Events().StopEventThread();
         ApiHold api(list_.locks, "ObjectClose");
         // Another thread waits for this one and holds the API lock: the list is closed when that step is over.
-        if (!api) return list_.Later({}, [this] { ObjectClose(); }), S_OK;
+        if (!api) {
+list_.Later({}, [this] { ObjectClose(); });
+return S_OK;
+}
         ListLocks::Closing waiting(list_.locks);
         return ObjectClose_I();
     });
@@ -243,7 +248,10 @@ HRESULT CCoZPlaylist::FilePlayPause(double seconds) {
 }
 
 HRESULT CCoZPlaylist::FilePlayStop(double seconds) {
-    return ComCall([&] { return list_.play.Stop(seconds), S_OK; });
+    return ComCall([&] { 
+list_.play.Stop(seconds);
+return S_OK;
+});
 }
 
 HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
@@ -261,7 +269,7 @@ HRESULT CCoZPlaylist::FilePosSet(double position, double) {
         const bool toBeginning = position < 0 && rate_ < 0;
         HRESULT hr = toBeginning ? list_.position.GoToBeginning() : list_.position.PlaylistPosSet(-1, position);
         TimedStopSet_I(0);
-        if (ListState() < eZS_Paused && Tree().Get("mixer_item", false)) FilePlayStart();
+        if (ListState() < eZS_Paused && ReadOption(Tree(), list_options::kMixerItem)) FilePlayStart();
         return hr;
     });
 }
@@ -273,8 +281,8 @@ HRESULT CCoZPlaylist::FilePosGet(double* position) {
 HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     ApiHold api(list_.locks, "FileInOutSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    Tree().Set("in", in);
-    Tree().Set("out", out);
+    WriteOption(Tree(), list_options::kIn, in);
+    WriteOption(Tree(), list_options::kOut, out);
     double time = 0;
     const bool isBefore = in > 0 && FilePosGet(&time) == S_OK && time < in;
     if (isBefore) list_.position.PlaylistPosSet(-1, in);
@@ -283,8 +291,8 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
 
 HRESULT CCoZPlaylist::FileInOutGet(double* in, double* out, double* duration) {
     return ComCall([&] {
-        if (in) *in = Tree().Get("in", 0.0);
-        if (out) *out = Tree().Get("out", 0.0);
+        if (in) *in = ReadOption(Tree(), list_options::kIn);
+        if (out) *out = ReadOption(Tree(), list_options::kOut);
         if (duration) list_.position.PlaylistGetCount(nullptr, duration);
         return S_OK;
     });
@@ -302,7 +310,7 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         if (current) current->FollowRate(list_.Rate());
         if (const Item playing = GetActiveItemRef(current); playing != current) playing->FollowRate(list_.Rate());
         if (turns) list_.locks.WhenFree([this] { list_.breaks.Prepare(true); });
-        if (!turns || !current || !Tree().Get("object::reverse.init_next", true)) return S_OK;
+        if (!turns || !current || !ReadOption(Tree(), list_options::kInitNextOnReverse, "object")) return S_OK;
 
         const Item replaced = list_.items.Next();
         Item following = list_.items.FindNextPlayable(current, true);
@@ -435,7 +443,7 @@ HRESULT CCoZPlaylist::LeaveContainer() {
         container_.Set(nullptr);
         places_ = 0;
     }
-    Tree().Set("internal_receiver", 0);
+    WriteOption(Tree(), output_options::kInternalReceiver, 0);
     SetInternalReceiver(0);
     ReadersFlush_I();
     return S_OK;
@@ -445,11 +453,11 @@ HRESULT CCoZPlaylist::ContainerNotify_I() { return ItemChanged_I(nullptr); }
 
 // The container shows what there is to see, says what comes next, and repeats.
 void CCoZPlaylist::SetAsInnerPlaylist() {
-    Tree().Set("internal_receiver", 1);
+    WriteOption(Tree(), output_options::kInternalReceiver, 1);
     SetInternalReceiver(1);
-    Tree().Set("dynamic", false);
-    Tree().Set("loop", false);
-    Tree().Set("object::external_access", false);
+    WriteOption(Tree(), list_options::kDynamic, false);
+    WriteOption(Tree(), list_options::kLoop, false);
+    WriteOption(Tree(), output_options::kExternalAccess, false, "object");
     preview_.Disconnect(*this);
     preview_.Release();
     StopOutputThread();
@@ -548,14 +556,14 @@ HRESULT CCoZPlaylist::PropsGet(const char16_t* name, BSTR* value) {
 
 HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) {
     ExternalAudio().OnPropsSet(path, ListState() > eZS_Stopped);
-    if (EqualNoCase(path, "internal_receiver")) {
-        SetInternalReceiver(Tree().Get("internal_receiver", 0));
+    if (NamesOption(path, output_options::kInternalReceiver)) {
+        SetInternalReceiver(ReadOption(Tree(), output_options::kInternalReceiver));
     } else if (EqualNoCase(path, "object::scale_type")) {
         Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
         VideoPropsFromNode(Tree().GetPropsNode("object"), &correction, true);
         FormatVideoSet(eZFT_Override, &correction);
-    } else if (EqualNoCase(path, "object::external_access")) {
-        SenderRegister_I(Tree().Get("object::external_access", false));
+    } else if (NamesOption(path, output_options::kExternalAccess, "object")) {
+        SenderRegister_I(ReadOption(Tree(), output_options::kExternalAccess, "object"));
     }
     if (path.empty()) preview_.SetOptions(Tree());
     return preview_.SetOption(path, value).value_or(S_OK);
@@ -597,10 +605,10 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
     if (const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule"))
         list_.document.SchedulerLoadTask(tasks, params);
-    if (!basePath.empty() && Tree().Get("object::cs.enabled", false))
-        Tree().Set("object::cs.path", basePath);
+    if (!basePath.empty() && ReadOption(Tree(), output_options::kChecksums, "object"))
+        WriteOption(Tree(), output_options::kChecksumPath, basePath, "object");
     else
-        Tree().GetPropsNode("object")->RemoveAttribute("cs.path");
+        Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
     return S_OK;
 }
 

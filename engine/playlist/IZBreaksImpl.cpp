@@ -12,6 +12,7 @@
 #include "playlist/ItemCreation.h"
 #include "playlist/ListLocks.h"
 #include "proptree/TypedAccess.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -125,7 +126,7 @@ BreakList::Range IZBreaksImpl::GetBreakRange() {
     if (out <= in) out = std::max(duration + std::min(out, 0.0), in);    // a negative one counts back from the end
     Z_VID_PROPS video{};
     Owner().FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
-    const bool isRelative = Owner().Tree().Get("relative-breaks", true);
+    const bool isRelative = ReadOption(Owner().Tree(), item_options::kRelativeBreaks);
     return {.in = ToRefTime(in),
             .out = ToRefTime(out),
             .start = ToRefTime(isRelative ? in : 0),

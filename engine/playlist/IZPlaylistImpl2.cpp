@@ -2,6 +2,7 @@
 
 #include <nolvaret/BStr.h>
 
+#include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -104,7 +105,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByOffset(double offset, int32_t* index, doub
     return ComCall([&] {
         if (index) *index = -1;
         if (fileTime) *fileTime = 0;
-        const int64_t time = ToRefTime(offset + List().owner.Tree().Get("in", 0.0));
+        const int64_t time = ToRefTime(offset + ReadOption(List().owner.Tree(), list_options::kIn));
         Item found;
         {
             ListHold hold(List().locks, LockMode::Read, "PlaylistGetByOffset");

@@ -10,6 +10,7 @@
 #include "playlist/CCoZPlaylist.h"
 #include "playlist/ListDocument.h"
 #include "proptree/XmlReader.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -37,7 +38,7 @@ std::string_view KindOf(IUnknown* object) {
 // Its object is the item's own, whatever the one was that it was saved with.
 HRESULT LoadNewItem(CCoZItem& item, const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
     const HRESULT hr = item.LoadFromXml(element, params, keepInner);
-    if (!item.IsCommand() && item.Tree().Get("external_object", false)) item.Tree().Set("external_object", false);
+    if (!item.IsCommand() && ReadOption(item.Tree(), item_options::kExternalObject)) WriteOption(item.Tree(), item_options::kExternalObject, false);
     return hr;
 }
 
@@ -142,7 +143,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     }
     if (opening == Opening::Playing) PropsSetAny(object.Get(), "loop", "true");
     if (!isGiven) made->Record()->cue.MarkAtStart();
-    if (isGiven) made->Tree().Set("external_object", GetNodeAttribute(params, "external_object", false));
+    if (isGiven) WriteOption(made->Tree(), item_options::kExternalObject, GetNodeAttribute(params, item_options::kExternalObject.path, false));
     *item = std::move(made);
     return S_OK;
 }

@@ -8,6 +8,7 @@
 
 #include "framework/IZPluginsImpl.h"
 #include "proptree/PropertyTree.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -85,7 +86,7 @@ protected:
     virtual PropertyTree& Tree() = 0;
 
 private:
-    bool IsInternal() { return Tree().Get("plugins.internal", false); }
+    bool IsInternal() { return ReadOption(Tree(), item_options::kOwnPlugins); }
 };
 
 // The list inside the item. A change of it is one of the item too.

@@ -7,6 +7,7 @@
 #include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
 #include "readers/OpenTargets.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -140,7 +141,7 @@ void ItemStarter::PrepareNext(const Item& item) {
     if (!IsNeeded(item) && !KeepsItemsOpen()) return Deactivate(item, false);
     if (list_.items.Current() == item) return;
     StartedItem started;
-    if (PropsGetIntByName(list_.owner.Tree().FindPropsNode(), "object::playlist.init_next", 1) != 0) {
+    if (PropsGetIntByName(list_.owner.Tree().FindPropsNode("object"), list_options::kInitNext.path, list_options::kInitNext.absent) != 0) {
         started = StartItem_I(item, From::Start, 0, true, When::Ahead);
         if (!started) return;
     }
@@ -155,14 +156,15 @@ void ItemStarter::PrepareNext(const Item& item) {
 }
 
 void ItemStarter::InitNextLater(const Item& item) {
-    PropertyTree& options = list_.owner.Tree();    // clients set it beside "playlist.init_next", or at the root
-    const int32_t delay = options.Get("object::playlist.init_next_delay", options.Get("playlist.init_next_delay", 0));
+    const PropertyTree& options = list_.owner.Tree();
+    const int32_t atRoot = ReadOption(options, list_options::kInitNextDelay);
+    const int32_t delay = GetNodeAttribute(options.FindPropsNode("object"), list_options::kInitNextDelay.path, atRoot);
     list_.Later(std::chrono::milliseconds(delay), [this, item] { InitNext(item); });
 }
 
 // ---- Closing ----
 
-bool ItemStarter::KeepsItemsOpen() { return list_.owner.Tree().Get("object::playlist.init_next", 0) > 1; }
+bool ItemStarter::KeepsItemsOpen() { return ReadOption(list_.owner.Tree(), list_options::kInitNext, "object") > 1; }
 
 bool ItemStarter::IsNeeded(const Item& item) const {
     const Item current = list_.items.Current();

@@ -9,6 +9,7 @@
 #include "framework/UsageRecords.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/XmlReader.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -41,7 +42,7 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     if (!IsNestedList(order.params) && !ResolveInnerObject(order.object))
         if (auto text = ReadPlaylistText(path)) return list_.document.AddItemsOf(path, *text, index, item);
 
-    const bool probes = list_.owner.Tree().Get("object::file.check_at_add", true);
+    const bool probes = ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object");
     Item made;
     HRESULT hr = CreateItemObject(order, probes ? Opening::Open : Opening::Closed, list_.owner.Identity(), &made);
     if (FAILED(hr)) return hr;
@@ -257,7 +258,7 @@ HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
     const bool isShown = list_.owner.ListState() == eZS_Stopped;
     list_.items.SetBackground(item);
     if (isShown) list_.switcher.SwitchWithTransition(old, item, SwitchMode::Onward);
-    list_.owner.Tree().Set("object::background", path);
+    WriteOption(list_.owner.Tree(), list_options::kBackground, path, "object");
     list_.locks.WhenFree([this, old, isDark = !item && isShown] {
         list_.starter.CloseItem(old);
         if (isDark) list_.owner.Output().StopOutputThread();

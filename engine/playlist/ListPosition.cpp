@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "playlist/PlaylistParts.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -41,7 +42,7 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     PropertyTree& options = list_.owner.Tree();
     if (index < 0) {
         const double duration = ToSeconds(list_.items.Duration());
-        if (options.Get("out", 0.0) > 0 && duration > 0 && time > 0) {
+        if (ReadOption(options, list_options::kOut) > 0 && duration > 0 && time > 0) {
             const auto passes = static_cast<int32_t>(std::min(time / duration, 1e9));
             time -= passes * duration;
             list_.items.SetLoopCount(passes);
@@ -50,7 +51,7 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     }
     const Item target = list_.items.At(index);
     if (!target) return Z_E_INDEX;
-    if (time >= 0 && target->ListOffset() < ToRefTime(options.Get("in", 0.0))) return PLAYLIST_E_BEFORE_IN;
+    if (time >= 0 && target->ListOffset() < ToRefTime(ReadOption(options, list_options::kIn))) return PLAYLIST_E_BEFORE_IN;
     list_.items.SetLoopCount(0);
     return PlaylistPosSet_I(target->Identity(), std::max(time, 0.0));
 }
@@ -65,7 +66,7 @@ HRESULT ListPosition::GoToBeginning() {
     }
     const HRESULT hr = PlaylistPosSet(first, time);
     if (SUCCEEDED(hr)) return hr;
-    return PlaylistPosSet(-1, list_.owner.Tree().Get("in", 0.0));    // the item begins before that
+    return PlaylistPosSet(-1, ReadOption(list_.owner.Tree(), list_options::kIn));    // the item begins before that
 }
 
 HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool starts) {
@@ -132,7 +133,7 @@ void ListPosition::GoToFirst() {
     if (first && first->IsSkipped()) first = list_.items.FindNextPlayable(first, list_.IsLoop());
     list_.items.SetCurrent(first);
 
-    const double in = list_.owner.Tree().Get("in", 0.0);
+    const double in = ReadOption(list_.owner.Tree(), list_options::kIn);
     double time = 0;
     if (in > 0 && PlaylistPosGet(nullptr, nullptr, nullptr, &time) == S_OK && time < in) PlaylistPosSet(-1, in);
 }

@@ -1,17 +1,18 @@
 #include "playlist/ListRules.h"
 
 #include "proptree/TypedAccess.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
-Halt::Halt(const ItemList::Item& item, std::string_view option) {
+Halt::Halt(const ItemList::Item& item, const Undeclared<std::string>& option) {
     if (!item) return;
-    endless = item->Tree().Get(option, "") == "true";
-    seconds = endless ? 0 : item->Tree().Get(option, 0.0);
+    endless = ReadOption(item->Tree(), option) == "true";
+    seconds = endless ? 0 : item->Tree().Get(option.path, 0.0);
 }
 
 WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions) {
-    constexpr std::string_view kOption = "schedule_waitstart";
+    constexpr std::string_view kOption = list_options::kWaitStart.path;
     if (!item->StartTime().Get().IsScheduled()) return WaitRule::Play;
     const bool hasOwn = !item->Tree().Get(kOption, "").empty();
     return PropsGetEnum(hasOwn ? item->Tree().FindPropsNode() : listOptions.FindPropsNode("object"), kOption,
@@ -19,9 +20,9 @@ WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions) {
 }
 
 ListRules::ListRules(PropertyTree& options)
-    : onNext(PropsGetEnum(options.FindPropsNode(), "playlist.on_next", {"pause_out", "pause_in", "stop"}, None)),
-      isDynamic(options.Get("dynamic", false)),
-      loops(options.Get("loop", false)),
-      out(options.Get("out", 0.0)) {}
+    : onNext(PropsGetEnum(options.FindPropsNode(), list_options::kOnNext.path, {"pause_out", "pause_in", "stop"}, None)),
+      isDynamic(ReadOption(options, list_options::kDynamic)),
+      loops(ReadOption(options, list_options::kLoop)),
+      out(ReadOption(options, list_options::kOut)) {}
 
 }    // namespace nolvaret

@@ -1,12 +1,13 @@
 // What options say about the ends of items and of the list, as they are now.
 #pragma once
 #include "playlist/ItemList.h"
+#include "proptree/Option.h"
 
 namespace nolvaret {
 
 // What an item asks for at its start or end: "true" is without end, a number so many seconds.
 struct Halt {
-    Halt(const ItemList::Item& item, std::string_view option);
+    Halt(const ItemList::Item& item, const Undeclared<std::string>& option);
     explicit operator bool() const { return endless || seconds > 0; }
 
     bool endless = false;

@@ -14,7 +14,7 @@ public:
     void SetPosition(int64_t position);    // 100 ns; in force from the next frame on
 
     struct Range {
-        double in = 0, out = 0, duration = 3600;    // seconds; without an out point the duration counts
+        double in = 0, out = 0, duration = 0;    // seconds; without an out point the duration counts
     };
     // Moves the frame's times onto the item's line. True when the item ends with this frame.
     bool GetItemInOut(Z_TIME* time, const Range& range);

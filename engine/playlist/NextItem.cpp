@@ -4,6 +4,7 @@
 
 #include "playlist/ListRules.h"
 #include "playlist/PlaylistParts.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -39,7 +40,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
         if (list_.items.Current() != owner || !owner->Breaks().IsOver()) return Z_E_INDEX;    // a handler has moved on
     }
     if (list_.owner.ListState() == eZS_Running) {
-        const Halt pause(list_.items.Current(), "pause_out");
+        const Halt pause(list_.items.Current(), item_options::kPauseOut);
         if (pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut) {
             list_.play.PauseAtEnd(pause.seconds);
             return S_FALSE;
@@ -95,7 +96,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
 void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
     const Item playing = list_.GetPlayingItem(false);
     if (!playing || !list_.IsPlaying()) return;
-    const Halt pause(playing, "pause_in"), stopIn(playing, "stop_in"), stopOut(left, "stop_out");
+    const Halt pause(playing, item_options::kPauseIn), stopIn(playing, item_options::kStopIn), stopOut(left, item_options::kStopOut);
     if (pause || rules.onNext == ListRules::PauseIn) list_.play.SetPlayState_I(pause.seconds);
     if (stopIn.endless || stopOut.endless || rules.onNext == ListRules::Stop)
         list_.play.Stop(0);
@@ -235,7 +236,7 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
             return S_FALSE;
         }
         const Item after = list_.items.FindNextPlayable(command, list_.IsLoop());
-        if (command != current && list_.owner.Tree().Get("dynamic", false)) RemovePlayed(command);
+        if (command != current && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(command);
         if (result == PLAYLIST_E_MOVED) return S_OK;
         // Commands alone would go round for ever.
         if (!after || after == command || seen >= list_.items.Count()) return PLAYLIST_E_NO_NEXT;
@@ -271,7 +272,7 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
         return begin.first || item->IsItemOpen() ? SwitchTo(item, where, begin) : S_OK;
     }
     const HRESULT hr = SwitchTo(item, where, begin);
-    if (SUCCEEDED(hr) && previous && list_.owner.Tree().Get("dynamic", false)) RemovePlayed(previous);
+    if (SUCCEEDED(hr) && previous && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(previous);
     return hr;
 }
 

@@ -6,6 +6,7 @@
 #include "packer/IZPackerImpl.h"
 #include "playlist/ListRules.h"
 #include "playlist/PlaylistParts.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -108,7 +109,7 @@ HRESULT PlayControl::MoveOnAfterPause() {
 
 void PlayControl::ListEnded(IUnknown* source) {
     hasEnded_ = true;
-    rewinds_ = list_.owner.Tree().Get("object::playlist.eol_rewind", false);
+    rewinds_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object");
     PassEndUp(source);
     auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };
     if (list_.starter.HasUntoldFailures())
@@ -164,7 +165,7 @@ HRESULT PlayControl::PlaylistStart() {
 HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
-    const Halt pause(item, "pause_in");
+    const Halt pause(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
     if (item->PlayPosition() == 0 && (pause || forced)) ChangePlaying(pause.seconds);
     return S_OK;
@@ -174,7 +175,7 @@ HRESULT PlayControl::PlaylistStop() {
     pendingNext_ = false;
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = list_.items.Current();
-    if (background && list_.owner.Tree().Get("background_rewind", false))
+    if (background && ReadOption(list_.owner.Tree(), list_options::kBackgroundRewind))
         background->ItemFilePosSet(ToSeconds(background->Range().in));
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 

@@ -2,6 +2,7 @@
 
 #include "foundation/FrameRuntime.h"
 #include "platform/system/WorkPool.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -36,7 +37,7 @@ bool PlaylistParts::HasLeft(IUnknown* source) {
 
 void PlaylistParts::PrepareRepeat() {
     const Item current = items.Current();
-    if (current && !items.Next() && owner.Tree().Get("object::experimental.fast_rewind", true))
+    if (current && !items.Next() && ReadOption(owner.Tree(), list_options::kFastRewind, "object"))
         PropsSetAny(current->InnerObject().Get(), "_fast_rewind_", "true");
 }
 

@@ -16,6 +16,7 @@
 #include "playlist/ScheduledStarts.h"
 #include "playlist/Switcher.h"
 #include "playlist/Titles.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -65,7 +66,7 @@ public:
 
     // ---- What several parts ask ----
     bool IsPlaying() { return owner.ListState() > eZS_Stopped; }
-    bool IsLoop() { return owner.Tree().Get("loop", false); }
+    bool IsLoop() { return ReadOption(owner.Tree(), list_options::kLoop); }
     CCoZItem::ListRate Rate() {
         return [this] { return owner.PlaybackRate(); };
     }

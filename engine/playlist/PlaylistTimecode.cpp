@@ -6,14 +6,14 @@
 #include "foundation/Timecode.h"
 #include "packer/FrameFlags.h"
 #include "playlist/PlaylistParts.h"
+#include "output/OutputOptions.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 namespace {
 
-constexpr Option<bool> kOverrides{"playlist.override_timecode", false};
-constexpr Option<std::string> kStart{"playlist.start_timecode", "00:00:00:00"};
-constexpr Undeclared<int32_t> kActiveFrc{"active_frc", 1};
-constexpr Undeclared<double> kOut{"out"};
+// Here a list whose option was removed counts as one that converts.
+constexpr Undeclared<int32_t> kActiveFrc{output_options::kActiveFrc.path, output_options::kActiveFrc.declared};
 
 constexpr uint32_t Tag(const char (&name)[5]) { return name[0] | name[1] << 8 | name[2] << 16 | name[3] << 24; }
 constexpr uint32_t kSourceTime = Tag("SRMT"), kListTime = Tag("PLRT");
@@ -39,10 +39,10 @@ void Move(Z_TIME* time, int64_t by) {
 }    // namespace
 
 void PlaylistTimecode::Bind(PropertyTree& options) {
-    overrides_.Bind(options, kOverrides, "object");
-    start_.Bind(options, kStart, "object");
+    overrides_.Bind(options, list_options::kOverrideTimecode, "object");
+    start_.Bind(options, list_options::kStartTimecode, "object");
     activeFrc_.Bind(options, kActiveFrc);
-    out_.Bind(options, kOut);
+    out_.Bind(options, list_options::kOut);
 }
 
 HRESULT PlaylistTimecode::ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) {

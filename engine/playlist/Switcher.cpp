@@ -3,6 +3,7 @@
 #include <nolvaret/Text.h>
 
 #include "playlist/PlaylistParts.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -46,12 +47,12 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     TransitionSlot& slot = list_.owner.Output().Transition();
     slot.TransitionRelease();
     PropertyTree& options = list_.owner.Tree();
-    if (!to || to->IsCommand() || (mode == SwitchMode::Position && !options.Get("setpos_transition", false)))
+    if (!to || to->IsCommand() || (mode == SwitchMode::Position && !ReadOption(options, list_options::kSetPosTransition)))
         return false;
     const Item entering = GetActiveItemRef(to), source = leaving ? leaving : to, background = list_.items.Background();
     if (IsSameItem(source->Identity(), entering->Identity()) || !IsOnAir(source)) return false;
     const bool fromBackground = source == background, toBackground = to == background;
-    if ((fromBackground || toBackground) && !options.Get("background_transition", false)) return false;
+    if ((fromBackground || toBackground) && !ReadOption(options, list_options::kBackgroundTransition)) return false;
 
     // What goes on later from where it is keeps its object: the background, an item under its break or before a stop.
     const bool goesOn = fromBackground || source == to || mode == SwitchMode::Stop;

@@ -6,13 +6,12 @@
 #include "fileobject/CgCommand.h"
 #include "playlist/CgItems.h"
 #include "playlist/PlaylistParts.h"
+#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 namespace {
 
 using Item = ItemList::Item;
-
-constexpr Undeclared<bool> kFileTime{"object::CG.File-Time", true};
 
 XMLParse::XMLNodePtr TitlesOf(const Item& item) { return item ? item->Tree().FindPropsNode("cg") : nullptr; }
 
@@ -43,7 +42,7 @@ void Titles::CgItemsUpdate(const Item& item, bool isEntering, int64_t position) 
                         .position = ToSeconds(std::max<int64_t>(position - range.in, 0)),
                         .duration = ToSeconds(range.out - range.in),
                         .basePath = list_.owner.ListName(),
-                        .tellsFileTime = list_.owner.Tree().Get(kFileTime.path, kFileTime.absent)};
+                        .tellsFileTime = ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
     announced_ = isEntering ? scene.nextTitles : nullptr;
     ComCall([&] { return CgApplyItemProps(*engine.Get(), scene); });    // a plug-in that throws doesn't stop the list
 }

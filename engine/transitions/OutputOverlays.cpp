@@ -4,15 +4,12 @@
 
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
+#include "proptree/OptionAccess.h"
+#include "transitions/OverlayOptions.h"
 #include "transitions/SoundOverlays.h"
 
 namespace nolvaret {
 namespace {
-
-constexpr Undeclared<bool> kWorkInPlace{"plugins.optimization", true};
-constexpr Undeclared<bool> kTimecode{"overlay_timecode", false};
-constexpr Undeclared<bool> kLevelBars{"overlay_rms", false};
-constexpr Undeclared<bool> kWaveform{"overlay_waveform", false};
 
 // In the top left corner, one line high.
 void PrintTimecode(IZFFrame_I* frame) {
@@ -20,8 +17,8 @@ void PrintTimecode(IZFFrame_I* frame) {
     if (!canvas) return;
     Z_TIME time{};
     frame->FrameTimeGet(&time);
-    constexpr ZF_RECT kPlace{1, 1, 0, 0, eZFRT_Fixed20};
-    canvas->ZFPrint(BStr(FormatTimecode(time.tcFrame, true)), 1.0, &kPlace, eZFTF_TopLeft, u"bg-color=black(100)");
+    constexpr ZF_RECT kCorner{1, 1, 0, 0, eZFRT_Fixed20};
+    canvas->ZFPrint(BStr(FormatTimecode(time.tcFrame, true)), 1.0, &kCorner, eZFTF_TopLeft, u"bg-color=black(100)");
 }
 
 ComPtr<IZFFrame_I> LocalFrame(IUnknown* object) {
@@ -40,7 +37,7 @@ struct OutputOverlays::Pass {
     ComPtr<IZFFrame_I> current;
 
     HRESULT Call(IZPlugin* plugin, int64_t userData) {
-        // A frame that an overlay or a plug-in has made is nobody else's: the next one may change it as it is.
+        // A frame that an overlay or a plug-in has made isn't shared, so the next plug-in may draw on it.
         const bool inPlace = workInPlace && current.Get() != original;
         ComPtr<IUnknown> answer;
         HRESULT hr = plugin->OnMediaReceive(userData, sender, current.Get(), inPlace ? nullptr : answer.Put());
@@ -53,10 +50,10 @@ struct OutputOverlays::Pass {
 };
 
 OutputOverlays::OutputOverlays(PropertyTree& tree, PluginList& plugins) : tree_(tree), plugins_(plugins) {
-    workInPlace_.Bind(tree, kWorkInPlace, "object");
-    timecode_.Bind(tree, kTimecode, "object");
-    levelBars_.Bind(tree, kLevelBars, "object");
-    waveform_.Bind(tree, kWaveform, "object");
+    workInPlace_.Bind(tree, WithoutDeclaring(overlay_options::kPluginsWorkInPlace), "object");
+    timecode_.Bind(tree, WithoutDeclaring(overlay_options::kTimecode), "object");
+    levelBars_.Bind(tree, WithoutDeclaring(overlay_options::kLevelBars), "object");
+    waveform_.Bind(tree, WithoutDeclaring(overlay_options::kWaveform), "object");
 }
 
 // Bars and waveform are drawn on one clone. The timecode alone needs none: printing unshares the picture.

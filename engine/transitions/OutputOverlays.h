@@ -13,7 +13,8 @@ public:
     OutputOverlays(PropertyTree& tree, PluginList& plugins);
 
     // `result` is the frame itself, or the one that took its place. Plug-ins see `sender` as the frame's origin. The
-    // first one that fails ends the pass, and the frame must not go out.
+    // first one that fails ends the pass without a result: the output step then drops the frame and hands the failure
+    // to its source.
     HRESULT ApplyOverlaysAndPlugins(IUnknown* sender, IZFFrame_I* frame, IZFFrame_I** result);
 
 private:

@@ -5,35 +5,26 @@
 #include <cstring>
 
 #include "formats/AudioProps.h"
-#include "proptree/Option.h"
+#include "transitions/OverlayOptions.h"
 #include "video/Convert.h"
 
 namespace nolvaret {
 namespace {
 
+using namespace overlay_options;
 using XMLParse::XMLNodePtr;
-
-// Places and sizes are fractions of the picture. A negative place counts from the bottom.
-constexpr Undeclared<double> kBarsSpan{"overlay_rms.db_start", 40.0};    // dB
-constexpr Undeclared<double> kBarsTop{"overlay_rms.pos", 0.05};
-constexpr Undeclared<double> kBarThickness{"overlay_rms.height", 0.03};
-constexpr Undeclared<Color> kBarColour{"overlay_rms.color", Color{0xFF00A000}};
-constexpr Undeclared<double> kBoxTop{"overlay_waveform.pos", 0.1};
-constexpr Undeclared<double> kBoxWidth{"overlay_waveform.width", 0.3};
-constexpr Undeclared<double> kBoxHeight{"overlay_waveform.height", 0.2};
 
 constexpr double kLeastSpan = 0.1, kShortestBar = 2;
 constexpr double kBarOpacity = 0.5, kBoxOpacity = 0.3;
 constexpr double kRightMargin = 0.05;
 
-template <class T>
-T Read(const XMLNodePtr& options, const Undeclared<T>& option) {
+auto Read(const XMLNodePtr& options, const auto& option) {
     return GetNodeAttribute(options, option.path, option.absent);
 }
 
-double FromTop(double place) { return place < 0 ? place + 1 : place; }
+double FromTop(double position) { return position < 0 ? position + 1 : position; }
 
-// Drops the fraction. Whatever an option says, the result is far from overflowing.
+// Drops the fraction. Clamped, so that no value of an option overflows the sums.
 int32_t Pixels(double value) { return std::isnan(value) ? 0 : static_cast<int32_t>(std::clamp(value, -1e8, 1e8)); }
 int32_t NearestPixel(double value) { return Pixels(std::round(value)); }
 
@@ -57,15 +48,15 @@ void DrawRmsOverlay(const FrameContent& frame, const XMLNodePtr& options) {
     if (!canvas) return;
     const Z_AUDIO_LOUDNESS& levels = frame.props.ancData.audOutput;
     const int channels = std::min(levels.nValidChannels, kMaxAudioChannels);
-    const double span = std::max(kLeastSpan, Read(options, kBarsSpan)), place = FromTop(Read(options, kBarsTop));
+    const double span = std::max(kLeastSpan, Read(options, kBarsSpan)), position = FromTop(Read(options, kBarsTop));
     const auto colour = static_cast<uint32_t>(Read(options, kBarColour));
-    const int32_t room = Pixels((1 - place) * canvas.height / channels / 2);
+    const int32_t room = Pixels((1 - position) * canvas.height / channels / 2);
     const int32_t thickness = (std::min(Pixels(canvas.height * Read(options, kBarThickness)), room) + 1) & ~1;
 
     const int32_t left = canvas.width / 20;
     for (int i = 0; i < channels && thickness > 0; ++i) {
         const double length = std::max(kShortestBar, (levels.arrRMS[i] + span) / span * canvas.width * 9 / 10);
-        const int32_t top = Pixels(canvas.height * place + 2.0 * i * thickness);
+        const int32_t top = Pixels(canvas.height * position + 2.0 * i * thickness);
         if (const ImageView bar = RegionView(canvas, {left, top, left + NearestPixel(length), top + thickness}))
             FillImage(bar, colour, kBarOpacity);
     }
@@ -76,11 +67,11 @@ void DrawWaveformOverlay(const FrameContent& frame, const XMLNodePtr& options) {
     const Z_AUD_PROPS& audio = frame.props.audProps;
     if (canvas.format != eZFCC_UYVY && canvas.format != eZFCC_HDYC && canvas.format != eZFCC_YUY2) return;
     if (audio.nBitsPerSample != 16 && audio.nBitsPerSample != 32) return;
-    const double place = FromTop(Read(options, kBoxTop));
+    const double position = FromTop(Read(options, kBoxTop));
     const ImageView box =
         RegionView(canvas, {NearestPixel(canvas.width * (1 - Read(options, kBoxWidth) - kRightMargin)),
-                            NearestPixel(canvas.height * place), NearestPixel(canvas.width * (1 - kRightMargin)),
-                            NearestPixel(canvas.height * (place + Read(options, kBoxHeight)))});
+                            NearestPixel(canvas.height * position), NearestPixel(canvas.width * (1 - kRightMargin)),
+                            NearestPixel(canvas.height * (position + Read(options, kBoxHeight)))});
     if (!box) return;
     FillImage(box, kOpaqueBlack, kBoxOpacity);
 

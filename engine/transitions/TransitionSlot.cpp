@@ -15,7 +15,7 @@
 namespace nolvaret {
 namespace {
 
-constexpr uint32_t kWithoutEnd = 1;    // the list hears no end of stream of a disconnection
+constexpr uint32_t kWithoutEnd = 1;    // a disconnection that sends the list no end of stream
 
 // Gives a frame without a picture a black one, and one without sound silence, where the output has them.
 HRESULT ConformFrameToProps(ComPtr<IZFFrame_I>* frame, const Z_AV_PROPS& output) {
@@ -48,7 +48,7 @@ void CloseObject(const ComPtr<IZPacker_I>& packer) {
 
 }    // namespace
 
-// Each side holds the one that it works on, so it never meets the state of a later transition.
+// Each side holds the Run that it works on, so it never meets the state of a later transition.
 struct TransitionSlot::Run {
     Run(TransitionDescription description, bool mutesOutgoing) : sides(std::move(description), mutesOutgoing) {}
 
@@ -98,7 +98,7 @@ HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem
 
 void TransitionSlot::TransitionRelease() { End(nullptr); }
 
-// That one if it still runs; without one, whichever runs.
+// Ends this transition if it still runs; null ends the one that runs.
 void TransitionSlot::End(const std::shared_ptr<Run>& run) {
     Hold ending(endLock_);
     std::shared_ptr<Run> ended;

@@ -1,4 +1,4 @@
-// The place in a playlist where the item that was left plays on for a while, mixed into the one on air. Start here.
+// A playlist's transition: the item that was left plays on for a while, mixed into the one on air. Start here.
 #pragma once
 #include <nolvaret/ComPtr.h>
 

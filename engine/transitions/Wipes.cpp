@@ -13,11 +13,11 @@ constexpr int kWhole = 128;    // the share of a picture that shows alone
 
 int Nearest(double value) { return static_cast<int>(std::floor(value + 0.5)); }
 
-// Where piece `index` of `count` equal ones begins, and which piece has that place.
+// Where piece `index` of `count` equal ones begins, and which piece holds that pixel.
 int PieceStart(int index, int count, int length) {
     return static_cast<int>((int64_t{index} * length + count - 1) / count);
 }
-int PieceAt(int place, int count, int length) { return static_cast<int>(int64_t{place} * count / length); }
+int PieceAt(int pixel, int count, int length) { return static_cast<int>(int64_t{pixel} * count / length); }
 
 // Blends pixels in place. Each byte of `shares` tells how much of that byte of `incoming` shows.
 void BlendByShares(uint32_t* canvas, const uint32_t* incoming, const uint32_t* shares, int pixels) {
@@ -54,7 +54,10 @@ struct Row {
     void RevealWhere(double slope, double offset, int begin, int end) const {
         if (slope == 0) return Reveal(begin, offset > 0 ? end : begin);
         const int edge = Nearest(std::clamp<double>(-offset / slope, begin, end));
-        slope > 0 ? Reveal(edge, end) : Reveal(begin, edge);
+        if (slope > 0)
+Reveal(edge, end);
+else
+Reveal(begin, edge);
     }
 
     // The outgoing picture moves right by so many pixels, left if they are negative.
@@ -71,9 +74,9 @@ struct Row {
     void Squeeze(const uint32_t* picture, int begin, int end) const {
         if (begin >= end) return;
         const uint64_t step = (uint64_t(width) << 32) / uint64_t(end - begin);
-        uint64_t place = step / 2;
+        uint64_t source = step / 2;
 #pragma GCC unroll 8
-        for (int x = begin; x < end; ++x, place += step) canvas[x] = picture[place >> 32];
+        for (int x = begin; x < end; ++x, source += step) canvas[x] = picture[source >> 32];
     }
 };
 
@@ -145,15 +148,15 @@ public:
           front_(Nearest(progress * (length + soft_))),
           reverse_(reverse) {}
 
-    int ShareAt(int place) const {
-        const int behindFront = front_ - (reverse_ ? length_ - 1 - place : place);
+    int ShareAt(int pixel) const {
+        const int behindFront = front_ - (reverse_ ? length_ - 1 - pixel : pixel);
         return std::clamp(Nearest(behindFront * double{kWhole} / (soft_ + 1)), 0, kWhole);
     }
-    Span Blended() const { return Placed(front_ - soft_, front_); }
-    Span Passed() const { return Placed(0, front_ - soft_); }
+    Span Blended() const { return InPicture(front_ - soft_, front_); }
+    Span Passed() const { return InPicture(0, front_ - soft_); }
 
 private:
-    Span Placed(int from, int to) const {
+    Span InPicture(int from, int to) const {
         from = std::clamp(from, 0, length_);
         to = std::clamp(to, 0, length_);
         return reverse_ ? Span{length_ - to, length_ - from} : Span{from, to};
@@ -311,7 +314,10 @@ Wipe StripsWipe(bool leftwards, bool downwards) {
     return RowByRow([=](const Row& row) {
         const int strip = PieceAt(downwards ? row.y : row.height - 1 - row.y, kStrips, row.height);
         const int covered = Nearest((2 * row.progress - (strip + 0.5) / kStrips) * row.width);
-        leftwards ? row.Reveal(row.width - covered, row.width) : row.Reveal(0, covered);
+        if (leftwards)
+row.Reveal(row.width - covered, row.width);
+else
+row.Reveal(0, covered);
     });
 }
 
