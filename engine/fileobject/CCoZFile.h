@@ -27,8 +27,9 @@ namespace nolvaret {
 // lock. A turn may wait for the threads that deliver our frames, so those never wait for such a turn; see Turn.
 // Pausing, positioning and asking take no turn. Listeners, plug-ins and receivers are called with none of these locks
 // held.
-class CCoZFile final : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl,
-                                        IProvideClassInfoImpl, IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, FileReadersOwner> {
+class CCoZFile final
+    : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl,
+                       IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, FileReadersOwner> {
 public:
     using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I,
                                IZReceiver_I, IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer,

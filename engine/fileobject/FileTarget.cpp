@@ -33,7 +33,8 @@ XMLNodePtr SideNode(const XMLNodePtr& file, std::string_view name, bool create =
 
 // With "cs.enabled" the checksums of each target lie beside it.
 void CheckAgainst(PropertyTree& tree, const std::string& target) {
-    if (ReadOption(tree, output_options::kChecksums, "object")) WriteOption(tree, output_options::kChecksumPath, target, "object");
+    if (ReadOption(tree, output_options::kChecksums, "object"))
+        WriteOption(tree, output_options::kChecksumPath, target, "object");
 }
 
 }    // namespace

@@ -7,11 +7,11 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
 #include "graph/VirtualDevices.h"
+#include "output/OutputOptions.h"
 #include "output/ZCSAnalyzer.h"
 #include "platform/com/ClassTable.h"
-#include "proptree/XmlReader.h"
-#include "output/OutputOptions.h"
 #include "proptree/OptionAccess.h"
+#include "proptree/XmlReader.h"
 
 namespace nolvaret {
 namespace {

@@ -18,7 +18,7 @@ inline constexpr Option<bool> kEventSync{"on_event.sync", false};
 inline constexpr Option<bool> kEventsWindow{"events.use_window", true, false};
 
 inline constexpr Option<bool> kExternalAccess{"external_access", true, false};    // other programs may find the sender
-inline constexpr Undeclared<int32_t> kInternalReceiver{"internal_receiver"};    // at the root; above 0 inside an item
+inline constexpr Undeclared<int32_t> kInternalReceiver{"internal_receiver"};      // at the root; above 0 inside an item
 
 inline constexpr Undeclared<bool> kChecksums{"cs.enabled"};           // each target or document sets the path
 inline constexpr Undeclared<std::string> kChecksumPath{"cs.path"};    // see ZCSAnalyzer.h

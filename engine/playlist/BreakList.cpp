@@ -108,7 +108,8 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
     range_ = range;
     std::vector<Entry> moved;
     for (size_t i = 0; Entry & entry : entries_) {
-        if (i < lengths.size() && lengths[i].item == entry.item) {    // else it has just changed, and is told again
+        if (i < lengths.size() &&
+            lengths[i].item == entry.item) {    // else a change has come between, and another call follows
             entry.duration = lengths[i].duration;
             entry.hasClockTime = lengths[i].hasClockTime;
         }
@@ -138,29 +139,29 @@ int64_t BreakList::TimeBefore(int64_t mediaTime, bool isFrame) const {
     return ahead == entries_.end() ? duration_ : ahead->playPosition - (ahead->key - range_.in);
 }
 
-BreakList::Place BreakList::MapPlayPosToBreak(int64_t playTime, bool forward) const {
+BreakList::PlayPoint BreakList::MapPlayPosToBreak(int64_t playTime, bool forward) const {
     if (playTime <= 0) return {.isStart = forward || playTime < 0, .cursor = kFirst};
     Hold hold(lock_);
-    Place place{.inItem = playTime, .cursor = kFirst};
+    PlayPoint point{.inItem = playTime, .cursor = kFirst};
     const bool isKnown = range_.out > range_.in;    // else all keys are still 0
     for (const Entry& entry : entries_) {
         if (!isKnown || entry.playPosition > playTime + kSameTime) break;
         if (!entry.isInRange) continue;
         const int64_t inBreak = std::max<int64_t>(playTime - entry.playPosition, 0);
-        if (inBreak + kSameTime < entry.Share()) return PlaceInBreak(entry, inBreak, forward);
+        if (inBreak + kSameTime < entry.Share()) return PointInBreak(entry, inBreak, forward);
         if (entry.isCommand && inBreak == 0) {    // it runs behind the frame there, as it does in play
-            place.inItem = entry.key - range_.in;
+            point.inItem = entry.key - range_.in;
             break;
         }
-        place.inItem = std::max(place.inItem - entry.Share(), entry.key - range_.in);
-        place.cursor = entry.key + 1;
+        point.inItem = std::max(point.inItem - entry.Share(), entry.key - range_.in);
+        point.cursor = entry.key + 1;
     }
-    place.cursor = std::max(place.cursor, range_.in + place.inItem);
-    return place;
+    point.cursor = std::max(point.cursor, range_.in + point.inItem);
+    return point;
 }
 
 // A break follows the frame in which its key lies; only those at the in point come before any frame.
-BreakList::Place BreakList::PlaceInBreak(const Entry& entry, int64_t inBreak, bool forward) const {
+BreakList::PlayPoint BreakList::PointInBreak(const Entry& entry, int64_t inBreak, bool forward) const {
     const int64_t offset = entry.key - range_.in, length = range_.out - range_.in;
     const bool isAtIn = offset < kSameTime;
     const int64_t goesOn = isAtIn ? 0 : forward ? offset + range_.frame : offset;
@@ -180,13 +181,13 @@ void BreakList::Rewind() {
     isOver_ = false;
 }
 
-void BreakList::MoveTo(const Place& place, bool forward) {
-    if (place.isStart) return Rewind();
+void BreakList::MoveTo(const PlayPoint& point, bool forward) {
+    if (point.isStart) return Rewind();
     Hold hold(lock_);
-    window_ = {place.cursor, place.isOver ? FarEnd(forward) : place.cursor};
-    expected_ = range_.in + place.inItem;
+    window_ = {point.cursor, point.isOver ? FarEnd(forward) : point.cursor};
+    expected_ = range_.in + point.inItem;
     forward_ = forward;
-    isOver_ = place.isOver;
+    isOver_ = point.isOver;
 }
 
 BreakList::Window BreakList::StartWindow(bool forward) const {

@@ -67,7 +67,8 @@ public:
     // What the breaks before this media time add to it. isFrame: those at the in point have played too.
     int64_t TimeBefore(int64_t mediaTime, bool isFrame) const;
 
-    struct Place {
+    // A play time, resolved: in the item itself, or in one of its breaks.
+    struct PlayPoint {
         bool isStart = false;    // of a pass
         Item item{};             // the break there, if any
         int64_t inBreak = 0;     // from the break's in point
@@ -76,16 +77,16 @@ public:
         int64_t cursor = 0;
     };
     // Below 0: the start.
-    Place MapPlayPosToBreak(int64_t playTime, bool forward) const;
+    PlayPoint MapPlayPosToBreak(int64_t playTime, bool forward) const;
 
     // ---- Playing ----
 
     void Rewind();    // a pass begins: the breaks at that end of the range are due
-    void MoveTo(const Place& place, bool forward);
+    void MoveTo(const PlayPoint& point, bool forward);
 
     struct Progress {
         bool isDue = false;
-        bool hasJumped = false;    // the object was sent elsewhere behind the item's back
+        bool hasJumped = false;    // a seek on the inner object that didn't go through the item
     };
     // A frame of the item has gone out. Behind its last one nothing is due until MarkOver.
     Progress UpdateBreakState(const Z_TIME& time, bool forward, bool isLast);
@@ -111,7 +112,7 @@ private:
     int64_t KeyOf(double seconds) const REQUIRES(lock_);
     void Insert(Entry entry) REQUIRES(lock_);
     void Recount() REQUIRES(lock_);
-    Place PlaceInBreak(const Entry& entry, int64_t inBreak, bool forward) const REQUIRES(lock_);
+    PlayPoint PointInBreak(const Entry& entry, int64_t inBreak, bool forward) const REQUIRES(lock_);
 
     // Forwards the breaks from `cursor` up to `reach` are due, backwards those below `cursor` down to `reach`.
     struct Window {

@@ -17,8 +17,8 @@ namespace {
 
 bool SharesObject(const Item& a, const Item& b) { return a && b && IsSameItem(a->Identity(), b->Identity()); }
 
-// A nested list tells its end once, and not to a list that has gone into a break behind its last frame.
-bool HasEndedUnheard(const Item& item) {
+// A nested list sends its end of stream once. That is lost when a break behind its last frame has disconnected it.
+bool HasEndedOffAir(const Item& item) {
     eZState state = eZS_Closed;
     return item->IsPlaylistItem() && SUCCEEDED(item->ObjectStateGet(&state)) && state <= eZS_Stopped;
 }
@@ -47,7 +47,7 @@ bool BreakPlayer::UpdateBreakState(IUnknown* source, const Z_TIME& time) {
 void BreakPlayer::StartDueBreaks(IUnknown* source) {
     auto isStale = [&] { return IsDeliveryRecalled() || list_.HasLeft(source); };
     ApiHold api(list_.locks, "StartDueBreaks", isStale);
-    if (api && !isStale()) GoOn(list_.items.Current(), Occasion::Frame);
+    if (api && !isStale()) PlayDueBreaks(list_.items.Current(), Occasion::Frame);
 }
 
 bool BreakPlayer::StartBreaksAtEnd(IUnknown* source) {
@@ -57,13 +57,13 @@ bool BreakPlayer::StartBreaksAtEnd(IUnknown* source) {
     ApiHold api(list_.locks, "StartBreaksAtEnd", [&] { return list_.HasLeft(source); });
     if (!api || list_.HasLeft(source) || seeks != owner->Record()->seeks) return true;
     owner->Breaks().MarkOver(IsForward());
-    return GoOn(owner, Occasion::Frame);
+    return PlayDueBreaks(owner, Occasion::Frame);
 }
 
 // ---- Into a break and out of it ----
 
-// True: a break plays now, or the list has been sent elsewhere.
-bool BreakPlayer::GoOn(const Item& owner, Occasion occasion) {
+// True: a break plays now, or a command or handler has moved the list.
+bool BreakPlayer::PlayDueBreaks(const Item& owner, Occasion occasion) {
     for (;;) {
         const Arrival arrival = RunDue(owner, occasion);
         if (arrival.hasMoved) return true;
@@ -76,8 +76,8 @@ bool BreakPlayer::EndBreak() {
     const Item owner = list_.items.Current();
     BreakList& breaks = owner->Breaks();
     breaks.ChainOn(IsForward());
-    if (HasEndedUnheard(owner)) breaks.MarkOver(IsForward());
-    if (GoOn(owner, Occasion::Chain)) return true;
+    if (HasEndedOffAir(owner)) breaks.MarkOver(IsForward());
+    if (PlayDueBreaks(owner, Occasion::Chain)) return true;
     if (breaks.IsOver()) return false;
     if (owner->GetActiveItem()) BreakToFile(owner, nullptr, SwitchMode::Return);
     return true;
@@ -157,27 +157,27 @@ void BreakPlayer::Fire(const Item& owner, const Item& item, std::string_view par
 
 // ---- Positions and starts ----
 
-BreakList::Place BreakPlayer::FindPlace(const Item& item, double seconds) const {
+BreakList::PlayPoint BreakPlayer::FindPlayPoint(const Item& item, double seconds) const {
     return item->Breaks().MapPlayPosToBreak(seconds < 0 ? -1 : ToRefTime(seconds), IsForward());
 }
 
-void BreakPlayer::MoveTo(const Item& item, const BreakList::Place& place) {
+void BreakPlayer::MoveTo(const Item& item, const BreakList::PlayPoint& point) {
     ++moves_;
     list_.locks.HoldFrames();
     {
         ListHold hold(list_.locks, LockMode::Write, "BreakPlayer");
-        item->Breaks().MoveTo(place, IsForward());
+        item->Breaks().MoveTo(point, IsForward());
     }
     Prepare();
 }
 
-BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::Place& place) {
-    // A stopped list forgets where the break that it leaves was to go on.
+BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::PlayPoint& point) {
+    // The break that is left starts from its beginning the next time, also when a stop has left it in the middle.
     if (const Item left = list_.GetPlayingItem(false); left && left != item && left != list_.items.Current())
         left->Record()->cue.MarkMoved();
-    MoveTo(item, place);
-    if (!place.item) return RunDue(item, Occasion::ItemStart);
-    return {.first = Start(item, place.item, ToSeconds(place.inBreak))};
+    MoveTo(item, point);
+    if (!point.item) return RunDue(item, Occasion::ItemStart);
+    return {.first = Start(item, point.item, ToSeconds(point.inBreak))};
 }
 
 void BreakPlayer::Resume() {
@@ -203,11 +203,11 @@ Item BreakPlayer::GetCuedItem() const {
     return next && !isInBreak ? next : current;
 }
 
-BreakPlayer::Open BreakPlayer::FindOpen(const Item& current, const Item& next) const {
+BreakPlayer::OpenBreaks BreakPlayer::FindOpen(const Item& current, const Item& next) const {
     if (!current || list_.owner.ListState() <= eZS_Closed) return {};
     const Item following = next || !list_.IsLoop() ? next : current;
-    Open open{current->Breaks().GetPlayingBreak(), current->Breaks().FindNextBreak(IsForward(), Search::Ahead),
-              following ? following->Breaks().FindNextBreak(IsForward(), Search::FromStart) : nullptr};
+    OpenBreaks open{current->Breaks().GetPlayingBreak(), current->Breaks().FindNextBreak(IsForward(), Search::Ahead),
+                    following ? following->Breaks().FindNextBreak(IsForward(), Search::FromStart) : nullptr};
     for (Item* ahead : {&open[1], &open[2]})    // an object that plays is prepared when it has ended
         if (SharesObject(*ahead, open[0]) || SharesObject(*ahead, current)) *ahead = nullptr;
     return open;
@@ -215,7 +215,7 @@ BreakPlayer::Open BreakPlayer::FindOpen(const Item& current, const Item& next) c
 
 void BreakPlayer::Prepare(bool hasTurned) {
     Item current, next;    // last references go with the lock free
-    Open before, now;
+    OpenBreaks before, now;
     {
         Hold hold(lock_);
         current = GetHeldItem(list_.items.Current());
@@ -239,7 +239,7 @@ void BreakPlayer::AfterStep(std::function<void()> work) {
 }
 
 bool BreakPlayer::IsPrepared(const Item& item) const {
-    Open open;
+    OpenBreaks open;
     {
         Hold hold(lock_);
         open = open_;
@@ -247,7 +247,7 @@ bool BreakPlayer::IsPrepared(const Item& item) const {
     return std::ranges::any_of(open, [&](const Item& other) { return SharesObject(item, other); });
 }
 
-// On the pool: the list may move on meanwhile. A failure is told at the break's turn.
+// On the pool: the list may move on meanwhile. A failure is reported at the break's turn.
 void BreakPlayer::InitBreak(const Item& item) {
     if (IsPrepared(item)) list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead);
     list_.starter.BreakItemDeactivate(item);

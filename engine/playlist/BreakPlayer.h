@@ -32,15 +32,15 @@ public:
     bool EndBreak();
 
     // Where the item is to begin, for a play time in seconds; below 0 at its start.
-    BreakList::Place FindPlace(const ItemList::Item& item, double seconds) const;
+    BreakList::PlayPoint FindPlayPoint(const ItemList::Item& item, double seconds) const;
     struct Arrival {
         StartedItem first{};      // the break that plays first, if any
-        bool hasMoved = false;    // a command has sent the list elsewhere
+        bool hasMoved = false;    // a command or handler has moved the list
     };
     // Before the switch to an item that has been started. At its start the commands there are executed.
-    Arrival Arrive(const ItemList::Item& item, const BreakList::Place& place);
+    Arrival Arrive(const ItemList::Item& item, const BreakList::PlayPoint& point);
     // Before a seek in what is on air.
-    void MoveTo(const ItemList::Item& item, const BreakList::Place& place);
+    void MoveTo(const ItemList::Item& item, const BreakList::PlayPoint& point);
     // Before the list's start switches to the current item: the break that was stopped goes on, or what is due begins.
     void Resume();
 
@@ -51,23 +51,23 @@ public:
     // After any change of what plays or follows: opens the breaks that come next, and closes those that don't any more.
     // hasTurned: they begin at their other end now.
     void Prepare(bool hasTurned = false);
-    bool IsPrepared(const ItemList::Item& item) const;    // its object, for whichever break
+    bool IsPrepared(const ItemList::Item& item) const;    // its object is open for one of the coming breaks
 
 private:
-    // It decides how a break is announced.
+    // Why breaks are due, which decides on the event that announces them.
     enum class Occasion { Frame, ListStart, ItemStart, Chain };
     // The playing break, the one after it, and the first one of the next item.
-    using Open = std::array<ItemList::Item, 3>;
+    using OpenBreaks = std::array<ItemList::Item, 3>;
 
     bool IsForward() const;
     Arrival RunDue(const ItemList::Item& owner, Occasion occasion);
     void Announce(const ItemList::Item& owner, const BreakList::Entry& due, Occasion occasion);
     void Execute(const ItemList::Item& owner, const ItemList::Item& command, Occasion occasion);
     StartedItem Start(const ItemList::Item& owner, const ItemList::Item& item, double position);
-    bool GoOn(const ItemList::Item& owner, Occasion occasion);
+    bool PlayDueBreaks(const ItemList::Item& owner, Occasion occasion);
     bool BreakToFile(const ItemList::Item& owner, const ItemList::Item& next, SwitchMode mode);
     void Fire(const ItemList::Item& owner, const ItemList::Item& item, std::string_view param);
-    Open FindOpen(const ItemList::Item& current, const ItemList::Item& next) const;
+    OpenBreaks FindOpen(const ItemList::Item& current, const ItemList::Item& next) const;
     void AfterStep(std::function<void()> work);
     void InitBreak(const ItemList::Item& item);
 
@@ -75,7 +75,7 @@ private:
     uint64_t moves_ = 0;    // arrivals and seeks: a command or a handler may make one at any event
 
     mutable Lock lock_;    // > the lock of a break list
-    Open open_ GUARDED_BY(lock_);
+    OpenBreaks open_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

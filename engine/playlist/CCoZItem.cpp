@@ -11,11 +11,11 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
 #include "foundation/Timecode.h"
+#include "output/OutputOptions.h"
 #include "packer/PackerInterfaces.h"
 #include "platform/system/WorkPool.h"
-#include "proptree/XmlReader.h"
-#include "output/OutputOptions.h"
 #include "playlist/ListOptions.h"
+#include "proptree/XmlReader.h"
 
 namespace nolvaret {
 
@@ -45,7 +45,7 @@ CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) {
     UpdateRange(true);
 }
 
-// What clients find in every new item, to be filled in.
+// Empty attributes, so that a client that lists the properties finds the options.
 void CCoZItem::InitAttributes() {
     XMLParse::XMLNodePtr props = Tree().GetPropsNode();
     for (const char* name :
@@ -56,14 +56,15 @@ void CCoZItem::InitAttributes() {
     for (const char* name : {"file", "device", "object", "audio"}) Tree().GetPropsNode(name);
 }
 
-// Stand first, so that they are seen.
+// These four come first in the item's properties.
 void CCoZItem::DeclareHalts() {
     int position = 0;
-    for (const auto& halt : {item_options::kStopIn, item_options::kStopOut, item_options::kPauseIn, item_options::kPauseOut})
+    for (const auto& halt :
+         {item_options::kStopIn, item_options::kStopOut, item_options::kPauseIn, item_options::kPauseOut})
         Tree().GetPropsNode()->SetAttributeT(halt.path, "", false, position++);
 }
 
-// An item that is opened after its close would play on unheard, kept alive by its own threads.
+// An item that is opened after its close would play on without a receiver, kept alive by its own threads.
 void CCoZItem::FinalRelease() {
     ComPtr<IZObject> object = inner_.Get().As<IZObject>();
     const bool hasLeft = !isBound_ && object.As<IZContainerItem_I>();    // a list that others may play by now
@@ -214,7 +215,7 @@ bool CCoZItem::IsHeldBy(IUnknown* object) const {
     return false;
 }
 
-// ---- Range and place ----
+// ---- Range and position ----
 
 void CCoZItem::UpdateRange(bool readPosition, bool itemFirst) {
     ResortBreak();
@@ -227,7 +228,7 @@ void CCoZItem::UpdateRange(bool readPosition, bool itemFirst) {
 }
 
 int64_t CCoZItem::GrownDuration() {
-    // A file that still grows tells so with S_FALSE.
+    // S_FALSE: the file is still being recorded.
     if (FileInOutGet(nullptr, nullptr, nullptr) == S_FALSE) UpdateRange();
     return playDuration_;
 }
@@ -257,10 +258,10 @@ HRESULT CCoZItem::ItemTimesGet(Z_DATETIME* start, Z_DATETIME* stop, eZStartType*
 
 HRESULT CCoZItem::ItemPlayTimeGet(double* seconds) {
     if (!seconds) return E_POINTER;
-    return ComCall([&] { 
-*seconds = ToSeconds(GetItemPlayDuration());
-return S_OK;
-});
+    return ComCall([&] {
+        *seconds = ToSeconds(GetItemPlayDuration());
+        return S_OK;
+    });
 }
 
 int64_t CCoZItem::GetBreakPosition(int64_t position) {
@@ -287,7 +288,7 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
     if (IsCommand()) return listOffset_;
     int64_t played;
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) {
-        played = playing->ItemTimeWithBreaks(position, store);    // its offset is its place in our play time
+        played = playing->ItemTimeWithBreaks(position, store);    // its offset counts in our play time
         position = Breaks().PlayingKey();
     } else {
         played = std::max<int64_t>(position - range_.Get().in, 0) + Breaks().TimeBefore(position, true);
@@ -297,7 +298,8 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
 }
 
 LiveItemTime::Range CCoZItem::LiveRange() {
-    return {ReadOption(Tree(), list_options::kIn), ReadOption(Tree(), list_options::kOut), ReadOption(Tree(), item_options::kLiveDuration)};
+    return {ReadOption(Tree(), list_options::kIn), ReadOption(Tree(), list_options::kOut),
+            ReadOption(Tree(), item_options::kLiveDuration)};
 }
 
 bool CCoZItem::GetItemInOut(Z_TIME* time) { return live_.GetItemInOut(time, LiveRange()); }
@@ -327,9 +329,9 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     BindInner();
     ComPtr<IZFile> file = inner.As<IZFile>();
     if (file && queued) {
-QueueWork([self = ComPtr(this), file] { file->FilePlayStart(); });
-return S_OK;
-}
+        QueueWork([self = ComPtr(this), file] { file->FilePlayStart(); });
+        return S_OK;
+    }
     HRESULT hr = S_OK;
     if (file) {
         hr = pauseSeconds < 0 ? file->FilePlayStart() : file->FilePlayPause(pauseSeconds);
@@ -344,22 +346,22 @@ return S_OK;
 
 HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
     Record()->cue.MarkSeeked();
-    return SendTo(position, precise);
+    return SeekInner(position, precise);
 }
 
 void CCoZItem::CueToStart(const ListRate& listRate) {
     auto start = [&] { return listRate() > 0 ? range_.Get().in : range_.Get().out; };
     const bool isThere = Record()->cue.ToStart([&] {
         FollowRate(listRate);
-        SendTo(ToSeconds(start()), true);
+        SeekInner(ToSeconds(start()), true);
     });
     if (!isThere) return;
-    // Also when it was opened there, or another item has sent it.
+    // Also when it was opened there, or an item that shares the object has done the seek.
     SetPositions(start());
     live_.SetPosition(range_.Get().in);
 }
 
-HRESULT CCoZItem::SendTo(double position, bool precise) {
+HRESULT CCoZItem::SeekInner(double position, bool precise) {
     if (IsCommand()) return E_NOINTERFACE;
     HRESULT hr = S_OK;
     if (ComPtr<IZFile> file = PositionedFile()) {
@@ -374,7 +376,7 @@ HRESULT CCoZItem::SendTo(double position, bool precise) {
     return hr;
 }
 
-// Of two calls at once the later one has the newer rate.
+// The rate is read under the lock, so that of two concurrent calls the later one sets the newer rate.
 void CCoZItem::FollowRate(const ListRate& listRate) {
     Hold hold(rateLock_);
     if (ComPtr<IZFile> file = InnerFile()) file->FileRateSet(listRate() * rateFactor_);
@@ -392,12 +394,13 @@ HRESULT CCoZItem::CloseItem(bool full) {
     }
 
     ComPtr<IUnknown> inner = inner_.Get();
-    const bool isOthers = !isBound_ && container_.Get() && inner.As<IZContainerItem_I>();
-    if (isOthers) return S_FALSE;    // a list that has left us, or plays in another one
+    const bool belongsElsewhere = !isBound_ && container_.Get() && inner.As<IZContainerItem_I>();
+    if (belongsElsewhere) return S_FALSE;    // a nested list that was unbound, or plays in another container
     std::string feedsItem;
-    const bool clearList =
-        full && IsPlaylistItem() && PropsGetAny(inner.Get(), output_options::kInternalReceiver.path, &feedsItem) == S_OK;
-    if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, "0");    // or it would keep its entries
+    const bool clearList = full && IsPlaylistItem() &&
+                           PropsGetAny(inner.Get(), output_options::kInternalReceiver.path, &feedsItem) == S_OK;
+    if (clearList)
+        PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, "0");    // or it would keep its entries
     HRESULT hr = E_NOINTERFACE;
     if (auto object = inner.As<IZObject>())
         hr = object->ObjectClose();
@@ -549,7 +552,7 @@ HRESULT CCoZItem::FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) 
 HRESULT CCoZItem::ItemCommandSet(const char16_t* command, const char16_t* param, IUnknown* target) {
     if (!IsCommand()) return PLAYLIST_E_NOT_COMMAND;
     return ComCall([&] {
-        // What holds us would hold itself, and never end.
+        // A reference to a container above this item would be a cycle.
         const ComPtr<IZLink_I> above = IsHeldBy(target) ? QueryFor<IZLink_I>(target) : nullptr;
         targetAbove_ = above;
         command_.Set(ToUtf8(command), ToUtf8(param), above ? nullptr : target);

@@ -13,16 +13,16 @@
 #include "playlist/ItemCommand.h"
 #include "playlist/ItemForwards.h"
 #include "playlist/ItemStartTime.h"
+#include "playlist/ListOptions.h"
 #include "playlist/LiveItemTime.h"
 #include "playlist/ObjectRecord.h"
 #include "readers/PlayRange.h"
 #include "transitions/TransitionItem.h"
-#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
 // An item plays nothing itself: it wraps the object that does, or, without one, a command. To that it adds what belongs
-// to the entry: its own properties, its place in the list, its in and out of a live source.
+// to the entry: its own properties, its offset and index in the list, its in and out of a live source.
 //
 // Any thread may call. The item's own locks are never held while another object is called.
 class CCoZItem final
@@ -113,26 +113,25 @@ public:
     // For a command without the property "target": true runs it on the list, with the target as its parameter.
     void SetTargetDefault(bool isParameter) { targetDefault_ = isParameter; }
 
-    // ---- Its place in the list, which the list writes ----
-    void SetPlace(int64_t offset, int32_t index) {
+    // ---- Its offset and index, which its list writes ----
+    void SetOffsetAndIndex(int64_t offset, int32_t index) {
         listOffset_.store(offset, std::memory_order_release);
         listIndex_.store(index, std::memory_order_release);
     }
     int64_t ListOffset() const { return listOffset_; }    // 100 ns
-    int64_t GetItemPlayDuration() {
-        return isRecording_ ? GrownDuration() : playDuration_.load();
-    }    // 100 ns, with its breaks
+    // 100 ns, with its breaks.
+    int64_t GetItemPlayDuration() { return isRecording_ ? GrownDuration() : playDuration_.load(); }
     PlayRange::Values Range() const { return range_.Get(); }
     void UpdateRange(bool readPosition = false, bool itemFirst = false);
     void BreakChanged() { ItemChanged_I(nullptr); }
 
-    // ---- Playing it. These do what is asked, whatever the list thinks ----
+    // ---- Playing it. These act on the inner object, without asking the list ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
     HRESULT ItemFilePosSet(double position, bool precise = true);                // seconds; negative: where it begins
     // These ask the list for its rate when they need it: it may turn round at any time.
     using ListRate = std::function<double()>;
     void FollowRate(const ListRate& listRate);
-    void CueToStart(const ListRate& listRate);    // unless it stands there or elsewhere on purpose, or is on air
+    void CueToStart(const ListRate& listRate);    // unless it is cued, was seeked, or is on air
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     // It may be opened again. `full`: the list is closed for good, and a nested one loses its entries. A client's own
     // object stays open (S_FALSE), and is let go when the item leaves its list.
@@ -205,7 +204,7 @@ private:
 
     ComPtr<IZFile> InnerFile() const { return inner_.Get().As<IZFile>(); }
     ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive ? nullptr : InnerFile(); }
-    HRESULT SendTo(double position, bool precise);
+    HRESULT SeekInner(double position, bool precise);
     void SetPositions(int64_t position) { SetPositions(position, GetBreakPosition(position)); }
     void SetPositions(int64_t position, int64_t played);
 

@@ -14,10 +14,10 @@
 #include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
+#include "playlist/ListOptions.h"
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
 #include "transitions/OverlayOptions.h"
-#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -81,25 +81,27 @@ const PlayerOption kOptions[] = {
 
 constexpr std::string_view kForFile[] = {"audio_track", "video_track", "subtitle_track", "decode"};
 
-constexpr std::string_view kForClient[] = {list_options::kLoop.path,
-                                           "auto_start",
-                                           list_options::kBackgroundRewind.path,
-                                           list_options::kBackgroundTransition.path,
-                                           list_options::kSetPosTransition.path,
-                                           list_options::kDynamic.path,
-                                           list_options::kOnNext.path,
-                                           "preview.type",
-                                           "preview.show_cc",
-                                           "deinterlace",
-                                           "preview.drop_frames",
-                                           "preview.crop",
-                                           "preview.audio_channels",
-                                           "preview.audio_gain",
-                                           "preview.pull",
-                                           output_options::kActiveFrc.path,
-                                           "maintain_ar",
-                                           "pull_mode.cycles_before_disconnect",
-                                           "pull_mode.wait_till_get",};
+constexpr std::string_view kForClient[] = {
+    list_options::kLoop.path,
+    "auto_start",
+    list_options::kBackgroundRewind.path,
+    list_options::kBackgroundTransition.path,
+    list_options::kSetPosTransition.path,
+    list_options::kDynamic.path,
+    list_options::kOnNext.path,
+    "preview.type",
+    "preview.show_cc",
+    "deinterlace",
+    "preview.drop_frames",
+    "preview.crop",
+    "preview.audio_channels",
+    "preview.audio_gain",
+    "preview.pull",
+    output_options::kActiveFrc.path,
+    "maintain_ar",
+    "pull_mode.cycles_before_disconnect",
+    "pull_mode.wait_till_get",
+};
 
 constexpr double kSlowest = 0.01;    // playback rate; a difference below it is none
 
@@ -207,9 +209,9 @@ HRESULT CCoZPlaylist::ObjectClose() {
         ApiHold api(list_.locks, "ObjectClose");
         // Another thread waits for this one and holds the API lock: the list is closed when that step is over.
         if (!api) {
-list_.Later({}, [this] { ObjectClose(); });
-return S_OK;
-}
+            list_.Later({}, [this] { ObjectClose(); });
+            return S_OK;
+        }
         ListLocks::Closing waiting(list_.locks);
         return ObjectClose_I();
     });
@@ -248,10 +250,10 @@ HRESULT CCoZPlaylist::FilePlayPause(double seconds) {
 }
 
 HRESULT CCoZPlaylist::FilePlayStop(double seconds) {
-    return ComCall([&] { 
-list_.play.Stop(seconds);
-return S_OK;
-});
+    return ComCall([&] {
+        list_.play.Stop(seconds);
+        return S_OK;
+    });
 }
 
 HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
@@ -335,10 +337,11 @@ HRESULT CCoZPlaylist::FileFrameGet(double position, double preroll, IZFrame** fr
         double time = 0;
         if (HRESULT hr = PlaylistGetByOffset(position, nullptr, &time, nullptr, found.Put()); FAILED(hr)) return hr;
         const Item owner = CCoZItem::Of(found.Get());
-        const BreakList::Place place = owner->Breaks().MapPlayPosToBreak(std::max<int64_t>(ToRefTime(time), 1), true);
-        const Item item = place.item ? place.item : owner;
+        const BreakList::PlayPoint point =
+            owner->Breaks().MapPlayPosToBreak(std::max<int64_t>(ToRefTime(time), 1), true);
+        const Item item = point.item ? point.item : owner;
         const int64_t in = item->IsPlaylistItem() ? 0 : item->Range().in;    // a list adds its own
-        return item->FileFrameGet(ToSeconds(in + (place.item ? place.inBreak : place.inItem)), preroll, frame);
+        return item->FileFrameGet(ToSeconds(in + (point.item ? point.inBreak : point.inItem)), preroll, frame);
     });
 }
 
@@ -358,19 +361,19 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
 }
 
 void CCoZPlaylist::NotifyContainer_I() {
-    TellContainer([this](IZContainer_I& container) { container.ItemChanged_I(Identity()); });
+    CallContainer([this](IZContainer_I& container) { container.ItemChanged_I(Identity()); });
 }
 
-void CCoZPlaylist::TellContainer(std::function<void(IZContainer_I&)> tell) {
-    list_.locks.WhenFree([this, tell = std::move(tell)] {
-        if (ComPtr<IZContainer_I> container = container_.Get()) tell(*container.Get());
+void CCoZPlaylist::CallContainer(std::function<void(IZContainer_I&)> call) {
+    list_.locks.WhenFree([this, call = std::move(call)] {
+        if (ComPtr<IZContainer_I> container = container_.Get()) call(*container.Get());
     });
 }
 
 HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     return ComCall([&] {
         if (HRESULT hr = list_.position.PlaylistPosSet_I(item, position); FAILED(hr)) return hr;
-        TellContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
+        CallContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
         return S_OK;
     });
 }
@@ -381,7 +384,7 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
         if (!api) return Z_E_LOCK_GIVEN_UP;
         const Item current = list_.items.Current();
         if (current && IsSameObject(current->Identity(), item)) current->FollowRate(list_.Rate());
-        TellContainer([this, rate](IZContainer_I& container) { container.ItemRateChanged_I(Identity(), rate); });
+        CallContainer([this, rate](IZContainer_I& container) { container.ItemRateChanged_I(Identity(), rate); });
         return S_OK;
     });
 }
@@ -397,7 +400,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))
             return hr;
         if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
-        TellContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
+        CallContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
         return S_OK;
     });
 }
@@ -426,11 +429,11 @@ HRESULT CCoZPlaylist::EnterContainer(IZContainer_I* container) {
         Hold hold(containerLock_);
         if ((present = container_.Get())) {
             if (!IsSameObject(present.Get(), container)) return PLAYLIST_E_OTHER_CONTAINER;
-            ++places_;
+            ++holdingItems_;
             return S_OK;
         }
         container_.Set(container);
-        places_ = 1;
+        holdingItems_ = 1;
     }
     SetAsInnerPlaylist();
     return S_OK;
@@ -439,9 +442,9 @@ HRESULT CCoZPlaylist::EnterContainer(IZContainer_I* container) {
 HRESULT CCoZPlaylist::LeaveContainer() {
     {
         Hold hold(containerLock_);
-        if (--places_ > 0) return S_OK;
+        if (--holdingItems_ > 0) return S_OK;
         container_.Set(nullptr);
-        places_ = 0;
+        holdingItems_ = 0;
     }
     WriteOption(Tree(), output_options::kInternalReceiver, 0);
     SetInternalReceiver(0);
@@ -451,7 +454,7 @@ HRESULT CCoZPlaylist::LeaveContainer() {
 
 HRESULT CCoZPlaylist::ContainerNotify_I() { return ItemChanged_I(nullptr); }
 
-// The container shows what there is to see, says what comes next, and repeats.
+// Preview, background, looping and the removal of played items are left to the outer list.
 void CCoZPlaylist::SetAsInnerPlaylist() {
     WriteOption(Tree(), output_options::kInternalReceiver, 1);
     SetInternalReceiver(1);
@@ -510,7 +513,7 @@ HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endLis
 
 // ---- Formats ----
 
-// What is on air hears at once of another output format, the others when they are started.
+// The item on air gets a new output format at once, the others when they are started.
 bool CCoZPlaylist::OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) {
     const Item shown = list_.IsPlaying() ? list_.GetPlayingItem(false) : list_.items.Background();
     if (shown && type == eZFT_Convert) shown->FormatVideoSet(type, &props);
@@ -544,7 +547,7 @@ ComPtr<IUnknown> CCoZPlaylist::GetPropsRedirect(PropsPeer peer) {
 HRESULT CCoZPlaylist::PropsGet(const char16_t* name, BSTR* value) {
     return ComCall([&] {
         const std::string path = ToUtf8(name);
-        // Where its items are played: they know.
+        // The list has no server process: it answers with that of its current or next item.
         const bool isNext = EqualNoCase(path, "object::zserver_pid.next");
         if (isNext || EqualNoCase(path, "object::zserver_pid") || EqualNoCase(path, "object::zserver_pid.loop")) {
             const Item item = isNext ? list_.items.Next() : list_.items.Current();

@@ -15,7 +15,7 @@ namespace nolvaret {
 // Any thread may call, also from inside the list's own events and frames. ListLocks.h has the order of its locks.
 //
 // As the inner object of an item it plays inside another list, its container: then its frames go there, and the
-// container hears of its changes.
+// container is notified of its changes.
 class CCoZPlaylist final : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IPersistStreamImpl,
                                             IProvideClassInfoImpl, IZPlaylistImpl2, IZSchedulerImpl, IZContainerItem_I,
                                             IZContainer_I, IZFileImpl_TC, IZPreviewRedir, ListOwner> {
@@ -103,7 +103,7 @@ private:
         FireEvent(channel, event, param, object, eventSync_.Get());
     }
     void NotifyContainer_I() override;
-    void TellContainer(std::function<void(IZContainer_I&)> tell);    // when the locks are free
+    void CallContainer(std::function<void(IZContainer_I&)> call);    // when the locks are free
     bool IsInStep() override { return list_.locks.IsInStep(); }
 
     // ---- From the output, on the delivering thread ----
@@ -145,15 +145,15 @@ private:
 
     PlaylistParts list_{*this, ObjectLock()};
     ContainerLink container_;
-    Lock containerLock_;                           // for changes of it
-    int places_ GUARDED_BY(containerLock_) = 0;    // how many of its items play us
+    Lock containerLock_;                                 // for changes of container_
+    int holdingItems_ GUARDED_BY(containerLock_) = 0;    // the container's items that play this list
     std::atomic<double> rate_{1.0};
     Bound<bool> eventSync_;
     Bound<double> out_;
 
     Lock nameLock_;
     std::string listName_ GUARDED_BY(nameLock_);        // for events of the list as a whole
-    std::string documentPath_ GUARDED_BY(nameLock_);    // from which it came
+    std::string documentPath_ GUARDED_BY(nameLock_);    // of the document that was loaded last
 };
 
 // A list that plays inside an item.

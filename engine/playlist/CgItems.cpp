@@ -55,7 +55,7 @@ struct Showing {
         if (show < 0) in = -1;
     }
 
-    // For a title that keeps its place in the item when playback enters in the middle.
+    // For a title that keeps its time in the item when playback enters in the middle.
     void Advance(double position) {
         if (IsOver()) return;
         in -= position;
@@ -232,7 +232,7 @@ private:
 HRESULT CgApplyItemProps(ICgEngine& engine, const CgScene& scene) {
     if (!scene.titles) return S_FALSE;
     // The titles are shown also when the engine fails here.
-    if (scene.isEntering && scene.tellsFileTime) ComCall([&] { return engine.CgFileTimeSet(scene.position, 1); });
+    if (scene.isEntering && scene.sendsFileTime) ComCall([&] { return engine.CgFileTimeSet(scene.position, 1); });
     CgWalk(engine, scene).Run();
     return S_OK;
 }
@@ -242,10 +242,9 @@ CgContent DetectCgItemType(const XMLNodePtr& node, const std::string& basePath) 
     std::error_code error;
     // A title such as "/" or ".." names a folder, and is a text all the same.
     const bool isFile = IsAbsolutePathOrUrl(path) && std::filesystem::is_regular_file(path, error);
-    return {Attribute(node, "cg-type").value_or(isFile ? "img::path" : "text"), isFile ? path
-                                                                                : IsRichText(node)
-                                                                                    ? MarkupToText(node, true)
-                                                                                    : text};
+    const std::string type = Attribute(node, "cg-type").value_or(isFile ? "img::path" : "text");
+    if (isFile) return {type, path};
+    return {type, IsRichText(node) ? MarkupToText(node, true) : text};
 }
 
 }    // namespace nolvaret

@@ -21,7 +21,7 @@ struct CgScene {
     bool isEntering = true;
     double position = 0, duration = 0;    // seconds from the in point
     std::string basePath;                 // pictures lie relative to this file
-    bool tellsFileTime = true;
+    bool sendsFileTime = true;
 };
 
 // Entering fills the elements and times them, leaving takes them off. It keeps no state and calls the engine on this

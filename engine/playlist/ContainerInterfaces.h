@@ -6,7 +6,6 @@ Z_INTERFACE(IZContainer_I, "7F366177-473F-4AD5-A5C2-428FE0C8E03E")
 Z_INTERFACE(IZContainerItem_I, "7F366178-473F-4AD5-A5C2-428FE0C8E03E")
 
 // Items, breaks and nested lists report to what holds them. The item is an IZItem, or a nested list.
-//
 struct IZContainer_I : IUnknown {
     virtual HRESULT ItemChanged_I(IUnknown* item) = 0;
     virtual HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) = 0;

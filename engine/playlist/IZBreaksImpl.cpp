@@ -11,8 +11,8 @@
 #include "framework/UsageRecords.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ListLocks.h"
-#include "proptree/TypedAccess.h"
 #include "playlist/ListOptions.h"
+#include "proptree/TypedAccess.h"
 
 namespace nolvaret {
 
@@ -80,22 +80,22 @@ void IZBreaksImpl::Insert(const Item& item, double time) {
 HRESULT IZBreaksImpl::BreaksRemove(IZItem* item) {
     return ComCall([&] {
         std::vector<Item> removed;
-        return LetGo(breaks_.Remove(QueryFor<IUnknown>(item).Get(), &removed), removed);
+        return FinishRemoval(breaks_.Remove(QueryFor<IUnknown>(item).Get(), &removed), removed);
     });
 }
 
 HRESULT IZBreaksImpl::BreaksRemoveByIndex(int32_t index, int32_t extraCount) {
     return ComCall([&] {
         std::vector<Item> removed;
-        return LetGo(breaks_.RemoveRun(index, extraCount, &removed), removed);
+        return FinishRemoval(breaks_.RemoveRun(index, extraCount, &removed), removed);
     });
 }
 
-HRESULT IZBreaksImpl::LetGo(HRESULT result, const std::vector<Item>& removed) {
+HRESULT IZBreaksImpl::FinishRemoval(HRESULT result, const std::vector<Item>& removed) {
     if (FAILED(result)) return result;
     Owner().BreakChanged();
     for (const Item& item : removed) {
-        item->SetPlace(item->ListOffset(), -1);
+        item->SetOffsetAndIndex(item->ListOffset(), -1);
         Owner().BreakUnneeded_I(item->Identity(), true);
     }
     return S_OK;
@@ -143,7 +143,7 @@ void IZBreaksImpl::ResortBreak() {
     }
     breaks_.ResortBreak(GetBreakRange(), entries);
     for (int32_t index = 0; const BreakList::Entry& entry : breaks_.Entries()) {
-        entry.item->SetPlace(entry.playPosition, index++);
+        entry.item->SetOffsetAndIndex(entry.playPosition, index++);
         entry.item->StartTime().Follow(entry.playPosition, false);
     }
 }

@@ -24,7 +24,7 @@ public:
     void Breaks_Close(bool full);    // see CCoZItem::CloseItem
 
 protected:
-    // Gives the breaks their places anew, before the item computes its own length.
+    // Recomputes the keys, offsets and indexes of the breaks, before the item computes its own length.
     void ResortBreak();
 
     // The child "breaks" of the item's element. A break that has no saved form is left out.
@@ -37,7 +37,7 @@ protected:
 private:
     BreakList::Range GetBreakRange();
     void Insert(const BreakList::Item& item, double time);
-    HRESULT LetGo(HRESULT result, const std::vector<BreakList::Item>& removed);
+    HRESULT FinishRemoval(HRESULT result, const std::vector<BreakList::Item>& removed);
 
     BreakList breaks_;
 };

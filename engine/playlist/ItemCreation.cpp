@@ -9,8 +9,8 @@
 #include "platform/com/ClassTable.h"
 #include "playlist/CCoZPlaylist.h"
 #include "playlist/ListDocument.h"
-#include "proptree/XmlReader.h"
 #include "playlist/ListOptions.h"
+#include "proptree/XmlReader.h"
 
 namespace nolvaret {
 namespace {
@@ -35,10 +35,11 @@ std::string_view KindOf(IUnknown* object) {
     return !inner ? "command" : inner.As<IZDevice>() ? "live" : inner.As<IZPlaylist>() ? "playlist" : "file";
 }
 
-// Its object is the item's own, whatever the one was that it was saved with.
+// A loaded or copied item owns its object, also when the saved one was an "external_object".
 HRESULT LoadNewItem(CCoZItem& item, const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
     const HRESULT hr = item.LoadFromXml(element, params, keepInner);
-    if (!item.IsCommand() && ReadOption(item.Tree(), item_options::kExternalObject)) WriteOption(item.Tree(), item_options::kExternalObject, false);
+    if (!item.IsCommand() && ReadOption(item.Tree(), item_options::kExternalObject))
+        WriteOption(item.Tree(), item_options::kExternalObject, false);
     return hr;
 }
 
@@ -143,7 +144,9 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     }
     if (opening == Opening::Playing) PropsSetAny(object.Get(), "loop", "true");
     if (!isGiven) made->Record()->cue.MarkAtStart();
-    if (isGiven) WriteOption(made->Tree(), item_options::kExternalObject, GetNodeAttribute(params, item_options::kExternalObject.path, false));
+    if (isGiven)
+        WriteOption(made->Tree(), item_options::kExternalObject,
+                    GetNodeAttribute(params, item_options::kExternalObject.path, false));
     *item = std::move(made);
     return S_OK;
 }

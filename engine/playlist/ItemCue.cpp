@@ -2,8 +2,8 @@
 
 namespace nolvaret {
 
-void ItemCue::MoveTo(Place place) {
-    place_ = place;
+void ItemCue::SetState(State state) {
+    state_ = state;
     ++changes_;
 }
 
@@ -12,42 +12,42 @@ uint64_t ItemCue::Changes() {
     return changes_;
 }
 
-bool ItemCue::ToStart(const std::function<void()>& sendThere) {
+bool ItemCue::ToStart(const std::function<void()>& seek) {
     Hold hold(lock_);
-    if (place_ != Anywhere) return place_ == AtStart;
-    sendThere();
-    MoveTo(AtStart);
+    if (state_ != Anywhere) return state_ == AtStart;
+    seek();
+    SetState(AtStart);
     return true;
 }
 
 void ItemCue::MarkAtStart(uint64_t changesBefore) {
     Hold hold(lock_);
-    if (place_ == Anywhere && changes_ == changesBefore) MoveTo(AtStart);
+    if (state_ == Anywhere && changes_ == changesBefore) SetState(AtStart);
 }
 
 void ItemCue::MarkMoved() {
     Hold hold(lock_);
-    if (place_ != OnAir) MoveTo(Anywhere);
+    if (state_ != OnAir) SetState(Anywhere);
 }
 
 void ItemCue::MarkClosed() {
     Hold hold(lock_);
-    if (place_ == AtStart) MoveTo(Anywhere);
+    if (state_ == AtStart) SetState(Anywhere);
 }
 
 void ItemCue::MarkSeeked() {
     Hold hold(lock_);
-    if (place_ != OnAir) MoveTo(Sought);
+    if (state_ != OnAir) SetState(Seeked);
 }
 
-void ItemCue::GoesOnAir() {
+void ItemCue::MarkOnAir() {
     Hold hold(lock_);
-    MoveTo(OnAir);
+    SetState(OnAir);
 }
 
-void ItemCue::LeavesAir() {
+void ItemCue::MarkOffAir() {
     Hold hold(lock_);
-    MoveTo(Anywhere);
+    SetState(Anywhere);
 }
 
 }    // namespace nolvaret

@@ -7,26 +7,26 @@
 namespace nolvaret {
 
 // Part of the object's record. Its next pass may be prepared on one thread while another one needs it at once: then
-// only one of them sends it to its start, and neither does when it is on air already.
+// only one of them seeks it to its start, and neither does when it is on air already.
 class ItemCue {
 public:
-    bool ToStart(const std::function<void()>& sendThere);    // false: it is on air, or was sent elsewhere
-    // As a file is that has just been opened. It counts only if nothing has happened since the opening began: the item
+    bool ToStart(const std::function<void()>& seek);    // false: it is on air, or was seeked
+    // For a file that has just been opened. Ignored unless Changes() is still what it was before the opening: the item
     // may have been on air meanwhile.
     void MarkAtStart(uint64_t changesBefore = 0);
     uint64_t Changes();
-    void MarkMoved();
+    void MarkMoved();     // its start is elsewhere now, or it has left it: the next ToStart seeks
     void MarkClosed();    // where it opens again isn't certain: a list may have been on its way to its start
-    void MarkSeeked();    // it goes where it is to begin this time, which isn't its start
-    void GoesOnAir();
-    void LeavesAir();
+    void MarkSeeked();    // this pass begins at a position that was asked for: ToStart leaves it there
+    void MarkOnAir();
+    void MarkOffAir();
 
 private:
-    enum Place { Anywhere, AtStart, Sought, OnAir };
-    void MoveTo(Place place) REQUIRES(lock_);
+    enum State { Anywhere, AtStart, Seeked, OnAir };
+    void SetState(State state) REQUIRES(lock_);
 
-    Lock lock_;    // also while the item is being sent to its start, which takes no time
-    Place place_ GUARDED_BY(lock_) = Anywhere;
+    Lock lock_;    // also while the item is being seeked to its start, which doesn't wait
+    State state_ GUARDED_BY(lock_) = Anywhere;
     uint64_t changes_ GUARDED_BY(lock_) = 0;
 };
 

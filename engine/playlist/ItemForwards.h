@@ -7,8 +7,8 @@
 #include <type_traits>
 
 #include "framework/IZPluginsImpl.h"
-#include "proptree/PropertyTree.h"
 #include "playlist/ListOptions.h"
+#include "proptree/PropertyTree.h"
 
 namespace nolvaret {
 

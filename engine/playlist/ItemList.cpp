@@ -40,18 +40,18 @@ int32_t ItemList::IndexToPosition(int32_t index) const {
 }
 
 void ItemList::Insert(int32_t position, Item item) {
-    item->SetPlace(0, position);
+    item->SetOffsetAndIndex(0, position);
     items_.insert(items_.begin() + position, std::move(item));
 }
 
 void ItemList::Remove(int32_t index) {
-    Leaves(items_[index]);
+    MarkRemoved(items_[index]);
     items_.erase(items_.begin() + index);
 }
 
 // Its offset stays, for the frames of it that are still on their way.
-void ItemList::Leaves(const Item& item) {
-    item->SetPlace(item->ListOffset(), -1);
+void ItemList::MarkRemoved(const Item& item) {
+    item->SetOffsetAndIndex(item->ListOffset(), -1);
     scheduler_.SchedulerRemoveEntry(item.Get());
     ReleaseLater(item);
 }
@@ -68,7 +68,7 @@ void ItemList::Clear() {
     SetNext(nullptr);
     SetCurrent(nullptr);
     SetBackground(nullptr);
-    for (const Item& item : items_) Leaves(item);
+    for (const Item& item : items_) MarkRemoved(item);
     items_.clear();
     duration_ = 0;
     firstSpecified_ = kNone;
@@ -120,7 +120,7 @@ void ItemList::ListChanged(const Item& from, bool jumped) {
     // The items before the first specified start take their times from it.
     const bool isSpecified = from && from->StartTime().Get().type == eZST_Specified;
     const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
-    PlaceFrom(reachesBack ? 0 : first);
+    UpdateTimesFrom(reachesBack ? 0 : first);
     if (from) Reschedule(from);
     if (jumped) MarkJump();
 }
@@ -140,7 +140,7 @@ int64_t ItemList::FindListStart() {
 
 // Each item starts when the one before it ends, unless it has a time of its own. With thousands of items this loop is
 // what an edit costs: it takes no lock, and touches one cache line of each.
-void ItemList::PlaceFrom(int32_t first) {
+void ItemList::UpdateTimesFrom(int32_t first) {
     constexpr int32_t kFetchAhead = 16;
     const Item before = At(first - 1);
     int64_t offset = before ? before->ListOffset() + before->GetItemPlayDuration() : 0;
@@ -149,7 +149,7 @@ void ItemList::PlaceFrom(int32_t first) {
     for (int32_t index = first; index < Count(); ++index) {
         if (index + kFetchAhead < Count()) __builtin_prefetch(&items_[index + kFetchAhead]->StartTime(), 1);
         CCoZItem& item = *items_[index].Get();
-        item.SetPlace(offset, index);
+        item.SetOffsetAndIndex(offset, index);
         const bool isAfterSpecified = index > firstSpecified_;
         const ItemStartTime::Value was = item.StartTime().Follow(listStart + offset, isAfterSpecified);
         if (was.type == eZST_Specified) listStart = was.time - offset;
@@ -162,7 +162,7 @@ void ItemList::PlaceFrom(int32_t first) {
     if (!moved.empty()) scheduler_.MoveEntries(moved);
 }
 
-// Under the list lock, so that the scheduler hears of changes in their order.
+// Under the list lock, so that changes reach the scheduler in their order.
 void ItemList::Reschedule(const Item& item) {
     if (const ItemStartTime::Value start = item->StartTime().Get(); start.IsScheduled())
         scheduler_.SchedulerAddEntry(item.Get(), start.time, false);

@@ -11,7 +11,7 @@ namespace nolvaret {
 class Scheduler;
 
 // The entries change inside a step, with the list lock held for writing; either lock lets a thread read them. The
-// slots and the figures may be read without any, by those who don't act on them; their setters take the list lock.
+// slots and the figures may be read without any, by a thread that only reports them; their setters take the list lock.
 class ItemList {
 public:
     using Item = ComPtr<CCoZItem>;
@@ -42,20 +42,21 @@ public:
 
     // The entry after this one, as the list plays, that isn't to be skipped. When all are, the last one looked at.
     Item FindNextPlayable(const Item& start, bool wrap) const;
-    void SetForward(bool forward);    // what is prepared begins at the other end then
+    void SetForward(bool forward);    // prepared items are cued again, at their other end
 
     // What a removal of several entries, one after the other, leaves to do.
     struct Removal {
         Item newCurrent, newNext;    // to be switched to, and to be prepared
-        Item old;                    // has no place any more and may be closed
+        Item old;                    // has lost its slot and may be closed
         bool ended = false;          // nothing is left to play
     };
-    // Removes an entry and finds out who takes its place when it was the current or the next item.
+    // Removes an entry and finds its successor when it was the current or the next item.
     void ItemMapUpdate(int32_t index, bool loop, Removal* removal);
 
     // ---- Times ----
-    // Gives every item from this one on (null: all) its place and its start time, and keeps the scheduler in step. Only
-    // that item's range is read anew. `jumped`: the times of what plays are others now.
+    // Gives every item from this one on (null: all) its offset, index and start time, and keeps the scheduler in step.
+    // Only that item's range is read anew. `jumped`: the offset of the current item may have changed, so its next frame
+    // is marked as a discontinuity.
     void ListChanged(const Item& from, bool jumped);
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
     bool TakeJump() { return jumped_.exchange(false); }
@@ -71,9 +72,9 @@ private:
     void ReleaseLater(const Item& item) {
         if (item) locks_.ReleaseLater(item->Identity());
     }
-    void Leaves(const Item& item);
+    void MarkRemoved(const Item& item);
     int64_t FindListStart();
-    void PlaceFrom(int32_t first);
+    void UpdateTimesFrom(int32_t first);
     void Reschedule(const Item& item);
 
     static constexpr int32_t kNone = INT32_MAX;

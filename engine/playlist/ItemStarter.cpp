@@ -4,10 +4,10 @@
 
 #include "foundation/TextTools.h"
 #include "packer/IZPackerImpl.h"
+#include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
 #include "readers/OpenTargets.h"
-#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -27,13 +27,13 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
         if (attempts == 0) return {};
         const bool isPassedOver = item->TakeTimedOut() && when == When::InTurn;
         if (StartedItem started(isPassedOver ? nullptr : item); started) {
-            HRESULT hr = IsTaken(item, from, when) ? S_OK : TryStart(item, from, position);
+            HRESULT hr = IsUsedByCurrent(item, from, when) ? S_OK : TryStart(item, from, position);
             // A server may die for reasons of its own, which shouldn't cost the item.
             if (hr == Z_E_PEER_FAILED) hr = TryStart(item, from, position);
             if (SUCCEEDED(hr)) return started;
             started = {};
             item->SetTimedOut(when == When::Ahead && hr == Z_E_TIMEOUT);
-            TellFailure(item, hr);
+            ReportOpenFailure(item, hr);
         }
 
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
@@ -48,7 +48,7 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
 }
 
 // Whether the item's object plays for the current item, or waits for it where a stop has left it.
-bool ItemStarter::IsTaken(const Item& item, From from, When when) const {
+bool ItemStarter::IsUsedByCurrent(const Item& item, From from, When when) const {
     if (from == From::WhereItIs || item->IsCommand() || item->IsEmptyPlaylistItem()) return false;
     const Item current = list_.items.Current();
     if (when != When::Ahead) return list_.IsPlaying() && IsCurrentItem(current, item->Identity());
@@ -56,11 +56,11 @@ bool ItemStarter::IsTaken(const Item& item, From from, When when) const {
 }
 
 StartedItem ItemStarter::StartBreak(const Item& item, double position, When when) {
-    const bool isTaken = IsTaken(item, From::Start, when);
-    if ((isTaken && when == When::Ahead) || (item->TakeTimedOut() && when == When::InTurn)) return {};
+    const bool isInUse = IsUsedByCurrent(item, From::Start, when);
+    if ((isInUse && when == When::Ahead) || (item->TakeTimedOut() && when == When::InTurn)) return {};
     StartedItem started(item);
     if (!started) return {};
-    if (isTaken) {    // the switch sends an object that another item leaves
+    if (isInUse) {    // the switch seeks an object that it shares with the leaving item
         if (item == list_.GetPlayingItem(false)) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
         return started;
     }
@@ -73,12 +73,12 @@ void ItemStarter::Restart(const Item& item, double position) {
     TryStart(item, position > 0 ? From::Position : From::Start, position);    // it has been running until now
 }
 
-void ItemStarter::TellFailure(const Item& item, HRESULT why) {
+void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why) {
     if (item->IsCommand() || item->IsEmptyPlaylistItem()) return;
     if (list_.owner.Output().IsStopping()) return;    // it is being closed with the list
-    ++untold_;
+    ++pendingFailureEvents_;
     list_.locks.WhenFree([this, item, why] {
-        --untold_;
+        --pendingFailureEvents_;
         const std::string code = FormatText("0x%08X", static_cast<unsigned>(why));
         list_.owner.FireListEvent(ToUtf8(item->Path()), "openfailed", code, item->Identity());
     });
@@ -103,15 +103,15 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     if (FAILED(hr)) return hr;
     if (item->GetItemPlayDuration() != duration) TakeNewDuration(item);
 
-    // What was opened just now stands at its in point; a list keeps its place.
+    // What was opened just now stands at its in point; a nested list keeps its position.
     const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
     if (isFresh && from != From::Position && rate > 0) item->Record()->cue.MarkAtStart(changes);
     if (from == From::Start) item->CueToStart(list_.Rate());
-    // A list that was turned round where it stood may have ended there, before it was sent on.
+    // A nested list whose direction was reversed may have ended where it stood, before the seek above.
     return item->IsPlaylistItem() ? item->ItemFilePlayStart() : S_OK;
 }
 
-// A document need not tell durations: the offsets and start times behind the item follow when it is open.
+// A document need not give durations: the offsets and start times behind the item follow when it is open.
 void ItemStarter::TakeNewDuration(const Item& item) {
     ItemList& items = list_.items;
     ListHold hold(list_.locks, LockMode::Write, "TakeNewDuration");
@@ -141,7 +141,8 @@ void ItemStarter::PrepareNext(const Item& item) {
     if (!IsNeeded(item) && !KeepsItemsOpen()) return Deactivate(item, false);
     if (list_.items.Current() == item) return;
     StartedItem started;
-    if (PropsGetIntByName(list_.owner.Tree().FindPropsNode("object"), list_options::kInitNext.path, list_options::kInitNext.absent) != 0) {
+    if (PropsGetIntByName(list_.owner.Tree().FindPropsNode("object"), list_options::kInitNext.path,
+                          list_options::kInitNext.absent) != 0) {
         started = StartItem_I(item, From::Start, 0, true, When::Ahead);
         if (!started) return;
     }

@@ -9,7 +9,7 @@ namespace nolvaret {
 
 class PlaylistParts;
 
-// An item that runs off air. It isn't closed as unneeded while this is held: until it has its place in the list.
+// An item that runs off air. It isn't closed as unneeded while this is held: until it is the current or next item.
 class StartedItem {
 public:
     StartedItem() = default;
@@ -47,18 +47,18 @@ public:
         Ahead,     // of its turn
         InTurn,    // an item whose preparation has timed out is passed over
     };
-    // Starts the item, or else the next one that can be started. Empty when none can. Clients are told of each item
-    // that is passed over because it can't be opened. An object that is on air is left as it is, for the switch.
+    // Starts the item, or else the next one that can be started. Empty when none can. "openfailed" is fired for each
+    // item that is passed over because it can't be opened. An object that is on air is left as it is, for the switch.
     StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, bool wraps = true,
                             When when = When::Now);
-    bool HasUntoldFailures() const { return untold_ > 0; }    // they are told when the locks are free
+    bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
     StartedItem StartBreak(const ItemList::Item& item, double position, When when);
     // For the switch: the item's object has just left the air. `position`: seconds; 0 and below: its start.
     void Restart(const ItemList::Item& item, double position);
 
     // Prepare what the list holds as its current and next item. When that can't be started, the item that can takes its
-    // place in the list.
+    // slot.
     void InitCur(const ItemList::Item& item);          // inside a step
     void InitNext(const ItemList::Item& item);         // when the locks are free
     void InitNextLater(const ItemList::Item& item);    // on another thread
@@ -76,16 +76,16 @@ public:
 
 private:
     bool IsNeeded(const ItemList::Item& item) const;
-    bool IsTaken(const ItemList::Item& item, From from, When when) const;
+    bool IsUsedByCurrent(const ItemList::Item& item, From from, When when) const;
     void PrepareNext(const ItemList::Item& item);
     void Deactivate(const ItemList::Item& item, bool hasLeft);
     void CloseUnneeded(const ItemList::Item& item, bool hasLeft);
-    void TellFailure(const ItemList::Item& item, HRESULT why);
+    void ReportOpenFailure(const ItemList::Item& item, HRESULT why);
     void TakeNewDuration(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 
     PlaylistParts& list_;
-    std::atomic<int> untold_{0};
+    std::atomic<int> pendingFailureEvents_{0};
 };
 
 }    // namespace nolvaret

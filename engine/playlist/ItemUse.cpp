@@ -20,7 +20,8 @@ void ItemUse::End() {
 bool ItemUse::BeginClose() {
     Hold hold(lock_);
     if (users_ > 0 || closing_) return false;
-    return closing_ = true;
+    closing_ = true;
+    return true;
 }
 
 void ItemUse::EndClose() {

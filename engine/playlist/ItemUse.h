@@ -9,7 +9,7 @@ namespace nolvaret {
 // Part of the record of the item's object.
 class ItemUse {
 public:
-    // From before an item is started until it has its place in the list. Waits while the item is being closed, unless
+    // From before an item is started until it is the current or next item. Waits while the item is being closed, unless
     // the closing waits for this thread: then false.
     bool Begin(bool closeWaitsForUs);
     void End();

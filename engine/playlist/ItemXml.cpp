@@ -21,8 +21,8 @@ namespace {
 
 constexpr std::string_view kOwnProps = "zitem_props", kBreaks = "breaks";
 
-// The element without what belongs to the item's place: neither a command nor an object may keep that as its own.
-XMLNodePtr WithoutPlace(const XMLNodePtr& element) {
+// The element without start time, break time, number and breaks: a command or an object would keep them as parameters.
+XMLNodePtr WithoutEntryData(const XMLNodePtr& element) {
     XMLNodePtr rest = XMLParse::CreateNode(element->GetName());
     MergeNodes(element, rest, false, eZUT_ClearDest);
     rest->RemoveAttributes({"break_pos", "break_time", "start_time", "ref_id"});
@@ -132,7 +132,8 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
 // ---- Loading ----
 
 HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
-    HRESULT hr = IsCommand() ? LoadCommand(WithoutPlace(element)) : LoadInner(WithoutPlace(element), params, keepInner);
+    HRESULT hr =
+        IsCommand() ? LoadCommand(WithoutEntryData(element)) : LoadInner(WithoutEntryData(element), params, keepInner);
     if (FAILED(hr)) return hr;
     if (const XMLNodePtr breaks = XMLParse::GetNode(element, kBreaks); breaks && !IsCommand())
         LoadBreaksFromXml(breaks, params);
@@ -153,7 +154,7 @@ HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element) {
 }
 
 HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
-    // What can't be opened now still has its place in the list.
+    // Media that can't be opened now still gets its item.
     if (!keepInner && AskInner(inner_.Get(), &IZPersist::PersistLoad, nullptr, BStr(SaveToString(element)),
                                BStr(params ? XMLParse::SaveToStream(params) : std::string())) == E_NOINTERFACE)
         return E_NOINTERFACE;

@@ -92,7 +92,8 @@ HRESULT ListDocument::AddItemsOf(const std::string& target, const std::string& t
     return LoadItemsFromXml(document, params, index, last);
 }
 
-HRESULT ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr& params, int32_t* index, Item* last) {
+HRESULT ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr& params, int32_t* index,
+                                       Item* last) {
     if (XMLNodePtr background = XMLParse::GetNode(document, "background"))
         if (!GetNodeAttribute(params, "add", false)) LoadBackground(background->GetChildByIndexFiltered(0), params);
 

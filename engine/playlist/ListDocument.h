@@ -21,7 +21,7 @@ public:
     // Inserts the items, one after the other; an item that can't be made is left out. `index`: see
     // ListEditor::PlaylistAdd; it and `last` then name the last item that came in. Fails only when a lock is given up.
     HRESULT LoadItemsFromXml(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params,
-                          int32_t* index = nullptr, ItemList::Item* last = nullptr);
+                             int32_t* index = nullptr, ItemList::Item* last = nullptr);
     // The same for a document that was given as a target.
     HRESULT AddItemsOf(const std::string& target, const std::string& text, int32_t* index, ItemList::Item* last);
     // The children of `schedule` replace the list's tasks. No document is saved with them.

@@ -7,9 +7,9 @@
 
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
+#include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/XmlReader.h"
-#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -29,7 +29,7 @@ bool IsNestedList(const char16_t* params) {
 // What is left to do when entries have left the list.
 struct ListEditor::Removed {
     std::vector<Item> items;
-    ItemList::Removal places;
+    ItemList::Removal slots;
     bool restarts = false;    // a command that stood for one of them is the current item
     bool stops = false;
 };
@@ -64,7 +64,7 @@ HRESULT ListEditor::PlaylistCommandAdd(const char16_t* command, const char16_t* 
     return S_OK;
 }
 
-// Where a new item came to stand.
+// The index of a new item, and what its insertion leaves to do.
 struct ListEditor::Inserted {
     int32_t index;
     bool isNextAndClosed = false;
@@ -80,7 +80,7 @@ HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index) {
     if (inserted.isNextAndClosed || list_.starter.KeepsItemsOpen()) list_.starter.InitNext(item);
     for (const Item& unneeded : {item, inserted.replaced}) list_.starter.PlaylistItemDeactivate(unneeded);
     list_.breaks.Prepare();
-    ShowCount();
+    UpdateCountStatistic();
     list_.owner.FireListEvent(list_.owner.ListName(), "playlist_add", std::to_string(inserted.index), item->Identity());
     list_.owner.NotifyContainer_I();
     return S_OK;
@@ -120,8 +120,8 @@ void ListEditor::BeginWith(const Item& item) {
     if (list_.items.Current() != item) list_.items.SetNext(item);
 }
 
-void ListEditor::ShowCount() {
-    ListHold hold(list_.locks, LockMode::Read, "ShowCount");
+void ListEditor::UpdateCountStatistic() {
+    ListHold hold(list_.locks, LockMode::Read, "UpdateCountStatistic");
     if (hold) list_.owner.Tree().Set("stat::playlist.items", list_.items.Count());
 }
 
@@ -167,24 +167,27 @@ void ListEditor::RemoveRange(int32_t first, int32_t last, std::string_view event
 void ListEditor::Remove(int32_t index, Removed* removed) {
     const Item item = list_.items.At(index);
     removed->items.push_back(item);
-    list_.items.ItemMapUpdate(index, list_.IsLoop(), &removed->places);
-    removed->stops = removed->places.ended;
+    list_.items.ItemMapUpdate(index, list_.IsLoop(), &removed->slots);
+    removed->stops = removed->slots.ended;
 
     const Item current = list_.items.Current();
     if (!current || current == item || !current->IsCommand() || current->GetActiveItem() != item) return;
     current->SetActive(nullptr);
-    (list_.items.Count() <= 1 ? removed->stops : removed->restarts) = true;
+    if (list_.items.Count() <= 1)
+        removed->stops = true;
+    else
+        removed->restarts = true;
 }
 
 void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     if (removed->restarts) list_.play.SetPlayState_I(-1);
-    const Item next = removed->places.newCurrent;
+    const Item next = removed->slots.newCurrent;
     if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {true}))) {
         list_.items.SetCurrent(nullptr);
         removed->stops = true;
     }
     if (!removed->stops) {
-        list_.starter.InitNext(removed->places.newNext);
+        list_.starter.InitNext(removed->slots.newNext);
         list_.PrepareRepeat();
         return;
     }
@@ -204,9 +207,9 @@ void ListEditor::CloseRemoved(const Removed& removed) {
         if (!IsCurrentItem(list_.items.Current(), GetActiveItemRef(item)->Identity())) list_.switcher.Drop(item);
         list_.starter.PlaylistItemDeactivate(item, true);
     }
-    list_.starter.PlaylistItemDeactivate(removed.places.old);
+    list_.starter.PlaylistItemDeactivate(removed.slots.old);
     list_.breaks.Prepare();
-    ShowCount();
+    UpdateCountStatistic();
     list_.owner.NotifyContainer_I();
 }
 
@@ -225,13 +228,13 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
         if (from == to) return S_FALSE;
 
         const Item current = list_.items.Current();
-        const int32_t place = list_.items.IndexOf(current);
+        const int32_t currentIndex = list_.items.IndexOf(current);
         list_.items.Move(from, to);
         next = list_.items.FindNextPlayable(current, true);
         if (next == current) next = nullptr;
         replaced = list_.items.Next();
         list_.items.SetNext(next);
-        list_.items.ListChanged(nullptr, list_.items.IndexOf(current) != place);
+        list_.items.ListChanged(nullptr, list_.items.IndexOf(current) != currentIndex);
     }
     if (next != replaced) {
         list_.starter.InitNext(next);
@@ -286,7 +289,7 @@ void ListEditor::PlaylistClose(bool keepItems) {
     // Inside the step: the next start must find them closed.
     for (const Item& item : items) list_.starter.CloseItem(item, !keepItems);
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);
-    if (!keepItems) ShowCount();
+    if (!keepItems) UpdateCountStatistic();
 }
 
 }    // namespace nolvaret

@@ -40,7 +40,7 @@ private:
     void Remove(int32_t index, Removed* removed);
     void PlayWithout(Removed* removed, const ItemList::Item& wasCurrent);
     void CloseRemoved(const Removed& removed);
-    void ShowCount();
+    void UpdateCountStatistic();
 
     PlaylistParts& list_;
 };

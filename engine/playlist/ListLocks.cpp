@@ -11,20 +11,20 @@
 
 namespace nolvaret {
 
-// A thread that waits for the API lock of a list.
+// A thread that waits for the API lock of a list. All of them stand in one table, in which a deadlock shows.
 class ListLocks::Waiter {
 public:
     explicit Waiter(const ListLocks& wanted) {
         Table& table = All();
         Hold hold(table.lock);
         const ListLocks* locks = &wanted;
-        for (size_t seen = 0; locks && seen <= table.wanted.size() && !closesRing_; ++seen) {
+        for (size_t seen = 0; locks && seen <= table.wanted.size() && !wouldDeadlock_; ++seen) {
             const pid_t owner = locks->api_.GetOwnerThreadId();
-            closesRing_ = owner == gettid();
+            wouldDeadlock_ = owner == gettid();
             const auto next = table.wanted.find(owner);
             locks = next != table.wanted.end() ? next->second : nullptr;
         }
-        if (!closesRing_) table.wanted[gettid()] = &wanted;
+        if (!wouldDeadlock_) table.wanted[gettid()] = &wanted;
     }
     ~Waiter() {
         Table& table = All();
@@ -34,7 +34,7 @@ public:
     Waiter(const Waiter&) = delete;
     Waiter& operator=(const Waiter&) = delete;
 
-    bool ClosesRing() const { return closesRing_; }
+    bool WouldDeadlock() const { return wouldDeadlock_; }
 
 private:
     struct Table {
@@ -46,7 +46,7 @@ private:
         return table;
     }
 
-    bool closesRing_ = false;
+    bool wouldDeadlock_ = false;
 };
 
 bool ListLocks::MayBeWaitedFor() const { return closing_ > 0 && IsDeliveringThread(); }
@@ -86,7 +86,8 @@ ListHold::~ListHold() {
 }
 
 bool ListHold::Take(const char* label, bool wait) {
-    return held_ = mode_ == LockMode::Write ? locks_.list_.LockWrite(wait, label) : locks_.list_.LockRead(wait);
+    held_ = mode_ == LockMode::Write ? locks_.list_.LockWrite(wait, label) : locks_.list_.LockRead(wait);
+    return held_;
 }
 
 void ListHold::SleepMillisecond() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
@@ -106,7 +107,7 @@ ApiHold::ApiHold(ListLocks& locks, const char* label, const std::function<bool()
 void ApiHold::Take(const char* label, const std::function<bool()>& giveUp) {
     if ((held_ = locks_.api_.LockWrite(false, label))) return;
     const ListLocks::Waiter waiter(locks_);
-    if (waiter.ClosesRing()) return;
+    if (waiter.WouldDeadlock()) return;
     while (!(held_ = locks_.api_.LockWrite(!giveUp, label)) && !giveUp()) ListHold::SleepMillisecond();
 }
 

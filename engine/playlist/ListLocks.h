@@ -16,17 +16,17 @@ inline constexpr HRESULT Z_E_LOCK_GIVEN_UP = Z_E_INDEX;
 
 // API lock > list lock > use of an item (ItemUse.h) > the locks of what the item plays, those of a nested list too.
 //
-// The API lock makes the list do one step at a time: whatever changes the state, the entries, the current item or what
-// is on air holds it from its first look to its last event. The list lock guards the entries and the slots for threads
-// outside a step, and is held only while they are read or changed. So a step reads them without it.
+// The API lock makes the list do one step at a time: a call that changes the state, the entries, the current item or
+// what is on air holds it from its first read to its last event. The list lock guards the entries and the slots for
+// threads outside a step, and is held only while they are read or changed. So a step reads them without it.
 //
 // A thread that delivers frames may be in a client's call while another thread closes the item that they come from, and
 // waits for that delivery with one of these locks held. So such a thread doesn't wait without end: while something is
 // being closed it only tries, every millisecond, and gives up. That is why holds are tested before use; only the list
 // lock inside a step always comes.
 //
-// A command or handler of one list may call another list, against the order too. When steps wait for each other in a
-// ring, the one that closes it gives up.
+// A command or handler of one list may call another list, against the order too. A thread whose wait for an API lock
+// would complete a deadlock gives up.
 class ListLocks {
 public:
     explicit ListLocks(CRWSynchroLiteRW& list) : list_(list) {}    // the object lock of the playlist
@@ -46,7 +46,7 @@ public:
     // Runs the work when this thread has neither lock: at once, or at the end of the hold that it is in. For closing
     // and preparing items, and for every call up to a container, whose locks come before ours.
     void WhenFree(std::function<void()> work);
-    // For what may lose its last reference here, and end by waiting for its threads.
+    // Defers a Release that may be the last one: a destructor may wait for threads that need these locks.
     void ReleaseLater(ComPtr<IUnknown> object) {
         if (object) WhenFree([object = std::move(object)] {});
     }
@@ -77,7 +77,7 @@ private:
 class ListHold {
 public:
     ListHold(ListLocks& locks, LockMode mode, const char* label);
-    // For the steps of a delivery, which know better when the lock is of no use any more.
+    // For a delivering thread: it tries every millisecond until `giveUp` returns true.
     template <class GiveUp>
     ListHold(ListLocks& locks, LockMode mode, const char* label, GiveUp giveUp) : ListHold(locks, mode) {
         while (!Take(label, false) && !giveUp()) SleepMillisecond();

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "playlist/PlaylistParts.h"
 #include "playlist/ListOptions.h"
+#include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
 
@@ -51,7 +51,8 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     }
     const Item target = list_.items.At(index);
     if (!target) return Z_E_INDEX;
-    if (time >= 0 && target->ListOffset() < ToRefTime(ReadOption(options, list_options::kIn))) return PLAYLIST_E_BEFORE_IN;
+    if (time >= 0 && target->ListOffset() < ToRefTime(ReadOption(options, list_options::kIn)))
+        return PLAYLIST_E_BEFORE_IN;
     list_.items.SetLoopCount(0);
     return PlaylistPosSet_I(target->Identity(), std::max(time, 0.0));
 }
@@ -72,50 +73,50 @@ HRESULT ListPosition::GoToBeginning() {
 HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool starts) {
     ApiHold api(list_.locks, "PlaylistPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    list_.play.PlaceChosen();
+    list_.play.ForgetEnd();
     if (list_.items.Count() == 0 || (time < 0 && !object)) return S_FALSE;
-    Place place = object ? Place{list_.items.FindListItem(object), ToRefTime(time)} : FindPlace(ToRefTime(time));
-    if (!place.item) return Z_E_INDEX;
+    ItemTime goal = object ? ItemTime{list_.items.FindListItem(object), ToRefTime(time)} : FindItemAt(ToRefTime(time));
+    if (!goal.item) return Z_E_INDEX;
 
     const Item current = list_.items.Current();
     if (time < 0) {
-        if (place.item == current) return S_FALSE;
-        place.item->Record()->cue.MarkSeeked();    // a nested list has chosen its place itself
-        return list_.next.NextItemCore(place.item, {.starts = starts});
+        if (goal.item == current) return S_FALSE;
+        goal.item->Record()->cue.MarkSeeked();    // a nested list has chosen its position itself
+        return list_.next.NextItemCore(goal.item, {.starts = starts});
     }
-    if (place.item == current && !current->IsCommand()) return MoveInCurrent(ToSeconds(place.time));
-    if (place.item != current && place.item->IsSkipped())
-        place = {list_.items.FindNextPlayable(place.item, list_.IsLoop()), 0};
-    if (place.item)
-        return list_.next.NextItemCore(place.item, {.given = true, .seconds = ToSeconds(place.time), .starts = starts});
+    if (goal.item == current && !current->IsCommand()) return MoveInCurrent(ToSeconds(goal.time));
+    if (goal.item != current && goal.item->IsSkipped())
+        goal = {list_.items.FindNextPlayable(goal.item, list_.IsLoop()), 0};
+    if (goal.item)
+        return list_.next.NextItemCore(goal.item, {.given = true, .seconds = ToSeconds(goal.time), .starts = starts});
     list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity());
     list_.play.PlaylistStop();
     return S_OK;
 }
 
 // A time behind the end lies in the last item.
-ListPosition::Place ListPosition::FindPlace(int64_t listTime) const {
-    Place place{nullptr, listTime};
+ListPosition::ItemTime ListPosition::FindItemAt(int64_t listTime) const {
+    ItemTime goal{nullptr, listTime};
     int64_t before = 0;
     for (const Item& item : list_.items.Items()) {
-        place = {item, listTime - before};
+        goal = {item, listTime - before};
         before += item->GetItemPlayDuration();
         if (listTime < before) break;
     }
-    return place;
+    return goal;
 }
 
 // A seek, unless it leads into a break or out of one.
 HRESULT ListPosition::MoveInCurrent(double time) {
     const Item current = list_.items.Current();
-    const BreakList::Place place = list_.breaks.FindPlace(current, time);
-    if (place.item != current->GetActiveItem() || (place.isStart && current->Breaks().HasBreakAtStart(true)))
+    const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(current, time);
+    if (point.item != current->GetActiveItem() || (point.isStart && current->Breaks().HasBreakAtStart(true)))
         return list_.next.NextItemCore(current, {.given = true, .seconds = time});
 
-    list_.breaks.MoveTo(current, place);
-    if (!place.item) return Seek(current, ToSeconds(current->Range().in + place.inItem));
-    const HRESULT hr = Seek(place.item, ToSeconds(place.item->Range().in + place.inBreak));
-    current->ItemTimeWithBreaks(place.item->Position(), true);
+    list_.breaks.MoveTo(current, point);
+    if (!point.item) return Seek(current, ToSeconds(current->Range().in + point.inItem));
+    const HRESULT hr = Seek(point.item, ToSeconds(point.item->Range().in + point.inBreak));
+    current->ItemTimeWithBreaks(point.item->Position(), true);
     return hr;
 }
 

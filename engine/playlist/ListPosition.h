@@ -28,11 +28,11 @@ public:
     void GoToFirst();
 
 private:
-    struct Place {
+    struct ItemTime {
         ItemList::Item item;
         int64_t time;    // 100 ns from the item's in point
     };
-    Place FindPlace(int64_t listTime) const;
+    ItemTime FindItemAt(int64_t listTime) const;
     HRESULT MoveInCurrent(double time);
     HRESULT Seek(const ItemList::Item& item, double position);
 

@@ -1,7 +1,7 @@
 #include "playlist/ListRules.h"
 
-#include "proptree/TypedAccess.h"
 #include "playlist/ListOptions.h"
+#include "proptree/TypedAccess.h"
 
 namespace nolvaret {
 
@@ -20,7 +20,8 @@ WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions) {
 }
 
 ListRules::ListRules(PropertyTree& options)
-    : onNext(PropsGetEnum(options.FindPropsNode(), list_options::kOnNext.path, {"pause_out", "pause_in", "stop"}, None)),
+    : onNext(
+          PropsGetEnum(options.FindPropsNode(), list_options::kOnNext.path, {"pause_out", "pause_in", "stop"}, None)),
       isDynamic(ReadOption(options, list_options::kDynamic)),
       loops(ReadOption(options, list_options::kLoop)),
       out(ReadOption(options, list_options::kOut)) {}

@@ -2,9 +2,9 @@
 
 #include <nolvaret/BStr.h>
 
+#include "playlist/ListOptions.h"
 #include "playlist/ListRules.h"
 #include "playlist/PlaylistParts.h"
-#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 
@@ -12,11 +12,11 @@ using Item = ItemList::Item;
 
 // Where an item begins, and the break that plays first there.
 struct NextItem::Begin {
-    BreakList::Place place;
+    BreakList::PlayPoint point;
     Item first;
 
     double InMedia(const Item& item, Where where) const {
-        return where.seconds < 0 ? where.seconds : ToSeconds(item->Range().in + place.inItem);
+        return where.seconds < 0 ? where.seconds : ToSeconds(item->Range().in + point.inItem);
     }
 };
 
@@ -96,7 +96,8 @@ HRESULT NextItem::EndList(const ListRules& rules) {
 void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
     const Item playing = list_.GetPlayingItem(false);
     if (!playing || !list_.IsPlaying()) return;
-    const Halt pause(playing, item_options::kPauseIn), stopIn(playing, item_options::kStopIn), stopOut(left, item_options::kStopOut);
+    const Halt pause(playing, item_options::kPauseIn), stopIn(playing, item_options::kStopIn),
+        stopOut(left, item_options::kStopOut);
     if (pause || rules.onNext == ListRules::PauseIn) list_.play.SetPlayState_I(pause.seconds);
     if (stopIn.endless || stopOut.endless || rules.onNext == ListRules::Stop)
         list_.play.Stop(0);
@@ -132,7 +133,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
     else
         list_.play.SetPlayState_I(0);
     if (stays) return nullptr;
-    list_.play.PlaceChosen();
+    list_.play.ForgetEnd();
     return item;
 }
 
@@ -151,24 +152,24 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     if (IsCurrentAlready(target)) return GoOnWithCurrent(target, where);
     if (HRESULT hr = ExecuteCommands(&target, where); hr != S_OK || !target) return hr;
 
-    // A stopped list forgets where the item that it leaves was to begin.
+    // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
     if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();
     using From = ItemStarter::From;
     using When = ItemStarter::When;
-    BreakList::Place place = list_.breaks.FindPlace(target, where.seconds > 0 ? where.seconds : -1);
-    const From from = place.inItem > 0 ? From::Position : From::Start;
-    const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(place.inItem), where.wraps,
+    BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.seconds > 0 ? where.seconds : -1);
+    const From from = point.inItem > 0 ? From::Position : From::Start;
+    const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem), where.wraps,
                                                           where.inTurn ? When::InTurn : When::Now);
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
 
-    if (started.Get() != target) place = {.isStart = true, .inItem = place.inItem};
-    const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), place);
+    if (started.Get() != target) point = {.isStart = true, .inItem = point.inItem};
+    const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     if (arrival.hasMoved) {
         list_.starter.DeactivateLater(started.Get());
         return S_FALSE;
     }
     const Item previous = list_.items.Current();
-    const HRESULT hr = MakeCurrent(started.Get(), where, {place, arrival.first.Get()});
+    const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
     if (FAILED(hr)) return hr;
     if (hr == S_OK)
         SettleNext(previous);
@@ -186,11 +187,11 @@ bool NextItem::IsCurrentAlready(const Item& target) const {
 HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     const bool returns = list_.items.Current() != target;    // from a command that stood for it
     if (!where.given && !returns) return S_OK;
-    const BreakList::Place place = list_.breaks.FindPlace(target, where.seconds);
-    const BreakPlayer::Arrival arrival = list_.breaks.Arrive(target, place);
+    const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.seconds);
+    const BreakPlayer::Arrival arrival = list_.breaks.Arrive(target, point);
     if (arrival.hasMoved) return S_FALSE;
 
-    const Begin begin{place, arrival.first.Get()};
+    const Begin begin{point, arrival.first.Get()};
     target->ItemFilePosSet(begin.InMedia(target, where));
     if (list_.IsPlaying()) target->ItemFilePlayStart(target->IsPlaylistItem());
     const HRESULT hr = SwitchTo(target, where, begin);
@@ -214,7 +215,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
 
     if (leaving == item && item->IsItemOpen()) leaving = nullptr;    // as in any switch into a break
     const SwitchMode mode = where.seconds < 0 ? SwitchMode::Onward : SwitchMode::Position;
-    const int64_t position = item->IsItemOpen() ? begin.place.inBreak : begin.place.inItem;
+    const int64_t position = item->IsItemOpen() ? begin.point.inBreak : begin.point.inItem;
     const HRESULT hr = list_.switcher.SwitchWithTransition(leaving, item, mode, ToSeconds(position));
     if (FAILED(hr)) {
         item->SetActive(nullptr);
@@ -276,7 +277,7 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
     return hr;
 }
 
-// Chooses who follows the new current item.
+// Chooses the item that follows the new current one, has it prepared, and closes those that are no longer needed.
 void NextItem::SettleNext(const Item& previous) {
     const Item current = list_.items.Current(), next = list_.items.Next();
     Item following = list_.items.FindNextPlayable(current, true);

@@ -26,7 +26,8 @@ std::shared_ptr<ObjectRecord> ObjectRecord::Join(IUnknown* object, IZLink_I* ite
     if (!record) {
         record = std::make_shared<ObjectRecord>();
         record->object_ = object;
-        record->number_ = table.lastNumber = table.lastNumber % INT32_MAX + 1;
+        table.lastNumber = table.lastNumber % INT32_MAX + 1;
+        record->number_ = table.lastNumber;
     }
     record->items_.emplace_back(item);
     return record;

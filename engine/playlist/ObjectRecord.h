@@ -1,4 +1,4 @@
-// What the items that play one object know together.
+// The state of an object that the items which play it share.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -10,7 +10,7 @@
 
 namespace nolvaret {
 
-// One for each object that is inside an item, in whatever list. Any thread may call.
+// One for each object that is inside an item, across all lists. Any thread may call.
 class ObjectRecord {
 public:
     // `object` is an identity, and alive until the item leaves. A command has none, and gets a record of its own.
@@ -22,7 +22,7 @@ public:
 
     ItemCue cue;
     ItemUse use;
-    std::atomic<uint64_t> seeks{0};    // an end that was told before a seek is none any more
+    std::atomic<uint64_t> seeks{0};    // counted, so that an end of stream from before a seek is ignored
 
 private:
     IUnknown* object_ = nullptr;

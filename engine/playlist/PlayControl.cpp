@@ -4,9 +4,9 @@
 
 #include "foundation/ValueText.h"
 #include "packer/IZPackerImpl.h"
+#include "playlist/ListOptions.h"
 #include "playlist/ListRules.h"
 #include "playlist/PlaylistParts.h"
-#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -36,7 +36,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         if (HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart(); FAILED(hr)) return hr;
 
     RewindAfterEnd();
-    // An object tells its end once: it shows its last picture again, so that the list moves on from there.
+    // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on.
     if (const Item last = list_.items.Current(); std::exchange(hasEnded_, false) && last)
         last->ItemFilePosSet(ToSeconds(last->Position()));
     SetRunState(pauseSeconds);
@@ -112,7 +112,7 @@ void PlayControl::ListEnded(IUnknown* source) {
     rewinds_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object");
     PassEndUp(source);
     auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };
-    if (list_.starter.HasUntoldFailures())
+    if (list_.starter.HasPendingFailureEvents())
         list_.locks.WhenFree(fireEnd);    // behind them: clients stop listening at the end
     else
         fireEnd();

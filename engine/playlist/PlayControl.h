@@ -18,7 +18,7 @@ public:
     // The background comes on air, with a time only for so long.
     void Stop(double seconds);
     // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. On the delivering
-    // thread. PLAYLIST_E_END: the list is over, and that has been told.
+    // thread. PLAYLIST_E_END: the list is over, and "EOL" has been fired.
     HRESULT PlayPendingNext();
 
     // ---- Parts of steps ----
@@ -28,15 +28,15 @@ public:
     // Behind its last picture, without an event. A start comes to that end again.
     void StopAtEnd();
     void ForgetPendingNext() { pendingNext_ = false; }
-    // A position says where the list goes on.
-    void PlaceChosen() { pendingNext_ = rewinds_ = hasEnded_ = false; }
+    // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
+    void ForgetEnd() { pendingNext_ = rewinds_ = hasEnded_ = false; }
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart();
     HRESULT PlaylistStop();
-    // Tells the client, and the list around this one, that it is over; then it goes back to its start.
+    // Fires "EOL" and passes the end to the outer list; then the list rewinds.
     void ListEnded(IUnknown* source);
-    // When the locks are free, unless the list plays again by then: a list around this one goes on.
+    // Sends the outer list an end of stream when the locks are free, unless this one plays again by then.
     void PassEndUp(IUnknown* source);
 
     // The background, running; empty when there is none, or when it can't be started. That isn't an error to the list.

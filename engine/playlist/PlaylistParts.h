@@ -9,6 +9,7 @@
 #include "playlist/ItemStarter.h"
 #include "playlist/ListDocument.h"
 #include "playlist/ListEditor.h"
+#include "playlist/ListOptions.h"
 #include "playlist/ListPosition.h"
 #include "playlist/NextItem.h"
 #include "playlist/PlayControl.h"
@@ -16,7 +17,6 @@
 #include "playlist/ScheduledStarts.h"
 #include "playlist/Switcher.h"
 #include "playlist/Titles.h"
-#include "playlist/ListOptions.h"
 
 namespace nolvaret {
 

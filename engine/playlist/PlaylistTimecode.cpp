@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "foundation/Timecode.h"
-#include "packer/FrameFlags.h"
-#include "playlist/PlaylistParts.h"
 #include "output/OutputOptions.h"
+#include "packer/FrameFlags.h"
 #include "playlist/ListOptions.h"
+#include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
 namespace {

@@ -95,19 +95,19 @@ private:
 
     void ConvertPlayoutBreaks(const XMLNodePtr& source, const XMLNodePtr& target) {
         for (const XMLNodePtr& entry : source->GetChildren()) {
-            auto place = [&](const XMLNodePtr& element) {
+            auto addBreak = [&](const XMLNodePtr& element) {
                 element->SetAttributeT("break_pos", GetNodeAttribute(entry, "time", 0.0));
                 target->InsertChild(element);
                 ++breaks_;
             };
-            if (entry->IsNamed("cg")) place(ConvertTitleBreak(entry));
+            if (entry->IsNamed("cg")) addBreak(ConvertTitleBreak(entry));
             if (!entry->IsNamed("break")) continue;
             const std::optional<size_t> first = FindPlayoutSublist(GetNodeAttribute(entry, "sublist", ""));
             if (!first || !MayOpen(*first)) continue;
             for (const XMLNodePtr& element : ConvertPlayoutItems(*first)) {
                 // A command has a "time" of its own.
                 MergeAttributes(entry, element, eZUT_AddNew, {}, {"sublist", "time"});
-                place(element);
+                addBreak(element);
             }
         }
     }

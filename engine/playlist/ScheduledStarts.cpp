@@ -10,7 +10,7 @@ using Item = ItemList::Item;
 // Only the list's own parts make entries.
 Item EntryItem(IZItem* item) { return static_cast<CCoZItem*>(item); }
 
-// Keeps an item open. At its end, on whatever thread, the list closes the item unless it needs it by then.
+// Keeps an item open. When this is destroyed, on any thread, the list closes the item unless it needs it by then.
 class Preparation {
 public:
     explicit Preparation(PlaylistParts& list) : list_(list), owner_(QueryFor<IZLink_I>(list.owner.Identity())) {}

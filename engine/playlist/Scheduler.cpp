@@ -49,7 +49,7 @@ void Scheduler::MoveEntries(const std::vector<Start>& starts) {
     moves_.reserve(starts.size());
     for (const Start& start : starts) {
         moves_[start.item] = {start, now, ++moveCount_};
-        isSoon |= ((start.time - now) % kDay + kDay) % kDay < kLead + kWatchPeriod;    // on whatever day
+        isSoon |= ((start.time - now) % kDay + kDay) % kDay < kLead + kWatchPeriod;    // by the time of day alone
     }
     if (isSoon) thread_.Signal();    // it runs: these times follow from an entry that was added
 }

@@ -2,8 +2,8 @@
 
 #include <nolvaret/Text.h>
 
-#include "playlist/PlaylistParts.h"
 #include "playlist/ListOptions.h"
+#include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
 
@@ -47,7 +47,8 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     TransitionSlot& slot = list_.owner.Output().Transition();
     slot.TransitionRelease();
     PropertyTree& options = list_.owner.Tree();
-    if (!to || to->IsCommand() || (mode == SwitchMode::Position && !ReadOption(options, list_options::kSetPosTransition)))
+    if (!to || to->IsCommand() ||
+        (mode == SwitchMode::Position && !ReadOption(options, list_options::kSetPosTransition)))
         return false;
     const Item entering = GetActiveItemRef(to), source = leaving ? leaving : to, background = list_.items.Background();
     if (IsSameItem(source->Identity(), entering->Identity()) || !IsOnAir(source)) return false;
@@ -61,7 +62,7 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
         .outgoingFirst = mode == SwitchMode::Return || toBackground || (leaving && entering != to)};
     const std::shared_ptr<ObjectRecord> record = source->Record();
     if (slot.TransitionBegin(*source.Get(), *entering.Get(), how) != S_OK) return false;
-    record->cue.LeavesAir();
+    record->cue.MarkOffAir();
     return true;
 }
 
@@ -81,7 +82,7 @@ void Switcher::Drop(const Item& item) {
 
 void Switcher::Disconnect(const Item& item) {
     item->ItemPackerReceiverSet(nullptr);
-    item->Record()->cue.LeavesAir();
+    item->Record()->cue.MarkOffAir();
 }
 
 void Switcher::PassFormats(const Item& item) {
@@ -92,7 +93,7 @@ void Switcher::PassFormats(const Item& item) {
 
 HRESULT Switcher::Enter(const Item& item) {
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
-    item->Record()->cue.GoesOnAir();
+    item->Record()->cue.MarkOnAir();
     const int64_t position = item->Position();
     const HRESULT hr = item->ItemPackerReceiverSet(list_.owner.Identity());
     if (SUCCEEDED(hr)) list_.titles.Enter(item, position);    // its frames wait for the end of the step

@@ -23,7 +23,7 @@ public:
     // That form of `from` ends here; to keep it, name the form itself. When `to` has a playing break, `to` leaves the
     // air for it. The first frame of `to` waits for the end of the step. A failure leaves nothing connected.
     //
-    // `to` has been started. Only an object that it shares with `from` couldn't be prepared: that is sent to
+    // `to` has been started. Only an object that it shares with `from` couldn't be prepared: that is seeked to
     // `position` here, in seconds from the in point, or with 0 and below to its start.
     //
     // A transition that runs ends here, and the next one begins if one of the two items describes it. What leaves then

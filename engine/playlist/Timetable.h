@@ -26,13 +26,13 @@ struct ScheduleEntry {
     HRESULT lastResult = S_OK;
 };
 
-// An item has one entry at most. Entries of the same time keep the order in which they came. Whatever removes an entry
-// hands it out, so that its item can be released with the caller's lock free.
+// An item has one entry at most. Entries of the same time keep the order in which they came. Remove hands the entry
+// out, so that its item can be released with the caller's lock free.
 class Timetable {
 public:
     using Entries = std::vector<ScheduleEntry>;
 
-    // An entry whose time stays the same keeps its place and its runs. A date that has passed never comes due.
+    // An entry whose time stays the same keeps its due time and its runs. A date that has passed never comes due.
     void Add(IZItem* item, bool isTask, const Z_DATETIME& time, int64_t now);
     std::optional<ScheduleEntry> Remove(IZItem* item);
 

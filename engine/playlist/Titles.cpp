@@ -5,8 +5,8 @@
 
 #include "fileobject/CgCommand.h"
 #include "playlist/CgItems.h"
-#include "playlist/PlaylistParts.h"
 #include "playlist/ListOptions.h"
+#include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
 namespace {
@@ -42,7 +42,7 @@ void Titles::CgItemsUpdate(const Item& item, bool isEntering, int64_t position) 
                         .position = ToSeconds(std::max<int64_t>(position - range.in, 0)),
                         .duration = ToSeconds(range.out - range.in),
                         .basePath = list_.owner.ListName(),
-                        .tellsFileTime = ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
+                        .sendsFileTime = ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
     announced_ = isEntering ? scene.nextTitles : nullptr;
     ComCall([&] { return CgApplyItemProps(*engine.Get(), scene); });    // a plug-in that throws doesn't stop the list
 }

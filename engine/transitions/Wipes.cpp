@@ -55,9 +55,9 @@ struct Row {
         if (slope == 0) return Reveal(begin, offset > 0 ? end : begin);
         const int edge = Nearest(std::clamp<double>(-offset / slope, begin, end));
         if (slope > 0)
-Reveal(edge, end);
-else
-Reveal(begin, edge);
+            Reveal(edge, end);
+        else
+            Reveal(begin, edge);
     }
 
     // The outgoing picture moves right by so many pixels, left if they are negative.
@@ -315,9 +315,9 @@ Wipe StripsWipe(bool leftwards, bool downwards) {
         const int strip = PieceAt(downwards ? row.y : row.height - 1 - row.y, kStrips, row.height);
         const int covered = Nearest((2 * row.progress - (strip + 0.5) / kStrips) * row.width);
         if (leftwards)
-row.Reveal(row.width - covered, row.width);
-else
-row.Reveal(0, covered);
+            row.Reveal(row.width - covered, row.width);
+        else
+            row.Reveal(0, covered);
     });
 }
 

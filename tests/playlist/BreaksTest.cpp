@@ -218,21 +218,21 @@ TEST(BreaksPlay, ABreakInterruptsItsItem) {
 namespace {
 
 struct BreakTimes {
-        std::vector<double> times;    // of films from 100, 110, ... on; with 1000 added, of a command
-        const char* runs;
+    std::vector<double> times;    // of films from 100, 110, ... on; with 1000 added, of a command
+    const char* runs;
 };
 const BreakTimes kBreakTimes[] = {
-        {{0}, "100-104 10-29"},
-        {{0, 0}, "100-104 110-114 10-29"},
-        {{0.02}, "10 100-104 11-29"},
-        {{0.4, 0.4, 0.42}, "10-20 100-104 110-114 120-124 21-29"},
-        {{0.4, 0.48}, "10-20 100-104 21-22 110-114 23-29"},
-        {{0.4, 0.4, 0.44}, "10-20 100-104 110-114 21 120-124 22-29"},
-        {{0.78}, "10-29 100-104"},
-        {{5, 5}, "10-29 100-104 110-114"},
-        {{1000, 0, 1000}, "110-114 10-29"},
-        {{0.4, 1000.4, 0.4}, "10-20 100-104 120-124 21-29"},
-        {{1005, 5, 1005}, "10-29 110-114"},
+    {{0}, "100-104 10-29"},
+    {{0, 0}, "100-104 110-114 10-29"},
+    {{0.02}, "10 100-104 11-29"},
+    {{0.4, 0.4, 0.42}, "10-20 100-104 110-114 120-124 21-29"},
+    {{0.4, 0.48}, "10-20 100-104 21-22 110-114 23-29"},
+    {{0.4, 0.4, 0.44}, "10-20 100-104 110-114 21 120-124 22-29"},
+    {{0.78}, "10-29 100-104"},
+    {{5, 5}, "10-29 100-104 110-114"},
+    {{1000, 0, 1000}, "110-114 10-29"},
+    {{0.4, 1000.4, 0.4}, "10-20 100-104 120-124 21-29"},
+    {{1005, 5, 1005}, "10-29 110-114"},
 };
 
 class BreaksAt : public testing::TestWithParam<size_t> {};
@@ -242,35 +242,33 @@ INSTANTIATE_TEST_SUITE_P(BreaksPlay, BreaksAt, testing::Range<size_t>(0, std::si
 
 TEST_P(BreaksAt, EachPlaysOnceAPassWhereverItLies) {
     const BreakTimes& c = kBreakTimes[GetParam()];
-        // It follows itself, the item that it was next to, or one that was closed.
-        for (const int items : {1, 2, 3}) {
-            SCOPED_TRACE(std::string(c.runs) + " of " + std::to_string(items));
-            OnePass list;
-            list.Set("loop", "true");
-            list.Set("active_frc", items == 2 ? "1" : "0");
-            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
-            int commands = 0;
-            for (int first = 100; double time : c.times) {
-                time < 1000 ? AddFilm(item, time, first) : AddCommand(item, time - 1000, "mute", "true");
-                commands += time >= 1000;
-                first += 10;
-            }
-            std::string pass = c.runs;
-            for (int i = 1; i < items; ++i) {
-list.Add(LongFilm(), Pictures(200, 201));
-pass += " 200-201";
-}
-            int ends = 0;
-            list.listener->onEvent = [&](const std::string& event) {
-                ends += (event == "EOF") - (event == "break-done");
-            };
-            list.listener->onFrame = [&](const Record::Entry&) {
-                if (ends == items) list.Set("loop", "false");
-            };
-            EXPECT_EQ(list.Play(), pass + " " + pass);
-            EXPECT_EQ(list.Count("mute true"), 2 * commands);
-            list.Close();
+    // It follows itself, the item that it was next to, or one that was closed.
+    for (const int items : {1, 2, 3}) {
+        SCOPED_TRACE(std::string(c.runs) + " of " + std::to_string(items));
+        OnePass list;
+        list.Set("loop", "true");
+        list.Set("active_frc", items == 2 ? "1" : "0");
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
+        int commands = 0;
+        for (int first = 100; double time : c.times) {
+            time < 1000 ? AddFilm(item, time, first) : AddCommand(item, time - 1000, "mute", "true");
+            commands += time >= 1000;
+            first += 10;
         }
+        std::string pass = c.runs;
+        for (int i = 1; i < items; ++i) {
+            list.Add(LongFilm(), Pictures(200, 201));
+            pass += " 200-201";
+        }
+        int ends = 0;
+        list.listener->onEvent = [&](const std::string& event) { ends += (event == "EOF") - (event == "break-done"); };
+        list.listener->onFrame = [&](const Record::Entry&) {
+            if (ends == items) list.Set("loop", "false");
+        };
+        EXPECT_EQ(list.Play(), pass + " " + pass);
+        EXPECT_EQ(list.Count("mute true"), 2 * commands);
+        list.Close();
+    }
 }
 
 TEST(BreaksPlay, ThoseAtTheStartAreAnnouncedAsTheListComesToThem) {
@@ -339,25 +337,25 @@ TEST(BreaksPlay, MayBeListsAndLieInLists) {
 namespace {
 
 struct Jump {
-        int picture, item;
-        double time;
-        const char* runs;
+    int picture, item;
+    double time;
+    const char* runs;
 };
 const Jump kJumps[] = {
-        {201, 1, 0.08, "200-201 102-104 0-10 110-114 11-19 120-124"},    // from another item
-        {201, 1, 0.68, "200-201 112-114 11-19 120-124"},
-        {201, 1, 1.0, "200-201 15-19 120-124"},
-        {201, 1, 1.28, "200-201 122-124"},
-        {3, 1, 0.68, "200-202 100-104 0-3 112-114 11-19 120-124"},    // from the item itself
-        {3, 1, 1.28, "200-202 100-104 0-3 122-124"},
-        {13, 1, 0.52, "200-202 100-104 0-10 110-114 11-13 8-10 110-114 11-19 120-124"},
-        {13, 1, 0, "200-202 100-104 0-10 110-114 11-13 100-104 0-10 110-114 11-19 120-124"},
-        {111, 1, 0.72, "200-202 100-104 0-10 110-111 113-114 11-19 120-124"},    // from a break
-        {111, 1, 1.0, "200-202 100-104 0-10 110-111 15-19 120-124"},
-        {111, 1, 0.08, "200-202 100-104 0-10 110-111 102-104 0-10 110-114 11-19 120-124"},
-        {102, 1, 0, "200-202 100-102 100-104 0-10 110-114 11-19 120-124"},
-        {122, 1, 1.08, "200-202 100-104 0-10 110-114 11-19 120-122 17-19 120-124"},
-        {111, 0, 0.04, "200-202 100-104 0-10 110-111 201-202 100-104 0-10 110-114 11-19 120-124"},
+    {201, 1, 0.08, "200-201 102-104 0-10 110-114 11-19 120-124"},    // from another item
+    {201, 1, 0.68, "200-201 112-114 11-19 120-124"},
+    {201, 1, 1.0, "200-201 15-19 120-124"},
+    {201, 1, 1.28, "200-201 122-124"},
+    {3, 1, 0.68, "200-202 100-104 0-3 112-114 11-19 120-124"},    // from the item itself
+    {3, 1, 1.28, "200-202 100-104 0-3 122-124"},
+    {13, 1, 0.52, "200-202 100-104 0-10 110-114 11-13 8-10 110-114 11-19 120-124"},
+    {13, 1, 0, "200-202 100-104 0-10 110-114 11-13 100-104 0-10 110-114 11-19 120-124"},
+    {111, 1, 0.72, "200-202 100-104 0-10 110-111 113-114 11-19 120-124"},    // from a break
+    {111, 1, 1.0, "200-202 100-104 0-10 110-111 15-19 120-124"},
+    {111, 1, 0.08, "200-202 100-104 0-10 110-111 102-104 0-10 110-114 11-19 120-124"},
+    {102, 1, 0, "200-202 100-102 100-104 0-10 110-114 11-19 120-124"},
+    {122, 1, 1.08, "200-202 100-104 0-10 110-114 11-19 120-122 17-19 120-124"},
+    {111, 0, 0.04, "200-202 100-104 0-10 110-111 201-202 100-104 0-10 110-114 11-19 120-124"},
 };
 
 class BreaksAndJumps : public testing::TestWithParam<size_t> {};
@@ -367,21 +365,21 @@ INSTANTIATE_TEST_SUITE_P(BreaksPlay, BreaksAndJumps, testing::Range<size_t>(0, s
 
 TEST_P(BreaksAndJumps, PositionsLeadIntoThemAndOutOfThem) {
     const Jump& c = kJumps[GetParam()];
-        for (const bool stops : {false, true}) {
-            OnePass list;
-            list.Add(LongFilm(), Pictures(200, 202));
-            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
-            for (int first = 100; double time : {0.0, 0.4, 5.0}) AddFilm(item, time, std::exchange(first, first + 10));
-            AtPicture(list, c.picture, [&] {
-                if (stops) list.file->FilePlayStop(0);
-                EXPECT_EQ(list.playlist->PlaylistPosSet(c.item, c.time, 0), S_OK);
-                double time = -1;
-                list.playlist->PlaylistPosGet(nullptr, nullptr, &time, nullptr);
-                EXPECT_NEAR(time, c.time, 1e-4);
-                if (stops) list.Start();
-            });
-            EXPECT_EQ(list.Play(), c.runs) << stops;
-        }
+    for (const bool stops : {false, true}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(200, 202));
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+        for (int first = 100; double time : {0.0, 0.4, 5.0}) AddFilm(item, time, std::exchange(first, first + 10));
+        AtPicture(list, c.picture, [&] {
+            if (stops) list.file->FilePlayStop(0);
+            EXPECT_EQ(list.playlist->PlaylistPosSet(c.item, c.time, 0), S_OK);
+            double time = -1;
+            list.playlist->PlaylistPosGet(nullptr, nullptr, &time, nullptr);
+            EXPECT_NEAR(time, c.time, 1e-4);
+            if (stops) list.Start();
+        });
+        EXPECT_EQ(list.Play(), c.runs) << stops;
+    }
 }
 
 TEST(BreaksPlay, AStartGoesOnInTheBreakThatWasStopped) {
@@ -476,22 +474,19 @@ TEST(BreaksPlay, BackwardsTheyPlayInTheOppositeOrder) {
 namespace {
 
 struct Reaction {
-        const char* event;
-        std::function<void(OnePass&, IZBreaks*)> act;
-        const char* runs;
-        bool comesAgain = false;    // the list prepares the break for its next pass
+    const char* event;
+    std::function<void(OnePass&, IZBreaks*)> act;
+    const char* runs;
+    bool comesAgain = false;    // the list prepares the break for its next pass
 };
 const Reaction kReactions[] = {
-        {"break-start 0.2", [](OnePass&, IZBreaks* breaks) { breaks->BreaksRemoveByIndex(0, 0); }, "0-9 200-201"},
-        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistPosSet(1, 0, 0); }, "0-5 200-201",
-         true},
-        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); },
-         "0-5 200-201"},
-        {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); },
-         "0-5 100-104 200-201"},
-        {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, -1); }, "0-5 100-104"},
-        {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5"},
-        {"break-done", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5 100-104"},
+    {"break-start 0.2", [](OnePass&, IZBreaks* breaks) { breaks->BreaksRemoveByIndex(0, 0); }, "0-9 200-201"},
+    {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistPosSet(1, 0, 0); }, "0-5 200-201", true},
+    {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); }, "0-5 200-201"},
+    {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); }, "0-5 100-104 200-201"},
+    {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, -1); }, "0-5 100-104"},
+    {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5"},
+    {"break-done", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5 100-104"},
 };
 
 class BreakEvents : public testing::TestWithParam<size_t> {};
@@ -501,19 +496,19 @@ INSTANTIATE_TEST_SUITE_P(BreaksPlay, BreakEvents, testing::Range<size_t>(0, std:
 
 TEST_P(BreakEvents, TheListMayChangeInTheirEvents) {
     const Reaction& c = kReactions[GetParam()];
-        OnePass list;
-        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9)), film = AddFilm(item, 0.2, 100);
-        list.Add(LongFilm(), Pictures(200, 201));
-        std::promise<void> isDone;
-        list.listener->onEvent = [&](const std::string& event) {
-            if (event != c.event) return;
-            c.act(list, item.As<IZBreaks>().Get());
-            isDone.set_value();
-        };
-        EXPECT_EQ(list.Play(), c.runs) << c.event;
-        isDone.get_future().wait();
-        if (c.comesAgain) list.Close();
-        while (StateOf(film) != eZS_Closed) std::this_thread::yield();
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9)), film = AddFilm(item, 0.2, 100);
+    list.Add(LongFilm(), Pictures(200, 201));
+    std::promise<void> isDone;
+    list.listener->onEvent = [&](const std::string& event) {
+        if (event != c.event) return;
+        c.act(list, item.As<IZBreaks>().Get());
+        isDone.set_value();
+    };
+    EXPECT_EQ(list.Play(), c.runs) << c.event;
+    isDone.get_future().wait();
+    if (c.comesAgain) list.Close();
+    while (StateOf(film) != eZS_Closed) std::this_thread::yield();
 }
 
 TEST(BreaksPlay, WithTransitionsEachStillPlaysInEveryPass) {

@@ -25,7 +25,7 @@ Calls Apply(CgRecorder& engine, const std::string& elements, double position, co
                               .position = position,
                               .duration = 60,
                               .basePath = {},
-                              .tellsFileTime = false});
+                              .sendsFileTime = false});
     return engine.Take();
 }
 

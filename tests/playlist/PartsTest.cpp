@@ -150,15 +150,15 @@ TEST(ItemCue, SendsAnItemToItsStartWhenItIsntThere) {
     cue.MarkMoved();
     EXPECT_EQ(toStart(), 1);
     EXPECT_EQ(toStart(), 0);
-    cue.GoesOnAir();
+    cue.MarkOnAir();
     cue.MarkMoved();
     EXPECT_EQ(toStart(), 0);
-    cue.LeavesAir();
+    cue.MarkOffAir();
 
     // The thread that opened the item reports that only after it has been on air.
     const uint64_t opening = cue.Changes();
-    cue.GoesOnAir();
-    cue.LeavesAir();
+    cue.MarkOnAir();
+    cue.MarkOffAir();
     cue.MarkAtStart(opening);
     EXPECT_EQ(toStart(), 1);
 }

@@ -495,7 +495,8 @@ TEST(PlaylistPlay, TurnsRoundOnTheLastPictureOfAnItem) {
                 std::async(std::launch::async, [&] { list.file->FileRateSet(shown == 4 ? -1 : 1); }).get();
         };
         ASSERT_EQ(list.Start(), S_OK);
-        list.record.WaitUntil([](auto& entries) { return std::ranges::count(entries, 26, &Record::Entry::number) > 0; });
+        list.record.WaitUntil(
+            [](auto& entries) { return std::ranges::count(entries, 26, &Record::Entry::number) > 0; });
         list.Close();
         numbers.resize(11);
         EXPECT_THAT(numbers, ElementsAre(1, 2, 3, 4, 3, 2, 1, 2, 3, 4, 25)) << converts;

@@ -249,7 +249,8 @@ TEST(Transition, AClientsOwnObjectStaysInItsItem) {
     MixingList list;
     list.Set("loop", "true");
     ComPtr<IZItem> item;
-    ASSERT_EQ(list.playlist->PlaylistAdd(own.object.Get(), nullptr, u"external_object=true", nullptr, item.Put()), S_OK);
+    ASSERT_EQ(list.playlist->PlaylistAdd(own.object.Get(), nullptr, u"external_object=true", nullptr, item.Put()),
+              S_OK);
     list.AddFading(Grey(100, 0, 30));
     list.Start();
     list.record.WaitForEvent("switch to", 5);
