@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 constexpr int kMostLaunches = 8;
 constexpr int kMostOpenings = 50;    // what FFmpeg leaks or spoils goes with the process
 constexpr auto kReadyWait = 10s, kRestAfterFailure = 10s, kIdleLife = 2s, kStopWait = 1s;
-constexpr auto kLookEvery = 100ms;    // at one that starts: no descriptor tells that it was stopped
+constexpr auto kLookEvery = 100ms;    // no descriptor tells that a process was stopped, or that its tracer has let go
 
 // Waiting for a stopped one would cost the whole limit.
 bool IsLost(const ServerProcess& server) { return server.process.HasEnded() || server.process.IsStopped(); }
@@ -116,7 +116,7 @@ void ServerKeeper::Round() {
     for (Entry& entry : entries_) Look(entry, spare);
     entries_.remove_if([](const Entry& entry) {
         // A lent one is reaped too, and stays until it comes back.
-        return entry.server->process.HasEnded() && entry.state != State::Lent && entry.state != State::Starting;
+        return entry.server->process.Reap() && entry.state != State::Lent && entry.state != State::Starting;
     });
     if (!NeedsAnother()) return Sleep();
     lock_.unlock();
@@ -200,8 +200,11 @@ void ServerKeeper::Sleep() {
     Clock::time_point due = Clock::now() + kRestAfterFailure;
     const Entry* spare = Spare();
     for (const Entry& entry : entries_) {
-        if (entry.state != State::Lent || !entry.server->process.HasEnded())
-            watched.push_back({entry.server->process.EndDescriptor(), POLLIN, 0});
+        const ChildProcess& process = entry.server->process;
+        if (!process.HasEnded())
+            watched.push_back({process.EndDescriptor(), POLLIN, 0});
+        else if (entry.state != State::Lent || !process.Reap())
+            due = std::min(due, Clock::now() + kLookEvery);
         if (entry.state == State::Starting) {
             watched.push_back({entry.server->link.Socket(), POLLIN, 0});
             due = std::min(due, Clock::now() + kLookEvery);

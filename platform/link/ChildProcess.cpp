@@ -60,10 +60,13 @@ HRESULT ChildProcess::Start(const std::string& path, const std::vector<std::stri
 
 bool ChildProcess::HasEnded() const {
     pollfd end{handle_.Get(), POLLIN, 0};
-    if (poll(&end, 1, 0) != 1) return false;
-    siginfo_t how;
-    waitid(P_PIDFD, static_cast<id_t>(handle_.Get()), &how, WEXITED | WNOHANG);    // ECHILD: reaped before
-    return true;
+    return poll(&end, 1, 0) == 1;
+}
+
+bool ChildProcess::Reap() const {
+    siginfo_t how{};
+    const bool wasReaped = waitid(P_PIDFD, static_cast<id_t>(handle_.Get()), &how, WEXITED | WNOHANG) != 0;
+    return wasReaped || how.si_pid != 0;
 }
 
 bool ChildProcess::IsStopped() const {

@@ -21,7 +21,9 @@ public:
     HRESULT Start(const std::string& path, const std::vector<std::string>& arguments, const Descriptor& link);
 
     pid_t Id() const { return id_; }
-    bool HasEnded() const;     // then it is reaped too
+    bool HasEnded() const;
+    // True once no zombie is left. That is later than its end while a debugger or tracer is attached to it.
+    bool Reap() const;
     bool IsStopped() const;    // by a signal
     void Kill() const;
     int EndDescriptor() const { return handle_.Get(); }    // readable once it has ended

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 #include <nolvaret/Ids.h>
+#include <sys/ptrace.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 
 #include <algorithm>
 #include <csignal>
@@ -43,6 +46,33 @@ TEST(ServerKeeper, LendsAFitServerFiftyTimesAndLeavesNoneBehind) {
     kill(server->process.Id(), SIGSTOP);    // deaf to the request to end
     server.reset();
     WaitUntil([&] { return Children().empty() && keeper.use_count() == 1; });
+}
+
+TEST(ServerKeeper, ReapsAServerThatDiedUnderADebugger) {
+    auto keeper = KeeperOf(GetServerExePath());
+    ServerLease server = keeper->Lend(60s, false);
+    ASSERT_TRUE(server);
+    WaitUntil([] { return Children().size() == 2; });
+    const pid_t traced = server->process.Id();
+    Descriptor ours, theirs;
+    ASSERT_TRUE(Link::MakePair(&ours, &theirs));
+    char isAttached = 0;
+    const pid_t debugger = fork();
+    ASSERT_GE(debugger, 0);
+    if (debugger == 0) {
+        isAttached = ptrace(PTRACE_SEIZE, traced, nullptr, nullptr) == 0;
+        if (write(theirs.Get(), &isAttached, 1) == 1) recv(theirs.Get(), &isAttached, 1, 0);
+        _exit(EXIT_SUCCESS);
+    }
+    EXPECT_EQ(read(ours.Get(), &isAttached, 1), 1);
+    server->process.Kill();
+    server.reset();
+    WaitUntil([] { return Children().size() <= 2; });    // the spare has gone, so the keeper has seen the other's end
+    shutdown(ours.Get(), SHUT_RDWR);
+    waitpid(debugger, nullptr, 0);
+    WaitUntil([&] { return keeper.use_count() == 1; });
+    EXPECT_TRUE(Children().empty());
+    if (!isAttached) GTEST_SKIP() << "this user may not trace processes";
 }
 
 TEST(ServerKeeper, GivesUpOnAProgramThatNeverGetsReadyAndThenAnswersAtOnce) {

@@ -29,7 +29,7 @@ public:
         for (Link* link : {&*toReader_, &real_->link}) link->Shutdown();
         for (std::thread* thread : {&up_, &down_}) thread->join();
         standIn_->process.Kill();
-        while (!standIn_->process.HasEnded()) std::this_thread::sleep_for(1ms);
+        while (!standIn_->process.Reap()) std::this_thread::sleep_for(1ms);
     }
 
     ServerLease Launch(bool) override {

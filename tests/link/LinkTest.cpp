@@ -105,8 +105,10 @@ TEST(ChildProcess, InheritsOnlyItsLinkAndIsReapedAlsoWhenSigchldIsIgnored) {
     EXPECT_EQ(isMissing, '1');
     EXPECT_EQ(getpgid(child.Id()), child.Id());
     EXPECT_FALSE(child.HasEnded());
+    EXPECT_FALSE(child.Reap());
     child.Kill();
-    while (!child.HasEnded()) std::this_thread::sleep_for(1ms);
+    while (!child.Reap()) std::this_thread::sleep_for(1ms);
+    EXPECT_TRUE(child.HasEnded());
     std::signal(SIGCHLD, before);
 }
 

@@ -25,7 +25,7 @@ struct OtherProgram {
     ~OtherProgram() { Kill(); }
     void Kill() {
         process.Kill();
-        WaitUntil([&] { return process.HasEnded(); });
+        WaitUntil([&] { return process.Reap(); });
     }
     ChildProcess process;
 };
