@@ -18,8 +18,8 @@ public:
     void Begin();      // of a frame
     bool WaitAll();    // until all have answered; false: a stop came first, or the frame isn't wanted any more
     void Stop();
-    void Start();    // forgets receivers that nobody waits for any more
-    void Wake();     // whoever waits with a frame that isn't wanted any more
+    void Start();    // forgets the answers that are missing since the stop
+    void Wake();     // a WaitAll for a recalled frame gives up
 
 private:
     friend class COutputChannel;

@@ -44,7 +44,10 @@ struct CPullImpl::Link {
 };
 
 HRESULT CPullImpl::Connect(IZSource* source, IUnknown* object, Owner* owner) {
-    if (!source) return Disconnect(), S_OK;
+    if (!source) {
+Disconnect();
+return S_OK;
+}
     ComPtr<IZSource> next(source);
     {
         Hold hold(lock_);

@@ -1,4 +1,4 @@
-// Fetches the frames of a source at the pace of whoever takes them.
+// Fetches the frames of a source at the pace of its owner's receiver.
 #pragma once
 #include <functional>
 #include <memory>
@@ -17,7 +17,7 @@ public:
     class Owner {
     public:
         virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;    // Z_E_END_OF_MEDIA: no more until the next Connect
-        virtual bool PutEnd_I() = 0;                          // false: nobody heard it, so it is told again
+        virtual bool PutEnd_I() = 0;                          // false: no receiver got it, so it is sent again
 
     protected:
         ~Owner() = default;
@@ -29,7 +29,7 @@ public:
     HRESULT Connect(IZSource* source, IUnknown* object, Owner* owner);
     // Returns when the thread has left the owner, at once on that thread itself.
     void Disconnect() { Detach(); }
-    // The same for who must not wait for the thread: that is done where the result is dropped.
+    // The same for a caller that must not wait: the thread is joined where the result is dropped.
     std::shared_ptr<void> Detach();
 
 private:

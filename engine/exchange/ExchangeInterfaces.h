@@ -26,7 +26,7 @@ struct IZFExternal : IUnknown {
     virtual HRESULT GetCurrentProcessId(uint32_t* process) = 0;
     virtual HRESULT ClientAttach(uint32_t process) = 0;
     virtual HRESULT ClientDetach(uint32_t process) = 0;
-    virtual HRESULT ClientsCheck(int32_t* noClientsFd) = 0;    // lent; readable while nobody is attached
+    virtual HRESULT ClientsCheck(int32_t* noClientsFd) = 0;    // lent; readable while no process is attached
 };
 
 struct IZSource_I : IZSource {    // slots 5 to 9; the last three are those of IZFExternal

@@ -31,7 +31,7 @@ HRESULT ExternalClients::Attach(uint32_t process) {
         else
             ++client->second.count;
         startWatch = !std::exchange(watched_, true);
-        Show();
+        UpdateEvent();
     }
     if (startWatch) {
         if (HRESULT hr = thread_.Start("clients", this, &ExternalClients::Watch); FAILED(hr)) {
@@ -47,19 +47,19 @@ HRESULT ExternalClients::Detach(uint32_t process) {
     auto client = clients_.find(process);
     if (client == clients_.end()) return Z_E_NOT_FOUND;
     if (--client->second.count < 1) clients_.erase(client);
-    Show();
+    UpdateEvent();
     return S_OK;
 }
 
 HRESULT ExternalClients::Check(int32_t* noClients) {
     Hold hold(lock_);
-    bool anybody = DropEnded();
+    bool hasClients = DropEnded();
     if (noClients) {
         if (noClients_ < 0) noClients_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
         *noClients = noClients_;
     }
-    Show();
-    return anybody ? S_OK : S_FALSE;
+    UpdateEvent();
+    return hasClients ? S_OK : S_FALSE;
 }
 
 bool ExternalClients::DropEnded() {
@@ -70,7 +70,7 @@ bool ExternalClients::DropEnded() {
     return !clients_.empty();
 }
 
-void ExternalClients::Show() {
+void ExternalClients::UpdateEvent() {
     if (noClients_ < 0) return;
     eventfd_t value;
     if (clients_.empty())
@@ -82,9 +82,9 @@ void ExternalClients::Show() {
 void ExternalClients::Watch(ThreadControl& thread) {
     while (thread.Sleep(200 * kMillisecond)) {
         Hold hold(lock_);
-        bool anybody = DropEnded();
-        Show();
-        if (anybody) continue;
+        bool hasClients = DropEnded();
+        UpdateEvent();
+        if (hasClients) continue;
         watched_ = false;    // the next client starts another
         return;
     }

@@ -17,7 +17,7 @@ public:
 
     HRESULT Attach(uint32_t process);    // S_FALSE: it was attached already, and now once more
     HRESULT Detach(uint32_t process);
-    // S_OK while somebody is attached. `noClients`: a descriptor of ours, readable while nobody is.
+    // S_OK while a process is attached. `noClients`: a descriptor of ours, readable while none is.
     HRESULT Check(int32_t* noClients);
 
 private:
@@ -26,8 +26,8 @@ private:
         int count = 1;
     };
     void Watch(ThreadControl& thread);
-    bool DropEnded() REQUIRES(lock_);    // true while somebody is left
-    void Show() REQUIRES(lock_);
+    bool DropEnded() REQUIRES(lock_);    // true while a client is left
+    void UpdateEvent() REQUIRES(lock_);
 
     Lock lock_;
     std::map<uint32_t, Client> clients_ GUARDED_BY(lock_);

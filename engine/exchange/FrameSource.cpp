@@ -7,6 +7,9 @@
 #include "foundation/FrameRuntime.h"
 #include "packer/FrameFlags.h"
 #include "packer/IZPackerImpl.h"
+#include "exchange/ExchangeOptions.h"
+#include "foundation/DataTag.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 namespace {
@@ -16,17 +19,11 @@ constexpr int32_t kAsTheCallerSays = std::numeric_limits<int32_t>::min();
 constexpr Undeclared<int32_t> kBuffers{"output.buffers", 3};
 constexpr Undeclared<int32_t> kPutWait{"pull_mode.put_wait", kAsTheCallerSays};
 constexpr Undeclared<int32_t> kOutputType{"pull_mode.output_type", 0};
-constexpr Undeclared<int32_t> kLostBeforeDisconnect{"pull_mode.cycles_before_disconnect", 15};
-constexpr Undeclared<int32_t> kWaitTillGet{"pull_mode.wait_till_get", 200};    // ms
 
-// One count for all sources: an input may show the number of its old source to the next.
-int64_t NextReader() {
+// One count for all sources: an input may ask its next source with the id that the old one gave it.
+int64_t NextReaderId() {
     static std::atomic<int64_t> last{0};
     return ++last;
-}
-
-constexpr uint32_t Tag(const char (&name)[5]) {
-    return static_cast<uint32_t>(name[0] | name[1] << 8 | name[2] << 16 | name[3] << 24);
 }
 
 }    // namespace
@@ -35,8 +32,8 @@ void FrameSource::Bind(PropertyTree& options) {
     buffers_.Bind(options, kBuffers);
     putWait_.Bind(options, kPutWait);
     outputType_.Bind(options, kOutputType);
-    lostBeforeDisconnect_.Bind(options, kLostBeforeDisconnect);
-    waitTillGet_.Bind(options, kWaitTillGet);
+    lostBeforeDisconnect_.Bind(options, WithoutDeclaring(exchange_options::kLostBeforeDisconnect));
+    waitTillGet_.Bind(options, WithoutDeclaring(exchange_options::kWaitTillGet));
 }
 
 HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFrame>* frame) {
@@ -63,8 +60,8 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
         time.eFFlags |= eZFF_Break;
         (*frame)->ZFTimeSet(&time);
     }
-    (*frame)->ZFDataSet(Tag("AFPT"), 0, sincePut);
-    (*frame)->ZFDataSet(Tag("WAIT"), 0, waited);
+    (*frame)->ZFDataSet(DataTag("AFPT"), 0, sincePut);
+    (*frame)->ZFDataSet(DataTag("WAIT"), 0, waited);
     return S_OK;
 }
 
@@ -74,7 +71,7 @@ std::shared_ptr<ReaderQueue> FrameSource::FindOrAdd(int64_t* reader, const Reque
     bool sync = request.flags & eFGT_Sync;
     int buffers = request.buffers > 0 ? request.buffers : sync ? 1 : std::max(buffers_.Get(), 1);
     auto queue = std::make_shared<ReaderQueue>(buffers, sync);
-    *reader = NextReader();
+    *reader = NextReaderId();
     readers_.emplace(*reader, queue);
     aborted_ = false;
     room_.notify_all();

@@ -27,14 +27,14 @@ public:
 
     // ---- The object ----
     // Gives the frame to every reader. With `wait` set it first waits for readers that hold the object back, and for
-    // one to come when there is none. S_FALSE: nobody reads; EXCHANGE_E_CLOSED: only a pure Break frame opens the
+    // one to come when there is none. S_FALSE: there is no reader; EXCHANGE_E_CLOSED: only a pure Break frame opens the
     // source again.
     HRESULT Put(IUnknown* frame, bool wait);
-    void Flush();
-    void End();
+    void Flush();    // readers get what is queued, then E_ABORT
+    void End();      // the same with Z_E_END_OF_MEDIA
     void Stop();    // no more waits in Put until Start
     void Start();
-    void Wake();
+    void Wake();     // a Put that waits with a recalled frame gives up
     void Close();    // ends every wait and all readers
 
 private:

@@ -7,19 +7,20 @@
 #include "exchange/CInputChannel.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/FrameFlags.h"
+#include "exchange/ExchangeOptions.h"
+#include "foundation/DataTag.h"
 
 namespace nolvaret {
 namespace {
 
-constexpr Undeclared<bool> kPullMode{"pull_mode", false};
+using namespace exchange_options;
+
 constexpr Undeclared<bool> kLiveFlag{"pull_mode.live_flag", true};
 constexpr Undeclared<bool> kMultipleSenders{"multiple-senders", false};
 constexpr Undeclared<int32_t> kAudioTrack{"audio_track", 0};    // below 0: no sound
 constexpr Undeclared<int32_t> kVideoTrack{"video_track", 0};
-constexpr Undeclared<double> kDuration{"duration", 3600.0};
 
 constexpr int64_t kJump = 100 * kMillisecond;
-constexpr uint32_t kSourceTime = 0x544D5253;    // "SRMT": the time that the frame had in its own file
 
 bool IsEmpty(const char16_t* text) { return !text || !*text; }
 
@@ -191,7 +192,7 @@ HRESULT IZReceiverImpl::ReceiverPutEOS(const char16_t* channel, int32_t removeCh
 }
 
 HRESULT IZReceiverImpl::PutEndOfStream() {
-    return Packer().PackerDeliverEOS_I(Identity(), 0, true);    // without a receiver there is nobody to wait for
+    return Packer().PackerDeliverEOS_I(Identity(), 0, true);    // doesn't wait for a receiver
 }
 
 // A player that isn't on air yet would keep the end until then, when the source may play again.
@@ -199,7 +200,7 @@ bool IZReceiverImpl::PutEnd_I() {
     ComPtr<IUnknown> player;
     if (Packer().PackerReceiverGet_I(nullptr, player.Put()) != S_OK) return false;
     auto next = player.As<IZPacker_I>();
-    if (next && !taken_ && next->PackerReceiverGet_I(nullptr, nullptr) != S_OK) return false;
+    if (next && !lastWasTaken_ && next->PackerReceiverGet_I(nullptr, nullptr) != S_OK) return false;
     PutEndOfStream();
     return true;
 }
@@ -244,13 +245,13 @@ HRESULT IZReceiverImpl::InputPutFlush_I(const char16_t* id, IUnknown* sender, ui
 void IZReceiverImpl::TimelineReset_I(int64_t start) {
     Hold hold(timeLock_);
     line_ = {kNoTime, static_cast<double>(start)};
-    taken_ = false;
+    lastWasTaken_ = false;
 }
 
 HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     if (!frame) return E_POINTER;
     bool pullMode = pullMode_.Get();
-    if (pullMode && Packer().PackerReceiverGet_I(nullptr, nullptr) != S_OK) return S_OK;    // nobody watches
+    if (pullMode && Packer().PackerReceiverGet_I(nullptr, nullptr) != S_OK) return S_OK;    // the file object is not connected
     uint32_t kind =
         eZFC_Data | (videoTrack_.Get() >= 0 ? eZFC_VideoRef : 0u) | (audioTrack_.Get() >= 0 ? eZFC_Audio : 0u);
     ComPtr<IZFFrame_I> copy;
@@ -264,9 +265,9 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     {
         Hold hold(timeLock_);
         Z_TIME source = time;
-        const bool isHeld = (time.eFFlags & eZFF_Pause) == eZFF_Pause;
-        // It has the time of its repeats, which have gone on here.
-        if (std::exchange(held_, isHeld) && !isHeld) source.eFFlags |= eZFF_Break;
+        const bool isRepeat = (time.eFFlags & eZFF_Pause) == eZFF_Pause;
+        // The first frame after a pause has the time of its repeats, which have moved our timeline on.
+        if (std::exchange(lastWasRepeat_, isRepeat) && !isRepeat) source.eFFlags |= eZFF_Break;
         output = RebaseFrameTime(line_, &props.vidProps, source, kJump, &reason);
     }
     time.rtStartTime = output.rtStartTime;
@@ -283,10 +284,10 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     props.bLocked = 1;
     copy->FrameAVPropsSet(&props);
     copy->FrameTimeSet(&time);
-    copy->FrameDataSet(kSourceTime, 0, nullptr);
+    copy->FrameDataSet(kSourceTimeTag, 0, nullptr);
     if (pullMode) copy->FrameDataSet(kPushedTag, 0, nullptr);    // of a relay before the sender
     HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());
-    taken_ = hr == S_OK;
+    lastWasTaken_ = hr == S_OK;
     return hr;
 }
 

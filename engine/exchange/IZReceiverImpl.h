@@ -41,13 +41,13 @@ public:
 
     // ---- For the reader itself ----
 
-    // A copy of the frame, at its place on the reader's own line of time, into the packer.
+    // A copy of the frame, with its time on the reader's own timeline, into the packer.
     HRESULT PutFrame_I(IZFFrame_I* frame) override;
     void TimelineReset_I(int64_t start = 0);    // at each opening; the next frame begins there
     // Ends a pull connection in any case. With an empty channel E_NOTIMPL.
     HRESULT ReceiverChannelRemove_I(const char16_t* channel, bool sendEnd);
     std::shared_ptr<void> PullDetach_I() { return pull_.Detach(); }
-    // Leaves all senders. They keep a connected reader alive, so whoever owns it closes it.
+    // Leaves all senders. They keep a connected reader alive, so its file object must close it.
     void ReceiverClose_I();
     SenderList Senders() { return {Tree(), Identity()}; }
 
@@ -78,10 +78,10 @@ private:
 
     Lock lock_;
     std::vector<Channel> channels_ GUARDED_BY(lock_);
-    Lock timeLock_;    // frames of several channels take their places one after another
+    Lock timeLock_;    // frames of several channels get their times one after another
     RebaseState line_ GUARDED_BY(timeLock_);
-    bool held_ GUARDED_BY(timeLock_) = false;    // the last frame was repeated in a pause
-    std::atomic<bool> taken_{false};             // the last frame, by somebody
+    bool lastWasRepeat_ GUARDED_BY(timeLock_) = false;    // the last frame, in a pause of the sender
+    std::atomic<bool> lastWasTaken_{false};    // by the file object
     CPullImpl pull_;
 };
 

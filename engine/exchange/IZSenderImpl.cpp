@@ -5,6 +5,8 @@
 #include "exchange/Sender.h"
 #include "exchange/SenderName.h"
 #include "platform/com/Object.h"
+#include "exchange/ExchangeOptions.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 
@@ -86,7 +88,7 @@ HRESULT IZSenderImpl::SenderNameSet_I(std::string* name, bool exact) { return na
 HRESULT IZSenderImpl::SenderRegister_I(bool registered) {
     if (!registered) return name_->Revoke();
     const OfferedSender offered{this, this, QueryFor<IZObject>(Identity()).Get(), &Tree(), {}};
-    return name_->Register(Identity(), Tree().Get("external_access.prefix", std::string_view()), offered);
+    return name_->Register(Identity(), ReadOption(Tree(), exchange_options::kPrefix), offered);
 }
 
 HRESULT IZSenderImpl::ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Serve serve, int32_t internalReceiver) {

@@ -50,7 +50,7 @@ public:
     // `owner` is whom plug-ins see as the sender, `internalReceiver` the object's option of that name: a negative one
     // feeds only readers. S_FALSE, and results of plug-ins, mean that the frame went no further.
     HRESULT ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Serve serve, int32_t internalReceiver);
-    // Waits as long as the frame would have taken, for one that nobody gets.
+    // Waits as long as the frame would have taken, for one that is not delivered.
     HRESULT PaceFrame_I(IZFFrame_I* frame, int32_t internalReceiver);
     // flags: see IZReceiver_I; above 0 the channels leave.
     HRESULT ChannelsPutEOS_I(IUnknown* source, uint32_t flags, bool tellPlugins = true);

@@ -32,11 +32,11 @@ HRESULT RateControl::RateControlWait(IUnknown* frame, int32_t mode) {
             while (!paced_ && !flushed_ && !stopped_ && !IsDeliveryRecalled()) changed_.wait(hold);
             if (!paced_) return E_ABORT;
         }
-        Show("direct_wait");
+        ShowPacing("direct_wait");
     } else {
         bool forced = IsPacedByReceiver();
         WaitForClock(frame, mode);
-        Show(forced ? "clock_force" : "clock");
+        ShowPacing(forced ? "clock_force" : "clock");
     }
     return S_OK;
 }
@@ -54,10 +54,10 @@ void RateControl::WaitForClock(IUnknown* frame, int32_t mode) {
 
 void RateControl::Skip(std::string_view why) {
     timer_.Reset();
-    Show(why);
+    ShowPacing(why);
 }
 
-void RateControl::Show(std::string_view how) {
+void RateControl::ShowPacing(std::string_view how) {
     SetNodeAttribute(tree_->GetStatisticsNode("stat"), "rate_control", how);
 }
 

@@ -31,11 +31,11 @@ public:
 
     void Stop();    // no more waits until Start
     void Start();
-    void Wake();
+    void Wake();    // a wait with a recalled frame gives up
 
 private:
     void WaitForClock(IUnknown* frame, int32_t mode);
-    void Show(std::string_view how);
+    void ShowPacing(std::string_view how);    // the statistic "rate_control"
 
     PropertyTree* tree_ = nullptr;
     Bound<int32_t> mode_;

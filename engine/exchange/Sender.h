@@ -31,7 +31,7 @@ public:
 
     void Stop();
     void Start();
-    void Wake();    // whoever waits here with a frame that isn't wanted any more
+    void Wake();    // a PutFrame that waits with a recalled frame gives up
     void Close(IUnknown* object);
 
     bool IsStreaming() const { return streaming_.load(std::memory_order_relaxed); }

@@ -26,7 +26,7 @@ class SenderLink {
 public:
     using Deadline = std::chrono::steady_clock::time_point;
 
-    // `entry`: in the user's folder. Doesn't wait. Null when nobody listens there, or another user, or this process.
+    // `entry`: in the user's folder. Doesn't wait. Null unless another process of this user listens there.
     static std::unique_ptr<SenderLink> Connect(const std::string& entry);
     SenderLink(Descriptor socket, std::string entry);
 

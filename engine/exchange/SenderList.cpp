@@ -8,7 +8,8 @@
 #include "exchange/SenderName.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
-#include "proptree/PropertyTree.h"
+#include "exchange/ExchangeOptions.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 namespace {
@@ -35,7 +36,7 @@ std::string NameOf(IUnknown* object) {
 }    // namespace
 
 std::string SenderList::Prefix() const {
-    return options_.Get("external_access.prefix", std::string_view()) + std::string(kSenderEntry);
+    return ReadOption(options_, exchange_options::kPrefix) + std::string(kSenderEntry);
 }
 
 std::vector<SenderList::Entry> SenderList::FindHere() const {

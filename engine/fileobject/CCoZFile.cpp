@@ -26,6 +26,8 @@
 #include "readers/ImageTarget.h"
 #include "readers/ServerLaunch.h"
 #include "transitions/OverlayOptions.h"
+#include "exchange/ExchangeOptions.h"
+#include "readers/TargetOptions.h"
 
 namespace nolvaret {
 
@@ -56,7 +58,7 @@ const PlayerOption kOptions[] = {
     output_options::kConvertInItem,
     output_options::kInputBuffers,
     {"img_stub", ""},
-    {"img.default_duration", 3600.0},
+    target_options::kImageDuration,
     {"img.tone", ""},
     output_options::kPauseFields,
     output_options::kPauseByReference,
@@ -70,8 +72,8 @@ const PlayerOption kOptions[] = {
     {"watch_dog.frameget_maxtime", 5000},
     server_options::kExternalProcess,
     {"eof_stop", false},
-    {"open_file.max_wait", 10000},
-    {"open_url.max_wait", 10000},
+    target_options::kOpenFileWait,
+    target_options::kOpenUrlWait,
     {"read_url.max_wait", 3000},
     {"read_file.max_wait", 3000},
     {"force_mpeg_tc", "false"},
@@ -100,8 +102,8 @@ const PlayerOption kOptions[] = {
     {overlay_options::kBoxTop.path, -0.3},
     {"overlay_waveform.color", ""},
     {"scale_type", "default"},
-    {"pull_mode.cycles_before_disconnect", 10},
-    {"pull_mode.wait_till_get", 200},
+    exchange_options::kLostBeforeDisconnect,
+    exchange_options::kWaitTillGet,
     {"out_point.mode", "wait"},
     output_options::kVariableRate,
     {"audio.r128_enable", true},
@@ -162,7 +164,7 @@ constexpr std::pair<std::string_view, std::string_view> kFileDefaults[] = {
 
 constexpr Undeclared<bool> kStillRecorded{"info::play_while_rec"};
 
-// An object that nobody has named is called after its file, without what may not stand in a sender's name.
+// An object without a name is called after its file, without what may not stand in a sender's name.
 std::string NameFromTarget(std::string_view target) {
     std::string name(GetFileNamePart(target));
     if (name.empty()) return "ZFile";
@@ -256,19 +258,24 @@ thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
 bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, Patience patience)
+    : Turn(file, label, [&, inside = file.IsInside()] { return patience == kOnlyIfFree || (inside && file.draining_ > 0); }) {}
+
+CCoZFile::Turn::Turn(CCoZFile& file, const char* label, IUnknown* ended)
+    : Turn(file, label, [&] { return file.draining_ > 0 && !(file.IsPlaying() && file.MayDeliver(ended)); }) {}
+
+CCoZFile::Turn::Turn(CCoZFile& file, const char* label, const std::function<bool()>& giveUp)
     : isNested_(file.readers_.TargetLock().GetOwnerThreadId() == gettid()),
-      hold_(file.readers_.TargetLock(), LockMode::Write, label,
-            [&, inside = file.IsInside()] { return patience == kOnlyIfFree || (inside && file.draining_ > 0); }) {
-    if (hold_ && !isNested_) file.DoWhatWasLeft();
+      hold_(file.readers_.TargetLock(), LockMode::Write, label, giveUp) {
+    if (hold_ && !isNested_) file.RunDeferredEnding();
 }
 
-void CCoZFile::LeaveToNextTurn(Ending what) {
-    leftToDo_ |= what;
-    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Turn turn(*this, "LeaveToNextTurn"); });
+void CCoZFile::DeferEnding(Ending what) {
+    deferredEnding_ |= what;
+    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Turn turn(*this, "DeferEnding"); });
 }
 
-void CCoZFile::DoWhatWasLeft() {
-    const int left = leftToDo_.exchange(0);
+void CCoZFile::RunDeferredEnding() {
+    const int left = deferredEnding_.exchange(0);
     Draining waits(*this);
     if (left & kClose)
         ObjectClose_I();
@@ -282,11 +289,23 @@ HRESULT CCoZFile::ObjectStart(IUnknown* peer) {
     HRESULT hr;
     {
         Turn turn(*this, "ObjectStart");
-        if (!turn) return Z_E_BUSY;
+        if (!turn) return Z_E_LOCK_GIVEN_UP;
         hr = ObjectStart_I(peer);
     }
-    if (FAILED(hr)) ObjectClose();
+    if (FAILED(hr)) ComCall([&] { return CloseAfterFailedStart(); });
     return hr;
+}
+
+// Not ObjectClose: since our turn ended another start may have succeeded, as when a list reaches the item that it is
+// still preparing. That one must stay.
+HRESULT CCoZFile::CloseAfterFailedStart() {
+    grabber_.TargetChanged();
+    FireFileEvent("stop", FormatFixed(0, 3));
+    PluginsRemove(nullptr);
+    Turn turn(*this, "ObjectClose");
+    if (!turn || GetState() != eZS_Error) return S_FALSE;
+    Draining waits(*this);
+    return ObjectClose_I();
 }
 
 HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
@@ -316,7 +335,10 @@ HRESULT CCoZFile::ObjectClose() {
         PluginsRemove(nullptr);
 
         Turn turn(*this, "ObjectClose");
-        if (!turn) return LeaveToNextTurn(kClose), S_OK;
+        if (!turn) {
+            DeferEnding(kClose);
+            return S_OK;
+        }
         Draining waits(*this);
         return ObjectClose_I();
     });

@@ -97,11 +97,12 @@ private:
     void OwnersGone() override { EndDeliveries_I(); }
     bool IsInside() const;    // whether this thread delivers for us
     enum Ending : int { kStop = 1, kClose = 2 };
-    void LeaveToNextTurn(Ending what);
-    void DoWhatWasLeft();
+    void DeferEnding(Ending what);    // to the next turn, by a call that got none
+    void RunDeferredEnding();
 
     // ---- Start and close ----
     HRESULT ObjectStartBody(IUnknown* peer, std::string* name) override;
+    HRESULT CloseAfterFailedStart();
     void ObjectCloseBody() override;
     ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
 
@@ -196,7 +197,7 @@ private:
 
     ZClock durationAge_;    // since a file that still grows was asked for its length
 
-    std::atomic<int> leftToDo_{0};    // Ending bits
+    std::atomic<int> deferredEnding_{0};    // Ending bits
     std::atomic<int> draining_{0};    // scopes in which a turn waits for delivering threads
     static thread_local const CCoZFile* endsHere_;
 

@@ -60,7 +60,7 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
     if (GetState() < eZS_Stopped)
         if (HRESULT hr = ObjectStart(nullptr); FAILED(hr)) return hr;
     Turn turn(*this, "FilePlayStart_I");
-    if (!turn) return Z_E_BUSY;
+    if (!turn) return Z_E_LOCK_GIVEN_UP;
     if (GetState() < eZS_Stopped) return FILE_E_WRONG_STATE;    // closed again meanwhile
     if (ChangePlaying(seconds)) return S_FALSE;
     ComPtr<IZPacker_I> reader = readers_.Current();
@@ -91,14 +91,14 @@ HRESULT CCoZFile::FilePlayStop(double seconds) {
             if (turn)
                 StopPlaying();
             else
-                LeaveToNextTurn(kStop);
+                DeferEnding(kStop);
         }
         FireFileEvent("stop", FormatFixed(seconds, 3));
         return S_OK;
     });
 }
 
-// Nothing new comes from the reader, and whoever waits for the object to play gives up.
+// Disconnects the reader. Delivering threads that wait for a lock or for the end of a pause give up.
 void CCoZFile::HaltPlaying() {
     pausedByRate_ = false;
     {
@@ -146,7 +146,10 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
             const double target = ClampPosition(position);
             ComPtr<IZPacker_I> reader = readers_.Current();
             ComPtr<IZFile> file = reader.As<IZFile>();
-            if (!file) return pendingIn_ = target, S_FALSE;
+            if (!file) {
+                pendingIn_ = target;
+                return S_FALSE;
+            }
             HRESULT hr = file->FilePosSet(target, preroll);
             if (readers_.Current() != reader) continue;    // it has just given way to another one
             if (SUCCEEDED(hr) && target >= 0) position_ = target;
@@ -216,6 +219,7 @@ HRESULT CCoZFile::FileInOutGet(double* in, double* out, double* duration) {
 
 HRESULT CCoZFile::FileFrameGet(double position, double preroll, IZFrame** frame) {
     if (!frame) return E_POINTER;
+    *frame = nullptr;
     return ComCall([&] {
         if (Tree().Get("file::info::network", false)) return FILE_E_NETWORK;
         const Z_VID_PROPS video = Formats().GetVideo(eZFT_Input);
@@ -303,23 +307,21 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     if (out < 0 && !options_->stillRecorded.Get()) out = std::max(options_->duration.Get() + out, in + 0.001);
     const bool hasOut = out > in;
 
-    auto at = [&](OutPoint place) {
-        if (place != OutPoint::Inside) time->eFFlags |= eZFF_Last;
-        if (place != OutPoint::Beyond) position_ = start;
-        return place;
-    };
+    const bool isLastOfMedia = time->eFFlags & eZFF_Last;
+    if (isLastOfMedia && cameAsLast) *cameAsLast = true;
     const bool isBelow = rate < 0 && in > start + kMargin;
-    if (time->eFFlags & eZFF_Last) {
-        if (cameAsLast) *cameAsLast = true;
-        if (rate < 0 || !hasOut || EqualNoCase(options_->outPointMode.Get(), "eof"))
-            return at(isBelow || (time->eFFlags & eZFF_Pause) == eZFF_Pause ? OutPoint::Beyond : OutPoint::Last);
-    }
-    if (rate > 0 && hasOut)
-        return at(start + kMargin >= out  ? OutPoint::Beyond
-                  : stop + kMargin >= out ? OutPoint::Last
-                                          : OutPoint::Inside);
-    if (rate < 0) return at(isBelow ? OutPoint::Beyond : in > start - kMargin ? OutPoint::Last : OutPoint::Inside);
-    return at(OutPoint::Inside);
+
+    OutPoint result = OutPoint::Inside;
+    if (isLastOfMedia && (rate < 0 || !hasOut || EqualNoCase(options_->outPointMode.Get(), "eof")))
+        result = isBelow || (time->eFFlags & eZFF_Pause) == eZFF_Pause ? OutPoint::Beyond : OutPoint::Last;
+    else if (rate > 0 && hasOut)
+        result = start + kMargin >= out ? OutPoint::Beyond : stop + kMargin >= out ? OutPoint::Last : OutPoint::Inside;
+    else if (rate < 0)
+        result = isBelow ? OutPoint::Beyond : in > start - kMargin ? OutPoint::Last : OutPoint::Inside;
+
+    if (result != OutPoint::Inside) time->eFFlags |= eZFF_Last;
+    if (result != OutPoint::Beyond) position_ = start;
+    return result;
 }
 
 // The other slot belongs to what is queued or was interrupted.
@@ -362,7 +364,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
     if (hr == E_ABORT) return hr;    // a position has come instead
     if (hr != PLAYLIST_S_IN_TRANSITION && options_->eofStop.Get()) {
-        if (Turn turn(*this, "eof_stop"); turn) StopPlaying();
+        if (Turn turn(*this, "eof_stop", source); turn) StopPlaying();
         if (!feedsOwner) RewindReader(source);
     }
     FireFileEvent("EOF", "stop");

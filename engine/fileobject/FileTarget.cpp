@@ -51,7 +51,10 @@ void CCoZFile::FilePathSet_I(std::string path) {
 
 HRESULT CCoZFile::FileNameGet(BSTR* path) {
     if (!path) return E_POINTER;
-    return ComCall([&] { return *path = BStr(FilePathGet_I()).Detach(), S_OK; });
+    return ComCall([&] {
+*path = BStr(FilePathGet_I()).Detach();
+return S_OK;
+});
 }
 
 HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
@@ -151,7 +154,7 @@ HRESULT CCoZFile::FileNameSet_I(ChangeType type, bool forceClose) {
     grabber_.TargetChanged();
     {
         Turn turn(*this, "FileNameSet_I");
-        if (!turn) return Z_E_BUSY;
+        if (!turn) return Z_E_LOCK_GIVEN_UP;
         NextRequestSet_I(NextRequest::None);
         ComPtr<IZPacker_I> current = readers_.Current();
         if (forceClose && current) CloseReader(current.Get());
@@ -210,7 +213,7 @@ bool CCoZFile::TakeSideNode() {
 // At the end of a file, on the thread of its reader. S_FALSE: a client has just changed what plays. A queued or
 // interrupted target that fails to open is dropped, and the present one stays.
 HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
-    Turn turn(*this, "SwitchToNext_Int");
+    Turn turn(*this, "SwitchToNext_Int", ended);
     if (!turn || !IsPlaying() || !PackerIsCurrentSource_I(ended)) return S_FALSE;
     const bool afterBreak = HasSideNode(kBreak);
     const std::string present = FilePathGet_I();

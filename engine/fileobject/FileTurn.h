@@ -1,21 +1,30 @@
 // How the calls that change which reader plays come one after the other, without a thread that waits for itself.
 #pragma once
+#include <functional>
+#include <string_view>
+#include <utility>
+
 #include "fileobject/CCoZFile.h"
+#include "foundation/LockGivenUp.h"
 
 namespace nolvaret {
 
-// Targets that wait for their time: objects of the node "file", which nobody sees there.
+// The queued and the interrupted target: objects of the node "file", hidden from clients.
 inline constexpr std::string_view kNext = "next", kBreak = "break";
 
 // Test it: a call from inside one of our deliveries gets no turn while another call waits for that delivery to end.
-// What such a call wanted to end is seen to by the next turn, whoever gets it, before anything else.
+// Such a call answers Z_E_LOCK_GIVEN_UP; a stop or close is deferred, and the next turn runs it first.
 class CCoZFile::Turn {
 public:
     enum Patience { kWaits, kOnlyIfFree };
     Turn(CCoZFile& file, const char* label, Patience patience = kWaits);
+    // For the end of a file. Also waits while another reader is being closed: giving up would repeat the last frame.
+    Turn(CCoZFile& file, const char* label, IUnknown* ended);
     explicit operator bool() const { return bool(hold_); }
 
 private:
+    Turn(CCoZFile& file, const char* label, const std::function<bool()>& giveUp);
+
     const bool isNested_;
     LockGuard hold_;
 };

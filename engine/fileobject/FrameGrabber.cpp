@@ -33,7 +33,7 @@ FrameGrabber::~FrameGrabber() {
 HRESULT FrameGrabber::GetFrame(const std::string& target, double position, double preroll, IZFrame** frame) {
     ComPtr<IZFile> old;    // goes with the lock free
     Hold hold(lock_);
-    if (FAILED(status_)) return status_;
+    if (const HRESULT before = status_; FAILED(before)) return before;
     if (reader_ && openTarget_ != target) {
         old = std::exchange(reader_, nullptr);
         ReleaseExternalReader(old);
@@ -41,17 +41,18 @@ HRESULT FrameGrabber::GetFrame(const std::string& target, double position, doubl
     if (!reader_)
         if (HRESULT hr = OpenReader(target); FAILED(hr)) return hr;
     ComPtr<IZFrame> grabbed;
-    status_ = reader_->FileFrameGet(position, preroll, grabbed.Put());
+    HRESULT result = reader_->FileFrameGet(position, preroll, grabbed.Put());
     if (grabbed) {
         ComPtr<IZFFrame_I> local;
-        if (HRESULT hr = MakeLocalFrameObject(grabbed.Get(), local.Put()); FAILED(hr)) status_ = hr;
+        if (HRESULT hr = MakeLocalFrameObject(grabbed.Get(), local.Put()); FAILED(hr)) result = hr;
         *frame = local.Detach();
     }
+    status_ = result;
 
     idleRounds_ += idleRounds_ < kRoundsOpen ? kRoundsOpen : 0;
-    if (thread_.GetState() != WorkerThread::State::Runs) thread_.Start("frame-grab", this, &FrameGrabber::Idle);
+    if (thread_.GetState() != WorkerThread::State::Runs) thread_.Start("frame-grab", this, &FrameGrabber::FileFrameGetThreadProc);
     thread_.Signal();
-    return status_;
+    return result;
 }
 
 HRESULT FrameGrabber::OpenReader(const std::string& target) {
@@ -91,12 +92,9 @@ void FrameGrabber::TargetChanged() {
     ReleaseExternalReader(old);
 }
 
-void FrameGrabber::TargetGrew() {
-    Hold hold(lock_);
-    status_ = S_FALSE;
-}
+void FrameGrabber::TargetGrew() { status_ = S_FALSE; }
 
-void FrameGrabber::Idle(ThreadControl& thread) {
+void FrameGrabber::FileFrameGetThreadProc(ThreadControl& thread) {
     while (thread.Wait()) {
         ComPtr<IZFile> old;
         while (!old && thread.Sleep(kRound)) {

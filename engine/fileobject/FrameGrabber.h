@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Interfaces.h>
 
+#include <atomic>
 #include <string>
 
 #include "foundation/SimpleThread.h"
@@ -21,20 +22,19 @@ public:
     // After a failure every call gives that failure, until the target changes or grows.
     HRESULT GetFrame(const std::string& target, double position, double preroll, IZFrame** frame);
     void TargetChanged();    // closes the reader
-    void TargetGrew();       // a failure may be over now
+    void TargetGrew();       // a failure may be over now; doesn't wait for a grab
 
 private:
     HRESULT OpenReader(const std::string& target) REQUIRES(lock_);
-    ComPtr<IZFile> TakeReader() REQUIRES(lock_);
-    void Idle(ThreadControl& thread);
+    void FileFrameGetThreadProc(ThreadControl& thread);
 
     PropertyTree& tree_;
     Lock lock_;    // held for a whole grab
     ComPtr<IZFile> reader_ GUARDED_BY(lock_);
     std::string openTarget_ GUARDED_BY(lock_);
-    HRESULT status_ GUARDED_BY(lock_) = S_FALSE;
+    std::atomic<HRESULT> status_{S_FALSE};    // of the last grab
     int idleRounds_ GUARDED_BY(lock_) = 0;
-    CSimpleThread<FrameGrabber> thread_;    // closes the reader when nobody grabs any more
+    CSimpleThread<FrameGrabber> thread_;    // closes the reader after the last grab
 };
 
 }    // namespace nolvaret

@@ -46,7 +46,10 @@ HRESULT IZObjectImpl::ObjectNameSet(const char16_t* name) {
 
 HRESULT IZObjectImpl::ObjectNameGet(BSTR* name) {
     if (!name) return E_POINTER;
-    return ComCall([&] { return *name = BStr(ObjectName()).Detach(), S_OK; });
+    return ComCall([&] {
+*name = BStr(ObjectName()).Detach();
+return S_OK;
+});
 }
 
 HRESULT IZObjectImpl::ObjectStateGet(eZState* state) {
@@ -63,7 +66,10 @@ HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
         if (state_ >= eZS_Stopped) return S_FALSE;
         events_.ClearStop();
         HRESULT hr = ComCall([&] { return ObjectStartBody(InnerOf(peer).Get(), &name); });
-        if (FAILED(hr)) return state_ = eZS_Error, hr;
+        if (FAILED(hr)) {
+state_ = eZS_Error;
+return hr;
+}
         if (state_ < eZS_Stopped) state_ = eZS_Stopped;
         Hold hold(nameLock_);
         name_ = std::move(name);
@@ -117,11 +123,17 @@ void IZObjectImpl::CloseOutput() {
 bool IZObjectImpl::UsesEventsWindow() { return ReadOption(Tree(), output_options::kEventsWindow, "object"); }
 
 HRESULT IZObjectImpl::ObjectCallbackSet(IZCallback* callback, int64_t userData) {
-    return ComCall([&] { return events_.CallbackSet(callback, userData), S_OK; });
+    return ComCall([&] {
+events_.CallbackSet(callback, userData);
+return S_OK;
+});
 }
 
 HRESULT IZObjectImpl::ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
-    return ComCall([&] { return events_.CallbackSetFunc(onEvent, onFrame, userData), S_OK; });
+    return ComCall([&] {
+events_.CallbackSetFunc(onEvent, onFrame, userData);
+return S_OK;
+});
 }
 
 HRESULT IZObjectImpl::FireEvent(std::string_view channel, std::string_view event, std::string_view param,

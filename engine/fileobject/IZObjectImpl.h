@@ -35,11 +35,11 @@ public:
 
     eZState GetState() const { return state_; }
     void SetState(eZState state) { state_ = state; }
-    // Only when it is `from`: for whoever acts on a state that a client may change at this moment.
+    // Only when it is `from`: for a delivering thread, since a client may change the state at this moment.
     bool ChangeState(eZState from, eZState to) { return state_.compare_exchange_strong(from, to); }
 
     std::string ObjectName();
-    // Plug-ins first. Whoever fires with the object lock held for writing doesn't wait for the listeners' thread.
+    // Plug-ins first. A thread that holds the object lock for writing doesn't wait for the listeners' thread.
     HRESULT FireEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object,
                       bool sync);
     void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data);

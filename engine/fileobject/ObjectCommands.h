@@ -7,7 +7,7 @@
 namespace nolvaret {
 
 // Each command is a call of the object's own interfaces. `param` is a plain value, or a list such as "time=2.5".
-// `receiver`: for "start" of an object that plays no files. A name that nobody knows does nothing.
+// `receiver`: for "start" of an object that plays no files. An unknown command does nothing.
 HRESULT ExecuteObjectCommand(IUnknown* object, std::string_view command, std::string_view param, IUnknown* receiver);
 
 }    // namespace nolvaret

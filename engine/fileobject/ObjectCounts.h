@@ -1,5 +1,4 @@
-// How many file objects there are in this process, for whoever looks after it: the side data of the frame factory has
-// the numbers.
+// How many file objects there are in this process. A client reads the numbers in the side data of the frame factory.
 #pragma once
 #include <atomic>
 

@@ -24,8 +24,8 @@ struct PlayerOptions {
     std::span<const PlayerOption> table;
     std::string_view storedAs;                    // key in the settings store, whose values win over the table's
     std::span<const std::string_view> forFile;    // go to the node "file"
-    std::span<const std::string_view>
-        forClient;    // go to the root, as do those of the preview; the rest is in "object"
+    // Go to the root, as do those of the preview. The rest stays in "object".
+    std::span<const std::string_view> forClient;
 };
 // From the object's constructor, before it binds any of them.
 void SetUpOptions(PropertyTree& tree, const PlayerOptions& options);

@@ -17,16 +17,23 @@ public:
             *this = {};
             return std::nullopt;
         }
-        return last_ = position + (jumps_ > 0 ? direction * (1 << (jumps_ - 1)) : 0);
+        last_ = position + (jumps_ > 0 ? direction * (1 << (jumps_ - 1)) : 0);
+        return last_;
+    }
+
+    // For a decoder that died while the first frames of its place lay ready, as those of the next item do for hours.
+    // That says nothing against the place, unless it happens again and again.
+    std::optional<double> AfterWaiting(double position, double direction) {
+        return ++waits_ <= kMostWaits ? position : After(position, direction);
     }
 
 private:
     static constexpr double kNear = 1.0;
     static constexpr double kLongestFrame = 0.5;    // the frame shown at a place begins before it
-    static constexpr int kMostJumps = 4;
+    static constexpr int kMostJumps = 4, kMostWaits = 8;
 
     double last_ = std::numeric_limits<double>::infinity();    // near no place
-    int jumps_ = 0;
+    int jumps_ = 0, waits_ = 0;
 };
 
 }    // namespace nolvaret

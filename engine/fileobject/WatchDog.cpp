@@ -4,17 +4,21 @@
 #include <cmath>
 
 #include "fileobject/FileTurn.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/ValueText.h"
 #include "readers/ReaderCreation.h"
 #include "readers/ServerLaunch.h"
+#include "readers/TargetOptions.h"
 
 namespace nolvaret {
 namespace {
 
 using namespace server_options;
 
-constexpr double kPreroll = 1.0;      // seconds
-constexpr double kSecondTry = 1.0;    // so much further
-constexpr double kReportedStep = 0.1;
+constexpr double kSecondTry = 1.0;       // seconds further, after an opening that the file refused
+constexpr double kReportedStep = 0.1;    // seconds
+constexpr int kMostRefusals = 2;
+constexpr int kMostDeaths = 5;    // of servers in the opening: as many as one place may cost
 
 bool IsBroken(const ComPtr<IZPacker_I>& reader) {
     double rate;
@@ -23,18 +27,17 @@ bool IsBroken(const ComPtr<IZPacker_I>& reader) {
     return hr != S_OK && hr != E_NOTIMPL;
 }
 
-ComPtr<IZPacker_I> OpenSuccessor(IZHosted_I& broken) {
-    ComPtr<IZPacker_I> reader;
-    if (FAILED(broken.SuccessorCreate_I(reader.Put())) || FAILED(reader->PackerOpen_I(nullptr))) return nullptr;
-    return reader;
+bool HasFramesReady(IUnknown* reader) {
+    std::string frames;
+    return PropsGetAny(reader, "buffer.frames", &frames) == S_OK && ParseInt(frames) > 0;
 }
 
 }    // namespace
 
 bool CCoZFile::WatchDog::StartWatchDogThread() {
     if (thread_.GetState() == WorkerThread::State::Runs) return false;
-    const int32_t checkTime = Read(file_.Tree(), kCheckTime);
-    if (checkTime < 1 || !Read(file_.Tree(), kExternalProcess)) return false;
+    const int32_t checkTime = ReadOption(file_.Tree(), kCheckTime, "object");
+    if (checkTime < 1 || !ReadOption(file_.Tree(), kExternalProcess, "object")) return false;
     return SUCCEEDED(thread_.Start(
         "watch-dog", [this, checkTime](ThreadControl& thread) { WatchDogThreadProc(thread, checkTime); }));
 }
@@ -69,9 +72,9 @@ bool CCoZFile::WatchDog::IsLockStuck(int32_t checkTime) {
                        !DeliveryLock::Guard(file_.frameLock_, [] { return true; });
     lockWait_ = moves ? 0 : lockWait_ + checkTime;
     if (moves) return false;
-    const int64_t limit = Read(file_.Tree(), kLockMaxTime);
+    const int64_t limit = ReadOption(file_.Tree(), kLockMaxTime, "object");
     const bool isUrl = file_.FilePathGet_I().find("://") != std::string::npos;
-    const int64_t opening = file_.Tree().Get(isUrl ? "file::open_url.max_wait" : "file::open_file.max_wait", 0);
+    const int64_t opening = ReadOption(file_.Tree(), isUrl ? target_options::kOpenUrlWait : target_options::kOpenFileWait, "file");
     return limit >= 1 && opening >= 1 && lockWait_ >= limit + opening;
 }
 
@@ -109,13 +112,14 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
-    ComPtr<IZPacker_I> successor = OpenSuccessor(*hosted);
-    const bool isSecondTry = !successor;
-    if (isSecondTry) successor = OpenSuccessor(*hosted);
+    auto [successor, isSecondTry] = OpenSuccessor(*hosted);
+    if (!file_.IsPlaying()) return false;    // stopped meanwhile: again after the next start
 
     const double direction = file_.rate_ < 0 ? -1 : 1;
-    const double position = PendingPosition(*hosted).value_or(file_.position_);
-    std::optional<double> place = places_.After(position, direction);
+    const std::optional<double> pending = PendingPosition(*hosted);
+    const double position = pending.value_or(file_.position_);
+    const bool wasWaiting = pending && HasFramesReady(broken.Get());
+    std::optional<double> place = wasWaiting ? places_.AfterWaiting(position, direction) : places_.After(position, direction);
     if (place && isSecondTry) *place += direction * kSecondTry;
     if (!successor || !place) {
         Fire("update-failed");
@@ -128,6 +132,18 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     }
     ChangeOver(*hosted, successor.Get(), *place);
     return true;
+}
+
+// The file has opened before, so a server that dies in the opening may have had reasons of its own.
+CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& broken) {
+    for (int refusals = 0, deaths = 0; refusals < kMostRefusals && deaths < kMostDeaths && file_.IsPlaying();) {
+        ComPtr<IZPacker_I> reader;
+        HRESULT hr = broken.SuccessorCreate_I(reader.Put());
+        if (SUCCEEDED(hr)) hr = reader->PackerOpen_I(nullptr);
+        if (SUCCEEDED(hr)) return {reader, refusals > 0};
+        ++(hr == Z_E_PEER_FAILED ? deaths : refusals);
+    }
+    return {};
 }
 
 // Where the reader was sent, until a frame from there is taken: an item that waits for its turn reports no position.
@@ -162,7 +178,7 @@ ComPtr<IZPacker_I> CCoZFile::WatchDog::OpenRed() {
 
 void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double place) {
     const auto reader = QueryFor<IZFile>(successor);
-    const double preroll = std::abs(file_.Tree().Get("file::preroll-in", kPreroll));
+    const double preroll = std::abs(ReadOption(file_.Tree(), target_options::kPrerollIn, "file"));
     const std::optional<double> pending = PendingPosition(broken);
     const double rate = file_.rate_;
     reader->FileRateSet(rate);

@@ -23,12 +23,18 @@ public:
     void Stop() { thread_.Stop(); }
 
 private:
+    struct Successor {
+        ComPtr<IZPacker_I> reader;    // null: the file doesn't open any more
+        bool isSecondTry = false;
+    };
+
     void WatchDogThreadProc(ThreadControl& thread, int32_t checkTime);
     bool IsLockStuck(int32_t checkTime);
     void FreeStuckLock();
 
     void OnBroken(const ComPtr<IZPacker_I>& reader);
     bool Reopen(const ComPtr<IZPacker_I>& broken);
+    Successor OpenSuccessor(IZHosted_I& broken);
     std::optional<double> PendingPosition(IZHosted_I& reader);
     bool IsBeyondEnd(double place, double direction);
     ComPtr<IZPacker_I> OpenRed();

@@ -6,15 +6,9 @@
 
 #include "foundation/FrameInterfaces.h"
 #include "platform/system/Lock.h"
+#include "foundation/DataTag.h"
 
 namespace nolvaret {
-
-// The number under which IZFrame keeps data of that name.
-consteval uint32_t DataTag(const char (&name)[5]) {
-    uint32_t tag = 0;
-    for (int i = 3; i >= 0; --i) tag = tag << 8 | static_cast<uint8_t>(name[i]);
-    return tag;
-}
 
 // One thread pushes; any may take.
 class CaptionQueue {

@@ -268,7 +268,7 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
     // Captions come once each, however often the picture does.
     for (uint32_t tag : {DataTag("C608"), DataTag("C708"), DataTag("GA94")}) frame->FrameDataSet(tag, -1, nullptr);
     captions.AttachQueuedFrame(frame);
-    frame->FrameDataSet(DataTag("SRMT"), sizeof next.sourceTime, &next.sourceTime);
+    frame->FrameDataSet(kSourceTimeTag, sizeof next.sourceTime, &next.sourceTime);
     if (next.mask) SideObjSet(frame, "mask", next.mask.Get());
     return S_OK;
 }

@@ -18,6 +18,7 @@
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
 #include "transitions/OverlayOptions.h"
+#include "exchange/ExchangeOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -73,8 +74,8 @@ const PlayerOption kOptions[] = {
     overlay_options::kWaveform,
     overlay_options::kBoxTop,
     {"overlay_waveform.color", ""},
-    {"pull_mode.cycles_before_disconnect", 10},
-    {"pull_mode.wait_till_get", 200},
+    exchange_options::kLostBeforeDisconnect,
+    exchange_options::kWaitTillGet,
     output_options::kVariableRate,
     {"audio.r128_enable", true},
 };

@@ -13,6 +13,8 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
+constexpr int kTriesWhileServersDie = 4;
+
 StartedItem::StartedItem(const Item& item) : record_(item ? item->Record() : nullptr) {
     if (item && record_->use.Begin(IsDeliveringThread(item->InnerObject().Get()))) item_ = item;
 }
@@ -27,9 +29,10 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
         if (attempts == 0) return {};
         const bool isPassedOver = item->TakeTimedOut() && when == When::InTurn;
         if (StartedItem started(isPassedOver ? nullptr : item); started) {
-            HRESULT hr = IsUsedByCurrent(item, from, when) ? S_OK : TryStart(item, from, position);
+            HRESULT hr = Z_E_PEER_FAILED;
             // A server may die for reasons of its own, which shouldn't cost the item.
-            if (hr == Z_E_PEER_FAILED) hr = TryStart(item, from, position);
+            for (int tries = 0; hr == Z_E_PEER_FAILED && tries < kTriesWhileServersDie; ++tries)
+                hr = IsUsedByCurrent(item, from, when) ? S_OK : TryStart(item, from, position);
             if (SUCCEEDED(hr)) return started;
             started = {};
             item->SetTimedOut(when == When::Ahead && hr == Z_E_TIMEOUT);

@@ -7,12 +7,10 @@
 #include <functional>
 #include <vector>
 
+#include "foundation/LockGivenUp.h"
 #include "foundation/RWSynchro.h"
 
 namespace nolvaret {
-
-// What a call answers when it gave up a lock (see below) and did nothing. Clients know the value as Z_E_INDEX.
-inline constexpr HRESULT Z_E_LOCK_GIVEN_UP = Z_E_INDEX;
 
 // API lock > list lock > use of an item (ItemUse.h) > the locks of what the item plays, those of a nested list too.
 //
@@ -22,8 +20,8 @@ inline constexpr HRESULT Z_E_LOCK_GIVEN_UP = Z_E_INDEX;
 //
 // A thread that delivers frames may be in a client's call while another thread closes the item that they come from, and
 // waits for that delivery with one of these locks held. So such a thread doesn't wait without end: while something is
-// being closed it only tries, every millisecond, and gives up. That is why holds are tested before use; only the list
-// lock inside a step always comes.
+// being closed it only tries, every millisecond, and gives up with Z_E_LOCK_GIVEN_UP. That is why holds are tested
+// before use; only the list lock inside a step always comes.
 //
 // A command or handler of one list may call another list, against the order too. A thread whose wait for an API lock
 // would complete a deadlock gives up.

@@ -8,6 +8,7 @@
 #include "packer/FrameFlags.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
+#include "foundation/DataTag.h"
 
 namespace nolvaret {
 namespace {
@@ -15,8 +16,7 @@ namespace {
 // Here a list whose option was removed counts as one that converts.
 constexpr Undeclared<int32_t> kActiveFrc{output_options::kActiveFrc.path, output_options::kActiveFrc.declared};
 
-constexpr uint32_t Tag(const char (&name)[5]) { return name[0] | name[1] << 8 | name[2] << 16 | name[3] << 24; }
-constexpr uint32_t kSourceTime = Tag("SRMT"), kListTime = Tag("PLRT");
+constexpr uint32_t kListTime = DataTag("PLRT");
 
 bool IsPauseFrame(const Z_TIME& time) { return (time.eFFlags & eZFF_Pause) == eZFF_Pause; }
 
@@ -24,7 +24,7 @@ bool IsPauseFrame(const Z_TIME& time) { return (time.eFFlags & eZFF_Pause) == eZ
 int64_t MediaTime(const Z_TIME& time, IZFFrame_I* frame) {
     int32_t size = 0;
     const uint8_t* data = nullptr;
-    if (FAILED(frame->FrameDataGet(kSourceTime, &size, &data)) || size != sizeof(Z_TIME) || !data)
+    if (FAILED(frame->FrameDataGet(kSourceTimeTag, &size, &data)) || size != sizeof(Z_TIME) || !data)
         return time.rtStartTime;
     Z_TIME source;
     std::memcpy(&source, data, sizeof source);

@@ -9,15 +9,13 @@
 namespace nolvaret {
 namespace {
 
-// At the places of their values. "none" is an old name.
+// In the order of eZScaleType. "none" is an old name.
 constexpr std::string_view kScaleTypes[] = {"default", "ignore-ar", "letter-box", "crop", "no-scale", "none"};
 
-constexpr double kDefaultDuration = 3600;    // seconds
-
 eZScaleType ReadScaleType(const XMLParse::XMLNodePtr& options) {
-    const int place = Names(kScaleTypes).Find(GetNodeAttribute(options, "img.scale", ""));
-    if (place < 0) return eZST_Default;
-    return place > eZST_NoScale ? eZST_IgnoreAR : static_cast<eZScaleType>(place);
+    const int index = Names(kScaleTypes).Find(GetNodeAttribute(options, "img.scale", ""));
+    if (index < 0) return eZST_Default;
+    return index > eZST_NoScale ? eZST_IgnoreAR : static_cast<eZScaleType>(index);
 }
 
 }    // namespace
@@ -95,7 +93,7 @@ CImageSrc::Order CCoZFileImg_I::ReadOrder(const std::string& target) {
     VideoPropsFromNode(options, &order.wanted.vidProps);
     order.scale = ReadScaleType(options);
     order.duration = GetNodeAttribute(options, "duration", -1.0);
-    if (order.duration <= 0) order.duration = GetNodeAttribute(options, "img.default_duration", kDefaultDuration);
+    if (order.duration <= 0) order.duration = ReadTargetOption(options, target_options::kImageDuration);
     return order;
 }
 

@@ -8,7 +8,7 @@
 
 namespace nolvaret {
 
-// Uses the options of the file object that it serves. Whoever lets go of a reader closes it first. No call waits for
+// Uses the options of the file object that it serves. That object closes it before the last release. No call waits for
 // the thread that makes it.
 class CCoZFileImg_I final : public ComObject<CCoZFileImg_I, ReaderFile, IZPropsImpl, IZPackerImpl, IZFormatImpl> {
 public:

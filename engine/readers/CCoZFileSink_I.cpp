@@ -10,6 +10,7 @@
 #include "proptree/XmlWriter.h"
 #include "readers/OpenTargets.h"
 #include "readers/TargetOptions.h"
+#include "exchange/ExchangeOptions.h"
 
 namespace nolvaret {
 
@@ -40,7 +41,7 @@ HRESULT CCoZFileSink_I::FilePosSet(double position, double) {
 HRESULT CCoZFileSink_I::FileInOutGet(double* in, double* out, double* duration) {
     if (in) *in = Tree().Get("in", 0.0);
     if (out) *out = Tree().Get("out", 0.0);
-    if (duration) *duration = Tree().Get("duration", 3600.0);
+    if (duration) *duration = ReadOption(Tree(), exchange_options::kDuration);
     return S_OK;
 }
 
@@ -134,7 +135,7 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     const XMLNodePtr root = Tree().GetPropsNode();
     MergeAttributes(FindTargetOptions(root, FileTarget()), root, eZUT_Update);
     const bool pushed = GetNodeAttribute(root, "rate_control", false);
-    SetNodeAttribute(root, "pull_mode", !pushed);
+    SetNodeAttribute(root, exchange_options::kPullMode.path, !pushed);
 
     ComPtr<IUnknown> sender;
     if (HRESULT hr = Senders().SendersGet(name, sender.Put()); FAILED(hr)) return hr;

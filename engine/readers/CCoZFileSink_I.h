@@ -6,7 +6,7 @@
 
 namespace nolvaret {
 
-// Uses the options of the file object that it serves. Whoever lets go of a reader closes it first: its sender keeps it
+// Uses the options of the file object that it serves. That object must close it: its sender keeps it
 // alive. Only PackerClose_I waits for the thread that brings frames, unless that makes the call.
 class CCoZFileSink_I final : public ComObject<CCoZFileSink_I, ReaderFile, IZPropsImpl, IZPackerImpl, IZReceiverImpl> {
 public:

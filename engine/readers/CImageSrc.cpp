@@ -13,6 +13,7 @@
 #include "packer/FrameFlags.h"
 #include "readers/ImageTarget.h"
 #include "readers/TestTone.h"
+#include "foundation/DataTag.h"
 
 namespace nolvaret {
 namespace {
@@ -21,7 +22,7 @@ constexpr Undeclared<int32_t> kTone{"img.tone", 0};
 constexpr Undeclared<double> kToneLevel{"img.tone_level", 0.1};
 constexpr Undeclared<double> kIn{"in", 0.0}, kOut{"out", 0.0};    // seconds
 
-constexpr uint32_t kToneTag = 0x54474D49;    // "IMGT": tells a still picture, and what it sounds like
+constexpr uint32_t kToneTag = DataTag("IMGT");    // tells a still picture, and what it sounds like
 constexpr Z_AUD_PROPS kToneFormat{8, 48000, 16, 0};
 
 constexpr double kMargin = 3 * kMillisecond;    // an end so little ahead counts as reached, as for an out point
@@ -103,7 +104,7 @@ void CImageSrc::ApplyOutputFormat(const Z_AV_PROPS& wanted) {
         order = order_;
         opening = openings_;
     }
-    // What can't be made in this format goes on in the old one: whoever plays the frames converts them too.
+    // What can't be made in this format goes on in the old one: the file object converts the frames too.
     if (!picture && FAILED(BuildImage(order.target, &wanted.vidProps, order.scale, picture.Put()))) return;
     Flush(true);
     {
@@ -127,7 +128,7 @@ void CImageSrc::Flush(bool begin) { packer_.ReceiverPutFlush_I(u"image", nullptr
 void CImageSrc::Resume() {
     {
         Hold hold(lock_);
-        ++calls_;
+        ++wakeUps_;
     }
     thread_.Signal();
 }
@@ -137,7 +138,7 @@ void CImageSrc::SetPlaybackRate_I(double rate) {
         Hold hold(lock_);
         rate_ = rate;
         ++breaks_;
-        ++calls_;
+        ++wakeUps_;
     }
     thread_.Signal();
 }
@@ -158,7 +159,7 @@ void CImageSrc::SetPosition(double seconds) {
             position_ = std::max(0.0, order_.duration * kSecond - FrameLength(format_.vidProps) * std::abs(rate_));
         ++seeks_;
         ++breaks_;
-        ++calls_;
+        ++wakeUps_;
         restsSince_.reset();
     }
     thread_.Signal();
@@ -226,11 +227,11 @@ bool CImageSrc::EndFlush(ThreadControl& thread) {
 bool CImageSrc::TakeStep(Step* step) {
     const bool hasReceiver = packer_.PackerReceiverGet_I(nullptr, nullptr) == S_OK;
     Hold hold(lock_);
-    if (!picture_ || !hasReceiver || (restsSince_ && *restsSince_ == calls_)) return false;
+    if (!picture_ || !hasReceiver || (restsSince_ && *restsSince_ == wakeUps_)) return false;
     restsSince_.reset();
     step->picture = picture_;
     step->format = format_;
-    step->calls = calls_;
+    step->wakeUps = wakeUps_;
     step->seeks = seeks_;
     step->breaks = breaks_;
 
@@ -288,7 +289,7 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
             return isCurrent ? Next::SameFrame : Next::Frame;
         case OUTPUT_E_HANDLED:    // the range was left, or the end seen to
             if (!isCurrent) return Next::Frame;
-            restsSince_ = isLast ? calls_ : step.calls;
+            restsSince_ = isLast ? wakeUps_ : step.wakeUps;
             return Next::Rest;
         default:
             break;
@@ -300,10 +301,10 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
     if (!isCurrent) return Next::Frame;
     position_ = std::max(0.0, step.next);
     if (isLast) {
-        restsSince_ = calls_;
+        restsSince_ = wakeUps_;
         return Next::Rest;
     }
-    return SUCCEEDED(hr) ? Next::Frame : Next::FrameLater;    // whoever failed may fail again at once
+    return SUCCEEDED(hr) ? Next::Frame : Next::FrameLater;    // a receiver that failed may fail again at once
 }
 
 }    // namespace nolvaret

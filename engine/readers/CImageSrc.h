@@ -54,7 +54,7 @@ private:
         Z_TIME time{};
         double length = 0, next = 0;    // 100 ns; where the one after it begins
         bool isLast = false;
-        uint64_t calls = 0, seeks = 0, breaks = 0;    // so many had come before
+        uint64_t wakeUps = 0, seeks = 0, breaks = 0;    // so many had come before
         ZAudioCalc samples;
         int32_t tonePhase = 0;
     };
@@ -78,7 +78,7 @@ private:
     double rate_ GUARDED_BY(lock_) = 1.0;
     double position_ GUARDED_BY(lock_) = 0;      // of the next frame, in 100 ns
     uint64_t openings_ GUARDED_BY(lock_) = 0;    // and closings
-    uint64_t calls_ GUARDED_BY(lock_) = 0;       // starts, positions and receivers: each ends a rest
+    uint64_t wakeUps_ GUARDED_BY(lock_) = 0;       // starts, positions and receivers: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     uint64_t seeks_ GUARDED_BY(lock_) = 0;
     bool endsFlush_ GUARDED_BY(lock_) = false;                                     // the frame thread is to end one

@@ -25,7 +25,6 @@ namespace {
 
 using XMLParse::XMLNodePtr;
 
-constexpr double kPreroll = 1.0;    // seconds
 constexpr std::chrono::seconds kRetryDelay{1};
 
 bool IsPlaying(eZState state) { return state > eZS_Stopped; }
@@ -121,7 +120,7 @@ HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second, std::
     if (SUCCEEDED(hr) || !IsDecoderAvailable() || !GetNodeAttribute(options_, "decode.fallback", false)) return hr;
     // What has killed or hung a server would do the same to this process, where the graph runs.
     const bool wasHosted = first == &Opening::CreateDecoder &&
-                           server_options::Read(readers_.owner_.Tree(), server_options::kExternalProcess);
+                           ReadOption(readers_.owner_.Tree(), server_options::kExternalProcess, "object");
     if (wasHosted && (hr == Z_E_PEER_FAILED || hr == Z_E_TIMEOUT)) return hr;
     return TryReader(second, failed, Attempt::Fallback);
 }
@@ -158,7 +157,7 @@ void FileReaders::Opening::HandOver(IZPacker_I* reader, Create create, Attempt a
 
 HRESULT FileReaders::Opening::OpenItem() {
     FileReadersOwner& owner = readers_.owner_;
-    const double preroll = GetNodeAttribute(options_, "preroll-in", kPreroll);
+    const double preroll = ReadTargetOption(options_, target_options::kPrerollIn);
     const uint64_t start = readers_.start_;    // it may move meanwhile
     const HRESULT hr = owner.OpenItemFile(slot_.Get().Get(), preroll, how_.position);
     state_.start = SUCCEEDED(hr) ? start : 0;
@@ -168,7 +167,7 @@ HRESULT FileReaders::Opening::OpenItem() {
 // The decoder repeats a single picture until the out point.
 void FileReaders::Opening::LimitPicture() {
     bool found = false;
-    const std::string usual = GetNodeAttribute(options_, "img.default_duration", "", &found);
+    const std::string usual = GetNodeAttribute(options_, target_options::kImageDuration.path, "", &found);
     const bool hasOutPoint = GetNodeAttribute(options_, "out", 0.0) > GetNodeAttribute(options_, "in", 0.0);
     if (found && !hasOutPoint) SetNodeAttribute(options_, "out", GetNodeAttribute(options_, "duration", usual));
 }

@@ -184,7 +184,8 @@ void ServerKeeper::StopServerProcess(Entry& entry) {
 }
 
 void ServerKeeper::NoteFailure(bool endsRound) {
-    if (++failures_ < kMostLaunches && !endsRound) return;
+    const size_t openings = std::max<size_t>(waiting_, 1);    // each has its own launches
+    if (size_t(++failures_) < kMostLaunches * openings && !endsRound) return;
     failures_ = 0;
     noStartsUntil_ = Clock::now() + kRestAfterFailure;
     for (Entry& entry : entries_)

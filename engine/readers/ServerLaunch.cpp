@@ -32,7 +32,7 @@ public:
     FileObjectHost(PropertyTree& owner, std::chrono::milliseconds launchWait)
         : hangLimit_(owner, Undeclared<int32_t>{kLockMaxTime.path, kLockMaxTime.absent}, "object"),
           launchWait_(launchWait),
-          isWatched_(Read(owner, kCheckTime) >= 1) {}
+          isWatched_(ReadOption(owner, kCheckTime, "object") >= 1) {}
 
     ServerLease Launch(bool unused) override {
         ServerLease server = DecoderServers().Lend(launchWait_, unused);
@@ -53,7 +53,7 @@ private:
 
 void Host(IUnknown* reader, PropertyTree& owner, std::chrono::milliseconds launchWait) {
     const auto hosted = QueryFor<IZHosted_I>(reader);
-    if (hosted && Read(owner, kExternalProcess)) hosted->HostSet_I(std::make_shared<FileObjectHost>(owner, launchWait));
+    if (hosted && ReadOption(owner, kExternalProcess, "object")) hosted->HostSet_I(std::make_shared<FileObjectHost>(owner, launchWait));
 }
 
 }    // namespace

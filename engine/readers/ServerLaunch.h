@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-#include "proptree/Option.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 
@@ -14,11 +14,6 @@ namespace server_options {
 inline constexpr Option<bool> kExternalProcess{"external_process", true, false};
 inline constexpr Option<int32_t> kCheckTime{"watch_dog.check_time", 100};          // below 1: no watch-dog
 inline constexpr Option<int32_t> kLockMaxTime{"watch_dog.lock_maxtime", 10000};    // below 1: nothing counts as hung
-
-template <class T>
-T Read(PropertyTree& tree, const Option<T>& option) {
-    return GetNodeAttribute(tree.FindPropsNode("object"), option.path, option.absent);
-}
 }    // namespace server_options
 
 // The program "ZServer" in the module's own folder.

@@ -43,7 +43,7 @@ public:
     HRESULT Claim(const std::string& entry, std::unique_ptr<NameClaim>* claim) const;
 
     std::vector<std::string> ListEntries() const;
-    // Doesn't wait; none when nobody listens. Who does is for the caller to check (Link::PeerOfSameUser).
+    // Doesn't wait; none when no process listens. The caller checks the peer (Link::PeerOfSameUser).
     Descriptor Connect(const std::string& entry) const;
 
 private:

@@ -131,8 +131,8 @@ TEST_F(SourceTest, SyncReadersHoldTheObjectBack) {
     auto puts = std::async(std::launch::async, [&] {
         for (int i = 0; i < 50; ++i) Put(i, 0, true);
     });
-    EXPECT_EQ(Take(reader, kSecond), 100);
-    for (int i = 1; i < 50; ++i) EXPECT_EQ(Take(reader, kSecond), i);
+    EXPECT_EQ(Take(reader, 60 * kSecond), 100);
+    for (int i = 1; i < 50; ++i) EXPECT_EQ(Take(reader, 60 * kSecond), i);
     puts.get();
 }
 

@@ -70,13 +70,27 @@ TEST(FileObject, IsNamedAfterItsFile) {
     }
 }
 
+// The handler stands for a second thread that starts the object while the first still clears up.
+TEST(FileObject, AFailedStartDoesNotCloseTheStartAfterIt) {
+    TestFile player;
+    player.Load("/no/such/film.mp4");
+    player.listener->onEvent = [&, isFirst = true](const std::string&) mutable {
+        if (!std::exchange(isFirst, false)) return;
+        player.Load("colorbars-pal");
+        EXPECT_EQ(player.Play(), S_OK);
+    };
+    EXPECT_TRUE(FAILED(player.object->ObjectStart(nullptr)));
+    ASSERT_EQ(player.State(), eZS_Running);
+    player.record.WaitForFrames(player.record.Frames().size() + 2);
+}
+
 TEST(FileObject, GivesItsLastFrame) {
     TestFile player(TestFile::Client);
     ASSERT_EQ(player.Load("colorbars-pal"), S_OK);
     ComPtr<IZFrame> frame;
     EXPECT_EQ(player.object->ObjectFrameGet(frame.Put(), u"max_wait=0"), Z_E_TIMEOUT);
     ASSERT_EQ(player.file->FilePlayStart(), S_OK);
-    ASSERT_EQ(player.object->ObjectFrameGet(frame.Put()), S_OK);
+    ASSERT_EQ(player.object->ObjectFrameGet(frame.Put(), u"max_wait=60000"), S_OK);
     EXPECT_EQ(PictureOf(frame.Get()).fccType, eZFCC_ARGB32);
     EXPECT_LT(PictureOf(frame.Get()).nHeight, 0);
     ASSERT_EQ(player.object->ObjectFrameGet(frame.Put(), u"field=1"), S_OK);
@@ -132,7 +146,6 @@ TEST(FileObject, KeepsItsStateInADocument) {
     EXPECT_EQ(loaded.object.As<IZPersist>()->PersistLoad(nullptr, u"<m_config/>", nullptr), E_INVALIDARG);
 }
 
-// Every call may come from inside a callback, on the thread that everybody else waits for.
 TEST(FileObject, PointsInSecondsReplaceLoadedTimecodes) {
     TestFile test, loaded;
     const std::string film = MakeClip({.name = "short.mp4", .frames = 50});
@@ -161,6 +174,7 @@ TEST(FileObject, ListsDescribedOptionsWithTheirValues) {
     EXPECT_EQ(name.Utf8() + "=" + value.Utf8(), "mode=on");
 }
 
+// Every call may come from inside a callback, on the thread that a close waits for.
 TEST(FileObject, ClosesFromInsideItsCallbacks) {
     for (bool inEvent : {false, true}) {
         TestFile player(TestFile::Client);

@@ -270,7 +270,7 @@ TEST(FilePlay, LoopsAFileThatHasGone) {
     player.file->FilePlayStop(0);
     std::vector<int> numbers = Numbers(player.record);
     numbers.resize(100);
-    EXPECT_EQ(numbers, Range(0, 49) + Range(0, 49));
+    EXPECT_THAT(numbers, testing::ElementsAreArray(Range(0, 49) + Range(0, 49)));
 }
 
 TEST(FilePlay, PlaysOnWhenTheNewTargetFails) {
@@ -312,7 +312,7 @@ TEST(FilePlay, KeepsFramesInItsBuffer) {
     player.object->ObjectClose();
     std::vector<int> numbers = Numbers(player.record);
     numbers.resize(100);
-    EXPECT_EQ(numbers, Range(0, 49) + Range(0, 49));
+    EXPECT_THAT(numbers, testing::ElementsAreArray(Range(0, 49) + Range(0, 49)));
 }
 
 TEST(FilePlay, ShowsAPictureInPlaceOfItsOwn) {

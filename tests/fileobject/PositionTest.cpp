@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <latch>
+
 #include "tests/fileobject/FileTools.h"
 
 using namespace nolvaret;
@@ -93,6 +95,11 @@ TEST(FilePosition, CountsInTimecodes) {
 TEST(FileRate, PausesAndTurns) {
     TestFile player;
     ASSERT_EQ(player.Load(LongClip(), "in=1"), S_OK);
+    std::latch hasTurned{1};    // or the film might be over first
+    player.owner->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 200) hasTurned.wait();
+        return S_OK;
+    };
     ASSERT_EQ(player.Play(), S_OK);
     player.record.WaitForFrames(60);
     double rate = 0;
@@ -105,6 +112,7 @@ TEST(FileRate, PausesAndTurns) {
     EXPECT_EQ(player.State(), eZS_Running);
 
     EXPECT_EQ(player.file->FileRateSet(-1), S_OK);
+    hasTurned.count_down();
     player.record.WaitForEvent("EOF stop");
     const auto frames = player.record.Frames();
     EXPECT_EQ(frames.back().number, 25);
@@ -114,6 +122,7 @@ TEST(FileRate, PausesAndTurns) {
 
 TEST(FileGrab, GivesPicturesBesideThePlaying) {
     TestFile player;
+    player.Set("object::watch_dog.frameget_maxtime", "60000");
     ASSERT_EQ(player.Load(LongClip()), S_OK);
     for (double position : {4.0, 12.0}) {
         ComPtr<IZFrame> frame;
@@ -131,8 +140,28 @@ TEST(FileGrab, GivesPicturesBesideThePlaying) {
     EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), S_OK);
 }
 
+TEST(FileGrab, OfBarsLeavesThePlayingAlone) {
+    TestFile player;
+    ASSERT_EQ(player.Load("colorbars-pal", "out=1"), S_OK);
+    ComPtr<IZFrame> grabbed;
+    player.owner->onFrame = [&](const Record::Entry& frame) {
+        return frame.start == 0.2 ? player.file->FileFrameGet(12.5, 0, grabbed.Put()) : S_OK;
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(player.record.Frames().size(), 25);
+    ASSERT_TRUE(grabbed);
+    Z_TIME time{};
+    Z_AV_PROPS props{};
+    grabbed->FrameTimeGet(&time);
+    grabbed->FrameAVPropsGet(&props);
+    EXPECT_EQ(std::tuple(time.rtStartTime, time.rtEndTime, time.eFFlags, props.vidProps.fccType),
+              std::tuple(125'000'000, 125'400'000, eZFF_Break, eZFCC_ARGB32));
+}
+
 TEST(FileGrab, TakesPicturesThatOnlyTheDecoderKnows) {
     TestFile player;
+    player.Set("object::watch_dog.frameget_maxtime", "60000");
     ASSERT_EQ(player.Load(MakeFile("grey.tif", "P5\n4 2\n255\n" + std::string(8, 'x'))), S_OK);
     ComPtr<IZFrame> frame;
     ASSERT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), S_OK);

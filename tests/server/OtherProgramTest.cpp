@@ -1,8 +1,15 @@
 // One program plays the list of another, cam/main.cpp, by its name.
+#include <sys/fsuid.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/un.h>
+#include <sys/wait.h>
 
 #include <atomic>
+#include <set>
 
+#include "exchange/SenderLink.h"
 #include "exchange/SenderList.h"
 #include "platform/link/ChildProcess.h"
 #include "platform/link/Link.h"
@@ -65,10 +72,12 @@ TEST(OtherProgram, ItsListPlaysHereUntilItIsKilledAndThenItsNameIsFree) {
         list.Add("nolvaret://cam", how);
         list.Add(MakeClip({.frames = 10}));
         list.Start();
-        WaitUntil([&] { return withSound > 0 && list.record.Frames().size() >= 10; });
-        std::vector<int> numbers = Numbers(list.record);
-        EXPECT_GE(*std::min_element(numbers.begin(), numbers.end()), 0) << how;
-        EXPECT_GE(std::unique(numbers.begin(), numbers.end()) - numbers.begin(), 5) << how;
+        std::set<int> pictures;
+        WaitUntil([&] {
+            for (int number : Numbers(list.record)) pictures.insert(number);
+            return withSound > 0 && pictures.size() > 10;    // more than the next item has
+        });
+        EXPECT_GE(*pictures.begin(), 0) << how;
 
         kill(itsServers.front(), SIGSTOP);
         cam.Kill();
@@ -127,6 +136,49 @@ TEST(OtherProgram, NothingIsSharedThroughAFolderThatOthersCanEnter) {
     EXPECT_EQ(StartedName(own, u"cam"), "cam");
     EXPECT_EQ(SenderList(options, nullptr).SendersGet("cam", nullptr), S_OK);
     chmod(folder.c_str(), 0700);
+}
+
+// The system tells the peer of a socket who has called connect or listen. Here a child of that user does, which keeps
+// our right to enter the folder. False when it can't become that user.
+template <class Call>
+bool CallAsUser(uid_t user, Call call) {
+    const pid_t child = fork();
+    if (child == 0) {
+        const uid_t ours = geteuid();
+        if (syscall(SYS_setresuid, -1, user, -1) != 0) _exit(2);
+        setfsuid(ours);
+        _exit(call() == 0 ? 0 : 1);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) != 1);
+    return WEXITSTATUS(status) == 0;
+}
+
+TEST(OtherProgram, APeerOfAnotherUserIsRefusedAtBothEnds) {
+    TestList list;
+    StartedName(list, u"own");
+    const std::string folder = getenv("NOLVARET_SETTINGS") + std::string(".running");
+    sockaddr_un gate{AF_UNIX, {}};
+    (UserFolder::EntryOf("own") + ".socket").copy(gate.sun_path, sizeof gate.sun_path);
+
+    for (const uid_t user : {geteuid(), geteuid() + 1}) {
+        const bool isSameUser = user == geteuid();
+        Link reader(Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)));
+        const auto connectToGate = [&] {
+            return chdir(folder.c_str()) || connect(reader.Socket(), reinterpret_cast<sockaddr*>(&gate), sizeof gate);
+        };
+        if (!CallAsUser(user, connectToGate)) GTEST_SKIP() << "this process may not change its user";
+        Message greeting;
+        EXPECT_EQ(reader.Receive(&greeting, std::chrono::hours(1)), isSameUser ? Link::Received::Message : Link::Received::Ended);
+
+        std::unique_ptr<NameClaim> claim;
+        ASSERT_EQ(UserFolder(UserFolder::kLeave).Claim("sender", &claim), S_OK);
+        const Descriptor listener = claim->Listen();
+        ASSERT_TRUE(CallAsUser(user, [&] { return listen(listener.Get(), 8); }));
+        ASSERT_TRUE(UserFolder(UserFolder::kLeave).Connect("sender"));
+        EXPECT_EQ(SenderLink::Connect("sender") != nullptr, isSameUser);
+    }
 }
 
 TEST(OtherProgram, ASenderEndsALinkThatBringsNonsenseAndClosesWithOneThatSaysNothing) {

@@ -1,7 +1,7 @@
 // Media decoded in a server process, as a client of the file object and the list sees it.
 #include <fcntl.h>
-#include <sys/stat.h>
 
+#include <latch>
 #include <set>
 
 #include "tests/server/ServerTools.h"
@@ -40,6 +40,7 @@ TEST(Server, GivesTheSameBytesAsThisProcessAndItsFramesOutliveIt) {
         TestFile player(TestFile::Client);
         player.Set("object::external_process", isHosted ? "true" : "false");
         player.Set("active_frc", "0");
+        player.Set("object::watch_dog.frameget_maxtime", "60000");
         const auto keep = [&](IZFrame* frame) { kept[isHosted].push_back(ComPtr<IZFrame>(frame)); };
         player.object.As<IZPlugins>()->PluginsAdd(ComPtr<IZPlugin>::Attach(new FrameWatcher(keep)).Get());
         player.Load(film);
@@ -102,27 +103,6 @@ TEST(Server, ServesTheNextFileUnlessItMetDamage) {
     EXPECT_NE(serverFor(film), spoilt);
 }
 
-// A named pipe that nobody writes to holds the server in the opening.
-struct EndlessOpening {
-    EndlessOpening() {
-        std::filesystem::remove(path);
-        mkfifo(path.c_str(), 0600);
-        writer = open(path.c_str(), O_RDWR | O_CLOEXEC);
-    }
-    ~EndlessOpening() {
-        close(writer);
-        std::filesystem::remove(path);
-    }
-    pid_t Server() const {
-        for (pid_t child : Children())
-            for (const std::string& name : OpenFiles(child))
-                if (name == path && ProcessState(child) != 'Z' && OpenFiles(child).size() < 8) return child;
-        return 0;
-    }
-    const std::string path = MakeFile("pipe.ts", "");
-    int writer;
-};
-
 TEST(Server, AFileThatKillsItInTheOpeningFailsAndStaysOutOfThisProcess) {
     EndlessOpening file;
     TestFile player;
@@ -153,6 +133,29 @@ TEST(Server, AGrabGivesUpByItselfAndItsServerIsKilled) {
     ComPtr<IZFrame> frame;
     EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), Z_E_TIMEOUT);
     WaitUntil([&] { return file.Server() == 0; });
+}
+
+// A reader whose server is stopped takes a second to close.
+TEST(Server, AFilmEndsOnlyOnceWhileTheReaderBesideItIsBeingClosed) {
+    const std::string film = MakeClip({});
+    TestFile player;
+    std::latch isAtEnd{1}, isClosing{1};
+    player.owner->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 9 && !isAtEnd.try_wait()) isAtEnd.count_down();
+        if (frame.number == 9) isClosing.wait();
+        return S_OK;
+    };
+    player.Load(film, "out=0.4");
+    player.Play();
+    isAtEnd.wait();
+    player.Load(film, "change_type=next");
+    const pid_t stopped = SignalServer(player.object.Get(), SIGSTOP, "object::zserver_pid.loop");
+    std::jthread client([&] { player.Load(film, "change_type=next in=2 out=2.08"); });
+    WaitUntil([&] { return ServerOf(player.object.Get(), "object::zserver_pid.loop") != stopped; });
+    isClosing.count_down();
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_THAT(Numbers(player.record), testing::ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 50, 51));
+    EXPECT_THAT(player.record.Events(), Contains("EOF next").Times(1));
 }
 
 TEST(Server, AListWhoseServersAreStoppedClosesAndLeavesNothing) {

@@ -1,5 +1,8 @@
 // Finds and kills the servers of players.
 #pragma once
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <csignal>
 #include <string>
 
@@ -30,6 +33,30 @@ inline pid_t KillServer(IUnknown* player, const char* which = "object::zserver_p
     WaitUntil([&] { return ProcessState(server) == 0; });
     return server;
 }
+
+// A named pipe without data holds the server in the opening.
+struct EndlessOpening {
+    EndlessOpening() {
+        std::filesystem::remove(path);
+        mkfifo(path.c_str(), 0600);
+        writer = open(path.c_str(), O_RDWR | O_CLOEXEC);
+    }
+    ~EndlessOpening() {
+        close(writer);
+        std::filesystem::remove(path);
+    }
+    pid_t Server() const {
+        for (pid_t child : Children()) {
+            std::error_code gone;    // until a child has become a server, it has our descriptors
+            if (std::filesystem::read_symlink("/proc/" + std::to_string(child) + "/exe", gone).filename() != "ZServer") continue;
+            for (const std::string& name : OpenFiles(child))
+                if (name == path) return child;
+        }
+        return 0;
+    }
+    const std::string path = MakeFile("pipe.ts", "");
+    int writer;
+};
 
 inline std::vector<int> Numbers(const Record& record) {
     std::vector<int> numbers;

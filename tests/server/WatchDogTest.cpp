@@ -2,9 +2,11 @@
 #include <atomic>
 #include <latch>
 #include <numeric>
+#include <set>
 
 #include "fileobject/ReopenPlaces.h"
 #include "formats/VideoFormats.h"
+#include "tests/decoder/StreamServer.h"
 #include "tests/server/ServerTools.h"
 
 namespace nolvaret {
@@ -42,6 +44,8 @@ void At(TestFile& player, int number, std::function<void()> act) {
     };
 }
 
+CRWSynchroLiteRW& ObjectLockOf(TestFile& player) { return static_cast<CCoZFile*>(player.object.Get())->ObjectLock(); }
+
 TEST(ReopenPlaces, JumpFurtherWhileTheDecoderDiesAtOnePlace) {
     ReopenPlaces places;
     const struct {
@@ -50,6 +54,9 @@ TEST(ReopenPlaces, JumpFurtherWhileTheDecoderDiesAtOnePlace) {
     } steps[] = {{3, 1, 3},   {3.5, 1, 4.5}, {4.48, 1, 6.48}, {8, 1, 8},    {8, 1, 9},    {9, 1, 11},  {11, 1, 15},
                  {15, 1, 23}, {23, 1, {}},   {23, -1, 23},    {22, -1, 21}, {21, -1, 19}, {50, -1, 50}};
     for (auto& step : steps) EXPECT_EQ(places.After(step.position, step.direction), step.want) << step.position;
+
+    for (int i = 0; i < 9; ++i) EXPECT_EQ(places.AfterWaiting(100, 1), 100) << i;
+    EXPECT_EQ(places.AfterWaiting(100, 1), 101);    // or a waiting item would cost a server at every check
 }
 
 TEST(WatchDog, TheFilmGoesOnFromItsLastPictureAfterACrashAndAfterAHang) {
@@ -67,6 +74,10 @@ TEST(WatchDog, TheFilmGoesOnFromItsLastPictureAfterACrashAndAfterAHang) {
                 player.Set("object::watch_dog.lock_maxtime", "2000");
                 stopped = SignalServer(player.object.Get(), SIGSTOP);
             });
+        player.listener->onEvent = [&, failures = 0](const std::string& event) mutable {
+            if (event == "watch-dog error-access" && ++failures == 2)    // its successor may be slow
+                player.Set("object::watch_dog.lock_maxtime", "60000");
+        };
         player.Play();
         player.record.WaitForEvent("EOF stop");
         player.record.WaitForEvent("watch-dog update", rate > 0 ? 2 : 1);
@@ -91,8 +102,11 @@ TEST(WatchDog, MendsAPausedFilmWhichStaysPausedAndTakesPositionsMeanwhile) {
     WaitUntil([&] { return ServerOf(player.object.Get()) != 0; });
     EXPECT_NE(ServerOf(player.object.Get()), killed);
 
-    KillServer(player.object.Get());
-    EXPECT_EQ(player.file->FilePosSet(3, 0), S_OK);
+    {
+        LockGuard notMendedYet(ObjectLockOf(player), LockMode::Write, "test");
+        KillServer(player.object.Get());
+        EXPECT_EQ(player.file->FilePosSet(3, 0), S_OK);
+    }
     player.record.WaitUntil([](auto& entries) { return entries.back().number == 75; });
     EXPECT_EQ(player.State(), eZS_Paused);
     EXPECT_THAT(Shown(player.record), ElementsAre(25, 75));
@@ -128,6 +142,63 @@ TEST(WatchDog, TheNextItemIsMendedBeforeItsTurn) {
     shown.resize(want.size());
     EXPECT_THAT(shown, ElementsAreArray(want));
     EXPECT_THAT(WatchDogEvents(list.record), testing::IsEmpty());
+}
+
+TEST(WatchDog, AFilmThatWaitsForItsTurnLosesNothingToRepeatedDeaths) {
+    TestFile player;
+    player.Load(MakeClip({}));
+    player.file->FilePlayStart();
+    pid_t killed = 0;
+    for (int death = 0; death < 3; ++death) {
+        WaitUntil([&] {
+            const pid_t server = ServerOf(player.object.Get());
+            return server != 0 && server != killed && std::atoi(player.Get("file::buffer.frames").c_str()) >= 2;
+        });
+        killed = KillServer(player.object.Get());
+    }
+    WaitUntil([&] { return ServerOf(player.object.Get()) != 0; });
+    player.Connect();
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Numbers(player.record), Count(0, 99));
+}
+
+TEST(WatchDog, ServersThatDieInTheReopeningCostNoPicture) {
+    EndlessOpening pipe;
+    const std::string film = MakeClip({}), link = MakeFile("link.mp4", "");
+    const auto pointTo = [&](const std::string& target) {
+        std::filesystem::remove(link);
+        std::filesystem::create_symlink(target, link);
+    };
+    pointTo(film);
+    TestFile player;
+    player.Load(link, "open_file.max_wait=60000");
+    At(player, 10, [&] {
+        pointTo(pipe.path);
+        KillServer(player.object.Get());
+    });
+    player.Play();
+    for (std::set<pid_t> killed; killed.size() < 4;) {
+        pid_t server = 0;
+        WaitUntil([&] { return (server = pipe.Server()) != 0 && killed.insert(server).second; });
+        if (killed.size() == 4) pointTo(film);
+        kill(server, SIGKILL);
+    }
+    player.record.WaitForEvent("EOF stop");
+    player.record.WaitForEvent("watch-dog update");
+    EXPECT_EQ(Shown(player.record), Count(0, 99));
+    EXPECT_THAT(WatchDogEvents(player.record), ElementsAre("error-access", "update"));
+}
+
+TEST(WatchDog, ConnectsToAStreamAnew) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "clip.ts"})));
+    TestFile player;
+    player.Load(sender.Url());
+    At(player, 10, [&] { KillServer(player.object.Get()); });
+    player.Play();
+    player.record.WaitForEvent("EOF stop");
+    const std::vector<int> shown = Shown(player.record);
+    EXPECT_EQ(std::vector(std::is_sorted_until(shown.begin(), shown.end()), shown.end()), Count(0, 99));
+    EXPECT_EQ(sender.Callers(), 2);
 }
 
 TEST(WatchDog, AFilmThatHasGoneIsRedUntilItsEnd) {
@@ -228,14 +299,13 @@ TEST(WatchDog, WithoutItTheFilmEndsWhereItsServerDied) {
 
 TEST(WatchDog, StopsTheServerOfAnObjectWhoseLockStaysTaken) {
     TestFile player;
-    player.Set("object::watch_dog.lock_maxtime", "3000");
     player.Load(MakeClip({}));
     ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
     player.Set("file::open_file.max_wait", "100");
     player.Set("object::watch_dog.lock_maxtime", "200");
     const pid_t server = ServerOf(player.object.Get());
     {
-        LockGuard stuck(static_cast<CCoZFile*>(player.object.Get())->ObjectLock(), LockMode::Write, "test");
+        LockGuard stuck(ObjectLockOf(player), LockMode::Write, "test");
         player.record.WaitForEvent("watch-dog object-locked");
     }
     WaitUntil([&] { return ProcessState(server) == 0; });

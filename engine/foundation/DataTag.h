@@ -1,0 +1,15 @@
+// The numbers under which IZFrame keeps data.
+#pragma once
+#include <cstdint>
+
+namespace nolvaret {
+
+consteval uint32_t DataTag(const char (&name)[5]) {
+    uint32_t tag = 0;
+    for (int i = 3; i >= 0; --i) tag = tag << 8 | static_cast<uint8_t>(name[i]);
+    return tag;
+}
+
+inline constexpr uint32_t kSourceTimeTag = DataTag("SRMT");    // the time that the frame had in its own file
+
+}    // namespace nolvaret
