@@ -69,12 +69,6 @@ void ZRateTimer::Reset(int64_t time) {
     wake_.notify_all();
 }
 
-void ZRateTimer::Wake() {
-    Hold hold(lock_);
-    ++wakes_;
-    wake_.notify_all();
-}
-
 void ZRateTimer::Stop() {
     Hold hold(lock_);
     stopped_ = true;

@@ -22,7 +22,6 @@ public:
     HRESULT WaitTime(const Z_AV_PROPS* format, const Z_TIME* time, int64_t lead = 0, int64_t maxWait = -1);
 
     void Reset(int64_t time = 0x80000000);    // sets the clock, which ends the wait that is under way
-    void Wake();                              // only ends that wait
     void Stop();                              // no more waits until Start
     void Start();
 
