@@ -45,9 +45,9 @@ struct CPullImpl::Link {
 
 HRESULT CPullImpl::Connect(IZSource* source, IUnknown* object, Owner* owner) {
     if (!source) {
-Disconnect();
-return S_OK;
-}
+        Disconnect();
+        return S_OK;
+    }
     ComPtr<IZSource> next(source);
     {
         Hold hold(lock_);

@@ -4,11 +4,11 @@
 #include <atomic>
 #include <limits>
 
+#include "exchange/ExchangeOptions.h"
+#include "foundation/DataTag.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/FrameFlags.h"
 #include "packer/IZPackerImpl.h"
-#include "exchange/ExchangeOptions.h"
-#include "foundation/DataTag.h"
 #include "proptree/OptionAccess.h"
 
 namespace nolvaret {

@@ -32,7 +32,7 @@ public:
     HRESULT Put(IUnknown* frame, bool wait);
     void Flush();    // readers get what is queued, then E_ABORT
     void End();      // the same with Z_E_END_OF_MEDIA
-    void Stop();    // no more waits in Put until Start
+    void Stop();     // no more waits in Put until Start
     void Start();
     void Wake();     // a Put that waits with a recalled frame gives up
     void Close();    // ends every wait and all readers

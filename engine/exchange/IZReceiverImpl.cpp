@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "exchange/CInputChannel.h"
-#include "foundation/FrameRuntime.h"
-#include "packer/FrameFlags.h"
 #include "exchange/ExchangeOptions.h"
 #include "foundation/DataTag.h"
+#include "foundation/FrameRuntime.h"
+#include "packer/FrameFlags.h"
 
 namespace nolvaret {
 namespace {
@@ -251,7 +251,8 @@ void IZReceiverImpl::TimelineReset_I(int64_t start) {
 HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     if (!frame) return E_POINTER;
     bool pullMode = pullMode_.Get();
-    if (pullMode && Packer().PackerReceiverGet_I(nullptr, nullptr) != S_OK) return S_OK;    // the file object is not connected
+    if (pullMode && Packer().PackerReceiverGet_I(nullptr, nullptr) != S_OK)
+        return S_OK;    // the file object is not connected
     uint32_t kind =
         eZFC_Data | (videoTrack_.Get() >= 0 ? eZFC_VideoRef : 0u) | (audioTrack_.Get() >= 0 ? eZFC_Audio : 0u);
     ComPtr<IZFFrame_I> copy;

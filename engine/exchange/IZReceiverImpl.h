@@ -81,7 +81,7 @@ private:
     Lock timeLock_;    // frames of several channels get their times one after another
     RebaseState line_ GUARDED_BY(timeLock_);
     bool lastWasRepeat_ GUARDED_BY(timeLock_) = false;    // the last frame, in a pause of the sender
-    std::atomic<bool> lastWasTaken_{false};    // by the file object
+    std::atomic<bool> lastWasTaken_{false};               // by the file object
     CPullImpl pull_;
 };
 

@@ -2,10 +2,10 @@
 
 #include <nolvaret/BStr.h>
 
+#include "exchange/ExchangeOptions.h"
 #include "exchange/Sender.h"
 #include "exchange/SenderName.h"
 #include "platform/com/Object.h"
-#include "exchange/ExchangeOptions.h"
 #include "proptree/OptionAccess.h"
 
 namespace nolvaret {

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "exchange/ExchangeInterfaces.h"
+#include "exchange/ExchangeOptions.h"
 #include "exchange/SenderName.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
-#include "exchange/ExchangeOptions.h"
 #include "proptree/OptionAccess.h"
 
 namespace nolvaret {

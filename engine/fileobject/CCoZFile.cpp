@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "audio/ZExtAudioImpl.h"
+#include "exchange/ExchangeOptions.h"
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayerSetup.h"
 #include "fileobject/WatchDog.h"
@@ -25,9 +26,8 @@
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
 #include "readers/ServerLaunch.h"
-#include "transitions/OverlayOptions.h"
-#include "exchange/ExchangeOptions.h"
 #include "readers/TargetOptions.h"
+#include "transitions/OverlayOptions.h"
 
 namespace nolvaret {
 
@@ -258,7 +258,8 @@ thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
 bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, Patience patience)
-    : Turn(file, label, [&, inside = file.IsInside()] { return patience == kOnlyIfFree || (inside && file.draining_ > 0); }) {}
+    : Turn(file, label,
+           [&, inside = file.IsInside()] { return patience == kOnlyIfFree || (inside && file.draining_ > 0); }) {}
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, IUnknown* ended)
     : Turn(file, label, [&] { return file.draining_ > 0 && !(file.IsPlaying() && file.MayDeliver(ended)); }) {}

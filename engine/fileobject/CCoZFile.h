@@ -198,7 +198,7 @@ private:
     ZClock durationAge_;    // since a file that still grows was asked for its length
 
     std::atomic<int> deferredEnding_{0};    // Ending bits
-    std::atomic<int> draining_{0};    // scopes in which a turn waits for delivering threads
+    std::atomic<int> draining_{0};          // scopes in which a turn waits for delivering threads
     static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;

@@ -52,9 +52,9 @@ void CCoZFile::FilePathSet_I(std::string path) {
 HRESULT CCoZFile::FileNameGet(BSTR* path) {
     if (!path) return E_POINTER;
     return ComCall([&] {
-*path = BStr(FilePathGet_I()).Detach();
-return S_OK;
-});
+        *path = BStr(FilePathGet_I()).Detach();
+        return S_OK;
+    });
 }
 
 HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {

@@ -50,7 +50,8 @@ HRESULT FrameGrabber::GetFrame(const std::string& target, double position, doubl
     status_ = result;
 
     idleRounds_ += idleRounds_ < kRoundsOpen ? kRoundsOpen : 0;
-    if (thread_.GetState() != WorkerThread::State::Runs) thread_.Start("frame-grab", this, &FrameGrabber::FileFrameGetThreadProc);
+    if (thread_.GetState() != WorkerThread::State::Runs)
+        thread_.Start("frame-grab", this, &FrameGrabber::FileFrameGetThreadProc);
     thread_.Signal();
     return result;
 }

@@ -47,9 +47,9 @@ HRESULT IZObjectImpl::ObjectNameSet(const char16_t* name) {
 HRESULT IZObjectImpl::ObjectNameGet(BSTR* name) {
     if (!name) return E_POINTER;
     return ComCall([&] {
-*name = BStr(ObjectName()).Detach();
-return S_OK;
-});
+        *name = BStr(ObjectName()).Detach();
+        return S_OK;
+    });
 }
 
 HRESULT IZObjectImpl::ObjectStateGet(eZState* state) {
@@ -67,9 +67,9 @@ HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
         events_.ClearStop();
         HRESULT hr = ComCall([&] { return ObjectStartBody(InnerOf(peer).Get(), &name); });
         if (FAILED(hr)) {
-state_ = eZS_Error;
-return hr;
-}
+            state_ = eZS_Error;
+            return hr;
+        }
         if (state_ < eZS_Stopped) state_ = eZS_Stopped;
         Hold hold(nameLock_);
         name_ = std::move(name);
@@ -124,16 +124,16 @@ bool IZObjectImpl::UsesEventsWindow() { return ReadOption(Tree(), output_options
 
 HRESULT IZObjectImpl::ObjectCallbackSet(IZCallback* callback, int64_t userData) {
     return ComCall([&] {
-events_.CallbackSet(callback, userData);
-return S_OK;
-});
+        events_.CallbackSet(callback, userData);
+        return S_OK;
+    });
 }
 
 HRESULT IZObjectImpl::ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
     return ComCall([&] {
-events_.CallbackSetFunc(onEvent, onFrame, userData);
-return S_OK;
-});
+        events_.CallbackSetFunc(onEvent, onFrame, userData);
+        return S_OK;
+    });
 }
 
 HRESULT IZObjectImpl::FireEvent(std::string_view channel, std::string_view event, std::string_view param,

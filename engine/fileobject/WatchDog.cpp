@@ -74,7 +74,8 @@ bool CCoZFile::WatchDog::IsLockStuck(int32_t checkTime) {
     if (moves) return false;
     const int64_t limit = ReadOption(file_.Tree(), kLockMaxTime, "object");
     const bool isUrl = file_.FilePathGet_I().find("://") != std::string::npos;
-    const int64_t opening = ReadOption(file_.Tree(), isUrl ? target_options::kOpenUrlWait : target_options::kOpenFileWait, "file");
+    const int64_t opening =
+        ReadOption(file_.Tree(), isUrl ? target_options::kOpenUrlWait : target_options::kOpenFileWait, "file");
     return limit >= 1 && opening >= 1 && lockWait_ >= limit + opening;
 }
 
@@ -119,7 +120,8 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     const std::optional<double> pending = PendingPosition(*hosted);
     const double position = pending.value_or(file_.position_);
     const bool wasWaiting = pending && HasFramesReady(broken.Get());
-    std::optional<double> place = wasWaiting ? places_.AfterWaiting(position, direction) : places_.After(position, direction);
+    std::optional<double> place =
+        wasWaiting ? places_.AfterWaiting(position, direction) : places_.After(position, direction);
     if (place && isSecondTry) *place += direction * kSecondTry;
     if (!successor || !place) {
         Fire("update-failed");

@@ -4,9 +4,9 @@
 
 #include <deque>
 
+#include "foundation/DataTag.h"
 #include "foundation/FrameInterfaces.h"
 #include "platform/system/Lock.h"
-#include "foundation/DataTag.h"
 
 namespace nolvaret {
 

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "audio/ZExtAudioImpl.h"
+#include "exchange/ExchangeOptions.h"
 #include "fileobject/PlayerSetup.h"
 #include "formats/FormatNodes.h"
 #include "foundation/Paths.h"
@@ -18,7 +19,6 @@
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
 #include "transitions/OverlayOptions.h"
-#include "exchange/ExchangeOptions.h"
 
 namespace nolvaret {
 namespace {

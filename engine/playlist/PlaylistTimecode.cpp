@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "foundation/DataTag.h"
 #include "foundation/Timecode.h"
 #include "output/OutputOptions.h"
 #include "packer/FrameFlags.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
-#include "foundation/DataTag.h"
 
 namespace nolvaret {
 namespace {

@@ -2,6 +2,7 @@
 
 #include <nolvaret/BStr.h>
 
+#include "exchange/ExchangeOptions.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/FrameFlags.h"
 #include "platform/system/WorkPool.h"
@@ -10,7 +11,6 @@
 #include "proptree/XmlWriter.h"
 #include "readers/OpenTargets.h"
 #include "readers/TargetOptions.h"
-#include "exchange/ExchangeOptions.h"
 
 namespace nolvaret {
 

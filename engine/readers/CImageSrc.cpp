@@ -8,12 +8,12 @@
 #include "formats/AudioProps.h"
 #include "formats/FormatCompare.h"
 #include "formats/FrameDuration.h"
+#include "foundation/DataTag.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
 #include "packer/FrameFlags.h"
 #include "readers/ImageTarget.h"
 #include "readers/TestTone.h"
-#include "foundation/DataTag.h"
 
 namespace nolvaret {
 namespace {

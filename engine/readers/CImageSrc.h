@@ -78,7 +78,7 @@ private:
     double rate_ GUARDED_BY(lock_) = 1.0;
     double position_ GUARDED_BY(lock_) = 0;      // of the next frame, in 100 ns
     uint64_t openings_ GUARDED_BY(lock_) = 0;    // and closings
-    uint64_t wakeUps_ GUARDED_BY(lock_) = 0;       // starts, positions and receivers: each ends a rest
+    uint64_t wakeUps_ GUARDED_BY(lock_) = 0;     // starts, positions and receivers: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     uint64_t seeks_ GUARDED_BY(lock_) = 0;
     bool endsFlush_ GUARDED_BY(lock_) = false;                                     // the frame thread is to end one

@@ -52,9 +52,9 @@ void SetAspectBySize(Z_VID_PROPS* format) {
     const int32_t height = std::abs(format->nHeight), divisor = std::max(1, std::gcd(format->nWidth, height));
     int32_t x = format->nWidth / divisor, y = height / divisor;
     while (x > INT16_MAX || y > INT16_MAX) {
-x = (x + 1) / 2;
-y = (y + 1) / 2;
-}
+        x = (x + 1) / 2;
+        y = (y + 1) / 2;
+    }
     format->nAspectX = static_cast<int16_t>(x);
     format->nAspectY = static_cast<int16_t>(y);
 }
@@ -122,9 +122,9 @@ HRESULT BuildColorBars(const ColorBars& bars, const Z_VID_PROPS* wanted, eZScale
     if (HRESULT hr = DrawPicture(format, colours, drawn.Put()); FAILED(hr)) return hr;
     if (wanted) return Convert(drawn.Get(), FitInto(*wanted, scale), frame);
     if (bars.keepsPixels) {
-*frame = drawn.Detach();
-return S_OK;
-}
+        *frame = drawn.Detach();
+        return S_OK;
+    }
     format.fccType = bars.height > 625 ? eZFCC_HDYC : eZFCC_UYVY;
     format.nHeight = bars.height;
     return Convert(drawn.Get(), format, frame);

@@ -53,7 +53,8 @@ private:
 
 void Host(IUnknown* reader, PropertyTree& owner, std::chrono::milliseconds launchWait) {
     const auto hosted = QueryFor<IZHosted_I>(reader);
-    if (hosted && ReadOption(owner, kExternalProcess, "object")) hosted->HostSet_I(std::make_shared<FileObjectHost>(owner, launchWait));
+    if (hosted && ReadOption(owner, kExternalProcess, "object"))
+        hosted->HostSet_I(std::make_shared<FileObjectHost>(owner, launchWait));
 }
 
 }    // namespace

@@ -3,6 +3,8 @@
 #include <random>
 #include <thread>
 
+#include "fileobject/PlayerSetup.h"
+#include "platform/com/Registration.h"
 #include "proptree/Schema.h"
 #include "tests/fileobject/FileTools.h"
 
@@ -114,6 +116,8 @@ TEST(FileObject, ObeysCommands) {
                  {"pause", "duration=2.5", S_FALSE, 0},
                  {"pause_last", "1.5", PLAYLIST_S_STAY, 1.5},
                  {"seek", "pos=4", PLAYLIST_E_MOVED, 1.5},
+                 {"skip", "-1.5", PLAYLIST_E_MOVED, 1.5},
+                 {"rate", "2", S_OK, 1.5},
                  {"unknown", "", S_OK, 1.5},
                  {"stop", "", S_OK, 0}};
     for (const auto& [command, param, result, remaining] : cases) {
@@ -122,9 +126,49 @@ TEST(FileObject, ObeysCommands) {
         player.file->FileStateGet(nullptr, &left);
         EXPECT_EQ(left, remaining) << command << ' ' << param;
     }
-    EXPECT_EQ(player.Position(), 4);
-    EXPECT_THAT(player.record.Events(), ElementsAre("START", "start", "pause 2.5", "pause time=3", "pause duration=2.5",
-                                                    "pause_last 1.5", "seek pos=4", "unknown", "stop", "stop 0.000"));
+    EXPECT_EQ(player.Position(), 2.5);
+    EXPECT_EQ(player.Get("object::playback_rate"), "2.0");
+    EXPECT_THAT(player.record.Events(),
+                ElementsAre("START", "start", "pause 2.5", "pause time=3", "pause duration=2.5", "pause_last 1.5",
+                            "seek pos=4", "skip -1.5", "rate 2", "unknown", "stop", "stop 0.000"));
+}
+
+TEST(FileObject, MakesObjectsByTheirClassIds) {
+    TestFile player;
+    const std::pair<std::string, HRESULT> cases[] = {{"", E_NOTIMPL},
+                                                     {"no id", S_FALSE},
+                                                     {ToText(CLSID_ZFile), REGDB_E_CLASSNOTREG},
+                                                     {ToText(CLSID_ZDecoderReader), S_OK}};
+    for (const auto& [id, result] : cases) {
+        ComPtr<IUnknown> made;
+        EXPECT_EQ(player.object->ObjectGetInternal(BStr(id), made.Put()), result) << id;
+        EXPECT_EQ(bool(made.As<IZFile>()), result == S_OK) << id;
+    }
+}
+
+TEST(FileObject, TakesACorrectionOfItsPicturesAsAnOption) {
+    TestFile player;
+    ASSERT_EQ(player.Load("colorbars-pal"), S_OK);
+    player.Set("file::aspect_ratio", "16:9");
+    player.Play();
+    player.record.WaitForFrames(1);
+    ComPtr<IZFrame> frame;
+    ASSERT_EQ(player.object->ObjectFrameGet(frame.Put(), u"pixel_format=default"), S_OK);
+    EXPECT_EQ(std::pair(PictureOf(frame.Get()).nAspectX, PictureOf(frame.Get()).nAspectY),
+              (std::pair<int16_t, int16_t>(16, 9)));
+}
+
+TEST(PlayerSetup, ANamedOutputFormatBringsStereoSound) {
+    PropertyTree options;
+    Z_VID_PROPS video{};
+    Z_AUD_PROPS audio{};
+    options.Set("object::output.audio-rate", 44100);
+    EXPECT_FALSE(MakeOutputFormats(options, &video, &audio));
+    EXPECT_EQ(std::tuple(video.nWidth, audio.nChannels, audio.nSamplesPerSec), std::tuple(0, 0, 44100));
+    options.Set("object::output.video_format", "eZVF_PAL");
+    EXPECT_TRUE(MakeOutputFormats(options, &video, &audio));
+    EXPECT_EQ(std::tuple(video.nWidth, audio.nChannels, audio.nSamplesPerSec, audio.nBitsPerSample),
+              std::tuple(720, 2, 44100, 16));
 }
 
 TEST(FileObject, KeepsItsStateInADocument) {

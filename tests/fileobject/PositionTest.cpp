@@ -80,6 +80,14 @@ TEST(FilePosition, CountsInTimecodes) {
     ASSERT_EQ(player.file->FilePosGetTC(&timecode), S_OK);
     EXPECT_EQ(TimecodeText(timecode), "10:00:04:00");
 
+    timecode = ParseTimeText("10:00:08:05", 25);
+    ComPtr<IZFrame> frame;
+    player.Set("object::watch_dog.frameget_maxtime", "60000");
+    ASSERT_EQ(player.file->FileFrameGetByTC(&timecode, frame.Put()), S_OK);
+    EXPECT_EQ(NumberOf(frame.Get()), 205);
+    EXPECT_EQ(player.file->FilePosSetTC(&timecode), S_OK);
+    EXPECT_DOUBLE_EQ(player.Position(), 8.2);
+
     const Z_TIMECODE in = ParseTimeText("10:00:05:00", 25), out = ParseTimeText("10:00:06:10", 25);
     player.file->FileInOutSetTC(&in, &out);
     double inSeconds = 0, outSeconds = 0;
@@ -90,6 +98,19 @@ TEST(FilePosition, CountsInTimecodes) {
     BStr saved;
     player.object.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr);
     EXPECT_THAT(saved.Utf8(), testing::HasSubstr("tc_in='10:00:05:00'"));
+}
+
+TEST(FilePosition, StartsAtTheFilmsTimecodeUnlessAClientGivesOne) {
+    TestFile player;
+    player.Load(MakeClip({.name = "timecode.mov", .more = "-timecode 10:00:00:00"}));
+    ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+    for (auto [given, want] : {std::pair("01:00:00:00", "01:00:00:00"), std::pair("", "10:00:00:00")}) {
+        player.Set("file::start_timecode", given);
+        Z_TIMECODE timecode{};
+        player.file->FilePosGetTC(&timecode);
+        EXPECT_EQ(TimecodeText(timecode), want);
+        EXPECT_EQ(player.Get("file::start_timecode"), want);
+    }
 }
 
 TEST(FileRate, PausesAndTurns) {

@@ -76,7 +76,8 @@ TEST_P(NoServer, FilmsPlayAndAreGrabbedInThisProcess) {
         std::fputs(fault.c_str(), stderr);
         std::exit(fault.empty() ? EXIT_SUCCESS : EXIT_FAILURE);
     };
-    EXPECT_EXIT(run(), testing::ExitedWithCode(EXIT_SUCCESS), "^nolvaret: [^\n]*/no-server-[^\n]* doesn't start[^\n]*\n$");
+    EXPECT_EXIT(run(), testing::ExitedWithCode(EXIT_SUCCESS),
+                "^nolvaret: [^\n]*/no-server-[^\n]* doesn't start[^\n]*\n$");
 }
 
 INSTANTIATE_TEST_SUITE_P(Module, NoServer, testing::Values("", "#!/bin/sh\n"),

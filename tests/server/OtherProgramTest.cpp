@@ -170,7 +170,8 @@ TEST(OtherProgram, APeerOfAnotherUserIsRefusedAtBothEnds) {
         };
         if (!CallAsUser(user, connectToGate)) GTEST_SKIP() << "this process may not change its user";
         Message greeting;
-        EXPECT_EQ(reader.Receive(&greeting, std::chrono::hours(1)), isSameUser ? Link::Received::Message : Link::Received::Ended);
+        EXPECT_EQ(reader.Receive(&greeting, std::chrono::hours(1)),
+                  isSameUser ? Link::Received::Message : Link::Received::Ended);
 
         std::unique_ptr<NameClaim> claim;
         ASSERT_EQ(UserFolder(UserFolder::kLeave).Claim("sender", &claim), S_OK);

@@ -48,7 +48,8 @@ struct EndlessOpening {
     pid_t Server() const {
         for (pid_t child : Children()) {
             std::error_code gone;    // until a child has become a server, it has our descriptors
-            if (std::filesystem::read_symlink("/proc/" + std::to_string(child) + "/exe", gone).filename() != "ZServer") continue;
+            if (std::filesystem::read_symlink("/proc/" + std::to_string(child) + "/exe", gone).filename() != "ZServer")
+                continue;
             for (const std::string& name : OpenFiles(child))
                 if (name == path) return child;
         }
