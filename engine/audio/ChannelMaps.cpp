@@ -44,7 +44,7 @@ std::vector<uint8_t*> ChannelMapView(ZChannelsBuffer& buffer, std::string_view m
     return planes;
 }
 
-void CopyMappedChannels(ZChannelsBuffer& source, ZChannelsBuffer& destination, std::string_view sourceMap,
+void CopyChannelsLocked(ZChannelsBuffer& source, ZChannelsBuffer& destination, std::string_view sourceMap,
                         std::string_view destinationMap, size_t maximum) {
     const std::vector<int> from = ParseChannelMap(source.GetChannels(), sourceMap);
     if (from.empty()) return;

@@ -53,7 +53,7 @@ std::vector<int> ParseChannelMap(int count, std::string_view text);
 std::vector<uint8_t*> ChannelMapView(ZChannelsBuffer& buffer, std::string_view map, size_t offset = 0);
 
 // Copies mapped channels; whatever else the destination held is lost. At most `maximum` bytes, if it isn't 0.
-void CopyMappedChannels(ZChannelsBuffer& source, ZChannelsBuffer& destination, std::string_view sourceMap,
+void CopyChannelsLocked(ZChannelsBuffer& source, ZChannelsBuffer& destination, std::string_view sourceMap,
                         std::string_view destinationMap, size_t maximum = 0);
 
 }    // namespace nolvaret

@@ -83,6 +83,7 @@ HRESULT BuildInfo(AM_MEDIA_TYPE* type, const AM_MEDIA_TYPE& source, const VideoI
         CreateVideoMediaType(type, image.code, FORMAT_VideoInfo, image.width, image.height, image.stride, false);
     if (FAILED(hr) && info2) hr = ShortenInfo2(type, source);
     if (FAILED(hr)) return hr;
+    if (!IsMediaTypeValid(type)) return E_INVALIDARG;
 
     auto* header = reinterpret_cast<VIDEOINFOHEADER*>(type->pbFormat);
     auto copy = [&](const auto& from) {

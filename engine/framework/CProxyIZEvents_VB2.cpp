@@ -54,14 +54,14 @@ void CProxyIZEvents_VB2::ShareListenersOf(const CProxyIZEvents_VB2& other) {
 
 void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view event, std::string_view param,
                                    IUnknown* object, bool sync, bool wait) {
-    if (!audience_->HasSinks() && !audience_->HasCallbacks(EventItem::Event)) return;
+    if (!HasSinks() && !audience_->HasCallbacks(EventItem::Event)) return;
     EventQueue::Record record{{EventItem::Event, Text(channel), object, Text(event), Text(param)}};
     if (object && IsSameObject(object, owner_)) record.owner = QueryFor<IZLink_I>(owner_);
     Tell(record, sync, wait);
 }
 
 void CProxyIZEvents_VB2::FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) {
-    if (!audience_->HasSinks() && !audience_->HasCallbacks(EventItem::Frame)) return;
+    if (!HasSinks() && !audience_->HasCallbacks(EventItem::Frame)) return;
     ComPtr<IZFFrame_I> told(frame);
     if (!sync) {    // the frame itself changes on its way
         ComPtr<IZFrame> clone;
@@ -76,7 +76,7 @@ void CProxyIZEvents_VB2::FireFrame(std::string_view channel, IZFFrame_I* frame, 
 
 void CProxyIZEvents_VB2::Tell(EventQueue::Record& record, bool sync, bool wait) {
     if (sync) audience_->CallCallbacks(record.item);
-    if (!audience_->HasSinks() && (sync || !audience_->HasCallbacks(record.item.kind))) return;
+    if (!HasSinks() && (sync || !audience_->HasCallbacks(record.item.kind))) return;
     record.forCallbacks = !sync;
     if (record.owner) record.item.object.Reset();
     queue_->Put(std::move(record), sync && wait);

@@ -30,9 +30,6 @@ struct IPersistStream : IPersist {
 
 namespace nolvaret {
 
-// Empty at first, and for one thread at a time. It can't be positioned outside its bytes.
-ComPtr<IStream> CreateMemoryStream();
-
 // A text in a stream is the count of its bytes, 32 bits, then its units and a zero one; no text is the count 0. More
 // than a megabyte is E_ACCESSDENIED both ways, and nothing is written then.
 HRESULT WriteBstrToStream(BSTR text, IStream* stream);

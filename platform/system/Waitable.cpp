@@ -69,28 +69,6 @@ int WaitAny(std::span<Waitable* const> things, uint32_t timeoutMs) {
     }
 }
 
-// The locks are taken in a loop, which the compiler's check can't follow.
-bool WaitAll(std::span<Waitable* const> things, uint32_t timeoutMs) NO_THREAD_SAFETY_ANALYSIS {
-    Deadline deadline(timeoutMs);
-    std::vector<Waitable*> sorted(things.begin(), things.end());    // locked by address, so that two callers can't meet
-    std::sort(sorted.begin(), sorted.end());
-    sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
-    for (;;) {
-        std::vector<pollfd> missing;
-        {
-            std::vector<std::unique_lock<Lock>> locks;
-            for (Waitable* thing : sorted) locks.emplace_back(thing->lock_);
-            for (Waitable* thing : sorted)
-                if (missing.empty() && !thing->IsSet()) missing.push_back({thing->Descriptor(), POLLIN, 0});
-            if (missing.empty()) {
-                for (Waitable* thing : sorted) thing->Take();
-                return true;
-            }
-        }
-        if (!Sleep(missing, deadline)) return false;
-    }
-}
-
 Event::~Event() {
     if (descriptor_ >= 0) close(descriptor_);
 }
@@ -155,15 +133,10 @@ bool SystemWaitable::IsSet() {
 
 Timer::Timer() : SystemWaitable(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)) {}
 
-void Timer::Start(nanoseconds after, nanoseconds period) {
-    auto split = [](nanoseconds time) { return timespec{time.count() / 1'000'000'000, time.count() % 1'000'000'000}; };
-    itimerspec times{split(period), split(std::max(after, nanoseconds(1)))};    // 0 would stop it
+void Timer::Start(nanoseconds after) {
+    const int64_t wait = std::max<int64_t>(after.count(), 1);    // 0 would stop it
+    const itimerspec times{{}, {wait / 1'000'000'000, wait % 1'000'000'000}};
     timerfd_settime(descriptor_, 0, &times, nullptr);
-}
-
-void Timer::Stop() {
-    itimerspec none{};
-    timerfd_settime(descriptor_, 0, &none, nullptr);    // takes back what was set, too
 }
 
 void Timer::Take() {

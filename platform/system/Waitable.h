@@ -23,7 +23,6 @@ public:
 
 protected:
     friend int WaitAny(std::span<Waitable* const> things, uint32_t timeoutMs);
-    friend bool WaitAll(std::span<Waitable* const> things, uint32_t timeoutMs);
 
     virtual bool IsSet() REQUIRES(lock_) = 0;
     virtual void Take() REQUIRES(lock_) {}           // resets what resets itself
@@ -34,9 +33,6 @@ protected:
 
 // Waits until one is set, takes it and returns its index: the lowest of those that are set. -1 after the time-out.
 int WaitAny(std::span<Waitable* const> things, uint32_t timeoutMs);
-
-// Waits until all are set at the same moment and takes them all; none when the time-out comes first.
-bool WaitAll(std::span<Waitable* const> things, uint32_t timeoutMs);
 
 class Event final : public Waitable {
 public:
@@ -73,12 +69,11 @@ protected:
     const int descriptor_;
 };
 
-// Set once after a while, or again and again; the wait that it ends resets it.
+// Set once after a while; the wait that it ends resets it.
 class Timer final : public SystemWaitable {
 public:
     Timer();
-    void Start(std::chrono::nanoseconds after, std::chrono::nanoseconds period = {});
-    void Stop();
+    void Start(std::chrono::nanoseconds after);    // also takes back an earlier start
 
 private:
     void Take() REQUIRES(lock_) override;

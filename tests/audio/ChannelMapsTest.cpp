@@ -52,7 +52,7 @@ TEST(ChannelMaps, MapsByText) {
     ZChannelsBuffer source, copy;
     source.Allocate(2, 3, false);
     for (int c = 0; c < 3; ++c) *source.Plane<int16_t>(c) = int16_t(c + 1);
-    CopyMappedChannels(source, copy, "2, 9, 0", "1, 0, 0");
+    CopyChannelsLocked(source, copy, "2, 9, 0", "1, 0, 0");
     ASSERT_EQ(copy.GetChannels(), 10);
     EXPECT_EQ(*copy.Plane<int16_t>(0), 1);
     EXPECT_EQ(*copy.Plane<int16_t>(1), 3);

@@ -51,29 +51,15 @@ TEST(Waitable, AnAutomaticEventWakesOneThread) {
     EXPECT_EQ(count, 300);
 }
 
-TEST(Waitable, AllAreTakenTogetherOrNone) {
-    Event a, b, manual(Event::Manual, true);
-    Waitable* all[] = {&b, &manual, &a};
-    a.Set();
-    EXPECT_FALSE(WaitAll(all, 1));
-    EXPECT_TRUE(a.Wait(0));
-    a.Set();
-    std::thread other([&] { b.Set(); });
-    EXPECT_TRUE(WaitAll(all, kForever));
-    other.join();
-    EXPECT_FALSE(a.Wait(0));
-    EXPECT_FALSE(b.Wait(0));
-    EXPECT_TRUE(manual.Wait(0));
-}
-
 TEST(Waitable, TimersAndProcessesEnd) {
     Timer once, again;
     once.Start(std::chrono::hours(1));
-    again.Start(std::chrono::microseconds(100), std::chrono::microseconds(100));
     Waitable* timers[] = {&once, &again};
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(WaitAny(timers, kForever), 1);
-    again.Stop();
-    EXPECT_EQ(WaitAny(timers, 0), -1);
+    for (int i = 0; i < 3; ++i) {
+        again.Start(std::chrono::microseconds(100));
+        EXPECT_EQ(WaitAny(timers, kForever), 1);
+        EXPECT_EQ(WaitAny(timers, 0), -1);
+    }
     once.Start({});
     EXPECT_EQ(WaitAny(timers, kForever), 0);
 

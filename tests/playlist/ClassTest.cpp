@@ -2,6 +2,7 @@
 #include "framework/StoredOptions.h"
 #include "platform/system/Settings.h"
 #include "tests/playlist/ListTools.h"
+#include "tests/playlist/MemoryStream.h"
 
 namespace nolvaret {
 namespace {
@@ -38,7 +39,7 @@ TEST(PersistStream, AListComesBackUnlessItIsTooLongToLoad) {
     TestList list, other;
     list.Add("red", "duration=2");
     list.Add("blue");
-    const ComPtr<IStream> stream = CreateMemoryStream();
+    const ComPtr<IStream> stream = MakeObject<MemoryStream>();
     ASSERT_EQ(StreamSide(list)->Save(stream.Get(), 1), S_OK);
     uint64_t most = 0;
     EXPECT_EQ(StreamSide(list)->GetSizeMax(&most), S_OK);
@@ -66,7 +67,7 @@ TEST(PersistStream, AStreamThatHoldsNoTextStaysWhereItWas) {
     };
     TestList list;
     for (const auto& [bytes, result] : cases) {
-        const ComPtr<IStream> stream = CreateMemoryStream();
+        const ComPtr<IStream> stream = MakeObject<MemoryStream>();
         stream->Write(bytes.data(), static_cast<uint32_t>(bytes.size()), nullptr);
         stream->Seek(0, IStream::kStart, nullptr);
         EXPECT_EQ(StreamSide(list)->Load(stream.Get()), result);
