@@ -223,6 +223,41 @@ TEST(Tracks, OutliveTheirOwnerWhileAnotherThreadUsesThem) {
     EXPECT_EQ(track->TrackGainGet(32, &gain), Z_E_INDEX);
 }
 
+TEST(Tracks, TellTheirOrderTheirChannelsPlacesAndMutes) {
+    const ComPtr<TrackOwner> owner = Owner(6, u"2, 4");
+    const ComPtr<IZAudioTrack> first = owner->Track(0), second = owner->Track(1);
+    ASSERT_EQ(second->TrackOrderSet(0), S_OK);
+    ASSERT_EQ(second->TrackChannelOrderSet(0, 0, 1), S_OK);
+    ASSERT_EQ(second->TrackMuteSet(2, true, 0), S_OK);
+
+    int32_t orders[2] = {-1, -1}, places[4] = {}, mutes[4] = {};
+    EXPECT_EQ(first->TrackOrderGet(&orders[0]), S_OK);
+    EXPECT_EQ(second->TrackOrderGet(&orders[1]), S_OK);
+    for (int32_t channel = 0; channel < 4; ++channel) {
+        EXPECT_EQ(second->TrackChannelOrderGet(0, channel, &places[channel]), S_OK);
+        EXPECT_EQ(second->TrackMuteGet(channel, &mutes[channel]), S_OK);
+    }
+    EXPECT_THAT(orders, ElementsAre(1, 0));
+    EXPECT_THAT(places, ElementsAre(1, 0, 2, 3));
+    EXPECT_THAT(mutes, ElementsAre(0, 0, 1, 0));
+    EXPECT_EQ(second->TrackChannelOrderGet(0, 4, places), Z_E_INDEX);
+    EXPECT_EQ(second->TrackMuteGet(32, mutes), E_INVALIDARG);
+}
+
+TEST(Tracks, TakeTheStoredNumberOfChannels) {
+    for (const char* option : {"object::channels_per_track", "object::default_channels"}) {
+        const ComPtr<TrackOwner> owner = Owner(1);
+        PropertyTree stored;
+        stored.Set("object::default_tracks", 2);
+        stored.Set(option, 4);
+        owner->ApplyDefaultTracks(stored);
+        ASSERT_EQ(TrackCount(*owner), 2) << option;
+        int32_t channels = 0;
+        owner->Track(0)->TrackChannelsGet(nullptr, nullptr, &channels);
+        EXPECT_EQ(channels, 4) << option;
+    }
+}
+
 TEST(AudioSettings, ComeBack) {
     const ComPtr<TrackOwner> saved = MakeObject<TrackOwner>(), loaded = MakeObject<TrackOwner>();
     saved->SetInputProps({6, 48000, 16, 0x2A});

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "family/decoder/DecoderThreads.h"
+#include "foundation/Timecode.h"
 #include "platform/system/ParallelFor.h"
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
@@ -296,6 +297,38 @@ TEST(Media, CarriesItsTimecode) {
     plain.receiver->keepsFrames = true;
     plain.PlayToEnd()[0].frame->FrameTimeGet(&time);
     EXPECT_TRUE(time.tcFrame.eTCFlags & eZTCF_Invalid);
+}
+
+TEST(Media, TakesTheTimecodeOfMpegHeadersOnRequest) {
+    const std::string film =
+        MakeClip({.name = "headers.ts", .frames = 40, .video = "-c:v mpeg2video -g 10 -gop_timecode 10:00:59:00"});
+    for (bool isAsked : {false, true}) {
+        Player player(film, isAsked ? "force_mpeg_tc=true" : "");
+        player.receiver->keepsFrames = true;
+        Z_TIME time{};
+        player.PlayToEnd().at(33).frame->FrameTimeGet(&time);
+        EXPECT_EQ((time.tcFrame.eTCFlags & eZTCF_Invalid) == 0, isAsked);
+        if (!isAsked) continue;
+        EXPECT_EQ(FormatTimecode(time.tcFrame), "10:01:00:08");
+        EXPECT_EQ(player.Get(u"info::start_timecode"), "10:00:59:00");
+    }
+}
+
+TEST(Media, FollowsARateThatChangesOnTheWay) {
+    const auto part = [](int rate) {
+        return ReadWholeFile(
+            MakeClip({.name = "part.ts", .frames = 50, .rate = rate, .video = "-c:v mpeg2video", .soundSeconds = 0}));
+    };
+    Player player(MakeFile("rates.ts", part(25) + part(50)));
+    player.receiver->keepsFrames = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 100);
+    for (const auto& [index, rate] : {std::pair{40, 25}, {90, 50}}) {
+        Z_AV_PROPS props{};
+        frames[index].frame->FrameAVPropsGet(&props);
+        EXPECT_EQ(props.vidProps.dblRate, rate);
+        EXPECT_EQ(frames[index].end - frames[index].start, kSecond / rate);
+    }
 }
 
 TEST(Media, TheFormatTellsWhatIsShown) {

@@ -240,6 +240,32 @@ TEST(Splitter, EachSeekInAPauseShowsItsPictureAndTheStreamThenGoesOn) {
     EXPECT_EQ(graph.receiver->Frames().size(), count + 9);
 }
 
+TEST(Splitter, IsPositionedAndAskedThroughTheManager) {
+    HandGraph graph(MakeClip({}));
+    const ComPtr<IMediaSeeking> seeking = graph.graph.As<IMediaSeeking>();
+    int64_t time = 3 * kSecond, current = 0, stop = 0, converted = 0;
+    ASSERT_EQ(seeking->SetPositions(&time, AM_SEEKING_AbsolutePositioning, nullptr, 0), S_OK);
+    EXPECT_EQ(seeking->GetPositions(&current, &stop), S_OK);
+    EXPECT_EQ(current, time);
+    EXPECT_EQ(stop, 4 * kSecond);
+
+    uint32_t asked = AM_SEEKING_CanSeekAbsolute | 0x100;
+    EXPECT_EQ(seeking->CheckCapabilities(&asked), S_FALSE);
+    EXPECT_EQ(asked, AM_SEEKING_CanSeekAbsolute);
+    GUID format{};
+    EXPECT_EQ(seeking->QueryPreferredFormat(&format), S_OK);
+    EXPECT_EQ(seeking->SetTimeFormat(&format), S_OK);
+    EXPECT_EQ(seeking->SetTimeFormat(&CLSID_ZSplitter), E_INVALIDARG);
+    EXPECT_EQ(seeking->ConvertTimeFormat(&converted, &format, time, nullptr), S_OK);
+    EXPECT_EQ(converted, time);
+    EXPECT_EQ(seeking->SetRate(2), E_INVALIDARG);
+
+    graph.PlayToEnd();
+    const std::vector<std::string> pictures = PicturesIn(graph.receiver->Frames());
+    ASSERT_EQ(pictures.size(), 25u);
+    EXPECT_THAT(pictures[0], testing::StartsWith(FormatRefTime(time) + " to"));
+}
+
 TEST(Splitter, PlaysAgainAfterItsEndAndAfterAStop) {
     HandGraph graph(MakeClip({}));
     graph.PlayToEnd();

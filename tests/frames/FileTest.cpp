@@ -38,7 +38,7 @@ std::string Encode(AVCodecID codec, AVPixelFormat format, const std::function<in
     context->height = 4;
     context->pix_fmt = format;
     context->time_base = {1, 25};
-    context->color_range = format == AV_PIX_FMT_YUVJ420P ? AVCOL_RANGE_JPEG : AVCOL_RANGE_UNSPECIFIED;
+    context->color_range = codec == AV_CODEC_ID_MJPEG ? AVCOL_RANGE_JPEG : AVCOL_RANGE_UNSPECIFIED;
     EXPECT_EQ(avcodec_open2(context, nullptr, nullptr), 0);
     AVFrame* frame = av_frame_alloc();
     frame->width = 8;
@@ -46,7 +46,7 @@ std::string Encode(AVCodecID codec, AVPixelFormat format, const std::function<in
     frame->format = format;
     av_frame_get_buffer(frame, 0);
     for (int p = 0; p < 4 && frame->data[p]; ++p)
-        for (int y = 0; y < (p ? 2 : 4); ++y)
+        for (int y = 0; y < (p && format == AV_PIX_FMT_YUVJ420P ? 2 : 4); ++y)
             for (int x = 0; x < std::min(frame->linesize[p], 32); ++x)
                 frame->data[p][y * frame->linesize[p] + x] = uint8_t(sample(p, x, y));
     AVPacket* packet = av_packet_alloc();
@@ -160,13 +160,14 @@ TEST(PictureFile, AlphaIsMultipliedIn) {
 
 TEST(PictureFile, JpegHasFullRange) {
     Folder folder;
-    for (int level : {0, 255}) {
-        FramePtr frame;
-        const std::string jpeg =
-            Encode(AV_CODEC_ID_MJPEG, AV_PIX_FMT_YUVJ420P, [&](int plane, int, int) { return plane ? 128 : level; });
-        ASSERT_EQ(Open(folder.Write("a.png", jpeg), &frame), S_OK);
-        EXPECT_LE(Difference(Seen(frame)[1][1], level ? 0xFFFFFFFF : 0xFF000000), 1);
-    }
+    for (AVPixelFormat format : {AV_PIX_FMT_YUVJ420P, AV_PIX_FMT_YUVJ422P, AV_PIX_FMT_YUVJ444P})
+        for (uint32_t level : {0, 16, 235, 255}) {
+            FramePtr frame;
+            const std::string jpeg =
+                Encode(AV_CODEC_ID_MJPEG, format, [&](int plane, int, int) { return plane ? 128 : int(level); });
+            ASSERT_EQ(Open(folder.Write("a.png", jpeg), &frame), S_OK);
+            EXPECT_LE(Difference(Seen(frame)[1][1], 0xFF000000 | level * 0x010101), 1) << format << " " << level;
+        }
 }
 
 TEST(PictureFile, IsRefusedWhenItIsNone) {

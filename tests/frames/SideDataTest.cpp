@@ -89,6 +89,10 @@ TEST(SideData, AllAttachmentsGoOverAtOnce) {
     EXPECT_EQ(target->ZFStrGet(u"later", text.Put()), Z_E_NOT_FOUND);
     int32_t size;
     EXPECT_EQ(to->FrameDataGet(kC608, &size, nullptr), S_OK);
+
+    EXPECT_EQ(target->ZFObjSet(nullptr, nullptr), S_OK);    // and so they go
+    EXPECT_EQ(target->ZFObjGet(nullptr, all.Put(), 0), Z_E_NOT_FOUND);
+    EXPECT_EQ(source->ZFStrGet(u"SCTE-35", text.Put()), S_OK);
 }
 
 TEST(SideData, CaptionsAreTakenFromAnotherFrame) {

@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 #include <nolvaret/BStr.h>
+#include <nolvaret/ClientObjects.h>
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Frames.h>
 #include <nolvaret/Interfaces.h>
 
+#include <atomic>
 #include <thread>
 
 #include "platform/system/Settings.h"
@@ -18,6 +20,38 @@ TEST(Module, ServesZPlaylistAlone) {
     EXPECT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IDispatch, factory.PutVoid()), E_NOINTERFACE);
     EXPECT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IClassFactory, nullptr), E_POINTER);
     EXPECT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IClassFactory, factory.PutVoid()), S_OK);
+}
+
+// The way of a client that loads the module itself.
+TEST(Module, ItsFactoryMakesListsThatTellAnAdvisedSink) {
+    struct Counter : EventSink {
+        void OnEvent(std::string_view, std::string_view event, std::string_view, IUnknown*) override {
+            if (event == "start") ++starts;
+            starts.notify_all();
+        }
+        std::atomic<int> starts{0};
+    };
+    ComPtr<IClassFactory> factory;
+    ComPtr<IZPlaylist> list;
+    ASSERT_EQ(DllGetClassObject(CLSID_ZPlaylist, IID_IClassFactory, factory.PutVoid()), S_OK);
+    EXPECT_EQ(factory->CreateInstance(nullptr, IID_IClassFactory, list.PutVoid()), E_NOINTERFACE);
+    ASSERT_EQ(factory->CreateInstance(nullptr, IID_IZPlaylist, list.PutVoid()), S_OK);
+
+    ComPtr<IEnumConnectionPoints> points;
+    ComPtr<IConnectionPoint> point;
+    ASSERT_EQ(list.As<IConnectionPointContainer>()->EnumConnectionPoints(points.Put()), S_OK);
+    ASSERT_EQ(points->Next(1, point.Put(), nullptr), S_OK);
+    const auto stays = MakeObject<Counter>(), leaves = MakeObject<Counter>();
+    uint32_t cookie = 0;
+    ASSERT_EQ(point->Advise(stays.Get(), &cookie), S_OK);
+    ASSERT_EQ(point->Advise(leaves.Get(), &cookie), S_OK);
+    EXPECT_EQ(point->Unadvise(cookie), S_OK);
+
+    ASSERT_EQ(list->PlaylistAdd(nullptr, u"red"), S_OK);
+    ASSERT_EQ(list.As<IZFile>()->FilePlayStart(), S_OK);
+    stays->starts.wait(0);
+    EXPECT_EQ(list.As<IZObject>()->ObjectClose(), S_OK);
+    EXPECT_EQ(leaves->starts, 0);
 }
 
 TEST(Module, MakesTheClassesOfItsTable) {

@@ -61,5 +61,32 @@ TEST(ConvertLive, FilesGetOneLineOfTimes) {
     }
 }
 
+TEST(ConvertLive, ABreakOfTheSourceOutlastsTheRetiming) {
+    auto player = MakeObject<Player>(CActiveAVConverter::Player::File);
+    player->tree.Set("active_frc", 0);
+    Source source(Video(25));
+    for (int i = 0; i < 4; ++i) player->Put(source.Next(i == 2 ? kLive | eZFF_Break : kLive).Get());
+    const std::vector<Sent> sent = player->WaitFor(4);
+    for (int i = 0; i < 4; ++i) EXPECT_EQ((sent[i].Flags() & eZFF_Break) != 0, i % 2 == 0) << i;
+}
+
+TEST(ConvertLive, AReceiverMayAskForAFrameAgainAndGetsItSilent) {
+    auto player = MakeObject<Player>();
+    player->tree.Set("active_frc", 0);
+    player->Want(Video(25, eZI_Progressive, 128, 64));
+    std::vector<std::pair<int, bool>> seen;    // picture, and whether it has sound
+    player->onFrame = [&](IUnknown*, IZFFrame_I* frame) {
+        const Sent sent(frame);
+        seen.emplace_back(sent.Picture(), sent.Sound().at(1000) != 0);
+        return seen.size() == 2 ? OUTPUT_S_AGAIN : S_OK;
+    };
+    Source source(Video(25));
+    for (int i = 0; i < 5; ++i) player->Put(source.Next().Get());
+    player->WaitFor(4);
+    player->Close();
+    seen.resize(4);
+    EXPECT_EQ(seen, (std::vector<std::pair<int, bool>>{{0, true}, {1, true}, {1, false}, {2, true}}));
+}
+
 }    // namespace
 }    // namespace nolvaret::convert

@@ -54,6 +54,28 @@ TEST_F(Output, CropsAndMirrorsForTheObjectThatPlaysIt) {
     EXPECT_EQ(props.vidProps.nWidth, 64);
 }
 
+TEST_F(Output, TellsOfTheFramesAndPacketsThatTravelWithAFrame) {
+    char16_t codec[] = u"mjpeg";
+    Z_STREAM_INFO stream{};
+    stream.eMediaType = eZFMT_Video;
+    stream.bsCodecNameOrTag = codec;
+    Z_PACKET_INFO data{};
+    data.cbPacketData = 6;
+    data.lpPacketData = reinterpret_cast<int64_t>("packet");
+    ComPtr<IZFPacket> packet;
+    ASSERT_EQ(FactoryAllocPacket(stream, data, packet.Put()), S_OK);
+    for (int i = 0; i < 2; ++i) {
+        const ComPtr<IZFFrame_I> frame = StreamFrame(i);
+        SideObjSet(frame.Get(), "video.encoded_packet", packet.Get());
+        SideObjSet(frame.Get(), "second", StreamFrame(9).Get());
+        file->ReceiverPutFrame_I(nullptr, nullptr, frame.Get());
+    }
+    EXPECT_EQ(Stat("second.video"), Stat("video"));
+    EXPECT_EQ(Number("packets.video"), 2);
+    EXPECT_EQ(Number("packets.bytes_video"), 12);
+    EXPECT_EQ(Stat("packets.tag_video"), "mjpeg");
+}
+
 TEST_F(Output, CountsWhatWentOut) {
     for (int i = 0; i < 10; ++i) Put(i, i == 0 ? eZFF_Break : 0U);
     for (int i = 100; i < 110; ++i) Put(i, i == 100 ? eZFF_Break : 0U);

@@ -65,6 +65,22 @@ protected:
     Record record = file->record;
 };
 
+TEST_F(Pause, EachRepeatHasTheSoundOfOneFrameWhateverTheHeldOneHas) {
+    for (int32_t samples : {100, 3000}) {
+        record.Clear();
+        const ComPtr<IZFFrame_I> held = StreamFrame(0, eZFF_Break);
+        held->FrameAudioSet_I(samples * 4, nullptr);
+        file->SetRunState_I(0.2, eRS_Paused);
+        ASSERT_EQ(reader->Play({held}).get(), S_OK);
+        const std::vector<Frame> frames = record.Frames();
+        EXPECT_GE(std::count_if(frames.begin(), frames.end(), IsRepeat), 3) << samples;
+        for (const Frame& frame : frames)
+            if (IsRepeat(frame)) {
+                EXPECT_EQ(frame.audioBytes, 1920 * 4) << samples;
+            }
+    }
+}
+
 TEST_F(Pause, EndsByItselfAfterItsTime) {
     file->SetRunState_I(0.1, eRS_Paused);
     ASSERT_EQ(reader->Play({StreamFrame(0), StreamFrame(1)}).get(), S_OK);

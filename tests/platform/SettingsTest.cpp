@@ -127,5 +127,20 @@ TEST_F(SettingsTest, AFileIsReadAsFarAsAsked) {
     EXPECT_EQ(text, "0123");
 }
 
+// In a new process, since the place is looked up once.
+TEST_F(SettingsTest, TheUsersOwnLieInTheConfigurationFolder) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto landsIn = [this](const char* variable, const char* file) {
+        unsetenv("NOLVARET_SETTINGS");
+        unsetenv("XDG_CONFIG_HOME");
+        setenv(variable, folder_.c_str(), 1);
+        const bool isThere = Settings::OfUser().Write(kKey, {{"a", "b"}}) == S_OK && exists(folder_ / file);
+        std::filesystem::remove_all(folder_);
+        return isThere;
+    };
+    EXPECT_EXIT(std::exit(!landsIn("HOME", ".config/nolvaret/settings.ini")), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(std::exit(!landsIn("XDG_CONFIG_HOME", "nolvaret/settings.ini")), testing::ExitedWithCode(0), "");
+}
+
 }    // namespace
 }    // namespace nolvaret

@@ -222,6 +222,9 @@ TEST_F(Preview, PlaysTheFirstTwoChannelsOfAnyFormat) {
     object->PreviewEnable(nullptr, false, false);
     EXPECT_THAT(devices.Played("default"), testing::ElementsAre(100, 100, 100, 200, 32767, -8192, 0, 0, 100, 0));
     EXPECT_EQ(object->PreviewAudioVolumeSet(nullptr, 2, 0), E_INVALIDARG);
+    double volume = 0;
+    EXPECT_EQ(object->PreviewAudioVolumeGet(nullptr, 1, &volume), S_OK);
+    EXPECT_EQ(volume, -100);
 }
 
 TEST_F(Preview, ACardSetsThePaceAndItemsDontMakeTheListGainTime) {

@@ -39,6 +39,25 @@ TEST_F(NodeInterfaces, Attributes) {
     EXPECT_EQ(node_->AttributesRemove(u"flag"), Z_E_NOT_FOUND);
 }
 
+TEST_F(NodeInterfaces, TypedValuesAndTheNodesOwnNameAndText) {
+    double real = 0;
+    EXPECT_EQ(node_->AttributesIntSet(u"count", 3), S_OK);
+    EXPECT_EQ(node_->AttributesDoubleSet(u"a::rate", 29.97), S_OK);
+    EXPECT_EQ(node_->AttributesDoubleGet(u"a::rate", &real), S_OK);
+    EXPECT_EQ(real, 29.97);
+    EXPECT_EQ(node_->AttributesBoolGet(u"count", &number_), S_OK);
+    EXPECT_EQ(number_, 1);
+    EXPECT_EQ(node_->NodeNameSet(u""), E_INVALIDARG);
+    EXPECT_EQ(node_->NodeNameSet(u"other"), S_OK);
+    EXPECT_EQ(node_->NodeNameGet(text_.Put()), S_OK);
+    EXPECT_EQ(text_.Utf8(), "other");
+    EXPECT_EQ(node_->NodeValueSet(u"1 < 2"), S_OK);
+    EXPECT_EQ(node_->NodeValueGet(text_.Put()), S_OK);
+    EXPECT_EQ(text_.Utf8(), "1 < 2");
+    EXPECT_EQ(node_->AttributesRemoveAll(), S_OK);
+    EXPECT_EQ(Xml(), "<other><a rate='29.97'/>1 &lt; 2</other>");
+}
+
 TEST_F(NodeInterfaces, AttributesFromAnotherNode) {
     struct {
         eZUpdateType type;
