@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <latch>
+#include <thread>
 
 #include "tests/fileobject/FileTools.h"
 
@@ -111,6 +113,31 @@ TEST(FilePosition, StartsAtTheFilmsTimecodeUnlessAClientGivesOne) {
         EXPECT_EQ(TimecodeText(timecode), want);
         EXPECT_EQ(player.Get("file::start_timecode"), want);
     }
+}
+
+TEST(FilePosition, TheLengthOfAFileThatIsBeingRecordedFollowsIt) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "clip.ts"}));
+    size_t written = film.size() / 2;
+    const std::string path = MakeFile("growing.ts", film.substr(0, written));
+    std::ofstream file(path, std::ios::binary | std::ios::app);
+    const auto pause = [] { std::this_thread::sleep_for(std::chrono::milliseconds(10)); };
+    TestFile player;
+    player.Load(path, "read_file.max_wait=60000");
+    {
+        const std::jthread recorder([&](std::stop_token stop) {
+            for (; !stop.stop_requested(); pause()) file << film[written++] << std::flush;
+        });
+        while (player.Get("file::info::play_while_rec") != "true") {    // again when the recorder was held up
+            player.object->ObjectClose();
+            ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+        }
+    }
+    EXPECT_LT(std::stod(player.Get("file::duration")), 3);
+    file << film.substr(written) << std::flush;
+    player.Play();
+    double duration = 0;
+    while (player.file->FileInOutGet(nullptr, nullptr, &duration) != S_FALSE || duration < 3.9) pause();
+    EXPECT_NEAR(std::stod(player.Get("file::duration")), 4, 0.1);
 }
 
 TEST(FileRate, PausesAndTurns) {

@@ -76,8 +76,7 @@ TEST_P(NoServer, FilmsPlayAndAreGrabbedInThisProcess) {
         std::fputs(fault.c_str(), stderr);
         std::exit(fault.empty() ? EXIT_SUCCESS : EXIT_FAILURE);
     };
-    EXPECT_EXIT(run(), testing::ExitedWithCode(EXIT_SUCCESS),
-                "^nolvaret: [^\n]*/no-server-[^\n]* doesn't start[^\n]*\n$");
+    EXPECT_EXIT(run(), testing::ExitedWithCode(EXIT_SUCCESS), "/no-server-[0-9]+/ZServer doesn't start");
 }
 
 INSTANTIATE_TEST_SUITE_P(Module, NoServer, testing::Values("", "#!/bin/sh\n"),
