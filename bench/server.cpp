@@ -163,7 +163,7 @@ void PlayManyLists(int count, int seconds, const std::string& film) {
         for (int i = 0; i < count; ++i) players.emplace_back(true).Add(film);
         for (List& player : players) player.Start();
         std::this_thread::sleep_for(std::chrono::seconds(seconds));
-        size_t frames = 0, late = 0;
+        size_t frames = 0, late = 0, lastLate = 0;
         double worst = 0;
         for (List& player : players) {
             const std::vector<Clock::time_point> times = player.arrivals->Wait(0);
@@ -171,12 +171,15 @@ void PlayManyLists(int count, int seconds, const std::string& film) {
             for (size_t i = 25; i < times.size(); ++i, ++frames) {    // the first second has the others' starts
                 const double offset = MillisecondsSince(times[0], times[i]) - 40.0 * double(i);
                 best = std::min(best, offset);
-                late += offset - best > 40;
+                if (offset - best > 40) {
+                    ++late;
+                    lastLate = std::max(lastLate, i);
+                }
                 worst = std::max(worst, offset - best);
             }
         }
-        std::printf("%d lists %s: %zu frames, %zu late, at worst by %.0f ms\n", count,
-                    players.front().Server() ? "with servers" : "in process", frames, late, worst);
+        std::printf("%d lists %s: %zu frames, %zu late, at worst by %.0f ms, none after frame %zu\n", count,
+                    players.front().Server() ? "with servers" : "in process", frames, late, worst, lastLate);
         std::fflush(stdout);
     }
 }

@@ -19,6 +19,12 @@ constexpr int kMostOpenings = 50;    // what FFmpeg leaks or spoils goes with th
 constexpr auto kReadyWait = 10s, kRestAfterFailure = 10s, kIdleLife = 2s, kStopWait = 1s;
 constexpr auto kLookEvery = 100ms;    // no descriptor tells that a process was stopped, or that its tracer has let go
 
+// The first touch of fresh memory is a third of an opening. So a server has one heap in huge pages, and keeps what is
+// freed for the next decoder. The C library takes these settings only from the environment.
+constexpr const char* kHeapSettings =
+    "GLIBC_TUNABLES=glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1:glibc.malloc.top_pad=0x400000:"
+    "glibc.malloc.mmap_threshold=0x2000000:glibc.malloc.trim_threshold=0x4000000";
+
 // Waiting for a stopped one would cost the whole limit.
 bool IsLost(const ServerProcess& server) { return server.process.HasEnded() || server.process.IsStopped(); }
 
@@ -30,13 +36,14 @@ ServerKeeper::ServerKeeper(std::string program, std::vector<std::string> argumen
 // ---- Lending ----
 
 ServerLease ServerKeeper::Lend(std::chrono::milliseconds timeout, bool unused) {
-    const Clock::time_point deadline = Clock::now() + timeout;
+    const Clock::time_point asked = Clock::now();
     Hold hold(lock_);
     Entry* entry = FindIdle(unused);
     if (!entry) {
         ++waiting_;
         waitingForUnused_ += unused;
         while (!(entry = FindIdle(unused)) && Clock::now() >= noStartsUntil_ && Wake()) {
+            const Clock::time_point deadline = std::max(asked, lastReady_) + timeout;    // its turn may come later
             if (Clock::now() < deadline)
                 changed_.wait_until(hold, deadline);
             else
@@ -146,7 +153,7 @@ void ServerKeeper::LookForGreeting(Entry& entry) {
     const bool isLate = Clock::now() - entry.since >= kReadyWait;
     if (received == Link::Received::Message && IsGreeting(message)) {
         entry.state = State::Idle;
-        entry.since = Clock::now();
+        lastReady_ = entry.since = Clock::now();
         failures_ = 0;
         changed_.notify_all();
     } else if (received != Link::Received::Nothing || isLate || IsLost(*entry.server)) {
@@ -158,6 +165,8 @@ void ServerKeeper::LookForGreeting(Entry& entry) {
 bool ServerKeeper::NeedsAnother() {
     if (Clock::now() < noStartsUntil_) return false;
     const size_t starting = Count(State::Starting);
+    // Lists that switch together all open their next items at once, which would starve the decoders on air.
+    if (starting >= std::max(1u, std::thread::hardware_concurrency() / 4)) return false;
     const auto unused = size_t(std::count_if(entries_.begin(), entries_.end(), [](const Entry& entry) {
         return entry.state == State::Idle && entry.server->openings == 0;
     }));
@@ -172,7 +181,8 @@ std::shared_ptr<ServerProcess> ServerKeeper::StartServerProcess() {
         if (!Link::MakePair(&ours, &theirs)) return E_FAIL;
         server = std::make_shared<ServerProcess>(std::move(ours));
         server->frames = MakeFrameImporter();
-        return server->frames ? server->process.Start(program_, arguments_, theirs) : CO_E_CLASS_CREATE_FAILED;
+        if (!server->frames) return CO_E_CLASS_CREATE_FAILED;
+        return server->process.Start(program_, arguments_, theirs, {kHeapSettings});
     });
     return SUCCEEDED(hr) ? server : nullptr;
 }
@@ -221,8 +231,8 @@ void ServerKeeper::Sleep() {
     lock_.lock();
 }
 
-// The idle one that stays however long it waits.
-const ServerKeeper::Entry* ServerKeeper::Spare() { return Count(State::Lent) > 0 ? FindIdle(false) : nullptr; }
+// The idle one that stays however long it waits: an unused one, which holds no memory of an earlier file.
+const ServerKeeper::Entry* ServerKeeper::Spare() { return Count(State::Lent) > 0 ? FindIdle(true) : nullptr; }
 
 size_t ServerKeeper::Count(State state) {
     return size_t(std::count_if(entries_.begin(), entries_.end(), [&](const Entry& e) { return e.state == state; }));

@@ -13,6 +13,7 @@ namespace nolvaret {
 
 // Any thread may call. A start costs far more than the opening of a small file, so a server that was closed in good
 // order serves the next reader, and one stands ready while any is lent. The others end after two idle seconds.
+// Starts take turns, one for every four cores.
 //
 // One thread starts them all and lives until the last has been reaped: the system kills a server when the thread that
 // started it ends. Make it with make_shared; that thread and the leases own it too.
@@ -61,7 +62,7 @@ private:
     Descriptor wake_ GUARDED_BY(lock_);    // an eventfd, while the thread runs
     size_t waiting_ GUARDED_BY(lock_) = 0, waitingForUnused_ GUARDED_BY(lock_) = 0;
     int failures_ GUARDED_BY(lock_) = 0;    // in a row
-    Clock::time_point noStartsUntil_ GUARDED_BY(lock_){};
+    Clock::time_point noStartsUntil_ GUARDED_BY(lock_){}, lastReady_ GUARDED_BY(lock_){};
 };
 
 }    // namespace nolvaret

@@ -19,6 +19,8 @@ constexpr int kUsualSeeks = 3;          // to the in point, and once more
 // must not cause it. The reader has to be ahead of the clock, or to wait through so many runs of pictures.
 constexpr std::chrono::milliseconds kClearLead(500);
 constexpr int kSlowRunsToGrow = 10;
+// So early in a group of pictures, which may last ten seconds, decoding it again is quicker than waiting for the next.
+constexpr int kMostPacketsAgain = 32;
 
 bool IsIntraOnly(const AVCodecParameters& codec) {
     const AVCodecDescriptor* kind = avcodec_descriptor_get(codec.codec_id);
@@ -91,16 +93,23 @@ void DecoderThreads::NotePicture(Clock::time_point now) {
 }
 
 void DecoderThreads::NoteSeek() {
-    pictures_ = 0;
+    pictures_ = packets_ = 0;
+    mayGoBack_ = true;
     due_.reset();
     if (seeks_ <= kUsualSeeks) ++seeks_;
 }
 
-bool DecoderThreads::GrowsAt(const AVPacket& packet) {
-    if (chosen_ == most_ || !IsCleanStart(packet)) return false;
-    if (slowRuns_ < (isAhead_ ? 1 : kSlowRunsToGrow) && seeks_ <= kUsualSeeks) return false;
+DecoderThreads::Growth DecoderThreads::GrowsAt(const AVPacket& packet) {
+    if (chosen_ == most_) return Growth::None;
+    const bool isClean = IsCleanStart(packet);
+    if (mayGoBack_) {
+        const bool isFirst = packets_++ == 0;
+        mayGoBack_ = isClean == isFirst && packet.pts != AV_NOPTS_VALUE && packets_ <= kMostPacketsAgain;
+    }
+    const bool isWanted = slowRuns_ >= (isAhead_ ? 1 : kSlowRunsToGrow) || seeks_ > kUsualSeeks;
+    if (!isWanted || !(isClean || mayGoBack_)) return Growth::None;
     chosen_ = most_;
-    return true;
+    return isClean ? Growth::AtThisPacket : Growth::AtFirstPacket;
 }
 
 bool DecoderThreads::IsCleanStart(const AVPacket& packet) {

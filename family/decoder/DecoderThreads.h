@@ -26,9 +26,13 @@ public:
     void NoteWait(Clock::duration inDecoder) { waited_ += inDecoder; }
     void NotePicture(Clock::time_point now);    // one that is shown
     void NoteSeek();
-    // For every packet on its way to the decoder. True, once at most: more threads are chosen, and a new decoder that
-    // begins with this packet gives the same pictures as the old one would.
-    bool GrowsAt(const AVPacket& packet);
+
+    // Where a new decoder must begin, so that it gives the same pictures as the old one would.
+    enum class Growth { None, AtThisPacket, AtFirstPacket };    // the first since the opening or the seek
+    // For every packet on its way to the decoder. Other than None once at most: more threads are chosen now.
+    Growth GrowsAt(const AVPacket& packet);
+    // While it holds, the caller keeps the packets since the first.
+    bool MayGoBack() const { return chosen_ != most_ && mayGoBack_; }
 
 private:
     bool IsCleanStart(const AVPacket& packet);
@@ -39,6 +43,8 @@ private:
     Clock::time_point since_;
     Clock::duration waited_{};
     int pictures_ = 0, seeks_ = 0;
+    int packets_ = 0;    // since the seek, as far as they may be decoded again
+    bool mayGoBack_ = true;
     int slowRuns_ = 0;                        // in a row, up to now
     std::optional<Clock::time_point> due_;    // the end of the last picture, had all since the seek played in real time
     bool isAhead_ = false;

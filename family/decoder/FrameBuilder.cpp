@@ -58,7 +58,7 @@ HRESULT FrameBuilder::Convert(const Span& span, const ImageView& target) {
 }
 
 HRESULT FrameBuilder::MakePicture(const Span& span, Z_AV_PROPS* props, ComPtr<IZFFrame_I>* frame) {
-    const bool isRepeated = span.picture == last_;
+    const bool isRepeated = span.picture == last_.lock();
     if (isRepeated && repeated_) {
         props->vidProps = repeatedFormat_;
         return CloneFrame(repeated_.Get(), frame->Put(), eZFC_VideoRef);

@@ -41,7 +41,7 @@ private:
     InterlaceDetector interlace_;
 
     // A picture that is shown again is converted once more, and from then on only referred to.
-    PicturePtr last_;
+    std::weak_ptr<AVFrame> last_;
     ComPtr<IZFFrame_I> repeated_;
     Z_VID_PROPS repeatedFormat_{};
 };

@@ -49,7 +49,9 @@ HRESULT VideoReader::Open(const ReaderOptions& options) {
 
 void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     avcodec_flush_buffers(codec_.get());
-    forNextDecoder_.reset();
+    sent_.clear();
+    forNextDecoder_.clear();
+    lastTime_ = givenUpTo_ = kNoTime;
     threads_->NoteSeek();
     showFrom_ = showFrom;
     keysOnly_ = keysOnly;
@@ -68,7 +70,7 @@ ReadStatus VideoReader::Next(DecodedPicture* next) {
             if (ReadStatus status = Feed(); status != ReadStatus::Ok) return status;
             continue;
         }
-        if (error == AVERROR_EOF && forNextDecoder_) {
+        if (error == AVERROR_EOF && !forNextDecoder_.empty()) {
             ExchangeDecoder();
             continue;
         }
@@ -84,6 +86,9 @@ ReadStatus VideoReader::Next(DecodedPicture* next) {
         int64_t time = FromStreamTime(picture->best_effort_timestamp, info_->streams[streamIndex_].timeBase);
         if (time == kNoTime && key_ == Key::GivenOut) time = keyTime_;
         if (codec_->codec_id == AV_CODEC_ID_H264 && time != kNoTime && time < firstKey_) continue;
+        if (givenUpTo_ != kNoTime && time <= givenUpTo_) continue;
+        givenUpTo_ = kNoTime;
+        lastTime_ = time;
         if (time >= showFrom_) threads_->NotePicture(Clock::now());
         next->picture = std::move(picture);
         next->time = time;
@@ -96,6 +101,11 @@ ReadStatus VideoReader::Next(DecodedPicture* next) {
 // Gives the decoder one more packet, or tells it that no more come.
 ReadStatus VideoReader::Feed() {
     if (isDrained_) return ReadStatus::End;
+    if (!forNextDecoder_.empty()) {
+        Send(forNextDecoder_.front());
+        forNextDecoder_.pop_front();
+        return ReadStatus::Ok;
+    }
     MediaPacket packet;
     for (;;) {
         const ReadStatus status = source_.Read(streamIndex_, &packet);
@@ -112,13 +122,31 @@ ReadStatus VideoReader::Feed() {
             return ReadStatus::Ok;
         }
     }
-    if (!keysOnly_ && threads_->GrowsAt(*packet.packet)) {
-        forNextDecoder_ = std::move(packet);
-        avcodec_send_packet(codec_.get(), nullptr);
-    } else {
+    if (keysOnly_)
         Send(packet);
-    }
+    else
+        SendOrGrow(std::move(packet));
     return ReadStatus::Ok;
+}
+
+void VideoReader::SendOrGrow(MediaPacket packet) {
+    switch (threads_->GrowsAt(*packet.packet)) {
+        case DecoderThreads::Growth::None:
+            Send(packet);
+            sent_.push_back(std::move(packet));
+            break;
+        case DecoderThreads::Growth::AtThisPacket:
+            forNextDecoder_.push_back(std::move(packet));
+            avcodec_send_packet(codec_.get(), nullptr);    // the exchange follows its last picture
+            break;
+        case DecoderThreads::Growth::AtFirstPacket:
+            forNextDecoder_.swap(sent_);
+            forNextDecoder_.push_back(std::move(packet));
+            givenUpTo_ = lastTime_;
+            ExchangeDecoder();
+            break;
+    }
+    if (!threads_->MayGoBack()) sent_.clear();
 }
 
 void VideoReader::ExchangeDecoder() {
@@ -126,7 +154,6 @@ void VideoReader::ExchangeDecoder() {
         codec_ = std::move(next);
     else
         avcodec_flush_buffers(codec_.get());    // the old one goes on
-    Send(*std::exchange(forNextDecoder_, std::nullopt));
 }
 
 void VideoReader::Send(const MediaPacket& packet) {

@@ -1,5 +1,6 @@
 // Decodes the pictures of one stream, in the order in which they are shown.
 #pragma once
+#include <deque>
 #include <optional>
 
 #include "family/decoder/DecoderThreads.h"
@@ -29,6 +30,7 @@ public:
 private:
     ReadStatus Feed();
     void Send(const MediaPacket& packet);
+    void SendOrGrow(MediaPacket packet);
     void ExchangeDecoder();
     bool IsPassedOver(const MediaPacket& packet);
     bool EndsKey(const MediaPacket& packet);
@@ -39,8 +41,10 @@ private:
     const ReaderOptions* options_ = nullptr;
     std::optional<DecoderThreads> threads_;
     CodecPtr codec_;
-    std::optional<MediaPacket> forNextDecoder_;    // waits while the old one gives out its last pictures
-    int64_t frameDuration_ = 0;                    // 0 when pictures come at no even rate
+    std::deque<MediaPacket> sent_;              // since the seek, while the decoder may be exchanged back there
+    std::deque<MediaPacket> forNextDecoder_;    // they wait while the old one gives out its last pictures
+    int64_t lastTime_ = kNoTime, givenUpTo_ = kNoTime;    // of the last picture: of all, and of the old decoder
+    int64_t frameDuration_ = 0;                           // 0 when pictures come at no even rate
     int64_t showFrom_ = kNoTime;
     bool keysOnly_ = false;
     bool isDrained_ = false;

@@ -12,6 +12,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr size_t kMostIdle = 32;
+constexpr size_t kMostIdleAtRest = 2;    // for the next file, which may be opened only to wait
 constexpr std::chrono::seconds kLongestIdle{3};
 
 size_t BlockBytes(int64_t wanted) {
@@ -101,18 +102,23 @@ void PictureLender::GiveUpLent() {
     Hold hold(lock_);
     for (auto block = blocks_.begin(); block != blocks_.end();)
         block = block->second.loans > 0 ? Drop(block) : std::next(block);
+    DropIdle(kMostIdleAtRest);
 }
 
-std::vector<uint64_t> PictureLender::TakeDropped() {
-    Hold hold(lock_);
+void PictureLender::DropIdle(size_t mostKept) {
     const Clock::time_point oldest = Clock::now() - kLongestIdle;
     size_t count = 0;
     for (; count < idle_.size(); ++count) {
         const auto block = blocks_.find(idle_[count]);
-        if (idle_.size() - count <= kMostIdle && block->second.idleSince > oldest) break;
+        if (idle_.size() - count <= mostKept && block->second.idleSince > oldest) break;
         Drop(block);
     }
     idle_.erase(idle_.begin(), idle_.begin() + static_cast<ptrdiff_t>(count));
+}
+
+std::vector<uint64_t> PictureLender::TakeDropped() {
+    Hold hold(lock_);
+    DropIdle(kMostIdle);
     return std::exchange(dropped_, {});
 }
 

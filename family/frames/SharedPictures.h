@@ -27,7 +27,7 @@ public:
     // Of the buffer that begins at the address, while the caller holds it; nothing when it isn't ours.
     std::optional<PictureLoan> Lend(const uint8_t* data);
     void TakeBack(uint64_t number);
-    void GiveUpLent();
+    void GiveUpLent();    // and most of the idle ones
     // The numbers that the borrower is to forget: given up, or idle for too long.
     std::vector<uint64_t> TakeDropped();
 
@@ -45,6 +45,7 @@ private:
     void Release(uint64_t number);
     void NoteIfIdle(Blocks::iterator block) REQUIRES(lock_);
     Blocks::iterator Drop(Blocks::iterator block) REQUIRES(lock_);
+    void DropIdle(size_t mostKept) REQUIRES(lock_);    // and those that have been idle for long
 
     Lock lock_;
     Blocks blocks_ GUARDED_BY(lock_);

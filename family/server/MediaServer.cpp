@@ -1,5 +1,6 @@
 #include "family/server/MediaServer.h"
 
+#include <malloc.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -22,6 +23,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto kStatusEvery = 100ms;
+constexpr auto kTrimAfter = 1s;    // without a request: an item that is paused or prepared may wait for hours
 
 // Damaged data may have spoilt memory without a crash, and the next file would pay for it.
 std::atomic<bool> metDamage{false};
@@ -121,7 +123,7 @@ void MediaServer::Work() {
     NameThread("media decode");
     for (;;) {
         Hold hold(lock_);
-        while (!request_ && !ends_) wake_.wait(hold);
+        AwaitRequest(hold);
         if (ends_) return;
         Message request = *std::exchange(request_, std::nullopt);
         Opening& opening = *opening_;
@@ -139,6 +141,16 @@ void MediaServer::Work() {
             Close(request);
         }
     }
+}
+
+void MediaServer::AwaitRequest(Hold& hold) {
+    const Clock::time_point trimDue = Clock::now() + kTrimAfter;
+    while (!request_ && !ends_ && Clock::now() < trimDue) wake_.wait_until(hold, trimDue);
+    if (request_ || ends_) return;
+    hold.unlock();
+    malloc_trim(0);
+    hold.lock();
+    while (!request_ && !ends_) wake_.wait(hold);
 }
 
 template <class Fill>

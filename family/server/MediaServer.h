@@ -40,6 +40,7 @@ private:
 
     // The working thread
     void Work();
+    void AwaitRequest(Hold& hold) NO_THREAD_SAFETY_ANALYSIS;
     void Open(Opening& opening, const Message& request);
     void Next(Opening& opening, Message& request);
     void Close(Message& request);

@@ -9,6 +9,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 
 #include "platform/system/File.h"
 
@@ -16,7 +17,7 @@ namespace nolvaret {
 namespace {
 
 // Gives an errno.
-int Spawn(pid_t* id, char* const* arguments, int link) {
+int Spawn(pid_t* id, char* const* arguments, char* const* environment, int link) {
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     int error = posix_spawn_file_actions_adddup2(&files, link, kParentLink);    // first: it may be one of the three
@@ -33,20 +34,30 @@ int Spawn(pid_t* id, char* const* arguments, int link) {
     posix_spawnattr_setsigdefault(&attributes, &all);
     posix_spawnattr_setsigmask(&attributes, &none);
 
-    if (!error) error = posix_spawn(id, arguments[0], &files, &attributes, arguments, environ);
+    if (!error) error = posix_spawn(id, arguments[0], &files, &attributes, arguments, environment);
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&files);
     return error;
 }
 
+std::vector<char*> MakeEnvironment(const std::vector<std::string>& defaults) {
+    std::vector<char*> entries;
+    for (char** entry = environ; entry && *entry; ++entry) entries.push_back(*entry);
+    for (const std::string& entry : defaults)
+        if (!std::getenv(entry.substr(0, entry.find('=')).c_str())) entries.push_back(const_cast<char*>(entry.c_str()));
+    entries.push_back(nullptr);
+    return entries;
+}
+
 }    // namespace
 
-HRESULT ChildProcess::Start(const std::string& path, const std::vector<std::string>& arguments,
-                            const Descriptor& link) {
+HRESULT ChildProcess::Start(const std::string& path, const std::vector<std::string>& arguments, const Descriptor& link,
+                            const std::vector<std::string>& defaults) {
     std::vector<char*> words{const_cast<char*>(path.c_str())};
     for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
     words.push_back(nullptr);
-    if (const int error = Spawn(&id_, words.data(), link.Get())) return ResultOfErrno(error);
+    if (const int error = Spawn(&id_, words.data(), MakeEnvironment(defaults).data(), link.Get()))
+        return ResultOfErrno(error);
 
     handle_ = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)));
     if (handle_) return S_OK;

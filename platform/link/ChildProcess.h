@@ -17,8 +17,10 @@ inline constexpr int kParentLink = 3;    // the descriptor under which a child f
 class ChildProcess {
 public:
     // The program gets a process group of its own, default signals, /dev/null for input and output, `link` as
-    // kParentLink and no other descriptor. No shell and no search path are involved.
-    HRESULT Start(const std::string& path, const std::vector<std::string>& arguments, const Descriptor& link);
+    // kParentLink and no other descriptor. No shell and no search path are involved. It has our
+    // environment, and those of `defaults` ("NAME=value") that we lack.
+    HRESULT Start(const std::string& path, const std::vector<std::string>& arguments, const Descriptor& link,
+                  const std::vector<std::string>& defaults = {});
 
     pid_t Id() const { return id_; }
     bool HasEnded() const;

@@ -546,6 +546,20 @@ TEST(Media, PicturesStayTheSameWhenTheDecoderIsExchanged) {
     }
 }
 
+// The film is slow and dear to decode, so the reader is soon ahead of the clock and waits for its decoder.
+TEST(Media, NoPictureIsLostOrDoubledWhenANewDecoderGoesBack) {
+    const std::string film = MakeClip({.name = "one-group.mp4",
+                                       .video = "-c:v libx264 -preset veryfast -pix_fmt yuv420p -g 250 -bf 3 -crf 10 "
+                                                "-sc_threshold 0 -vf noise=alls=20:allf=t,setpts=10*PTS -r 2.5"});
+    for (int first : {0, 9}) {
+        Player player(film);
+        player.file->FilePosSet(first / 2.5, 0);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_GE(frames.size(), 100 - first);
+        for (int i = first; i < 100; ++i) ASSERT_EQ(frames[i - first].number, i);
+    }
+}
+
 TEST(DecoderThreads, GrowOnlyWhenTheReaderWaitsAndOnlyAtACleanStart) {
     using namespace std::chrono_literals;
     if (ParallelThreads() <= 2) GTEST_SKIP() << "there are no more cores";
@@ -556,6 +570,7 @@ TEST(DecoderThreads, GrowOnlyWhenTheReaderWaitsAndOnlyAtACleanStart) {
     stream.codec->width = 1920;
     stream.codec->height = 1080;
     std::optional<DecoderThreads> threads(std::in_place, stream);
+    using enum DecoderThreads::Growth;
     auto growsAt = [&](std::initializer_list<uint8_t> unitTypes) {
         std::vector<uint8_t> bytes;
         for (uint8_t type : unitTypes) bytes.insert(bytes.end(), {0, 0, 1, type, 0xFF});
@@ -575,20 +590,28 @@ TEST(DecoderThreads, GrowOnlyWhenTheReaderWaitsAndOnlyAtACleanStart) {
     };
     show(25, 70ms, 65ms);    // a crowded start,
     show(25, 10ms, 10ms);    // which is made up for
-    EXPECT_FALSE(growsAt({7, 8, 5}));
+    EXPECT_EQ(growsAt({7, 8, 5}), None);
     show(30, 40ms, 10ms);
-    EXPECT_FALSE(growsAt({7, 8, 5}));
+    EXPECT_EQ(growsAt({7, 8, 5}), None);
     EXPECT_EQ(threads->Chosen().count, 2);
-    show(30, 10ms, 9ms);                    // faster than the clock
-    EXPECT_FALSE(growsAt({7, 8, 6, 1}));    // pictures behind it may refer to those before
-    EXPECT_FALSE(growsAt({5}));             // its parameters came in an earlier packet
-    EXPECT_TRUE(growsAt({9, 7, 8, 5}));
+    show(30, 10ms, 9ms);                       // faster than the clock
+    EXPECT_EQ(growsAt({7, 8, 6, 1}), None);    // pictures behind it may refer to those before
+    EXPECT_EQ(growsAt({5}), None);             // its parameters came in an earlier packet
+    EXPECT_EQ(growsAt({9, 7, 8, 5}), AtThisPacket);
     EXPECT_GT(threads->Chosen().count, 2);
-    EXPECT_FALSE(growsAt({7, 8, 5}));
+    EXPECT_EQ(growsAt({7, 8, 5}), None);
 
     threads.emplace(stream);    // a machine that stays too slow
     show(130, 50ms, 45ms);
-    EXPECT_TRUE(growsAt({7, 8, 5}));
+    EXPECT_EQ(growsAt({7, 8, 5}), AtThisPacket);
+
+    for (int packets : {20, 40}) {    // within the first group of pictures, while that is short to decode again
+        threads.emplace(stream);
+        for (int i = 0; i < packets; ++i) growsAt({uint8_t(i == 0 ? 5 : 1)});
+        show(20, 10ms, 9ms);
+        EXPECT_EQ(threads->MayGoBack(), packets == 20);
+        EXPECT_EQ(growsAt({1}), packets == 20 ? AtFirstPacket : None);
+    }
 }
 
 }    // namespace

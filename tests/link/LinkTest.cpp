@@ -99,10 +99,12 @@ TEST(ChildProcess, InheritsOnlyItsLinkAndIsReapedAlsoWhenSigchldIsIgnored) {
     ASSERT_TRUE(Link::MakePair(&ours, &theirs));
     ChildProcess child;
     EXPECT_EQ(child.Start("/no/such/program", {}, theirs), Z_E_NO_ENTRY);
-    ASSERT_EQ(child.Start("/bin/sh", {"-c", "test -e /proc/$$/fd/50; printf $? >&3; exec sleep 100"}, theirs), S_OK);
-    char isMissing = 0;
-    EXPECT_EQ(read(ours.Get(), &isMissing, 1), 1);
-    EXPECT_EQ(isMissing, '1');
+    const std::string script =
+        "test ! -e /proc/$$/fd/50 -a $ADDED = yes -a $NOLVARET_SETTINGS != other; printf $? >&3; exec sleep 100";
+    ASSERT_EQ(child.Start("/bin/sh", {"-c", script}, theirs, {"ADDED=yes", "NOLVARET_SETTINGS=other"}), S_OK);
+    char result = 0;
+    EXPECT_EQ(read(ours.Get(), &result, 1), 1);
+    EXPECT_EQ(result, '0');
     EXPECT_EQ(getpgid(child.Id()), child.Id());
     EXPECT_FALSE(child.HasEnded());
     EXPECT_FALSE(child.Reap());
