@@ -25,7 +25,7 @@ constexpr char16_t kColour[] = u"red", kClip[] = u"out=20";
 
 class Day {
 public:
-    explicit Day(int64_t items) {
+    explicit Day(int64_t items, bool isDynamic = false) : isDynamic_(isDynamic) {
         Set(u"object::schedule_waitstart", u"play");
         for (int64_t i = 0; i < items; ++i) Append();
         list.As<IZFile>()->FilePlayStart();
@@ -34,19 +34,21 @@ public:
 
     void Set(const char16_t* name, const char16_t* value) { list.As<IZProps>()->PropsSet(name, value); }
 
-    // All but the first start time follow from the items before, which makes an add dearest.
+    // All but the first start time follow from the items before, which makes an add dearest. In a dynamic list each is
+    // specified: the others would be turned off when the first one has left.
     void Append() {
         ComPtr<IZItem> item;
         list->PlaylistAdd(nullptr, kColour, kClip, nullptr, item.Put());
         if (added_++ % 10 != 0) return;
         const Z_DATETIME tomorrow = FileTimeToDateTime(GetLocalFileTime() + kDay);
-        item->ItemStartTimeSet(&tomorrow, added_ == 1 ? eZST_Specified : eZST_Auto);
+        item->ItemStartTimeSet(&tomorrow, added_ == 1 || isDynamic_ ? eZST_Specified : eZST_Auto);
         item.As<IZBreaks>()->BreaksAdd(10, nullptr, u"blue", u"out=5", nullptr);
     }
 
     const ComPtr<IZPlaylist> list = MakeObject<CCoZPlaylist>();
 
 private:
+    const bool isDynamic_;
     int64_t added_ = 0;
 };
 
@@ -82,7 +84,7 @@ void Add(benchmark::State& state, int32_t place) {
 
 // To an item that is prepared, as at the end of the one before. In a dynamic list that one leaves.
 void Switch(benchmark::State& state, bool isDynamic) {
-    Day day(state.range(0));
+    Day day(state.range(0), isDynamic);
     Stopwatch watch(state);
     if (isDynamic) day.Set(u"dynamic", u"true");
     for (auto _ : state) {

@@ -223,32 +223,32 @@ void CCoZItem::UpdateRange(bool readPosition, bool itemFirst) {
     if (readPosition) SetPositions(range_.Get().position);
     Hold hold(positionLock_);    // of two updates at once the later one is copied last
     const PlayRange::Values range = range_.Get();
-    playDuration_ = range.duration;
-    isRecording_ = range.isRecording;
+    times_->playDuration = range.duration;
+    times_->isRecording = range.isRecording;
 }
 
 int64_t CCoZItem::GrownDuration() {
     // S_FALSE: the file is still being recorded.
     if (FileInOutGet(nullptr, nullptr, nullptr) == S_FALSE) UpdateRange();
-    return playDuration_;
+    return times_->playDuration;
 }
 
 HRESULT CCoZItem::ItemPosGet(double* listOffset, int32_t* index) {
-    if (listOffset) *listOffset = ToSeconds(listOffset_);
-    if (index) *index = listIndex_;
+    if (listOffset) *listOffset = ToSeconds(times_->offset);
+    if (index) *index = times_->index;
     return S_OK;
 }
 
 HRESULT CCoZItem::ItemStartTimeSet(const Z_DATETIME* start, eZStartType type) {
     return ComCall([&] {
-        startTime_.Set(type, start);
+        times_->start.Set(type, start);
         return container_.Get() ? NotifyContainer_I() : S_OK;
     });
 }
 
 HRESULT CCoZItem::ItemTimesGet(Z_DATETIME* start, Z_DATETIME* stop, eZStartType* type) {
     return ComCall([&] {
-        const ItemStartTime::Value value = startTime_.Get();
+        const ItemStartTime::Value value = times_->start.Get();
         if (start) *start = FileTimeToDateTime(value.time);
         if (stop) *stop = FileTimeToDateTime(value.time + GetItemPlayDuration());
         if (type) *type = value.type;
@@ -285,7 +285,7 @@ int64_t CCoZItem::PlayPosition() const {
 }
 
 int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
-    if (IsCommand()) return listOffset_;
+    if (IsCommand()) return times_->offset;
     int64_t played;
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) {
         played = playing->ItemTimeWithBreaks(position, store);    // its offset counts in our play time
@@ -294,7 +294,7 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
         played = std::max<int64_t>(position - range_.Get().in, 0) + Breaks().TimeBefore(position, true);
     }
     if (store) SetPositions(position, played);
-    return listOffset_ + played;
+    return times_->offset + played;
 }
 
 LiveItemTime::Range CCoZItem::LiveRange() {
@@ -389,7 +389,7 @@ HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {
 
 HRESULT CCoZItem::CloseItem(bool full) {
     if (ReadOption(Tree(), item_options::kExternalObject)) {
-        if (full || listIndex_ < 0) ReplaceInner(nullptr);
+        if (full || times_->index < 0) ReplaceInner(nullptr);
         return S_FALSE;
     }
 
@@ -408,7 +408,7 @@ HRESULT CCoZItem::CloseItem(bool full) {
         hr = packer->PackerClose_I();
     Record()->cue.MarkClosed();
     if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, feedsItem);
-    if (listIndex_ < 0) UnbindInner();
+    if (times_->index < 0) UnbindInner();
     return hr;
 }
 

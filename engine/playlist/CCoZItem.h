@@ -8,11 +8,11 @@
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
 #include "playlist/ContainerLink.h"
+#include "playlist/EntryTimes.h"
 #include "playlist/IZBreaksImpl.h"
 #include "playlist/IZDeckControlRedir.h"
 #include "playlist/ItemCommand.h"
 #include "playlist/ItemForwards.h"
-#include "playlist/ItemStartTime.h"
 #include "playlist/ListOptions.h"
 #include "playlist/LiveItemTime.h"
 #include "playlist/ObjectRecord.h"
@@ -109,18 +109,16 @@ public:
     // To a client: the path, or the command, and a reference. Either pointer may be null.
     HRESULT HandOut(BSTR* pathOrCommand, IZItem** item);
     static ComPtr<CCoZItem> Of(IUnknown* identity);    // of an object that is known to be one
-    ItemStartTime& StartTime() { return startTime_; }
+    ItemStartTime& StartTime() { return times_->start; }
     // For a command without the property "target": true runs it on the list, with the target as its parameter.
     void SetTargetDefault(bool isParameter) { targetDefault_ = isParameter; }
 
     // ---- Its offset and index, which its list writes ----
-    void SetOffsetAndIndex(int64_t offset, int32_t index) {
-        listOffset_.store(offset, std::memory_order_release);
-        listIndex_.store(index, std::memory_order_release);
-    }
-    int64_t ListOffset() const { return listOffset_; }    // 100 ns
+    EntryTimes& Times() { return *times_; }
+    void SetOffsetAndIndex(int64_t offset, int32_t index) { times_->SetOffsetAndIndex(offset, index); }
+    int64_t ListOffset() const { return times_->offset; }    // 100 ns
     // 100 ns, with its breaks.
-    int64_t GetItemPlayDuration() { return isRecording_ ? GrownDuration() : playDuration_.load(); }
+    int64_t GetItemPlayDuration() { return times_->isRecording ? GrownDuration() : times_->playDuration.load(); }
     PlayRange::Values Range() const { return range_.Get(); }
     void UpdateRange(bool readPosition = false, bool itemFirst = false);
     void BreakChanged() { ItemChanged_I(nullptr); }
@@ -232,12 +230,7 @@ private:
     std::atomic<double> rateFactor_{1.0};
     Lock rateLock_;    // while the object inside is given its rate
 
-    // One cache line: an edit of the list goes over these in every item behind it.
-    alignas(64) ItemStartTime startTime_;
-    std::atomic<int64_t> listOffset_{0};
-    std::atomic<int32_t> listIndex_{-1};      // in no list
-    std::atomic<int64_t> playDuration_{0};    // this and the next as in range_
-    std::atomic<bool> isRecording_{false};
+    const std::unique_ptr<EntryTimes> times_ = std::make_unique<EntryTimes>();
 
     mutable Lock positionLock_;
     int64_t position_ GUARDED_BY(positionLock_) = 0, playPosition_ GUARDED_BY(positionLock_) = 0;

@@ -41,11 +41,13 @@ int32_t ItemList::IndexToPosition(int32_t index) const {
 
 void ItemList::Insert(int32_t position, Item item) {
     item->SetOffsetAndIndex(0, position);
+    times_.insert(times_.begin() + position, &item->Times());
     items_.insert(items_.begin() + position, std::move(item));
 }
 
 void ItemList::Remove(int32_t index) {
     MarkRemoved(items_[index]);
+    times_.erase(times_.begin() + index);
     items_.erase(items_.begin() + index);
 }
 
@@ -57,11 +59,14 @@ void ItemList::MarkRemoved(const Item& item) {
 }
 
 void ItemList::Move(int32_t from, int32_t to) {
-    auto at = items_.begin();
-    if (from < to)
-        std::rotate(at + from, at + from + 1, at + to + 1);
-    else
-        std::rotate(at + to, at + from, at + from + 1);
+    auto move = [from, to](auto at) {
+        if (from < to)
+            std::rotate(at + from, at + from + 1, at + to + 1);
+        else
+            std::rotate(at + to, at + from, at + from + 1);
+    };
+    move(items_.begin());
+    move(times_.begin());
 }
 
 void ItemList::Clear() {
@@ -69,6 +74,7 @@ void ItemList::Clear() {
     SetCurrent(nullptr);
     SetBackground(nullptr);
     for (const Item& item : items_) MarkRemoved(item);
+    times_.clear();
     items_.clear();
     duration_ = 0;
     firstSpecified_ = kNone;
@@ -125,38 +131,41 @@ void ItemList::ListChanged(const Item& from, bool jumped) {
     if (jumped) MarkJump();
 }
 
+int64_t ItemList::DurationAt(int32_t index) const {
+    const EntryTimes& times = *times_[index];
+    return times.isRecording ? items_[index]->GetItemPlayDuration() : times.playDuration.load();
+}
+
 // Notes the first entry that has a time of its own, and gives the time at which the list must start for it; else 0.
 int64_t ItemList::FindListStart() {
     int64_t offset = 0;
     for (firstSpecified_ = 0; firstSpecified_ < Count(); ++firstSpecified_) {
-        const Item& item = items_[firstSpecified_];
-        const ItemStartTime::Value start = item->StartTime().Get();
+        const ItemStartTime::Value start = times_[firstSpecified_]->start.Get();
         if (start.type == eZST_Specified) return start.time - offset;
-        offset += item->GetItemPlayDuration();
+        offset += DurationAt(firstSpecified_);
     }
     firstSpecified_ = kNone;
     return 0;
 }
 
 // Each item starts when the one before it ends, unless it has a time of its own. With thousands of items this loop is
-// what an edit costs: it takes no lock, and touches one cache line of each.
+// what an edit costs: it takes no lock, and touches only the EntryTimes.
 void ItemList::UpdateTimesFrom(int32_t first) {
-    constexpr int32_t kFetchAhead = 16;
     const Item before = At(first - 1);
     int64_t offset = before ? before->ListOffset() + before->GetItemPlayDuration() : 0;
     int64_t listStart = before ? before->StartTime().Get().time - before->ListOffset() : FindListStart();
     std::vector<Scheduler::Start> moved;
     for (int32_t index = first; index < Count(); ++index) {
-        if (index + kFetchAhead < Count()) __builtin_prefetch(&items_[index + kFetchAhead]->StartTime(), 1);
-        CCoZItem& item = *items_[index].Get();
-        item.SetOffsetAndIndex(offset, index);
+        CCoZItem* item = items_[index].Get();
+        EntryTimes& times = *times_[index];
+        times.SetOffsetAndIndex(offset, index);
         const bool isAfterSpecified = index > firstSpecified_;
-        const ItemStartTime::Value was = item.StartTime().Follow(listStart + offset, isAfterSpecified);
+        const ItemStartTime::Value was = times.start.Follow(listStart + offset, isAfterSpecified);
         if (was.type == eZST_Specified) listStart = was.time - offset;
-        if (was.type == eZST_Auto && !isAfterSpecified) scheduler_.SchedulerRemoveEntry(&item);
+        if (was.type == eZST_Auto && !isAfterSpecified) scheduler_.SchedulerRemoveEntry(item);
         if (was.type == eZST_Auto && isAfterSpecified && was.time != listStart + offset)
-            moved.push_back({&item, listStart + offset});
-        offset += item.GetItemPlayDuration();
+            moved.push_back({item, listStart + offset});
+        offset += DurationAt(index);
     }
     duration_ = offset;
     if (!moved.empty()) scheduler_.MoveEntries(moved);

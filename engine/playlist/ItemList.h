@@ -73,6 +73,7 @@ private:
         if (item) locks_.ReleaseLater(item->Identity());
     }
     void MarkRemoved(const Item& item);
+    int64_t DurationAt(int32_t index) const;
     int64_t FindListStart();
     void UpdateTimesFrom(int32_t first);
     void Reschedule(const Item& item);
@@ -82,6 +83,7 @@ private:
     ListLocks& locks_;
     Scheduler& scheduler_;
     std::vector<Item> items_;
+    std::vector<EntryTimes*> times_;    // of the same items, so that a walk over the list needn't touch them
     int32_t firstSpecified_ = kNone;    // the first entry with a start time of its own, as of the last ListChanged
     CAutoObj<CCoZItem> current_, next_, background_;
     std::atomic<bool> forward_{true};

@@ -87,7 +87,7 @@ void CopyInto(const XMLNodePtr& from, const XMLNodePtr& to) {
 HRESULT CCoZItem::SaveToXml(const XMLNodePtr& parent, const XMLNodePtr& params, XMLNodePtr* element) {
     XMLNodePtr made;
     if (HRESULT hr = IsCommand() ? SaveCommand(parent, &made) : SaveInner(parent, params, &made); FAILED(hr)) return hr;
-    startTime_.Save(made);
+    times_->start.Save(made);
     if (element) *element = std::move(made);
     return S_OK;
 }
@@ -137,7 +137,7 @@ HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& param
     if (FAILED(hr)) return hr;
     if (const XMLNodePtr breaks = XMLParse::GetNode(element, kBreaks); breaks && !IsCommand())
         LoadBreaksFromXml(breaks, params);
-    startTime_.Load(element);
+    times_->start.Load(element);
     UpdateRange();
     return hr;
 }
