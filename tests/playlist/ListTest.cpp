@@ -1,6 +1,6 @@
 // The list itself: order, places, what clients read of it.
 #include "foundation/Timecode.h"
-#include "tests/playlist/ListTools.h"
+#include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
 using testing::ElementsAre;
@@ -178,20 +178,20 @@ TEST(PlaylistObject, ACommandDoesntHoldWhatWasRemoved) {
 TEST(PlaylistObject, MovesByCommandAndPosition) {
     TestList list;
     list.Set("rate_control", "1");
-    for (const char* colour : {"red", "green", "blue", "white", "black", "grey"}) list.Add(colour, "out=10");
+    for (const char* colour : {"red", "green", "blue", "white", "black", "grey"}) list.Add(colour, "out=100");
     ASSERT_EQ(list.Start(), S_OK);
     EXPECT_EQ(list.playlist->PlaylistPosSet(5, 3, 0), S_OK);
     EXPECT_EQ(list.Index(), 5);
     EXPECT_EQ(list.object->ObjectCommandExecute(u"loop", u"files=3", nullptr, nullptr), PLAYLIST_E_MOVED);
     EXPECT_EQ(list.Index(), 3);
-    EXPECT_EQ(list.playlist->PlaylistPosSet(-1, 15, 0), S_OK);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(-1, 105, 0), S_OK);
     double fileTime = 0, listTime = 0;
     int32_t index = -1, next = -1;
     list.playlist->PlaylistPosGet(&index, &next, &fileTime, &listTime);
     EXPECT_EQ(index, 1);
     EXPECT_EQ(next, 2);
-    EXPECT_NEAR(fileTime, 5, 1);
-    EXPECT_NEAR(listTime, 15, 1);
+    EXPECT_GE(fileTime, 4.9);    // and it plays on
+    EXPECT_NEAR(listTime, fileTime + 100, 1e-6);
     EXPECT_EQ(list.playlist->PlaylistPosSet(9, 0, 0), Z_E_INDEX);
 
     ComPtr<IZItem> item;
@@ -248,6 +248,34 @@ TEST(PlaylistItem, TellsItsPositionAsATimecode) {
         EXPECT_EQ(item->FilePosGetTC(&position), S_OK);
         EXPECT_EQ(TimecodeToFrames(position, rate), rate * 2 / 5);
     }
+}
+
+TEST(PlaylistItem, ItsChangesReachTheList) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm());
+    const Z_TIMECODE in = ParseTimeText("00:00:01:00", 25), out = ParseTimeText("00:00:03:00", 25);
+    ASSERT_EQ(item->FileInOutSetTC(&in, &out), S_OK);
+    double seconds = 0;
+    item->ItemPlayTimeGet(&seconds);
+    EXPECT_NEAR(seconds, 2, 0.041);
+    EXPECT_EQ(list.Duration(), seconds);
+
+    const BStr element("<file path='" + LongFilm() + "' in='4' out='4.8'/>");
+    ASSERT_EQ(item.As<IZPersist>()->PersistLoad(nullptr, element, nullptr), S_OK);
+    EXPECT_NEAR(list.Duration(), 0.8, 1e-6);
+    AtPicture(list, 104, [&] { EXPECT_EQ(item->FileRateSet(-1), S_OK); });
+    EXPECT_EQ(list.Play(), "100-104 103-100");
+}
+
+TEST(PlaylistItem, ASeekInANestedListTakesTheOuterOneThere) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    const ComPtr<IZPlaylist> nested = list.Add("", "playlist").As<IZPlaylist>();
+    ComPtr<IZItem> item;
+    nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 24)));
+    nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(50, 59)), nullptr, item.Put());
+    AtPicture(list, 4, [&] { EXPECT_EQ(item->FilePosSet(2.2, 0), S_OK); });
+    EXPECT_EQ(list.Play(), "0-4 55-59");
 }
 
 TEST(LiveItemTime, PutsASourceOnTheItemsLine) {

@@ -209,6 +209,31 @@ TEST(Transition, KeepsFilmsOfDifferentFormatsInStep) {
     }
 }
 
+TEST(Transition, ASideMayLackSoundOrPicture) {
+    const std::string silent = MakeClip({.name = "silent.mkv",
+                                         .frames = 30,
+                                         .width = 64,
+                                         .height = 48,
+                                         .video = "-vf lutyuv=y=100 -c:v ffv1",
+                                         .soundSeconds = 0});
+    const std::string radio = MakeClip(
+        {.name = "radio.wav", .frames = 0, .soundSeconds = 1.2, .channels = 1, .sound = "-af aeval=0 -c:a pcm_s16le"});
+    for (const std::string& next : {silent, radio}) {
+        MixingList list;
+        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   48,           0,        eZI_Progressive,
+                                4,           3,          25.0, eZST_Default, eZ3D_None};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.Add(Grey(200, 8000, 50), "out=0.2");
+        list.AddFading(next);
+        list.PlayToEnd();
+        const std::vector<Shown> frames = list.From(-1);
+        ASSERT_GT(frames.size(), 20u) << next;
+        EXPECT_NEAR(frames[10].edge, next == silent ? 150 : 108, 10) << next;
+        ASSERT_FALSE(frames[10].sound.empty()) << next;
+        EXPECT_NEAR(frames[10].sound.front(), 4000, 400) << next;
+    }
+}
+
 TEST(Transition, ItemsThatTakeTurnsFadeEveryTime) {
     MixingList list;
     list.Set("loop", "true");
