@@ -222,13 +222,14 @@ private:
         }
     }
 
-    // Around the picture that is being shown.
+    // Around the picture that is being shown. With the converter's thread the next one has left its item already.
     void Trim() {
         const Place& at = model_.places[0];
         Item& item = model_.items[at.item];
-        const bool isLast = at.frame == (model_.back ? item.first : item.end - 1);    // then its end is decided
-        if (item.isList || isLast || model_.places.size() > 1) return;
-        item.first = chance_.Below(at.frame + 1);
+        const int ahead = converts_ ? 1 : 0, left = model_.back ? at.frame - item.first : item.end - 1 - at.frame;
+        const bool endIsDecided = left <= ahead;
+        if (item.isList || endIsDecided || model_.places.size() > 1) return;
+        item.first = chance_.Below(at.frame + 1 - (model_.back ? ahead : 0));
         item.end = at.frame + 2 + chance_.Below(kFrames - at.frame);
         item.end = std::min(item.end, kFrames);
         Tell(" trim " + std::to_string(item.first) + "-" + std::to_string(item.end));
