@@ -12,6 +12,7 @@ extern "C" {
 }
 
 #include "family/frames/TgaReader.h"
+#include "formats/MediaTypes.h"
 #include "platform/system/File.h"
 
 namespace nolvaret {
@@ -120,12 +121,22 @@ void Premultiply(const ImagePlane& plane) {
     }
 }
 
-HRESULT DecodePicture(std::string_view file, Picture* picture, bool* hasAlpha) {
-    *hasAlpha = true;
+// A 32-bit bitmap with the plain 40-byte header is a copy of a frame's memory, so its colours are multiplied by alpha
+// already. The longer headers declare an alpha channel, and that one is straight.
+bool IsPremultipliedBitmap(std::string_view file) {
+    constexpr size_t kFileHeaderBytes = 14;
+    BITMAPINFOHEADER info;
+    if (FileType(file) != AV_CODEC_ID_BMP || file.size() < kFileHeaderBytes + sizeof info) return false;
+    std::memcpy(&info, file.data() + kFileHeaderBytes, sizeof info);
+    return info.biBitCount == 32 && CheckBitmapInfoHeader(&info);
+}
+
+HRESULT DecodePicture(std::string_view file, Picture* picture, bool* hasStraightAlpha) {
+    *hasStraightAlpha = true;
     if (FileType(file) == AV_CODEC_ID_TARGA && SUCCEEDED(TgaLoad(file, picture))) return S_OK;
     const FramePtr frame = Decode(file);
     if (!frame) return FILE_E_BAD_IMAGE;
-    *hasAlpha = HasAlpha(*frame);
+    *hasStraightAlpha = HasAlpha(*frame) && !IsPremultipliedBitmap(file);
     if (HRESULT hr = MakeArgbPicture(frame->width, frame->height, picture); FAILED(hr)) return hr;
     return ToArgb(*frame, picture->View().planes[0]);
 }
@@ -136,9 +147,9 @@ HRESULT ReadPictureFile(const std::string& path, Picture* picture) {
     std::string file;
     if (HRESULT hr = ReadFile(path, file); FAILED(hr)) return hr;
     Picture made;
-    bool hasAlpha = false;
-    if (HRESULT hr = DecodePicture(file, &made, &hasAlpha); FAILED(hr)) return hr;
-    if (hasAlpha) Premultiply(made.View().planes[0]);
+    bool hasStraightAlpha = false;
+    if (HRESULT hr = DecodePicture(file, &made, &hasStraightAlpha); FAILED(hr)) return hr;
+    if (hasStraightAlpha) Premultiply(made.View().planes[0]);
     *picture = std::move(made);
     return S_OK;
 }

@@ -158,6 +158,29 @@ TEST(PictureFile, AlphaIsMultipliedIn) {
     EXPECT_EQ(Seen(frame)[0][0], 0x80646464);
 }
 
+TEST(PictureFile, OnlyABitmapThatDeclaresAlphaIsMultiplied) {
+    struct {
+        uint32_t headerBytes, pixel, seen;
+    } cases[] = {
+        {40, 0x80646464, 0x80646464},
+        {40, 0x00646464, 0xFF646464},    // alpha 0 throughout: the fourth byte is padding
+        {108, 0x80C8C8C8, 0x80646464},
+    };
+    Folder folder;
+    for (const auto& c : cases) {
+        const uint32_t pixelsAt = 14 + c.headerBytes, hasMasks = c.headerBytes > 40;
+        std::vector<uint32_t> words{pixelsAt + 4, 0, pixelsAt, c.headerBytes, 1, 1, 1 | 32 << 16, hasMasks ? 3u : 0u};
+        words.resize(13);
+        if (hasMasks) words.insert(words.end(), {0xFF0000, 0xFF00, 0xFF, 0xFF000000});
+        words.resize(pixelsAt / 4);
+        words.push_back(c.pixel);
+        const std::string file = "BM" + std::string(reinterpret_cast<const char*>(words.data()), 4 * words.size());
+        FramePtr frame;
+        ASSERT_EQ(Open(folder.Write("a.bmp", file), &frame), S_OK);
+        EXPECT_EQ(Seen(frame)[0][0], c.seen) << &c - cases;
+    }
+}
+
 TEST(PictureFile, JpegHasFullRange) {
     Folder folder;
     for (AVPixelFormat format : {AV_PIX_FMT_YUVJ420P, AV_PIX_FMT_YUVJ422P, AV_PIX_FMT_YUVJ444P})
