@@ -41,6 +41,16 @@ Z_VID_PROPS TurnedProps(const Z_VID_PROPS& source, const Z_VID_PROPS* target) {
     return turned;
 }
 
+// In pixels. Whole numbers may have anything between them, as in "16:8"; percentages and fractions are a list of words.
+std::optional<std::array<double, 4>> ParseCrop(std::string_view text, const Extent& extent) {
+    if (text.find_first_of("%.") != text.npos) return ParseEdgeListScaled(text, &extent);
+    const std::optional<std::array<int, 4>> whole = ParseEdgeList(text);
+    if (!whole) return std::nullopt;
+    std::array<double, 4> edges;
+    std::copy(whole->begin(), whole->end(), edges.begin());
+    return edges;
+}
+
 }    // namespace
 
 ComPtr<IZFFrame_I> CropFrame(IZFFrame_I* frame, const std::string& crop) {
@@ -50,8 +60,7 @@ ComPtr<IZFFrame_I> CropFrame(IZFFrame_I* frame, const std::string& crop) {
     if (FAILED(frame->FrameAVPropsGet(&props))) return same;
     const Z_VID_PROPS& video = props.vidProps;
     const int32_t width = video.nWidth, height = std::abs(video.nHeight);
-    const Extent extent{static_cast<double>(width), static_cast<double>(height)};
-    const auto edges = ParseEdgeListScaled(crop, &extent);
+    const auto edges = ParseCrop(crop, {static_cast<double>(width), static_cast<double>(height)});
     if (!edges || *edges == std::array<double, 4>{}) return same;
 
     auto pixels = [](double edge, int32_t size) {

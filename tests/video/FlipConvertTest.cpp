@@ -68,6 +68,9 @@ TEST_F(FlipConvertTest, GeometryOptions) {
         {"<p mirror='horz' rotate='right'/>", 576, 720, "WGBR"},    // mirrored before it is turned
         {"<p crop='0,0,50%,0'/>", 360, 576, "RRBB"},
         {"<p crop='10%'/>", 576, 460, "RGBW"},
+        {"<p crop='16:8'/>", 688, 560, "RGBW"},
+        {"<p crop=' 16'/>", 688, 544, "RGBW"},
+        {"<p crop='15.8'/>", 688, 544, "RGBW"},
         {"<p crop='0'/>", 720, 576, "RGBW"},
         {"<p crop='-20, 9999'/>", 720, 576, "RGBW"},
     };
