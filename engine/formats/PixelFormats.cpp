@@ -128,10 +128,8 @@ HRESULT GetImageSizeBySubtype(eZFCC code, int32_t width, int32_t height, uint32_
     *size = 0;
     int row = FindPixelFormatRow(code);
     if (row < 0 || width < 1) return E_INVALIDARG;
-    int64_t bytes = ImageSize(kPixelFormats[row], width, height);
-    if (bytes > kLargestSize) return E_INVALIDARG;
-    *size = static_cast<uint32_t>(bytes);
-    return S_OK;
+    *size = PixelFormatImageSize(kPixelFormats[row], width, height);
+    return *size == 0 && height != 0 ? E_INVALIDARG : S_OK;    // too large
 }
 
 int CheckPixelFormatSize(eZFCC code, int32_t width, int32_t height, int32_t stride) {

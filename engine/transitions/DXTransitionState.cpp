@@ -7,6 +7,7 @@
 #include "platform/system/ParallelFor.h"
 #include "transitions/TransitionType.h"
 #include "video/Convert.h"
+#include "video/Geometry.h"
 
 namespace nolvaret {
 namespace {
@@ -19,14 +20,7 @@ int BandRows(const Wipe& wipe, double progress) {
     return (kBandRows + group - 1) / group * group;
 }
 
-ImageView ArgbView(uint32_t* pixels, int width, int rows) {
-    Z_VID_PROPS format{};
-    format.fccType = eZFCC_ARGB32;
-    format.nWidth = width;
-    format.nHeight = -rows;
-    format.eInterlace = eZI_Progressive;
-    return MakeImageView(format, pixels);
-}
+ImageView ArgbView(uint32_t* pixels, int width, int rows) { return MakeImageView(ArgbFormat(width, rows), pixels); }
 
 // To ARGB32, through the wipe, and back.
 HRESULT WipeRows(const Wipe& wipe, double progress, const ImageView& outgoing, const ImageView& incoming, int top,

@@ -54,6 +54,15 @@ uint32_t GetVideoFrameBytes(const Z_VID_PROPS* props, bool compact) {
     return size > INT32_MAX ? 0 : static_cast<uint32_t>(size);
 }
 
+Z_VID_PROPS ArgbFormat(int32_t width, int32_t height) {
+    Z_VID_PROPS format{};
+    format.fccType = eZFCC_ARGB32;
+    format.nWidth = width;
+    format.nHeight = -height;
+    format.eInterlace = eZI_Progressive;
+    return format;
+}
+
 bool IsBottomUpRgb(const Z_VID_PROPS& props) {
     return IsRGBFourCC(props.fccType) && props.fccType != eZFCC_RGB8 && props.nHeight > 0 && props.nRowBytes >= 0;
 }

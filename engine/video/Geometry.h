@@ -7,6 +7,9 @@ namespace nolvaret {
 // Bytes of a picture with its chroma; `compact` ignores the record's row bytes. 0 for no picture, and above 2 GB.
 uint32_t GetVideoFrameBytes(const Z_VID_PROPS* props, bool compact = false);
 
+// Progressive ARGB32 with top-down rows.
+Z_VID_PROPS ArgbFormat(int32_t width, int32_t height);
+
 // The first row in memory is the lowest one of the picture.
 bool IsBottomUpRgb(const Z_VID_PROPS& props);
 

@@ -81,15 +81,6 @@ uint32_t BackgroundColour(std::string_view props) {
     return ParseColorText(TrimText(value, "'\""), 0);
 }
 
-HRESULT MakeLayer(int width, int height, Picture* layer) {
-    Z_VID_PROPS format{};
-    format.fccType = eZFCC_ARGB32;
-    format.nWidth = width;
-    format.nHeight = -height;
-    format.eInterlace = eZI_Progressive;
-    return MakePicture(format, layer);
-}
-
 // The picture of any frame as ARGB32; `holder` keeps its memory.
 HRESULT ArgbView(IZFFrame* frame, ComPtr<IZFFrame>* holder, ImageView* view) {
     if (HRESULT hr = frame->ZFClone(holder->Put(), eZFC_VideoRef, eZFCC_ARGB32); FAILED(hr)) return hr;
@@ -578,7 +569,7 @@ HRESULT Frame::ZFOverlay(IZFFrame* overlay, IZFFrame* mask, double x, double y, 
         if (HRESULT hr = ArgbView(overlay, &overlayHolder, &over); FAILED(hr)) return hr;
         if (HRESULT hr = mask ? ArgbView(mask, &maskHolder, &opaque) : S_OK; FAILED(hr)) return hr;
         Picture layer;
-        if (HRESULT hr = MakeLayer(over.width, over.height, &layer); FAILED(hr)) return hr;
+        if (HRESULT hr = MakeArgbPicture(over.width, over.height, &layer); FAILED(hr)) return hr;
         WriteLayer(over, opaque, std::min(alpha, 1.0), layer.View());
         return DrawLayer(layer.View(), int(std::lround(x)), int(std::lround(y)));
     });
@@ -604,7 +595,7 @@ HRESULT Frame::ZFPrint(const char16_t* text, double size, const ZF_RECT* rect, u
         extent.height = std::min(extent.height, std::abs(format.nHeight) - y);
         if (extent.width <= 0 || extent.height <= 0) return S_FALSE;    // nothing would show
         Picture layer;
-        if (HRESULT hr = MakeLayer(extent.width, extent.height, &layer); FAILED(hr)) return hr;
+        if (HRESULT hr = MakeArgbPicture(extent.width, extent.height, &layer); FAILED(hr)) return hr;
         FillLayer(layer.View(), BackgroundColour(ToUtf8(props)));
         DrawText(layer.View(), line, style);
         return DrawLayer(layer.View(), x, y);

@@ -244,12 +244,7 @@ HRESULT CutPicture(const Picture& source, int field, const Z_RECT* part, Picture
 }
 
 HRESULT MakeArgbPicture(int32_t width, int32_t height, Picture* picture) {
-    Z_VID_PROPS format{};
-    format.fccType = eZFCC_ARGB32;
-    format.nWidth = width;
-    format.nHeight = -height;
-    format.eInterlace = eZI_Progressive;
-    return MakePicture(format, picture);
+    return MakePicture(ArgbFormat(width, height), picture);
 }
 
 HRESULT DeinterlacePicture(const Picture& source, int field, Picture* picture) {
