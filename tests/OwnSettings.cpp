@@ -17,9 +17,19 @@ constexpr bool kIsSanitized = true;
 constexpr bool kIsSanitized = false;
 #endif
 
+// Under a sanitizer on a busy machine the engine's own limits are too short even for a small film. A test of a limit
+// sets it itself.
+constexpr const char* kPatientSettings = R"([Software\Brimlecore\Nolvaret\ZFile]
+open_file.max_wait = 120000
+watch_dog.frameget_maxtime = 120000
+watch_dog.lock_maxtime = 120000
+)";
+
 const struct OwnSettings {
     OwnSettings() {
         setenv("NOLVARET_SETTINGS", (folder / "settings.ini").c_str(), 1);
+        std::filesystem::create_directories(folder);
+        std::ofstream(folder / "settings.ini") << kPatientSettings;
         if (kIsSanitized) CollectReports();
     }
     ~OwnSettings() {

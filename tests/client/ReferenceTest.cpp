@@ -3,6 +3,8 @@
 #include <nolvaret/nolvaret.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <set>
@@ -85,6 +87,7 @@ void ExpectInStep(std::string_view kind, IUnknown* object, const std::set<std::s
 }
 
 TEST(Reference, NamesEveryDeclaredOptionWithItsDefault) {
+    std::filesystem::remove(std::getenv("NOLVARET_SETTINGS"));    // with the longer limits that other tests have
     ComPtr<IZPlaylist> list;
     ASSERT_EQ(CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, list.PutVoid()), S_OK);
     ExpectInStep("list", list.Get());

@@ -9,6 +9,9 @@
 namespace nolvaret {
 namespace {
 
+// A reader without an object doesn't see the settings of OwnSettings.cpp.
+constexpr const char* kPatientOptions = "open_file.max_wait=120000 frameget_maxtime=120000 ";
+
 const struct Classes {
     Classes() {
         RegisterClasses({{CLSID_ZFFactory, CreateFrameFactory}, {CLSID_ZDecoderReader, CreateObject<ZDecoderReader>}});
@@ -106,7 +109,7 @@ Player::Player(ComPtr<IZPacker_I> reader, const std::string& path, const std::st
     packer = std::move(reader);
     file = packer.As<IZFile>();
     props = packer.As<IZProps>();
-    file->FileNameSet(BStr(path), BStr(options));
+    file->FileNameSet(BStr(path), BStr(kPatientOptions + options));
     if (beforeOpening) beforeOpening(packer.Get());
     opened = packer->PackerOpen_I(nullptr);
 }

@@ -44,11 +44,6 @@ public:
         });
     }
 
-    // Under the thread sanitizer on a busy machine, opening a film has taken more than the usual 10 s.
-    ComPtr<IZItem> Add(const std::string& path, const std::string& params = {}, int32_t index = -1) {
-        return TestList::Add(path, "open_file.max_wait=120000 " + params, index);
-    }
-
     // Called with each frame's index, before the list goes on. Set before the start.
     void OnFrame(std::function<void(size_t)> call) { kept_->onFrame = std::move(call); }
 
