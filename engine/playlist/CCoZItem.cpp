@@ -340,7 +340,8 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
         object->ObjectStateGet(&state);
         if (state <= eZS_Closed) return VFW_E_WRONG_STATE;
     }
-    if (hr == S_OK) UpdateRange();
+    // Also when it ran already: the pool may have opened it just now, and not have placed its breaks yet.
+    if (SUCCEEDED(hr)) UpdateRange();
     return hr;
 }
 
