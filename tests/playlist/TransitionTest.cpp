@@ -1,6 +1,7 @@
 // Transitions as a client sees and hears them. The films are plain grey, with one constant sample value.
 #include <atomic>
 #include <latch>
+#include <thread>
 
 #include "tests/playlist/ListTools.h"
 
@@ -401,6 +402,7 @@ TEST(Transition, AnItemThatEndsAfterAStopMovesTheListOn) {
     list.StartFromBackground("stop 0.000");
     cut.wait();
     EXPECT_GT(list.From(-1)[4].edge, 190);
+    while (list.Index() != 1) std::this_thread::yield();    // the cut may show before the list has moved on
     list.StartFromBackground();
     EXPECT_EQ(list.From(-2).front().edge, 50);
 }
