@@ -11,9 +11,9 @@
 namespace nolvaret {
 namespace {
 
-// Finished frames ahead of delivery. Backwards they have to last until the stretch before is decoded.
+// Finished frames ahead of delivery, also while an item waits for its turn: with fewer, lists that switch at the same
+// moment come late. Backwards they have to last until the stretch before is decoded.
 constexpr size_t kFramesAhead = 4;
-constexpr size_t kFramesPrepared = 2;    // of a file that waits for its turn, perhaps for hours
 constexpr int64_t kReverseBytes = 64 << 20;
 constexpr double kMaxReverseRate = 2.0;          // above it only key frames
 constexpr int64_t kFarthest = kEndOfTime / 2;    // behind every end, with room to count on
@@ -121,7 +121,6 @@ void Playback::DecodeNext(const Steering& steering) {
 
 size_t Playback::Room() {
     if (!output_) return 1;
-    if (!hasDelivered_ && !isReverse_) return kFramesPrepared;
     if (!isReverse_ || frameBytes_ == 0) return kFramesAhead;
     return std::clamp<size_t>(kReverseBytes / frameBytes_, kFramesAhead, 50);
 }
@@ -354,7 +353,6 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     if (delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
     // A pause at the end shows the last frame and refuses it all the same.
     if (answer != Answer::NotTaken || (turns_ && frame.isLast)) {
-        if (!std::exchange(hasDelivered_, true)) wake_.notify_all();
         isShown_ = true;
         shownStart_ = frame.start;
         shownEnd_ = frame.end;

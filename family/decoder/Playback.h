@@ -121,7 +121,6 @@ private:
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     bool restsAtEnd_ GUARDED_BY(lock_) = false;
     bool endTold_ GUARDED_BY(lock_) = false;
-    bool hasDelivered_ GUARDED_BY(lock_) = false;    // a frame was taken since the opening
 
     // Rate and position
     bool isReverse_ GUARDED_BY(lock_) = false, keysOnly_ GUARDED_BY(lock_) = false, turns_ GUARDED_BY(lock_) = false;

@@ -12,7 +12,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr size_t kMostIdle = 32;
-constexpr size_t kMostIdleAtRest = 2;    // for the next file, which may be opened only to wait
+constexpr size_t kMostIdleAtRest = 4;    // for the next file, which may be opened only to wait
 constexpr std::chrono::seconds kLongestIdle{3};
 
 size_t BlockBytes(int64_t wanted) {
