@@ -192,7 +192,8 @@ TEST(WatchDog, ServersThatDieInTheReopeningCostNoPicture) {
 TEST(WatchDog, ConnectsToAStreamAnew) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "clip.ts"})));
     TestFile player;
-    player.Load(sender.Url());
+    // With less, the new reader may drop its oldest frames to stay current, between its start and its connection.
+    player.Load(sender.Url(), "network.buffer_min=60");
     At(player, 10, [&] { KillServer(player.object.Get()); });
     player.Play();
     player.record.WaitForEvent("EOF stop");
