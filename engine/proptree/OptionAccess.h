@@ -9,8 +9,12 @@
 
 namespace nolvaret {
 
+auto ReadOption(const XMLParse::XMLNodePtr& options, const auto& option) {
+    return GetNodeAttribute(options, option.path, option.absent);
+}
+
 auto ReadOption(const PropertyTree& tree, const auto& option, std::string_view node = {}) {
-    return GetNodeAttribute(tree.FindPropsNode(node), option.path, option.absent);
+    return ReadOption(tree.FindPropsNode(node), option);
 }
 
 void WriteOption(PropertyTree& tree, const auto& option, const XMLParse::AttributeValue& value,

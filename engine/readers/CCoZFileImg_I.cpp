@@ -93,7 +93,7 @@ CImageSrc::Order CCoZFileImg_I::ReadOrder(const std::string& target) {
     VideoPropsFromNode(options, &order.wanted.vidProps);
     order.scale = ReadScaleType(options);
     order.duration = GetNodeAttribute(options, "duration", -1.0);
-    if (order.duration <= 0) order.duration = ReadTargetOption(options, target_options::kImageDuration);
+    if (order.duration <= 0) order.duration = ReadOption(options, target_options::kImageDuration);
     return order;
 }
 

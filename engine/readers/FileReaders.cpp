@@ -157,7 +157,7 @@ void FileReaders::Opening::HandOver(IZPacker_I* reader, Create create, Attempt a
 
 HRESULT FileReaders::Opening::OpenItem() {
     FileReadersOwner& owner = readers_.owner_;
-    const double preroll = ReadTargetOption(options_, target_options::kPrerollIn);
+    const double preroll = ReadOption(options_, target_options::kPrerollIn);
     const uint64_t start = readers_.start_;    // it may move meanwhile
     const HRESULT hr = owner.OpenItemFile(slot_.Get().Get(), preroll, how_.position);
     state_.start = SUCCEEDED(hr) ? start : 0;

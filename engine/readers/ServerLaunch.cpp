@@ -30,7 +30,7 @@ ServerKeeper& DecoderServers() {
 class FileObjectHost final : public ReaderHost {
 public:
     FileObjectHost(PropertyTree& owner, std::chrono::milliseconds launchWait)
-        : hangLimit_(owner, Undeclared<int32_t>{kLockMaxTime.path, kLockMaxTime.absent}, "object"),
+        : hangLimit_(owner, WithoutDeclaring(kLockMaxTime), "object"),
           launchWait_(launchWait),
           isWatched_(ReadOption(owner, kCheckTime, "object") >= 1) {}
 

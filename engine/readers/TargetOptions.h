@@ -19,8 +19,4 @@ inline constexpr Option<int32_t> kOpenUrlWait{"open_url.max_wait", 10000};      
 // target. Empty when there is none.
 XMLParse::XMLNodePtr FindTargetOptions(const XMLParse::XMLNodePtr& root, std::string_view target);
 
-auto ReadTargetOption(const XMLParse::XMLNodePtr& options, const auto& option) {
-    return GetNodeAttribute(options, option.path, option.absent);
-}
-
 }    // namespace nolvaret

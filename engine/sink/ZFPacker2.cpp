@@ -10,6 +10,7 @@
 #include "formats/FrameDuration.h"
 #include "formats/FrameProps.h"
 #include "foundation/FrameRuntime.h"
+#include "proptree/OptionAccess.h"
 #include "proptree/TypedAccess.h"
 
 namespace nolvaret {
@@ -59,8 +60,8 @@ void AddFlag(IZFFrame& frame, uint32_t flag) {
 ZFPacker2::ZFPacker2(PropertyTree& tree, Deliver deliver)
     : tree_(tree),
       deliver_(std::move(deliver)),
-      bufferMinMs_(tree, Undeclared<double>{kBufferMin.path, kBufferMin.absent}),
-      bufferMaxMs_(tree, Undeclared<double>{kBufferMax.path, kBufferMax.absent}),
+      bufferMinMs_(tree, WithoutDeclaring(kBufferMin)),
+      bufferMaxMs_(tree, WithoutDeclaring(kBufferMax)),
       repeats_(tree, kRepeats),
       sound_(tree) {}
 

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "formats/AudioProps.h"
+#include "proptree/OptionAccess.h"
 #include "transitions/OverlayOptions.h"
 #include "video/Convert.h"
 
@@ -17,10 +18,6 @@ using XMLParse::XMLNodePtr;
 constexpr double kLeastSpan = 0.1, kShortestBar = 2;
 constexpr double kBarOpacity = 0.5, kBoxOpacity = 0.3;
 constexpr double kRightMargin = 0.05;
-
-auto Read(const XMLNodePtr& options, const auto& option) {
-    return GetNodeAttribute(options, option.path, option.absent);
-}
 
 double FromTop(double position) { return position < 0 ? position + 1 : position; }
 
@@ -48,10 +45,11 @@ void DrawRmsOverlay(const FrameContent& frame, const XMLNodePtr& options) {
     if (!canvas) return;
     const Z_AUDIO_LOUDNESS& levels = frame.props.ancData.audOutput;
     const int channels = std::min(levels.nValidChannels, kMaxAudioChannels);
-    const double span = std::max(kLeastSpan, Read(options, kBarsSpan)), position = FromTop(Read(options, kBarsTop));
-    const auto colour = static_cast<uint32_t>(Read(options, kBarColour));
+    const double span = std::max(kLeastSpan, ReadOption(options, kBarsSpan)),
+                 position = FromTop(ReadOption(options, kBarsTop));
+    const auto colour = static_cast<uint32_t>(ReadOption(options, kBarColour));
     const int32_t room = Pixels((1 - position) * canvas.height / channels / 2);
-    const int32_t thickness = (std::min(Pixels(canvas.height * Read(options, kBarThickness)), room) + 1) & ~1;
+    const int32_t thickness = (std::min(Pixels(canvas.height * ReadOption(options, kBarThickness)), room) + 1) & ~1;
 
     const int32_t left = canvas.width / 20;
     for (int i = 0; i < channels && thickness > 0; ++i) {
@@ -67,11 +65,11 @@ void DrawWaveformOverlay(const FrameContent& frame, const XMLNodePtr& options) {
     const Z_AUD_PROPS& audio = frame.props.audProps;
     if (canvas.format != eZFCC_UYVY && canvas.format != eZFCC_HDYC && canvas.format != eZFCC_YUY2) return;
     if (audio.nBitsPerSample != 16 && audio.nBitsPerSample != 32) return;
-    const double position = FromTop(Read(options, kBoxTop));
+    const double position = FromTop(ReadOption(options, kBoxTop));
     const ImageView box =
-        RegionView(canvas, {NearestPixel(canvas.width * (1 - Read(options, kBoxWidth) - kRightMargin)),
+        RegionView(canvas, {NearestPixel(canvas.width * (1 - ReadOption(options, kBoxWidth) - kRightMargin)),
                             NearestPixel(canvas.height * position), NearestPixel(canvas.width * (1 - kRightMargin)),
-                            NearestPixel(canvas.height * (position + Read(options, kBoxHeight)))});
+                            NearestPixel(canvas.height * (position + ReadOption(options, kBoxHeight)))});
     if (!box) return;
     FillImage(box, kOpaqueBlack, kBoxOpacity);
 
