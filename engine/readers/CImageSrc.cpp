@@ -106,16 +106,31 @@ void CImageSrc::ApplyOutputFormat(const Z_AV_PROPS& wanted) {
     }
     // What can't be made in this format goes on in the old one: the file object converts the frames too.
     if (!picture && FAILED(BuildImage(order.target, &wanted.vidProps, order.scale, picture.Put()))) return;
-    Flush(true);
+    StartStretch([&]() REQUIRES(lock_) {
+        if (opening != openings_) return;
+        order_.wanted = wanted;
+        format_ = FormatOf(picture.Get(), wanted);
+        std::swap(picture, picture_);
+    });
+}
+
+// Flushes, and makes a change under the lock. The frame thread sends nothing in between, and then ends the flush before
+// the Break: a receiver that gets them the other way round drops every frame while it waits for another one.
+template <class Change>
+void CImageSrc::StartStretch(Change change) {
+    bool isOpen;
     {
         Hold hold(lock_);
-        if (opening == openings_) {
-            order_.wanted = wanted;
-            format_ = FormatOf(picture.Get(), wanted);
-            std::swap(picture, picture_);
-            ++breaks_;
-        }
-        endsFlush_ = true;
+        isOpen = picture_ != nullptr;
+        ++changing_;
+    }
+    if (isOpen) Flush(true);
+    {
+        Hold hold(lock_);
+        change();
+        --changing_;
+        ++breaks_;
+        endsFlush_ |= isOpen;
     }
     thread_.Signal();
 }
@@ -144,25 +159,15 @@ void CImageSrc::SetPlaybackRate_I(double rate) {
 }
 
 void CImageSrc::SetPosition(double seconds) {
-    bool isOpen;
-    {
-        Hold hold(lock_);
-        isOpen = picture_ != nullptr;
-    }
-    if (isOpen) Flush(true);
-    {
-        Hold hold(lock_);
-        endsFlush_ |= isOpen;
+    StartStretch([&]() REQUIRES(lock_) {
         if (seconds >= 0)
             position_ = static_cast<double>(ToRefTime(seconds));
         else if (rate_ < 0)
             position_ = std::max(0.0, order_.duration * kSecond - FrameLength(format_.vidProps) * std::abs(rate_));
         ++seeks_;
-        ++breaks_;
         ++wakeUps_;
         restsSince_.reset();
-    }
-    thread_.Signal();
+    });
 }
 
 HRESULT CImageSrc::FrameGet_I(double position, IZFrame** frame) {
@@ -227,7 +232,7 @@ bool CImageSrc::EndFlush(ThreadControl& thread) {
 bool CImageSrc::TakeStep(Step* step) {
     const bool hasReceiver = packer_.PackerReceiverGet_I(nullptr, nullptr) == S_OK;
     Hold hold(lock_);
-    if (!picture_ || !hasReceiver || (restsSince_ && *restsSince_ == wakeUps_)) return false;
+    if (!picture_ || !hasReceiver || changing_ > 0 || endsFlush_ || restsSince_ == wakeUps_) return false;
     restsSince_.reset();
     step->picture = picture_;
     step->format = format_;

@@ -65,6 +65,8 @@ private:
     bool TakeStep(Step* step);
     HRESULT MakeFrame(Step* step);
     Next Answered(const Step& step, HRESULT hr);
+    template <class Change>
+    void StartStretch(Change change);
     void Flush(bool begin);
 
     IZPackerImpl& packer_;
@@ -81,6 +83,7 @@ private:
     uint64_t wakeUps_ GUARDED_BY(lock_) = 0;     // starts, positions and receivers: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     uint64_t seeks_ GUARDED_BY(lock_) = 0;
+    int changing_ GUARDED_BY(lock_) = 0;                                           // calls in StartStretch
     bool endsFlush_ GUARDED_BY(lock_) = false;                                     // the frame thread is to end one
     uint64_t breaks_ GUARDED_BY(lock_) = 1, shownBreaks_ GUARDED_BY(lock_) = 0;    // one more: the next frame is one
 
