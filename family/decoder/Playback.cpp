@@ -195,7 +195,8 @@ void Playback::SetPosition(double seconds, double lead) {
     QueueWork([self = shared_from_this()] { self->ServePositions(); });
 }
 
-// Coalesces seeks: one flush unblocks the put and covers all seeks until the first new frame is decoded.
+// Coalesces seeks: one flush unblocks the put and covers all seeks until the first new frame is decoded. It also
+// lasts until that put is back: one that had only just taken its frame would else show it after the seek.
 void Playback::ServePositions() {
     for (;;) {
         if (output_) output_->PutFlush(true);
@@ -207,7 +208,7 @@ void Playback::ServePositions() {
                     MarkBreak();    // a live stream can't seek
                 else if (!SkipTo(seek))
                     GoTo(seek);
-                while (!closing_ && !position_ && ready_.empty() && !IsExhausted()) wake_.wait(hold);
+                while (!closing_ && !position_ && (isPutting_ || (ready_.empty() && !IsExhausted()))) wake_.wait(hold);
             }
         }
         if (output_) output_->PutFlush(false);
@@ -313,6 +314,7 @@ bool Playback::TakeNext(Delivery* next) {
             wake_.wait(hold);
     }
     restsSince_.reset();
+    isPutting_ = true;
     *next = {{}, events_, stretch_};
     if (ready_.empty()) return true;
     next->frame = std::move(ready_.front());
@@ -346,10 +348,16 @@ void Playback::MarkFill(IZFFrame_I* frame) {
     SetFlags(frame, level << 24, 0x7Fu << 24);
 }
 
+void Playback::EndPut() {
+    isPutting_ = false;
+    if (positioning_) wake_.notify_all();
+}
+
 void Playback::Answered(Delivery& delivery, HRESULT hr) {
     ReadyFrame& frame = delivery.frame;
     const Answer answer = UnderstandAnswer(hr, frame.isLast);
     Hold hold(lock_);
+    EndPut();
     if (delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
     // A pause at the end shows the last frame and refuses it all the same.
     if (answer != Answer::NotTaken || (turns_ && frame.isLast)) {
@@ -371,6 +379,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
 
 void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
     Hold hold(lock_);
+    EndPut();
     if (delivery.stretch != stretch_) return;
     if (UnderstandAnswer(hr, true) == Answer::NotTaken)
         restsSince_ = delivery.events;

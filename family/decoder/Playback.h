@@ -90,6 +90,7 @@ private:
     bool CanDeliver() REQUIRES(lock_);
     bool DropsFrames() REQUIRES(lock_);
     bool TakeNext(Delivery* next);    // false when it is over
+    void EndPut() REQUIRES(lock_);
     void Answered(Delivery& delivery, HRESULT hr);
     void AnsweredEnd(const Delivery& delivery, HRESULT hr);
     void MarkFill(IZFFrame_I* frame);
@@ -117,7 +118,8 @@ private:
 
     // Delivery
     bool playing_ GUARDED_BY(lock_) = false, hasReceiver_ GUARDED_BY(lock_) = false;
-    uint64_t events_ GUARDED_BY(lock_) = 0;    // starts, positions, receivers, turns: each ends a rest
+    bool isPutting_ GUARDED_BY(lock_) = false;    // from TakeNext until the answer
+    uint64_t events_ GUARDED_BY(lock_) = 0;       // starts, positions, receivers, turns: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     bool restsAtEnd_ GUARDED_BY(lock_) = false;
     bool endTold_ GUARDED_BY(lock_) = false;

@@ -48,7 +48,7 @@ HRESULT Receiver::ReceiverPutFrame_I(const char16_t*, IUnknown*, IZFFrame_I* fra
 HRESULT Receiver::ReceiverPutEOS_I(const char16_t* channel, IUnknown*, uint32_t) {
     const HRESULT hr = channel && onEnd ? onEnd() : S_OK;
     std::lock_guard hold(lock_);
-    ++(channel ? ends_ : leavings_);
+    if (channel) ++ends_;
     changed_.notify_all();
     return hr;
 }
@@ -56,6 +56,7 @@ HRESULT Receiver::ReceiverPutEOS_I(const char16_t* channel, IUnknown*, uint32_t)
 HRESULT Receiver::ReceiverPutFlush_I(const char16_t*, IUnknown*, uint32_t flags) {
     if (flags && onFlush) onFlush();
     std::lock_guard hold(lock_);
+    isFlushing_ = flags != 0;
     flushes_ += flags ? 1 : 0;
     changed_.notify_all();
     return S_OK;
@@ -79,13 +80,17 @@ void Receiver::WaitForEnd(int ends) {
 
 void Receiver::WaitForFlush() {
     std::unique_lock hold(lock_);
-    const int before = flushes_ + leavings_;
-    changed_.wait(hold, [&] { return flushes_ + leavings_ > before; });
+    changed_.wait(hold, [&] { return flushes_ > 0; });
 }
 
 int Receiver::Ends() {
     std::lock_guard hold(lock_);
     return ends_;
+}
+
+bool Receiver::IsFlushing() {
+    std::lock_guard hold(lock_);
+    return isFlushing_;
 }
 
 int Receiver::Flushes() {

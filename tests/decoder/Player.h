@@ -45,16 +45,17 @@ public:
     Taken WaitFor(size_t count);    // until so many came; gives the last of them
     void WaitForEnd(int ends = 1);
     int Ends();
+    bool IsFlushing();
     int Flushes();    // begun ones
     void Forget();
-    // What blocked puts wait for, as the object's own pause does.
-    void WaitForFlush();
+    void WaitForFlush();    // the first one: a blocked put waits for it as the object's own pause does
 
 private:
     std::mutex lock_;
     std::condition_variable changed_;
     std::vector<Taken> frames_;
-    int ends_ = 0, flushes_ = 0, leavings_ = 0;    // the last: it was disconnected
+    int ends_ = 0, flushes_ = 0;
+    bool isFlushing_ = false;
 };
 
 struct Player {

@@ -39,6 +39,8 @@ TEST(Steering, ManyPositionsWhileAPutIsBlockedAreOneFlush) {
         if (frame.number != 3) return S_OK;
         blocked.count_down();
         player.receiver->WaitForFlush();
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        EXPECT_TRUE(player.receiver->IsFlushing()) << "a put that is held up would bring its old frame after the flush";
         return E_ABORT;
     };
     player.receiver->onFlush = [&] { asked.wait(); };
