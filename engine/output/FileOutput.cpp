@@ -185,10 +185,11 @@ HRESULT FileOutput::ReplaceWithImageStub(Step* step) {
 }
 
 HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
-    SetLastFrame_I(step.frame.Get());
+    const bool isOnAir = HasReceiver();
+    if (!isOnAir) SetLastFrame_I(step.frame.Get());    // on air only finished frames are kept
     const Z_TIME& time = step.content.time;
     const bool runsOn = RunsOn(*step.frame.Get(), time.eFFlags);
-    const bool waits = !runsOn && !HasReceiver();
+    const bool waits = !runsOn && !isOnAir;
     HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
     // The first frame of the next item waits here for long. It comes again, through the filters that were set
     // meanwhile.
