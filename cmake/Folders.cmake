@@ -35,5 +35,6 @@ function(nolvaret_test name)
     add_executable(test_${name} ${sources} ${PROJECT_SOURCE_DIR}/tests/OwnSettings.cpp)
     target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR})
     nolvaret_link(test_${name} ${ARGN} GTest::gmock GTest::gtest_main)
-    gtest_discover_tests(test_${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+    gtest_discover_tests(test_${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+                         PROPERTIES TIMEOUT 300)
 endfunction()

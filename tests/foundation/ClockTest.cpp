@@ -28,12 +28,13 @@ TEST(ZClock, ChangesItsRateWithoutAJump) {
     auto [time1, raw1] = Read(clock);
     auto [time2, raw2] = Read(clock);
     EXPECT_NEAR(time2 - time1, 1.2 * (raw2 - raw1), 2);
-    EXPECT_NEAR(time1, 5 * kSecond + 1.2 * (raw1 - 5 * kSecond), 1000);
+    EXPECT_GT(time1, raw1);    // by a fifth of the time since the change, whenever that was
+    EXPECT_LE(time1, 5 * kSecond + 1.2 * (raw1 - 5 * kSecond) + 1);
 
     clock.SetRate(0.5);
     auto [time3, raw3] = Read(clock);
-    EXPECT_GT(time3, time2);
-    EXPECT_LT(time3 - time2, raw3 - raw2);
+    EXPECT_GE(time3 - time2, 0.5 * (raw3 - raw2) - 2);
+    EXPECT_LT(time3 - time2, 1.2 * (raw3 - raw2));
 
     clock.SetTime(0);    // plain intervals, until the rate is set again
     auto [time4, raw4] = Read(clock);

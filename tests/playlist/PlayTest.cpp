@@ -332,7 +332,7 @@ TEST(PlaylistPlay, PausesForSoLong) {
     list.record.WaitForEvent("start pause-done");
     list.record.WaitForEvent("EOF");
     std::map<int, int> shown;    // how often each picture
-    for (auto& frame : list.record.Frames()) ++shown[frame.number];
+    for (auto& frame : list.FramesFrom("start", "EOF")) ++shown[frame.number];
     EXPECT_EQ(std::count_if(shown.begin(), shown.end(), [](auto& picture) { return picture.second == 1; }), 99);
     EXPECT_EQ(std::count_if(shown.begin(), shown.end(), [](auto& picture) { return picture.second == 51; }), 1);
     EXPECT_EQ(list.State(), eZS_Running);
