@@ -44,7 +44,7 @@ HRESULT CZFileChain::BuildFileGraph(const std::string& fileName, const LoadTerms
 
 HRESULT CZFileChain::RegisterGraphInRot(std::shared_ptr<CThreadEventReceiver> events) {
     if (HRESULT hr = control_.Start(std::move(events), graph_.Get()); FAILED(hr)) return hr;
-    if (!graph_options::Read(options_, graph_options::kRegisterGraph)) return S_OK;
+    if (!ReadOption(options_, graph_options::kRegisterGraph)) return S_OK;
     const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(graph_.Get()));
     const std::string name = FormatText("FilterGraph %08x pid %08x", address, static_cast<uint32_t>(getpid()));
     RegisterRunning(name, graph_.Get(), &runningCookie_);    // optional: only for looking at the graph

@@ -196,7 +196,7 @@ std::string DescribedChain::DecoderList(const StreamKind& kind, const std::strin
     if (const std::optional<std::string> own = FindText(settings_, code)) return *own + ',' + general;
     const std::optional<std::string> shared = FindText(GetNode(types_, kind.codeNode), code);
     if (!shared) return general;
-    const bool isFirst = !kind.codeFirst || Read(settings_, *kind.codeFirst);
+    const bool isFirst = !kind.codeFirst || ReadOption(settings_, *kind.codeFirst);
     return isFirst ? *shared + ',' + general : general + ',' + *shared;
 }
 

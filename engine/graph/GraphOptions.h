@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "proptree/Option.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret::graph_options {
 
@@ -31,9 +31,5 @@ inline constexpr Option<bool> kRegisterGraph{"register-graph", true, false};    
 
 // Written by the builder. The last: the names of a transport stream's pins.
 inline constexpr std::string_view kVideoTracks = "video-tracks", kAudioTracks = "audio-tracks", kPinNames = "pmt";
-
-auto Read(const XMLParse::XMLNodePtr& options, const auto& option) {
-    return GetNodeAttribute(options, option.path, option.absent);
-}
 
 }    // namespace nolvaret::graph_options

@@ -13,7 +13,6 @@ namespace nolvaret {
 
 namespace {
 
-using graph_options::Read;
 using XMLParse::XMLNodePtr;
 
 // For a pin that captures MJPEG. Neither is ours: they are used when the class table has them.
@@ -38,12 +37,12 @@ bool CapturesMjpeg(IPin* pin) {
 HRESULT ConnectVideo(IGraphBuilder* graph, const XMLNodePtr& options, IBaseFilter* sink, IPin* video) {
     const bool isMjpeg = CapturesMjpeg(video);
     const bool sinkDecodes =
-        isMjpeg && Read(options, graph_options::kMjpegInSink) && CreateClass<IUnknown>(CLSID_ZPacketDecoder);
+        isMjpeg && ReadOption(options, graph_options::kMjpegInSink) && CreateClass<IUnknown>(CLSID_ZPacketDecoder);
     if (sinkDecodes) SetNodeAttribute(options, sink_options::kAcceptMjpg.path, true);
     if ((!isMjpeg || sinkDecodes) && ConnectPinToFilter(graph, video, sink) == S_OK) return S_OK;
 
     for (const auto& row : kMjpegDecoders) {
-        if (row.option && !Read(options, *row.option)) continue;
+        if (row.option && !ReadOption(options, *row.option)) continue;
         ComPtr<IBaseFilter> decoder;
         if (FAILED(CreateAndAddFilter(graph, row.classId, row.name, &decoder))) continue;
         if (ConnectPinToFilter(graph, video, decoder.Get()) == S_OK &&

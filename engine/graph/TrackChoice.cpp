@@ -36,9 +36,9 @@ std::optional<int> FindInProgram(const PinNames& pins, std::string_view program,
 // Names are like "Video PID 256 (Pr 1)". Unless a program is asked for, it is that of the chosen pictures.
 void ChooseInTransportStream(const XMLNodePtr& options, const PinNames& video, const PinNames& audio, int* videoTrack,
                              int* audioTrack) {
-    std::string program = Read(options, kProgram);
-    const std::string videoPid = Read(options, kVideoPid);
-    const std::string audioPid = Read(options, kAudioPid);
+    std::string program = ReadOption(options, kProgram);
+    const std::string videoPid = ReadOption(options, kVideoPid);
+    const std::string audioPid = ReadOption(options, kAudioPid);
     if (!program.empty()) {
         *videoTrack = FindInProgram(video, program, videoPid, *videoTrack).value_or(0);
     } else if (!video.empty()) {
@@ -63,12 +63,12 @@ TrackChoice ChooseTracks(const XMLNodePtr& options, const PinNames& videoPins, c
     const auto videoCount = static_cast<int32_t>(videoPins.size()), audioCount = static_cast<int32_t>(audioPins.size());
     SetNodeAttribute(options, kAudioTracks, audioCount);
     SetNodeAttribute(options, kVideoTracks, videoCount);
-    int video = Read(options, kVideoTrack), audio = Read(options, kAudioTrack);
+    int video = ReadOption(options, kVideoTrack), audio = ReadOption(options, kAudioTrack);
     if (Has(GetNodeAttribute(options, kFileType, ""), "TS"))
         ChooseInTransportStream(options, videoPins, audioPins, &video, &audio);
 
     TrackChoice choice{static_cast<size_t>(std::max(std::min(video, videoCount - 1), 0))};
-    const bool wantsAll = audio < 0 || Read(options, kAllAudioTracks);
+    const bool wantsAll = audio < 0 || ReadOption(options, kAllAudioTracks);
     if (!wantsAll || audioCount < 2) choice.audio = static_cast<size_t>(std::max(std::min(audio, audioCount - 1), 0));
     return choice;
 }
