@@ -13,7 +13,6 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::seconds kLongestStall{1};            // of the outgoing side
 constexpr std::chrono::milliseconds kRecallInterval{10};    // a packer that recalls a frame can't wake us
 constexpr int64_t kTimeTolerance = 10 * kMillisecond;
 
@@ -115,7 +114,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PR
 }
 
 RunningTransition::Supply RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming) {
-    const Clock::time_point limit = Clock::now() + kLongestStall;
+    const Clock::time_point limit = Clock::now() + longestStall.load();
     while (!isOver_ && !outgoing_.isFrozen) {
         if (sound_.OutgoingLasts(sound_.NeededFor(incoming))) break;
         AskForMore();

@@ -1,5 +1,7 @@
 // One transition, from the switch to its last frame: where the threads of its two sides meet.
 #pragma once
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 
 #include "exchange/FrameTimeline.h"
@@ -30,6 +32,9 @@ public:
     HRESULT MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PROPS& output);
 
     void End();    // any thread; ends both waits
+
+    // Of the outgoing side. Only tests change it: under a sanitizer a healthy film can stall for that long.
+    inline static std::atomic<std::chrono::seconds> longestStall{std::chrono::seconds(1)};
 
 private:
     enum class Supply { Enough, Stalled, Recalled };

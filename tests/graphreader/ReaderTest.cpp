@@ -9,6 +9,7 @@
 #include "platform/system/Waitable.h"
 #include "proptree/PropertyTree.h"
 #include "proptree/XmlReader.h"
+#include "readers/DeliveryGate.h"
 #include "readers/GraphChoice.h"
 #include "readers/ReaderCreation.h"
 #include "sink/SinkInterface.h"
@@ -428,9 +429,15 @@ struct RelayedFiles : testing::Test {
     RelayedFiles() {
         UseFilters();
         receiver->keepsFrames = true;
+        packer->PackerCourierSet_I(gate);    // as in a reader, or a picture would wait only 100 ms for its sound
         packer->PackerOpen_I(receiver.Get());
+        gate->SetConnected(true);
+        gate->Play(true);
     }
-    ~RelayedFiles() override { packer->PackerClose_I(); }
+    ~RelayedFiles() override {
+        gate->Close();
+        packer->PackerClose_I();
+    }
 
     // Returns when the packer has the formats.
     void Play(const std::string& path, const std::string& options, std::u16string prefix, Relay::Change change) {
@@ -441,6 +448,7 @@ struct RelayedFiles : testing::Test {
         chain.Control().GraphSetState(State_Running);
     }
 
+    const std::shared_ptr<DeliveryGate> gate = std::make_shared<DeliveryGate>(false);
     const ComPtr<JoiningPacker> packer = MakeObject<JoiningPacker>();
     const ComPtr<Receiver> receiver = MakeObject<Receiver>();
     Event mayGoOn{Event::Manual};

@@ -37,8 +37,12 @@ TEST(ConvertLive, LosesFramesRatherThanTime) {
     for (; player->Statistic("video.skipped") < 1; ++lost) player->Put(source.Next(kLive).Get());
     release.count_down();
 
-    // The next one says that something is missing before it.
-    player->Put(source.Next(kLive).Get());
+    // The next one that gets through says that something is missing before it.
+    for (;; ++lost) {
+        const auto skipped = player->Statistic("video.skipped");
+        player->Put(source.Next(kLive).Get());
+        if (player->Statistic("video.skipped") == skipped) break;
+    }
     for (size_t i = 0;; ++i) {
         const Sent frame = player->WaitFor(i + 1)[i];
         if (frame.Picture() != lost) continue;

@@ -7,10 +7,14 @@
 #include "family/preview/ZPreview.h"
 #include "playlist/CCoZPlaylist.h"
 #include "tests/fileobject/FileTools.h"
+#include "transitions/RunningTransition.h"
 
 namespace nolvaret {
 
 inline const bool kPreviewRegistered = (RegisterClasses({{CLSID_ZPreview, CreateObject<ZPreview>}}), true);
+
+// Tests allow for a slow machine; the one of this limit puts it back.
+inline const std::chrono::seconds kLongestStall = RunningTransition::longestStall.exchange(std::chrono::seconds(120));
 
 // Every frame that leaves the list, as a plug-in sees it.
 class FrameWatcher final : public Plugin {

@@ -461,6 +461,23 @@ TEST(Transition, EndsEarlyWhenTheListIsDisturbed) {
         }
 }
 
+TEST(Transition, AnOldItemThatStallsIsCutOff) {
+    const std::chrono::seconds patient = RunningTransition::longestStall.exchange(kLongestStall);
+    std::latch released{1};
+    MixingList list;
+    const ComPtr<IZItem> first = list.Add(Grey(200, 8000, 50), "out=0.2");
+    first.As<IZPlugins>()->PluginsAdd(ComPtr<IZPlugin>::Attach(new FrameWatcher([&](IZFrame* frame) {
+                                          if (Describe(frame).start > 0.5) released.wait();
+                                      })).Get());
+    list.AddFading(Grey(100, 0, 30));
+    list.PlayToEnd();
+    released.count_down();
+    RunningTransition::longestStall = patient;
+    const std::vector<Shown> frames = list.From(-1);
+    ASSERT_EQ(frames.size(), 30u);
+    EXPECT_EQ(frames[10].edge, 100);
+}
+
 // Its object stays where it is, so the transition can't take it.
 TEST(Transition, AClientMayCloseTheBackgroundThatFadesOut) {
     MixingList list;
