@@ -138,12 +138,16 @@ HRESULT IZProxyImpl2::OnReceiverEOS(const char16_t* channel, IUnknown* source, u
 HRESULT IZProxyImpl2::OnReceiverFlush(const char16_t* channel, IUnknown* source, uint32_t flags) {
     if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
     PluginsMediaFlush(source, flags);    // the object's step has acted on their result already
-    if (internalReceiver_ > 0) {
+    const bool isItem = internalReceiver_ > 0;
+    bool outputGoesOn;
+    {
+        // The next source flushes too as it connects, so this one is done before that one's Break, or not at all.
+        Hold hold(flushLock_);
+        if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+        outputGoesOn = !isItem && converter_.Flush(flags);
         SetRunState_I(0, eRS_WaitBreak);
-        return IZPackerImpl::ReceiverPutFlush_I(channel, source, flags);
     }
-    const bool outputGoesOn = converter_.Flush(flags);
-    SetRunState_I(0, eRS_WaitBreak);
+    if (isItem) return IZPackerImpl::ReceiverPutFlush_I(channel, source, flags);
     return outputGoesOn ? ReadersFlush_I() : ChannelsPutFlush_I();
 }
 

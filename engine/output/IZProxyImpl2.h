@@ -145,6 +145,7 @@ private:
 
     std::atomic<bool> stopping_{true};
     std::atomic<int32_t> internalReceiver_{0};
+    Lock flushLock_;    // > those of the packer, the pause and the converter
     PauseState pause_;
     DeliveryLock outputLock_;
     CActiveAVConverter converter_;

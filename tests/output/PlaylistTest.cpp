@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <nolvaret/ClientObjects.h>
 
 #include <latch>
 
@@ -64,6 +65,28 @@ TEST_F(Playlist, AFrameWaitsForTheListOnlyWhileItsItemIsOnAir) {
     EXPECT_EQ(played.get(), S_OK);
     ASSERT_EQ(record.Frames().size(), 1);
     EXPECT_EQ(record.Frames()[0].brightness, 5);
+}
+
+// Else the list would drop the whole next item while it waits for a Break.
+TEST_F(Playlist, AFlushThatASwitchHasOvertakenDoesNothing) {
+    struct SlowAtFlush final : Plugin {
+        SlowAtFlush() : Plugin(Frames) {}
+        HRESULT OnMediaFlush(int64_t, IUnknown*, uint32_t) override {
+            if (const auto act = std::exchange(meanwhile, nullptr)) act();
+            return S_OK;
+        }
+        std::function<void()> meanwhile;
+    };
+    const auto plugin = ComPtr<SlowAtFlush>::Attach(new SlowAtFlush);
+    const ComPtr<TestReader> next = MakeObject<TestReader>();
+    list->PluginsAdd(plugin.Get(), 0);
+    plugin->meanwhile = [&] {
+        GoOnAir(next);
+        next->Play({StreamFrame(5)}).get();
+    };
+    item->ReceiverPutFlush_I(nullptr, nullptr, 0);
+    next->Put(StreamFrame(6));
+    EXPECT_EQ(record.Frames().size(), 2);
 }
 
 TEST_F(Playlist, ShowsNothingBehindItsEnd) {
