@@ -14,7 +14,7 @@ constexpr XMLParse::PathSegment kNameless{""}, kFFmpegNode{"ffmpeg"};
 
 }    // namespace
 
-ReaderOptions::ReaderOptions(PropertyTree& tree) : tree_(tree) {
+ReaderOptions::ReaderOptions(PropertyTree& tree) : root_(tree.GetPropsNode()) {
     ForEach([&](auto& handle, const auto& option) { handle.Bind(tree, option); });
 }
 
@@ -47,35 +47,33 @@ void ReaderOptions::ForEach(Use&& use) {
 }
 
 void ReaderOptions::Replace(std::string_view attributeList) {
-    XMLParse::XMLNodePtr given = XMLParse::CreateNode("options"), root = tree_.GetPropsNode();
+    XMLParse::XMLNodePtr given = XMLParse::CreateNode("options");
     ParseAttributes(given, attributeList, {.paths = true});
     ForEach([&](auto&, const auto& option) {
         std::string text;
         if (given->GetAttribute(option.path, &text))
-            tree_.Set(option.path, text);
+            SetNodeAttribute(root_, option.path, text, true);
         else
-            tree_.Set(option.path, option.declared);
+            SetNodeAttribute(root_, option.path, option.declared, true);
     });
-    RemoveNode(root, kFFmpegNode.name);
+    RemoveNode(root_, kFFmpegNode.name);
     if (XMLParse::XMLNodePtr theirs = given->FindChild(kNameless)) {
-        XMLParse::XMLNodePtr ours = root->FindChild(kFFmpegNode, true);
+        XMLParse::XMLNodePtr ours = root_->FindChild(kFFmpegNode, true);
         for (auto& [name, value] : theirs->GetAttributes()) ours->SetAttributeT(name, value);
     }
 }
 
 ReaderOptions::List ReaderOptions::ToList() {
     List list{{}, FFmpegOptions()};
-    const XMLParse::XMLNodePtr root = tree_.GetPropsNode();
     ForEach([&](auto&, const auto& option) {
-        if (std::string text; root->GetAttribute(option.path, &text)) list.own.emplace_back(option.path, text);
+        if (std::string text; root_->GetAttribute(option.path, &text)) list.own.emplace_back(option.path, text);
     });
     return list;
 }
 
 void ReaderOptions::FromList(const List& list) {
-    for (const auto& [path, text] : list.own) tree_.Set(path, text);
-    for (const auto& [name, text] : list.ffmpeg)
-        tree_.GetPropsNode()->FindChild(kFFmpegNode, true)->SetAttributeT(name, text);
+    for (const auto& [path, text] : list.own) SetNodeAttribute(root_, path, text, true);
+    for (const auto& [name, text] : list.ffmpeg) root_->FindChild(kFFmpegNode, true)->SetAttributeT(name, text);
 }
 
 std::u16string ReaderOptions::PathOf(const char16_t* name) {
@@ -84,7 +82,7 @@ std::u16string ReaderOptions::PathOf(const char16_t* name) {
 }
 
 std::vector<std::pair<std::string, std::string>> ReaderOptions::FFmpegOptions() const {
-    XMLParse::XMLNodePtr node = tree_.GetPropsNode()->FindChild(kFFmpegNode);
+    XMLParse::XMLNodePtr node = root_->FindChild(kFFmpegNode);
     return node ? node->GetAttributes() : std::vector<std::pair<std::string, std::string>>();
 }
 

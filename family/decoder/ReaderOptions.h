@@ -44,7 +44,7 @@ inline constexpr Option<double> kStillDuration{"img.default_duration", 3600.0};
 
 }    // namespace reader_options
 
-// Any thread may read them. The playback that uses them may outlive the tree.
+// Any thread may read them. A playback that is left behind may outlive the tree: the handles then give defaults.
 class ReaderOptions {
 public:
     explicit ReaderOptions(PropertyTree& tree);
@@ -79,7 +79,7 @@ private:
     template <class Use>
     void ForEach(Use&& use);
 
-    PropertyTree& tree_;
+    const XMLParse::XMLNodePtr root_;
 };
 
 }    // namespace nolvaret

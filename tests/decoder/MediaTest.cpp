@@ -8,8 +8,10 @@
 #include <thread>
 
 #include "family/decoder/DecoderThreads.h"
+#include "family/decoder/ReaderOptions.h"
 #include "foundation/Timecode.h"
 #include "platform/system/ParallelFor.h"
+#include "proptree/PropertyTree.h"
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
 
@@ -558,6 +560,16 @@ TEST(Media, NoPictureIsLostOrDoubledWhenANewDecoderGoesBack) {
         ASSERT_GE(frames.size(), 100 - first);
         for (int i = first; i < 100; ++i) ASSERT_EQ(frames[i - first].number, i);
     }
+}
+
+// An opening that hangs is left behind, and may go on when its reader is long gone.
+TEST(ReaderOptions, OutliveTheirTree) {
+    auto tree = std::make_unique<PropertyTree>();
+    ReaderOptions options(*tree);
+    options.Replace("::threads=3");
+    tree.reset();
+    EXPECT_EQ(options.FFmpegOptions(), (ReaderOptions::Pairs{{"threads", "3"}}));
+    EXPECT_FALSE(options.ToList().own.empty());
 }
 
 TEST(DecoderThreads, GrowOnlyWhenTheReaderWaitsAndOnlyAtACleanStart) {

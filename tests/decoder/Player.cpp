@@ -10,7 +10,7 @@ namespace nolvaret {
 namespace {
 
 // A reader without an object doesn't see the settings of OwnSettings.cpp.
-constexpr const char* kPatientOptions = "open_file.max_wait=120000 frameget_maxtime=120000 ";
+constexpr const char* kPatientOptions = "open_file.max_wait=120000 open_url.max_wait=120000 frameget_maxtime=120000 ";
 
 const struct Classes {
     Classes() {

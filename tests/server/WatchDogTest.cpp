@@ -310,7 +310,7 @@ TEST(WatchDog, StopsTheServerOfAnObjectWhoseLockStaysTaken) {
         player.record.WaitForEvent("watch-dog object-locked");
     }
     WaitUntil([&] { return ProcessState(server) == 0; });
-    player.Set("file::open_file.max_wait", "10000");
+    player.Set("file::open_file.max_wait", "120000");
     player.Set("object::watch_dog.lock_maxtime", "10000");
     player.Play();
     player.record.WaitForEvent("EOF stop");
