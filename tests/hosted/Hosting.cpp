@@ -11,8 +11,9 @@ namespace {
 const struct Hosting {
     Hosting() {
         Player::beforeOpening = [](IUnknown* reader) {
-            PropertyTree owner;
+            static PropertyTree owner;    // its limit is read for as long as the reader plays
             owner.Set("object::external_process", true);
+            owner.Set("object::watch_dog.lock_maxtime", 120'000);
             LaunchServerProcess(reader, owner);
         };
     }

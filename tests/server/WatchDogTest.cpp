@@ -311,7 +311,7 @@ TEST(WatchDog, StopsTheServerOfAnObjectWhoseLockStaysTaken) {
     }
     WaitUntil([&] { return ProcessState(server) == 0; });
     player.Set("file::open_file.max_wait", "120000");
-    player.Set("object::watch_dog.lock_maxtime", "10000");
+    player.Set("object::watch_dog.lock_maxtime", "120000");
     player.Play();
     player.record.WaitForEvent("EOF stop");
     EXPECT_EQ(Shown(player.record).back(), 99);
