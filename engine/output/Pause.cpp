@@ -148,10 +148,10 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
         ++repeats;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    // The recall that comes with a flush or a stop may have come just after the look above.
-    if (state >= eRS_PausedWaitBreak) return repeats > 0 && IsDeliveryRecalled() ? S_FALSE : OUTPUT_E_HANDLED;
     if (!PackerIsCurrentSource_I(source))    // also when the end of the pause has moved a list on
         return repeats > 0 ? S_FALSE : OUTPUT_E_OFF_AIR;
+    // The recall that comes with a flush or a stop may have come just after the look above.
+    if (state >= eRS_PausedWaitBreak) return repeats > 0 && IsDeliveryRecalled() ? S_FALSE : OUTPUT_E_HANDLED;
     return held.StepsByField() && repeats > 0 ? S_FALSE : S_OK;
 }
 

@@ -45,9 +45,8 @@ TEST(ConvertLive, LosesFramesRatherThanTime) {
     }
     for (size_t i = 0;; ++i) {
         const Sent frame = player->WaitFor(i + 1)[i];
-        if (frame.Picture() != lost) continue;
-        EXPECT_TRUE(frame.Flags() & eZFF_SkippedFrame);
-        break;
+        if (frame.Flags() & eZFF_SkippedFrame) break;    // when it is late, with the picture before
+        ASSERT_NE(frame.Picture(), lost);
     }
     player->Close();
 }

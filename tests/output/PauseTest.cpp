@@ -181,8 +181,8 @@ TEST_F(Pause, EndsWhenAnotherSourceBegins) {
     std::future<HRESULT> played = reader->Play({StreamFrame(0)});
     record.WaitFor(IsRepeat);
     ComPtr<TestReader> next = MakeObject<TestReader>();
-    next->PackerReceiverSet_I(file->Identity(), 0);
     file->PackerCurrentSourceSet_I(0, file->Identity(), next->Identity(), u"b");
+    next->PackerReceiverSet_I(file->Identity(), 0);
     EXPECT_EQ(played.get(), S_FALSE);    // was shown, and isn't shown once more behind the change
 
     std::future<HRESULT> other = next->Play({StreamFrame(9)});

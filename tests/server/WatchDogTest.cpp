@@ -156,7 +156,7 @@ TEST(WatchDog, AFilmThatWaitsForItsTurnLosesNothingToRepeatedDeaths) {
         });
         killed = KillServer(player.object.Get());
     }
-    WaitUntil([&] { return ServerOf(player.object.Get()) != 0; });
+    WaitUntil([&] { return testing::Value(ServerOf(player.object.Get()), testing::Not(testing::AnyOf(0, killed))); });
     player.Connect();
     player.record.WaitForEvent("EOF stop");
     EXPECT_EQ(Numbers(player.record), Count(0, 99));
