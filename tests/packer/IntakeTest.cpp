@@ -6,6 +6,8 @@
 #include "family/frames/FrameFactory.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
+#include "packer/FrameCourier.h"
+#include "packer/FrameOutlet.h"
 #include "platform/com/ClassTable.h"
 #include "tests/packer/TestObjects.h"
 
@@ -66,6 +68,15 @@ ComPtr<IZFFrame_I> Whole() {
     frame->FrameAVPropsSet(&props);
     return frame;
 }
+
+// With a courier a picture waits seconds for its sound instead of 100 ms, which a busy machine can take for a thread.
+struct DirectCourier final : FrameCourier {
+    HRESULT PutFrame(FrameOutlet& outlet, IUnknown* self, IZFFrame_I* frame) override {
+        return outlet.PutFrame(nullptr, self, frame);
+    }
+    HRESULT PutEnd(FrameOutlet& outlet, IUnknown* self) override { return outlet.PutEOS(self, self, 0, false); }
+    void OnFlush(bool) override {}
+};
 
 struct IntakeTest : testing::Test {
     struct Got {
@@ -166,6 +177,7 @@ TEST_F(IntakeTest, TimesOfTheMasterHaveNoGaps) {
     Put(u"a", Sound(0, 1, 1, eZFF_Break));
     Put(u"v", Picture(0, eZFF_Break));
     Take();
+    player->PackerCourierSet_I(std::make_shared<DirectCourier>());
     int64_t sources[] = {1, 2, 252, 253, 3, 4, 300, 5, 6};
     for (int64_t number : sources) {
         auto picture = std::async(std::launch::async, [&] { return Put(u"v", Picture(number)); });
