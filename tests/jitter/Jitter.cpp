@@ -1,5 +1,5 @@
 // Preloaded into the tests and their servers, this holds threads up as a busy machine would: now and then, around a
-// lock or at a thread's start. A race that shows once in a thousand runs then shows once in ten.
+// lock or at a thread's start. That brings out races which plain runs hardly ever meet.
 #include <dlfcn.h>
 #include <pthread.h>
 

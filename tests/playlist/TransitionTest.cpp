@@ -463,15 +463,16 @@ TEST(Transition, EndsEarlyWhenTheListIsDisturbed) {
 
 TEST(Transition, AnOldItemThatStallsIsCutOff) {
     const std::chrono::seconds patient = RunningTransition::longestStall.exchange(kLongestStall);
-    std::latch released{1};
+    const auto released = std::make_shared<std::latch>(1);    // the old object may outlive the test
+    const auto stall = [released](IZFrame* frame) {
+        if (Describe(frame).start > 0.5) released->wait();
+    };
     MixingList list;
     const ComPtr<IZItem> first = list.Add(Grey(200, 8000, 50), "out=0.2");
-    first.As<IZPlugins>()->PluginsAdd(ComPtr<IZPlugin>::Attach(new FrameWatcher([&](IZFrame* frame) {
-                                          if (Describe(frame).start > 0.5) released.wait();
-                                      })).Get());
+    first.As<IZPlugins>()->PluginsAdd(ComPtr<IZPlugin>::Attach(new FrameWatcher(stall)).Get());
     list.AddFading(Grey(100, 0, 30));
     list.PlayToEnd();
-    released.count_down();
+    released->count_down();
     RunningTransition::longestStall = patient;
     const std::vector<Shown> frames = list.From(-1);
     ASSERT_EQ(frames.size(), 30u);
