@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <thread>
 
 #include "family/decoder/MediaResults.h"
@@ -37,6 +38,12 @@ int64_t NowMs() {
 }
 
 bool IsUrl(std::string_view target) { return target.find("://") != target.npos; }
+
+// A file whose name says that it leads to streams.
+bool NamesStreams(const std::string& path) {
+    const std::string extension = FoldCase(std::filesystem::path(path).extension().native());
+    return extension == ".m3u8" || extension == ".m3u" || extension == ".mpd" || extension == ".sdp";
+}
 
 int64_t DecodeTime(const AVPacket& packet, AVRational base) {
     return FromStreamTime(packet.dts != AV_NOPTS_VALUE ? packet.dts : packet.pts, base);
@@ -86,6 +93,8 @@ AVDictionary* Demuxer::MakeOptions() const {
     av_dict_set(&options, "pattern_type", "none", 0);    // "still%d.png" is that file
     av_dict_set(&options, "reconnect", "1", 0);          // a server that hangs up in the middle isn't the end
     av_dict_set(&options, "m3u8_hold_counters", kReloadsWithoutSegment, 0);
+    // As for a file that FFmpeg opens itself: "film.mp4" may be a text that names addresses and ports to open.
+    if (!IsUrl(target_) && !NamesStreams(target_)) av_dict_set(&options, "protocol_whitelist", "file,crypto,data", 0);
     for (auto& [name, value] : options_->FFmpegOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);
     return options;
 }

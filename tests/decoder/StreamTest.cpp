@@ -47,6 +47,19 @@ TEST(Stream, PlaysAndConnectsAnewAfterItsEnd) {
     EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), HRESULT(0x80070032));
 }
 
+TEST(Stream, OnlyAFileNamedAsAPlaylistOpensAddresses) {
+    Server server("");
+    const std::string playlist =
+        "<MPD type='static' profiles='urn:mpeg:dash:profile:isoff-on-demand:2011' mediaPresentationDuration='PT1S'>"
+        "<Period><AdaptationSet mimeType='video/mp4'><Representation id='1' bandwidth='1' width='64' "
+        "height='48'><BaseURL>" +
+        server.Url("http") + "/film</BaseURL><SegmentBase/></Representation></AdaptationSet></Period></MPD>";
+    for (const auto& [name, isOpened] : {std::pair("film.mp4", false), {"film.MPD", true}}) {
+        EXPECT_LT(Player(MakeFile(name, playlist)).opened, 0);
+        EXPECT_EQ(server.Callers() > 0, isOpened) << name;
+    }
+}
+
 // It hangs up in the middle, or just says no more.
 TEST(Stream, AFileGoesOnWhereItsServerStopped) {
     const std::string film = ReadWholeFile(MakeClip(
