@@ -63,9 +63,10 @@ Descriptor NameClaim::Listen() {
 UserFolder::UserFolder(Missing missing) {
     const std::filesystem::path path = FolderPath();
     if (missing == kMake) {    // a failure shows in the opening
-        std::error_code ignored;
-        if (!Variable("NOLVARET_SETTINGS").empty()) std::filesystem::create_directories(path.parent_path(), ignored);
-        mkdir(path.c_str(), 0700);
+        if (Variable("NOLVARET_SETTINGS").empty())
+            mkdir(path.c_str(), 0700);
+        else
+            MakeOwnFolder(path);
     }
     Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat found {};

@@ -114,6 +114,12 @@ bool IsSpecialFile(const std::string& path) {
     return stat(path.c_str(), &about) == 0 && !S_ISREG(about.st_mode);
 }
 
+void MakeOwnFolder(const std::filesystem::path& folder) {
+    if (mkdir(folder.c_str(), 0700) == 0 || errno != ENOENT || folder.empty()) return;
+    MakeOwnFolder(folder.parent_path());
+    mkdir(folder.c_str(), 0700);
+}
+
 HRESULT ReadFile(const std::string& path, std::string& content, size_t limit) {
     constexpr size_t kMaxSize = 0x7FFFFFFF;
     OpenFile file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));    // a pipe would wait for its writer

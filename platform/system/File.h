@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Results.h>
 
+#include <filesystem>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,9 @@ std::string FullPath(const std::string& path);
 
 // Something is there, but no regular file: a folder, a pipe, a device.
 bool IsSpecialFile(const std::string& path);
+
+// Makes a folder, and those above it that are missing, for this user alone.
+void MakeOwnFolder(const std::filesystem::path& folder);
 
 // With a limit only that many bytes from the start; without one, more than 2 GB are E_OUTOFMEMORY. Anything but a
 // regular file is E_INVALIDARG: a pipe or a device may never end.

@@ -8,12 +8,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
 #include <set>
-#include <system_error>
+#include <thread>
+#include <utility>
 
 #include "platform/system/ComCall.h"
 #include "platform/system/File.h"
@@ -25,15 +27,26 @@ namespace {
 // File times move in steps of a few ms, so two changes within one may look like one.
 constexpr int64_t kTimeStep = 20'000'000;    // ns
 
+// For another process to finish its change. After one wait in vain the file is only tried, until it is free again.
+constexpr std::chrono::seconds kLockWait{1};
+
 int64_t Nanoseconds(const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; }
+
+bool IsTrusted(uid_t owner) { return owner == geteuid() || owner == 0; }
+
+// Another user's folder, which root may find in HOME, could lead us anywhere.
+bool IsUsable(const std::string& folder) {
+    struct stat about;
+    return !folder.empty() && (stat(folder.c_str(), &about) != 0 || IsTrusted(about.st_uid));
+}
 
 std::string UserPath() {
     auto variable = [](const char* name) { return std::string(std::getenv(name) ? std::getenv(name) : ""); };
     if (std::string path = variable("NOLVARET_SETTINGS"); !path.empty()) return path;
     std::string folder = variable("XDG_CONFIG_HOME");
-    if (folder.empty()) {
+    if (!IsUsable(folder)) {
         std::string home = variable("HOME");
-        if (home.empty())
+        if (!IsUsable(home))
             if (passwd* user = getpwuid(geteuid())) home = user->pw_dir;
         folder = home + "/.config";
     }
@@ -44,25 +57,33 @@ std::string UserPath() {
 // missing.
 class FileLock {
 public:
-    explicit FileLock(const std::string& path) {
-        for (;;) {
-            file_ = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-            if (file_ < 0) return;
-            while (flock(file_, LOCK_EX) != 0 && errno == EINTR) {
-            }
-            struct stat held, present;
-            if (fstat(file_, &held) == 0 && stat(path.c_str(), &present) == 0 && held.st_ino == present.st_ino) return;
-            close(file_);    // replaced while we waited
-        }
-    }
-    ~FileLock() {
-        if (file_ >= 0) close(file_);
-    }
+    ~FileLock() { Close(); }
+    FileLock() = default;
     FileLock(const FileLock&) = delete;
     FileLock& operator=(const FileLock&) = delete;
-    explicit operator bool() const { return file_ >= 0; }
+
+    // Z_E_BUSY: one process has held it for so long.
+    HRESULT Take(const std::string& path, std::chrono::milliseconds timeout) {
+        using Clock = std::chrono::steady_clock;
+        Clock::time_point deadline;
+        for (ino_t waitsFor = 0;; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+            Close();    // each change replaces the file
+            file_ = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+            struct stat held, present;
+            if (file_ < 0 || fstat(file_, &held) != 0) return ResultOfErrno(errno);
+            if (flock(file_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+                if (std::exchange(waitsFor, held.st_ino) != held.st_ino) deadline = Clock::now() + timeout;
+                if (Clock::now() >= deadline) return Z_E_BUSY;
+            } else if (stat(path.c_str(), &present) == 0 && held.st_ino == present.st_ino) {
+                return S_OK;
+            }
+        }
+    }
 
 private:
+    void Close() {
+        if (file_ >= 0) close(std::exchange(file_, -1));
+    }
     int file_ = -1;
 };
 
@@ -81,18 +102,16 @@ Settings& Settings::OfUser() {
 
 std::shared_ptr<const SettingsKey> Settings::Read(std::string_view key) {
     static const SettingsKey& kNone = *new SettingsKey;
-    Hold hold(lock_);
-    Refresh();
-    auto found = content_->keys.find(key);
-    return {content_, found == content_->keys.end() ? &kNone : &found->second};
+    const std::shared_ptr<const Content> content = Present();
+    auto found = content->keys.find(key);
+    return {content, found == content->keys.end() ? &kNone : &found->second};
 }
 
 std::vector<std::string> Settings::ListKeys(std::string_view key) {
     const std::string prefix = std::string(key) + '\\';
     std::set<std::string, LessNoCase> names;
-    Hold hold(lock_);
-    Refresh();
-    for (const auto& [path, values] : content_->keys)
+    const std::shared_ptr<const Content> content = Present();
+    for (const auto& [path, values] : content->keys)
         if (path.size() > prefix.size() && EqualNoCase(std::string_view(path).substr(0, prefix.size()), prefix))
             names.insert(path.substr(prefix.size(), path.find('\\', prefix.size()) - prefix.size()));
     return {names.begin(), names.end()};
@@ -124,7 +143,7 @@ void Settings::Refresh() {
     timespec time{};
     clock_gettime(CLOCK_REALTIME, &time);
     stamp_ = stamp;
-    settled_ = std::abs(Nanoseconds(time) - stamp.changed) > kTimeStep;
+    settled_ = stamp.file != 0 && std::abs(Nanoseconds(time) - stamp.changed) > kTimeStep;
 
     auto content = std::make_shared<const Content>(Load());
     if (content->text == content_->text && content->problem == content_->problem) return;
@@ -137,13 +156,17 @@ void Settings::Refresh() {
 
 Settings::Content Settings::Load() const {
     Content content;
-    struct stat file;
-    if (stat(path_.c_str(), &file) != 0) {
+    struct stat link, file;
+    if (lstat(path_.c_str(), &link) == 0 && !IsTrusted(link.st_uid)) {
+        content.problem = "belongs to another user";    // who could name modules for us to load, or files to write
+    } else if (stat(path_.c_str(), &file) != 0) {
         if (errno != ENOENT) content.problem = "can't be reached";
     } else if (!S_ISREG(file.st_mode)) {
         content.problem = "is no ordinary file";
-    } else if (file.st_uid != geteuid() && file.st_uid != 0) {
-        content.problem = "belongs to another user";    // who could name modules for us to load
+    } else if (!IsTrusted(file.st_uid)) {
+        content.problem = "belongs to another user";
+    } else if (file.st_mode & (S_IWGRP | S_IWOTH)) {
+        content.problem = "can be written by other users";
     } else if (FAILED(ReadFile(path_, content.text))) {
         content.problem = "can't be read";
     } else if (int line = ParseSettings(content.text, content.keys)) {
@@ -154,20 +177,27 @@ Settings::Content Settings::Load() const {
 }
 
 HRESULT Settings::Change(const std::function<std::string(std::string_view text)>& edit) {
+    Hold change(changing_);
+    if (!Present()->problem.empty()) return E_ACCESSDENIED;
+    MakeOwnFolder(std::filesystem::path(path_).parent_path());    // the lock tells a failure
+    FileLock file;
+    const HRESULT locked = file.Take(path_, wasBusy_ ? std::chrono::seconds(0) : kLockWait);
+    if (locked == Z_E_BUSY && !wasBusy_)
+        std::fprintf(stderr, "nolvaret: %s is locked by another process: nothing is stored\n", path_.c_str());
+    wasBusy_ = locked == Z_E_BUSY;
+    if (FAILED(locked)) return locked;
+    const std::shared_ptr<const Content> content = Present();    // with what others have written meanwhile
+    if (!content->problem.empty()) return E_ACCESSDENIED;
+    const std::string changed = edit(content->text);
+    const HRESULT hr = changed == content->text ? S_OK : ReplaceFile(path_, changed);
+    Present();
+    return hr;
+}
+
+std::shared_ptr<const Settings::Content> Settings::Present() {
     Hold hold(lock_);
     Refresh();
-    if (!content_->problem.empty()) return E_ACCESSDENIED;
-    std::error_code error;
-    std::filesystem::create_directories(std::filesystem::path(path_).parent_path(),
-                                        error);    // the lock tells a failure
-    FileLock file(path_);
-    if (!file) return ResultOfErrno(errno);
-    Refresh();    // what others have written meanwhile
-    if (!content_->problem.empty()) return E_ACCESSDENIED;
-    std::string changed = edit(content_->text);
-    HRESULT hr = changed == content_->text ? S_OK : ReplaceFile(path_, changed);
-    Refresh();
-    return hr;
+    return content_;
 }
 
 }    // namespace nolvaret

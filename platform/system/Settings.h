@@ -48,7 +48,8 @@ public:
     // The names of the keys right below a key.
     std::vector<std::string> ListKeys(std::string_view key);
 
-    // Stores the values that differ from the stored ones, all others stay. Writes nothing when none does.
+    // Stores the values that differ from the stored ones, all others stay. Writes nothing when none does. Z_E_BUSY when
+    // another process keeps the file locked.
     HRESULT Write(std::string_view key, const SettingsKey& values);
 
     // Removes a key and those below it.
@@ -73,9 +74,12 @@ private:
 
     Content Load() const;
     void Refresh() REQUIRES(lock_);
-    HRESULT Change(const std::function<std::string(std::string_view text)>& edit) EXCLUDES(lock_);
+    std::shared_ptr<const Content> Present() EXCLUDES(lock_);
+    HRESULT Change(const std::function<std::string(std::string_view text)>& edit) EXCLUDES(changing_, lock_);
 
     const std::string path_;
+    Lock changing_;    // before lock_, so that reading waits for no other process and no disk
+    bool wasBusy_ GUARDED_BY(changing_) = false;
     Lock lock_;
     Stamp stamp_ GUARDED_BY(lock_);
     bool settled_ GUARDED_BY(lock_) = false;    // a later change would show in the stamp

@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -95,6 +97,36 @@ TEST_F(SettingsTest, NothingIsLostWhenManyWriteAtOnce) {
     EXPECT_EQ(Settings(path_).Read(kKey)->size(), 24u);
 }
 
+TEST_F(SettingsTest, AFileThatAnotherProcessKeepsLockedIsStillRead) {
+    ASSERT_EQ(Settings(path_).Write(kKey, {{"a", 1u}}), S_OK);
+    const int other = open(path_.c_str(), O_RDONLY | O_CLOEXEC);
+    ASSERT_EQ(flock(other, LOCK_EX), 0);
+    Settings settings(path_);
+    EXPECT_EQ(settings.Write(kKey, {{"a", 2u}}), Z_E_BUSY);
+    EXPECT_EQ(settings.Read(kKey)->at("a"), SettingsValue(1u));
+    close(other);
+    EXPECT_EQ(settings.Write(kKey, {{"a", 2u}}), S_OK);
+}
+
+TEST_F(SettingsTest, OnlyTheUsersOwnHandIsTrusted) {
+    const mode_t before = umask(0);
+    ASSERT_EQ(Settings(path_).Write(kKey, {{"a", 1u}}), S_OK);
+    umask(before);
+    EXPECT_EQ(std::filesystem::status(path_).permissions(), std::filesystem::perms(0600));
+    EXPECT_EQ(std::filesystem::status(folder_ / "made on demand").permissions(), std::filesystem::perms(0700));
+    for (const mode_t rights : {0620, 0602}) {
+        chmod(path_.c_str(), rights);
+        EXPECT_TRUE(Settings(path_).Read(kKey)->empty());
+        EXPECT_EQ(Settings(path_).Write(kKey, {{"a", 2u}}), E_ACCESSDENIED);
+    }
+    if (geteuid() != 0) return;    // the rest takes another user
+    const std::string link = folder_ / "link", target = folder_ / "target";
+    std::filesystem::create_symlink(target, link);
+    ASSERT_EQ(lchown(link.c_str(), 65534, 65534), 0);
+    EXPECT_EQ(Settings(link).Write(kKey, {{"a", 1u}}), E_ACCESSDENIED);
+    EXPECT_FALSE(std::filesystem::exists(target));
+}
+
 TEST_F(SettingsTest, AReplacedFileKeepsItsRightsAndItsLink) {
     std::string file = folder_ / "file", link = folder_ / std::string(255, 'n');
     ASSERT_EQ(ReplaceFile(file, "one"), S_OK);
@@ -132,14 +164,21 @@ TEST_F(SettingsTest, TheUsersOwnLieInTheConfigurationFolder) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto landsIn = [this](const char* variable, const char* file) {
         unsetenv("NOLVARET_SETTINGS");
-        unsetenv("XDG_CONFIG_HOME");
         setenv(variable, folder_.c_str(), 1);
         const bool isThere = Settings::OfUser().Write(kKey, {{"a", "b"}}) == S_OK && exists(folder_ / file);
         std::filesystem::remove_all(folder_);
         return isThere;
     };
+    unsetenv("XDG_CONFIG_HOME");
     EXPECT_EXIT(std::exit(!landsIn("HOME", ".config/nolvaret/settings.ini")), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(std::exit(!landsIn("XDG_CONFIG_HOME", "nolvaret/settings.ini")), testing::ExitedWithCode(0), "");
+    if (geteuid() != 0) return;    // the rest takes another user
+    const std::string others = testing::TempDir() + "nolvaret-others-" + std::to_string(getpid());
+    std::filesystem::create_directories(others);
+    ASSERT_EQ(chown(others.c_str(), 65534, 65534), 0);
+    setenv("XDG_CONFIG_HOME", others.c_str(), 1);
+    EXPECT_EXIT(std::exit(!landsIn("HOME", ".config/nolvaret/settings.ini")), testing::ExitedWithCode(0), "");
+    std::filesystem::remove_all(others);
 }
 
 }    // namespace
