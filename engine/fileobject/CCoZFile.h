@@ -12,6 +12,7 @@
 #include "fileobject/IZFileImpl_TC.h"
 #include "fileobject/IZObjectImpl.h"
 #include "fileobject/ObjectCounts.h"
+#include "fileobject/PlayPhase.h"
 #include "foundation/Clock.h"
 #include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
@@ -29,11 +30,11 @@ namespace nolvaret {
 // held.
 class CCoZFile final
     : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl,
-                       IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, FileReadersOwner> {
+                       IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, IZPlayPhase_I, FileReadersOwner> {
 public:
     using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I,
                                IZReceiver_I, IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer,
-                               IProvideClassInfo, IZAudio, IZAudio_I, IZFileSuccessor_I>;
+                               IProvideClassInfo, IZAudio, IZAudio_I, IZFileSuccessor_I, IZPlayPhase_I>;
 
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.
@@ -63,6 +64,9 @@ public:
 
     // ---- IZFileSuccessor_I ----
     HRESULT SuccessorCreate_I(IZObject** successor) override;
+
+    // ---- IZPlayPhase_I ----
+    HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
 
     // ---- One answer for all parts ----
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
@@ -125,6 +129,7 @@ private:
 
     // ---- Playing (FilePlay.cpp) ----
     bool IsPlaying() { return GetState() > eZS_Stopped; }
+    ePlayPhase Phase();
     void SetPlaying(double seconds) REQUIRES(playLock_);
     bool ChangePlaying(double seconds);
     HRESULT StartPlaying(double seconds);
@@ -194,6 +199,9 @@ private:
     std::atomic<double> position_{0};          // seconds; of the last frame, or where a client has sent us
     std::atomic<double> pendingIn_{-1};        // where a reader will start that isn't open yet; below 0: none
     std::atomic<double> interruptedAt_{-1};    // by a break
+
+    std::atomic<uint64_t> stretch_{1};    // raised before what is shown moves elsewhere
+    std::atomic<uint64_t> endedIn_{0};    // the stretch whose end the receiver knows, or is just being told
 
     ZClock durationAge_;    // since a file that still grows was asked for its length
 

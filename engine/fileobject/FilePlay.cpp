@@ -6,6 +6,7 @@
 
 #include "audio/ZExtAudioImpl.h"
 #include "fileobject/FileTurn.h"
+#include "fileobject/WatchDog.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
 #include "foundation/Paths.h"
@@ -27,6 +28,24 @@ constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still g
 
 void CCoZFile::FireFileEvent(std::string_view event, std::string_view param) {
     FireEvent(FilePathGet_I(), event, param, Identity(), options_->eventSync.Get());
+}
+
+// ---- What can be expected of it ----
+
+ePlayPhase CCoZFile::Phase() {
+    const eZState state = GetState();
+    const ComPtr<IZPacker_I> reader = readers_.Current();
+    if (!reader || state < eZS_Stopped)
+        return readers_.IsOpening() ? ePP_Opening : state == eZS_Closed ? ePP_Closed : ePP_Failed;
+    if (state == eZS_Stopped) return ePP_Stopped;
+    if (endedIn_ == stretch_) return ePP_Ended;
+    return WatchDog::IsBroken(reader) ? ePP_Opening : ePP_Running;    // the watch-dog opens another one
+}
+
+HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
+    if (stretch) *stretch = stretch_;
+    if (phase) *phase = Phase();
+    return S_OK;
 }
 
 // ---- Start, pause, stop ----
@@ -65,6 +84,7 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
     if (ChangePlaying(seconds)) return S_FALSE;
     ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader) return E_UNEXPECTED;
+    ++stretch_;
     if (auto file = reader.As<IZFile>()) file->FilePlayStart();
     NextRequestSet_I(NextRequest::Restart);
     PackerOpen_I(nullptr);
@@ -101,6 +121,7 @@ HRESULT CCoZFile::FilePlayStop(double seconds) {
 // Disconnects the reader. Delivering threads that wait for a lock or for the end of a pause give up.
 void CCoZFile::HaltPlaying() {
     pausedByRate_ = false;
+    ++stretch_;
     {
         Hold hold(playLock_);
         if (GetState() > eZS_Closed) IZObjectImpl::SetState(eZS_Stopped);
@@ -144,6 +165,7 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
         LockGuard hold(IsPlaying() ? nullptr : &ObjectLock(), LockMode::Read);
         for (;;) {
             const double target = ClampPosition(position);
+            ++stretch_;
             ComPtr<IZPacker_I> reader = readers_.Current();
             ComPtr<IZFile> file = reader.As<IZFile>();
             if (!file) {
@@ -193,7 +215,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         return FAILED(hr) ? hr : S_OK;
     }
     if (!IsPlaying()) return S_OK;
-    // It may rest at the old out point.
+    ++stretch_;    // it may rest at the old out point
     if (auto reader = readers_.Current().As<IZFile>()) reader->FilePlayStart();
     return S_OK;
 }
@@ -248,6 +270,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
             return S_OK;
         }
         const bool turned = std::signbit(rate_.exchange(rate)) != std::signbit(rate);
+        if (turned) ++stretch_;
         if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(FilePathGet_I()), "Feature");
         PassRate();
         if (turned) {
@@ -319,7 +342,10 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     else if (rate < 0)
         result = isBelow ? OutPoint::Beyond : in > start - kMargin ? OutPoint::Last : OutPoint::Inside;
 
-    if (result != OutPoint::Inside) time->eFFlags |= eZFF_Last;
+    if (result != OutPoint::Inside)
+        time->eFFlags |= eZFF_Last;
+    else if (endedIn_ != 0)
+        endedIn_ = 0;    // a stream has come back
     if (result != OutPoint::Beyond) position_ = start;
     return result;
 }
@@ -361,8 +387,13 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
 
 HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast) {
     const bool feedsOwner = GetInternalReceiver() != 0;
+    if (IsDeliveryRecalled()) return E_ABORT;
+    uint64_t stretch = stretch_;
+    endedIn_ = stretch;    // first: who hears of the end may ask at once
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
-    if (hr == E_ABORT) return hr;    // a position has come instead
+    // A position has come instead, or the receiver will hear of it again.
+    if (hr == E_ABORT || hr == OUTPUT_E_OFF_AIR) endedIn_.compare_exchange_strong(stretch, 0);
+    if (hr == E_ABORT) return hr;
     if (hr != PLAYLIST_S_IN_TRANSITION && options_->eofStop.Get()) {
         if (Turn turn(*this, "eof_stop", source); turn) StopPlaying();
         if (!feedsOwner) RewindReader(source);

@@ -237,6 +237,7 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
 
 // The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next.
 HRESULT CCoZFile::ChangeReader(NextRequest then, IZPacker_I* successor) {
+    ++stretch_;
     if (ComPtr<IZPacker_I> old = readers_.Current()) {
         PackerSourceAbort_I(old.Get());    // ends a pause and a wait for the object that plays us
         old->PackerReceiverSet_I(nullptr, 0);

@@ -20,19 +20,19 @@ constexpr double kReportedStep = 0.1;    // seconds
 constexpr int kMostRefusals = 2;
 constexpr int kMostDeaths = 5;    // of servers in the opening: as many as one place may cost
 
-bool IsBroken(const ComPtr<IZPacker_I>& reader) {
-    double rate;
-    const ComPtr<IZFile> file = IsHosted(reader.Get()) ? reader.As<IZFile>() : nullptr;
-    const HRESULT hr = file ? file->FileRateGet(&rate) : S_OK;
-    return hr != S_OK && hr != E_NOTIMPL;
-}
-
 bool HasFramesReady(IUnknown* reader) {
     std::string frames;
     return PropsGetAny(reader, "buffer.frames", &frames) == S_OK && ParseInt(frames) > 0;
 }
 
 }    // namespace
+
+bool CCoZFile::WatchDog::IsBroken(const ComPtr<IZPacker_I>& reader) {
+    double rate;
+    const ComPtr<IZFile> file = IsHosted(reader.Get()) ? reader.As<IZFile>() : nullptr;
+    const HRESULT hr = file ? file->FileRateGet(&rate) : S_OK;
+    return hr != S_OK && hr != E_NOTIMPL;
+}
 
 bool CCoZFile::WatchDog::StartWatchDogThread() {
     if (thread_.GetState() == WorkerThread::State::Runs) return false;

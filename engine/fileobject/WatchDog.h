@@ -22,6 +22,8 @@ public:
     bool StartWatchDogThread();
     void Stop() { thread_.Stop(); }
 
+    static bool IsBroken(const ComPtr<IZPacker_I>& reader);    // its server has died or hung. Never waits.
+
 private:
     struct Successor {
         ComPtr<IZPacker_I> reader;    // null: the file doesn't open any more

@@ -29,6 +29,17 @@ constexpr std::chrono::seconds kRetryDelay{1};
 
 bool IsPlaying(eZState state) { return state > eZS_Stopped; }
 
+class Underway {
+public:
+    explicit Underway(std::atomic<int>& count) : count_(count) { ++count_; }
+    ~Underway() { --count_; }
+    Underway(const Underway&) = delete;
+    Underway& operator=(const Underway&) = delete;
+
+private:
+    std::atomic<int>& count_;
+};
+
 std::u16string FileNameOf(IZPacker_I* reader) {
     BStr name;
     if (auto file = QueryFor<IZFile>(reader)) file->FileNameGet(name.Put());
@@ -181,6 +192,7 @@ HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* targ
         // A reader leaves its slot under the lock and is closed without it. The new one comes after that: it may need
         // what the old one holds.
         std::vector<ComPtr<IZPacker_I>> left;
+        const Underway opening(openings_);
         std::optional<HRESULT> result;
         while (!result) {
             result = OpenOrLeave(index, how, target, least, &left);

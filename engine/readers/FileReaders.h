@@ -93,6 +93,9 @@ public:
     // Whether the last opening failed, less than a second ago. Loops ask, or they would try it again with every frame.
     bool HasJustFailed() const { return std::chrono::steady_clock::now() < retryFrom_.load(); }
 
+    // Any thread may ask; it never waits.
+    bool IsOpening() const { return openings_ > 0; }
+
     // Held while the target changes and while the other slot is being prepared. A thread that delivers only tries it.
     CRWSynchroLiteRW& TargetLock() { return targetLock_; }
 
@@ -125,6 +128,7 @@ private:
     std::atomic<int32_t> current_{0};
     std::atomic<uint64_t> start_{1};    // raised when it moves
     std::atomic<bool> preparing_{false};
+    std::atomic<int> openings_{0};
     std::atomic<std::chrono::steady_clock::time_point> retryFrom_{};
     CRWSynchroLiteRW targetLock_;
 };

@@ -108,12 +108,14 @@ public:
         return S_OK;
     }
     HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown*, uint32_t) override {
-        if (channel) record_.Add({"end"});
-        return S_OK;
+        if (!channel) return S_OK;
+        record_.Add({"end"});
+        return onEnd ? onEnd() : S_OK;
     }
     HRESULT ReceiverPutFlush_I(const char16_t*, IUnknown*, uint32_t) override { return S_OK; }
 
     std::function<HRESULT(const Record::Entry&)> onFrame;    // anything but S_OK goes back, and nothing is recorded
+    std::function<HRESULT()> onEnd;
 
 private:
     Record record_;
@@ -187,6 +189,11 @@ struct TestFile {
         eZState state = eZS_Error;
         object->ObjectStateGet(&state);
         return state;
+    }
+    ePlayPhase Phase(uint64_t* stretch = nullptr) {
+        ePlayPhase phase = ePP_Failed;
+        object.As<IZPlayPhase_I>()->PlayPhaseGet_I(&phase, stretch);
+        return phase;
     }
     double Position() {
         double position = -1;
