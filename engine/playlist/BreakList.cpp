@@ -144,6 +144,7 @@ BreakList::PlayPoint BreakList::MapPlayPosToBreak(int64_t playTime, bool forward
     Hold hold(lock_);
     PlayPoint point{.inItem = playTime, .cursor = kFirst};
     const bool isKnown = range_.out > range_.in;    // else all keys are still 0
+    const Entry* passed = nullptr;
     for (const Entry& entry : entries_) {
         if (!isKnown || entry.playPosition > playTime + kSameTime) break;
         if (!entry.isInRange) continue;
@@ -155,8 +156,16 @@ BreakList::PlayPoint BreakList::MapPlayPosToBreak(int64_t playTime, bool forward
         }
         point.inItem = std::max(point.inItem - entry.Share(), entry.key - range_.in);
         point.cursor = entry.key + 1;
+        if (entry.Share() > 0) passed = &entry;
     }
     point.cursor = std::max(point.cursor, range_.in + point.inItem);
+    if (!passed || !forward) return point;
+    // Right behind a break: the frame in which that lies has been shown before it, and its chain comes first.
+    const PlayPoint behind = PointInBreak(*passed, passed->Share(), forward);
+    if (behind.isOver || behind.inItem <= point.inItem) return point;
+    point.inItem = behind.inItem;
+    point.cursor = behind.cursor;
+    point.reach = passed->key + range_.frame - kSameTime;
     return point;
 }
 
@@ -164,12 +173,19 @@ BreakList::PlayPoint BreakList::MapPlayPosToBreak(int64_t playTime, bool forward
 BreakList::PlayPoint BreakList::PointInBreak(const Entry& entry, int64_t inBreak, bool forward) const {
     const int64_t offset = entry.key - range_.in, length = range_.out - range_.in;
     const bool isAtIn = offset < kSameTime;
-    const int64_t goesOn = isAtIn ? 0 : forward ? offset + range_.frame : offset;
+    // Backwards a position between two frames shows the earlier one.
+    const int64_t goesOn = isAtIn ? 0 : forward ? offset + range_.frame : offset + kSameTime;
     return {.item = entry.item,
             .inBreak = inBreak,
             .inItem = std::clamp<int64_t>(goesOn, 0, std::max<int64_t>(length - range_.frame / 2, 0)),
             .isOver = forward ? goesOn + kSameTime >= length : isAtIn,
             .cursor = forward ? entry.key + 1 : entry.key};
+}
+
+BreakList::PlayPoint BreakList::BehindPlaying(bool forward) const {
+    Hold hold(lock_);
+    const auto found = std::ranges::find(entries_, playing_, &Entry::item);
+    return playing_ && found != entries_.end() ? PointInBreak(*found, 0, forward) : PlayPoint{.isOver = true};
 }
 
 // ---- Playing ----
@@ -184,14 +200,15 @@ void BreakList::Rewind() {
 void BreakList::MoveTo(const PlayPoint& point, bool forward) {
     if (point.isStart) return Rewind();
     Hold hold(lock_);
-    window_ = {point.cursor, point.isOver ? FarEnd(forward) : point.cursor};
+    window_ = {point.cursor, point.isOver ? FarEnd(forward) : point.reach.value_or(point.cursor)};
     expected_ = range_.in + point.inItem;
     forward_ = forward;
     isOver_ = point.isOver;
 }
 
 BreakList::Window BreakList::StartWindow(bool forward) const {
-    return forward ? Window{kFirst, range_.in + kSameTime} : Window{kLast, range_.out - kSameTime};
+    // A break comes behind the frame in which it lies: backwards before that, also before the first to be shown.
+    return forward ? Window{kFirst, range_.in + kSameTime} : Window{kLast, range_.out - range_.frame - kSameTime};
 }
 
 BreakList::Window BreakList::ChainWindow(bool forward) const {
@@ -222,7 +239,8 @@ BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward
     if (progress.hasJumped) window.cursor = start;
 
     isLast |= forward ? time.rtEndTime + length / 2 >= range_.out && start < range_.out : start <= range_.in;
-    window.reach = isLast ? window.cursor : forward ? time.rtEndTime : start - length;
+    // The frames of a list lie beside the breaks by what both are rounded.
+    window.reach = isLast ? window.cursor : forward ? time.rtEndTime - kSameTime : start - length - kSameTime;
     // Backwards too the breaks at the in point lie before its frame.
     if (!forward && !isLast) window.reach = std::max(window.reach, range_.in + kSameTime);
     progress.isDue = Find(window, forward) != nullptr;

@@ -75,9 +75,12 @@ public:
         int64_t inItem = 0;      // from the item's in point; in a break, where the item goes on behind it
         bool isOver = false;     // no frame of the item follows that break
         int64_t cursor = 0;
+        std::optional<int64_t> reach{};    // up to there breaks are due before the item goes on
     };
     // Below 0: the start.
     PlayPoint MapPlayPosToBreak(int64_t playTime, bool forward) const;
+    // Where the item goes on behind the playing break, in this direction.
+    PlayPoint BehindPlaying(bool forward) const;
 
     // ---- Playing ----
 

@@ -144,6 +144,9 @@ public:
     void SetTimedOut(bool timedOut) { timedOut_ = timedOut; }
     bool TakeTimedOut() { return timedOut_.exchange(false); }
 
+    // It lies in another item, not in a list.
+    bool IsBreak() const { return static_cast<bool>(container_.Get().As<IZItem>()); }
+
     // What plays in place of this item: its playing break, if any. For a command that is the item which went on when
     // the command was reached, else the command itself.
     ComPtr<CCoZItem> GetActiveItem();

@@ -311,7 +311,11 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         if (turns) list_.items.SetForward(next > 0);
         const Item current = list_.items.Current();
         if (current) current->FollowRate(list_.Rate());
-        if (const Item playing = GetActiveItemRef(current); playing != current) playing->FollowRate(list_.Rate());
+        if (const Item playing = GetActiveItemRef(current); playing != current) {
+            playing->FollowRate(list_.Rate());
+            // The item waits with a frame from the other side of its break.
+            if (turns) list_.position.GoBehindBreak(current);
+        }
         if (turns) list_.locks.WhenFree([this] { list_.breaks.Prepare(true); });
         if (!turns || !current || !ReadOption(Tree(), list_options::kInitNextOnReverse, "object")) return S_OK;
 

@@ -44,7 +44,7 @@ HRESULT IZBreaksImpl::BreaksGetByIndex(int32_t index, double* time, BSTR* pathOr
 
 HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* path, const char16_t* params,
                                 IZItem** item) {
-    if (std::isnan(time)) return E_INVALIDARG;
+    if (std::isnan(time) || Owner().IsBreak()) return E_INVALIDARG;
     return ComCall([&] {
         const ItemOrder order{object, path, params};
         ReportAdded("addbreak", order);
@@ -61,7 +61,7 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
 
 HRESULT IZBreaksImpl::BreaksCommandAdd(double time, const char16_t* command, const char16_t* param, IUnknown* target,
                                        IZItem** item) {
-    if (!command || !*command || std::isnan(time)) return E_INVALIDARG;
+    if (!command || !*command || std::isnan(time) || Owner().IsBreak()) return E_INVALIDARG;
     return ComCall([&] {
         ReportAnalyticsEvent("breakaddcmd", ToUtf8(command), "Feature");
         const Item made = MakeObject<CCoZItem>(nullptr, Owner().Identity());
@@ -168,6 +168,7 @@ HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePt
 
 void IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params) {
     BreaksRemoveByIndex(0, std::numeric_limits<int32_t>::max());
+    if (Owner().IsBreak()) return;    // they would count, but never play
     SharedObjects shared;
     std::vector<Item> loaded;
     for (const XMLNodePtr& element : breaks->GetChildren()) {

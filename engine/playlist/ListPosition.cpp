@@ -110,7 +110,8 @@ ListPosition::ItemTime ListPosition::FindItemAt(int64_t listTime) const {
 HRESULT ListPosition::MoveInCurrent(double time) {
     const Item current = list_.items.Current();
     const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(current, time);
-    if (point.item != current->GetActiveItem() || (point.isStart && current->Breaks().HasBreakAtStart(true)))
+    if (point.item != current->GetActiveItem() || point.reach ||
+        (point.isStart && current->Breaks().HasBreakAtStart(true)))
         return list_.next.NextItemCore(current, {.given = true, .seconds = time});
 
     list_.breaks.MoveTo(current, point);
@@ -118,6 +119,12 @@ HRESULT ListPosition::MoveInCurrent(double time) {
     const HRESULT hr = Seek(point.item, ToSeconds(point.item->Range().in + point.inBreak));
     current->ItemTimeWithBreaks(point.item->Position(), true);
     return hr;
+}
+
+void ListPosition::GoBehindBreak(const Item& owner) {
+    const BreakList::PlayPoint point = owner->Breaks().BehindPlaying(list_.owner.PlaybackRate() > 0);
+    if (!point.isOver && SUCCEEDED(owner->ItemFilePosSet(ToSeconds(owner->Range().in + point.inItem))))
+        owner->ItemFilePlayStart();
 }
 
 HRESULT ListPosition::Seek(const Item& item, double position) {

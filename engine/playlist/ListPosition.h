@@ -24,6 +24,9 @@ public:
     // Where the list begins as it plays now: backwards that is its end.
     HRESULT GoToBeginning();
 
+    // The list has turned round while a break of this item plays: the item goes on from the frame that now follows.
+    void GoBehindBreak(const ItemList::Item& owner);
+
     // Before a start: chooses the item that plays first, and keeps the list's in point.
     void GoToFirst();
 

@@ -153,6 +153,21 @@ TEST(Breaks, ComeBackFromADocument) {
     }
 }
 
+TEST(Breaks, OneTakesNoneOfItsOwn) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9)), film = AddFilm(item, 0.2, 100);
+    const auto breaks = film.As<IZBreaks>();
+    EXPECT_EQ(breaks->BreaksAdd(0, nullptr, u"red", nullptr, nullptr), E_INVALIDARG);
+    EXPECT_EQ(breaks->BreaksCommandAdd(0, u"mark", nullptr, nullptr, nullptr), E_INVALIDARG);
+
+    std::string document = Save(list);    // which may still hold one
+    const size_t inner = document.find("</breaks>", document.find("<breaks")), end = document.rfind("</file>", inner);
+    document.insert(end, "<breaks><file path='red' break_pos='0' out='1'/></breaks>");
+    OnePass loaded;
+    loaded.Add(document);
+    EXPECT_NEAR(loaded.Duration(), 0.6, 1e-6);
+}
+
 TEST(Breaks, OneWithAClockTimeTakesNoPlayTime) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add("<file path='" + LongFilm() + "' out='1'><breaks><file path='" + LongFilm() +
@@ -469,6 +484,75 @@ TEST(BreaksPlay, BackwardsTheyPlayInTheOppositeOrder) {
     for (int first = 100; double time : {0.0, 0.4, 0.4, 5.0}) AddFilm(item, time, std::exchange(first, first + 10));
     list.file->FileRateSet(-1);
     EXPECT_EQ(list.Play(), "134-130 29-21 124-120 114-110 20-10 104-100");
+}
+
+TEST(BreaksPlay, APositionAtTheEndOfOneLeadsBehindIt) {
+    for (auto [time, runs] : {std::pair{0.6, "0-3 110-114 11-17 120-124 18-19"},
+                              {0.82, "0-3 11-17 120-124 18-19"},
+                              {0.84, "0-3 11-17 120-124 18-19"},
+                              {1.28, "0-3 18-19"}}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+        for (int first = 100; double at : {0.4, 0.42, 0.68}) AddFilm(item, at, std::exchange(first, first + 10));
+        AddCommand(item, 0.4, "mute", "false");
+        AtPicture(list, 3, [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, time, 0), S_OK); });
+        EXPECT_EQ(list.Play(), runs) << time;
+    }
+}
+
+TEST(BreaksPlay, TurnedRoundInABreakTheItemGoesOnWhereItWas) {
+    const struct {
+        double time;
+        int firstRate;
+        const char* runs;
+    } kTurns[] = {
+        {0.4, 1, "10-20 100-102 101-100 20-10"},
+        {0.4, -1, "29-21 104-102 103-104 21-29"},
+        {5, 1, "10-29 100-102 101-100 29-10"},
+        {5, -1, "104-102 103-104"},
+        {0, 1, "100-102 101-100"},
+        {0, -1, "29-10 104-102 103-104 10-29"},
+    };
+    for (const auto& c : kTurns) {
+        OnePass list;
+        AddFilm(list.Add(LongFilm(), Pictures(10, 29)), c.time, 100);
+        list.file->FileRateSet(c.firstRate);
+        AtPicture(list, 102, [&] { list.file->FileRateSet(-c.firstRate); });
+        EXPECT_EQ(list.Play(), c.runs) << c.time << " " << c.firstRate;
+    }
+}
+
+TEST(BreaksPlay, BackwardsOneComesBeforeTheFrameThatItLiesIn) {
+    for (auto [time, runs] : {std::pair{0.78, "104-100 29-10"},
+                              {0.76, "104-100 29-10"},
+                              {0.74, "29 104-100 28-10"},
+                              {0.02, "29-11 104-100 10"}}) {
+        OnePass list;
+        AddFilm(list.Add(LongFilm(), Pictures(10, 29)), time, 100);
+        list.file->FileRateSet(-1);
+        EXPECT_EQ(list.Play(), runs) << time;
+    }
+}
+
+TEST(BreaksPlay, OneBetweenTwoFramesOfANestedListComesBehindTheSecond) {
+    constexpr double kFrame = 1001 / 30000.0;
+    const std::string film = MakeClip({.name = "30.mov", .frames = 250, .rate = 30000, .rateDivisor = 1001});
+    auto pictures = [](int first, int last) {
+        return BStr("in=" + std::to_string(first * kFrame) + " out=" + std::to_string((last + 1) * kFrame));
+    };
+    for (const bool areInTheList : {false, true}) {
+        OnePass list;
+        const ComPtr<IZItem> nested = list.Add("", "playlist");
+        ComPtr<IZItem> inner;
+        nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(film), pictures(0, 19), nullptr, inner.Put());
+        for (int first : {100, 110})    // one time, which their lengths shift by less than a frame
+            (areInTheList ? inner : nested)
+                .As<IZBreaks>()
+                ->BreaksAdd(5 * kFrame, nullptr, BStr(film), pictures(first, first + 4), nullptr);
+        const double time = (areInTheList ? 20 : 10) * kFrame;
+        nested.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(film), pictures(200, 204), nullptr);
+        EXPECT_EQ(list.Play(), "0-5 100-104 110-114 6-10 200-204 11-19") << areInTheList;
+    }
 }
 
 namespace {
