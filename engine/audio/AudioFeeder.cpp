@@ -33,8 +33,8 @@ AudioShare AudioFeeder::Plan(ZAudioBuffer2& buffer, const Z_TIME& time) {
     share.bytes = clock_.BytesForFrame(&format, time, &need, kMaxGap);
     share.samples = std::min(need, available);
     const int32_t missing = need - share.samples;
-    if (missing >= kShortage) {
-        share.notEnough = true;
+    if (missing >= kShortage || (missing > 0 && isBreak)) {
+        share.notEnough = missing >= kShortage;
         // The next frame goes on where this one's sound ends, unless a break comes in between.
         if (mark < 0 || isBreak) share.offset = AudioPropsSamplesToBytes(&format, missing);
     } else if (missing > 0) {

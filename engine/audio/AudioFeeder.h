@@ -20,8 +20,8 @@ struct AudioShare {
 // One for each stream of frames. The queue's owner holds its lock from Plan to Take.
 class AudioFeeder {
 public:
-    // A shortage of less than 32 samples makes a shorter frame, and the next one longer. A break drops the sound before
-    // the queue's first mark; other frames take nothing from behind it.
+    // A shortage of less than 32 samples makes a shorter frame, and the next one longer, except at a break. A break
+    // drops the sound before the queue's first mark; other frames take nothing from behind it.
     AudioShare Plan(ZAudioBuffer2& buffer, const Z_TIME& time);
 
     // Moves the sound into the frame's block.

@@ -9,11 +9,13 @@
 #include "formats/FormatSlots.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TimeStats.h"
 #include "framework/VideoGeometry.h"
 #include "output/BoundPictureOptions.h"
+#include "output/CaptionQueue.h"
 #include "output/FrameTimes.h"
 #include "output/OutputFeeder.h"
 #include "output/OutputOptions.h"
@@ -31,11 +33,13 @@ using Mode = OutputFeeder::Mode;
 using Picture = FramePlanner::Picture;
 
 constexpr int64_t kLiveTolerance = 10 * kMillisecond;    // a larger jump in live times is a discontinuity
+constexpr int64_t kRounding = kMillisecond / 1000;       // times this close are the same
 constexpr int32_t kTooFewBytes = 4;                      // a picture or sound of this size or less counts as missing
 constexpr std::string_view kPictureStatistics[] = {"video.convert_frame", "video.convert_field", "video.flushed",
                                                    "video.skipped"};
 
 bool IsLive(const Z_TIME& time) { return time.eFFlags & eZFF_Live; }
+bool IsDisabled(const Z_AV_PROPS& output) { return output.vidProps.eVideoFormat == eZVF_Disabled; }
 
 bool HaveSamePicture(IZFFrame_I* a, IZFFrame_I* b) {
     int64_t first = 0, second = 0;
@@ -56,6 +60,9 @@ public:
 
     void Bind();
     HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame);
+    // What waits for the next input goes out without it. Does nothing on other threads than the delivering one.
+    void Finish();
+    void DropWaiting() { dropsWaiting_ = true; }    // on any thread: a flush has begun
 
     const std::shared_ptr<OutputFeeder> feeder;
 
@@ -69,6 +76,21 @@ private:
         Mode mode = Mode::OnInput;
 
         bool HasPicture() const { return video && videoBytes > kTooFewBytes; }
+        bool HasSound() const { return audio && audioBytes > kTooFewBytes && AudioPropsIsValid(&props.audProps); }
+    };
+    // An input that is needed after its call.
+    struct KeptInput {
+        explicit KeptInput(const Input& from)
+            : frame(from.frame), sender(from.sender), channel(from.channel ? from.channel : u""), input(from) {}
+        const Input& Get() {
+            input.channel = channel.c_str();
+            return input;
+        }
+
+        ComPtr<IZFFrame_I> frame;
+        ComPtr<IUnknown> sender;
+        std::u16string channel;
+        Input input;
     };
 
     void RetimeLive(Input* input);
@@ -79,16 +101,22 @@ private:
     void ChooseMode(Input* input);
     Clock::time_point StartBudget(const Input& input);
     HRESULT RepeatLastPicture(Input& input, Clock::time_point budget);
-    HRESULT RunJobs(const Input& input, FramePlanner::Plan plan, Clock::time_point budget);
-    HRESULT PackerVideoProcess(const Input& input, const FramePlanner::Job& job, bool reusePicture,
-                               Clock::time_point budget);
+    HRESULT RunJobs(const Input& input, const FramePlanner::Plan& plan, Clock::time_point budget);
+    HRESULT PutOutputFrame(const Input& input, const FramePlanner::Job& job, bool reusePicture, bool isComplete,
+                           Clock::time_point budget);
+    HRESULT Release(Mode mode);
     HRESULT WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget);
     HRESULT MakePicture(const Input& input, Picture kind, AVConvertContext* next);
 
     HRESULT PassThrough(Input& input);
     HRESULT SendSoundOnly(const Input& input);
+    HRESULT SendBlocks(const Input& input, bool isEnd);
     HRESULT SendFrame(Input& input);
 
+    double SoundSpeed(const Input& input) {
+        const bool follows = variableRate_.Get() && !IsPauseRepeat(input.time.eFFlags) && !IsLive(input.time);
+        return follows ? std::clamp(std::abs(input.rate), 0.05, 8.0) : 1;
+    }
     XMLParse::XMLNodePtr Statistics() { return owner_.Tree().GetStatisticsNode("stat"); }
     void WriteModeStatistic(const XMLParse::AttributeValue& mode) {
         SetNodeAttribute(owner_.Tree().GetStatisticsNode(), "active_frc", mode);
@@ -107,8 +135,18 @@ private:
     bool skippedNext_ = false;     // the input before the next one was skipped
     Clock::time_point lastInput_;
     FramePlanner planner_;
-    ComPtr<IZFFrame_I> firstField_;    // the input that gives the first field of the next output frame
-    GeometryCache lastConverted_;      // what the feeder's picture was made of
+    CaptionQueue captions_;
+    int64_t waitsFor_ = kNoTime;             // the end of the last output frame, if inputs of its time are missing
+    std::optional<KeptInput> firstField_;    // gives the first field of the next output frame
+    std::optional<KeptInput> soundRest_;     // has left sound that is too short for a frame
+    struct {
+        Z_AV_PROPS props{};
+        int64_t blockBytes = 0;
+    } soundOnly_;                    // the frames of sound without pictures
+    GeometryCache lastConverted_;    // what the feeder's picture was made of
+
+    std::atomic<std::thread::id> deliveringThread_;
+    std::atomic<bool> dropsWaiting_{false};
 };
 
 void CActiveAVConverter::State::Bind() {
@@ -120,6 +158,13 @@ void CActiveAVConverter::State::Bind() {
 
 HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;
+    deliveringThread_ = std::this_thread::get_id();
+    if (dropsWaiting_.exchange(false)) {
+        planner_.Reset();
+        captions_.Clear();
+        firstField_.reset();
+        soundRest_.reset();
+    }
     Input input{{}, channel, sender, frame};
     if (HRESULT hr = input.Read(frame); FAILED(hr)) return hr;
     if (isFile_ && IsLive(input.time)) RetimeLive(&input);
@@ -152,8 +197,7 @@ void CActiveAVConverter::State::WriteInputStatistics() {
 }
 
 bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatChanges) {
-    if (!IsVideoPropsDefined(&input.props.vidProps) || input.output.vidProps.eVideoFormat == eZVF_Disabled ||
-        HasAttachedObject(input.frame))
+    if (!IsVideoPropsDefined(&input.props.vidProps) || IsDisabled(input.output) || HasAttachedObject(input.frame))
         return false;
     const PictureOptions& options = options_->Get();
     return formatChanges || !options.crop.empty() || options.mirror || options.rotate ||
@@ -165,28 +209,45 @@ bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatC
 HRESULT CActiveAVConverter::State::Convert(Input& input) {
     ChooseMode(&input);
     const Clock::time_point budget = StartBudget(input);
-    const double speed = variableRate_.Get() ? std::clamp(std::abs(input.rate), 0.05, 8.0) : 1;
-    feeder->sound.Put(input, input.output, speed, Statistics());
-    feeder->captions.FrameQueuePush(input.frame);
-
     Z_TIME time = input.time;
-    if (std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
-    HRESULT hr;
+    if (input.HasPicture() && std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
+    const double rate = IsPauseRepeat(time.eFFlags) ? 1 : input.rate;
+    FramePlanner::Plan plan;
+    if (input.HasPicture())
+        plan = planner_.ScheduleOutputFrames(time, input.props.vidProps, input.output.vidProps, rate);
+    if (plan.endsFrame) feeder->MarkLast();
+
+    feeder->sound.Put(input, input.output, SoundSpeed(input), Statistics());
+    captions_.Push(input.frame);
+    HRESULT hr = S_FALSE;
+    if (!input.HasPicture() || plan.endsStretch || plan.endsFrame || waitsFor_ <= plan.end + kRounding)
+        hr = Release(input.mode);
     if (!input.HasPicture()) {
         hr = RepeatLastPicture(input, budget);
-    } else {
+    } else if (!plan.jobs.empty() || plan.keepsInput) {
         frameTiming_.ReadLapTime();
-        const double rate = IsPauseRepeat(time.eFFlags) ? 1 : input.rate;
-        FramePlanner::Plan plan =
-            planner_.ScheduleOutputFrames(time, input.props.vidProps, input.output.vidProps, rate);
-        if (plan.IsEmpty()) return S_FALSE;
-        hr = RunJobs(input, std::move(plan), budget);
+        hr = RunJobs(input, plan, budget);
         frameTiming_.TimeStatsAddInterval();
         SetNodeAttribute(Statistics(), "video.convert_frame", FormatTimingStats(frameTiming_, true));
     }
     // Back-pressure: the reader waits until the pacing thread has taken the frame.
     if (input.mode == Mode::OnInput && hr != E_OUTOFMEMORY) feeder->WaitTaken();
     return hr;
+}
+
+// The frame that waits for the rest of its time has it, or won't get it. S_FALSE: none waits.
+HRESULT CActiveAVConverter::State::Release(Mode mode) {
+    waitsFor_ = kNoTime;
+    if (!feeder->Release()) return S_FALSE;
+    return mode == Mode::Direct ? feeder->AudioOutputFeed() : S_OK;
+}
+
+void CActiveAVConverter::State::Finish() {
+    if (deliveringThread_ != std::this_thread::get_id() || dropsWaiting_) return;
+    if (std::optional<FramePlanner::Job> kept = planner_.FinishKept(); kept && firstField_)
+        RunJobs(firstField_->Get(), {{*kept}}, Clock::now() + std::chrono::seconds(1));
+    Release(feeder->RunningMode().value_or(Mode::OnInput));
+    if (std::optional<KeptInput> rest = std::exchange(soundRest_, {})) SendBlocks(rest->Get(), true);
 }
 
 // A locked live source sets the pace itself; for an unlocked one the pacing thread does.
@@ -197,7 +258,7 @@ void CActiveAVConverter::State::ChooseMode(Input* input) {
     wasConverted_ = true;
     if (!feeder->ActiveFrcStart(&input->mode)) return;
     planner_.Reset();
-    firstField_.Reset();
+    firstField_.reset();
     lastConverted_ = {};
     lastInput_ = Clock::now();
 }
@@ -213,37 +274,40 @@ Clock::time_point CActiveAVConverter::State::StartBudget(const Input& input) {
 // The input has sound but no picture: the last picture goes out with that sound.
 HRESULT CActiveAVConverter::State::RepeatLastPicture(Input& input, Clock::time_point budget) {
     input.time.eFFlags = WithBreak(input.time.eFFlags);
-    HRESULT hr = PackerVideoProcess(input, {Picture::Whole, input.time}, true, budget);
+    HRESULT hr = PutOutputFrame(input, {Picture::Whole, input.time}, true, true, budget);
     breakNext_ = true;
     return input.mode == Mode::Direct ? feeder->AudioOutputFeed() : hr;
 }
 
-HRESULT CActiveAVConverter::State::RunJobs(const Input& input, FramePlanner::Plan plan, Clock::time_point budget) {
-    if (plan.keepsInput) {
-        firstField_ = input.frame;
-        return S_OK;
-    }
+HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanner::Plan& plan,
+                                           Clock::time_point budget) {
     const bool isConverted = ReadVideoGeometryOptions(&lastConverted_, input.frame, &input.output.vidProps,
                                                       owner_.Tree().FindPropsNode("object"));
     std::optional<Picture> last;
     HRESULT result = S_OK;
-    for (FramePlanner::Job& job : plan.jobs) {
-        if (job.picture == Picture::Joined && (!firstField_ || HaveSamePicture(firstField_.Get(), input.frame)))
+    for (FramePlanner::Job job : plan.jobs) {
+        const bool usesKept = job.picture == Picture::Joined || job.picture == Picture::Kept;
+        if (job.picture == Picture::Joined && HaveSamePicture(firstField_->frame.Get(), input.frame))
             job.picture = Picture::Whole;
-        const bool reusePicture = job.picture == last || (isConverted && job.picture != Picture::Joined);
+        const bool reusePicture = job.picture == last || (isConverted && !usesKept);
         last = job.picture;
-        HRESULT hr = PackerVideoProcess(input, job, reusePicture, budget);
+        const bool isComplete = job.time.rtEndTime <= plan.end + kRounding || (job.time.eFFlags & eZFF_Last);
+        HRESULT hr = PutOutputFrame(input, job, reusePicture, isComplete, budget);
         if (hr == E_OUTOFMEMORY) return hr;
-        if (FAILED(hr) || job.picture == Picture::Joined) lastConverted_ = {};
-        if (input.mode == Mode::Direct) result = feeder->AudioOutputFeed();
+        if (FAILED(hr) || usesKept) lastConverted_ = {};
+        if (input.mode == Mode::Direct && isComplete) result = feeder->AudioOutputFeed();
     }
-    firstField_.Reset();
+    if (plan.keepsInput) {
+        firstField_.emplace(input);
+        lastConverted_ = {};
+    }
     return result;
 }
 
 // Hands one output frame to the feeder. `reusePicture`: it shows the picture of the frame before.
-HRESULT CActiveAVConverter::State::PackerVideoProcess(const Input& input, const FramePlanner::Job& job,
-                                                      bool reusePicture, Clock::time_point budget) {
+HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const FramePlanner::Job& job, bool reusePicture,
+                                                  bool isComplete, Clock::time_point budget) {
+    Release(input.mode);
     if (input.mode != Mode::Direct) {
         const bool isLate = IsLive(job.time) && !StartsStretch(input.time.eFFlags) && Clock::now() >= budget;
         if (isLate && !reusePicture) {
@@ -259,7 +323,9 @@ HRESULT CActiveAVConverter::State::PackerVideoProcess(const Input& input, const 
     next.sourceTime = input.time;
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
-    return feeder->Put(std::move(next));
+    next.captions = captions_.Take();
+    if (!isComplete) waitsFor_ = job.time.rtEndTime;
+    return feeder->Put(std::move(next), isComplete);
 }
 
 // A live source can't wait: rather than falling behind, it loses a frame.
@@ -280,7 +346,8 @@ HRESULT CActiveAVConverter::State::WaitForRoom(const Input& input, const Z_TIME&
 
 HRESULT CActiveAVConverter::State::MakePicture(const Input& input, Picture kind, AVConvertContext* next) {
     PictureJob job{kind, input.frame, {}};
-    if (kind == Picture::Joined) job = {kind, firstField_, input.frame};
+    if (kind == Picture::Joined) job = {kind, firstField_->frame, ComPtr<IZFFrame_I>(input.frame)};
+    if (kind == Picture::Kept) job = {Picture::Whole, firstField_->frame, {}};
     const Z_VID_PROPS wanted = owner_.Formats().GetVideo(eZFT_Convert);
     pictureTiming_.ReadLapTime();
     HRESULT hr =
@@ -298,45 +365,67 @@ HRESULT CActiveAVConverter::State::MakePicture(const Input& input, Picture kind,
 // ---- Pass-through: the picture goes out as it is ----
 
 HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
-    if (feeder->Stop()) feeder->sound.Reset();
-    if (std::exchange(wasConverted_, false))
+    if (std::exchange(wasConverted_, false)) {
+        Finish();
+        feeder->WaitShown();
         for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
+    }
+    if (feeder->Stop()) feeder->sound.Reset();
     WriteModeStatistic("no_conversion");
 
-    const Z_AV_PROPS &props = input.props, &output = input.output;
-    const bool onlySound = !IsVideoPropsDefined(&props.vidProps) && input.audio && input.audioBytes > kTooFewBytes &&
-                           AudioPropsIsValid(&props.audProps) && AudioPropsIsValid(&output.audProps);
-    return onlySound ? SendSoundOnly(input) : SendFrame(input);
+    const bool hasPicture =
+        IsVideoPropsDefined(&input.props.vidProps) && !(IsDisabled(input.output) && input.rate != 1);
+    return !hasPicture && input.HasSound() && AudioPropsIsValid(&input.output.audProps) ? SendSoundOnly(input)
+                                                                                        : SendFrame(input);
 }
 
 // Cuts the sound into frames of the output's length.
 HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
-    Z_AV_PROPS props = input.output;
-    props.vidProps = IsVideoPropsDefined(&props.vidProps) ? props.vidProps : Z_VID_PROPS{};
+    Z_AV_PROPS& props = soundOnly_.props;
+    props = input.output;
+    if (!IsVideoPropsDefined(&props.vidProps)) props.vidProps = {};
+    const double rate = props.vidProps.dblRate > 0 ? props.vidProps.dblRate : input.props.vidProps.dblRate;
+    const bool isLast = input.time.eFFlags & eZFF_Last;
+    soundOnly_.blockBytes = feeder->sound.PutSoundOnly(input, props.audProps, rate, SoundSpeed(input));
+    const HRESULT hr = SendBlocks(input, isLast);
+    soundRest_.reset();
+    if (feeder->sound.HasBlock(1)) soundRest_.emplace(input);
+    return hr;
+}
+
+// isEnd: no more sound follows, so silence fills the last frame.
+HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
+    const Z_AV_PROPS& props = soundOnly_.props;
+    const int64_t bytes = soundOnly_.blockBytes;
     Z_TIME time = input.time;
-    const int64_t bytes = feeder->sound.PutSoundOnly(input, props, &time);
-    bool isBreak = StartsStretch(time.eFFlags) || breakNext_;
-    breakNext_ = false;
+    time.eFFlags &= ~eZFF_Last;
+    if (isEnd) feeder->sound.FillBlock(bytes);
     HRESULT hr = S_OK;
     while (feeder->sound.HasBlock(bytes)) {
         ComPtr<IZFFrame_I> frame;
         if (FAILED(FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, frame.Put()))) return E_OUTOFMEMORY;
         if (!feeder->sound.TakeBlock(bytes, frame.Get(), &time, Statistics())) break;
-        time.eFFlags = feeder->TakeBreakMark() || isBreak ? WithBreak(time.eFFlags) : time.eFFlags & ~eZFF_Break;
-        isBreak = false;
+        if (feeder->TakeBreakMark() || std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
+        if ((input.time.eFFlags & eZFF_Last) && !feeder->sound.HasBlock(bytes)) time.eFFlags |= eZFF_Last;
         frame->FrameAVPropsSet(&props);
         frame->FrameTimeSet(&time);
+        if (SoundSpeed(input) != 1) frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
-        time.rtStartTime = time.rtEndTime;
+        if (StartsStretch(time.eFFlags)) time.eFFlags &= ~eZFF_Break;
     }
-    breakNext_ = isBreak;    // the sound was too short for a frame
+    if (StartsStretch(time.eFFlags)) breakNext_ = true;    // the sound was too short for a frame
     return hr;
 }
 
 HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     Z_AV_PROPS& output = input.output;
     ComPtr<IZFFrame_I> frame(input.frame);
+    if (IsDisabled(output)) {
+        constexpr auto kAllButPicture = static_cast<eZFrameClone>(eZFC_Reference & ~eZFC_VideoRef);
+        if (HRESULT hr = CloneFrame(input.frame, frame.Put(), kAllButPicture); FAILED(hr)) return hr;
+        output.vidProps = {};
+    }
     if (!IsVideoPropsDefined(&input.props.vidProps) && IsVideoPropsDefined(&output.vidProps)) {    // black
         Z_AV_PROPS props{};
         props.vidProps = output.vidProps;
@@ -370,7 +459,7 @@ HRESULT CActiveAVConverter::ConvertAndOutputFrame(const char16_t* channel, IUnkn
 
 bool CActiveAVConverter::Flush(uint32_t flags) {
     OutputFeeder& feeder = *state_->feeder;
-    feeder.captions.Clear();
+    if (flags != 0) state_->DropWaiting();
     const std::optional<Mode> mode = feeder.RunningMode();
     if (mode || flags == 0) feeder.SetFlushing(flags != 0);
     return mode == Mode::Steady;
@@ -380,6 +469,9 @@ bool CActiveAVConverter::StopOutputThread() { return state_->feeder->Stop(); }
 bool CActiveAVConverter::IsRunning() { return state_->feeder->RunningMode().has_value(); }
 void CActiveAVConverter::Wake() { state_->feeder->Wake(); }
 void CActiveAVConverter::MarkShown() { state_->feeder->MarkShown(); }
-void CActiveAVConverter::WaitShown() { state_->feeder->WaitShown(); }
+void CActiveAVConverter::WaitShown() {
+    state_->Finish();
+    state_->feeder->WaitShown();
+}
 
 }    // namespace nolvaret

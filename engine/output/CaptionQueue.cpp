@@ -1,80 +1,71 @@
 #include "output/CaptionQueue.h"
 
-#include <cstring>
+#include <algorithm>
+#include <iterator>
+#include <utility>
 
-#include "foundation/FrameRuntime.h"
+#include "foundation/DataTag.h"
 
 namespace nolvaret {
 namespace {
 
-constexpr uint32_t kCaptionTag = DataTag("C608");
-constexpr size_t kLimit = 128;
-constexpr uint32_t kNoCaptions = 0x80808080;     // zeros with odd parity
-constexpr uint32_t kEndOfPacket = 0x808F0000;    // in the second field's pair
+constexpr uint32_t kTags[] = {DataTag("C608"), DataTag("C708"), DataTag("GA94")};
+constexpr size_t kLimit = 128;          // pairs of a field
+constexpr size_t kLargest = 1 << 16;    // bytes of the other tags
+constexpr uint8_t kNone = 0x80;         // zero with odd parity
+constexpr uint8_t kEndOfPacket = 0x8F;
 
-bool HasFirstField(uint32_t captions) { return captions & 0x7F7F; }
-bool HasSecondField(uint32_t captions) { return captions & 0x7F7F0000; }
-
-uint32_t ReadCaptions(IZFFrame_I* frame, bool* found) {
-    int32_t size = 0;
-    const uint8_t* data = nullptr;
-    uint32_t captions = kNoCaptions;
-    *found = SUCCEEDED(frame->FrameDataGet(kCaptionTag, &size, &data)) && data && size >= 4;
-    if (*found) std::memcpy(&captions, data, 4);
-    return captions;
-}
+// The second field carries packets that last for many frames. This begins or goes on with one, or begins captions.
+bool IsControl(uint8_t code) { return code >= 0x01 && code < 0x20 && code != 0x0F; }
 
 }    // namespace
 
-int CaptionQueue::FrameQueuePush(IZFFrame_I* frame) {
-    if (FAILED(frame->FrameDataGetByIndex(0, nullptr, nullptr, nullptr))) return 0;
-    bool hasCaptions = false;
-    const uint32_t original = ReadCaptions(frame, &hasCaptions);
-    Entry entry{nullptr, CloseBrokenPacket(original)};
-    if (FAILED(CloneFrame(frame, entry.tags.Put(), eZFC_Props))) return 0;
-    if (hasCaptions && entry.captions != original) entry.tags->FrameDataSet(kCaptionTag, 4, &entry.captions);
-
-    Hold hold(lock_);
-    if (HasRoomFor(entry.captions))
-        waiting_.push_back(std::move(entry));
-    else if (HasSecondField(entry.captions))
-        packetBroken_ = true;
-    return static_cast<int>(waiting_.size());
+void CaptionQueue::Push(IZFFrame_I* frame) {
+    for (size_t i = 0; i < std::size(kTags); ++i) {
+        int32_t size = 0;
+        const uint8_t* data = nullptr;
+        if (FAILED(frame->FrameDataGet(kTags[i], &size, &data)) || !data || size <= 0) continue;
+        std::vector<uint8_t>& kept = rest_.tags_[i];
+        if (i > 0) {
+            if (kept.size() + size_t(size) <= kLargest) kept.insert(kept.end(), data, data + size);
+        } else if (size >= 4) {
+            kept.assign(4, kNone);
+            for (int field = 0; field < 2; ++field) PushPair(field, {data[2 * field], data[2 * field + 1]});
+        }
+    }
 }
 
-// The second field carries packets that last for many frames. After a loss the rest of such a packet is replaced by its
-// end, until a frame begins another one, or captions.
-uint32_t CaptionQueue::CloseBrokenPacket(uint32_t captions) {
-    if (!packetBroken_) return captions;
-    const uint32_t control = captions >> 16 & 0x7F;
-    if (control >= 0x01 && control < 0x20 && control != 0x0F) {
+// After a loss the rest of the packet is left out too.
+void CaptionQueue::PushPair(int field, Pair pair) {
+    if (!((pair[0] | pair[1]) & 0x7F)) return;
+    if (field == 1 && packetBroken_) {
+        if (!IsControl(pair[0] & 0x7F)) return;
         packetBroken_ = false;
-        return captions;
     }
-    return (captions & 0xFFFF) | kEndOfPacket;
-}
-
-bool CaptionQueue::HasRoomFor(uint32_t captions) const {
-    if (waiting_.size() > 2 * kLimit) return false;
-    if (HasFirstField(captions)) return true;
-    return waiting_.size() <= kLimit && (waiting_.size() <= 3 || HasFirstField(waiting_.back().captions));
-}
-
-bool CaptionQueue::AttachQueuedFrame(IZFFrame_I* frame) {
-    ComPtr<IZFFrame_I> tags;
-    {
-        Hold hold(lock_);
-        if (waiting_.empty()) return false;
-        tags = std::move(waiting_.front().tags);
-        waiting_.pop_front();
+    if (pairs_[field].size() < kLimit) {
+        pairs_[field].push_back(pair);
+    } else if (field == 1) {
+        packetBroken_ = true;
+        pairs_[field].back() = {kEndOfPacket, kNone};
     }
-    return SUCCEEDED(frame->FrameDataTake_I(tags.Get()));
 }
 
-void CaptionQueue::Clear() {
-    std::deque<Entry> old;
-    Hold hold(lock_);
-    std::swap(old, waiting_);
+CaptionQueue::Share CaptionQueue::Take() {
+    Share share = std::exchange(rest_, {});
+    for (int field = 0; field < 2; ++field) {
+        if (pairs_[field].empty()) continue;
+        share.tags_[0].resize(4, kNone);
+        std::copy_n(pairs_[field].front().begin(), 2, share.tags_[0].begin() + 2 * field);
+        pairs_[field].pop_front();
+    }
+    return share;
+}
+
+void CaptionQueue::Share::Attach(IZFFrame_I* frame) const {
+    for (size_t i = 0; i < std::size(kTags); ++i) {
+        const auto size = static_cast<int32_t>(tags_[i].size());
+        frame->FrameDataSet(kTags[i], size > 0 ? size : -1, size > 0 ? tags_[i].data() : nullptr);
+    }
 }
 
 }    // namespace nolvaret

@@ -1,40 +1,39 @@
-// Carries captions and other ancillary data through a change of the frame rate, which drops and repeats pictures.
+// Carries captions through a change of the frame rate, which drops and repeats pictures.
 #pragma once
-#include <nolvaret/ComPtr.h>
-
+#include <array>
 #include <deque>
+#include <vector>
 
-#include "foundation/DataTag.h"
 #include "foundation/FrameInterfaces.h"
-#include "platform/system/Lock.h"
 
 namespace nolvaret {
 
-// One thread pushes; any may take.
+// For one thread at a time.
 class CaptionQueue {
 public:
-    // Keeps the frame's tags, without picture and sound. When the queue grows, frames without captions are
-    // dropped first. Returns the queue's length; 0 for a frame without tags.
-    int FrameQueuePush(IZFFrame_I* frame);
+    // The captions of one output frame.
+    class Share {
+    public:
+        void Attach(IZFFrame_I* frame) const;    // in place of those that the frame has
 
-    // Gives the tags of the oldest one to a frame, unless that has one of the same name. False: the queue is empty.
-    bool AttachQueuedFrame(IZFFrame_I* frame);
+    private:
+        friend CaptionQueue;
+        std::vector<uint8_t> tags_[3];
+    };
 
-    void Clear();
+    void Push(IZFFrame_I* frame);
+    Share Take();
+    void Clear() { *this = {}; }
 
 private:
-    // The bytes of a "C608" tag, first byte lowest: a pair for each field.
-    struct Entry {
-        ComPtr<IZFFrame_I> tags;
-        uint32_t captions;
-    };
-    uint32_t CloseBrokenPacket(uint32_t captions);
-    bool HasRoomFor(uint32_t captions) const REQUIRES(lock_);
+    // The bytes of a "C608" pair, one for each field and frame.
+    using Pair = std::array<uint8_t, 2>;
 
-    bool packetBroken_ = false;    // the pushing thread's: a part of the second field's data was left out
+    void PushPair(int field, Pair pair);
 
-    Lock lock_;
-    std::deque<Entry> waiting_ GUARDED_BY(lock_);
+    std::deque<Pair> pairs_[2];    // those that say something
+    Share rest_;                   // what needs no spreading
+    bool packetBroken_ = false;    // a part of the second field's data was left out
 };
 
 }    // namespace nolvaret

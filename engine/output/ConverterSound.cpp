@@ -7,14 +7,13 @@
 #include "audio/Splice.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
-#include "packer/FrameFlags.h"
+#include "output/FrameTimes.h"
 #include "proptree/TypedAccess.h"
 
 namespace nolvaret {
 namespace {
 
 constexpr int32_t kLeastBytes = 4;    // fewer count as no sound
-constexpr double kFieldRate = 35;     // above this, rates are those of fields
 constexpr int64_t kMaxGap = 10 * kMillisecond;
 constexpr const char* kLengthStatistic = "audio.buffer_msec";
 
@@ -22,16 +21,10 @@ bool HasSound(const FrameContent& frame) {
     return AudioPropsIsValid(&frame.props.audProps) && frame.audio && frame.audioBytes >= kLeastBytes;
 }
 
-// How much sound output frames may need ahead of what the input has brought. Where neither rate is a multiple of the
-// other that changes from frame to frame: a frame is sent as soon as there is a picture for it.
-int64_t LeadTime(const Z_VID_PROPS& input, const Z_VID_PROPS& output) {
-    int64_t from = FpsToFrameDuration(input.dblRate, 0);
-    const int64_t to = FpsToFrameDuration(output.dblRate, 0);
-    if (from <= 0 || to <= 0) return 0;
-    const double ratio = static_cast<double>(std::max(from, to)) / static_cast<double>(std::min(from, to));
-    if (std::abs(ratio - std::round(ratio)) > 0.0001) return from < to ? to : to / 3;
-    if (input.dblRate > kFieldRate && output.dblRate < kFieldRate) from *= 2;    // two inputs make one output frame
-    return from < to ? to / 2 : 0;
+// The source's format as the buffer is to take it, so that the sound gets shorter by the speed.
+Z_AUD_PROPS AtSpeed(Z_AUD_PROPS source, double speed) {
+    source.nSamplesPerSec = static_cast<int32_t>(std::lround(source.nSamplesPerSec * speed));
+    return source;
 }
 
 }    // namespace
@@ -40,7 +33,6 @@ void ConverterSound::Restart() {
     Hold hold(lock_);
     buffer_.Reset(false);
     feeder_.Reset();
-    afterGap_ = true;
 }
 
 void ConverterSound::Reset() {
@@ -73,28 +65,19 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
             SetFormat(wanted);
         else
             buffer_.Reset(false);
-        afterGap_ = true;
         SetNodeAttribute(statistics, kLengthStatistic, 0.0);
         return;
     }
     SetFormat(wanted);
     LimitDelay(input.props, output, speed, statistics);
     const uint32_t flags = input.time.eFFlags;
-    if (LeavesTimeline(flags) && !(flags & eZFF_Live)) buffer_.SetBreakMark(true);
-    const int32_t before = buffer_.GetLengthSamples();
-    // A repeat in a pause has as much sound as an output frame needs.
-    if (!splices && (afterGap_ || StartsStretch(flags))) InsertLeadIn(input.props, output, statistics);
-    afterGap_ = false;
-
-    Z_AUD_PROPS source = input.props.audProps;
-    source.nSamplesPerSec = static_cast<int32_t>(std::lround(source.nSamplesPerSec * speed));
-    buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
-    if (splices) {
-        const int64_t lead =
-            AudioPropsTimeToSamples(&buffer_.Format(), LeadTime(input.props.vidProps, output.vidProps));
-        SpliceSound(buffer_, before, static_cast<int32_t>(lead));
-        splicesOutput_ = true;
+    if (LeavesTimeline(flags) && !(flags & eZFF_Live)) {
+        buffer_.SetBreakMark(true);
+        goesOn_ = splices || frame_times::IsPauseRepeat(flags);
+        ahead_ = 0;
     }
+    const Z_AUD_PROPS source = AtSpeed(input.props.audProps, speed);
+    buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
     WriteLengthStatistic(statistics);
 }
 
@@ -104,8 +87,7 @@ void ConverterSound::LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& outpu
     const double from = static_cast<double>(FpsToFrameDuration(input.vidProps.dblRate, 0)) / speed,
                  to = static_cast<double>(FpsToFrameDuration(output.vidProps.dblRate, 0));
     // While one frame waits to be sent, the inputs of the next one come.
-    const int64_t longest =
-        static_cast<int64_t>(std::max(3 * from, 2 * to + from)) + LeadTime(input.vidProps, output.vidProps);
+    const auto longest = static_cast<int64_t>(std::max(3 * from, 2 * to + from));
     const int64_t limit = AudioPropsTimeToSamples(&buffer_.Format(), longest) + 32;
     const int32_t beforeBreak = std::max(buffer_.GetFirstMark(), 0);    // the Break frame drops these anyway
     if (buffer_.GetLengthSamples() - beforeBreak <= limit) return;
@@ -113,50 +95,71 @@ void ConverterSound::LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& outpu
     IncrementNodeAttribute(statistics, "audio.overflow");
 }
 
-// Silence before the first sound, instead of gaps in it later.
-void ConverterSound::InsertLeadIn(const Z_AV_PROPS& input, const Z_AV_PROPS& output, const Statistics& statistics) {
-    const int64_t silence = LeadTime(input.vidProps, output.vidProps);
-    if (silence == 0) return;
-    const Z_AUD_PROPS& format = buffer_.Format();
-    buffer_.PutInterleaved(&format, nullptr, AudioPropsTimeToBytes(&format, silence), false, false);
-    IncrementNodeAttribute(statistics, "audio.drop_correction");
-}
-
 HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics) {
     Hold hold(lock_);
+    const int32_t mark = buffer_.GetFirstMark();
+    const bool isBreak = LeavesTimeline(time.eFFlags), playsAhead = mark >= 0 && !isBreak && goesOn_;
+    if (mark >= 0 && isBreak && std::exchange(goesOn_, false)) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
     AudioShare share = feeder_.Plan(buffer_, time);
-    // The first frame of a stretch may go out before all its sound has come.
-    if (StartsStretch(time.eFFlags) && std::exchange(splicesOutput_, false) && share.offset > 0) {
-        const int64_t missing = AudioPropsBytesToSamples(&buffer_.Format(), std::exchange(share.offset, 0));
-        SpliceSound(buffer_, 0, static_cast<int32_t>(missing));
-        share.samples = static_cast<int32_t>(std::min<int64_t>(share.samples + missing, buffer_.GetLengthSamples()));
-    }
+    // A change of the sample rate holds a little back at the beginning. Any other shortage is the end of the sound.
+    if (!isBreak || share.offset > AudioPropsTimeToBytes(&buffer_.Format(), kMaxGap / 2)) share.offset = 0;
     props->audProps = buffer_.Format();
     uint8_t* block = nullptr;
     if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
     if (HRESULT hr = frame->FrameAudioGetBytes(nullptr, &block); FAILED(hr)) return hr;
     AudioFeeder::Take(buffer_, share, block);
     if (!AudioPropsIsValid(&props->audProps)) return S_OK;
-    if (share.notEnough) IncrementNodeAttribute(statistics, "audio.not_enougth");
+    if (playsAhead)
+        PlayAhead(share, block);
+    else if (share.notEnough)
+        IncrementNodeAttribute(statistics, "audio.not_enougth");
     WriteLengthStatistic(statistics);
     return S_OK;
 }
 
-int64_t ConverterSound::PutSoundOnly(const FrameContent& input, const Z_AV_PROPS& output, Z_TIME* time) {
+// The last frame before a pause or a transition ends with the sound of the first one in it, rather than with silence.
+void ConverterSound::PlayAhead(const AudioShare& share, uint8_t* block) {
+    const int64_t heard = AudioPropsSamplesToBytes(&buffer_.Format(), share.samples);
+    const int64_t missing = AudioPropsBytesToSamples(&buffer_.Format(), share.bytes - heard);
+    ahead_ = static_cast<int32_t>(std::min<int64_t>(missing, buffer_.GetLengthSamples()));
+    if (block && ahead_ > 0) buffer_.ReadSamples(nullptr, block + heard, ahead_);
+}
+
+int64_t ConverterSound::PutSoundOnly(const FrameContent& input, const Z_AUD_PROPS& output, double frameRate,
+                                     double speed) {
     Hold hold(lock_);
-    SetFormat(output.audProps);
-    time->rtStartTime -= buffer_.GetDuration();
-    if (blockEnd_ != kNoTime && std::abs(time->rtStartTime - blockEnd_) < kMillisecond)
-        time->rtStartTime = blockEnd_;    // only rounded differently
-    inputEnd_ = input.time.rtStartTime + AudioPropsBytesToTime(&input.props.audProps, input.audioBytes);
-    buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);
-    const double rate = output.vidProps.dblRate == 0 ? 30000.0 / 1001 : output.vidProps.dblRate;
-    return passThroughClock_.BytesForDuration(&output.audProps, FrameDurationFromRate(rate, 0));
+    const int64_t start = input.time.rtStartTime;
+    const int64_t length = AudioPropsBytesToTime(&input.props.audProps, input.audioBytes);
+    if (LeavesTimeline(input.time.eFFlags) || blockEnd_ == kNoTime) {
+        buffer_.Reset(false);
+        mediaEnd_ = inputEnd_ = blockEnd_ = start;
+    }
+    SetFormat(output);
+    if (!(input.time.eFFlags & eZFF_Reverse)) inputEnd_ += start - mediaEnd_;
+    const int64_t next = inputEnd_ - buffer_.GetDuration();
+    if (std::abs(next - blockEnd_) >= kMillisecond) blockEnd_ = next;    // else only rounded differently
+    mediaEnd_ = start + length;
+    inputEnd_ += RoundToInt64(static_cast<double>(length) / speed);
+
+    const Z_AUD_PROPS source = AtSpeed(input.props.audProps, speed);
+    buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    const double rate = frameRate > 0 ? frameRate : 30000.0 / 1001;
+    return passThroughClock_.BytesForDuration(&output, FrameDurationFromRate(rate, 0));
 }
 
 bool ConverterSound::HasBlock(int64_t bytes) {
     Hold hold(lock_);
     return bytes > 0 && buffer_.GetBytesFor(nullptr, 0) >= bytes;
+}
+
+void ConverterSound::FillBlock(int64_t bytes) {
+    Hold hold(lock_);
+    const int64_t rest = bytes > 0 && buffer_.GetLengthSamples() > 0 ? buffer_.GetBytesFor(nullptr, 0) % bytes : 0;
+    if (rest == 0) return;
+    const Z_AUD_PROPS format = buffer_.Format();
+    const int32_t before = buffer_.GetLengthSamples();
+    buffer_.PutInterleaved(&format, nullptr, bytes - rest, false, false);
+    inputEnd_ += AudioPropsSamplesToTime(&format, buffer_.GetLengthSamples() - before);
 }
 
 bool ConverterSound::TakeBlock(int64_t bytes, IZFFrame_I* frame, Z_TIME* time, const Statistics& statistics) {
@@ -169,7 +172,8 @@ bool ConverterSound::TakeBlock(int64_t bytes, IZFFrame_I* frame, Z_TIME* time, c
     frame->FrameAudioGetBytes(nullptr, &block);
     buffer_.ReadSamples(nullptr, block, samples);
     buffer_.Remove(samples);
-    time->rtEndTime = blockEnd_ = inputEnd_ - buffer_.GetDuration();
+    time->rtStartTime = std::exchange(blockEnd_, inputEnd_ - buffer_.GetDuration());
+    time->rtEndTime = blockEnd_;
     WriteLengthStatistic(statistics);
     return true;
 }
@@ -186,7 +190,7 @@ void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_
         SetFormat(wanted);
         const int32_t skipped = buffer_.GetLengthSamples();
         buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);
-        SpliceSound(buffer_, skipped, 0);
+        SpliceSound(buffer_, 0, skipped);
         buffer_.Remove(skipped);
         WriteLengthStatistic(statistics);
         void* samples = nullptr;

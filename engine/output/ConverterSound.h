@@ -19,7 +19,6 @@ public:
     void Restart();
     void Reset();
     // The next frame begins a stretch of pictures, but its sound goes on from the last frame's, as in a transition.
-    // Where the new stretch needs another lead, that is spliced in: no silence, no jump.
     void SpliceNext();
 
     // ---- Pictures are converted ----
@@ -31,10 +30,11 @@ public:
 
     // ---- There is only sound ----
 
-    // Adds the sound, and moves the time back to the first sample that waits. Returns how many bytes a frame gets.
-    int64_t PutSoundOnly(const FrameContent& input, const Z_AV_PROPS& output, Z_TIME* time);
+    // Adds the sound. Returns how many bytes a frame gets at this frame rate.
+    int64_t PutSoundOnly(const FrameContent& input, const Z_AUD_PROPS& output, double frameRate, double speed);
     bool HasBlock(int64_t bytes);
-    // Moves `bytes` into the frame and sets the end of `time`. False when too little is left.
+    void FillBlock(int64_t bytes);    // adds silence until all that waits fills whole frames
+    // Moves `bytes` into the frame and sets start and end of `time`. False when too little is left.
     bool TakeBlock(int64_t bytes, IZFFrame_I* frame, Z_TIME* time, const Statistics& statistics);
 
     // ---- Pictures pass as they are ----
@@ -46,18 +46,18 @@ private:
     void SetFormat(const Z_AUD_PROPS& wanted) REQUIRES(lock_);
     void LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics)
         REQUIRES(lock_);
-    void InsertLeadIn(const Z_AV_PROPS& input, const Z_AV_PROPS& output, const Statistics& statistics) REQUIRES(lock_);
+    void PlayAhead(const AudioShare& share, uint8_t* block) REQUIRES(lock_);
     void WriteLengthStatistic(const Statistics& statistics) REQUIRES(lock_);
 
     Lock lock_;
     ZAudioBuffer2 buffer_ GUARDED_BY(lock_);    // in the wanted format
     AudioFeeder feeder_ GUARDED_BY(lock_);
     ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of pass-through and sound-only frames
-    bool afterGap_ GUARDED_BY(lock_) = true;           // the last converted frame had no sound
     bool splicesInput_ GUARDED_BY(lock_) = false;      // the next input is spliced in
-    bool splicesOutput_ GUARDED_BY(lock_) = false;     // so is the next Break frame of the output
-    // Where the last input and the last block end, when there is only sound
-    int64_t inputEnd_ GUARDED_BY(lock_) = 0, blockEnd_ GUARDED_BY(lock_) = kNoTime;
+    bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it
+    int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
+    // When there is only sound: where the last input ends in the media and in output time, and the last block
+    int64_t mediaEnd_ GUARDED_BY(lock_) = 0, inputEnd_ GUARDED_BY(lock_) = 0, blockEnd_ GUARDED_BY(lock_) = kNoTime;
 };
 
 }    // namespace nolvaret

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
@@ -15,7 +16,7 @@ using namespace frame_times;
 
 constexpr int64_t kTolerance = kMillisecond;       // times this close are the same
 constexpr int64_t kShortest = 2 * kMillisecond;    // a shorter input gets the duration of its rate
-constexpr double kEarly = 0.333;                   // how much of a slot an input may come before it
+constexpr int64_t kLongestGap = 100'000'000;       // a longer one between two inputs is damage, and isn't filled
 constexpr double kFieldPairRate = 40;              // progressive pictures above this rate become fields
 
 // A pause on the last frame of the media.
@@ -25,187 +26,124 @@ bool HasFields(const Z_VID_PROPS& video) {
     return video.eInterlace != eZI_Progressive && video.eInterlace != eZI_Default;
 }
 
-int64_t NominalDuration(double rate) { return rate == 0 || rate == 1 ? kFallbackDuration : RoundToInt64(1e7 / rate); }
+int64_t NominalDuration(double rate) { return rate <= 1 ? kFallbackDuration : RoundToInt64(1e7 / rate); }
 
 }    // namespace
 
-void FramePlanner::Reset() {
-    jobs_.clear();
-    ResetFrameTiming();
-}
-
-void FramePlanner::ResetFrameTiming() {
-    base_ = gridBase_ = kNoTime;
-    position_ = 0;
-    phase_ = 0;
-    keptTiming_ = convertsRate_ = false;
-}
-
 FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input,
                                                       const Z_VID_PROPS& output, double rate) {
-    if (output.dblRate != outputRate_ || rate != playbackRate_ ||
-        (LeavesTimeline(time.eFFlags) && !IsHeldLast(time.eFFlags)))
-        Reset();
-    outputRate_ = output.dblRate;
-    playbackRate_ = rate;
-    duration_ = FrameDurationFromRate(output.dblRate, 0);
+    Plan plan;
+    const bool isHeld = IsPauseRepeat(time.eFFlags), leaves = LeavesTimeline(time.eFFlags);
+    if (!isRunning_ || (leaves && !IsHeldLast(time.eFFlags)) || (wasHeld_ && !isHeld)) {
+        if (std::optional<Job> kept = FinishKept()) plan.jobs.push_back(*kept);
+        plan.endsStretch = true;
+        Restart(time, input);
+    }
+    wasHeld_ = isHeld;
+    const double begin = Advance(time, input, rate);
+    plan.end = base_ + RoundToInt64(next_);
 
-    const bool keepsTiming = KeepsInputTiming(time, input, output);
-    Z_TIME span = NormalizeInputTime(time, input);
-    const int64_t gridBase = gridBase_;
-    const auto shift = [](Z_TIME* moved, int64_t by) {
-        moved->rtStartTime += by;
-        moved->rtEndTime += by;
-    };
-    if (keepsTiming) {
-        position_ = static_cast<double>(span.rtEndTime);
-        shift(&span, gridBase);
-        jobs_.push_back({Picture::Whole, span});
-        keptTiming_ = true;
-        return Collect(time);
+    const size_t before = plan.jobs.size();
+    if (KeepsInputTiming(time, input, output, rate)) {
+        plan.jobs.push_back({Picture::Whole, Slot(begin, next_, time)});
+        position_ = next_;
+    } else {
+        convertsRate_ = true;
+        PlanRateConversion(time, input, output, begin, rate == 1, &plan);
     }
-    if (keptTiming_) {
-        position_ = static_cast<double>(span.rtStartTime);
-        phase_ = span.rtStartTime % std::max<int64_t>(RoundToInt64(duration_), 1);
+    if (StartsStretch(time.eFFlags)) {
+        Job* first = plan.jobs.size() > before ? &plan.jobs[before] : kept_ ? &*kept_ : nullptr;
+        if (first) first->time.eFFlags = WithBreak(first->time.eFFlags);
     }
-    const bool join = input.dblRate > kFieldPairRate && !HasFields(input) && HasFields(output) && rate == 1;
-    for (Job& job : jobs_) shift(&job.time, -gridBase);
-    const bool isReady = PlanRateConversion(span, {HasFields(input), HasFields(output), join});
-    for (Job& job : jobs_) shift(&job.time, gridBase);
-    keptTiming_ = false;
-    convertsRate_ = true;
-    return isReady ? Collect(time) : Plan{};
+    if (time.eFFlags & eZFF_Last) {
+        if (std::optional<Job> kept = FinishKept()) {
+            if (std::exchange(plan.keepsInput, false)) kept->picture = Picture::Whole;
+            plan.jobs.push_back(*kept);
+        }
+        plan.endsFrame = plan.jobs.size() == before;
+        if (!plan.endsFrame) plan.jobs.back().time.eFFlags |= eZFF_Last;
+    }
+    return plan;
+}
+
+std::optional<FramePlanner::Job> FramePlanner::FinishKept() {
+    std::optional<Job> kept = std::exchange(kept_, {});
+    if (kept) kept->picture = Picture::Kept;
+    return kept;
 }
 
 // Frames that already have the output's rate keep their lengths.
-bool FramePlanner::KeepsInputTiming(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output) const {
+bool FramePlanner::KeepsInputTiming(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output,
+                                    double rate) const {
     if (!IsVideoPropsDefined(&output) || output.dblRate <= 0) return true;
     const int64_t difference = time.rtEndTime - time.rtStartTime - FpsToFrameDuration(input.dblRate, 0);
     return !convertsRate_ && std::abs(output.dblRate - input.dblRate) <= 0.001 && std::abs(difference) <= kTolerance &&
-           std::abs(playbackRate_) == 1 && !(time.eFFlags & eZFF_Live);
+           std::abs(rate) == 1 && !(time.eFFlags & eZFF_Live);
 }
 
-// The input's span on the planner's timeline, scaled by the playback rate.
-Z_TIME FramePlanner::NormalizeInputTime(Z_TIME time, const Z_VID_PROPS& video) {
-    const bool isHeldLast = IsHeldLast(time.eFFlags);
-    if (isHeldLast) time.eFFlags &= ~eZFF_Pause;
-
-    if (base_ != kNoTime && !LeavesTimeline(time.eFFlags)) {
-        // A gap or an overlap becomes part of the frame. Repeats of a held one all have the same time.
-        time.rtEndTime = isHeldLast ? next_ + time.rtEndTime - time.rtStartTime : time.rtEndTime - base_;
-        time.rtStartTime = next_;
-    } else {
-        base_ = gridBase_ = time.rtStartTime;
-        if (const double length = FrameDurationFromRate(video.dblRate, 0); length > 0) {
-            const int64_t tolerance = base_ < 0 ? -kTolerance : kTolerance;
-            gridBase_ = RoundToInt64(std::trunc(static_cast<double>(base_ + tolerance) / length) * length);
-        }
-        position_ = 0;
-        time.rtStartTime = 0;
-        time.rtEndTime -= base_;
-        if (!LeavesTimeline(time.eFFlags)) time.eFFlags = WithBreak(time.eFFlags);
+// The output begins at the frame in which the input's time lies.
+void FramePlanner::Restart(const Z_TIME& time, const Z_VID_PROPS& video) {
+    base_ = inputEnd_ = time.rtStartTime;
+    if (const double length = FrameDurationFromRate(video.dblRate, 0); length > 0) {
+        const int64_t tolerance = base_ < 0 ? -kTolerance : kTolerance;
+        base_ = RoundToInt64(std::trunc(static_cast<double>(base_ + tolerance) / length) * length);
     }
-    if (time.rtEndTime <= time.rtStartTime + kShortest)
-        time.rtEndTime = time.rtStartTime + NominalDuration(video.dblRate);
-    next_ = time.rtEndTime;
-
-    if (const double speed = std::abs(playbackRate_); speed != 0 && speed != 1) {
-        time.rtStartTime = RoundToInt64(static_cast<double>(time.rtStartTime) / speed);
-        time.rtEndTime = RoundToInt64(static_cast<double>(time.rtEndTime) / speed);
-    }
-    return time;
+    next_ = position_ = 0;
+    convertsRate_ = false;
+    isRunning_ = true;
 }
 
-int64_t FramePlanner::SnapTimeToFrameGrid(int64_t time, double duration) const {
-    const double slot = std::trunc(static_cast<double>(time - phase_) / duration + kEarly);
-    return RoundToInt64(slot * duration) + phase_;
+// Puts the input behind the one before, and returns where it begins.
+double FramePlanner::Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate) {
+    const int64_t own = time.rtEndTime - time.rtStartTime;
+    // A gap or an overlap becomes part of the frame. Repeats of a held one all have the same time.
+    int64_t length = IsHeldLast(time.eFFlags) ? own : time.rtEndTime - inputEnd_;
+    if (length > own + kLongestGap) length = own;
+    const bool isUsable = length > kShortest;
+    if (!isUsable) length = NominalDuration(video.dblRate);
+    inputEnd_ = isUsable ? time.rtEndTime : inputEnd_ + length;
+    const double speed = rate == 0 ? 1 : std::abs(rate);
+    return std::exchange(next_, next_ + static_cast<double>(length) / speed);
 }
 
-Z_TIME FramePlanner::SlotAt(double position, const Z_TIME& input) const {
+// An output frame at this place on the timeline.
+Z_TIME FramePlanner::Slot(double start, double end, const Z_TIME& input) const {
     Z_TIME slot = input;
-    slot.rtStartTime = RoundToInt64(position);
-    slot.rtEndTime = RoundToInt64(position + duration_);
+    slot.rtStartTime = base_ + RoundToInt64(start);
+    slot.rtEndTime = base_ + RoundToInt64(end);
     if (StartsStretch(slot.eFFlags)) slot.eFFlags &= ~eZFF_Break;
+    slot.eFFlags &= ~eZFF_Last;
     return slot;
 }
 
-void FramePlanner::Add(Picture picture, const Z_TIME& input) {
-    jobs_.push_back({picture, SlotAt(position_, input)});
-    position_ += duration_;
-}
+// Plans the output frames to whose beginning no later picture is nearer.
+void FramePlanner::PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output,
+                                      double begin, bool mayJoin, Plan* plan) {
+    const double duration = FrameDurationFromRate(output.dblRate, 0);
+    const bool splits = HasFields(input) && !HasFields(output);
+    const bool joins = mayJoin && input.dblRate > kFieldPairRate && !HasFields(input) && HasFields(output);
+    const double middle = (begin + next_) / 2;
+    const double shownFor = joins ? duration / 2 : duration, lasts = splits ? middle - begin : next_ - begin;
+    const double reach = std::min(shownFor, lasts) / 2 + kTolerance / 10;
+    const auto isBefore = [reach](double place, double end) { return place + reach < end; };
 
-void FramePlanner::AddRepeats(int count, const Z_TIME& input, const Fields& fields) {
-    for (int i = 0; i < count; ++i) {
-        const bool isLast = i == count - 1;
-        Add(fields.input            ? i < count / 2 ? Picture::FirstField : Picture::SecondField
-            : isLast && fields.join ? Picture::Joined
-                                    : Picture::Whole,
-            input);
+    if (kept_ && isBefore(static_cast<double>(kept_->time.rtStartTime - base_) + shownFor, next_)) {
+        plan->jobs.push_back({Picture::Joined, kept_->time});
+        kept_.reset();
     }
-}
-
-// Plans from the next free slot up to where the next input is expected. Returns whether that is reached.
-bool FramePlanner::PlanRateConversion(const Z_TIME& time, const Fields& fields) {
-    if (position_ + duration_ < static_cast<double>(time.rtStartTime)) {
-        ResetFrameTiming();
-        return false;
-    }
-    const Z_TIME slot = SlotAt(position_, time);
-    const int64_t arrival = SnapTimeToFrameGrid(time.rtStartTime, duration_);
-    // How many slots later than the slot after this one the next input belongs.
-    const int64_t late = SnapTimeToFrameGrid(time.rtEndTime, duration_) - slot.rtEndTime;
-    const int repeats = static_cast<int>(std::lround(static_cast<double>(late) / duration_)) + 1;
-    const Picture one = fields.input && !fields.output ? Picture::FirstField : Picture::Whole;
-    const bool isWaiting = !jobs_.empty();    // for its second field
-
-    if (std::abs(arrival - slot.rtStartTime) < kTolerance) {
-        if (isWaiting) jobs_.push_back({Picture::Joined, SlotAt(position_ - duration_, time)});
-        if (std::abs(late) <= kTolerance)
-            Add(one, time);
-        else if (late < 0)
-            Add(fields.join && !isWaiting ? Picture::Joined : Picture::Whole, time);
-        else
-            AddRepeats(repeats, time, fields);
-    } else if (arrival < slot.rtStartTime) {    // in a slot that is taken
-        if (isWaiting &&
-            jobs_.front().time.rtStartTime < SnapTimeToFrameGrid(time.rtStartTime, duration_ / 2) + kTolerance)
-            jobs_.push_back({Picture::Joined, slot});
-        const int64_t overlap = std::min(time.rtEndTime, slot.rtEndTime) - std::max(time.rtStartTime, slot.rtStartTime);
-        if (std::abs(late) <= kTolerance || (late < 0 && jobs_.empty() && overlap > kTolerance))
-            Add(one, time);
-        else if (late > 0)
-            AddRepeats(repeats, time, fields);
-    }
-    if (jobs_.empty()) return false;
-    if (StartsStretch(time.eFFlags)) jobs_.front().time.eFFlags = WithBreak(jobs_.front().time.eFFlags);
-    return static_cast<double>(time.rtEndTime + kTolerance) <= position_ + duration_;
-}
-
-// Gives out what was planned. An unfinished joined frame takes its second field from whatever input comes next; if it
-// is alone it waits for that.
-FramePlanner::Plan FramePlanner::Collect(const Z_TIME& input) {
-    Plan plan;
-    Job& first = jobs_.front();
-    // No break where the input has none.
-    if (!LeavesTimeline(input.eFFlags) && StartsStretch(first.time.eFFlags) &&
-        std::abs(first.time.rtStartTime - input.rtStartTime) < kTolerance)
-        first.time.eFFlags &= ~eZFF_Break;
-
-    plan.keepsInput = jobs_.size() == 1 && first.picture == Picture::Joined;
-    if (plan.keepsInput) return plan;
-    bool isHalf = false;
-    for (const Job& job : jobs_) {
-        if (isHalf) {
-            isHalf = false;
-            continue;
+    while (!kept_ && isBefore(position_, next_)) {
+        const Job job{!splits                       ? Picture::Whole
+                      : isBefore(position_, middle) ? Picture::FirstField
+                                                    : Picture::SecondField,
+                      Slot(position_, position_ + duration, time)};
+        if (joins && !isBefore(position_ + shownFor, next_)) {
+            kept_ = job;
+            plan->keepsInput = true;
+        } else {
+            plan->jobs.push_back(job);
         }
-        isHalf = job.picture == Picture::Joined;
-        plan.jobs.push_back(job);
+        position_ += duration;
     }
-    jobs_.clear();
-    if (isHalf) plan.jobs.back().picture = Picture::Whole;
-    for (size_t i = 0; i + 1 < plan.jobs.size(); ++i) plan.jobs[i].time.eFFlags &= ~eZFF_Last;
-    return plan;
 }
 
 }    // namespace nolvaret

@@ -2,14 +2,16 @@
 #pragma once
 #include <nolvaret/Records.h>
 
+#include <optional>
 #include <vector>
 
 #include "foundation/RefTime.h"
 
 namespace nolvaret {
 
-// Lays the inputs end to end on a timeline of its own, and over it a grid of output slots. A slower output drops
-// inputs, a faster one repeats them. One for each stream, for one thread at a time.
+// Lays the inputs end to end on a timeline of its own, and output frames on the same: each shows the picture whose
+// beginning is nearest to its own, so that sound, which runs on evenly, fits to both within half a frame. A slower
+// output drops inputs, a faster one repeats them. One for each stream, for one thread at a time.
 class FramePlanner {
 public:
     enum class Picture {
@@ -17,6 +19,7 @@ public:
         SecondField,
         Whole,
         Joined,    // a field of the input that was kept, then one of this input
+        Kept,      // the input that was kept, alone: nothing follows it
     };
     struct Job {
         Picture picture;
@@ -24,42 +27,35 @@ public:
     };
     struct Plan {
         std::vector<Job> jobs;
-        bool keepsInput = false;    // a later job needs its picture
-        bool IsEmpty() const { return jobs.empty() && !keepsInput; }
+        bool keepsInput = false;     // a later job needs its picture
+        bool endsStretch = false;    // what came before ends here: this input is a new stretch
+        bool endsFrame = false;      // the last frame of the media gives no job, so the one before is the last
+        int64_t end = 0;             // how far the inputs have come, in output time
     };
 
-    // rate: of playback, negative in reverse. A change of it or of the output rate, or a Break, restarts the timeline.
+    // rate: of playback, negative in reverse. A Break restarts the timeline.
     Plan ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate);
+    // The output frame that waits for its second field goes without.
+    std::optional<Job> FinishKept();
 
-    void Reset();
+    void Reset() { *this = {}; }
 
 private:
-    void ResetFrameTiming();
-    bool KeepsInputTiming(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output) const;
-    Z_TIME NormalizeInputTime(Z_TIME time, const Z_VID_PROPS& video);
+    bool KeepsInputTiming(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) const;
+    void Restart(const Z_TIME& time, const Z_VID_PROPS& video);
+    double Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate);
+    void PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double begin,
+                            bool mayJoin, Plan* plan);
+    Z_TIME Slot(double start, double end, const Z_TIME& input) const;
 
-    struct Fields {
-        bool input, output;    // whether pictures have two fields
-        bool join;             // each output frame can show two inputs
-    };
-    bool PlanRateConversion(const Z_TIME& time, const Fields& fields);
-    void Add(Picture picture, const Z_TIME& input);
-    void AddRepeats(int count, const Z_TIME& input, const Fields& fields);
-    Z_TIME SlotAt(double position, const Z_TIME& input) const;
-    int64_t SnapTimeToFrameGrid(int64_t time, double duration) const;
-    Plan Collect(const Z_TIME& input);
-
-    std::vector<Job> jobs_;    // planned, but not given out
-    double outputRate_ = 0, playbackRate_ = 1;
-    double duration_ = 0;    // of an output frame
-
-    int64_t base_ = kNoTime;        // the input time that the timeline counts from
-    int64_t gridBase_ = kNoTime;    // what its zero is in output time
-    int64_t next_ = 0;              // where the next input begins on it
-    double position_ = 0;           // where the next output frame begins on it
-    int64_t phase_ = 0;             // of the grid
-    bool keptTiming_ = false;       // the last input went out with its own duration
-    bool convertsRate_ = false;     // the grid is in use, until the next reset
+    bool isRunning_ = false;       // there is a timeline
+    bool wasHeld_ = false;         // the last input was a repeat in a pause
+    bool convertsRate_ = false;    // output frames have lengths of their own, until the next restart
+    int64_t inputEnd_ = 0;         // of the last input, in its own time
+    int64_t base_ = 0;             // what the timeline's zero is in output time
+    double next_ = 0;              // where the next input begins on the timeline
+    double position_ = 0;          // where the next output frame begins on it
+    std::optional<Job> kept_;      // waits for its second field
 };
 
 }    // namespace nolvaret

@@ -5,6 +5,7 @@
 
 #include "formats/FrameDuration.h"
 #include "foundation/Clock.h"
+#include "foundation/DataTag.h"
 #include "foundation/FrameRuntime.h"
 #include "output/FrameTimes.h"
 #include "packer/FrameFlags.h"
@@ -116,7 +117,7 @@ std::optional<OutputFeeder::Mode> OutputFeeder::RunningMode() {
 
 HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
     Hold hold(lock_);
-    while (run_ && put_ != taken_ && !flushing_ && !stopping_ && !IsDeliveryRecalled()) {
+    while (run_ && HasFrame() && !flushing_ && !stopping_ && !IsDeliveryRecalled()) {
         if (!until)
             wake_.wait(hold);
         else if (wake_.wait_until(hold, *until) == std::cv_status::timeout)
@@ -124,10 +125,11 @@ HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
     }
     if (stopping_) return PACKER_E_STOPPED;
     if (!run_ || flushing_ || IsDeliveryRecalled()) return E_ABORT;
-    return put_ == taken_ ? S_OK : Z_E_TIMEOUT;
+    return HasFrame() ? Z_E_TIMEOUT : S_OK;
 }
 
 void OutputFeeder::WaitShown() {
+    Release();
     const auto deadline = Clock::now() + kCallbackWait;
     Hold hold(lock_);
     while (run_ && run_->hasThread && run_->id != std::this_thread::get_id() && shown_ != put_ && !flushing_ &&
@@ -141,7 +143,7 @@ void OutputFeeder::MarkShown() {
     wake_.notify_all();
 }
 
-HRESULT OutputFeeder::Put(AVConvertContext next) {
+HRESULT OutputFeeder::Put(AVConvertContext next, bool isComplete) {
     Hold hold(lock_);
     if (!run_ || flushing_) return E_ABORT;
     if (!next.picture.frame) {
@@ -150,8 +152,22 @@ HRESULT OutputFeeder::Put(AVConvertContext next) {
     }
     std::swap(next, next_);    // the old frames are released with the lock free
     ++put_;
+    isComplete_ = isComplete;
     wake_.notify_all();
     return S_OK;
+}
+
+bool OutputFeeder::Release() {
+    Hold hold(lock_);
+    if (put_ == taken_ || isComplete_) return false;
+    isComplete_ = true;
+    wake_.notify_all();
+    return true;
+}
+
+void OutputFeeder::MarkLast() {
+    Hold hold(lock_);
+    if (put_ != taken_) next_.time.eFFlags |= eZFF_Last;
 }
 
 void OutputFeeder::MarkBreak() {
@@ -199,12 +215,14 @@ bool OutputFeeder::WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due
             wake_.wait(hold);
             ticks.Reset();
             *due = ToPoint(Now() + FrameDuration(next_));
-        } else if (put_ != taken_) {
+        } else if (HasFrame()) {
             return true;
         } else if (mode_ != Steady || !next_.picture.frame) {
             wake_.wait(hold);
-        } else if (Clock::now() >= **due || wake_.wait_until(hold, **due) == std::cv_status::timeout) {
-            return true;
+        } else {
+            // What a frame still lacks comes with the next input.
+            const auto latest = put_ == taken_ ? **due : **due + ToDuration(FrameDuration(next_));
+            if (Clock::now() >= latest || wake_.wait_until(hold, latest) == std::cv_status::timeout) return true;
         }
     }
     return false;
@@ -250,6 +268,7 @@ bool OutputFeeder::TakeNext(AVConvertContext* next, uint64_t* number) {
     if (next_.picture.frame && std::exchange(breakMark_, false)) next->time.eFFlags = WithBreak(next->time.eFFlags);
     // A repeat of a Break frame is no Break frame.
     if (StartsStretch(next_.time.eFFlags)) next_.time.eFFlags &= ~eZFF_Break;
+    next_.captions = {};
     return put_ != taken_;
 }
 
@@ -265,9 +284,7 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
     frame->FrameAVPropsSet(&props);
     if (ComPtr<IZFFrame> meters = QueryFor<IZFFrame>(frame)) meters->ZFAudioGain(nullptr, 0, 0);
 
-    // Captions come once each, however often the picture does.
-    for (uint32_t tag : {DataTag("C608"), DataTag("C708"), DataTag("GA94")}) frame->FrameDataSet(tag, -1, nullptr);
-    captions.AttachQueuedFrame(frame);
+    next.captions.Attach(frame);
     frame->FrameDataSet(kSourceTimeTag, sizeof next.sourceTime, &next.sourceTime);
     if (next.mask) SideObjSet(frame, "mask", next.mask.Get());
     return S_OK;

@@ -22,6 +22,7 @@ namespace nolvaret {
 struct AVConvertContext {
     OutputPicture picture;    // without a frame: the one before is shown again
     ComPtr<IUnknown> mask;
+    CaptionQueue::Share captions;
     Z_TIME time{};
     Z_TIME sourceTime{};
     std::u16string channel;
@@ -51,10 +52,14 @@ public:
     // Before each frame that is converted. True: a new stretch begins. The mode becomes Direct when there can be no
     // thread.
     bool ActiveFrcStart(Mode* mode);
-    // Returns when the last frame has been taken. E_ABORT: a flush, or nothing runs; PACKER_E_STOPPED: the owner stops;
-    // Z_E_TIMEOUT.
+    // Returns when the last frame has been taken, or waits for the rest of its time. E_ABORT: a flush, or nothing runs;
+    // PACKER_E_STOPPED: the owner stops; Z_E_TIMEOUT.
     HRESULT WaitTaken(const Deadline& until = {});
-    HRESULT Put(AVConvertContext next);    // E_ABORT as above
+    // isComplete: all inputs of its time have come. Else it waits for Release. E_ABORT as above.
+    HRESULT Put(AVConvertContext next, bool isComplete);
+    // The frame that waits may go. False: none waits.
+    bool Release();
+    void MarkLast();    // the frame that waits is the last of its media
     // Returns when the owner's callbacks and readers have the last frame, or it was dropped. Waits for a second at
     // most, since a callback may be waiting for the caller.
     void WaitShown();
@@ -76,7 +81,6 @@ public:
     void Wake();         // the owner's IsStopping() has changed
     void MarkShown();    // from the owner's OutputFrame: callbacks and readers have the frame
 
-    CaptionQueue captions;
     ConverterSound sound;
 
 private:
@@ -102,6 +106,7 @@ private:
     bool TakeNext(AVConvertContext* next, uint64_t* number);
     HRESULT MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* frame);
     bool Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew);
+    bool HasFrame() const REQUIRES(lock_) { return put_ != taken_ && isComplete_; }
     bool MaySend(const Run* run) const REQUIRES(lock_) { return (!run || run->isWanted) && !flushing_ && !stopping_; }
 
     ConverterOwner* const owner_;    // on the pacing thread only with a reference
@@ -115,6 +120,7 @@ private:
     bool flushing_ GUARDED_BY(lock_) = false;
     bool breakMark_ GUARDED_BY(lock_) = false;
     AVConvertContext next_ GUARDED_BY(lock_);
+    bool isComplete_ GUARDED_BY(lock_) = true;                            // next_ may be sent
     uint64_t put_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;    // frame counts; equal: next_ was sent
     uint64_t shown_ GUARDED_BY(lock_) = 0;                                // follows taken_
 };

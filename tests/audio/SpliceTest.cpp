@@ -13,21 +13,21 @@ namespace {
 TEST(SpliceSound, LeavesNoJumpInATone) {
     const Z_AUD_PROPS format{1, 48000, 16, 0};
     auto tone = [](int i) { return static_cast<int16_t>(10000 * std::cos(i * 0.017)); };
-    const struct { int skipped, gap; } cases[] = {{0, 320}, {550, 0}, {100, 1920}};
+    const struct { int from, to; } cases[] = {{320, 0}, {0, 550}, {550, 0}};
     for (const auto& c : cases) {
-        std::vector<int16_t> samples(c.skipped + 800);
-        for (int i = 0; i < c.skipped + 800; ++i) samples[i] = tone(i);
+        std::vector<int16_t> samples(1200);
+        for (int i = 0; i < 1200; ++i) samples[i] = tone(i);
         ZAudioBuffer2 buffer;
         buffer.PutInterleaved(&format, samples.data(), 2 * std::ssize(samples), false, false);
-        SpliceSound(buffer, c.skipped, c.gap);
-        buffer.Remove(c.skipped);
-        samples.resize(c.gap + 800);
+        SpliceSound(buffer, c.from, c.to);
+        buffer.Remove(c.to);
+        samples.resize(1200 - c.to);
         buffer.ReadSamples(nullptr, samples.data());
 
-        int last = tone(-1), largest = 0;
+        int last = tone(c.from - 1), largest = 0;
         for (int sample : samples) largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
-        EXPECT_LE(largest, 260) << c.skipped << ' ' << c.gap;
-        EXPECT_EQ(samples.back(), tone(c.skipped + 799));
+        EXPECT_LE(largest, 260) << c.from << ' ' << c.to;
+        EXPECT_EQ(samples.back(), tone(1199));
     }
 }
 

@@ -1,6 +1,7 @@
 // From frames that come in to those that go out, in the default mode with the pacing thread.
 #include <gmock/gmock.h>
 
+#include "foundation/RefTime.h"
 #include "tests/output/ConvertTools.h"
 
 namespace nolvaret::convert {
@@ -46,7 +47,7 @@ TEST_F(ConvertRates, SlowerOutputLeavesPicturesOut) {
         EXPECT_EQ(sent[i].Sound().size(), 1920u);
     }
     ExpectContinuousSound(sent);
-    EXPECT_EQ(player->Statistic("audio.not_enougth"), 1);    // the first one got the sound of one input
+    EXPECT_EQ(player->Statistic("audio.not_enougth"), -1);
 }
 
 TEST_F(ConvertRates, FieldsComeFromTwoInputs) {
@@ -71,6 +72,51 @@ TEST_F(ConvertRates, SoundStaysExactAtOddRates) {
         samples += count;
     }
     EXPECT_NEAR(double(samples), 1601600, 1);
+}
+
+// How much too late the sound of a frame is, in samples. It counts them, from 1 to 30000 and again, and a change of the
+// sample rate makes it quieter.
+double SoundOffset(const Sent& frame, double speed) {
+    double offset = 1e9;
+    for (int place : {100, 400}) {    // one of them may lie where the count begins again
+        const double there = (ToSeconds(frame.Start()) * 48000 + place) * speed;
+        const double heard = frame.Sound().at(place) / (speed == 1 ? 1 : 0.98);
+        const double found = std::remainder(there + 1 - heard, 30000) / speed;
+        if (std::abs(found) < std::abs(offset)) offset = found;
+    }
+    return offset;
+}
+
+// What a viewer would measure with a flash and a beep, from the first frame to the last.
+TEST(ConvertSync, SoundAndPictureOfOneMomentLieInOneFrame) {
+    const double ntsc = 1000.0 / 1001;
+    std::vector<Z_VID_PROPS> formats;
+    for (double rate : {24 * ntsc, 24.0, 25.0, 30 * ntsc, 30.0, 50.0, 60 * ntsc, 60.0}) formats.push_back(Video(rate));
+    for (double rate : {25.0, 30 * ntsc}) formats.push_back(Video(rate, eZI_Field1First));
+    for (const Z_VID_PROPS& from : formats)
+        for (const Z_VID_PROPS& to : formats)
+            for (double speed : {1.0, 1.01, 0.97, 2.0}) {
+                SCOPED_TRACE(std::to_string(from.dblRate) + " to " + std::to_string(to.dblRate) + " at " +
+                             std::to_string(speed));
+                auto player = MakeObject<Player>();
+                player->tree.Set("active_frc", 0);
+                player->rate = speed;
+                player->Want(to);
+                Source source(from, {1, 48000, 16, 0});
+                const int inputs = int(from.dblRate);
+                for (int i = 0; i < inputs; ++i) player->Put(source.Next(i == inputs - 1 ? 1u * eZFF_Last : 0u).Get());
+
+                const std::vector<Sent> sent = player->WaitFor(0);
+                const double lasts = 1 / from.dblRate / speed, half = std::min(lasts, 1 / to.dblRate) / 2 + 0.0002;
+                EXPECT_NEAR(double(sent.size()) / to.dblRate, inputs * lasts, 1 / to.dblRate);
+                for (const Sent& frame : sent) {
+                    const double late = ToSeconds(frame.Start()) - frame.Picture() * lasts;
+                    EXPECT_TRUE(late > -half && late < lasts) << frame.Picture() << ' ' << late;
+                    EXPECT_NEAR(SoundOffset(frame, speed), 0, 240);    // 5 ms
+                    EXPECT_EQ((frame.Flags() & eZFF_Last) != 0, &frame == &sent.back());
+                }
+                EXPECT_EQ(player->Statistic("audio.overflow"), -1);
+            }
 }
 
 }    // namespace

@@ -28,18 +28,6 @@ TEST_F(ConvertSound, FollowsThePlaybackRate) {
     EXPECT_LT(player->tree.Get("stat::audio.buffer_msec", 0.0), 200.0);
 }
 
-TEST_F(ConvertSound, OddRatesBeginWithSilenceAndHaveNoneLater) {
-    player->Want(Video(25));
-    const auto sent = Run(Source(Video(30000.0 / 1001)), 60);
-    EXPECT_EQ(player->Statistic("audio.drop_correction"), 1);
-    EXPECT_EQ(player->Statistic("audio.not_enougth"), -1);
-    const std::vector<int16_t> first = sent[0].Sound();
-    EXPECT_EQ(first.size(), 1920u);
-    EXPECT_EQ(first.back(), 0);
-    EXPECT_EQ(sent[1].Sound()[0], 1);
-    for (size_t i = 1; i < sent.size(); ++i) EXPECT_EQ(sent[i].Sound().size(), 1920u);
-}
-
 TEST_F(ConvertSound, PassingFramesGetTheWantedFormat) {
     struct {
         Z_AUD_PROPS source, wanted;

@@ -1,5 +1,7 @@
 #include <cstdlib>
 
+#include "foundation/DataTag.h"
+#include "foundation/RefTime.h"
 #include "output/CaptionQueue.h"
 #include "output/ConverterPicture.h"
 #include "tests/output/ConvertTools.h"
@@ -120,30 +122,56 @@ TEST(ConverterCaptions, EachComesOnceWhateverTheRate) {
     }
 }
 
+// At 60 pictures a second each brings the pair of one field, and the other one is empty.
+TEST(ConverterCaptions, ArriveWithTheirPictureAtEachRate) {
+    for (double rate : {25.0, 30000.0 / 1001, 60000.0 / 1001}) {
+        SCOPED_TRACE(rate);
+        auto player = MakeObject<Player>();
+        player->tree.Set("active_frc", 0);
+        player->Want(Video(rate, eZI_Progressive, 128, 64));
+        Source source(Video(60000.0 / 1001));
+        std::string want;
+        for (int i = 0; i < 600; ++i) {
+            const uint8_t letter = i % 20 < 2 ? 'a' + i / 20 % 26 : 0x80;
+            if (i % 20 == 0) want += char(letter);
+            const std::array<uint8_t, 2> first{i % 2 ? uint8_t(0x80) : letter}, second{i % 2 ? letter : uint8_t(0x80)};
+            player->Put(WithCaptions(source, {first[0], 0x80, second[0], 0x80}).Get());
+        }
+        std::string fields[2];
+        for (const Sent& sent : player->WaitFor(0)) {
+            const std::string pairs = CaptionsOf(sent.frame.Get());
+            for (int field : {0, 1}) {
+                if (!pairs.at(2 * field)) continue;
+                const double late = ToSeconds(sent.Start()) - 20 * fields[field].size() / (60000.0 / 1001);
+                EXPECT_TRUE(late > -0.02 && late < 0.06) << late;
+                fields[field] += pairs[2 * field];
+            }
+        }
+        EXPECT_EQ(fields[0], want);
+        EXPECT_EQ(fields[1], want);
+    }
+}
+
 TEST(ConverterCaptions, AfterALossTheRestOfAPacketGoesToo) {
     CaptionQueue queue;
     Source source(Video(25));
-    const auto push = [&](std::array<uint8_t, 4> bytes) {
-        return queue.FrameQueuePush(WithCaptions(source, bytes).Get());
+    const auto push = [&](std::array<uint8_t, 4> bytes) { queue.Push(WithCaptions(source, bytes).Get()); };
+    const auto take = [&] {
+        const ComPtr<IZFFrame_I> frame = source.Next();
+        queue.Take().Attach(frame.Get());
+        return CaptionsOf(frame.Get());
     };
-    EXPECT_EQ(queue.FrameQueuePush(source.Next().Get()), 0);    // no tags
-    for (int i = 0; i < 256; ++i) push({'a', 'a', 0x01, 'x'});
-    EXPECT_EQ(push({0x80, 0x80, 'y', 'y'}), 256);    // nothing in the first field: left out
-    EXPECT_EQ(push({'b', 'b', 'z', 'z'}), 257);
-    EXPECT_EQ(push({'b', 'b', 'z', 'z'}), 257);    // full
-    ComPtr<IZFFrame_I> frame;
-    for (int i = 0; i < 257; ++i) {
-        frame = source.Next();
-        EXPECT_TRUE(queue.AttachQueuedFrame(frame.Get()));
-    }
-    EXPECT_EQ(CaptionsOf(frame.Get()), std::string("bb\x0F\0", 4));
+    EXPECT_EQ(take(), "");
+    for (int i = 0; i < 128; ++i) push({'a', 'a', 0x01, 'x'});
+    push({0x80, 0x80, 'y', 'y'});    // there is no room for this
+    for (int i = 0; i < 127; ++i) EXPECT_EQ(take(), "aa\x01x");
+    push({0x80, 0x80, 'z', 'z'});
+    EXPECT_EQ(take(), std::string("aa\x0F\0", 4));
     push({'c', 'c', 0x15, 0x2C});    // captions of the second field begin
     push({'d', 'd', 'o', 'k'});
-    queue.AttachQueuedFrame((frame = source.Next()).Get());
-    EXPECT_EQ(CaptionsOf(frame.Get()), "cc\x15,");
-    queue.AttachQueuedFrame((frame = source.Next()).Get());
-    EXPECT_EQ(CaptionsOf(frame.Get()), "ddok");
-    EXPECT_FALSE(queue.AttachQueuedFrame(frame.Get()));
+    EXPECT_EQ(take(), "cc\x15,");
+    EXPECT_EQ(take(), "ddok");
+    EXPECT_EQ(take(), "");
 }
 
 TEST(ConverterTags, PassAScaling) {
