@@ -16,6 +16,8 @@ namespace {
 constexpr int32_t kMostAttachments = 1024;    // of one kind
 constexpr int32_t kLongestEdge = 1 << 16;     // pixels
 constexpr int32_t kHighestSampleRate = 1 << 22;
+// Key frames that play fast stand for up to 10 s. A converter fills the whole length of a frame with others.
+constexpr int64_t kLongestFrame = 11 * kSecond;
 
 // A frame in a message: dropped buffers, this record, sound, data, texts.
 struct FrameRecord {
@@ -113,7 +115,8 @@ bool IsWithin(T value, T least, T most) {
 bool IsUsable(const Z_TIME& time) {
     for (int64_t moment : {time.rtStartTime, time.rtEndTime})
         if (moment != kNoTime && !IsWithin(moment, -kEndOfTime / 4, kEndOfTime / 4)) return false;
-    return true;
+    return time.rtStartTime == kNoTime || time.rtEndTime == kNoTime ||
+           IsWithin<int64_t>(time.rtEndTime - time.rtStartTime, 0, kLongestFrame);
 }
 
 bool IsUsable(const Z_TIMECODE& timecode) {

@@ -3,10 +3,13 @@
 #include <nolvaret/Ids.h>
 
 #include <atomic>
+#include <cstddef>
+#include <cstring>
 #include <functional>
 #include <random>
 #include <thread>
 
+#include "family/decoder/MediaMessages.h"
 #include "packer/ReaderHost.h"
 #include "platform/com/ClassTable.h"
 #include "platform/com/Registration.h"
@@ -90,6 +93,30 @@ int PlayThrough(Spoil spoil) {
     return isOpen ? static_cast<int>(receiver->Frames().size()) : -1;
 }
 
+// Where a frame's record begins in an answer, with the times first.
+size_t FrameRecordAt(const std::vector<uint8_t>& body) {
+    Message message;
+    for (uint8_t byte : body) message.Put(byte);
+    uint64_t steps = 0;
+    MediaStatus status;
+    TakeStatus(message, &steps, &status);
+    message.Take<ReadStatus>();
+    for (uint32_t dropped = message.TakeCount(); dropped > 0; --dropped) message.Take<uint64_t>();
+    size_t rest = 0;
+    for (; !message.IsTakenWhole(); ++rest) message.Take<uint8_t>();
+    return body.size() - rest;
+}
+
+Spoil MovesEnd(int64_t by) {
+    return [by](Message&, std::vector<uint8_t>& body) {
+        const size_t at = FrameRecordAt(body) + offsetof(Z_TIME, rtEndTime);
+        int64_t end;
+        std::memcpy(&end, &body[at], sizeof end);
+        end += by;
+        std::memcpy(&body[at], &end, sizeof end);
+    };
+}
+
 // Spoils the message with the fourth frame.
 Spoil AtFourthFrame(Spoil spoil) {
     return [spoil, frames = 0](Message& message, std::vector<uint8_t>& body) mutable {
@@ -104,6 +131,8 @@ TEST(MadServer, NonsenseEndsTheStreamAfterTheGoodFrames) {
         {"number", [](Message& message, auto&) { ++message.number; }},
         {"short", [](Message&, auto& body) { body.resize(body.size() / 2); }},
         {"long", [](Message&, auto& body) { body.push_back(0); }},
+        {"endless", MovesEnd(3600 * kSecond)},
+        {"backwards", MovesEnd(-kSecond)},
         {"no memory", [](Message& message, auto&) { message.descriptor = Descriptor(dup(STDERR_FILENO)); }},
     };
     for (const auto& [name, spoil] : cases) EXPECT_EQ(PlayThrough(AtFourthFrame(spoil)), 3) << name;
