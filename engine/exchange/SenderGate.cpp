@@ -5,7 +5,12 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <optional>
+#include <thread>
+#include <utility>
 
 #include "exchange/SenderMessages.h"
 #include "foundation/FrameTransfer.h"
@@ -15,18 +20,42 @@ namespace nolvaret {
 namespace {
 
 using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
 constexpr size_t kMostLinks = 256;
 constexpr int64_t kLongestWait = 100 * kMillisecond;    // for a frame: the gate's end waits for it
+constexpr uint32_t kLargestRequest = 1 << 20;
+// A process that holds more gets no frames, and after that time loses its links. Our own programs stay far below it.
+constexpr int64_t kMostLentBytes = 512 << 20;
+constexpr auto kPatience = 5s;
+
+struct Peer {
+    const pid_t process;
+    std::atomic<int64_t> lentBytes{0};    // to all its links
+};
+
+}    // namespace
+
+struct SenderGate::Visit {
+    explicit Visit(std::shared_ptr<Peer> peer) : peer(std::move(peer)) {}
+
+    const std::shared_ptr<Peer> peer;
+    std::weak_ptr<Link> link;                                   // its thread's
+    std::atomic<Clock::time_point> idleSince = Clock::now();    // no time while it is served
+    CSimpleThread<SenderGate> thread;
+};
+
+namespace {
 
 // One link, on its own thread.
 class Visitor {
 public:
-    Visitor(const OfferedSender& offered, Link& link, pid_t process)
-        : offered_(offered), link_(link), process_(static_cast<uint32_t>(process)) {
+    Visitor(const OfferedSender& offered, Link& link, SenderGate::Visit& visit)
+        : offered_(offered), link_(link), visit_(visit), process_(static_cast<uint32_t>(visit.peer->process)) {
         offered_.source->ClientAttach(process_);
     }
     ~Visitor() {
+        visit_.peer->lentBytes -= lentBytes_;
         if (reader_) offered_.source->SourceReaderDetach_I(reader_);
         offered_.source->ClientDetach(process_);
     }
@@ -35,7 +64,7 @@ public:
 
     // Until the link ends or brings nonsense.
     void Serve() {
-        for (Message request; frames_ && Receive(&request);) {
+        for (Message request; frames_ && !HasKeptTooMuch() && Receive(&request);) {
             Message answer(request.kind, request.number);
             if (!Answer(request, answer)) return;
             link_.Send(std::move(answer));
@@ -48,8 +77,10 @@ private:
         while (!link_.Flush(1h)) {
         }
         Link::Received received;
+        visit_.idleSince = Clock::now();
         while ((received = link_.Receive(request, 1h)) == Link::Received::Nothing) {
         }
+        visit_.idleSince = Clock::time_point();
         return received == Link::Received::Message;
     }
 
@@ -59,12 +90,15 @@ private:
             return true;
         }
         frames_->TakeReturns(request);
+        CountLent();
         ComPtr<IZFrame> frame;
         HRESULT hr = E_NOINTERFACE;
         if (request.Is(SenderMessage::NextFrame))
             hr = NextFrame(request, frame.Put());
         else if (!request.Is(SenderMessage::CurrentFrame))
             return false;
+        else if (keepsTooMuchSince_)
+            hr = Z_E_TIMEOUT;
         else if (offered_.object)
             hr = offered_.object->ObjectFrameGet(frame.Put(), u"max_wait=0 pixel_format=default");
         answer.Put(frame ? S_OK : FAILED(hr) ? hr : E_UNEXPECTED);
@@ -87,25 +121,40 @@ private:
     HRESULT NextFrame(Message& request, IZFrame** frame) {
         const int64_t wait = std::clamp<int64_t>(request.Take<int64_t>(), 0, kLongestWait);
         const int32_t flags = request.TakeFlag() ? eFGT_FlushBuffers : eFGT_Normal;
+        if (keepsTooMuchSince_) {
+            std::this_thread::sleep_for(ToDuration(wait));
+            return Z_E_TIMEOUT;
+        }
         const HRESULT hr = offered_.source->SourceFrameGetEx(&reader_, wait, frame, flags);
         if (hr == Z_E_NOT_FOUND) reader_ = 0;
         return hr;
     }
 
+    void CountLent() {
+        const int64_t lent = frames_->LentBytes();
+        visit_.peer->lentBytes += lent - std::exchange(lentBytes_, lent);
+        if (visit_.peer->lentBytes <= kMostLentBytes)
+            keepsTooMuchSince_.reset();
+        else if (!keepsTooMuchSince_)
+            keepsTooMuchSince_ = Clock::now();
+    }
+    bool HasKeptTooMuch() const { return keepsTooMuchSince_ && Clock::now() - *keepsTooMuchSince_ > kPatience; }
+
     const OfferedSender& offered_;
     Link& link_;
+    SenderGate::Visit& visit_;
     const uint32_t process_;
+    int64_t lentBytes_ = 0;    // to this link
+    std::optional<Clock::time_point> keepsTooMuchSince_;
     const std::unique_ptr<FrameExporter> frames_ = MakeFrameExporter();
     int64_t reader_ = 0;
 };
 
-void Serve(const OfferedSender& offered, Link& link) {
-    const std::optional<pid_t> peer = link.PeerOfSameUser();
-    if (!peer) return;
+void Serve(const OfferedSender& offered, Link& link, SenderGate::Visit& visit) {
     link.Send(MakeGreeting());
     Message greeting;
     if (link.Receive(&greeting, 10s) == Link::Received::Message && IsGreeting(greeting))
-        Visitor(offered, link, *peer).Serve();
+        Visitor(offered, link, visit).Serve();
 }
 
 }    // namespace
@@ -131,15 +180,38 @@ void SenderGate::Accept(ThreadControl& thread) {
         Descriptor caller(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
         if (!caller && errno != EAGAIN) thread.Wait(100);    // out of descriptors: the caller stays in the queue
         visits_.remove_if([](Visit& visit) { return visit.link.expired() && SUCCEEDED(visit.thread.Stop()); });
-        if (!caller || visits_.size() >= kMostLinks) continue;
-        auto link = std::make_shared<Link>(std::move(caller));
-        Visit& visit = visits_.emplace_back();
-        visit.link = link;
-        visit.thread.Start("sender link", [this, link = std::move(link)](ThreadControl&) mutable {
-            const std::shared_ptr<Link> own = std::move(link);    // closed as soon as this returns
-            Serve(offered_, *own);
-        });
+        if (caller) Admit(std::move(caller));
     }
+}
+
+void SenderGate::Admit(Descriptor caller) {
+    auto link = std::make_shared<Link>(std::move(caller), kLargestRequest);
+    const std::optional<pid_t> process = link->PeerOfSameUser();
+    if (!process || (visits_.size() >= kMostLinks && !MakeRoom())) return;
+    const auto other = std::find_if(visits_.begin(), visits_.end(),
+                                    [&](const Visit& visit) { return visit.peer->process == *process; });
+    Visit& visit = visits_.emplace_back(other == visits_.end() ? std::make_shared<Peer>(*process) : other->peer);
+    visit.link = link;
+    visit.thread.Start("sender link", [this, &visit, link = std::move(link)](ThreadControl&) mutable {
+        const std::shared_ptr<Link> own = std::move(link);    // closed as soon as this returns
+        Serve(offered_, *own, visit);
+    });
+}
+
+// Ends the idle link that has rested longest, of the process that has the most links.
+bool SenderGate::MakeRoom() {
+    const auto rank = [](const Visit& visit) {
+        return std::pair(visit.peer.use_count(), Clock::now() - visit.idleSince.load());
+    };
+    auto found = visits_.end();
+    for (auto visit = visits_.begin(); visit != visits_.end(); ++visit)
+        if (visit->idleSince.load() != Clock::time_point() && (found == visits_.end() || rank(*visit) > rank(*found)))
+            found = visit;
+    if (found == visits_.end()) return false;
+    if (const std::shared_ptr<Link> link = found->link.lock()) link->Shutdown();
+    found->thread.Stop();
+    visits_.erase(found);
+    return true;
 }
 
 }    // namespace nolvaret

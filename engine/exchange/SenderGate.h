@@ -24,18 +24,19 @@ struct OfferedSender {
 };
 
 // One thread accepts, and one for each link answers. A link reads like any slow reader of this process, so the sender
-// never waits for it. The destructor ends all links and waits for the threads, which wait for no peer.
+// never waits for it. A process that keeps too many pictures gets no more, and then loses its links. The destructor
+// ends all links and waits for the threads, which wait for no peer.
 class SenderGate {
 public:
+    struct Visit;    // one link
+
     SenderGate(std::shared_ptr<NameClaim> claim, OfferedSender offered);
     ~SenderGate();
 
 private:
-    struct Visit {
-        std::weak_ptr<Link> link;    // its thread's
-        CSimpleThread<SenderGate> thread;
-    };
     void Accept(ThreadControl& thread);
+    void Admit(Descriptor caller);
+    bool MakeRoom();
 
     const std::shared_ptr<NameClaim> claim_;
     const OfferedSender offered_;

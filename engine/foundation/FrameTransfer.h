@@ -21,6 +21,8 @@ public:
     // The message has to be sent: the peer counts on it. Attached objects stay behind.
     virtual HRESULT PutFrame(IUnknown* frame, Message& message) = 0;
     virtual void TakeReturns(Message& message) = 0;
+    // Memory of the pictures that the peer has and hasn't returned.
+    virtual int64_t LentBytes() = 0;
     // Leaves the peer the pictures that it still has, for good.
     virtual void PutGiveUp(Message& message) = 0;
 };
@@ -31,6 +33,7 @@ class FrameImporter {
 public:
     virtual ~FrameImporter() = default;
 
+    // The picture is copied, and returned, when this process holds much of the peer's memory already.
     virtual HRESULT TakeFrame(Message& message, IZFFrame_I** frame) = 0;
     // Two records that the peer has put as they are.
     virtual HRESULT TakeFormats(Message& message, Z_VID_PROPS* video, Z_AUD_PROPS* audio) = 0;

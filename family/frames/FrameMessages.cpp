@@ -18,6 +18,8 @@ constexpr int32_t kLongestEdge = 1 << 16;     // pixels
 constexpr int32_t kHighestSampleRate = 1 << 22;
 // Key frames that play fast stand for up to 10 s. A converter fills the whole length of a frame with others.
 constexpr int64_t kLongestFrame = 11 * kSecond;
+// A sender ends a link that holds twice as much.
+constexpr int64_t kMostBorrowedBytes = 256 << 20;
 
 // A frame in a message: dropped buffers, this record, sound, data, texts.
 struct FrameRecord {
@@ -63,6 +65,7 @@ public:
     void TakeReturns(Message& message) override {
         for (uint32_t count = message.TakeCount(); count > 0; --count) lender_->TakeBack(message.Take<uint64_t>());
     }
+    int64_t LentBytes() override { return lender_->LentBytes(); }
     void PutGiveUp(Message& message) override {
         copy_.Reset();
         lender_->GiveUpLent();
@@ -187,6 +190,11 @@ bool Importer::TakePicture(const FrameRecord& record, Descriptor memory, Picture
     if (!IsWithin<int64_t>(size, 1, INT32_MAX)) return false;
     picture->memory = borrower_.Borrow({record.buffer, std::move(memory)}, size, SpareBytes(size));
     if (!picture->memory) return false;
+    if (borrower_.BorrowedBytes() > kMostBorrowedBytes) {
+        const ComPtr<Buffer> copy = Buffer::Make(size, SpareBytes(size));
+        std::memcpy(copy->Data(), picture->memory->Data(), size_t(size));
+        picture->memory = copy;
+    }
     if (ourId_ == 0 || record.pictureId != theirId_) ourId_ = NewPictureId();
     theirId_ = record.pictureId;
     picture->id = ourId_;

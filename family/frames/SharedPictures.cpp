@@ -74,7 +74,7 @@ std::optional<PictureLoan> PictureLender::Lend(const uint8_t* data) {
     const auto found = numbers_.find(data);
     if (found == numbers_.end()) return std::nullopt;
     Block& block = blocks_.at(found->second);
-    ++block.loans;
+    if (block.loans++ == 0) lentBytes_ += static_cast<int64_t>(block.memory->Size());
     return PictureLoan{found->second, std::move(block.unsent)};
 }
 
@@ -82,8 +82,13 @@ void PictureLender::TakeBack(uint64_t number) {
     Hold hold(lock_);
     const auto block = blocks_.find(number);
     if (block == blocks_.end() || block->second.loans == 0) return;
-    --block->second.loans;
+    if (--block->second.loans == 0) lentBytes_ -= static_cast<int64_t>(block->second.memory->Size());
     NoteIfIdle(block);
+}
+
+int64_t PictureLender::LentBytes() {
+    Hold hold(lock_);
+    return lentBytes_;
 }
 
 void PictureLender::NoteIfIdle(Blocks::iterator block) {
@@ -102,6 +107,7 @@ void PictureLender::GiveUpLent() {
     Hold hold(lock_);
     for (auto block = blocks_.begin(); block != blocks_.end();)
         block = block->second.loans > 0 ? Drop(block) : std::next(block);
+    lentBytes_ = 0;
     DropIdle(kMostIdleAtRest);
 }
 
@@ -136,7 +142,7 @@ ComPtr<Buffer> PictureBorrower::Borrow(const PictureLoan& loan, int64_t size, in
     if (loan.memory && !Map(loan, size + spare)) return nullptr;
     const auto found = mapped_.find(loan.number);
     if (found == mapped_.end() || found->second.memory->Size() < size_t(size + spare)) return nullptr;
-    ++found->second.loans;
+    if (found->second.loans++ == 0) borrowedBytes_ += static_cast<int64_t>(found->second.memory->Size());
     return BufferOver(found->second.memory, size, [returns = returns_, number = loan.number] {
         Hold hold(returns->lock);
         returns->numbers.push_back(number);
@@ -150,8 +156,16 @@ std::vector<uint64_t> PictureBorrower::TakeReturns() {
         numbers.swap(returns_->numbers);
     }
     for (uint64_t number : numbers)
-        if (const auto found = mapped_.find(number); found != mapped_.end()) --found->second.loans;
+        if (const auto found = mapped_.find(number); found != mapped_.end() && --found->second.loans == 0)
+            borrowedBytes_ -= static_cast<int64_t>(found->second.memory->Size());
     return numbers;
+}
+
+void PictureBorrower::Forget(uint64_t number) {
+    const auto found = mapped_.find(number);
+    if (found == mapped_.end()) return;
+    if (found->second.loans > 0) borrowedBytes_ -= static_cast<int64_t>(found->second.memory->Size());
+    mapped_.erase(found);
 }
 
 }    // namespace nolvaret

@@ -27,6 +27,7 @@ public:
     // Of the buffer that begins at the address, while the caller holds it; nothing when it isn't ours.
     std::optional<PictureLoan> Lend(const uint8_t* data);
     void TakeBack(uint64_t number);
+    int64_t LentBytes();
     void GiveUpLent();    // and most of the idle ones
     // The numbers that the borrower is to forget: given up, or idle for too long.
     std::vector<uint64_t> TakeDropped();
@@ -53,6 +54,7 @@ private:
     std::vector<uint64_t> idle_ GUARDED_BY(lock_);    // the oldest first
     std::vector<uint64_t> dropped_ GUARDED_BY(lock_);
     uint64_t lastNumber_ GUARDED_BY(lock_) = 0;
+    int64_t lentBytes_ GUARDED_BY(lock_) = 0;
 };
 
 // One thread at a time; its buffers may be released on any, also after it has gone. No count lies in shared memory: a
@@ -62,7 +64,8 @@ public:
     // Null when the loan is unknown, too small or not sealed, or when the lender piles up buffers here.
     ComPtr<Buffer> Borrow(const PictureLoan& loan, int64_t size, int64_t spare);
     std::vector<uint64_t> TakeReturns();    // one entry for each loan
-    void Forget(uint64_t number) { mapped_.erase(number); }
+    int64_t BorrowedBytes() const { return borrowedBytes_; }
+    void Forget(uint64_t number);
 
 private:
     struct Mapped {
@@ -76,6 +79,7 @@ private:
     bool Map(const PictureLoan& loan, int64_t bytes);
 
     std::map<uint64_t, Mapped> mapped_;
+    int64_t borrowedBytes_ = 0;    // of those with loans
     const std::shared_ptr<Returns> returns_ = std::make_shared<Returns>();
 };
 

@@ -14,7 +14,6 @@ using Clock = std::chrono::steady_clock;
 // Raise the last number whenever the contents of any message change.
 constexpr std::string_view kStamp = "nolvaret " NOLVARET_VERSION " link 2";
 
-constexpr uint32_t kLargestBody = 256 << 20;
 constexpr size_t kBodyStep = 1 << 20;    // memory is taken as the bytes come, not as the header claims
 
 struct alignas(cmsghdr) Control {
@@ -141,7 +140,7 @@ Link::Received Link::ReceiveWhatCame() {
         const Received result = ReceiveBytes(reinterpret_cast<char*>(&header_) + received_, sizeof header_ - received_);
         if (result != Received::Message) return result;
     }
-    if (header_.size > kLargestBody) return Received::Ended;
+    if (header_.size > largestIncoming_) return Received::Ended;
     std::vector<uint8_t>& body = incoming_.body_;
     for (size_t have; (have = received_ - sizeof header_) < header_.size;) {
         if (have == body.size()) body.resize(std::min<size_t>(header_.size, have + kBodyStep));

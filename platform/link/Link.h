@@ -18,7 +18,11 @@ class Link {
 public:
     using Timeout = std::chrono::milliseconds;
 
-    explicit Link(Descriptor socket) : socket_(std::move(socket)) {}
+    static constexpr uint32_t kLargestBody = 256 << 20;    // bytes
+
+    // A peer that announces a larger message than that has sent nonsense.
+    explicit Link(Descriptor socket, uint32_t largestIncoming = kLargestBody)
+        : socket_(std::move(socket)), largestIncoming_(largestIncoming) {}
     static bool MakePair(Descriptor* one, Descriptor* other);
 
     // Never waits: what the socket has no room for goes out during later calls. A peer that has gone shows in Receive.
@@ -57,6 +61,7 @@ private:
     Received ReceiveBytes(void* bytes, size_t size);
 
     const Descriptor socket_;
+    const uint32_t largestIncoming_;
     Lock sendLock_;
     std::deque<Outgoing> outgoing_ GUARDED_BY(sendLock_);
 

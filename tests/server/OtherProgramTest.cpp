@@ -7,10 +7,12 @@
 #include <sys/wait.h>
 
 #include <atomic>
+#include <deque>
 #include <set>
 
 #include "exchange/SenderLink.h"
 #include "exchange/SenderList.h"
+#include "exchange/SenderMessages.h"
 #include "platform/link/ChildProcess.h"
 #include "platform/link/Link.h"
 #include "platform/link/UserFolder.h"
@@ -182,26 +184,65 @@ TEST(OtherProgram, APeerOfAnotherUserIsRefusedAtBothEnds) {
     }
 }
 
+Descriptor ConnectToOwn() { return UserFolder(UserFolder::kLeave).Connect(UserFolder::EntryOf("own")); }
+
+bool HasEnded(Link& link) {
+    Message message;
+    while (link.Receive(&message, std::chrono::hours(1)) == Link::Received::Message)
+        if (!IsGreeting(message)) return false;
+    return true;
+}
+
 TEST(OtherProgram, ASenderEndsALinkThatBringsNonsenseAndClosesWithOneThatSaysNothing) {
     TestList list;
     StartedName(list, u"own");
-    const auto connect = [] { return UserFolder(UserFolder::kLeave).Connect(UserFolder::EntryOf("own")); };
-    const auto hasEnded = [](Link& link) {
-        Message message;
-        while (link.Receive(&message, std::chrono::hours(1)) == Link::Received::Message)
-            if (!IsGreeting(message)) return false;
-        return true;
-    };
-    Link stranger(connect()), mad(connect()), silent(connect());
+    Link stranger(ConnectToOwn()), mad(ConnectToOwn()), large(ConnectToOwn()), silent(ConnectToOwn());
     stranger.Send(Message(1));
-    EXPECT_TRUE(hasEnded(stranger));
+    EXPECT_TRUE(HasEnded(stranger));
     mad.Send(MakeGreeting());
     mad.Send(Message(77));
-    EXPECT_TRUE(hasEnded(mad));
+    EXPECT_TRUE(HasEnded(mad));
+    Message request(1);
+    request.PutText(std::string(2 << 20, ' '));
+    large.Send(MakeGreeting());
+    large.Send(std::move(request));
+    EXPECT_TRUE(HasEnded(large));
     silent.Send(MakeGreeting());
     list.Close();
-    EXPECT_TRUE(hasEnded(silent));
-    EXPECT_FALSE(connect());
+    EXPECT_TRUE(HasEnded(silent));
+    EXPECT_FALSE(ConnectToOwn());
+}
+
+TEST(OtherProgram, IdleLinksMakeRoomForNewOnes) {
+    TestList list;
+    StartedName(list, u"own");
+    std::deque<Link> idle;
+    while (idle.size() < 300) idle.emplace_back(ConnectToOwn());
+    Link last(ConnectToOwn());
+    last.Send(MakeGreeting());
+    last.Send(Message(uint32_t(SenderMessage::Describe)));
+    EXPECT_FALSE(HasEnded(last));
+    EXPECT_TRUE(HasEnded(idle.front()));
+}
+
+TEST(OtherProgram, AReaderThatKeepsEveryPictureGetsNoMoreAndThenLosesItsLink) {
+    TestList list;
+    list.Add(MakeClip({.name = "large.mp4", .frames = 10, .width = 3840, .height = 2160}));
+    StartedName(list, u"own");
+    list.Start();
+    Link reader(ConnectToOwn());
+    reader.Send(MakeGreeting());
+    int frames = 0;
+    for (Message answer; reader.Receive(&answer, std::chrono::hours(1)) == Link::Received::Message;) {
+        if (answer.Is(SenderMessage::NextFrame) && answer.Take<HRESULT>() == S_OK) ++frames;
+        ASSERT_LT(frames, 100);
+        Message request(uint32_t(SenderMessage::NextFrame));
+        request.Put(uint32_t{0});    // returned pictures
+        request.Put(kSecond);
+        request.PutFlag(false);
+        reader.Send(std::move(request));
+    }
+    EXPECT_GT(frames, 20);
 }
 
 }    // namespace
