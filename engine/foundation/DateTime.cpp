@@ -123,30 +123,44 @@ std::string FormatTimeValueText(const Z_DATETIME& time, bool timeOnly) {
     return FormatText("%04d-%02d-%02d ", time.nYear, time.nMonth, time.nDay) + FormatTimeOfDay(time);
 }
 
-Z_DATETIME ParseDateTimeText(std::string_view text) {
+std::optional<Z_DATETIME> ParseDateTimeText(std::string_view text) {
     Z_DATETIME time{};
     text = TrimText(text);
-    size_t space = text.find(' ');
-    std::string_view date = text.substr(0, space);
-    if (size_t mark = date.find_first_of("/-"); mark != std::string_view::npos) {
+    const std::string_view date = text.substr(0, text.find_first_of(" tT"));
+    const size_t mark = date.find_first_of("/-.:");
+    if (mark != std::string_view::npos && date[mark] != ':') {
         int n[3] = {};
-        ReadNumbers(date, date[mark], n);
-        time.nYear = n[0];
+        if (std::string_view rest = date; ReadNumbers(rest, date[mark], n) < 3 || !rest.empty()) return std::nullopt;
+        const bool yearFirst = date[mark] != '.';
+        time.nYear = n[yearFirst ? 0 : 2];
         time.nMonth = n[1];
-        time.nDay = n[2];
-        text = space == std::string_view::npos ? std::string_view() : text.substr(space);
+        time.nDay = n[yearFirst ? 2 : 0];
+        text.remove_prefix(date.size());
+        if (text.empty()) return IsDateTime(time) ? std::optional(time) : std::nullopt;
+        text.remove_prefix(1);
     }
     int n[3] = {};
-    std::string_view rest = text;
-    ReadNumbers(rest, ':', n);
+    if (ReadNumbers(text, ':', n) == 0) return std::nullopt;
     time.nHour = n[0];
     time.nMinute = n[1];
     time.nSecond = n[2];
-    if (size_t point = text.find('.'); point != std::string_view::npos) {
-        rest = text.substr(point + 1);
-        time.nMilliseconds = ReadInt(rest, 10);
+    if (text.starts_with('.')) {
+        text.remove_prefix(1);
+        time.nMilliseconds = ReadInt(text, 10);
+        while (time.nMilliseconds > 999) time.nMilliseconds /= 10;    // of other programs: microseconds
     }
-    return time;
+    return text.empty() && IsDateTime(time) ? std::optional(time) : std::nullopt;
+}
+
+bool IsDateTime(const Z_DATETIME& time) {
+    using namespace std::chrono;
+    const auto isWithin = [](int32_t value, int32_t last) { return value >= 0 && value <= last; };
+    if (!isWithin(time.nHour, 47) || !isWithin(time.nMinute, 59) || !isWithin(time.nSecond, 59) ||
+        !isWithin(time.nMilliseconds, 999) || !isWithin(time.nMonth, 12) || !isWithin(time.nDay, 31) ||
+        (time.nYear != 0 && (time.nYear < 1800 || time.nYear > 9999)))
+        return false;
+    const bool isWhole = time.nYear && time.nMonth && time.nDay;
+    return !isWhole || year_month_day(year(time.nYear), month(time.nMonth), day(time.nDay)).ok();
 }
 
 std::string FormatSystemTime(const Z_DATETIME& time) {

@@ -17,6 +17,7 @@
 #include "foundation/Timecode.h"
 #include "output/FrameTimes.h"
 #include "packer/FrameFlags.h"
+#include "platform/system/LocalTime.h"
 #include "proptree/TypedAccess.h"
 #include "video/FrameContent.h"
 
@@ -152,8 +153,7 @@ void WriteAttachedObjects(const XMLParse::XMLNodePtr& node, IZFFrame_I* frame) {
 // The stamps on frames count from 1601.
 int64_t SystemTime() {
     constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;
-    using namespace std::chrono;
-    return duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count() / 100 + kUnixEpoch;
+    return WallNow().time_since_epoch().count() / 100 + kUnixEpoch;
 }
 
 }    // namespace

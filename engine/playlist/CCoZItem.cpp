@@ -241,7 +241,7 @@ HRESULT CCoZItem::ItemPosGet(double* listOffset, int32_t* index) {
 
 HRESULT CCoZItem::ItemStartTimeSet(const Z_DATETIME* start, eZStartType type) {
     return ComCall([&] {
-        times_->start.Set(type, start);
+        if (!times_->start.Set(type, start)) return E_INVALIDARG;
         return container_.Get() ? NotifyContainer_I() : S_OK;
     });
 }

@@ -167,7 +167,8 @@ public:
     // ---- XML ----
     HRESULT SaveToXml(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params,
                       XMLParse::XMLNodePtr* element = nullptr);
-    // keepInner: the inner object is that of another item, and loaded already.
+    // keepInner: the inner object is that of another item, and loaded already. S_FALSE: its start time can't be read,
+    // and it has none.
     HRESULT LoadFromXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params,
                         bool keepInner = false);
 

@@ -7,7 +7,6 @@
 #include <limits>
 
 #include "formats/FrameDuration.h"
-#include "foundation/DateTime.h"
 #include "framework/UsageRecords.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ListLocks.h"
@@ -176,13 +175,10 @@ void IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr&
         if (!item) continue;
         bool hasPosition = false;
         const double time = GetNodeAttribute(element, "break_pos", 0.0, &hasPosition);
-        std::string clockTime;
-        if (!hasPosition && element->GetAttribute("break_time", &clockTime)) {
-            const Z_DATETIME when = ParseDateTimeText(clockTime);
-            item->StartTime().Set(eZST_Specified, &when);
-        } else {
-            item->StartTime().Set(eZST_Off);
-        }
+        item->StartTime().Set(eZST_Off);
+        if (!hasPosition && XMLParse::NodeAttributeExists(element, "break_time") &&
+            (!item->StartTime().Load(element, "break_time") || item->StartTime().Get().type != eZST_Specified))
+            continue;
         Insert(item, std::isnan(time) ? 0 : time);
         loaded.push_back(item);
     }

@@ -55,7 +55,7 @@ HRESULT IZSchedulerImpl::SchedulerCommandAdd(const Z_DATETIME* time, const char1
         ComPtr<CCoZItem> made = MakeObject<CCoZItem>(nullptr, List().owner.Identity());
         if (HRESULT hr = made->ItemCommandSet(command, param, target); FAILED(hr)) return hr;
         made->SetTargetDefault(true);
-        made->StartTime().Set(eZST_Specified, time);
+        if (!made->StartTime().Set(eZST_Specified, time)) return E_INVALIDARG;
         List().scheduler.SchedulerAddEntry(made.Get(), made->StartTime().Get().time, true);
         if (task) *task = made.Detach();
         return S_OK;

@@ -12,9 +12,13 @@ constexpr std::string_view kAttribute = "start_time", kAuto = "auto";
 
 }    // namespace
 
-void ItemStartTime::Set(eZStartType type, const Z_DATETIME* time) {
-    if (type == eZST_Specified) specified_ = time ? DateTimeToFileTime(*time) : Get().time;
+bool ItemStartTime::Set(eZStartType type, const Z_DATETIME* time) {
+    if (type == eZST_Specified) {
+        if (time && !IsDateTime(*time)) return false;
+        specified_ = time ? DateTimeToFileTime(*time) : Get().time;
+    }
     type_ = type;
+    return true;
 }
 
 void ItemStartTime::Save(const XMLParse::XMLNodePtr& element) const {
@@ -27,12 +31,12 @@ void ItemStartTime::Save(const XMLParse::XMLNodePtr& element) const {
         element->RemoveAttribute(kAttribute);
 }
 
-void ItemStartTime::Load(const XMLParse::XMLNodePtr& element) {
-    const std::string text = GetNodeAttribute(element, kAttribute, "");
-    if (text.empty()) return Set(eZST_Off);    // not every midnight
+bool ItemStartTime::Load(const XMLParse::XMLNodePtr& element, std::string_view attribute) {
+    const std::string text = GetNodeAttribute(element, attribute, "");
     if (EqualNoCase(text, kAuto)) return Set(eZST_Auto);
-    const Z_DATETIME time = ParseDateTimeText(text);
-    Set(eZST_Specified, &time);
+    const std::optional<Z_DATETIME> time = ParseDateTimeText(text);
+    Set(time ? eZST_Specified : eZST_Off, time ? &*time : nullptr);
+    return time || text.empty();
 }
 
 }    // namespace nolvaret

@@ -24,8 +24,9 @@ public:
         return {type, type == eZST_Specified ? specified_ : followed_};
     }
 
-    // The time counts only for eZST_Specified; null keeps the one it has.
-    void Set(eZStartType type, const Z_DATETIME* time = nullptr);
+    // The time counts only for eZST_Specified; null keeps the one it has. False: it is no time, and nothing has
+    // changed.
+    bool Set(eZStartType type, const Z_DATETIME* time = nullptr);
 
     // The time that the items around give it, unless its own is specified. An automatic start needs a specified one
     // before it, and is turned off otherwise. Returns what it was until now.
@@ -37,9 +38,10 @@ public:
         return before;
     }
 
-    // The attribute "start_time": "auto", a date and time, or absent.
+    // The attribute "start_time": "auto", a date and time, or absent. One that can't be read leaves the item without a
+    // start time, which is better than none of the film or a wrong hour; then Load gives false.
     void Save(const XMLParse::XMLNodePtr& element) const;
-    void Load(const XMLParse::XMLNodePtr& element);
+    bool Load(const XMLParse::XMLNodePtr& element, std::string_view attribute = "start_time");
 
 private:
     std::atomic<eZStartType> type_{eZST_Off};

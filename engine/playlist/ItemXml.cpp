@@ -137,9 +137,9 @@ HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& param
     if (FAILED(hr)) return hr;
     if (const XMLNodePtr breaks = XMLParse::GetNode(element, kBreaks); breaks && !IsCommand())
         LoadBreaksFromXml(breaks, params);
-    times_->start.Load(element);
+    const bool isTimeKnown = times_->start.Load(element);
     UpdateRange();
-    return hr;
+    return isTimeKnown ? hr : S_FALSE;
 }
 
 HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element) {

@@ -125,8 +125,9 @@ void ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePt
         if (element->IsText()) continue;
         const std::string name = element->GetName();
         const bool isLive = element->FindNameInList({"command", "file", "playlist"}) < 0;
-        if (const Item task = LoadItemObject(element, isLive ? "live" : name, params, list_.owner.Identity(), &shared))
-            list_.scheduler.SchedulerAddEntry(task.Get(), task->StartTime().Get().time, true);
+        const Item task = LoadItemObject(element, isLive ? "live" : name, params, list_.owner.Identity(), &shared);
+        const ItemStartTime::Value start = task ? task->StartTime().Get() : ItemStartTime::Value{};
+        if (start.type == eZST_Specified) list_.scheduler.SchedulerAddEntry(task.Get(), start.time, true);
     }
 }
 

@@ -4,12 +4,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <ctime>
 #include <thread>
 
 #include "family/decoder/Steps.h"
+#include "foundation/Clock.h"
+#include "platform/system/LocalTime.h"
 
 namespace nolvaret {
 namespace {
@@ -22,12 +24,11 @@ constexpr int64_t kWriterPause = 500 * kMillisecond;
 // Once seen growing, it counts as growing for so long.
 constexpr int64_t kGrowthMemory = 3 * kSecond;
 
-int64_t ToTime(const timespec& time) { return time.tv_sec * kSecond + time.tv_nsec / 100; }
-
-int64_t Now() {
-    timespec now{};
-    clock_gettime(CLOCK_REALTIME, &now);    // as files are stamped
-    return ToTime(now);
+// How long ago the file was written, as far as its date can tell: the clock that dated it may be another one.
+int64_t AgeOf(const struct stat& info) {
+    const auto dated = std::chrono::seconds(info.st_mtim.tv_sec) + std::chrono::nanoseconds(info.st_mtim.tv_nsec);
+    const auto age = (WallNow().time_since_epoch() - dated) / ToDuration(1);
+    return age < -kWriterPause ? kWriterPause : std::clamp<int64_t>(age, 0, kWriterPause);    // ahead: not just now
 }
 
 }    // namespace
@@ -42,7 +43,7 @@ HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupt
 
     interrupted_ = std::move(interrupted);
     size_ = info.st_size;
-    changed_ = ToTime(info.st_mtim);
+    changed_ = ProcessClock().GetTime() - AgeOf(info);
     auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
     if (buffer) context_ = avio_alloc_context(buffer, kBufferBytes, 0, this, ReadBytes, nullptr, SeekBytes);
     if (context_) return S_OK;
@@ -60,7 +61,7 @@ void FileInput::Look() {
     struct stat info {};
     if (fstat(file_, &info) != 0 || info.st_size == size_.load()) return;
     size_ = info.st_size;
-    changed_ = Now();
+    changed_ = ProcessClock().GetTime();
     grew_ = true;
 }
 
@@ -71,7 +72,7 @@ int64_t FileInput::Size() {
 
 bool FileInput::Grows() {
     Look();
-    return grew_ && Now() - changed_ < kGrowthMemory;
+    return grew_ && ProcessClock().GetTime() - changed_ < kGrowthMemory;
 }
 
 bool FileInput::WaitForMore() {
@@ -79,7 +80,7 @@ bool FileInput::WaitForMore() {
         Steps::Read();
         Look();
         if (size_ > position_) return true;
-        if (Now() - changed_ >= (grew_ ? maxWait_ : std::min(maxWait_, kWriterPause))) return false;
+        if (ProcessClock().GetTime() - changed_ >= (grew_ ? maxWait_ : std::min(maxWait_, kWriterPause))) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     return false;

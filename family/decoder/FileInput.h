@@ -42,7 +42,7 @@ private:
     int64_t maxWait_ = 0;
 
     std::atomic<int64_t> size_{0};
-    std::atomic<int64_t> changed_{0};    // when we saw it grow, or when it was last written before we came
+    std::atomic<int64_t> changed_{0};    // on the steady clock: when we saw it grow, or when it was last written before
     std::atomic<bool> grew_{false};
 };
 

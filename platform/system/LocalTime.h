@@ -1,10 +1,17 @@
-// The clock on the wall, for what starts at a time of day.
+// The clock on the wall, for what starts at a time of day. It jumps when somebody sets it, so nothing is timed by it.
 #pragma once
 #include <chrono>
 
 namespace nolvaret {
 
-// Now, in the time zone of this process. It jumps when the clocks change, or when they are set.
+using WallTime = std::chrono::sys_time<std::chrono::nanoseconds>;
+
+// The only place that reads this clock.
+WallTime WallNow();
+// For tests: what it shows from now on; null: the clock of the system again.
+void SetWallClock(WallTime (*read)());
+
+// Now, in the time zone of this process, which also jumps when summer time begins or ends.
 std::chrono::local_time<std::chrono::nanoseconds> LocalNow();
 
 }    // namespace nolvaret

@@ -11,7 +11,6 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <filesystem>
 #include <set>
 #include <thread>
@@ -19,6 +18,7 @@
 
 #include "platform/system/ComCall.h"
 #include "platform/system/File.h"
+#include "platform/system/LocalTime.h"
 #include "platform/system/SettingsText.h"
 
 namespace nolvaret {
@@ -140,10 +140,8 @@ void Settings::Refresh() {
     if (stat(path_.c_str(), &now) == 0)
         stamp = {now.st_dev, now.st_ino, static_cast<uint64_t>(now.st_size), Nanoseconds(now.st_ctim)};
     if (stamp == stamp_ && settled_) return;
-    timespec time{};
-    clock_gettime(CLOCK_REALTIME, &time);
     stamp_ = stamp;
-    settled_ = stamp.file != 0 && std::abs(Nanoseconds(time) - stamp.changed) > kTimeStep;
+    settled_ = stamp.file != 0 && std::abs(WallNow().time_since_epoch().count() - stamp.changed) > kTimeStep;
 
     auto content = std::make_shared<const Content>(Load());
     if (content->text == content_->text && content->problem == content_->problem) return;

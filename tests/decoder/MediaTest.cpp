@@ -10,6 +10,7 @@
 #include "family/decoder/DecoderThreads.h"
 #include "family/decoder/ReaderOptions.h"
 #include "foundation/Timecode.h"
+#include "platform/system/LocalTime.h"
 #include "platform/system/ParallelFor.h"
 #include "proptree/PropertyTree.h"
 #include "tests/decoder/Player.h"
@@ -481,13 +482,23 @@ TEST(Media, AGrowingFileIsOverWhenNothingMoreComes) {
     Player player(path, "read_file.max_wait=700");
     ASSERT_EQ(player.opened, S_OK);
     const double before = player.Duration();
+    SetWallClock([] { return WallTime(std::chrono::system_clock::now()) + std::chrono::hours(1); });
     piece = 20000;
     const std::vector<Taken> frames = player.PlayToEnd();
     writer.join();
+    SetWallClock(nullptr);
     ASSERT_EQ(frames.size(), 200);
     EXPECT_TRUE(frames[199].flags & eZFF_Last);
     EXPECT_LT(before, 7.9);
     EXPECT_NEAR(player.Duration(), 8, 0.1);
+}
+
+TEST(Media, AFilmThatIsDatedInTheFutureEnds) {
+    for (const char* name : {"future.mkv", "future.ts"}) {
+        const std::string film = MakeClip({.name = name, .frames = 10});
+        std::filesystem::last_write_time(film, std::filesystem::file_time_type::clock::now() + std::chrono::hours(24));
+        EXPECT_EQ(Player(film).PlayToEnd().size(), 10) << name;
+    }
 }
 
 TEST(Media, LongPicturesComeInFramesOfOrdinaryLength) {

@@ -107,7 +107,7 @@ TEST_F(RandomTexts, BreakNoReader) {
         EXPECT_EQ(ParseColorText(FormatColor(color), 1), color);
         Z_DATETIME time = ParseTimeValueText(text, true);
         EXPECT_EQ(FormatTimeValueText(ParseTimeValueText(FormatTimeValueText(time))), FormatTimeValueText(time));
-        FormatSystemTime(ParseDateTimeText(text));
+        if (auto time = ParseDateTimeText(text)) FormatSystemTime(*time);
 
         Z_TIMECODE timecode = ParseTimeText(text, fps);
         FormatTimecode(timecode), TimecodeTextToSeconds(text, fps), TimecodeToFrames(timecode, fps);

@@ -161,8 +161,19 @@ TEST(DateTime, ReadsBackStartTimesOfPlaylists) {
         {"2024-05-7 10:20", "2024/05/7 10:20:00"},
         {"10:20:30.5", "10:20:30.005"},
         {"2024/05/07", "2024/05/7 00:00:00"},
+        {"2027-07-01T20:15:00", "2027/07/1 20:15:00"},
+        {"2027-07-01T20:15:00.123456", "2027/07/1 20:15:00.123"},
+        {"01.07.2027 20:15", "2027/07/1 20:15:00"},
+        {"25:30:00", "25:30:00"},
     };
-    for (auto& c : cases) EXPECT_EQ(FormatSystemTime(ParseDateTimeText(c.text)), c.want) << c.text;
+    for (auto& c : cases) {
+        const std::optional<Z_DATETIME> time = ParseDateTimeText(c.text);
+        ASSERT_TRUE(time) << c.text;
+        EXPECT_EQ(FormatSystemTime(*time), c.want);
+    }
+    for (const char* text : {"", "rubbish", "13:00 or so", "12:60", "48:00:00", "2027/02/29 12:00", "2027/13/01 12:00",
+                             "07/01 12:00", "2027-07-01T", "2027-07-01T20:15:00+02:00", "-1:00", "20.15"})
+        EXPECT_FALSE(ParseDateTimeText(text)) << text;
 }
 
 TEST(DateTime, ConvertsFileTimes) {

@@ -95,7 +95,7 @@ TEST_F(Schedule, ListsAndRemovesTasks) {
                                 {-8, "end"}})
         EXPECT_EQ(at(index), want) << index;
     BStr found;
-    const Z_DATETIME evening = ParseDateTimeText("18:00:00.001"), later = ParseDateTimeText("2025/01/01");
+    const Z_DATETIME evening = *ParseDateTimeText("18:00:00.001"), later = *ParseDateTimeText("2025/01/01");
     EXPECT_EQ(scheduler->SchedulerGetByTime(&evening, nullptr, found.Put(), nullptr), S_OK);
     EXPECT_EQ(found.Utf8(), "red");
     EXPECT_EQ(scheduler->SchedulerGetByTime(&later, nullptr, found.Put(), nullptr), PLAYLIST_E_END);
@@ -333,6 +333,29 @@ TEST_F(Schedule, ComesWithADocument) {
     record.WaitForEvent("task 7");
     SetClock("14:00:00");
     record.WaitForEvent("other a='1'");
+}
+
+TEST_F(Schedule, RefusesWhatIsNoTime) {
+    const ComPtr<IZItem> item = Add("red");
+    StartAt(item, "13:00:00");
+    for (const Z_DATETIME& time :
+         {Z_DATETIME{2027, 2, 29, 0, 0, 0, 0}, {0, 0, 0, 12, 60, 0, 0}, {0, 0, 0, -1, 0, 0, 0}}) {
+        EXPECT_EQ(item->ItemStartTimeSet(&time, eZST_Specified), E_INVALIDARG);
+        EXPECT_EQ(scheduler->SchedulerCommandAdd(&time, u"never", nullptr, nullptr, nullptr), E_INVALIDARG);
+    }
+    const char16_t* document =
+        u"<list><file path='blue' start_time='rubbish'><breaks><command break_time='rubbish'>never</command></breaks>"
+        u"</file><file path='green' start_time='17.05.2024 14:00:00'/><file path='white' "
+        u"start_time='2024-05-17T15:00'/>"
+        u"<schedule><command start_time='rubbish'>never</command></schedule></list>";
+    ASSERT_EQ(playlist->PlaylistAdd(nullptr, document), S_OK);
+    EXPECT_EQ(Coming(), "[13:00:00 red][2024/05/17 14:00:00 green][2024/05/17 15:00:00 white]");
+    ComPtr<IZItem> film;
+    ASSERT_EQ(playlist->PlaylistGetByIndex(1, nullptr, nullptr, film.Put()), S_OK);
+    EXPECT_THAT(StartOf(film), testing::StartsWith("off"));
+    int32_t breaks = -1;
+    film.As<IZBreaks>()->BreaksGetCount(&breaks, nullptr);
+    EXPECT_EQ(breaks, 0);
 }
 
 TEST_F(Schedule, WaitsAgainWhenAClientStartsTheListTooEarly) {

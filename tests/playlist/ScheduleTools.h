@@ -12,7 +12,7 @@ namespace nolvaret {
 
 // A time of day is one of that first day.
 inline int64_t Today(const std::string& time) {
-    return DateTimeToFileTime(ParseDateTimeText(time.find('/') == time.npos ? "2024/05/17 " + time : time));
+    return DateTimeToFileTime(*ParseDateTimeText(time.find('/') == time.npos ? "2024/05/17 " + time : time));
 }
 
 struct ScheduledList : TestList {
@@ -47,13 +47,13 @@ struct ScheduledList : TestList {
 
     ComPtr<IZItem> Task(const std::string& when, const std::string& command, const std::string& param = {},
                         IUnknown* target = nullptr) {
-        const Z_DATETIME time = ParseDateTimeText(when);
+        const Z_DATETIME time = *ParseDateTimeText(when);
         ComPtr<IZItem> task;
         EXPECT_EQ(scheduler->SchedulerCommandAdd(&time, BStr(command), BStr(param), target, task.Put()), S_OK);
         return task;
     }
     static HRESULT StartAt(const ComPtr<IZItem>& item, const std::string& when) {
-        const Z_DATETIME time = ParseDateTimeText(when);
+        const Z_DATETIME time = *ParseDateTimeText(when);
         return item->ItemStartTimeSet(&time, eZST_Specified);
     }
 

@@ -9,12 +9,12 @@ using namespace nolvaret;
 
 namespace {
 
-int64_t At(const std::string& text) { return DateTimeToFileTime(ParseDateTimeText(text)); }
+int64_t At(const std::string& text) { return DateTimeToFileTime(*ParseDateTimeText(text)); }
 
 struct TimetableTest : testing::Test {
     IZItem* Add(const std::string& time) {
         items.push_back(MakeObject<CCoZItem>(nullptr, nullptr));
-        table.Add(items.back().Get(), true, ParseDateTimeText(time), now);
+        table.Add(items.back().Get(), true, *ParseDateTimeText(time), now);
         return items.back().Get();
     }
     void JumpTo(const std::string& time) { table.FollowJump({std::exchange(now, At(time)), At(time)}); }
@@ -56,7 +56,7 @@ TEST_F(TimetableTest, RunsDatesOnceAndTimesOfDayDaily) {
     EXPECT_EQ(table.TakeFirst(due).Get(), daily);
 
     // An edit of the list tells of the same time again, at the moment when it is overdue.
-    table.Add(dated, true, ParseDateTimeText("2024/02/28 13:00:00"), due + kSecond);
+    table.Add(dated, true, *ParseDateTimeText("2024/02/28 13:00:00"), due + kSecond);
     EXPECT_EQ(table.TakeFirst(due + kSecond).Get(), dated);
     EXPECT_EQ(table.Find(daily)->due, due + 864'000'000'000);
     EXPECT_EQ(Coming(), "[2024/02/29 11:00:00][2024/02/29 13:00:00]");
