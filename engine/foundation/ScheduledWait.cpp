@@ -4,14 +4,14 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
+
+#include "foundation/Clock.h"
+#include "foundation/DateTime.h"
 
 namespace nolvaret {
 namespace {
 
 constexpr int64_t kDriftLimit = 100 * kMillisecond;
-
-int64_t SteadyNow() { return std::chrono::steady_clock::now().time_since_epoch() / ToDuration(1); }
 
 }    // namespace
 
@@ -20,10 +20,10 @@ bool WaitUntilDue(ThreadControl& thread, int64_t remaining) {
     return thread.Wait(static_cast<uint32_t>((time + kMillisecond - 1) / kMillisecond));
 }
 
-ZTimeSpy::Reading ZTimeSpy::Read(const WallClock& clock) {
-    const int64_t before = SteadyNow();
-    Reading reading{clock(), {}};
-    const int64_t after = SteadyNow();
+ZTimeSpy::Reading ZTimeSpy::Read() {
+    const int64_t before = ProcessClock().GetTime();
+    Reading reading{GetLocalFileTime(), {}};
+    const int64_t after = ProcessClock().GetTime();
     if (last_ != kNoTime) {
         const int64_t shown = reading.now - last_, least = before - steadyAfter_, most = after - steadyBefore_;
         if (shown < least - kDriftLimit || shown > most + kDriftLimit) reading.jump = {last_, reading.now - most};

@@ -1,15 +1,11 @@
 // Waiting for a time of day, on a clock that may be set at any moment.
 #pragma once
 #include <cstdint>
-#include <functional>
 #include <optional>
 
 #include "foundation/SimpleThread.h"
 
 namespace nolvaret {
-
-// The local time as a file time: GetLocalFileTime, or the clock of a test.
-using WallClock = std::function<int64_t()>;
 
 // Waits that long (100 ns) on the steady clock, but a second at most, so that the caller sees the wall clock again
 // soon. A signal ends it early. False when the thread is to end.
@@ -24,10 +20,10 @@ public:
         int64_t from, to;
     };
     struct Reading {
-        int64_t now;
+        int64_t now;                 // GetLocalFileTime
         std::optional<Jump> jump;    // of more than 100 ms since the reading before
     };
-    Reading Read(const WallClock& clock);
+    Reading Read();
 
 private:
     int64_t last_ = kNoTime;

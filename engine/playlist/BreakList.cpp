@@ -60,7 +60,9 @@ void BreakList::Insert(Entry entry) {
 }
 
 void BreakList::Add(Item item, double seconds) {
-    Entry entry{.seconds = seconds, .isCommand = item->IsCommand()};
+    Entry entry{.seconds = seconds,
+                .isCommand = item->IsCommand(),
+                .hasClockTime = item->StartTime().Get().type == eZST_Specified};
     entry.item = std::move(item);
     Hold hold(lock_);
     Insert(std::move(entry));
@@ -124,7 +126,7 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
 void BreakList::Recount() {
     duration_ = 0;
     for (Entry& entry : entries_) {
-        entry.isInRange = entry.key >= range_.in && entry.key <= range_.out + kSameTime;
+        entry.isInRange = !entry.hasClockTime && entry.key >= range_.in && entry.key <= range_.out + kSameTime;
         entry.playPosition = duration_ + entry.key - range_.in;
         duration_ += entry.Share();
     }
@@ -326,7 +328,7 @@ bool BreakList::SetPlaying(Item item) {
         return !isAsked;
     }
     playing_ = found->item;
-    playingKey_ = found->key;
+    playingKey_ = found->hasClockTime ? expected_.value_or(range_.in) : found->key;
     return true;
 }
 

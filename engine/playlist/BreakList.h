@@ -35,8 +35,8 @@ public:
         int64_t key = 0;       // unique
         int64_t duration = 0;
         bool isCommand = false;
-        bool hasClockTime = false;    // then it takes no play time
-        bool isInRange = true;        // between the in and the out point; only those play
+        bool hasClockTime = false;    // then the schedule plays it, and it takes no play time
+        bool isInRange = true;        // between the in and the out point; only those come due
         int64_t playPosition = 0;
 
         int64_t Share() const { return isInRange && !hasClockTime ? duration : 0; }    // of the item's play time

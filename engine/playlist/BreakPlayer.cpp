@@ -102,6 +102,24 @@ bool BreakPlayer::BreakToFile(const Item& owner, const Item& next, SwitchMode mo
     return false;
 }
 
+HRESULT BreakPlayer::PlayByClock(const Item& item) {
+    const Item owner = list_.items.Current();
+    if (!owner || list_.owner.ListState() != eZS_Running) return Z_E_INDEX;
+    std::vector<BreakList::Entry> entries = owner->Breaks().Entries();
+    const auto entry = std::ranges::find(entries, item, &BreakList::Entry::item);
+    if (entry == entries.end()) return Z_E_INDEX;
+    entry->key = owner->Position();    // for the event
+    const uint64_t moves = moves_;
+    Announce(owner, *entry, Occasion::Frame);
+    if (moves != moves_ || owner != list_.items.Current()) return S_FALSE;    // by a handler
+    if (entry->isCommand) {
+        Execute(owner, item, Occasion::Frame);
+        return S_OK;
+    }
+    const StartedItem started = Start(owner, item, 0);
+    return started && BreakToFile(owner, started.Get(), SwitchMode::Onward) ? S_OK : E_FAIL;
+}
+
 // Executes the commands that are due, up to the first break that can be started.
 BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
     BreakList& breaks = owner->Breaks();
@@ -231,6 +249,19 @@ void BreakPlayer::Prepare(bool hasTurned) {
     for (const Item& item : before)
         if (item && std::ranges::find(now, item) == now.end())
             AfterStep([this, item] { list_.starter.BreakItemDeactivate(item); });
+    ScheduleBreaks(list_.owner.ListState() > eZS_Closed ? current : nullptr);
+}
+
+void BreakPlayer::ScheduleBreaks(const Item& owner) {
+    std::vector<Item> items, before;
+    for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
+        if (entry.hasClockTime) items.push_back(entry.item);
+    Hold hold(lock_);
+    before = std::exchange(scheduled_, items);
+    for (const Item& item : before)
+        if (std::ranges::find(items, item) == items.end()) list_.scheduler.SchedulerRemoveEntry(item.Get());
+    for (const Item& item : items)
+        list_.scheduler.SchedulerAddEntry(item.Get(), {StartTime::Break, item->StartTime().Get().time});
 }
 
 // On the pool, and not before the switch has taken a break off air.

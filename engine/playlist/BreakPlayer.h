@@ -44,6 +44,9 @@ public:
     // Before the list's start switches to the current item: the break that was stopped goes on, or what is due begins.
     void Resume();
 
+    // The schedule's turn: the break plays if its item does. Z_E_INDEX: it doesn't.
+    HRESULT PlayByClock(const ItemList::Item& item);
+
     // ---- Any thread ----
 
     // What plays next: a break, the next item, or the current one again.
@@ -68,6 +71,7 @@ private:
     bool BreakToFile(const ItemList::Item& owner, const ItemList::Item& next, SwitchMode mode);
     void Fire(const ItemList::Item& owner, const ItemList::Item& item, std::string_view param);
     OpenBreaks FindOpen(const ItemList::Item& current, const ItemList::Item& next) const;
+    void ScheduleBreaks(const ItemList::Item& owner);
     void AfterStep(std::function<void()> work);
     void InitBreak(const ItemList::Item& item);
 
@@ -76,6 +80,7 @@ private:
 
     mutable Lock lock_;    // > the lock of a break list
     OpenBreaks open_ GUARDED_BY(lock_);
+    std::vector<ItemList::Item> scheduled_ GUARDED_BY(lock_);    // those of the current item that have a time of day
 };
 
 }    // namespace nolvaret

@@ -56,7 +56,7 @@ HRESULT IZSchedulerImpl::SchedulerCommandAdd(const Z_DATETIME* time, const char1
         if (HRESULT hr = made->ItemCommandSet(command, param, target); FAILED(hr)) return hr;
         made->SetTargetDefault(true);
         if (!made->StartTime().Set(eZST_Specified, time)) return E_INVALIDARG;
-        List().scheduler.SchedulerAddEntry(made.Get(), made->StartTime().Get().time, true);
+        List().scheduler.SchedulerAddEntry(made.Get(), {StartTime::Task, made->StartTime().Get().time});
         if (task) *task = made.Detach();
         return S_OK;
     });

@@ -126,8 +126,8 @@ void ItemList::ListChanged(const Item& from, bool jumped) {
     // The items before the first specified start take their times from it.
     const bool isSpecified = from && from->StartTime().Get().type == eZST_Specified;
     const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
-    UpdateTimesFrom(reachesBack ? 0 : first);
-    if (from) Reschedule(from);
+    if (from) Reschedule(from);    // first: others may follow it
+    UpdateTimesFrom(reachesBack ? 0 : first, from);
     if (jumped) MarkJump();
 }
 
@@ -148,23 +148,40 @@ int64_t ItemList::FindListStart() {
     return 0;
 }
 
+// The last entry before this one that has a time of its own; -1 when there is none.
+int32_t ItemList::LeaderBefore(int32_t index) const {
+    while (--index >= 0 && times_[index]->start.Get().type != eZST_Specified) {
+    }
+    return index;
+}
+
 // Each item starts when the one before it ends, unless it has a time of its own. With thousands of items this loop is
 // what an edit costs: it takes no lock, and touches only the EntryTimes.
-void ItemList::UpdateTimesFrom(int32_t first) {
+void ItemList::UpdateTimesFrom(int32_t first, const Item& changed) {
     const Item before = At(first - 1);
     int64_t offset = before ? before->ListOffset() + before->GetItemPlayDuration() : 0;
     int64_t listStart = before ? before->StartTime().Get().time - before->ListOffset() : FindListStart();
-    std::vector<Scheduler::Start> moved;
+    const bool hasNewLeaders = !changed || changed->StartTime().Get().type == eZST_Specified;
+    int32_t leader = -1;
+    std::vector<Scheduler::Follower> moved;
     for (int32_t index = first; index < Count(); ++index) {
         CCoZItem* item = items_[index].Get();
         EntryTimes& times = *times_[index];
         times.SetOffsetAndIndex(offset, index);
         const bool isAfterSpecified = index > firstSpecified_;
         const ItemStartTime::Value was = times.start.Follow(listStart + offset, isAfterSpecified);
-        if (was.type == eZST_Specified) listStart = was.time - offset;
+        if (was.type == eZST_Specified) {
+            listStart = was.time - offset;
+            leader = index;
+        }
         if (was.type == eZST_Auto && !isAfterSpecified) scheduler_.SchedulerRemoveEntry(item);
-        if (was.type == eZST_Auto && isAfterSpecified && was.time != listStart + offset)
-            moved.push_back({item, listStart + offset});
+        if (was.type == eZST_Auto && isAfterSpecified &&
+            (hasNewLeaders || item == changed.Get() || was.time != listStart + offset)) {
+            if (leader < 0) leader = LeaderBefore(index);
+            const int64_t time = listStart + offset;
+            moved.push_back(
+                {item, {StartTime::Follower, time, items_[leader].Get(), time - times_[leader]->start.Get().time}});
+        }
         offset += DurationAt(index);
     }
     duration_ = offset;
@@ -173,9 +190,10 @@ void ItemList::UpdateTimesFrom(int32_t first) {
 
 // Under the list lock, so that changes reach the scheduler in their order.
 void ItemList::Reschedule(const Item& item) {
-    if (const ItemStartTime::Value start = item->StartTime().Get(); start.IsScheduled())
-        scheduler_.SchedulerAddEntry(item.Get(), start.time, false);
-    else
+    const ItemStartTime::Value start = item->StartTime().Get();
+    if (start.type == eZST_Specified)
+        scheduler_.SchedulerAddEntry(item.Get(), {StartTime::Item, start.time});
+    else if (start.type == eZST_Off)
         scheduler_.SchedulerRemoveEntry(item.Get());
 }
 

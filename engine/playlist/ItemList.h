@@ -75,7 +75,8 @@ private:
     void MarkRemoved(const Item& item);
     int64_t DurationAt(int32_t index) const;
     int64_t FindListStart();
-    void UpdateTimesFrom(int32_t first);
+    int32_t LeaderBefore(int32_t index) const;
+    void UpdateTimesFrom(int32_t first, const Item& changed);
     void Reschedule(const Item& item);
 
     static constexpr int32_t kNone = INT32_MAX;

@@ -127,7 +127,7 @@ void ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePt
         const bool isLive = element->FindNameInList({"command", "file", "playlist"}) < 0;
         const Item task = LoadItemObject(element, isLive ? "live" : name, params, list_.owner.Identity(), &shared);
         const ItemStartTime::Value start = task ? task->StartTime().Get() : ItemStartTime::Value{};
-        if (start.type == eZST_Specified) list_.scheduler.SchedulerAddEntry(task.Get(), start.time, true);
+        if (start.type == eZST_Specified) list_.scheduler.SchedulerAddEntry(task.Get(), {StartTime::Task, start.time});
     }
 }
 

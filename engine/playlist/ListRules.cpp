@@ -13,10 +13,16 @@ Halt::Halt(const ItemList::Item& item, const Undeclared<std::string>& option) {
 
 WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions) {
     constexpr std::string_view kOption = list_options::kWaitStart.path;
-    if (!item->StartTime().Get().IsScheduled()) return WaitRule::Play;
     const bool hasOwn = !item->Tree().Get(kOption, "").empty();
     return PropsGetEnum(hasOwn ? item->Tree().FindPropsNode() : listOptions.FindPropsNode("object"), kOption,
                         {"pause-in", "pause-out", "stop", "skip"}, WaitRule::Play);
+}
+
+WaitRule ApplyTime(WaitRule rule, int64_t untilStart, bool isAutomatic) {
+    constexpr int64_t kMoment = kSecond;
+    if (untilStart <= 0 || (isAutomatic && untilStart < kMoment)) return WaitRule::Play;
+    const bool showsOther = rule == WaitRule::Stop || rule == WaitRule::Skip;
+    return showsOther && untilStart < kMoment ? WaitRule::PauseOut : rule;
 }
 
 ListRules::ListRules(PropertyTree& options)

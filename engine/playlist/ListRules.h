@@ -16,8 +16,11 @@ struct Halt {
 
 // What a list that plays in order does when it reaches an item before that one's start time.
 enum class WaitRule { PauseIn, PauseOut, Stop, Skip, Play };
-// "schedule_waitstart" of the item, else of the list. Play for an item that has no start time.
+// "schedule_waitstart" of the item, else of the list.
 WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions);
+// What comes of the rule that long before the item's start, 0 when that has come or passed. Items end a frame or two
+// early: an automatic one then follows at once, and nothing else is shown for a moment before a set time.
+WaitRule ApplyTime(WaitRule rule, int64_t untilStart, bool isAutomatic);
 
 struct ListRules {
     explicit ListRules(PropertyTree& options);

@@ -116,9 +116,14 @@ HRESULT NextItem::ScheduleWaitStart(Item target, Where where) {
     return NextItemCore(target, where);
 }
 
+WaitRule NextItem::RuleNow(const Item& item) const {
+    const bool isAutomatic = item->StartTime().Get().type == eZST_Auto;
+    return ApplyTime(GetWaitRule(item, list_.owner.Tree()), list_.scheduler.UntilStart(item.Get()), isAutomatic);
+}
+
 // Pauses or stops the list as the item's rule says. Returns the item to go to; with `mayStay` perhaps none.
 Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
-    WaitRule rule = list_.IsPlaying() ? GetWaitRule(item, list_.owner.Tree()) : WaitRule::Play;
+    WaitRule rule = list_.IsPlaying() ? RuleNow(item) : WaitRule::Play;
     if (rule == WaitRule::Play) return item;
     if (rule == WaitRule::Skip) {
         if (Item unscheduled = FindUnscheduled(item)) return unscheduled;
@@ -140,7 +145,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
 Item NextItem::FindUnscheduled(Item item) const {
     for (int32_t seen = 1; item && seen < list_.items.Count(); ++seen) {
         item = list_.items.FindNextPlayable(item, true);
-        if (item && !item->StartTime().Get().IsScheduled()) return item;
+        if (item && list_.scheduler.UntilStart(item.Get()) <= 0) return item;
     }
     return nullptr;
 }

@@ -7,6 +7,7 @@ namespace nolvaret {
 class PlaylistParts;
 
 struct ListRules;
+enum class WaitRule;
 
 inline constexpr HRESULT PLAYLIST_S_WAITS = 0x40269;    // never reaches a client
 
@@ -43,6 +44,7 @@ private:
     struct Begin;
 
     ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay);
+    WaitRule RuleNow(const ItemList::Item& item) const;
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
 
     bool Loops(const ListRules& rules) const;

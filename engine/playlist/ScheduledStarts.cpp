@@ -21,7 +21,15 @@ public:
     }
 
     void Open(const Item& item) {
-        started_ = list_.starter.StartItem_I(item, ItemStarter::From::Start, 0, true, ItemStarter::When::Ahead);
+        bool isBreak;
+        {
+            ListHold hold(list_.locks, LockMode::Read, "PrepareTask");
+            if (!hold) return;
+            isBreak = list_.items.IndexOf(item) < 0;
+        }
+        started_ = isBreak
+                       ? list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead)
+                       : list_.starter.StartItem_I(item, ItemStarter::From::Start, 0, true, ItemStarter::When::Ahead);
     }
 
 private:
@@ -42,13 +50,16 @@ std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
     return preparation;
 }
 
-HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry) {
+HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) {
     const Item item = EntryItem(entry);
-    if (item->IsCommand()) return item->ItemCommandExecute(Identity());
+    if (kind != StartTime::Break && item->IsCommand()) return item->ItemCommandExecute(Identity());
 
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
+    if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
+    const bool isAutomatic = item->StartTime().Get().type == eZST_Auto;
+    if (isAutomatic && item == list_.items.Current() && list_.owner.ListState() == eZS_Running) return S_OK;
     if (HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0); FAILED(hr)) return hr;
     const Item current = list_.items.Current();    // another one when the item can't be opened
     return current ? QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity()) : PLAYLIST_E_NO_CURRENT;

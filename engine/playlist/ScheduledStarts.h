@@ -16,7 +16,7 @@ public:
     std::shared_ptr<void> PrepareTask(IZItem* item) override;
     // A command is executed. Any other item goes on air from its start, in one step, also when the list is stopped or
     // plays inside another one. Z_E_INDEX: it isn't in the list.
-    HRESULT SchedulerPosSet_I(IZItem* item) override;
+    HRESULT SchedulerPosSet_I(IZItem* item, StartTime::Kind kind) override;
 
 private:
     PlaylistParts& list_;

@@ -15,18 +15,13 @@ std::optional<ScheduleEntry> CopyOf(const ScheduleEntry* entry) { return entry ?
 
 // ---- Entries ----
 
-void Scheduler::SetClock(WallClock clock) {
-    Hold hold(lock_);
-    clock_ = std::move(clock);
-}
-
 int64_t Scheduler::Now() {
     ApplyMoves();
     return ReadClock();
 }
 
 int64_t Scheduler::ReadClock() {
-    const ZTimeSpy::Reading reading = spy_.Read(clock_);
+    const ZTimeSpy::Reading reading = spy_.Read();
     if (reading.jump) {
         ApplyMoves();
         entries_.FollowJump(*reading.jump);
@@ -35,30 +30,29 @@ int64_t Scheduler::ReadClock() {
 }
 
 void Scheduler::ApplyMoves() {
-    std::vector<Move> moves;
-    for (const auto& [item, move] : std::exchange(moves_, {})) moves.push_back(move);
-    std::sort(moves.begin(), moves.end(), [](const Move& a, const Move& b) { return a.number < b.number; });
-    for (const Move& move : moves)
-        entries_.Add(move.start.item, false, FileTimeToDateTime(move.start.time), move.notedAt);
+    std::vector<std::pair<IZItem*, Move>> moves(moves_.begin(), moves_.end());
+    moves_.clear();
+    std::ranges::sort(moves, {}, [](const auto& move) { return move.second.number; });
+    for (const auto& [item, move] : moves) entries_.Add(item, move.start, move.notedAt);
 }
 
-void Scheduler::MoveEntries(const std::vector<Start>& starts) {
+void Scheduler::MoveEntries(const std::vector<Follower>& followers) {
     Hold hold(lock_);
     const int64_t now = ReadClock();
     bool isSoon = false;
-    moves_.reserve(starts.size());
-    for (const Start& start : starts) {
-        moves_[start.item] = {start, now, ++moveCount_};
+    moves_.reserve(followers.size());
+    for (const auto& [item, start] : followers) {
+        moves_[item] = {start, now, ++moveCount_};
         isSoon |= ((start.time - now) % kDay + kDay) % kDay < kLead + kWatchPeriod;    // by the time of day alone
     }
     if (isSoon) thread_.Signal();    // it runs: these times follow from an entry that was added
 }
 
-void Scheduler::SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask) {
+void Scheduler::SchedulerAddEntry(IZItem* item, const StartTime& start) {
     Hold hold(lock_);
     moves_.erase(item);
     const int64_t now = ReadClock();
-    entries_.Add(item, isTask, FileTimeToDateTime(startTime), now);
+    entries_.Add(item, start, now);
     if (!hasStarted_) {
         auto run = [this, owner = QueryFor<IZLink_I>(target_.Identity())](ThreadControl& thread) {
             Run(thread, *owner.Get());
@@ -86,6 +80,19 @@ HRESULT Scheduler::RemoveTasks(int32_t index, int32_t extraCount) {
     const int64_t last = std::min(start + std::max(extraCount, 0), count - 1);
     for (int64_t i = first; i <= last; ++i) entries_.Remove(tasks[i].item.Get());
     return first <= last ? S_OK : S_FALSE;
+}
+
+int64_t Scheduler::UntilStart(IZItem* item) {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    return entries_.UntilStart(item, now);
+}
+
+void Scheduler::PassTo(IZItem* item) {
+    Hold hold(lock_);
+    if (entries_.Count() == 0 && moves_.empty()) return;
+    const int64_t now = Now();
+    entries_.PassTo(item, now);
 }
 
 size_t Scheduler::Count() {
@@ -182,14 +189,16 @@ void Scheduler::Run(ThreadControl& thread, IZLink_I& owner) {
 // Runs the first entry, if that is still due.
 void Scheduler::StartTask() {
     ComPtr<IZItem> item;
+    StartTime::Kind kind;
     {
         Hold hold(lock_);
         const int64_t now = Now();
         const ScheduleEntry* first = entries_.Coming();
         if (!first || first->due > now) return;
+        kind = first->start.kind;
         item = entries_.TakeFirst(now);
     }
-    const HRESULT result = ComCall([&] { return target_.SchedulerPosSet_I(item.Get()); });
+    const HRESULT result = ComCall([&] { return target_.SchedulerPosSet_I(item.Get(), kind); });
     Hold hold(lock_);
     if (ScheduleEntry* entry = entries_.Find(item.Get())) entry->lastResult = result;
 }

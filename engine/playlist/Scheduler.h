@@ -17,7 +17,7 @@ public:
     virtual IUnknown* Identity() = 0;    // of the object that owns the scheduler
     // In the second before its time; must not block. The item stays ready for as long as the result is kept.
     virtual std::shared_ptr<void> PrepareTask(IZItem* item) = 0;
-    virtual HRESULT SchedulerPosSet_I(IZItem* item) = 0;
+    virtual HRESULT SchedulerPosSet_I(IZItem* item, StartTime::Kind kind) = 0;
 
 protected:
     ~ScheduleTarget() = default;
@@ -31,21 +31,22 @@ public:
 
     // For good, and before the owner takes itself apart.
     void Stop();
-    void SetClock(WallClock clock);    // for tests; it is read under the lock
 
-    // `startTime`: see ItemStartTime. Replaces the item's entry.
-    void SchedulerAddEntry(IZItem* item, int64_t startTime, bool isTask);
-    // The same for the hundreds of list entries that an edit may shift. They are only noted, and sorted in when the
+    void SchedulerAddEntry(IZItem* item, const StartTime& start);    // replaces the item's entry
+    // The same for the hundreds of followers that an edit may shift. They are only noted, and sorted in when the
     // schedule is next looked at; so each item must stay alive until its entry is removed.
-    struct Start {
+    struct Follower {
         IZItem* item;
-        int64_t time;
+        StartTime start;
     };
-    void MoveEntries(const std::vector<Start>& starts);
+    void MoveEntries(const std::vector<Follower>& followers);
     bool SchedulerRemoveEntry(IZItem* item);    // false: it had none
     // The tasks from `index` to `index + extraCount`; a negative index counts from the last one. S_FALSE: there are
     // none of these. Z_E_EMPTY: there are no entries at all.
     HRESULT RemoveTasks(int32_t index, int32_t extraCount);
+
+    int64_t UntilStart(IZItem* item);    // see Timetable
+    void PassTo(IZItem* item);
 
     // Copies, in the order of their due times.
     size_t Count();
@@ -58,7 +59,7 @@ private:
     struct Outlook;
     class Prepared;
     struct Move {
-        Start start;
+        StartTime start;
         int64_t notedAt;    // on the wall clock
         uint64_t number;    // entries of one time keep their order
     };
@@ -71,7 +72,6 @@ private:
 
     ScheduleTarget& target_;
     Lock lock_;
-    WallClock clock_ GUARDED_BY(lock_) = GetLocalFileTime;
     ZTimeSpy spy_ GUARDED_BY(lock_);
     Timetable entries_ GUARDED_BY(lock_);
     std::unordered_map<IZItem*, Move> moves_ GUARDED_BY(lock_);

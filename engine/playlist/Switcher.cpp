@@ -38,7 +38,10 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     FireSwitch(entering, "to");
     if (count_ != number) return S_FALSE;
     const HRESULT hr = Enter(entering);
-    if (FAILED(hr)) list_.owner.Output().Transition().TransitionRelease();
+    if (FAILED(hr))
+        list_.owner.Output().Transition().TransitionRelease();
+    else if (list_.owner.ListState() == eZS_Running)
+        list_.scheduler.PassTo(to.Get());
     return hr;
 }
 

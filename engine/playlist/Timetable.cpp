@@ -1,6 +1,6 @@
 #include "playlist/Timetable.h"
 
-#include <cstring>
+#include <algorithm>
 #include <utility>
 
 #include "foundation/DateTime.h"
@@ -8,23 +8,39 @@
 namespace nolvaret {
 namespace {
 
-bool IsSameTime(const Z_DATETIME& a, const Z_DATETIME& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
+constexpr int64_t kHour = 3600 * kSecond;
+constexpr int64_t kLateTask = 60 * kSecond;
 
 // Without the steps of 100 ns that keep due times apart.
 int64_t InMilliseconds(int64_t time) { return time / kMillisecond; }
 
+bool IsAhead(int64_t time, int64_t now) { return InMilliseconds(time) >= InMilliseconds(now); }
+
+bool IsDaily(const ScheduleEntry& entry) { return IsTimeOfDay(entry.time); }
+
+bool HasPassedToday(int64_t time, int64_t now) {
+    return now - time < (time / kDay == now / kDay ? 12 * kHour : 6 * kHour);
+}
+
 }    // namespace
 
-void Timetable::Add(IZItem* item, bool isTask, const Z_DATETIME& time, int64_t now) {
+// ---- Entries ----
+
+void Timetable::Add(IZItem* item, const StartTime& start, int64_t now) {
+    ScheduleEntry entry{.item = ComPtr(item), .round = start.leader ? -1 : 0};
     if (const auto known = dueTimes_.find(item); known != dueTimes_.end()) {
-        const auto entry = entries_.find(known->second);
-        if (IsSameTime(entry->second.time, time)) return;
-        coming_.erase(entry->first);
-        entries_.erase(entry);    // the caller has a reference
+        const auto at = entries_.find(known->second);
+        if (at->second.start == start) return;
+        if (!start.leader) entry.round = at->second.round + 1;
+        if (start.leader && at->second.start.leader == start.leader) entry = at->second;
+        coming_.erase(at->first);
+        entries_.erase(at);    // the caller has a reference
     }
-    const int64_t due = ScheduleTimeToFileTime(time, now);
-    Insert({.item = ComPtr(item), .isTask = isTask, .time = time, .due = due},
-           InMilliseconds(due) >= InMilliseconds(now));
+    entry.start = start;
+    entry.time = FileTimeToDateTime(start.time);
+    const bool comes = Plan(entry, now);
+    if (!start.leader && (IsDaily(entry) || !comes)) entry.began = comes ? entry.due - kDay : entry.due;
+    Insert(std::move(entry), comes);
 }
 
 void Timetable::Insert(ScheduleEntry entry, bool comes) {
@@ -46,7 +62,7 @@ std::optional<ScheduleEntry> Timetable::Remove(IZItem* item) {
 Timetable::Entries Timetable::Tasks() const {
     Entries tasks;
     for (const auto& [due, entry] : entries_)
-        if (entry.isTask) tasks.push_back(entry);
+        if (entry.start.kind == StartTime::Task) tasks.push_back(entry);
     return tasks;
 }
 
@@ -63,7 +79,7 @@ const ScheduleEntry* Timetable::FirstFrom(int64_t time) const {
 const ScheduleEntry* Timetable::Coming(int32_t index, bool onlyTasks) const {
     for (int64_t due : coming_) {
         const ScheduleEntry& entry = entries_.at(due);
-        if ((entry.isTask || !onlyTasks) && index-- <= 0) return &entry;
+        if ((entry.start.kind == StartTime::Task || !onlyTasks) && index-- <= 0) return &entry;
     }
     return nullptr;
 }
@@ -80,25 +96,118 @@ ComPtr<IZItem> Timetable::TakeFirst(int64_t now) {
     ScheduleEntry entry = *Remove(item.Get());
     ++entry.runCount;
     entry.lastRun = FileTimeToDateTime(now);
-    entry.lastDue = entry.due;
-    const bool isDaily = IsTimeOfDay(entry.time);
-    if (isDaily) entry.due += kDay;
-    Insert(std::move(entry), isDaily);
+    entry.last = entry.next;
+    if (const ScheduleEntry* leader = Find(entry.start.leader)) {
+        entry.round = leader->round;
+    } else {
+        entry.began = entry.due;
+        ++entry.round;
+    }
+    const int64_t began = entry.began;
+    const bool leads = entry.start.kind == StartTime::Item, comes = Plan(entry, now);
+    Insert(std::move(entry), comes);
+    if (!leads) return item;
+    Entries followers;
+    for (const auto& [due, other] : entries_)
+        if (other.start.leader == item.Get()) followers.push_back(other);
+    PlanAgain(followers, began);    // not `now`: those that follow at once may be late too
     return item;
 }
 
+void Timetable::PlanAgain(const Entries& entries, int64_t now) {
+    for (ScheduleEntry entry : entries) {
+        Remove(entry.item.Get());
+        const bool comes = Plan(entry, now);
+        Insert(std::move(entry), comes);
+    }
+}
+
+// ---- What a time means ----
+
+// Finds the next start that hasn't been yet. False: there is none.
+bool Timetable::Plan(ScheduleEntry& entry, int64_t now) {
+    if (entry.start.kind == StartTime::Follower) return PlanFollower(entry, now);
+    entry.next = ScheduleTimeToFileTime(entry.time, now);
+    // When summer time ends the same hour comes twice.
+    if (IsDaily(entry) && entry.next == entry.last) entry.next += kDay;
+    entry.due = entry.next;
+    return entry.next != entry.last && IsAhead(entry.due, now);
+}
+
+bool Timetable::PlanFollower(ScheduleEntry& entry, int64_t now) {
+    const ScheduleEntry* leader = Find(entry.start.leader);
+    if (!leader) return false;                                                 // removed just now
+    const bool isCutShort = IsDaily(*leader) && entry.start.behind >= kDay;    // that begins again before
+    if (leader->began != kNoTime && entry.round != leader->round) {
+        entry.due = leader->began + entry.start.behind;
+        if (IsAhead(entry.due, now)) return !isCutShort;
+    }
+    entry.due = leader->due + entry.start.behind;
+    return !isCutShort && coming_.contains(leader->due);
+}
+
+int64_t Timetable::UntilStart(IZItem* item, int64_t now) {
+    const ScheduleEntry* entry = Find(item);
+    if (!entry || entry->due <= now || !coming_.contains(entry->due)) return 0;
+    return IsDaily(*entry) && HasPassedToday(entry->due - kDay, now) ? 0 : entry->due - now;
+}
+
+void Timetable::PassTo(IZItem* item, int64_t now) {
+    auto indexOf = [](IZItem* of) {
+        int32_t index = -1;
+        of->ItemPosGet(nullptr, &index);
+        return index;
+    };
+    const int32_t last = indexOf(item);
+    Entries passed;
+    for (int64_t due : coming_) {
+        ScheduleEntry entry = entries_.at(due);
+        const ScheduleEntry* leader = Find(entry.start.leader);
+        if (!leader || leader->began == kNoTime || indexOf(entry.item.Get()) > last) continue;
+        entry.round = leader->round;
+        passed.push_back(std::move(entry));
+    }
+    PlanAgain(passed, now);
+}
+
+// ---- A clock that is set ----
+
 void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
-    auto entries = std::exchange(entries_, {});
+    const int64_t shift = jump.to - jump.from;
+    const auto entries = std::exchange(entries_, {});
     const auto came = std::exchange(coming_, {});
-    for (auto& [due, entry] : entries) {
-        const bool isOverdue = due <= jump.from && came.contains(due) && due <= jump.to;    // before the clock jumped
-        const bool isDaily = IsTimeOfDay(entry.time);
-        if (isDaily && !isOverdue) {
-            entry.due = ScheduleTimeToFileTime(entry.time, jump.to);
-            // When summer time ends the same hour comes twice.
-            if (InMilliseconds(entry.due) == InMilliseconds(entry.lastDue)) entry.due += kDay;
+    const auto isDue = [&](const ScheduleEntry& entry) { return entry.due <= jump.to && came.contains(entry.due); };
+    // Of a daily time the last one that was passed over.
+    const auto passedTime = [&](const ScheduleEntry& entry) {
+        return IsDaily(entry) ? entry.due + (jump.to - entry.due) / kDay * kDay : entry.due;
+    };
+    int64_t lastItem = kNoTime;
+    for (const auto& [due, entry] : entries)
+        if (entry.start.kind == StartTime::Item && isDue(entry)) lastItem = std::max(lastItem, passedTime(entry));
+
+    for (auto [due, entry] : entries) {
+        if (entry.start.leader) continue;
+        const int64_t passed = passedTime(entry);
+        const bool isItem = entry.start.kind == StartTime::Item;
+        if (entry.began != kNoTime) entry.began += shift;
+        bool comes = isDue(entry);
+        if (comes && due > jump.from) {
+            comes = isItem ? passed == lastItem : jump.to - passed <= kLateTask;
+            entry.next = passed;
+            entry.due = isItem ? jump.to : passed;
+            entry.began = kNoTime;
         }
-        const bool comes = isOverdue || isDaily || (entry.runCount == 0 && due >= jump.to);
+        if (!comes && Plan(entry, jump.to)) {
+            comes = true;
+            if (!IsDaily(entry)) entry.began = kNoTime;
+        }
+        Insert(std::move(entry), comes);
+    }
+    for (auto [due, entry] : entries) {
+        if (!entry.start.leader) continue;
+        const bool isOverdue = due <= jump.from && came.contains(due);
+        if (isOverdue) entry.due += shift;
+        const bool comes = isOverdue || Plan(entry, jump.to);
         Insert(std::move(entry), comes);
     }
 }

@@ -14,14 +14,37 @@
 
 namespace nolvaret {
 
+// When an entry starts.
+struct StartTime {
+    enum Kind {
+        Task,        // of the schedule
+        Item,        // of the list, with a time of its own
+        Follower,    // of the list, so long after the start of an item before it
+        Break,       // in the item on air
+    };
+    Kind kind = Task;
+    int64_t time = 0;    // as a client sees it: see DateTimeToFileTime
+    // Only for a follower. It counts by the time that passes, however the clock is set meanwhile.
+    IZItem* leader = nullptr;
+    int64_t behind = 0;
+
+    bool operator==(const StartTime&) const = default;
+};
+
 struct ScheduleEntry {
     ComPtr<IZItem> item;
-    bool isTask = false;    // else it is an item of the list
-    Z_DATETIME time{};      // as it was asked for; a time of day comes daily
-    int64_t due = 0;        // local file time; no two entries have the same
+    StartTime start{};
+    Z_DATETIME time{};    // a time of day comes daily
+    int64_t due = 0;      // local file time; no two entries have the same
+
+    // Of an entry with a time of its own: which moment comes next, and which has run.
+    int64_t next = 0, last = kNoTime;
+    // When it began, as the clock counts now, and how often; its followers count from there. A follower has had its
+    // turn in this round.
+    int64_t began = kNoTime;
+    int32_t round = 0;
 
     Z_DATETIME lastRun{};
-    int64_t lastDue = kNoTime;
     int32_t runCount = 0;
     HRESULT lastResult = S_OK;
 };
@@ -33,7 +56,7 @@ public:
     using Entries = std::vector<ScheduleEntry>;
 
     // An entry whose time stays the same keeps its due time and its runs. A date that has passed never comes due.
-    void Add(IZItem* item, bool isTask, const Z_DATETIME& time, int64_t now);
+    void Add(IZItem* item, const StartTime& start, int64_t now);
     std::optional<ScheduleEntry> Remove(IZItem* item);
 
     size_t Count() const { return entries_.size(); }
@@ -47,11 +70,21 @@ public:
     // Counts a run of the first one and gives its item. A daily entry comes again a day later.
     ComPtr<IZItem> TakeFirst(int64_t now);
 
-    // Dates that the clock has jumped over are missed, those that lie ahead again are not; none runs twice. Daily
-    // entries go to their next time of day.
+    // How long the item has still to wait for its start; 0 when that has come or passed. A time of day is read as
+    // people read it: in the afternoon that of this morning has passed, in the evening it is tomorrow's, and shortly
+    // after midnight that of last evening has passed.
+    int64_t UntilStart(IZItem* item, int64_t now);
+    // The list plays this item. The followers up to it have had their turn, whether they have played or were skipped.
+    void PassTo(IZItem* item, int64_t now);
+
+    // The clock was set. Of the list's own start times that it has passed over the last one is due at once, and so are
+    // tasks of the last minute; the others are missed. What lies ahead again isn't, but nothing runs twice.
     void FollowJump(const ZTimeSpy::Jump& jump);
 
 private:
+    bool Plan(ScheduleEntry& entry, int64_t now);
+    bool PlanFollower(ScheduleEntry& entry, int64_t now);
+    void PlanAgain(const Entries& entries, int64_t now);
     void Insert(ScheduleEntry entry, bool comes);
 
     std::map<int64_t, ScheduleEntry> entries_;    // by due time

@@ -163,7 +163,7 @@ TEST_F(Schedule, EndsWithItsList) {
         list->Task("13:00:00.001", "late", {}, list->playlist.Get());    // it doesn't keep its own list alive
         const ComPtr<Listener> keep = list->listener;
         if (fromTask) {
-            ScheduledList::Clock(list->clock).Set(Today("13:00:00"));
+            TestClock::Set(Today("13:00:00"));
             gone.get_future().wait();
         } else {
             list->FreezeClock("12:59:59.500");
@@ -200,6 +200,7 @@ TEST_F(Schedule, CutsToAnItemAtItsTime) {
 }
 
 TEST_F(Schedule, RunsAnAutomaticStartAtTheTimeOfTheLastEdit) {
+    SetClock("12:09:29");
     const ComPtr<IZItem> film = Add("red", "out=60");
     StartAt(film, "2024/05/17 11:59:30");
     for (const char* name : {"one", "two", "three"}) {
@@ -210,7 +211,6 @@ TEST_F(Schedule, RunsAnAutomaticStartAtTheTimeOfTheLastEdit) {
     film->FileInOutSet(0, 90);
     film->FileInOutSet(0, 600);
     record.Forget();
-    SetClock("12:09:29.900");
     record.WaitForEvent("three");
     EXPECT_GE(clock(), Today("12:09:30"));
     EXPECT_EQ(record.Events(), (std::vector<std::string>{"one", "two", "three"}));
@@ -226,9 +226,6 @@ TEST_F(Schedule, CutsToAnItemOfANestedList) {
     ComPtr<IZItem> item;
     nested->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 50})), u"in=1.2", nullptr, item.Put());
     ASSERT_EQ(Start(), S_OK);
-    ComPtr<IUnknown> inner;
-    nested.As<IZItem>()->ItemInnerGet(inner.Put());
-    UseClock(inner.As<IZPlaylist>().Get());
     StartAt(item, "13:00:00");
     SetClock("12:59:59.800");
     WaitForPicture(32);
@@ -282,6 +279,65 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
         EXPECT_EQ(list.Pictures(), "0-4 10-14 30-34");
         EXPECT_EQ(std::ranges::count(list.record.Events(), "EOF"), 3);
     }
+}
+
+TEST_F(Schedule, PlaysAnItemWhoseTimeHasPassed) {
+    for (const std::string time : {"2024/05/16 13:00:00", "11:55:00"}) {
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("object::schedule_waitstart", "stop");
+        list.AddPictures(0, 5);
+        list.StartAt(list.AddPictures(10, 15), time);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14") << time;
+    }
+}
+
+TEST_F(Schedule, StartsAnItemWhenTheClockIsSetPastItsTime) {
+    Set("loop", "false");
+    Set("object::schedule_waitstart", "pause-out");
+    AddPictures(0, 5);
+    StartAt(AddPictures(10, 15), "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Paused);
+    SetClock("15:00:00");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 10-14");
+}
+
+TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
+    Set("loop", "false");
+    Set("object::playlist.eol_rewind", "false");
+    Set("object::schedule_waitstart", "stop");
+    Set("rate_control", "1");
+    StartAt(AddPictures(0, 10), "13:00:00");
+    AddPictures(20, 30)->ItemStartTimeSet(nullptr, eZST_Auto);
+    AddPictures(40, 45)->ItemStartTimeSet(nullptr, eZST_Auto);
+    Task("13:00:02", "later");
+    SetClock("12:59:59.800");
+    WaitForPicture(23);
+    playlist->PlaylistPosSet(2, 0, 0);
+    record.WaitForEvent("later");
+    EXPECT_THAT(Pictures(), testing::MatchesRegex("0-9 20-2[3-6] 40-44"));
+}
+
+TEST_F(Schedule, PlaysABreakAtItsTimeOfDay) {
+    Set("loop", "false");
+    Set("rate_control", "1");
+    const std::string clip = MakeClip({.frames = 50});
+    const std::string film = "<list><file path='" + clip + "' out='1.2'><breaks><file path='" + clip +
+                             "' in='1.6' out='1.8' break_time='13:00:00'/><command break_time='13:00:00'>mark</command>"
+                             "</breaks></file></list>";
+    ASSERT_EQ(playlist->PlaylistAdd(nullptr, BStr(film)), S_OK);
+    ASSERT_EQ(Start(), S_OK);
+    WaitForPicture(5);
+    SetClock("13:00:00");
+    record.WaitForEvent("EOL");
+    int last = 0, next = 0;
+    ASSERT_EQ(std::sscanf(Pictures().c_str(), "0-%d 40-44 %d-29", &last, &next), 2) << Pictures();
+    EXPECT_EQ(next, last + 1);
+    EXPECT_THAT(record.Events(), testing::Contains("mark").Times(1));
 }
 
 TEST_F(Schedule, WaitsWhenThereIsNothingToSkipToOrToStayOn) {

@@ -1,11 +1,13 @@
 // A playlist whose wall clock the test sets. It begins at noon of 17 May 2024.
 #pragma once
-#include <memory>
+#include <chrono>
+#include <ctime>
 #include <mutex>
 #include <string>
 #include <thread>
 
 #include "foundation/DateTime.h"
+#include "platform/system/LocalTime.h"
 #include "tests/playlist/ListTools.h"
 
 namespace nolvaret {
@@ -15,33 +17,48 @@ inline int64_t Today(const std::string& time) {
     return DateTimeToFileTime(*ParseDateTimeText(time.find('/') == time.npos ? "2024/05/17 " + time : time));
 }
 
+// What the wall shows from now on, for the whole process.
+class TestClock {
+public:
+    TestClock() {
+        Set(Today("12:00:00"));
+        SetWallClock([] { return ToWallTime(Now()); });
+    }
+    ~TestClock() { SetWallClock(nullptr); }
+
+    int64_t operator()() const { return Now(); }
+    static void Set(int64_t time, bool runs = true) {
+        std::lock_guard hold(lock_);
+        shown_ = time;
+        since_ = Steady();
+        runs_ = runs;
+    }
+
+private:
+    static int64_t Steady() { return std::chrono::steady_clock::now().time_since_epoch() / ToDuration(1); }
+    static int64_t Now() {
+        std::lock_guard hold(lock_);
+        return shown_ + (runs_ ? Steady() - since_ : 0);
+    }
+    static WallTime ToWallTime(int64_t local) {
+        const Z_DATETIME time = FileTimeToDateTime(local);
+        std::tm fields{};
+        fields.tm_year = time.nYear - 1900;
+        fields.tm_mon = time.nMonth - 1;
+        fields.tm_mday = time.nDay;
+        fields.tm_hour = time.nHour;
+        fields.tm_min = time.nMinute;
+        fields.tm_sec = time.nSecond;
+        fields.tm_isdst = -1;
+        return WallTime(std::chrono::seconds(std::mktime(&fields)) + ToDuration(local % kSecond));
+    }
+
+    static inline std::mutex lock_;
+    static inline int64_t shown_, since_;
+    static inline bool runs_;
+};
+
 struct ScheduledList : TestList {
-    // Copies are the same clock.
-    class Clock {
-    public:
-        int64_t operator()() const {
-            std::lock_guard hold(state_->lock);
-            return state_->shown + (state_->runs ? Steady() - state_->since : 0);
-        }
-        void Set(int64_t time, bool runs = true) {
-            std::lock_guard hold(state_->lock);
-            state_->shown = time;
-            state_->since = Steady();
-            state_->runs = runs;
-        }
-
-    private:
-        static int64_t Steady() { return std::chrono::steady_clock::now().time_since_epoch() / ToDuration(1); }
-        struct State {
-            std::mutex lock;
-            int64_t shown = Today("12:00:00"), since = Steady();
-            bool runs = true;
-        };
-        std::shared_ptr<State> state_ = std::make_shared<State>();
-    };
-
-    ScheduledList() { UseClock(playlist.Get()); }
-    void UseClock(IZPlaylist* list) { static_cast<CCoZPlaylist*>(list)->List().scheduler.SetClock(clock); }
     void SetClock(const std::string& time) { clock.Set(Today(time)); }
     void FreezeClock(const std::string& time) { clock.Set(Today(time), false); }
 
@@ -86,7 +103,7 @@ struct ScheduledList : TestList {
         playlist->PlaylistReorder(0, 0);    // does nothing, behind the step that set the state
     }
 
-    Clock clock;
+    TestClock clock;
     ComPtr<IZScheduler> scheduler = playlist.As<IZScheduler>();
 };
 

@@ -11,11 +11,19 @@ namespace {
 
 int64_t At(const std::string& text) { return DateTimeToFileTime(*ParseDateTimeText(text)); }
 
+constexpr int64_t kMinute = 60 * kSecond;
+
 struct TimetableTest : testing::Test {
-    IZItem* Add(const std::string& time) {
-        items.push_back(MakeObject<CCoZItem>(nullptr, nullptr));
-        table.Add(items.back().Get(), true, *ParseDateTimeText(time), now);
-        return items.back().Get();
+    IZItem* AddEntry(const StartTime& start) {
+        const ComPtr<CCoZItem> item = MakeObject<CCoZItem>(nullptr, nullptr);
+        item->SetOffsetAndIndex(0, static_cast<int32_t>(items.size()));
+        items.push_back(item);
+        table.Add(item.Get(), start, now);
+        return item.Get();
+    }
+    IZItem* Add(const std::string& time, StartTime::Kind kind = StartTime::Task) { return AddEntry({kind, At(time)}); }
+    IZItem* Follow(IZItem* leader, int64_t behind) {
+        return AddEntry({StartTime::Follower, table.Find(leader)->start.time + behind, leader, behind});
     }
     void JumpTo(const std::string& time) { table.FollowJump({std::exchange(now, At(time)), At(time)}); }
     std::string Coming() {
@@ -56,7 +64,7 @@ TEST_F(TimetableTest, RunsDatesOnceAndTimesOfDayDaily) {
     EXPECT_EQ(table.TakeFirst(due).Get(), daily);
 
     // An edit of the list tells of the same time again, at the moment when it is overdue.
-    table.Add(dated, true, *ParseDateTimeText("2024/02/28 13:00:00"), due + kSecond);
+    table.Add(dated, {StartTime::Task, At("2024/02/28 13:00:00")}, due + kSecond);
     EXPECT_EQ(table.TakeFirst(due + kSecond).Get(), dated);
     EXPECT_EQ(table.Find(daily)->due, due + 864'000'000'000);
     EXPECT_EQ(Coming(), "[2024/02/29 11:00:00][2024/02/29 13:00:00]");
@@ -78,4 +86,81 @@ TEST_F(TimetableTest, FollowsAClockThatIsSet) {
     now = At("2023/01/01 14:00:01");    // overdue before the jump
     JumpTo("2023/01/01 18:00:00");
     EXPECT_EQ(Coming(), "[2023/01/1 14:00:00][2023/01/2 12:30:00][2024/02/28 15:00:00]");
+}
+
+TEST_F(TimetableTest, AClockSetForwardsStartsWhatItPassesOver) {
+    for (const char* time : {"2024/02/28 13:00:00", "13:30:00", "18:00:00"}) Add(time, StartTime::Item);
+    for (const char* time : {"2024/02/28 13:58:00", "13:59:30"}) Add(time);
+    JumpTo("2024/02/28 14:00:00");
+    EXPECT_EQ(Coming(), "[2024/02/28 13:59:30][2024/02/28 14:00:00][2024/02/28 18:00:00]");
+    EXPECT_EQ(FormatSystemTime(table.Coming(1)->time), "13:30:00");
+    for (int i = 0; i < 2; ++i) table.TakeFirst(now);
+    EXPECT_EQ(Coming(), "[2024/02/28 18:00:00][2024/02/29 13:30:00][2024/02/29 13:59:30]");
+    JumpTo("2024/03/05 20:00:00");    // a machine that began with a wrong date
+    EXPECT_EQ(FormatSystemTime(table.Coming()->time), "18:00:00");
+    EXPECT_EQ(table.Coming()->due, now);
+}
+
+TEST_F(TimetableTest, FollowersCountTheTimeThatPasses) {
+    for (const char* time : {"13:00:00", "2024/02/28 13:00:00"}) {
+        now = At("2024/02/28 12:00:00");
+        table = {};
+        IZItem* leader = Add(time, StartTime::Item);
+        IZItem *first = Follow(leader, 30 * kMinute), *second = Follow(leader, 90 * kMinute);
+        JumpTo("2024/02/28 12:30:00");
+        EXPECT_EQ(table.UntilStart(first, now), 60 * kMinute);    // the programme hasn't begun
+        now = At("2024/02/28 13:00:00");
+        EXPECT_EQ(table.TakeFirst(now).Get(), leader);
+
+        now += 10 * kMinute;
+        JumpTo("2024/02/28 14:10:00");    // summer time begins
+        EXPECT_EQ(table.UntilStart(first, now), 20 * kMinute);
+        now += 20 * kMinute;
+        EXPECT_EQ(table.TakeFirst(now).Get(), first);
+        JumpTo("2024/02/28 13:30:00");    // and ends
+        EXPECT_EQ(table.UntilStart(first, now), 0);
+        EXPECT_EQ(table.UntilStart(second, now), 60 * kMinute);
+
+        // An edit of the list makes the programme before it shorter.
+        table.Add(second, {StartTime::Follower, At(time) + 40 * kMinute, leader, 40 * kMinute}, now);
+        EXPECT_EQ(table.UntilStart(second, now), 10 * kMinute);
+        now += 20 * kMinute;
+        table.Add(second, {StartTime::Follower, At(time) + 35 * kMinute, leader, 35 * kMinute}, now);
+        EXPECT_EQ(table.UntilStart(second, now), 0);
+    }
+}
+
+TEST_F(TimetableTest, FollowersHaveOneTurnInEachProgramme) {
+    IZItem* leader = Add("13:00:00", StartTime::Item);
+    IZItem *first = Follow(leader, 10 * kMinute), *second = Follow(leader, 20 * kMinute);
+    Follow(leader, 24 * 60 * kMinute + kSecond);    // the programme begins again before
+    EXPECT_EQ(Coming(), "[2024/02/28 13:00:00][2024/02/28 13:10:00][2024/02/28 13:20:00]");
+    table.TakeFirst(now = At("2024/02/28 13:00:00"));
+    table.PassTo(leader, now);
+    now += kMinute;
+    table.PassTo(second, now);    // skipped to, before its time
+    EXPECT_EQ(Coming(), "[2024/02/29 13:00:00][2024/02/29 13:10:00][2024/02/29 13:20:00]");
+    EXPECT_EQ(table.UntilStart(first, now), 0);
+    table.TakeFirst(now = At("2024/02/29 13:00:00"));
+    EXPECT_EQ(table.TakeFirst(now = At("2024/02/29 13:10:00")).Get(), first);
+}
+
+TEST_F(TimetableTest, ReadsATimeOfDayAsPeopleDo) {
+    const struct {
+        const char *time, *now;
+        bool waits;
+    } cases[] = {
+        {"20:00:00", "2024/02/28 19:59:59", true},
+        {"20:00:00", "2024/02/28 20:05:00", false},
+        {"23:58:00", "2024/02/29 00:02:00", false},
+        {"06:00:00", "2024/02/28 15:00:00", false},
+        {"06:00:00", "2024/02/28 22:00:00", true},
+        {"20:00:00", "2024/02/28 03:00:00", true},
+        {"2024/02/27 20:00:00", "2024/02/28 15:00:00", false},
+        {"2024/02/29 20:00:00", "2024/02/28 21:00:00", true},
+    };
+    for (const auto& c : cases) {
+        now = At(c.now);
+        EXPECT_EQ(table.UntilStart(Add(c.time, StartTime::Item), now) > 0, c.waits) << c.time << " at " << c.now;
+    }
 }
