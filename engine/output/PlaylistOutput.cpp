@@ -126,8 +126,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     }
 
     ListEnd end = ListEnd::None;
-    if (GetState() > eZS_Stopped)
-        if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
+    if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
     if (end != ListEnd::None) {
         if (!WaitShown()) return E_ABORT;
         OnEndOfFile(channel, source, end == ListEnd::List);

@@ -477,7 +477,8 @@ void CCoZPlaylist::SetAsInnerPlaylist() {
 HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
     auto isOffAir = [&] { return IsStopping() || !list_.PlaylistContainsItem(source); };
     for (; list_.locks.HoldsFrames(); ListHold::SleepMillisecond())
-        if (isOffAir()) return OUTPUT_E_OFF_AIR;
+        if (isOffAir()) return OUTPUT_E_OFF_AIR;    // also the background, when the list starts in the same step
+    if (!list_.IsPlaying()) return S_OK;
     ListHold hold(list_.locks, LockMode::Read, "ProcessFrame_I", isOffAir);
     if (!hold) return OUTPUT_E_OFF_AIR;
     *end = CheckEnd(source, time);

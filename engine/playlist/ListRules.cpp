@@ -19,7 +19,6 @@ WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions) {
 }
 
 WaitRule ApplyTime(WaitRule rule, int64_t untilStart, bool isAutomatic) {
-    constexpr int64_t kMoment = kSecond;
     if (untilStart <= 0 || (isAutomatic && untilStart < kMoment)) return WaitRule::Play;
     const bool showsOther = rule == WaitRule::Stop || rule == WaitRule::Skip;
     return showsOther && untilStart < kMoment ? WaitRule::PauseOut : rule;

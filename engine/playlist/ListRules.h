@@ -18,8 +18,10 @@ struct Halt {
 enum class WaitRule { PauseIn, PauseOut, Stop, Skip, Play };
 // "schedule_waitstart" of the item, else of the list.
 WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions);
-// What comes of the rule that long before the item's start, 0 when that has come or passed. Items end a frame or two
-// early: an automatic one then follows at once, and nothing else is shown for a moment before a set time.
+// Items end a frame or two early or late. That changes nothing for the one that is to follow.
+inline constexpr int64_t kMoment = kSecond;
+// What comes of the rule that long before the item's start, 0 when that has come or passed. An automatic item follows a
+// moment early, and nothing else is shown for a moment before a set time.
 WaitRule ApplyTime(WaitRule rule, int64_t untilStart, bool isAutomatic);
 
 struct ListRules {

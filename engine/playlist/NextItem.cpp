@@ -144,7 +144,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
 
 Item NextItem::FindUnscheduled(Item item) const {
     for (int32_t seen = 1; item && seen < list_.items.Count(); ++seen) {
-        item = list_.items.FindNextPlayable(item, true);
+        item = list_.items.FindNextPlayable(item, list_.IsLoop());
         if (item && list_.scheduler.UntilStart(item.Get()) <= 0) return item;
     }
     return nullptr;

@@ -1,5 +1,8 @@
 #include "playlist/ScheduledStarts.h"
 
+#include <cstdlib>
+
+#include "playlist/ListRules.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -40,6 +43,14 @@ private:
 
 }    // namespace
 
+// An automatic item that plays already, or follows one that is in its last frames: a cut would cost those.
+bool ScheduledStarts::ComesByItself(const ItemList::Item& item) const {
+    const Item current = list_.items.Current();
+    if (item->StartTime().Get().type != eZST_Auto || !current || list_.owner.ListState() != eZS_Running) return false;
+    const int64_t left = current->GetItemPlayDuration() - current->PlayPosition();
+    return item == current || (std::abs(left) < kMoment && item == list_.items.FindNextPlayable(current, false));
+}
+
 IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
 
 std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
@@ -58,8 +69,7 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
-    const bool isAutomatic = item->StartTime().Get().type == eZST_Auto;
-    if (isAutomatic && item == list_.items.Current() && list_.owner.ListState() == eZS_Running) return S_OK;
+    if (ComesByItself(item)) return S_OK;
     if (HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0); FAILED(hr)) return hr;
     const Item current = list_.items.Current();    // another one when the item can't be opened
     return current ? QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity()) : PLAYLIST_E_NO_CURRENT;

@@ -1,5 +1,6 @@
 // What the list does for its scheduler.
 #pragma once
+#include "playlist/ItemList.h"
 #include "playlist/Scheduler.h"
 
 namespace nolvaret {
@@ -19,6 +20,8 @@ public:
     HRESULT SchedulerPosSet_I(IZItem* item, StartTime::Kind kind) override;
 
 private:
+    bool ComesByItself(const ItemList::Item& item) const;
+
     PlaylistParts& list_;
 };
 

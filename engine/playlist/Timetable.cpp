@@ -100,17 +100,16 @@ ComPtr<IZItem> Timetable::TakeFirst(int64_t now) {
     if (const ScheduleEntry* leader = Find(entry.start.leader)) {
         entry.round = leader->round;
     } else {
-        entry.began = entry.due;
+        entry.began = now;
         ++entry.round;
     }
-    const int64_t began = entry.began;
     const bool leads = entry.start.kind == StartTime::Item, comes = Plan(entry, now);
     Insert(std::move(entry), comes);
     if (!leads) return item;
     Entries followers;
     for (const auto& [due, other] : entries_)
         if (other.start.leader == item.Get()) followers.push_back(other);
-    PlanAgain(followers, began);    // not `now`: those that follow at once may be late too
+    PlanAgain(followers, now);
     return item;
 }
 

@@ -307,19 +307,35 @@ TEST_F(Schedule, StartsAnItemWhenTheClockIsSetPastItsTime) {
 }
 
 TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
+    for (bool isSkipped : {false, true}) {
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("object::playlist.eol_rewind", "false");
+        list.Set("object::schedule_waitstart", "stop");
+        list.Set("rate_control", "1");
+        list.StartAt(list.AddPictures(0, 10), "13:00:00");
+        list.AddPictures(20, 30)->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.AddPictures(40, 45)->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.Task("13:00:02", "later");
+        list.SetClock("12:59:59.800");
+        list.WaitForPicture(23);
+        if (isSkipped) list.playlist->PlaylistPosSet(2, 0, 0);
+        list.record.WaitForEvent("later");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex(isSkipped ? "0-9 20-2[3-6] 40-44" : "0-9 20-29 40-44"));
+    }
+}
+
+TEST_F(Schedule, DoesNotSkipBackInAListThatEnds) {
     Set("loop", "false");
-    Set("object::playlist.eol_rewind", "false");
-    Set("object::schedule_waitstart", "stop");
-    Set("rate_control", "1");
-    StartAt(AddPictures(0, 10), "13:00:00");
-    AddPictures(20, 30)->ItemStartTimeSet(nullptr, eZST_Auto);
-    AddPictures(40, 45)->ItemStartTimeSet(nullptr, eZST_Auto);
-    Task("13:00:02", "later");
-    SetClock("12:59:59.800");
-    WaitForPicture(23);
-    playlist->PlaylistPosSet(2, 0, 0);
-    record.WaitForEvent("later");
-    EXPECT_THAT(Pictures(), testing::MatchesRegex("0-9 20-2[3-6] 40-44"));
+    Set("object::schedule_waitstart", "skip");
+    AddPictures(0, 5);
+    StartAt(AddPictures(10, 15), "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Stopped);
+    EXPECT_EQ(Index(), 1);
+    SetClock("13:00:00");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
 TEST_F(Schedule, PlaysABreakAtItsTimeOfDay) {

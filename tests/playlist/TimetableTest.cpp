@@ -3,6 +3,7 @@
 
 #include "foundation/DateTime.h"
 #include "playlist/CCoZItem.h"
+#include "playlist/ListRules.h"
 #include "playlist/Timetable.h"
 
 using namespace nolvaret;
@@ -53,6 +54,21 @@ TEST(StartTimes, AreMomentsOrTimesOfDay) {
     for (const auto& c : cases)
         EXPECT_EQ(FormatSystemTime(FileTimeToDateTime(ScheduleTimeToFileTime(c.time, now))), c.want);
     EXPECT_EQ(DateTimeToFileTime({0, 0, 0, 12, 30, 15, 250}), 450'152'500'000);
+}
+
+TEST(StartTimes, DecideWhetherTheRuleCounts) {
+    using enum WaitRule;
+    const struct {
+        WaitRule rule;
+        int64_t untilStart;
+        bool isAutomatic;
+        WaitRule want;
+    } cases[] = {
+        {Stop, 0, false, Play},          {Stop, kMinute, true, Stop},   {Skip, kMinute, false, Skip},
+        {Stop, 1000, true, Play},        {Stop, 1000, false, PauseOut}, {Skip, 1000, false, PauseOut},
+        {PauseIn, 1000, false, PauseIn}, {Play, kMinute, false, Play},
+    };
+    for (const auto& c : cases) EXPECT_EQ(ApplyTime(c.rule, c.untilStart, c.isAutomatic), c.want);
 }
 
 TEST_F(TimetableTest, RunsDatesOnceAndTimesOfDayDaily) {
