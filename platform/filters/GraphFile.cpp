@@ -29,7 +29,7 @@ HRESULT ReadNodes(const std::string& path, Nodes& nodes) {
     std::string text;
     if (HRESULT hr = ReadFile(path, text, kMaxFileSize); FAILED(hr)) return hr;
     SettingsKeys keys;
-    if (text.size() == kMaxFileSize || ParseSettings(text, keys) != 0) return E_FAIL;
+    if (text.size() == kMaxFileSize || !ParseSettings(text, keys).empty()) return E_FAIL;
     for (const auto& [key, values] : keys)
         if (EqualNoCase(std::string_view(key).substr(0, kStream.size()), kStream))
             nodes[key.substr(kStream.size())].values = values;

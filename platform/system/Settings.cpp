@@ -87,6 +87,15 @@ private:
     int file_ = -1;
 };
 
+// Lines that aren't understood, unless they stood in the file before.
+void ReportSkipped(const std::string& path, std::string_view text, std::string_view before) {
+    SettingsKeys keys;
+    for (const SettingsLine& line : ParseSettings(text, keys))
+        if (before.find(line.text) == before.npos)
+            std::fprintf(stderr, "nolvaret: %s: line %d isn't understood and has no effect\n", path.c_str(),
+                         line.number);
+}
+
 }    // namespace
 
 std::string SettingText(const SettingsKey& key, std::string_view name) {
@@ -148,6 +157,8 @@ void Settings::Refresh() {
     if (!content->problem.empty())
         std::fprintf(stderr, "nolvaret: %s %s: the defaults are used, and the file is left alone\n", path_.c_str(),
                      content->problem.c_str());
+    else
+        ReportSkipped(path_, content->text, content_->text);
     content_ = std::move(content);
     ++version_;
 }
@@ -167,9 +178,9 @@ Settings::Content Settings::Load() const {
         content.problem = "can be written by other users";
     } else if (FAILED(ReadFile(path_, content.text))) {
         content.problem = "can't be read";
-    } else if (int line = ParseSettings(content.text, content.keys)) {
-        content.problem = "is damaged or cut short in line " + std::to_string(line);
-        content.keys.clear();
+    } else {
+        const bool isWhole = ParseSettings(content.text, content.keys).empty();
+        if (content.keys.empty() && !isWhole) content.problem = "holds no settings";
     }
     return content;
 }

@@ -9,7 +9,7 @@
 namespace nolvaret {
 namespace {
 
-constexpr std::string_view kBlanks = " \t\r";
+constexpr std::string_view kBlanks = " \t\r", kComment = "#;";
 
 // What a backslash and a letter stand for inside a quoted text.
 constexpr struct {
@@ -69,23 +69,39 @@ std::optional<std::string> TakeName(std::string_view& text) {
     return name;
 }
 
+bool EndsLine(std::string_view text) {
+    text = Trim(text);
+    return text.empty() || kComment.find(text[0]) != text.npos;
+}
+
 template <class Number>
-std::optional<SettingsValue> ParseNumber(std::string_view text, int base) {
-    Number number;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return SettingsValue(number);
+bool ReadsAs(std::string_view text, Number* number, int base) {
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *number, base);
+    return error == std::errc() && end == text.data() + text.size();
 }
 
-std::optional<SettingsValue> ParseValue(std::string_view text) {
-    if (text.starts_with("0x")) return ParseNumber<uint64_t>(text.substr(2), 16);
-    if (!text.starts_with('"')) return ParseNumber<uint32_t>(text, 10);
-    std::optional<std::string> value = TakeQuoted(text);
-    if (!value || !text.empty()) return std::nullopt;
-    return SettingsValue(std::move(*value));
+// A number that fits neither type is the text that it is written as: -1, 2.5.
+std::optional<SettingsValue> ParseNumber(std::string_view text) {
+    uint64_t wide;
+    if (text.starts_with("0x"))
+        return ReadsAs(text.substr(2), &wide, 16) ? std::optional(SettingsValue(wide)) : std::nullopt;
+    if (uint32_t number; ReadsAs(text, &number, 10)) return SettingsValue(number);
+    const size_t digits = text.find_first_not_of("+-");
+    const bool isNumber = digits <= 1 && text.find_first_not_of("0123456789.", digits) == text.npos &&
+                          text.find_first_of("0123456789") != text.npos &&
+                          std::count(text.begin(), text.end(), '.') <= 1;
+    return isNumber ? std::optional(SettingsValue(std::string(text))) : std::nullopt;
 }
 
-std::string ValueLine(std::string_view name, const SettingsValue& value) {
+// Takes a value from the front.
+std::optional<SettingsValue> TakeValue(std::string_view& text) {
+    if (text.starts_with('"')) return TakeQuoted(text);
+    const std::string_view number = text.substr(0, text.find_first_of(" \t\r#;"));
+    text.remove_prefix(number.size());
+    return ParseNumber(number);
+}
+
+std::string ValueLine(std::string_view name, const SettingsValue& value, std::string_view comment = {}) {
     std::string line =
         name.empty() || !std::all_of(name.begin(), name.end(), IsPlain) ? Quote(name) : std::string(name);
     line += " = ";
@@ -98,28 +114,35 @@ std::string ValueLine(std::string_view name, const SettingsValue& value) {
     } else {
         line += std::to_string(std::get<uint32_t>(value));
     }
-    return line + '\n';
+    return line.append(comment) + '\n';
 }
 
 struct Line {
-    enum Kind { Nothing, Key, Value, Bad } kind = Bad;
-    std::string name;
-    SettingsValue value;
+    // What stands below a key that can't be read belongs to no other.
+    enum Kind { Nothing, Key, Value, Bad, BadKey } kind = Bad;
+    std::string name{};
+    SettingsValue value{};
+    std::string_view comment{};    // behind the value, with the blanks before it
 };
 
 Line ParseLine(std::string_view text) {
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);    // some editors begin the file with it
+    if (text.ends_with('\n')) text.remove_suffix(1);
     text = Trim(text);
-    if (text.empty() || text[0] == '#' || text[0] == ';') return {Line::Nothing, {}, {}};
+    if (EndsLine(text)) return {Line::Nothing};
     if (text[0] == '[') {
-        if (text.size() < 3 || text.back() != ']') return {};
-        return {Line::Key, std::string(text.substr(1, text.size() - 2)), {}};
+        size_t end = text.find(']');
+        while (end != text.npos && !EndsLine(text.substr(end + 1))) end = text.find(']', end + 1);
+        if (end == text.npos || end == 1) return {Line::BadKey};
+        return {Line::Key, std::string(text.substr(1, end - 1))};
     }
     std::optional<std::string> name = TakeName(text);
     text = Trim(text);
     if (!name || !text.starts_with('=')) return {};
-    std::optional<SettingsValue> value = ParseValue(Trim(text.substr(1)));
-    if (!value) return {};
-    return {Line::Value, std::move(*name), std::move(*value)};
+    text = Trim(text.substr(1));
+    std::optional<SettingsValue> value = TakeValue(text);
+    if (!value || !EndsLine(text)) return {Line::Bad, std::move(*name)};
+    return {Line::Value, std::move(*name), std::move(*value), text};
 }
 
 // Takes the next line with its end from the front.
@@ -131,17 +154,20 @@ std::string_view TakeLine(std::string_view& text) {
 
 }    // namespace
 
-int ParseSettings(std::string_view text, SettingsKeys& keys) {
+std::vector<SettingsLine> ParseSettings(std::string_view text, SettingsKeys& keys) {
+    std::vector<SettingsLine> skipped;
     SettingsKey* key = nullptr;
     for (int number = 1; !text.empty(); ++number) {
-        std::string_view whole = TakeLine(text);
-        if (whole.back() != '\n') return number;    // a number may have lost its last digits
-        Line line = ParseLine(whole.substr(0, whole.size() - 1));
-        if (line.kind == Line::Bad || (line.kind == Line::Value && !key)) return number;
+        const std::string_view whole = TakeLine(text);
+        Line line = ParseLine(whole);
         if (line.kind == Line::Key) key = &keys[line.name];
-        if (line.kind == Line::Value) (*key)[line.name] = std::move(line.value);
+        if (line.kind == Line::BadKey) key = nullptr;
+        if (line.kind >= Line::Bad || (line.kind == Line::Value && !key))
+            skipped.push_back({number, std::string(whole)});
+        else if (line.kind == Line::Value)
+            (*key)[line.name] = std::move(line.value);
     }
-    return 0;
+    return skipped;
 }
 
 std::string ChangeSettings(std::string_view text, std::string_view key, SettingsKey changes) {
@@ -150,15 +176,22 @@ std::string ChangeSettings(std::string_view text, std::string_view key, Settings
     bool inside = false;
     SettingsKey missing = changes;
     while (!text.empty()) {
-        std::string_view whole = TakeLine(text);
-        Line line = ParseLine(whole.substr(0, whole.size() - 1));
+        const std::string_view whole = TakeLine(text);
+        const Line line = ParseLine(whole);
         if (line.kind == Line::Key) inside = EqualNoCase(line.name, key);
+        if (line.kind == Line::BadKey) inside = false;
         auto change = inside && line.kind == Line::Value ? changes.find(line.name) : changes.end();
         if (change != changes.end()) {
-            changed += ValueLine(line.name, change->second);
+            changed += ValueLine(line.name, change->second, line.comment);
             missing.erase(line.name);
         } else {
+            // The user will mend a bad line, which then wins as the later one.
+            if (auto value = missing.find(line.name); inside && line.kind == Line::Bad && value != missing.end()) {
+                changed += ValueLine(line.name, value->second);
+                missing.erase(value);
+            }
             changed += whole;
+            if (!whole.ends_with('\n')) changed += '\n';    // more may follow
         }
         if (inside && line.kind != Line::Nothing) end = changed.size();
     }
@@ -176,8 +209,9 @@ std::string RemoveSettings(std::string_view text, std::string_view key) {
     std::string left;
     bool inside = false;
     while (!text.empty()) {
-        std::string_view whole = TakeLine(text);
-        Line line = ParseLine(whole.substr(0, whole.size() - 1));
+        const std::string_view whole = TakeLine(text);
+        const Line line = ParseLine(whole);
+        if (line.kind == Line::BadKey) inside = false;
         if (line.kind == Line::Key)
             inside = EqualNoCase(std::string_view(line.name).substr(0, key.size()), key) &&
                      (line.name.size() == key.size() || line.name[key.size()] == '\\');

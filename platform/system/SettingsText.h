@@ -4,8 +4,13 @@
 
 namespace nolvaret {
 
-// Returns 0, or the number of the first line that isn't understood: then the text is damaged, cut short or no settings.
-int ParseSettings(std::string_view text, SettingsKeys& keys);
+struct SettingsLine {
+    int number;
+    std::string text;
+};
+
+// Returns the lines that it didn't understand and passed over.
+std::vector<SettingsLine> ParseSettings(std::string_view text, SettingsKeys& keys);
 
 // The text with these values of a key changed or added.
 std::string ChangeSettings(std::string_view text, std::string_view key, SettingsKey changes);

@@ -66,11 +66,60 @@ TEST_F(SettingsTest, AWriteLeavesTheRestAsSomebodyWroteIt) {
     EXPECT_EQ(Text(), "# by hand\n[Ab]\nthree = \"3\"\n\n[C]\nfour = 4\n");
 }
 
-TEST_F(SettingsTest, AFileThatIsNotUnderstoodGivesDefaultsAndStaysAsItIs) {
+TEST_F(SettingsTest, ABadLineCostsOnlyItself) {
+    const struct {
+        std::string line;
+        SettingsKey want;    // beside what stands around it
+    } cases[] = {
+        {"x = -1", {{"x", "-1"}}},
+        {"x = 2.50", {{"x", "2.50"}}},
+        {"x = 99999999999", {{"x", "99999999999"}}},
+        {"x = 5 # note", {{"x", 5u}}},
+        {"x = \"a # b\"; note", {{"x", "a # b"}}},
+        {"x = word", {}},
+        {"x = 1.2.3", {}},
+        {"x = 0xFFFFFFFFFFFFFFFFF", {}},
+        {"x = \"cut", {}},
+        {"x = \"\\q\"", {}},
+        {"x = 1 2", {}},
+        {"x", {}},
+        {"<html>", {}},
+        {"[A", {}},
+    };
+    std::filesystem::create_directory(folder_ / "made on demand");
+    for (const auto& c : cases) {
+        const bool isKey = c.line[0] == '[';
+        const std::string rest = isKey ? "" : "last = 9";    // without an end
+        SetText("\xEF\xBB\xBF[A]  # mine\nfirst = 1\n" + c.line + "\r\n" + rest);
+        Settings settings(path_);
+        SettingsKey want = c.want;
+        want["first"] = 1u;
+        if (!isKey) want["last"] = 9u;
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(*settings.Read("A"), want) << c.line;
+        ASSERT_EQ(settings.Write("A", {{"first", 2u}, {"new", 3u}}), S_OK);
+        want["first"] = 2u, want["new"] = 3u;
+        EXPECT_EQ(*settings.Read("A"), want) << c.line;
+        const std::string message = testing::internal::GetCapturedStderr();
+        EXPECT_EQ(std::count(message.begin(), message.end(), '\n'), c.want.empty()) << message;
+        EXPECT_EQ(message.find("line 3") != message.npos, c.want.empty()) << message;
+        EXPECT_NE(Text().find('\n' + c.line + "\r\n"), std::string::npos) << Text();
+    }
+    SetText("[A]\nx = 1  # why\n");
+    Settings settings(path_);
+    ASSERT_EQ(settings.Write("A", {{"x", 2u}}), S_OK);
+    EXPECT_EQ(Text(), "[A]\nx = 2  # why\n");
+
+    SetText("[A]\nx = five\n");
+    ASSERT_EQ(settings.Write("A", {{"x", 1u}, {"y", 1u}}), S_OK);
+    SetText(Text().replace(Text().find("five"), 4, "5"));    // mended by the user
+    EXPECT_EQ(std::get<uint32_t>(settings.Read("A")->at("x")), 5u);
+}
+
+TEST_F(SettingsTest, AFileOfAnotherKindIsLeftAlone) {
     Settings settings(path_);
     ASSERT_EQ(settings.Write(kKey, {{"x", 1u}}), S_OK);
-    for (std::string text : {"[A]\nx = 192", "[A]\nx = \"cut", "[A]\nx = 1\nx = 99999999999\n", "x = 1\n", "<html>\n",
-                             "[A]\nx = \"\\q\"\n"}) {
+    for (std::string text : {"x = 1\n", "<html>\n", "\x89PNG\r\n\x1A\n"}) {
         SetText(text);
         testing::internal::CaptureStderr();
         EXPECT_TRUE(settings.Read("A")->empty()) << text;
