@@ -13,8 +13,6 @@
 namespace nolvaret {
 namespace {
 
-constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
-
 // Whether the XML declaration of an 8-bit text names the encoding.
 bool Declares(std::string_view bytes, std::string_view encoding) {
     bytes = bytes.substr(0, 4095);
@@ -22,13 +20,21 @@ bool Declares(std::string_view bytes, std::string_view encoding) {
     return end != std::string_view::npos && FindNoCase(bytes.substr(0, end), encoding) != std::string_view::npos;
 }
 
-std::optional<std::string> DecodeUtf8(std::string_view bytes) {
-    std::u16string text = ToUtf16(bytes);    // a byte that is no UTF-8 becomes a low surrogate without a high one
-    for (size_t i = 0; i < text.size(); ++i) {
-        bool high = i > 0 && text[i - 1] >= 0xD800 && text[i - 1] < 0xDC00;
-        if (text[i] >= 0xDC00 && text[i] < 0xE000 && !high) return std::nullopt;
+// Characters beyond ASCII, and bytes that belong to none.
+struct Utf8Count {
+    size_t characters = 0, strayBytes = 0;
+};
+
+Utf8Count CountUtf8(std::string_view bytes) {
+    Utf8Count count;
+    bool afterHigh = false;
+    for (char16_t unit : ToUtf16(bytes)) {
+        const bool isStray = unit >= 0xDC80 && unit < 0xDD00 && !afterHigh;
+        count.strayBytes += isStray;
+        count.characters += unit >= 0x80 && !isStray;
+        afterHigh = unit >= 0xD800 && unit < 0xDC00;
     }
-    return std::string(bytes);
+    return count;
 }
 
 std::optional<std::string> DecodeUtf7(std::string_view bytes) {
@@ -46,16 +52,17 @@ std::optional<std::string> DecodeUtf7(std::string_view bytes) {
 
 enum class ByteOrder { None, Little, Big };
 
-// By the mark, or by the zero bytes of Latin letters. Zeros at the very end of an 8-bit text don't count.
+// By the mark, or by the zero bytes of Latin letters. A few zeros are damage, and those at the very end don't count.
 ByteOrder DetectUtf16(std::string_view bytes) {
     if (bytes.starts_with("\xFF\xFE")) return ByteOrder::Little;
     if (bytes.starts_with("\xFE\xFF")) return ByteOrder::Big;
-    size_t examined = bytes.size() - bytes.size() / 10;
+    size_t examined = bytes.size() - bytes.size() / 10, big = 0, little = 0;
     for (size_t at = 0; at + 2 < examined; at += 2) {
-        if (bytes[at] == 0) return ByteOrder::Big;
-        if (bytes[at + 1] == 0) return ByteOrder::Little;
+        big += bytes[at] == 0 && bytes[at + 1] != 0;
+        little += bytes[at] != 0 && bytes[at + 1] == 0;
     }
-    return ByteOrder::None;
+    if (std::max(big, little) * 16 <= examined) return ByteOrder::None;
+    return big > little ? ByteOrder::Big : ByteOrder::Little;
 }
 
 std::string DecodeUtf16(std::string_view bytes, ByteOrder order) {
@@ -84,23 +91,29 @@ std::string DecodeWindows1252(std::string_view bytes) {
 }
 
 std::string Decode(std::string_view bytes) {
-    if (bytes.starts_with(kUtf8Mark) || Declares(bytes, "utf-8")) {
-        if (auto text = DecodeUtf8(bytes)) return *text;
-    } else if (bytes.starts_with("+/v") || Declares(bytes, "utf-7")) {
-        if (auto text = DecodeUtf7(bytes)) return *text;
-    } else if (ByteOrder order = DetectUtf16(bytes); order != ByteOrder::None) {
-        return DecodeUtf16(bytes, order);
+    if (bytes.starts_with(kUtf8Mark)) return std::string(bytes.substr(kUtf8Mark.size()));
+    if (!Declares(bytes, "utf-8")) {
+        if (bytes.starts_with("+/v") || Declares(bytes, "utf-7")) {
+            if (auto text = DecodeUtf7(bytes)) return *text;
+        } else if (ByteOrder order = DetectUtf16(bytes); order != ByteOrder::None) {
+            return DecodeUtf16(bytes, order);
+        }
     }
-    if (auto text = DecodeUtf8(bytes)) return *text;
-    return DecodeWindows1252(bytes);
+    // A few stray bytes are damage, or names in an old encoding, and spoil no others.
+    const Utf8Count count = CountUtf8(bytes);
+    const bool isUtf8 = count.strayBytes == 0 || count.characters > count.strayBytes;
+    return isUtf8 ? std::string(bytes) : DecodeWindows1252(bytes);
 }
 
 }    // namespace
 
+bool IsUtf8(std::string_view bytes) { return CountUtf8(bytes).strayBytes == 0; }
+
 std::string DecodeTextBytes(std::string_view bytes) {
     std::string text = Decode(bytes);
     if (text.starts_with(kUtf8Mark)) text.erase(0, kUtf8Mark.size());
-    text.resize(std::min(text.find('\0'), text.size()));
+    text.resize(text.find_last_not_of('\0') + 1);
+    std::replace(text.begin(), text.end(), '\0', ' ');    // damage
     return text;
 }
 

@@ -4,18 +4,22 @@
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "proptree/Node.h"
+#include "proptree/XmlNames.h"
 
 namespace nolvaret {
 namespace XMLParse {
 namespace {
 
-// As deep as the reader goes. One short text must not make a tree whose end takes all of the stack.
-constexpr int kMaxCreated = 512;
-
-bool IsTooDeep(std::string_view path) {
+int CountSegments(std::string_view path) {
     int segments = 1;
     for (size_t at = path.find("::"); at != path.npos; at = path.find("::", at + 2)) ++segments;
-    return segments > kMaxCreated;
+    return segments;
+}
+
+int LevelOf(const XMLNodePtr& node) {
+    int level = 0;
+    for (XMLNodePtr at = node->GetParent(); at; at = at->GetParent()) ++level;
+    return level;
 }
 
 }    // namespace
@@ -45,11 +49,18 @@ XMLNodePtr GetNode(const XMLNodePtr& root, std::string_view path, bool create) {
 }
 
 XMLNodePtr FindNode(const XMLNodePtr& root, std::string_view path, PathSegment* last, bool create) {
-    if (!root || path.empty() || (create && IsTooDeep(path))) return nullptr;
+    if (!root || path.empty()) return nullptr;
     XMLNodePtr node;    // not the root, which the caller holds: references cost as much as the look-up
+    bool fits = false;
     while (SplitPath(path, last)) {
-        node = (node ? node : root)->FindChild(*last, create);
-        if (!node) return nullptr;
+        const XMLNodePtr& parent = node ? node : root;
+        XMLNodePtr child = parent->FindChild(*last);
+        if (!child && create) {
+            fits = fits || LevelOf(parent) + 1 + CountSegments(path) <= kMaxTreeDepth;
+            if (fits) child = parent->FindChild(*last, true);
+        }
+        if (!child) return nullptr;
+        node = std::move(child);
     }
     return node ? node : root;
 }

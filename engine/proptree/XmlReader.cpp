@@ -5,12 +5,15 @@
 
 #include "foundation/TextDecoding.h"
 #include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
 #include "platform/system/File.h"
+#include "proptree/XmlNames.h"
 
 namespace nolvaret::XMLParse {
 namespace {
 
-constexpr int kMaxDepth = 512;
+// A document holds whole trees, and has levels of its own.
+constexpr int kMaxDepth = 2 * kMaxTreeDepth;
 constexpr std::string_view kLineSpace = "\r\n\t";
 constexpr std::string_view kNoNameCharacters = " \t\r\n;,<>/\\=";
 
@@ -66,6 +69,25 @@ std::string DecodeEntities(std::string_view text) {
     return blanksCount || out.find_first_not_of(' ') != out.npos ? out : std::string();
 }
 
+// ---- Names ----
+
+std::string DecodeName(std::string_view name) {
+    std::string out;
+    while (!name.empty()) {
+        const int code = NameCode(name);
+        if (code != 0) out += code < 0 ? name[0] : static_cast<char>(code);
+        name.remove_prefix(code < 0 ? 1 : kNameCodeLength);
+    }
+    return out;
+}
+
+// One letter of a tag was damaged.
+bool IsAlmost(std::string_view name, std::string_view other) {
+    if (name.size() != other.size() || name.size() < 3) return false;
+    auto [at, there] = std::mismatch(name.begin(), name.end(), other.begin());
+    return at != name.end() && std::equal(at + 1, name.end(), there + 1);
+}
+
 // ---- Tags ----
 
 // From `at` on; an apostrophe or a quotation mark hides everything up to the next one of its kind.
@@ -78,6 +100,31 @@ size_t FindOutsideQuotes(std::string_view text, char wanted, size_t at) {
     return at < text.size() ? at : text.npos;
 }
 
+bool BeginsAnother(std::string_view text, size_t quote) {
+    const std::string_view behind = text.substr(quote + 1);
+    return text[quote - 1] == '=' && !behind.empty() && kWhiteSpace.find(behind[0]) == behind.npos &&
+           behind[0] != '>' && !behind.starts_with("/>");
+}
+
+// The ">" of the tag that begins there, or what stands for a lost one: the blank before the next tag. Only quotes
+// around values hide either. When the second quote of a value is missing, the next one opens a value of another tag.
+size_t FindTagEnd(std::string_view text, size_t start) {
+    bool isValue = false;    // right behind a "="
+    for (size_t at = start + 1; at < text.size(); ++at) {
+        const char c = text[at];
+        const bool isBlank = kWhiteSpace.find(c) != kWhiteSpace.npos;
+        if (c == '>' || (isBlank && text.substr(at + 1, 1) == "<")) return at;
+        if (isValue && (c == '\'' || c == '"')) {
+            const size_t end = text.find(c, at + 1);
+            const bool isLost =
+                end == text.npos || (text.substr(at, end - at).find('<') != text.npos && BeginsAnother(text, end));
+            if (!isLost) at = end;
+        }
+        if (!isBlank) isValue = c == '=';
+    }
+    return text.npos;
+}
+
 struct Tag {
     enum class Kind { Start, Empty, End, Section };
     Kind kind;
@@ -87,7 +134,7 @@ struct Tag {
 
 class Reader {
 public:
-    explicit Reader(std::string_view text) : text_(text.substr(0, text.find('\0'))) {}
+    Reader(std::string_view text, bool isDocument) : text_(text.substr(0, text.find('\0'))), isDocument_(isDocument) {}
 
     // Empty when there is no element, or when elements are nested too deep.
     XMLNodePtr Read() {
@@ -99,26 +146,60 @@ public:
         return ReadElement(tag, 1);
     }
 
+    // Whether the text has the end of its first element.
+    bool IsWhole() const { return isWhole_; }
+
 private:
     XMLNodePtr ReadElement(const Tag& start, int depth) {
         if (depth > kMaxDepth) return nullptr;
-        XMLNodePtr node = CreateNode(start.name);
+        XMLNodePtr node = CreateNode(DecodeName(start.name));
         ParseAttributes(node, start.content);
         if (start.kind == Tag::Kind::Empty) return node;
-        for (;;) {
+        open_.push_back(start.name);
+        while (ended_.empty()) {
             Tag tag;
             std::string text;
-            bool more = NextTag(&tag, &text);
+            const bool more = NextTag(&tag, &text);
             node->AppendText(DecodeEntities(TrimText(text, kLineSpace)));
-            if (!more || (tag.kind == Tag::Kind::End && tag.name == start.name)) return node;
+            if (!more) {
+                isWhole_ = false;
+                break;
+            }
             if (tag.kind == Tag::Kind::Section) {
                 node->AppendText(DecodeEntities(tag.content));
-            } else if (tag.kind != Tag::Kind::End && !tag.name.empty()) {
+            } else if (tag.kind == Tag::Kind::End) {
+                ended_ = WhatEnds(tag.name);
+            } else if (!tag.name.empty()) {
                 XMLNodePtr child = ReadElement(tag, depth + 1);
                 if (!child) return nullptr;
                 node->InsertChild(child);
             }
         }
+        open_.pop_back();
+        if (ended_ == start.name) {
+            ended_.clear();
+            for (const XMLNodePtr& follower : std::exchange(followers_, {})) node->InsertChild(follower);
+        } else if (isDocument_ && !ended_.empty()) {
+            GiveUpChildren(*node);
+        }
+        return node;
+    }
+
+    // Without its end it isn't known which elements belong to this one: they follow it instead.
+    void GiveUpChildren(CoXMLNode& node) {
+        std::vector<XMLNodePtr> followers = node.GetChildren();
+        std::erase_if(followers, [](const XMLNodePtr& child) { return child->IsText(); });
+        const std::string text = node.GetValueText();
+        node.RemoveNodes();
+        node.AppendText(text);
+        followers.insert(followers.end(), followers_.begin(), followers_.end());
+        followers_ = std::move(followers);
+    }
+
+    // The open element that an end tag closes, with all in it whose own end is missing; empty when it fits none.
+    std::string WhatEnds(const std::string& name) const {
+        if (std::find(open_.begin(), open_.end(), name) != open_.end()) return name;
+        return IsAlmost(name, open_.back()) ? open_.back() : std::string();
     }
 
     // Goes on behind the next tag. What stands before it is appended to `before`, without comments and declarations.
@@ -160,7 +241,11 @@ private:
             ReadSection(tag, at);
             return;
         }
-        size_t end = FindTagEnd(at_);
+        size_t end = FindTagEnd(text_, at_);
+        if (end == text_.npos) {    // cut off
+            end = text_.size() - 1;
+            isWhole_ = false;
+        }
         at_ = end + 1;
         tag->kind = Tag::Kind::Start;
         if (at < end && text_[at] == '/') {
@@ -193,17 +278,24 @@ private:
         at_ = end == text_.npos ? text_.size() : end + 3;
     }
 
-    // Its ">", or the last character when there is none.
-    size_t FindTagEnd(size_t start) const {
-        size_t end = FindOutsideQuotes(text_, '>', start);
-        return end == text_.npos ? text_.size() - 1 : end;
-    }
-
     size_t SkipSpaces(size_t at) const { return std::min(text_.find_first_not_of(kWhiteSpace, at), text_.size()); }
 
     const std::string_view text_;
+    const bool isDocument_;
     size_t at_ = 0;
+    std::vector<std::string> open_;    // names of the elements that are being read
+    std::string ended_;                // the one of them that ends here
+    std::vector<XMLNodePtr> followers_;
+    bool isWhole_ = true;
 };
+
+HRESULT Parse(const XMLNodePtr& node, std::string_view xml, bool isDocument) {
+    Reader reader(xml, isDocument);
+    XMLNodePtr fresh = reader.Read();
+    if (!node || !fresh || (isDocument && !reader.IsWhole())) return E_INVALIDARG;
+    node->TakeContent(*fresh);
+    return S_OK;
+}
 
 // ---- Attribute lists ----
 
@@ -241,17 +333,18 @@ void SkipSpaces(std::string_view& text) {
 
 }    // namespace
 
-HRESULT ParseText(const XMLNodePtr& node, std::string_view xml) {
-    XMLNodePtr fresh = Reader(xml).Read();
-    if (!node || !fresh) return E_INVALIDARG;
-    node->TakeContent(*fresh);
-    return S_OK;
+int NameCode(std::string_view name) {
+    if (name.size() < kNameCodeLength || !name.starts_with("_x00") || name[6] != '_') return -1;
+    const int high = HexDigitValue(name[4]), low = HexDigitValue(name[5]);
+    return high < 0 || low < 0 ? -1 : high * 16 + low;
 }
+
+HRESULT ParseText(const XMLNodePtr& node, std::string_view xml) { return Parse(node, xml, false); }
 
 HRESULT LoadXMLFromFile(const XMLNodePtr& node, const std::string& path) {
     std::string bytes;
     if (HRESULT hr = ReadFile(path, bytes); FAILED(hr)) return hr;
-    return ParseText(node, DecodeTextBytes(bytes));
+    return Parse(node, DecodeTextBytes(bytes), true);
 }
 
 bool IsAttributeList(std::string_view text) { return FindOutsideQuotes(text, '=', 0) < text.size(); }
@@ -262,7 +355,8 @@ bool ParseAttributes(const XMLNodePtr& node, std::string_view list, const Attrib
     if (options.update == eZUT_ClearDest) node->RemoveAttributes();
     const bool keep = options.update == eZUT_AddNew;
     bool any = false;
-    auto set = [&](std::string_view name, const std::string& value) {
+    auto set = [&](std::string_view written, const std::string& value) {
+        const std::string name = DecodeName(written);
         if (names) names->emplace_back(name);
         any |=
             options.paths ? SetNodeAttribute(node, name, value, true, keep) : node->SetAttributeT(name, value, !keep);

@@ -4,7 +4,10 @@
 
 #include <algorithm>
 
+#include "foundation/TextDecoding.h"
+#include "foundation/TextTools.h"
 #include "platform/system/File.h"
+#include "proptree/XmlNames.h"
 
 namespace nolvaret::XMLParse {
 namespace {
@@ -14,10 +17,19 @@ constexpr int kMaxTabs = 64;
 // The reader would stop at these, and lose the rest of the document. The name of an element ends at some more.
 constexpr std::string_view kNotInNames = "<>/='\"", kNotInElementNames = "<>/='\";,\\";
 
+std::string CodeOf(char c) { return FormatText("_x%04X_", static_cast<unsigned char>(c)); }
+
+// A name without any character is the one with the code 0.
 std::string ReadableName(std::string_view name, std::string_view forbidden) {
-    std::string readable(name);
-    for (char& c : readable)
-        if (static_cast<unsigned char>(c) <= ' ' || c == 0x7F || forbidden.find(c) != forbidden.npos) c = '_';
+    if (name.empty()) return CodeOf(0);
+    std::string readable;
+    for (size_t at = 0; at < name.size(); ++at) {
+        const auto c = static_cast<unsigned char>(name[at]);
+        if (c <= ' ' || c == 0x7F || forbidden.find(name[at]) != forbidden.npos || NameCode(name.substr(at)) >= 0)
+            readable += CodeOf(name[at]);
+        else
+            readable += name[at];
+    }
     return readable;
 }
 
@@ -67,9 +79,28 @@ RichTextKind GetRichTextKind(const CoXMLNode& node, Layout layout) {
 }
 
 std::string ReadableElementName(const CoXMLNode& node) {
-    std::string name = ReadableName(node.GetName(), kNotInElementNames);
-    if (name.starts_with('!') || name.starts_with('?')) name[0] = '_';    // would begin a comment or a declaration
-    return name;
+    const std::string name = node.GetName();
+    std::string readable = ReadableName(name, kNotInElementNames);
+    // These would begin a comment or a declaration; and these two never have content.
+    const bool isMark = name.starts_with('!') || name.starts_with('?');
+    const bool isEmptyName = EqualNoCase(name, "br") || EqualNoCase(name, "tab");
+    if (isMark || (isEmptyName && (node.HasAttributes() || node.GetChildCount() > 0)))
+        readable.replace(0, 1, CodeOf(name[0]));
+    return readable;
+}
+
+// The reader drops blanks alone, and makes blanks of line breaks and tabs.
+std::string ReadableText(const CoXMLNode& node) {
+    const std::string text = node.GetTextRef();
+    std::string readable;
+    for (char c : EscapeText(text)) {
+        if (c == '\r' || c == '\n' || c == '\t')
+            readable += FormatText("&#%d;", c);
+        else
+            readable += c;
+    }
+    if (!text.empty() && text.find_first_not_of(' ') == text.npos) readable.replace(0, 1, "&nbsp;");
+    return readable;
 }
 
 void WriteText(std::string& out, const CoXMLNode& node, int indent, Layout layout);
@@ -87,7 +118,7 @@ void WriteChildren(std::string& out, const std::vector<XMLNodePtr>& children, bo
             continue;
         }
         if (lines && ofBlock) AppendTabs(out, indent + 1);
-        out += EscapeText(child->GetTextRef());
+        out += ReadableText(*child);
     }
     if (!lines || !ofBlock) return;
     out += "\r\n";
@@ -114,7 +145,7 @@ void WriteText(std::string& out, const CoXMLNode& node, int indent, Layout layou
     if (HasElementChildren(children))
         WriteChildren(out, children, GetRichTextKind(node, layout) == RichTextKind::Block, indent, layout);
     else
-        for (auto& child : children) out += EscapeText(child->GetTextRef());
+        for (auto& child : children) out += ReadableText(*child);
     (out += "</").append(name) += '>';
 }
 
@@ -174,6 +205,8 @@ HRESULT SaveXMLToFile(const XMLNodePtr& node, const std::string& path, const XML
     if (!path.empty()) {
         if (xml.empty()) return E_UNEXPECTED;
         std::string content = std::string(options.header) + xml;
+        // Names of files may be in an old encoding: the mark has the reader take them as they are.
+        if (!options.unicode && !IsUtf8(content)) content.insert(0, kUtf8Mark);
         if (HRESULT hr = ReplaceFile(path, options.unicode ? ToUtf16Bytes(content) : content); FAILED(hr)) return hr;
     }
     if (text) *text = std::move(xml);

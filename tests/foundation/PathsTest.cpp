@@ -85,6 +85,9 @@ TEST(TextDecoding, ReadsWhatPeopleHave) {
         {"caf\xC3\xA9"sv, "café"},
         {"caf\xE9 \x80\x81"sv, "café €\u0081"},
         {"<?xml encoding='UTF-8'?>\xE9"sv, "<?xml encoding='UTF-8'?>é"},    // it isn't
+        {"\xEF\xBB\xBF\xE9"sv, "\xE9"},
+        {"\xC3\xA9\xE9\xC3\xBC"sv, "\u00E9\xE9\u00FC"},
+        {"one damaged \0 byte in a text of many"sv, "one damaged   byte in a text of many"},
         {"+/v8-a+AOk-"sv, "aé"},
         {"text with zeros behind it\0\0"sv, "text with zeros behind it"},
         {""sv, ""},

@@ -21,16 +21,37 @@ std::string Reread(std::string_view xml) {
     return ParseText(node, xml) == S_OK ? SaveToString(node, -1) : std::string();
 }
 
-TEST(XmlWriter, AnOddNameCostsNothingElse) {
+TEST(XmlWriter, EveryNameComesBack) {
     XMLNodePtr root = CreateNode("list");
-    for (const char* name : {"it's", "two words", "a>b/c", "x=\"y;", "!--", "?q"}) {
+    for (const char* name :
+         {"it's", "two words", "a>b/c", "x=\"y;", "!--", "?q", "", "_x0020_", "_x00", "br", "tab", "\xE9\n\\", "::"}) {
         XMLNodePtr child = CreateNode(name);
-        SetNodeAttribute(child, name, 1);
+        SetNodeAttribute(child, "x", 1);
+        child->SetAttributeT(name, 1);
         root->InsertChild(child);
     }
-    EXPECT_EQ(Reread(SaveToString(root)),
-              "<list><it_s it_s='1'/><two_words two_words='1'/><a_b_c a_b_c='1'/><x__y_ x__y;='1'/>"
-              "<_-- !--='1'/><_q ?q='1'/></list>");
+    for (int indent : {-1, 0}) {
+        const std::string saved = SaveToString(root, indent);
+        XMLNodePtr copy = CreateNode("n");
+        ASSERT_EQ(ParseText(copy, saved), S_OK);
+        ASSERT_EQ(copy->GetChildCount(), root->GetChildCount()) << saved;
+        for (int i = 0; i < copy->GetChildCount(); ++i) {
+            EXPECT_EQ(copy->GetChildByIndex(i)->GetName(), root->GetChildByIndex(i)->GetName()) << saved;
+            EXPECT_EQ(copy->GetChildByIndex(i)->GetAttributes(), root->GetChildByIndex(i)->GetAttributes()) << saved;
+        }
+    }
+}
+
+TEST(XmlWriter, EveryTextComesBack) {
+    for (const char* text : {" ", "  ", " x ", "a\r\n\tb\n", "\t", "&nbsp; <b>", "a&#10;"}) {
+        XMLNodePtr root = CreateNode("n"), copy = CreateNode("n");
+        AddNode(root, "b", "one");
+        root->AppendText(text);
+        AddNode(root, "i", text);
+        ASSERT_EQ(ParseText(copy, SaveToString(root)), S_OK);
+        EXPECT_EQ(copy->GetValueText(), text);
+        EXPECT_EQ(XMLParse::GetNode(copy, "i")->GetValueText(), text);
+    }
 }
 
 TEST(XmlWriter, RichTextStaysOnItsLine) {
@@ -51,7 +72,7 @@ TEST(XmlReader, TakesWhatPeopleWrite) {
         {"<!DOCTYPE a [<!ELEMENT b (c)> <!ENTITY d '>'>]><a b=1/>", "<a b='1'/>"},
         {"<!doctype html><a>x<!-- no -->y<?no?>z</a>", "<a>xyz</a>"},
         {"<a>\r\n\t one\ttwo \n<b/>  \n</a>", "<a> one two <b/></a>"},
-        {"<a> &nbsp;</a>", "<a>  </a>"},
+        {"<a> &nbsp;</a>", "<a>&nbsp; </a>"},
         {"<a><b>x<c>y</a>", "<a><b>x<c>y</c></b></a>"},
         {"<a>x</b>y</A>z", "<a>xy</a>"},
         {"<a>1<br>2</br><tab x=1/>3</a>", "<a>1<br/>2<br/><tab/>3</a>"},
@@ -205,6 +226,35 @@ TEST_F(XmlFiles, LoadInEveryEncoding) {
     }
     EXPECT_EQ(LoadXMLFromFile(node_, folder_ / "missing"), Z_E_NO_ENTRY);
     EXPECT_EQ(SaveToString(node_, -1), wanted);
+}
+
+// Each damage is one character of the item "b" in a list of three.
+TEST_F(XmlFiles, DamageCostsOnlyWhatIsDamaged) {
+    const std::string a = "<file path='a' in='0'>\r\n\t\t<v x='1'/>\r\n\t</file>", c = "<file path='/c' in='0'/>",
+                      b = "<file path='b' in='0'>\r\n\t\t<v x='1'>t</v>\r\n\t</file>";
+    for (size_t at = 0; at < b.size(); ++at)
+        for (char damage : {'#', ' ', '"', '\'', '<', '>', '/', 'x', '\xE9'}) {
+            std::string damaged = b;
+            damaged[at] = damage;
+            const std::string xml = "<list>\r\n\t" + a + "\r\n\t" + damaged + "\r\n\t" + c + "\r\n</list>";
+            std::ofstream(path_, std::ios::binary) << xml;
+            XMLNodePtr node = CreateNode("n");
+            ASSERT_EQ(LoadXMLFromFile(node, path_), S_OK) << xml;
+            std::string read;
+            for (const XMLNodePtr& child : node->GetChildren()) read += SaveToString(child, -1);
+            EXPECT_EQ(read.find("<file path='a' in='0'><v x='1'/></file>"), 0) << xml << "\n" << read;
+            EXPECT_TRUE(read.ends_with("<file path='/c' in='0'/>")) << xml << "\n" << read;
+        }
+}
+
+TEST_F(XmlFiles, ACopyThatWasCutOffIsRefused) {
+    ASSERT_EQ(SaveXMLToFile(node_, path_), S_OK);
+    std::string whole;
+    ReadFile(path_, whole);
+    for (size_t length = 1; length < whole.size(); ++length) {
+        std::ofstream(path_, std::ios::binary) << whole.substr(0, length);
+        EXPECT_EQ(Load(), std::to_string(E_INVALIDARG)) << length;
+    }
 }
 
 TEST_F(XmlFiles, AFailedSaveLeavesTheOldFile) {
