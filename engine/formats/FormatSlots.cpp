@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
 #include "formats/AudioProps.h"
 #include "formats/FormatCompare.h"
@@ -65,6 +66,22 @@ bool SameChoice(const Z_VID_PROPS* a, const Z_VID_PROPS* b) {
 }
 
 bool IsType(eZFormatType type) { return type >= eZFT_Input && type <= eZFT_Output; }
+
+// Whether there can be such a picture. A field that is 0 leaves its value open, and a negative height is upside down.
+bool IsPossible(const Z_VID_PROPS& props) {
+    constexpr int64_t kMaxSide = 32768, kMaxPixels = 1 << 28;
+    constexpr double kMaxRate = 1000;
+    const int64_t lines = std::abs(int64_t{props.nHeight});
+    const bool isFormat = props.eVideoFormat >= 0 && (props.eVideoFormat & 0xFF) <= eZVF_Disabled;
+    return isFormat && props.nWidth >= 0 && props.nWidth <= kMaxSide && lines <= kMaxSide &&
+           props.nWidth * lines <= kMaxPixels && props.dblRate >= 0 && props.dblRate <= kMaxRate;
+}
+
+bool IsPossible(const Z_AUD_PROPS& props) {
+    constexpr int32_t kMaxSampleRate = 768'000;
+    const Z_AUD_PROPS usual{2, 48000, 16, 0}, whole = AudioPropsResolve(&props, &usual);
+    return AudioPropsCheckFormat(&whole) && whole.nSamplesPerSec <= kMaxSampleRate;
+}
 
 // "UYVY" and "HDYC" mean the same bytes; which name a picture has depends on its size.
 eZFCC PixelFormatForSize(eZFCC format, const Z_VID_PROPS& props) {
@@ -159,6 +176,7 @@ Z_AV_PROPS FormatSlots::GetSlot(eZFormatType type) {
 
 HRESULT FormatSlots::SetVideo(eZFormatType type, const Z_VID_PROPS* props, Stored<Z_VID_PROPS>* stored) {
     if (!IsType(type) || type == eZFT_Output) return E_INVALIDARG;
+    if (props && !IsPossible(*props)) return E_INVALIDARG;
     if (type != eZFT_Input && props && props->fccType != eZFCC_Default && !IsSupportedFourCC(props->fccType))
         return FORMAT_E_NOT_ACCEPTED;
     Z_VID_PROPS given = props ? *props : Z_VID_PROPS{};
@@ -188,7 +206,7 @@ HRESULT FormatSlots::SetVideo(eZFormatType type, const Z_VID_PROPS* props, Store
 }
 
 HRESULT FormatSlots::SetAudio(eZFormatType type, const Z_AUD_PROPS* props, Stored<Z_AUD_PROPS>* stored) {
-    if (type != eZFT_Input && type != eZFT_Convert) return E_INVALIDARG;
+    if ((type != eZFT_Input && type != eZFT_Convert) || (props && !IsPossible(*props))) return E_INVALIDARG;
     Z_AUD_PROPS wanted = props ? *props : Z_AUD_PROPS{};
 
     Hold hold(lock_);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <nolvaret/BStr.h>
 
+#include <limits>
 #include <thread>
 
 #include "formats/IZFormatImpl.h"
@@ -179,6 +180,35 @@ TEST_F(IZFormatTest, ARefusalBringsBackTheOldFormat) {
     EXPECT_EQ(Video(eZFT_Convert).eVideoFormat, eZVF_PAL);
     EXPECT_EQ(format->FormatAudioSet(eZFT_Convert, &stereo), FORMAT_E_NOT_ACCEPTED);
     EXPECT_EQ(player->Formats().GetAudio(eZFT_Convert).nChannels, 0);
+}
+
+TEST_F(IZFormatTest, RefusesWhatCannotBe) {
+    const double noNumber = std::numeric_limits<double>::quiet_NaN(), endless = std::numeric_limits<double>::infinity();
+    Z_VID_PROPS good{};
+    good.nWidth = 640;
+    good.nHeight = -360;
+    good.dblRate = 25;
+    std::vector<Z_VID_PROPS> bad(8, good);
+    bad[0].nWidth = -5;
+    bad[1].nWidth = 1'000'000'000;
+    bad[2].nHeight = INT32_MIN;
+    bad[3].dblRate = noNumber;
+    bad[4].dblRate = endless;
+    bad[5].dblRate = -25;
+    bad[6].eVideoFormat = static_cast<eZVideoFormat>(-1);
+    bad[7].eVideoFormat = static_cast<eZVideoFormat>(200);
+    for (eZFormatType type : {eZFT_Convert, eZFT_Override, eZFT_Input}) {
+        EXPECT_EQ(format->FormatVideoSet(type, &good), S_OK);
+        for (const Z_VID_PROPS& props : bad) EXPECT_EQ(format->FormatVideoSet(type, &props), E_INVALIDARG);
+        Z_VID_PROPS kept{};
+        format->FormatVideoGet(type, &kept, nullptr, nullptr);
+        EXPECT_EQ(kept.nWidth, 640);
+    }
+    for (const Z_AUD_PROPS& props :
+         {Z_AUD_PROPS{1000, 48000, 16, 0}, {2, 2'000'000'000, 16, 0}, {2, 100, 16, 0}, {2, 48000, 7, 0}})
+        EXPECT_EQ(format->FormatAudioSet(eZFT_Convert, &props), E_INVALIDARG) << props.nChannels;
+    for (const Z_AUD_PROPS& props : {Z_AUD_PROPS{32, 0, 0, 0}, {0, 96000, 0, 0}, {-1, 0, 0, 0}})
+        EXPECT_EQ(format->FormatAudioSet(eZFT_Convert, &props), S_OK) << props.nChannels;
 }
 
 TEST_F(IZFormatTest, ResolvesWhatComesOut) {
