@@ -498,6 +498,15 @@ void CCoZFile::LoadImageStub(std::string_view path) {
 
 // ---- Documents ----
 
+namespace {
+
+// Above 45 frames per second a timecode counts pairs of frames: which of the two it is stands behind it.
+std::string SavedTimecode(const Z_TIMECODE& timecode) {
+    return FormatTimecode(timecode) + (timecode.eTCFlags & eZTCF_Progressive_Odd_Frame ? ".1" : "");
+}
+
+}    // namespace
+
 HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr&) {
     const bool timecodes = InOutByTimecode();
     double in = 0, out = 0;
@@ -518,9 +527,9 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
         if (out > in || out < 0) SetNodeAttribute(document, "out", out);
         SetNodeAttribute(document, "in", in);
     } else {
-        if (hasOut) SetNodeAttribute(document, "tc_out", FormatTimecode(tcOut));
-        SetNodeAttribute(document, "tc_in", FormatTimecode(tcIn));
-        SetNodeAttribute(document, "tc_start", FormatTimecode(tcStart));
+        if (hasOut) SetNodeAttribute(document, "tc_out", SavedTimecode(tcOut));
+        SetNodeAttribute(document, "tc_in", SavedTimecode(tcIn));
+        SetNodeAttribute(document, "tc_start", SavedTimecode(tcStart));
     }
     return S_OK;
 }

@@ -6,6 +6,7 @@
 
 #include "audio/ZExtAudioImpl.h"
 #include "fileobject/FileTurn.h"
+#include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
@@ -359,6 +360,9 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
     AtEnd here(*this);
+    const ComPtr<IZFile> reader = QueryFor<IZFile>(source);
+    if (double now = 0; reader && SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)))
+        KeepTrueDuration(Tree(), FilePathGet_I(), now);
     FrameBuffer().Clear(false);
     if (HRESULT hr = PluginsMediaEnd(source, direction); FAILED(hr)) return hr;
     Delay().Notify(source, direction);

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "fileobject/FileTurn.h"
+#include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
 #include "formats/FormatNodes.h"
 #include "foundation/Paths.h"
@@ -275,6 +276,7 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
     {
         LockGuard hold(PropsLock(), LockMode::Write, "OpenItemFile");
         XMLNodePtr own = Tree().GetPropsNode("file"), next = SideNode(own, kNext);
+        if (!next) duration = TrueDuration(Tree(), FilePathGet_I(), duration);
         SetNodeAttribute(next ? next : own, "duration", duration);
         if (!next) readers_.FillFileInfoProps(reader);
     }

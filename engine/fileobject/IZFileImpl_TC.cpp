@@ -1,5 +1,7 @@
 #include "fileobject/IZFileImpl_TC.h"
 
+#include <cmath>
+
 #include "platform/system/ComCall.h"
 
 namespace nolvaret {
@@ -36,6 +38,7 @@ void IZFileImpl_TC::StampTimecode(Z_TIME* time) {
 double IZFileImpl_TC::TimecodePreroll() { return Tree().Get("file::tc_preroll", 1.0); }
 
 HRESULT IZFileImpl_TC::FileInOutSet(double in, double out) {
+    if (std::isnan(in) || std::isnan(out)) return E_INVALIDARG;
     return ComCall([&] {
         HRESULT hr = FileInOutSet_I(in, out);
         inOutByTimecode_ = false;

@@ -15,6 +15,7 @@
 #include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
+#include "playlist/ListContent.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
@@ -502,6 +503,10 @@ HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endLis
         if (!ended) return Z_E_INDEX;
         const std::shared_ptr<ObjectRecord> record = ended->Record();
         const uint64_t seeks = record->seeks;
+        // Some films tell only now how long they are.
+        const int64_t duration = ended->GetItemPlayDuration();
+        ended->UpdateRange();
+        if (ended->GetItemPlayDuration() != duration) ItemChanged_I(ended->Identity());
         if (!endList && ended == owner && list_.breaks.StartBreaksAtEnd(source)) return S_OK;
         list_.next.FireEndOfFile(source);
         if (owner && ended == owner->Breaks().GetPlayingBreak())
@@ -605,12 +610,16 @@ HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std:
 HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const std::string& basePath,
                                     const XMLParse::XMLNodePtr& params) {
     const XMLParse::XMLNodePtr document = LoadPlayoutDocument(loaded);
+    // All that takes time or may fail comes first: what is on air stays there meanwhile.
+    ListContent content(list_);
+    if (HRESULT hr = content.Read(document, params); FAILED(hr)) return hr;
+    if (document != loaded && !content.HasItems()) return E_INVALIDARG;
     if (HRESULT hr = BeginLoad(document, basePath, GetNodeAttribute(params, "add", false)); FAILED(hr)) return hr;
     std::string scaleType;
     if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
     LoadInputFormats(document, Formats());
     LoadAudioSettings(document);
-    if (HRESULT hr = list_.document.LoadItemsFromXml(document, params); FAILED(hr)) return hr;
+    if (HRESULT hr = content.PutIntoList(); FAILED(hr)) return hr;
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
     if (const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule"))
         list_.document.SchedulerLoadTask(tasks, params);

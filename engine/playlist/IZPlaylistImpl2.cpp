@@ -2,6 +2,8 @@
 
 #include <nolvaret/BStr.h>
 
+#include <cmath>
+
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
@@ -75,6 +77,7 @@ HRESULT IZPlaylistImpl2::PlaylistReorder(int32_t index, int32_t move) {
 }
 
 HRESULT IZPlaylistImpl2::PlaylistPosSet(int32_t index, double time, double) {
+    if (std::isnan(time)) return E_INVALIDARG;
     return ComCall([&] { return List().position.PlaylistPosSet(index, time); });
 }
 

@@ -115,6 +115,12 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
     XMLParse::RemoveNodeAttribute(made, "info::path");
 
     if (GetNodeAttribute(params, "short_xml", false)) {
+        // Timecodes mean nothing without the format that the short form leaves out.
+        if (double in = 0, out = 0;
+            made->GetAttribute("tc_in", nullptr) && SUCCEEDED(FileInOutGet(&in, &out, nullptr))) {
+            if (out > in) SetNodeAttribute(made, "out", out);
+            SetNodeAttribute(made, "in", in);
+        }
         Shorten(made);
     } else {
         // Items that share an object are loaded that way again.

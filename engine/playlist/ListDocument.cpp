@@ -10,6 +10,7 @@
 #include "foundation/TextDecoding.h"
 #include "foundation/TextTools.h"
 #include "platform/system/File.h"
+#include "playlist/ListContent.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/XmlReader.h"
 
@@ -83,39 +84,14 @@ HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNod
 
 HRESULT ListDocument::AddItemsOf(const std::string& target, const std::string& text, int32_t* index, Item* last) {
     const XMLNodePtr document = XMLParse::CreateNode("playlist"), params = XMLParse::CreateNode("param");
-    if (HRESULT hr = XMLParse::ParseText(document, text); FAILED(hr)) return hr;
-    if (!IsXmlText(target)) {    // its media lie relative to it
-        const std::string path = FullPath(target);
-        SetNodeAttribute(params, "path", path);
-        list_.owner.SetListName(path);
-    }
-    return LoadItemsFromXml(document, params, index, last);
-}
-
-HRESULT ListDocument::LoadItemsFromXml(const XMLNodePtr& document, const XMLNodePtr& params, int32_t* index,
-                                       Item* last) {
-    if (XMLNodePtr background = XMLParse::GetNode(document, "background"))
-        if (!GetNodeAttribute(params, "add", false)) LoadBackground(background->GetChildByIndexFiltered(0), params);
-
-    // An item alone is a list too.
-    const char* const alone[] = {"file", "live", "command"};
-    auto isNamed = [&](const char* name) { return document->IsNamed(name); };
-    const auto kind = std::find_if(std::begin(alone), std::end(alone), isNamed);
-    const bool isAlone = kind != std::end(alone);
-
-    SharedObjects shared;
-    int32_t insertAt = index ? *index : -1;
-    for (const XMLNodePtr& element : isAlone ? std::vector{document} : document->GetChildren()) {
-        const Item item =
-            LoadItemObject(element, isAlone ? *kind : element->GetName(), params, list_.owner.Identity(), &shared);
-        if (!item) continue;
-        int32_t added = insertAt;
-        if (HRESULT hr = list_.editor.PlaylistAdd_I(item, &added); FAILED(hr)) return hr;
-        if (insertAt >= 0) insertAt = added + 1;    // a negative one counts from the end, which moves along
-        if (index) *index = added;
-        if (last) *last = item;
-    }
-    return S_OK;
+    const std::string path = IsXmlText(target) ? std::string() : FullPath(target);
+    if (HRESULT hr = path.empty() ? ParseText(document, text) : LoadXMLFromFile(document, path); FAILED(hr)) return hr;
+    if (!path.empty()) SetNodeAttribute(params, "path", path);    // its media lie relative to it
+    ListContent content(list_);
+    if (HRESULT hr = content.Read(document, params); FAILED(hr)) return hr;
+    if (!content.HasItems()) return PLAYLIST_E_NOTHING_IN_IT;
+    if (!path.empty()) list_.owner.SetListName(path);
+    return content.PutIntoList(index, last);
 }
 
 void ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePtr& params) {
@@ -129,16 +105,6 @@ void ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePt
         const ItemStartTime::Value start = task ? task->StartTime().Get() : ItemStartTime::Value{};
         if (start.type == eZST_Specified) list_.scheduler.SchedulerAddEntry(task.Get(), {StartTime::Task, start.time});
     }
-}
-
-void ListDocument::LoadBackground(const XMLNodePtr& element, const XMLNodePtr& params) {
-    ComPtr<IZObject> object;
-    if (list_.owner.Output().GetInternalReceiver() != 0) return;    // it would never show
-    if (!element || FAILED(CreateInnerObject(element->GetName(), &object))) return;
-    Item item = MakeObject<CCoZItem>(object.Get(), nullptr);
-    if (FAILED(item->LoadFromXml(element, params)) || FAILED(item->ItemFilePlayStart())) return;
-    PropsSetAny(object.Get(), "loop", "true");
-    list_.editor.SetBackground(item, ToUtf8(item->Path()));
 }
 
 }    // namespace nolvaret

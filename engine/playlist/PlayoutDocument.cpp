@@ -105,8 +105,9 @@ private:
             const std::optional<size_t> first = FindPlayoutSublist(GetNodeAttribute(entry, "sublist", ""));
             if (!first || !MayOpen(*first)) continue;
             for (const XMLNodePtr& element : ConvertPlayoutItems(*first)) {
-                // A command has a "time" of its own.
-                MergeAttributes(entry, element, eZUT_AddNew, {}, {"sublist", "time"});
+                // A command has a "time" of its own, and a text as its parameter only while that stands alone.
+                if (!element->GetAttribute("param", nullptr))
+                    MergeAttributes(entry, element, eZUT_AddNew, {}, {"sublist", "time"});
                 addBreak(element);
             }
         }

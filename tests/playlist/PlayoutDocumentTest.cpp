@@ -37,10 +37,10 @@ TEST(PlayoutDocument, BecomesAList) {
         {"<file path='a'><breaks><break sublist='ADS' time='5' out='2' path='c'/></breaks></file>" + end +
              "<list>ads</list><file path='b'/>" + end + "<file path='c'/>",
          "<file path='a'><breaks><file path='b' out='2' break_pos='5.0'/></breaks></file>"},
-        {"<file path='a'><breaks><break sublist='s' time='5'/></breaks></file>" + end +
+        {"<file path='a'><breaks><break sublist='s' time='5' name='x'/></breaks></file>" + end +
              "<item>s</item><item>PAUSE 2.5</item><item>PAUSE time=2.5</item>",
          "<file path='a'><breaks><command param='2.5' break_pos='5.0'>pause</command>"
-         "<command time='2.5' break_pos='5.0'>pause</command></breaks></file>"},
+         "<command time='2.5' name='x' break_pos='5.0'>pause</command></breaks></file>"},
         {"<file path='a'><breaks><break sublist='s'/></breaks></file>" + end +
              "<item>s</item><file path='b'><breaks><break sublist='s'/></breaks></file>",
          "<file path='a'><breaks><file path='b' break_pos='0.0'><breaks/></file></breaks></file>"},

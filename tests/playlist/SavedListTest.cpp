@@ -1,6 +1,8 @@
 // A saved list as a target, and the media that it names.
 #include <filesystem>
+#include <random>
 
+#include "platform/system/File.h"
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
@@ -26,6 +28,15 @@ struct SavedList : testing::Test {
     ~SavedList() override { fs::remove_all(folder); }
     static void Save(TestList& list, const fs::path& file, const char16_t* params = nullptr) {
         EXPECT_EQ(list.playlist.As<IZPersist>()->PersistSaveToFile(nullptr, BStr(file.string()), params), S_OK);
+    }
+
+    HRESULT Load(const std::string& document) {
+        return list.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(document), nullptr);
+    }
+    static ComPtr<IZItem> At(TestList& list, int index) {
+        ComPtr<IZItem> item;
+        list.playlist->PlaylistGetByIndex(index, nullptr, nullptr, item.Put());
+        return item;
     }
 
     const fs::path folder = testing::TempDir() + "nolvaret-saved-" + std::to_string(getpid());
@@ -103,6 +114,115 @@ TEST_F(SavedList, TakesItsMediaAlong) {
     EXPECT_NEAR(first, 2, 0.01);
     EXPECT_NEAR(both, 3, 0.01);
     EXPECT_EQ(std::distance(fs::directory_iterator(here), {}), 4);    // with the folder "media"
+}
+
+// Names are bytes here, texts UTF-16, and neither has to be clean Unicode.
+TEST_F(SavedList, BringsBackNamesAndTextsAsTheyWere) {
+    std::vector<std::string> paths;
+    for (const char* name : {"caf\xE9.mp4", "caf\u00E9 \u6587.mp4", "half \xED\xA0\xBD.mp4", "it's <\"&amp;\n=.mp4"}) {
+        paths.push_back((folder / name).string());
+        fs::copy_file(MakeClip({.frames = 50}), paths.back());
+        saved.Add(paths.back());
+    }
+    const std::u16string text = u"\xD83D x\xDE00 \xDCE9";
+    for (const char16_t* name : {u"title", u"my title", u"a::::x", u"a::::b::y", u"br::x", u"\xD83D::z"})
+        EXPECT_EQ(At(saved, 0).As<IZProps>()->PropsSet(name, text.c_str()), S_OK);
+    saved.playlist->PlaylistCommandAdd(text.c_str(), text.c_str());
+    BStr wanted;
+    At(saved, 0).As<IZProps>()->PropsGet(u"title", wanted.Put());
+
+    for (const char16_t* params : {u"", u"xml_header=1", u"unicode=1"}) {
+        Save(saved, folder / "list.xml", params);
+        ASSERT_EQ(Load((folder / "list.xml").string()), S_OK);
+        paths.resize(4);
+        paths.push_back(ToUtf8(text));
+        EXPECT_EQ(PathsOf(list.playlist.Get()), paths);
+        for (const char16_t* name : {u"title", u"my title", u"a::::x", u"a::::b::y", u"br::x", u"\xD83D::z"}) {
+            BStr value;
+            EXPECT_EQ(At(list, 0).As<IZProps>()->PropsGet(name, value.Put()), S_OK) << ToUtf8(name);
+            EXPECT_EQ(value.View(), wanted.View()) << ToUtf8(name);
+        }
+        BStr param;
+        At(list, 4)->ItemCommandGet(nullptr, param.Put(), nullptr);
+        EXPECT_EQ(param.View(), wanted.View());
+    }
+}
+
+// To the frame: above 45 frames per second timecodes count pairs.
+TEST_F(SavedList, BringsBackRangesInTimecodes) {
+    for (int rate : {25, 50, 60}) {
+        const Z_TIMECODE in{0, 0, 0, 7, rate > 45 ? eZTCF_Progressive_Odd_Frame : 0u, 0},
+            out{0, 0, 1, 3, in.eTCFlags, 0};
+        saved.playlist->PlaylistRemoveByIndex(0, -1);
+        saved.Add(MakeClip({.frames = 2 * rate, .rate = rate}));
+        ASSERT_EQ(At(saved, 0)->FileInOutSetTC(&in, &out), S_OK);
+        double wanted[2], read[2];
+        At(saved, 0)->FileInOutGet(&wanted[0], &wanted[1], nullptr);
+        for (const char16_t* params : {u"", u"short_xml=1"}) {
+            Save(saved, folder / "list.xml", params);
+            ASSERT_EQ(Load((folder / "list.xml").string()), S_OK);
+            At(list, 0)->FileInOutGet(&read[0], &read[1], nullptr);
+            EXPECT_NEAR(read[0], wanted[0], 1e-5) << rate << ToUtf8(params);
+            EXPECT_NEAR(read[1], wanted[1], 1e-5) << rate << ToUtf8(params);
+        }
+    }
+}
+
+TEST_F(SavedList, StaysOnAirWhenADocumentHoldsNone) {
+    saved.Add("red");
+    Save(saved, folder / "whole.xml");
+    std::string whole;
+    ReadFile(folder / "whole.xml", whole);
+    ReplaceFile(folder / "cut.zpl", whole.substr(0, whole.size() - 4));
+    ReplaceFile(folder / "page.zpl", "<!doctype html><html><body><p>Not found</p></body></html>");
+    TestList empty;
+    Save(empty, folder / "empty.zpl");
+
+    list.Set("loop", "true");
+    list.Add("blue", "duration=1");
+    ASSERT_EQ(list.Start(), S_OK);
+    for (const std::string& document :
+         {(folder / "cut.zpl").string(), (folder / "page.zpl").string(), std::string("<broken"),
+          std::string("<html><body/></html>"), std::string("<l><command/></l>"),
+          std::string("<vellplayout><files><item>END-LIST</item></files></vellplayout>")}) {
+        EXPECT_TRUE(FAILED(Load(document))) << document;
+        EXPECT_TRUE(FAILED(list.playlist->PlaylistAdd(nullptr, BStr(document)))) << document;
+        EXPECT_EQ(PathsOf(list.playlist.Get()), std::vector<std::string>{"blue"}) << document;
+        EXPECT_EQ(list.State(), eZS_Running) << document;
+    }
+    EXPECT_TRUE(FAILED(list.playlist->PlaylistAdd(nullptr, BStr((folder / "empty.zpl").string()))));
+    EXPECT_EQ(Load((folder / "empty.zpl").string()), S_OK);
+    EXPECT_TRUE(PathsOf(list.playlist.Get()).empty());
+}
+
+// Random bytes change: what isn't hit comes back, in its order.
+TEST_F(SavedList, LosesOnlyWhatIsDamaged) {
+    for (int i = 0; i < 40; ++i) {
+        saved.Add("red", "in=1 out=" + std::to_string(2 + i))
+            .As<IZProps>()
+            ->PropsSet(u"number", BStr(std::to_string(i)));
+        if (i % 10 == 3) saved.playlist->PlaylistCommandAdd(u"skip", u"time=3 x='a b'");
+    }
+    Save(saved, folder / "day.xml");
+    std::string day;
+    ReadFile(folder / "day.xml", day);
+    const size_t first = day.find("<file "), last = day.rfind("</file>");
+    std::mt19937 random(5);
+    for (int round = 0; round < 150; ++round) {
+        std::string damaged = day;
+        for (int i = 0; i < 2; ++i) damaged[first + random() % (last - first)] = static_cast<char>(random());
+        ReplaceFile(folder / "day.xml", damaged);
+        ASSERT_EQ(Load((folder / "day.xml").string()), S_OK) << round;
+        int found = 0, before = -1;
+        for (int at = 0; At(list, at); ++at) {
+            BStr value;
+            if (At(list, at).As<IZProps>()->PropsGet(u"number", value.Put()) != S_OK) continue;
+            const int number = std::atoi(value.Utf8().c_str());
+            found += number > before;
+            before = number;
+        }
+        EXPECT_GE(found, 36) << round;
+    }
 }
 
 TEST_F(SavedList, PlaysAsOneItem) {

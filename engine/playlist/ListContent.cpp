@@ -1,0 +1,72 @@
+#include "playlist/ListContent.h"
+
+#include <nolvaret/Text.h>
+
+#include <algorithm>
+
+#include "foundation/FrameRuntime.h"
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+// A saved list may be empty. The documents of other objects look alike, but have options.
+bool IsEmptyList(const XMLNodePtr& document) {
+    return document->FindNameInList({"m_config", "playlist", "list", "z-props"}) >= 0 &&
+           !XMLParse::GetNode(document, "object");
+}
+
+}    // namespace
+
+HRESULT ListContent::Read(const XMLNodePtr& document, const XMLNodePtr& params) {
+    const XMLNodePtr background = XMLParse::GetNode(document, "background");
+    if (background && !GetNodeAttribute(params, "add", false))
+        ReadBackground(background->GetChildByIndexFiltered(0), params);
+
+    // An item alone is a list too.
+    const char* const alone[] = {"file", "live", "command"};
+    auto isNamed = [&](const char* name) { return document->IsNamed(name); };
+    const auto kind = std::find_if(std::begin(alone), std::end(alone), isNamed);
+    const bool isAlone = kind != std::end(alone);
+
+    SharedObjects shared;
+    bool hasElements = false;
+    for (const XMLNodePtr& element : isAlone ? std::vector{document} : document->GetChildren()) {
+        const std::string name = isAlone ? *kind : element->GetName();
+        hasElements |= Names{"file", "live", "playlist", "command"}.Has(name);
+        if (ItemList::Item item = LoadItemObject(element, name, params, list_.owner.Identity(), &shared))
+            items_.push_back(std::move(item));
+    }
+    const bool isList =
+        HasItems() || background || XMLParse::GetNode(document, "schedule") || (!hasElements && IsEmptyList(document));
+    return isList ? S_OK : E_INVALIDARG;
+}
+
+void ListContent::ReadBackground(const XMLNodePtr& element, const XMLNodePtr& params) {
+    ComPtr<IZObject> object;
+    if (list_.owner.Output().GetInternalReceiver() != 0) return;    // it would never show
+    if (!element || FAILED(CreateInnerObject(element->GetName(), &object))) return;
+    const ItemList::Item item = MakeObject<CCoZItem>(object.Get(), nullptr);
+    if (FAILED(item->LoadFromXml(element, params))) return;
+    PropsSetAny(object.Get(), "loop", "true");
+    background_ = item;
+}
+
+HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
+    if (background_ && SUCCEEDED(background_->ItemFilePlayStart()))
+        list_.editor.SetBackground(background_, ToUtf8(background_->Path()));
+    int32_t insertAt = index ? *index : -1;
+    for (const ItemList::Item& item : items_) {
+        int32_t added = insertAt;
+        if (HRESULT hr = list_.editor.PlaylistAdd_I(item, &added); FAILED(hr)) return hr;
+        if (insertAt >= 0) insertAt = added + 1;    // a negative one counts from the end, which moves along
+        if (index) *index = added;
+        if (last) *last = item;
+    }
+    return S_OK;
+}
+
+}    // namespace nolvaret

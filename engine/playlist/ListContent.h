@@ -1,0 +1,33 @@
+// What a document brings to a list.
+#pragma once
+#include <vector>
+
+#include "playlist/ItemList.h"
+
+namespace nolvaret {
+
+class PlaylistParts;
+
+// It is read first, and then put into the list: a document that isn't one changes nothing, and what is on air stays
+// there while items are made.
+class ListContent {
+public:
+    explicit ListContent(PlaylistParts& list) : list_(list) {}
+
+    // An item that can't be made is left out. E_INVALIDARG: the document is no list.
+    HRESULT Read(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params);
+    bool HasItems() const { return !items_.empty(); }
+
+    // Inserts the items, one after the other. `index`: see ListEditor::PlaylistAdd; it and `last` then name the last
+    // item that came in. Fails only when a lock is given up.
+    HRESULT PutIntoList(int32_t* index = nullptr, ItemList::Item* last = nullptr);
+
+private:
+    void ReadBackground(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
+
+    PlaylistParts& list_;
+    std::vector<ItemList::Item> items_;
+    ItemList::Item background_;
+};
+
+}    // namespace nolvaret
