@@ -239,7 +239,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
 HRESULT CActiveAVConverter::State::Release(Mode mode) {
     waitsFor_ = kNoTime;
     if (!feeder->Release()) return S_FALSE;
-    return mode == Mode::Direct ? feeder->AudioOutputFeed() : S_OK;
+    return mode == Mode::Direct ? feeder->SendNext() : S_OK;
 }
 
 void CActiveAVConverter::State::Finish() {
@@ -276,7 +276,7 @@ HRESULT CActiveAVConverter::State::RepeatLastPicture(Input& input, Clock::time_p
     input.time.eFFlags = WithBreak(input.time.eFFlags);
     HRESULT hr = PutOutputFrame(input, {Picture::Whole, input.time}, true, true, budget);
     breakNext_ = true;
-    return input.mode == Mode::Direct ? feeder->AudioOutputFeed() : hr;
+    return input.mode == Mode::Direct ? feeder->SendNext() : hr;
 }
 
 HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanner::Plan& plan,
@@ -295,7 +295,7 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
         HRESULT hr = PutOutputFrame(input, job, reusePicture, isComplete, budget);
         if (hr == E_OUTOFMEMORY) return hr;
         if (FAILED(hr) || usesKept) lastConverted_ = {};
-        if (input.mode == Mode::Direct && isComplete) result = feeder->AudioOutputFeed();
+        if (input.mode == Mode::Direct && isComplete) result = feeder->SendNext();
     }
     if (plan.keepsInput) {
         firstField_.emplace(input);

@@ -130,7 +130,7 @@ int64_t ConverterSound::PutSoundOnly(const FrameContent& input, const Z_AUD_PROP
     Hold hold(lock_);
     const int64_t start = input.time.rtStartTime;
     const int64_t length = AudioPropsBytesToTime(&input.props.audProps, input.audioBytes);
-    if (LeavesTimeline(input.time.eFFlags) || blockEnd_ == kNoTime) {
+    if (StartsStretch(input.time.eFFlags) || blockEnd_ == kNoTime) {
         buffer_.Reset(false);
         mediaEnd_ = inputEnd_ = blockEnd_ = start;
     }

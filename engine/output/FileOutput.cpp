@@ -68,7 +68,7 @@ void FileOutput::InitFileOutput() {
     buffer_.Init(
         Identity(), Tree(),
         [this](const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-            return HandleFrame(channel, source, frame);
+            return FilterFrame_I(channel, source, frame);
         },
         [this](const char16_t* channel, IUnknown* source, uint32_t flags) {
             return HandleEndOfStream(channel, source, flags);
@@ -91,7 +91,7 @@ HRESULT FileOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source
     return ComCall([&] {
         if (!frame) return E_INVALIDARG;
         const int32_t maximum = options_->buffers.Get();
-        if (maximum <= 0) return HandleFrame(channel, source, frame);
+        if (maximum <= 0) return FilterFrame_I(channel, source, frame);
         buffer_.SetLimits(0, maximum, false);
         Z_TIME time{};
         frame->FrameTimeGet(&time);
@@ -116,12 +116,6 @@ HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source
         delay_.Flush(source, flags);
         return options_->noBreaks.Get() ? S_FALSE : OnReceiverFlush(channel, source, flags);
     });
-}
-
-HRESULT FileOutput::HandleFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    HRESULT hr = FilterFrame_I(channel, source, frame);
-    if (hr != OUTPUT_E_OFF_AIR) FireCue(frame);    // a refused frame is offered again, with its cue
-    return hr;
 }
 
 HRESULT FileOutput::HandleEndOfStream(const char16_t* channel, IUnknown* source, uint32_t flags) {

@@ -66,7 +66,6 @@ private:
     struct Options;
     struct Step;
 
-    HRESULT HandleFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT HandleEndOfStream(const char16_t* channel, IUnknown* source, uint32_t flags);
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
 

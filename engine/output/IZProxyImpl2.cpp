@@ -168,7 +168,7 @@ bool IZProxyImpl2::FiltersChanged() {
     return stages_->audioFilter.ChangedSinceGet() || stages_->videoFilter.ChangedSinceGet();
 }
 
-HRESULT IZProxyImpl2::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!frame || (!stages_->usesConverter.Get() && !HasAttachedObject(frame)))
         return RouteOutputFrame_I(channel, source, frame);
 
@@ -195,14 +195,19 @@ HRESULT IZProxyImpl2::RouteOutputFrame_I(const char16_t* channel, IUnknown* sour
     if (Formats().GetAudio(eZFT_Convert).nChannels < 0) SilenceMeters(&input);
     frame->FrameAVPropsSet(&input);
 
+    HRESULT hr;
     // An item's frames stay unconverted: the playlist converts once, after it has mixed the transition.
     if (isItem && GetState() != eZS_Paused &&
         (!stages_->convertInItem.Get() ||
-         (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(PlaybackRate() - 1) < 0.01)))
-        return PutUnconverted(channel, source, frame, output);
-
-    if (HRESULT hr = PauseFrame_I(channel, source, frame); hr != S_OK) return hr;
-    return converter_.ConvertAndOutputFrame(channel, source, frame);
+         (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(PlaybackRate() - 1) < 0.01))) {
+        hr = PutUnconverted(channel, source, frame, output);
+    } else {
+        if (hr = PauseFrame_I(channel, source, frame); hr != S_OK) return hr;
+        hr = converter_.ConvertAndOutputFrame(channel, source, frame);
+    }
+    // Also where the picture gives no output frame. One that was refused is offered again, with its cue.
+    if (SUCCEEDED(hr)) FireCue(frame);
+    return hr;
 }
 
 HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,
@@ -218,9 +223,13 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
     frame->FrameAVPropsSet(&props);
 
     const Z_VID_PROPS wanted = Formats().GetVideo(eZFT_Convert);
+    Z_VID_PROPS target = output.vidProps;
+    target.eVideoFormat = eZVF_Custom;
+    target.dblRate = props.vidProps.dblRate;    // which the playlist converts
     ComPtr<IZFFrame_I> transformed;
-    TransformFrameGeometry(frame, IsVideoPropsDefined(&wanted) ? &output.vidProps : nullptr, stages_->picture.Get(),
+    TransformFrameGeometry(frame, IsVideoPropsDefined(&wanted) ? &target : nullptr, stages_->picture.Get(),
                            transformed.Put());
+    if (transformed && transformed != frame) CopyAttachments(frame, transformed.Get());
     StopOutputThread();
     return OutputFrame(channel, source, transformed ? transformed.Get() : frame);
 }

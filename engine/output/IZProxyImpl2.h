@@ -94,14 +94,14 @@ protected:
     virtual void SetState(eZState state) = 0;
     double PlaybackRate() override = 0;
 
-    // The step of the object for one frame; it ends in ReceiverPutFrame_I of this class.
+    // The step of the object for one frame; it ends in PassOn.
     virtual HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) = 0;
     // A list puts its own time and timecode on each frame. OUTPUT_E_OFF_AIR: the frame is dropped.
     virtual HRESULT ApplyPlaylistTimecode(IUnknown* /*source*/, Z_TIME* /*time*/, IZFFrame_I* /*frame*/) {
         return S_OK;
     }
-    // The frame is going to be held in a pause, and repeated as it is then.
-    virtual void OnFrameHeld(IZFFrame_I* /*frame*/) {}
+    // One of the frames that a pause consists of.
+    virtual void OnFrameRepeated(IZFFrame_I* /*frame*/) {}
     // The preview may have had the frame already, before a delay.
     virtual Serve ServedChannels() { return Serve::All; }
     // A timed pause is over. The state in which the object goes on.
@@ -115,7 +115,7 @@ protected:
     HRESULT PutThroughTracks_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     bool FiltersChanged();    // since the last frame passed them
     // The hand-off behind the step: converts if need be, and puts out.
-    HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) override;
+    HRESULT PassOn(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
 
     // Before the step reports an end: waits until all earlier frames are delivered. False: the delivery was recalled.
     bool WaitShown() {
@@ -123,7 +123,6 @@ protected:
         return !IsDeliveryRecalled();
     }
     void FireOwnEvent(std::string_view event, std::string_view param);    // under the object's name
-    void FireCue(IZFFrame_I* frame);                                      // "SCTE-35", if the frame carries one
     bool HasReceiver() { return PackerReceiverGet_I(nullptr, nullptr) == S_OK; }
 
     // For one frame at a time. A step that waits for it gives up when `source` may not deliver any more.
@@ -138,6 +137,7 @@ private:
     HRESULT RouteOutputFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
     HRESULT PauseFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    void FireCue(IZFFrame_I* frame);                              // "SCTE-35", if the frame carries one
     ComPtr<IZFFrame_I> InsertCapturedSound(IZFFrame_I* frame);    // the frame itself without a device
     void EndTimedPause();
     void OutputFormat(Z_AV_PROPS* format) final;

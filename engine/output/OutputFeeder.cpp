@@ -195,7 +195,7 @@ void OutputFeeder::ActiveFrcThread(Run& run, IZLink_I& ownerLink) {
         // This may become the owner's last reference: its destructor then runs here, and stops this run.
         const Borrowed owner(&ownerLink);
         if (!owner) break;
-        wasRepeat = AudioOutputFeed(&run, wasRepeat, due) == S_FALSE;
+        wasRepeat = SendNext(&run, wasRepeat, due) == S_FALSE;
         MarkShown();    // also for a dropped frame, so that WaitShown ends
     }
     Hold hold(lock_);
@@ -239,7 +239,7 @@ void OutputFeeder::WaitUntilDue(const Run& run, const AVConvertContext& next, co
 
 // ---- One output frame ----
 
-HRESULT OutputFeeder::AudioOutputFeed(Run* run, bool wasRepeat, const Deadline& due) {
+HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
     AVConvertContext next;
     uint64_t number;
     const bool isNew = TakeNext(&next, &number);

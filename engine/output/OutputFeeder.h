@@ -64,7 +64,7 @@ public:
     // most, since a callback may be waiting for the caller.
     void WaitShown();
     // In mode Direct: sends what was put.
-    HRESULT AudioOutputFeed() { return AudioOutputFeed(nullptr, false, {}); }
+    HRESULT SendNext() { return SendNext(nullptr, false, {}); }
     // Makes the next frame that goes out a Break frame, converted or not.
     void MarkBreak();
     bool TakeBreakMark();
@@ -102,7 +102,7 @@ private:
     void WaitUntilDue(const Run& run, const AVConvertContext& next, const Deadline& due);
 
     // run: null in mode Direct. S_FALSE: there was no new frame, and the last one went out again.
-    HRESULT AudioOutputFeed(Run* run, bool wasRepeat, const Deadline& due);
+    HRESULT SendNext(Run* run, bool wasRepeat, const Deadline& due);
     bool TakeNext(AVConvertContext* next, uint64_t* number);
     HRESULT MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* frame);
     bool Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew);

@@ -2,6 +2,7 @@
 // another picture is asked for.
 #include <nolvaret/Text.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <thread>
@@ -10,6 +11,7 @@
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
 #include "output/FrameTimes.h"
@@ -51,6 +53,9 @@ public:
         if (!picture_) picture_ = MakePicture();
         const eZFrameClone kind = byReference ? eZFC_Reference : eZFC_Full;
         if (HRESULT hr = CloneFrame(picture_.Get(), repeat->Put(), kind); FAILED(hr)) return hr;
+        // The first one has brought these.
+        RemoveCaptionsAndCues(picture_.Get());
+        RemoveCaptionsAndCues(frame_);
         Z_TIME time = TimeOfRepeat();
         const int64_t sound = FitSound(repeat->Get(), time);
         time.rtEndTime = time.rtStartTime + (sound > 0 ? sound : duration_);
@@ -82,7 +87,7 @@ private:
         return time;
     }
 
-    // Cuts or pads the frame's own sound to one output frame. Returns the sound's duration.
+    // Cuts the frame's own sound to one output frame, or plays it again until that is full. Returns its duration.
     int64_t FitSound(IZFFrame_I* repeat, const Z_TIME& time) {
         const Z_AUD_PROPS& format = content_.props.audProps;
         int64_t snapped = duration_;
@@ -95,7 +100,9 @@ private:
             uint8_t* samples = nullptr;
             repeat->FrameAudioSet_I(size, nullptr);
             repeat->FrameAudioGetBytes(nullptr, &samples);
-            if (samples && content_.audio) std::memcpy(samples, content_.audio, content_.audioBytes);
+            const int32_t own = content_.audio ? content_.audioBytes : 0;
+            for (int32_t at = 0; samples && own > 0 && at < size; at += own)
+                std::memcpy(samples + at, content_.audio, std::min(own, size - at));
         }
         return AudioPropsBytesToTime(&format, bytes);
     }
@@ -120,9 +127,13 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
     Z_TIME time{};
     frame->FrameTimeGet(&time);
     if (time.eFFlags & eZFF_Break) pause_.BreakFrameCame();
-    if (pause_.Get() >= eRS_PausedWaitBreak) return S_FALSE;
+    const eRunState before = pause_.Get();
+    if (before == eRS_Running) {    // and a switch or a seek may have come since the flush that this frame ends
+        if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+        return IsDeliveryRecalled() ? E_ABORT : S_OK;
+    }
+    if (before >= eRS_PausedWaitBreak) return S_FALSE;
 
-    OnFrameHeld(frame);
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(&input, &output);
@@ -140,7 +151,9 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
             break;
         ComPtr<IZFFrame_I> repeat;
         if (HRESULT hr = held.MakeRepeat(stages_->pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
+        OnFrameRepeated(repeat.Get());
         converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
+        FireCue(repeat.Get());
         if (pause_.CountDown(held.Duration())) {
             EndTimedPause();
             break;

@@ -135,7 +135,6 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     current->FrameTimeSet(&content.time);
     current->FrameAVPropsSet(&content.props);
     const HRESULT hr = PutOut(channel, source, current.Get());
-    if (hr == S_OK) FireCue(current.Get());
     // The frame may still be with the pacing thread, where a switch or a command's position would take it away.
     if (SUCCEEDED(hr) && GetState() > eZS_Stopped && UpdateBreakState(source, content.time) && WaitShown())
         StartDueBreaks(source);
@@ -157,7 +156,6 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
 }
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    if (GetState() == eZS_Paused) OnFrameHeld(frame);    // mutes before the meters run
     HRESULT hr = PutThroughTracks_I(channel, source, frame);
     if (hr == E_OUTOFMEMORY) {
         if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStop(0);
@@ -167,11 +165,13 @@ HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFra
     return hr == OUTPUT_E_HANDLED ? OUTPUT_E_OFF_AIR : hr;
 }
 
-void PlaylistOutput::OnFrameHeld(IZFFrame_I* frame) {
+void PlaylistOutput::OnFrameRepeated(IZFFrame_I* frame) {
     if (!options_->muteInPause.Get()) return;
     int32_t size = 0;
     frame->FrameAudioGetBytes(&size, nullptr);
-    if (size > 0) frame->FrameAudioSet_I(size, nullptr);
+    if (size <= 0) return;
+    frame->FrameAudioSet_I(size, nullptr);
+    if (ComPtr<IZFFrame> meters = QueryFor<IZFFrame>(frame)) meters->ZFAudioGain(nullptr, 0, 0);
 }
 
 eZState PlaylistOutput::ResumeAfterPause_I() {

@@ -62,7 +62,7 @@ private:
     HRESULT EndItem(const char16_t* channel, IUnknown* source, bool isMediaEnd);
     HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
-    void OnFrameHeld(IZFFrame_I* frame) final;
+    void OnFrameRepeated(IZFFrame_I* frame) final;
     eZState ResumeAfterPause_I() final;
 
     std::unique_ptr<Options> options_;

@@ -12,12 +12,12 @@ HRESULT IZProxyImpl2::PutThroughTracks_I(const char16_t* channel, IUnknown* sour
         // again.
         ComPtr<IZFFrame_I> clone;
         if (HRESULT hr = CloneFrame(frame, clone.Put(), eZFC_Reference); FAILED(hr)) return hr;
-        return IZProxyImpl2::ReceiverPutFrame_I(channel, source, clone.Get());
+        return PassOn(channel, source, clone.Get());
     }
     ComPtr<IZFFrame_I> mixed(frame);
     // A frame that the step can't take goes on with the sound that it has: that is better than a gap.
     const bool isMixed = Audio_Process(&mixed, Formats().GetAudio(eZFT_Convert).nChannels < 0) == S_OK;
-    const HRESULT hr = IZProxyImpl2::ReceiverPutFrame_I(channel, source, mixed.Get());
+    const HRESULT hr = PassOn(channel, source, mixed.Get());
     const bool isRefused = hr == OUTPUT_E_OFF_AIR || hr == PACKER_E_NO_RECEIVER || hr == E_ABORT;
     if (isMixed && isRefused) Audio_Rewind();
     return hr;

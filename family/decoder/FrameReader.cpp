@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "formats/AudioProps.h"
+#include "formats/VideoFormats.h"
 
 extern "C" {
 #include <libavutil/base64.h>
@@ -24,6 +25,17 @@ void TurnRound(std::vector<uint8_t>* sound, size_t sampleBytes) {
     for (size_t i = 0; i < count / 2; ++i)
         std::swap_ranges(sound->begin() + i * sampleBytes, sound->begin() + (i + 1) * sampleBytes,
                          sound->begin() + (count - 1 - i) * sampleBytes);
+}
+
+// Backwards the field that was shown last comes first.
+void TurnFields(IZFFrame_I* frame) {
+    Z_AV_PROPS props{};
+    frame->FrameAVPropsGet(&props);
+    const int order = GetFieldOrder(&props.vidProps);
+    if (order == 0) return;
+    props.vidProps.eInterlace = order > 0 ? eZI_Field2First : eZI_Field1First;
+    props.vidProps.eVideoFormat = eZVF_Custom;
+    frame->FrameAVPropsSet(&props);
 }
 
 }    // namespace
@@ -118,7 +130,10 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
                        builder_.captions);
     const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);
     if (FAILED(hr)) return hr;
-    if (!seek_.isReverse) AttachCues(shown.span, next->frame.Get());
+    if (seek_.isReverse)
+        TurnFields(next->frame.Get());
+    else
+        AttachCues(shown.span, next->frame.Get());
     next->start = shown.span.start;
     next->end = shown.span.end;
     next->isLast = shown.span.isLast;

@@ -203,6 +203,17 @@ TEST_F(File, TellsCues) {
     reader->Put(frame);
     reader->Put(StreamFrame(1));
     EXPECT_EQ(record.Events(), Texts{"player:SCTE-35 splice"});
+
+    // Also when the picture gives no output frame of its own.
+    Z_VID_PROPS half{};
+    half.dblRate = 12.5;
+    file->FormatVideoSet(eZFT_Convert, &half);
+    for (int i = 2; i < 6; ++i) {
+        frame = StreamFrame(i);
+        frame.As<IZFSideData>()->ZFStrSet(u"SCTE-35", u"splice");
+        reader->Put(frame);
+    }
+    EXPECT_EQ(record.Events(), Texts(5, "player:SCTE-35 splice"));
 }
 
 // Whether frames are converted, and so go out on a thread of the object.

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <nolvaret/BStr.h>
 
+#include "foundation/DataTag.h"
 #include "tests/output/TestPlayers.h"
 
 namespace nolvaret {
@@ -64,6 +66,28 @@ protected:
     ComPtr<TestReader> reader = MakeObject<TestReader>();
     Record record = file->record;
 };
+
+TEST_F(Pause, CaptionsAndCuesComeOnce) {
+    for (eZInterlace fields : {eZI_Progressive, eZI_Field1First}) {
+        record.Clear();
+        int captions = 0, cues = 0;
+        file->onFrame = [&](IZFFrame_I* frame) {
+            captions += SUCCEEDED(frame->FrameDataGet(DataTag("C608"), nullptr, nullptr));
+            BStr cue;
+            cues += SUCCEEDED(QueryFor<IZFSideData>(frame)->ZFStrGet(u"SCTE-35", cue.Put()));
+        };
+        const ComPtr<IZFFrame_I> held = StreamFrame(0, eZFF_Break, fields);
+        held->FrameDataSet(DataTag("C608"), 4, "abcd");
+        held.As<IZFSideData>()->ZFStrSet(u"SCTE-35", u"splice");
+        file->SetRunState_I(0.2, eRS_Paused);
+        EXPECT_TRUE(SUCCEEDED(reader->Play({held}).get()));
+        EXPECT_GE(record.Frames().size(), 5u);
+        EXPECT_EQ(captions, 1);
+        EXPECT_EQ(cues, 1);
+        EXPECT_EQ(record.Events(), (std::vector<std::string>{"player:SCTE-35 splice", "ZPacker:start pause-done"}));
+    }
+    file->onFrame = nullptr;
+}
 
 TEST_F(Pause, EachRepeatHasTheSoundOfOneFrameWhateverTheHeldOneHas) {
     for (int32_t samples : {100, 3000}) {

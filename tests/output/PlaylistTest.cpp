@@ -121,19 +121,17 @@ TEST_F(Playlist, GoesOnAfterATimedPauseUnlessTheListIsOver) {
     }
 }
 
-TEST_F(Playlist, IsSilentInAPauseWhenAsked) {
+TEST_F(Playlist, IsSilentOnlyInAPauseWhenAsked) {
     list->tree.Set("object::pause.mute_audio", true);
-    item->Put(StreamFrame(1));
-    list->state = eZS_Paused;
-    item->Put(StreamFrame(1));
-    EXPECT_EQ(record.Frames()[0].sample, 2);
-    EXPECT_EQ(record.Frames()[1].sample, 0);
-    EXPECT_EQ(record.Frames()[1].audioBytes, 1920 * 4);
-
-    list->state = eZS_Running;    // as it was when the frame came
+    list->SetRunState_I(0, eRS_WaitBreak);    // as after a start
+    item->Put(StreamFrame(1, eZFF_Break));
     list->SetRunState_I(0.04, eRS_Paused);
     item->Put(StreamFrame(1));
-    EXPECT_EQ(record.Frames()[2].sample, 0);
+    ASSERT_EQ(record.Frames().size(), 3u);    // the last one plays on
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(record.Frames()[i].sample, i == 1 ? 0 : 2);
+        EXPECT_EQ(record.Frames()[i].audioBytes, 1920 * 4);
+    }
 }
 
 TEST_F(Playlist, TellsTheEndOfAnItemFromAHold) {
