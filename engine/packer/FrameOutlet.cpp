@@ -1,111 +1,11 @@
 #include "packer/FrameOutlet.h"
 
-#include <algorithm>
 #include <chrono>
 
+#include "packer/FrameDelivery.h"
 #include "packer/FrameFlags.h"
 
 namespace nolvaret {
-
-// One call into the receiver, which WaitIdle waits for. Packers are chained, so a thread has a stack of these.
-class FrameOutlet::Delivery {
-public:
-    Delivery(FrameOutlet& outlet, IUnknown* self) : self(self), outer(innermost), outlet_(outlet) {
-        Hold hold(outlet_.lock_);
-        outlet_.deliveringThreads_.push_back(std::this_thread::get_id());
-        flushes = outlet_.flushes_;
-        recalls_ = outlet_.recalls_;
-        innermost = this;
-    }
-    ~Delivery() {
-        innermost = outer;
-        Hold hold(outlet_.lock_);
-        auto& calls = outlet_.deliveringThreads_;
-        calls.erase(std::find(calls.begin(), calls.end(), std::this_thread::get_id()));
-        if (outlet_.closers_ > 0) outlet_.wake_.notify_all();
-    }
-    Delivery(const Delivery&) = delete;
-    Delivery& operator=(const Delivery&) = delete;
-
-    uint64_t flushes;    // at the start
-
-    static thread_local Delivery* innermost;    // of this thread
-    IUnknown* const self;
-    Delivery* const outer;
-
-    bool IsRecalled() const { return recalls_ != outlet_.recalls_; }
-    void ClearRecall(const FrameOutlet& outlet) {
-        if (&outlet == &outlet_) recalls_ = outlet.recalls_;
-    }
-
-    // Whether this delivery, or one that it came from, is of that packer.
-    bool IsFor(const FrameOutlet* outlet) const { return &outlet_ == outlet || (outer && outer->IsFor(outlet)); }
-    void WakeClosers() const {
-        Hold hold(outlet_.lock_);
-        outlet_.wake_.notify_all();
-    }
-
-private:
-    FrameOutlet& outlet_;
-    uint64_t recalls_;
-};
-
-thread_local FrameOutlet::Delivery* FrameOutlet::Delivery::innermost = nullptr;
-
-// A thread that closes a packer, perhaps from inside a delivery of others. Two handlers may each close the packer
-// that delivers to the other. Waiting would deadlock then, so WaitIdle looks for such cycles and doesn't wait in one.
-class FrameOutlet::Closer {
-public:
-    explicit Closer(const FrameOutlet* closes) : closes_(closes) {
-        {
-            Hold hold(all);
-            next_ = std::exchange(first, this);
-        }
-        for (const Delivery* own = delivery_; own; own = own->outer) own->WakeClosers();    // this may complete a cycle
-    }
-    ~Closer() {
-        Hold hold(all);
-        Closer** link = &first;
-        while (*link != this) link = &(*link)->next_;
-        *link = next_;
-    }
-    Closer(const Closer&) = delete;
-    Closer& operator=(const Closer&) = delete;
-
-    // Whether each of these threads waits for this one, or closes the same packer.
-    bool IsAwaitedByAll(const std::vector<std::thread::id>& threads) {
-        Hold hold(all);
-        for (Closer* other = first; other; other = other->next_) other->waitsForUs_ = other == this;
-        while (MarkNext()) {
-        }
-        return std::all_of(threads.begin(), threads.end(), [this](std::thread::id thread) REQUIRES(all) {
-            const Closer* other = first;
-            while (other && other->thread_ != thread) other = other->next_;
-            return other && (other->waitsForUs_ || other->closes_ == closes_);
-        });
-    }
-
-private:
-    // Marks one more closer that waits for a marked one; false when there is none.
-    static bool MarkNext() REQUIRES(all) {
-        for (Closer* other = first; other; other = other->next_) {
-            if (other->waitsForUs_) continue;
-            for (const Closer* marked = first; marked; marked = marked->next_)
-                if (marked->waitsForUs_ && marked->delivery_ && marked->delivery_->IsFor(other->closes_))
-                    return other->waitsForUs_ = true;
-        }
-        return false;
-    }
-
-    inline static Lock all;    // guards the list of closers; the lock of any packer > all
-    inline static Closer* first GUARDED_BY(all) = nullptr;
-
-    const FrameOutlet* const closes_;
-    const std::thread::id thread_ = std::this_thread::get_id();
-    const Delivery* const delivery_ = Delivery::innermost;
-    Closer* next_ GUARDED_BY(all) = nullptr;
-    bool waitsForUs_ GUARDED_BY(all) = false;
-};
 
 bool FrameOutlet::IsThreadDelivering(IUnknown* self) {
     const Delivery* delivery = Delivery::innermost;
@@ -240,8 +140,8 @@ void FrameOutlet::SetNonBlocking(bool nonBlocking) {
 void FrameOutlet::BeginFlush() {
     Hold hold(lock_);
     flushing_ = true;
-    ++flushes_;
-    ++sourceFlushes_;
+    ++waitsEnded_;
+    ++inputsEnded_;
     ++recalls_;
     wake_.notify_all();
 }
@@ -249,25 +149,25 @@ void FrameOutlet::BeginFlush() {
 void FrameOutlet::EndFlush() {
     Hold hold(lock_);
     flushing_ = false;
-    ++flushes_;
-    ++sourceFlushes_;
+    ++waitsEnded_;
+    ++inputsEnded_;
     wake_.notify_all();
 }
 
 void FrameOutlet::AbortWaits() {
     Hold hold(lock_);
-    ++flushes_;
+    ++waitsEnded_;
     wake_.notify_all();
 }
 
 uint64_t FrameOutlet::Flushes() {
     Hold hold(lock_);
-    return sourceFlushes_;
+    return inputsEnded_;
 }
 
 bool FrameOutlet::IsFlushed(uint64_t flushesThen) {
     Hold hold(lock_);
-    return flushing_ || stopped_ || flushesThen != sourceFlushes_;
+    return flushing_ || stopped_ || flushesThen != inputsEnded_;
 }
 
 bool FrameOutlet::MayDeliver(IUnknown* caller) const {
@@ -278,7 +178,7 @@ bool FrameOutlet::MayDeliver(IUnknown* caller) const {
 HRESULT FrameOutlet::Wait(bool noWait, IUnknown* caller, IUnknown* self, Target* target, bool* newlyConnected) {
     ComPtr<IUnknown> identity = QueryFor<IUnknown>(caller);
     Hold hold(lock_);
-    return Wait(hold, noWait, identity.Get(), self, flushes_, target, newlyConnected);
+    return Wait(hold, noWait, identity.Get(), self, waitsEnded_, target, newlyConnected);
 }
 
 HRESULT FrameOutlet::Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* self, uint64_t flushes, Target* target,
@@ -286,7 +186,7 @@ HRESULT FrameOutlet::Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* s
     for (;;) {
         if (!noWait) {    // all again after every wake-up: the source may have changed along with the receiver
             if (!MayDeliver(caller)) return PACKER_E_NOT_CURRENT;
-            if (flushing_ || flushes != flushes_) return E_ABORT;
+            if (flushing_ || flushes != waitsEnded_) return E_ABORT;
             if (stopped_) return PACKER_E_STOPPED;
         }
         target->receiver = receiver_.Borrow();
@@ -304,7 +204,7 @@ HRESULT FrameOutlet::WaitBeforeRetry(uint64_t flushes, bool needsReceiver) {
     Hold hold(lock_);
     wake_.wait_for(hold, std::chrono::milliseconds(1));
     if (needsReceiver && !receiver_) return PACKER_E_NO_RECEIVER;
-    if (flushing_ || flushes != flushes_) return E_ABORT;
+    if (flushing_ || flushes != waitsEnded_) return E_ABORT;
     return stopped_ ? PACKER_E_STOPPED : S_OK;
 }
 

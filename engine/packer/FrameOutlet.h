@@ -79,9 +79,15 @@ private:
     std::condition_variable_any wake_;    // any of the members below has changed
     bool stopped_ GUARDED_BY(lock_) = true;
     bool flushing_ GUARDED_BY(lock_) = false;
-    std::atomic<uint64_t> recalls_{0};          // read without the lock, by deliveries that are downstream
-    uint64_t flushes_ GUARDED_BY(lock_) = 0;    // raised by each begin and end: a wait that sees it change gives up
-    uint64_t sourceFlushes_ GUARDED_BY(lock_) = 0;    // the same without AbortWaits, which must cost no picture
+    // What is under way remembers one of these counts, and is stale once that has changed:
+    //
+    //                                          BeginFlush  EndFlush  AbortWaits  disconnection
+    //   waits for a receiver or a retry            x          x          x
+    //   frames that the intake still works on      x          x
+    //   frames downstream                          x                                 x
+    uint64_t waitsEnded_ GUARDED_BY(lock_) = 0;
+    uint64_t inputsEnded_ GUARDED_BY(lock_) = 0;
+    std::atomic<uint64_t> recalls_{0};    // read without the lock, by deliveries that are downstream
     bool nonBlocking_ GUARDED_BY(lock_) = false;
 
     ReceiverLink receiver_ GUARDED_BY(lock_);           // connected

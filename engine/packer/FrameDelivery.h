@@ -1,0 +1,112 @@
+// The deliveries of each thread, and the threads that wait for the end of those of others. Part of FrameOutlet.cpp.
+//
+// Why a close looks for cycles: a list plays two items, A and B. A's frame is in the list, whose handler closes B; B's
+// frame is in the list too, and its handler closes A. Each close waits for the delivery that the other one stands in.
+// So a Closer counts a delivery as over when its thread waits, perhaps through others, for this Closer itself.
+#pragma once
+#include <algorithm>
+#include <utility>
+
+#include "packer/FrameOutlet.h"
+
+namespace nolvaret {
+
+// One call into the receiver, which WaitIdle waits for. Packers are chained, so a thread has a stack of these.
+class FrameOutlet::Delivery {
+public:
+    Delivery(FrameOutlet& outlet, IUnknown* self) : self(self), outer(innermost), outlet_(outlet) {
+        Hold hold(outlet_.lock_);
+        outlet_.deliveringThreads_.push_back(std::this_thread::get_id());
+        flushes = outlet_.waitsEnded_;
+        recalls_ = outlet_.recalls_;
+        innermost = this;
+    }
+    ~Delivery() {
+        innermost = outer;
+        Hold hold(outlet_.lock_);
+        auto& calls = outlet_.deliveringThreads_;
+        calls.erase(std::find(calls.begin(), calls.end(), std::this_thread::get_id()));
+        if (outlet_.closers_ > 0) outlet_.wake_.notify_all();
+    }
+    Delivery(const Delivery&) = delete;
+    Delivery& operator=(const Delivery&) = delete;
+
+    uint64_t flushes;    // at the start
+
+    inline static thread_local Delivery* innermost = nullptr;    // of this thread
+    IUnknown* const self;
+    Delivery* const outer;
+
+    bool IsRecalled() const { return recalls_ != outlet_.recalls_; }
+    void ClearRecall(const FrameOutlet& outlet) {
+        if (&outlet == &outlet_) recalls_ = outlet.recalls_;
+    }
+
+    // Whether this delivery, or one that it came from, is of that packer.
+    bool IsFor(const FrameOutlet* outlet) const { return &outlet_ == outlet || (outer && outer->IsFor(outlet)); }
+    void WakeClosers() const {
+        Hold hold(outlet_.lock_);
+        outlet_.wake_.notify_all();
+    }
+
+private:
+    FrameOutlet& outlet_;
+    uint64_t recalls_;
+};
+
+// A thread that closes a packer, perhaps from inside a delivery of others. Two handlers may each close the packer
+// that delivers to the other. Waiting would deadlock then, so WaitIdle looks for such cycles and doesn't wait in one.
+class FrameOutlet::Closer {
+public:
+    explicit Closer(const FrameOutlet* closes) : closes_(closes) {
+        {
+            Hold hold(all);
+            next_ = std::exchange(first, this);
+        }
+        for (const Delivery* own = delivery_; own; own = own->outer) own->WakeClosers();    // this may complete a cycle
+    }
+    ~Closer() {
+        Hold hold(all);
+        Closer** link = &first;
+        while (*link != this) link = &(*link)->next_;
+        *link = next_;
+    }
+    Closer(const Closer&) = delete;
+    Closer& operator=(const Closer&) = delete;
+
+    // Whether each of these threads waits for this one, or closes the same packer.
+    bool IsAwaitedByAll(const std::vector<std::thread::id>& threads) {
+        Hold hold(all);
+        for (Closer* other = first; other; other = other->next_) other->waitsForUs_ = other == this;
+        while (MarkNext()) {
+        }
+        return std::all_of(threads.begin(), threads.end(), [this](std::thread::id thread) REQUIRES(all) {
+            const Closer* other = first;
+            while (other && other->thread_ != thread) other = other->next_;
+            return other && (other->waitsForUs_ || other->closes_ == closes_);
+        });
+    }
+
+private:
+    // Marks one more closer that waits for a marked one; false when there is none.
+    static bool MarkNext() REQUIRES(all) {
+        for (Closer* other = first; other; other = other->next_) {
+            if (other->waitsForUs_) continue;
+            for (const Closer* marked = first; marked; marked = marked->next_)
+                if (marked->waitsForUs_ && marked->delivery_ && marked->delivery_->IsFor(other->closes_))
+                    return other->waitsForUs_ = true;
+        }
+        return false;
+    }
+
+    inline static Lock all;    // guards the list of closers; the lock of any packer > all
+    inline static Closer* first GUARDED_BY(all) = nullptr;
+
+    const FrameOutlet* const closes_;
+    const std::thread::id thread_ = std::this_thread::get_id();
+    const Delivery* const delivery_ = Delivery::innermost;
+    Closer* next_ GUARDED_BY(all) = nullptr;
+    bool waitsForUs_ GUARDED_BY(all) = false;
+};
+
+}    // namespace nolvaret
