@@ -45,7 +45,7 @@ size_t Resampler::Process(const void* const* input, size_t samples, void* const*
 }
 
 size_t Resampler::Drain(void* const* output, size_t channels) {
-    if (!filter_ || channels == 0) return 0;
+    if (!filter_ || channels == 0 || work_.empty()) return 0;
     Append(nullptr, kAhead, channels);
     const size_t count = Run(output, channels);
     Reset();

@@ -136,6 +136,13 @@ void ZAudioBuffer2::AppendIncoming(int32_t sourceRate, bool mixDown) {
     channels_.SetLength(end + done * SampleBytes(), -1, false);
 }
 
+void ZAudioBuffer2::EndStream() {
+    const size_t end = channels_.GetLength();
+    channels_.SetLength(end + resampler_.OutputRoom(0) * SampleBytes(), -1, false);
+    const size_t done = resampler_.Drain(channels_.FillChannelPointers(end), size_t(channels_.GetChannels()));
+    channels_.SetLength(end + done * SampleBytes(), -1, false);
+}
+
 int32_t ZAudioBuffer2::ReadSamples(const Z_AUD_PROPS* request, void* output, int32_t count, int first, int channels,
                                    size_t stride) {
     if (!AudioPropsIsValid(&format_)) return 0;

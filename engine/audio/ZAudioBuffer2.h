@@ -34,6 +34,8 @@ public:
     // Appends. Without data: silence. `adopt`: an empty buffer takes the source's format. `mixDown`: surplus channels
     // are folded into the others instead of dropped.
     HRESULT PutInterleaved(const Z_AUD_PROPS* source, const void* data, int64_t bytes, bool adopt, bool mixDown);
+    // The stream ends here: adds what a change of the sample rate still holds back. The next sound begins anew.
+    void EndStream();
     // The planes must have the buffer's width already (E_NOTIMPL).
     HRESULT PutPlanar(const Z_AUD_PROPS* source, const void* const* planes, size_t bytesPerPlane, bool adopt,
                       bool mixDown);

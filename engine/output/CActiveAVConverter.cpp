@@ -19,6 +19,7 @@
 #include "output/FrameTimes.h"
 #include "output/OutputFeeder.h"
 #include "output/OutputOptions.h"
+#include "output/SoundBlocks.h"
 #include "packer/FrameFlags.h"
 #include "proptree/PropertyTree.h"
 #include "proptree/TypedAccess.h"
@@ -138,12 +139,12 @@ private:
     CaptionQueue captions_;
     int64_t waitsFor_ = kNoTime;             // the end of the last output frame, if inputs of its time are missing
     std::optional<KeptInput> firstField_;    // gives the first field of the next output frame
-    std::optional<KeptInput> soundRest_;     // has left sound that is too short for a frame
-    struct {
-        Z_AV_PROPS props{};
-        int64_t blockBytes = 0;
-    } soundOnly_;                    // the frames of sound without pictures
-    GeometryCache lastConverted_;    // what the feeder's picture was made of
+    GeometryCache lastConverted_;            // what the feeder's picture was made of
+
+    // Sound without pictures
+    SoundBlocks blocks_;
+    Z_AV_PROPS soundOnly_{};                // the format of its frames
+    std::optional<KeptInput> soundRest_;    // the last input, some of which may still wait
 
     std::atomic<std::thread::id> deliveringThread_;
     std::atomic<bool> dropsWaiting_{false};
@@ -207,6 +208,7 @@ bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatC
 // ---- Conversion: the picture or the frame rate changes ----
 
 HRESULT CActiveAVConverter::State::Convert(Input& input) {
+    soundRest_.reset();
     ChooseMode(&input);
     const Clock::time_point budget = StartBudget(input);
     Z_TIME time = input.time;
@@ -381,33 +383,35 @@ HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
 
 // Cuts the sound into frames of the output's length.
 HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
-    Z_AV_PROPS& props = soundOnly_.props;
-    props = input.output;
-    if (!IsVideoPropsDefined(&props.vidProps)) props.vidProps = {};
-    const double rate = props.vidProps.dblRate > 0 ? props.vidProps.dblRate : input.props.vidProps.dblRate;
-    const bool isLast = input.time.eFFlags & eZFF_Last;
-    soundOnly_.blockBytes = feeder->sound.PutSoundOnly(input, props.audProps, rate, SoundSpeed(input));
-    const HRESULT hr = SendBlocks(input, isLast);
+    soundOnly_ = input.output;
+    if (!IsVideoPropsDefined(&soundOnly_.vidProps)) soundOnly_.vidProps = {};
+    const double rate = soundOnly_.vidProps.dblRate;
+    blocks_.Put(input, soundOnly_.audProps, rate > 0 ? rate : input.props.vidProps.dblRate, SoundSpeed(input));
     soundRest_.reset();
-    if (feeder->sound.HasBlock(1)) soundRest_.emplace(input);
+    const bool isLast = input.time.eFFlags & eZFF_Last;
+    const HRESULT hr = SendBlocks(input, isLast);
+    if (isLast) return hr;
+    soundRest_.emplace(input);
+    uint32_t& flags = soundRest_->input.time.eFFlags;
+    if (StartsStretch(flags)) flags &= ~eZFF_Break;
     return hr;
 }
 
-// isEnd: no more sound follows, so silence fills the last frame.
+// isEnd: no more sound follows.
 HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
-    const Z_AV_PROPS& props = soundOnly_.props;
-    const int64_t bytes = soundOnly_.blockBytes;
     Z_TIME time = input.time;
     time.eFFlags &= ~eZFF_Last;
-    if (isEnd) feeder->sound.FillBlock(bytes);
+    if (isEnd) blocks_.Fill();
     HRESULT hr = S_OK;
-    while (feeder->sound.HasBlock(bytes)) {
+    while (blocks_.HasFrame()) {
         ComPtr<IZFFrame_I> frame;
-        if (FAILED(FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, frame.Put()))) return E_OUTOFMEMORY;
-        if (!feeder->sound.TakeBlock(bytes, frame.Get(), &time, Statistics())) break;
+        if (FAILED(FactoryCreateFrameFromMem(soundOnly_, nullptr, 0, nullptr, frame.Put())) ||
+            !blocks_.Take(frame.Get(), &time))
+            return E_OUTOFMEMORY;
+        SetNodeAttribute(Statistics(), "audio.buffer_msec", blocks_.Milliseconds());
         if (feeder->TakeBreakMark() || std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
-        if ((input.time.eFFlags & eZFF_Last) && !feeder->sound.HasBlock(bytes)) time.eFFlags |= eZFF_Last;
-        frame->FrameAVPropsSet(&props);
+        if ((input.time.eFFlags & eZFF_Last) && !blocks_.HasFrame()) time.eFFlags |= eZFF_Last;
+        frame->FrameAVPropsSet(&soundOnly_);
         frame->FrameTimeSet(&time);
         if (SoundSpeed(input) != 1) frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
@@ -419,6 +423,7 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
 }
 
 HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
+    soundRest_.reset();
     Z_AV_PROPS& output = input.output;
     ComPtr<IZFFrame_I> frame(input.frame);
     if (IsDisabled(output)) {

@@ -21,12 +21,6 @@ bool HasSound(const FrameContent& frame) {
     return AudioPropsIsValid(&frame.props.audProps) && frame.audio && frame.audioBytes >= kLeastBytes;
 }
 
-// The source's format as the buffer is to take it, so that the sound gets shorter by the speed.
-Z_AUD_PROPS AtSpeed(Z_AUD_PROPS source, double speed) {
-    source.nSamplesPerSec = static_cast<int32_t>(std::lround(source.nSamplesPerSec * speed));
-    return source;
-}
-
 }    // namespace
 
 void ConverterSound::Restart() {
@@ -72,12 +66,14 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
     LimitDelay(input.props, output, speed, statistics);
     const uint32_t flags = input.time.eFFlags;
     if (LeavesTimeline(flags) && !(flags & eZFF_Live)) {
+        if (!splices) buffer_.EndStream();
         buffer_.SetBreakMark(true);
         goesOn_ = splices || frame_times::IsPauseRepeat(flags);
         ahead_ = 0;
     }
-    const Z_AUD_PROPS source = AtSpeed(input.props.audProps, speed);
+    const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    if (flags & eZFF_Last) buffer_.EndStream();
     WriteLengthStatistic(statistics);
 }
 
@@ -125,59 +121,6 @@ void ConverterSound::PlayAhead(const AudioShare& share, uint8_t* block) {
     if (block && ahead_ > 0) buffer_.ReadSamples(nullptr, block + heard, ahead_);
 }
 
-int64_t ConverterSound::PutSoundOnly(const FrameContent& input, const Z_AUD_PROPS& output, double frameRate,
-                                     double speed) {
-    Hold hold(lock_);
-    const int64_t start = input.time.rtStartTime;
-    const int64_t length = AudioPropsBytesToTime(&input.props.audProps, input.audioBytes);
-    if (StartsStretch(input.time.eFFlags) || blockEnd_ == kNoTime) {
-        buffer_.Reset(false);
-        mediaEnd_ = inputEnd_ = blockEnd_ = start;
-    }
-    SetFormat(output);
-    if (!(input.time.eFFlags & eZFF_Reverse)) inputEnd_ += start - mediaEnd_;
-    const int64_t next = inputEnd_ - buffer_.GetDuration();
-    if (std::abs(next - blockEnd_) >= kMillisecond) blockEnd_ = next;    // else only rounded differently
-    mediaEnd_ = start + length;
-    inputEnd_ += RoundToInt64(static_cast<double>(length) / speed);
-
-    const Z_AUD_PROPS source = AtSpeed(input.props.audProps, speed);
-    buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
-    const double rate = frameRate > 0 ? frameRate : 30000.0 / 1001;
-    return passThroughClock_.BytesForDuration(&output, FrameDurationFromRate(rate, 0));
-}
-
-bool ConverterSound::HasBlock(int64_t bytes) {
-    Hold hold(lock_);
-    return bytes > 0 && buffer_.GetBytesFor(nullptr, 0) >= bytes;
-}
-
-void ConverterSound::FillBlock(int64_t bytes) {
-    Hold hold(lock_);
-    const int64_t rest = bytes > 0 && buffer_.GetLengthSamples() > 0 ? buffer_.GetBytesFor(nullptr, 0) % bytes : 0;
-    if (rest == 0) return;
-    const Z_AUD_PROPS format = buffer_.Format();
-    const int32_t before = buffer_.GetLengthSamples();
-    buffer_.PutInterleaved(&format, nullptr, bytes - rest, false, false);
-    inputEnd_ += AudioPropsSamplesToTime(&format, buffer_.GetLengthSamples() - before);
-}
-
-bool ConverterSound::TakeBlock(int64_t bytes, IZFFrame_I* frame, Z_TIME* time, const Statistics& statistics) {
-    Hold hold(lock_);
-    if (buffer_.GetBytesFor(nullptr, 0) < bytes) return false;
-    const Z_AUD_PROPS& format = buffer_.Format();
-    const auto samples = static_cast<int32_t>(AudioPropsBytesToSamples(&format, bytes));
-    uint8_t* block = nullptr;
-    if (FAILED(frame->FrameAudioSet_I(static_cast<int32_t>(bytes), nullptr))) return false;
-    frame->FrameAudioGetBytes(nullptr, &block);
-    buffer_.ReadSamples(nullptr, block, samples);
-    buffer_.Remove(samples);
-    time->rtStartTime = std::exchange(blockEnd_, inputEnd_ - buffer_.GetDuration());
-    time->rtEndTime = blockEnd_;
-    WriteLengthStatistic(statistics);
-    return true;
-}
-
 void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_PROPS* output,
                              const Statistics& statistics) {
     Hold hold(lock_);
@@ -186,7 +129,6 @@ void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_
     if (AudioPropsIsValid(&wanted) && input.audioBytes > 0) {
         passThroughClock_.Reset();
         if (!splices && AudioPropsMatch(&wanted, &input.props.audProps)) return;
-        if (!splices) buffer_.Remove(-1);    // the rest of sound-only input, too short for a frame
         SetFormat(wanted);
         const int32_t skipped = buffer_.GetLengthSamples();
         buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);

@@ -28,15 +28,6 @@ public:
     // Gives the frame the sound of its time span, and writes the sound's format into `props`.
     HRESULT Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics);
 
-    // ---- There is only sound ----
-
-    // Adds the sound. Returns how many bytes a frame gets at this frame rate.
-    int64_t PutSoundOnly(const FrameContent& input, const Z_AUD_PROPS& output, double frameRate, double speed);
-    bool HasBlock(int64_t bytes);
-    void FillBlock(int64_t bytes);    // adds silence until all that waits fills whole frames
-    // Moves `bytes` into the frame and sets start and end of `time`. False when too little is left.
-    bool TakeBlock(int64_t bytes, IZFFrame_I* frame, Z_TIME* time, const Statistics& statistics);
-
     // ---- Pictures pass as they are ----
 
     // Converts the frame's sound to the output format. Clears the meters in `output` if it is removed or is silence.
@@ -52,12 +43,10 @@ private:
     Lock lock_;
     ZAudioBuffer2 buffer_ GUARDED_BY(lock_);    // in the wanted format
     AudioFeeder feeder_ GUARDED_BY(lock_);
-    ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of pass-through and sound-only frames
+    ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of frames that pass
     bool splicesInput_ GUARDED_BY(lock_) = false;      // the next input is spliced in
     bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
-    // When there is only sound: where the last input ends in the media and in output time, and the last block
-    int64_t mediaEnd_ GUARDED_BY(lock_) = 0, inputEnd_ GUARDED_BY(lock_) = 0, blockEnd_ GUARDED_BY(lock_) = kNoTime;
 };
 
 }    // namespace nolvaret

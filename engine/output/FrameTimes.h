@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Records.h>
 
+#include <cmath>
 #include <cstdint>
 
 #include "packer/FrameFlags.h"
@@ -20,5 +21,11 @@ constexpr int64_t DurationOrFallback(const Z_TIME& time) {
 // Both flags contain the Break bit, so a plain `&` would be true for every Break frame.
 constexpr bool IsPauseRepeat(uint32_t flags) { return (flags & eZFF_Pause) == eZFF_Pause; }
 constexpr bool IsDuplicate(uint32_t flags) { return (flags & eZFF_Dup) == eZFF_Dup; }
+
+// The format of sound that a buffer is to take faster or slower than it was.
+inline Z_AUD_PROPS AtSpeed(Z_AUD_PROPS format, double speed) {
+    format.nSamplesPerSec = static_cast<int32_t>(std::lround(format.nSamplesPerSec * speed));
+    return format;
+}
 
 }    // namespace nolvaret::frame_times

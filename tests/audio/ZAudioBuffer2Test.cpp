@@ -47,6 +47,22 @@ TEST(ZAudioBuffer2, FoldsOrDropsSurplusChannels) {
     EXPECT_EQ(out, Constants({13000, 15000}, 480));
 }
 
+// At another sample rate some of it is held back, which must not run into what follows.
+TEST(ZAudioBuffer2, AStreamEndsWholeAndAlone) {
+    const Z_AUD_PROPS wanted = Format(1, 16);
+    ZAudioBuffer2 buffer;
+    buffer.SetFormat(&wanted);
+    Put(buffer, Format(1, 16, 44100), Constants({10000}, 4410));
+    EXPECT_LT(buffer.GetLengthSamples(), 4790);
+    buffer.EndStream();
+    EXPECT_NEAR(buffer.GetLengthSamples(), 4800, 1);
+    buffer.EndStream();
+    EXPECT_NEAR(buffer.GetLengthSamples(), 4800, 1);
+    buffer.Remove(-1);
+    Put(buffer, Format(1, 16, 44100), Constants({0}, 4410));
+    EXPECT_EQ(Read(buffer, wanted), Constants({0}, size_t(buffer.GetLengthSamples())));
+}
+
 TEST(ZAudioBuffer2, MissingSoundIsSilence) {
     ZAudioBuffer2 buffer;
     const Z_AUD_PROPS stereo = Format(2, 16), mono = Format(1, 16);
