@@ -1,5 +1,5 @@
-// UTF-8 and UTF-16. Nothing is refused: a byte that is no UTF-8, as a file name may hold it, becomes a lone low
-// surrogate 0xDC80 to 0xDCFF and turns back into that byte.
+// UTF-8 and UTF-16. Nothing is refused, and all comes back: a byte that is no UTF-8, as a file name may hold it, is a
+// lone low surrogate 0xDC80 to 0xDCFF in UTF-16; any other half of a surrogate pair is three bytes in UTF-8.
 #pragma once
 #include <string>
 #include <string_view>
@@ -20,10 +20,17 @@ inline std::u16string ToUtf16(std::string_view text) {
             code = code << 6 | (byte(i) & 0x3F);
         }
         bool overlong = (length == 3 && code < 0x800) || (length == 4 && code < 0x10000);
-        if (length == 0 || overlong || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) {
-            out += static_cast<char16_t>(0xDC00 + lead);
-            ++at;
-            continue;
+        if (length == 0 || overlong || code > 0x10FFFF || (code >= 0xDC80 && code < 0xDD00)) {
+            length = 1;
+            code = 0xDC00 + lead;
+        }
+        bool isLow = code >= 0xDC00 && code < 0xE000;
+        if (isLow && !out.empty() && out.back() >= 0xD800 && out.back() < 0xDC00) {
+            // Together they would be a character: the high half stays the three bytes that it was.
+            unsigned high = out.back();
+            out.back() = 0xDCED;
+            out += static_cast<char16_t>(0xDC80 | (high >> 6 & 0x3F));
+            out += static_cast<char16_t>(0xDC80 | (high & 0x3F));
         }
         if (code >= 0x10000) {
             out += static_cast<char16_t>(0xD7C0 + (code >> 10));

@@ -46,6 +46,12 @@ TEST(Text, EveryByteSequenceComesBack) {
     }
 }
 
+TEST(Text, HalfACharacterComesBack) {
+    for (std::u16string text :
+         {u"a\xD83D", u"\xD83D\xD83D b", u"\xDE00\xD83D\xDE00", u"\xDC00 \xDC7F\xDD00", u"\xD800\xDBFF\xE000"})
+        EXPECT_EQ(ToUtf16(ToUtf8(text)), text);
+}
+
 TEST(BStr, KeepsItsLengthAndZeros) {
     BStr text(std::u16string_view(u"a\0b", 3));
     EXPECT_EQ(SysStringLen(text.Get()), 3u);
