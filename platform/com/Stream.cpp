@@ -1,5 +1,6 @@
 #include "platform/com/Stream.h"
 
+#include <algorithm>
 #include <string>
 
 #include "platform/system/ComCall.h"
@@ -7,7 +8,7 @@
 namespace nolvaret {
 namespace {
 
-constexpr uint32_t kMaxTextBytes = 1 << 20;
+constexpr uint32_t kMaxTextBytes = 1 << 30, kBlock = 1 << 20;
 
 HRESULT ReadExactly(IStream& stream, void* bytes, uint32_t count) {
     uint32_t read = 0;
@@ -26,8 +27,13 @@ HRESULT ReadText(IStream& stream, BStr* text) {
     if (HRESULT hr = ReadExactly(stream, &count, sizeof count); FAILED(hr) || count == 0) return hr;
     if (count > kMaxTextBytes) return E_ACCESSDENIED;
     if (count % sizeof(char16_t) != 0) return E_FAIL;
-    std::u16string units(count / sizeof(char16_t), 0);
-    if (HRESULT hr = ReadExactly(stream, units.data(), count); FAILED(hr)) return hr;
+    std::u16string units;
+    for (uint32_t left = count, size = 0; left > 0; left -= size) {    // a wrong count costs no memory
+        size = std::min(left, kBlock);
+        units.resize(units.size() + size / sizeof(char16_t));
+        char16_t* block = units.data() + units.size() - size / sizeof(char16_t);
+        if (HRESULT hr = ReadExactly(stream, block, size); FAILED(hr)) return hr;
+    }
     if (units.back() != 0) return E_FAIL;
     units.pop_back();
     *text = BStr(std::u16string_view(units));

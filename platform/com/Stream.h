@@ -31,7 +31,7 @@ struct IPersistStream : IPersist {
 namespace nolvaret {
 
 // A text in a stream is the count of its bytes, 32 bits, then its units and a zero one; no text is the count 0. More
-// than a megabyte is E_ACCESSDENIED both ways, and nothing is written then.
+// than a gigabyte is E_ACCESSDENIED both ways, and nothing is written then.
 HRESULT WriteBstrToStream(BSTR text, IStream* stream);
 // E_FAIL for anything else. After a failure the stream stands where it stood.
 HRESULT ReadBstrFromStream(BStr* text, IStream* stream);

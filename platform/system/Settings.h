@@ -5,7 +5,9 @@
 //   auto_start = 1                      a 32-bit number
 //   cache = 0x0000000100000000          a 64-bit number
 //   "a name with blanks" = "a text"     \\ \" \n \r \0 as in C
+//   level = -2.5                        # any other number is the text that it is written as
 //
+// A line that isn't understood has no effect, and stays as it is.
 // Any thread may call. Keys and names are compared without regard to the case of ASCII letters.
 #pragma once
 #include <nolvaret/Results.h>

@@ -35,10 +35,11 @@ TEST(ClassInfo, NamesTheClassOfEachObject) {
     }
 }
 
-TEST(PersistStream, AListComesBackUnlessItIsTooLongToLoad) {
+TEST(PersistStream, AListOfAnyLengthComesBack) {
     TestList list, other;
     list.Add("red", "duration=2");
     list.Add("blue");
+    list.Add("green", "note=" + std::string(2'000'000, 'x'));
     const ComPtr<IStream> stream = MakeObject<MemoryStream>();
     ASSERT_EQ(StreamSide(list)->Save(stream.Get(), 1), S_OK);
     uint64_t most = 0;
@@ -49,11 +50,7 @@ TEST(PersistStream, AListComesBackUnlessItIsTooLongToLoad) {
     ASSERT_EQ(StreamSide(other)->Load(stream.Get()), S_OK);
     int32_t count = 0;
     other.playlist->PlaylistGetCount(&count, nullptr);
-    EXPECT_EQ(count, 2);
-
-    list.Add("green", "note=" + std::string(600'000, 'x'));
-    EXPECT_EQ(StreamSide(list)->Save(stream.Get(), 1), E_ACCESSDENIED);
-    EXPECT_EQ(PositionOf(stream.Get()), most - 10);
+    EXPECT_EQ(count, 3);
 }
 
 TEST(PersistStream, AStreamThatHoldsNoTextStaysWhereItWas) {
@@ -62,7 +59,8 @@ TEST(PersistStream, AStreamThatHoldsNoTextStaysWhereItWas) {
         {{1, 0, 0, 0, 0}, E_FAIL},
         {{6, 0, 0, 0, 'a', 0}, E_FAIL},
         {{4, 0, 0, 0, 'a', 0, 'b', 0}, E_FAIL},
-        {{2, 0, 16, 0}, E_ACCESSDENIED},
+        {{2, 0, 16, 0}, E_FAIL},
+        {{2, 0, 0, 64}, E_ACCESSDENIED},
         {{0, 0, 0, 0}, E_INVALIDARG},
     };
     TestList list;
