@@ -18,17 +18,6 @@
 #include "proptree/XmlReader.h"
 
 namespace nolvaret {
-namespace {
-
-// Whether the calendar has the date. A time may go on behind midnight, as 25:30.
-bool HasPossibleDate(Z_DATETIME time) {
-    time.nHour = time.nMinute = time.nSecond = time.nMilliseconds = 0;
-    const Z_DATETIME real = FileTimeToDateTime(DateTimeToFileTime(time));
-    auto isKept = [](int32_t given, int32_t value) { return given == 0 || given == value; };
-    return IsTimeOfDay(time) || (isKept(time.nMonth, real.nMonth) && isKept(time.nDay, real.nDay));
-}
-
-}    // namespace
 
 bool IsSameItem(IUnknown* a, IUnknown* b) {
     if (!a || !b) return a == b;
@@ -251,7 +240,6 @@ HRESULT CCoZItem::ItemPosGet(double* listOffset, int32_t* index) {
 }
 
 HRESULT CCoZItem::ItemStartTimeSet(const Z_DATETIME* start, eZStartType type) {
-    if (start && type == eZST_Specified && !HasPossibleDate(*start)) return E_INVALIDARG;
     return ComCall([&] {
         if (!times_->start.Set(type, start)) return E_INVALIDARG;
         return container_.Get() ? NotifyContainer_I() : S_OK;

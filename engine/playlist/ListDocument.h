@@ -18,18 +18,12 @@ public:
 
     HRESULT SavePlaylistItems(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params);
 
-    // Inserts the items, one after the other; an item that can't be made is left out. `index`: see
-    // ListEditor::PlaylistAdd; it and `last` then name the last item that came in. Fails only when a lock is given up.
-    HRESULT LoadItemsFromXml(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params,
-                             int32_t* index = nullptr, ItemList::Item* last = nullptr);
-    // The same for a document that was given as a target.
+    // Inserts the items of a document that was given as a target. PLAYLIST_E_NOTHING_IN_IT: it has none.
     HRESULT AddItemsOf(const std::string& target, const std::string& text, int32_t* index, ItemList::Item* last);
     // The children of `schedule` replace the list's tasks. No document is saved with them.
     void SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params);
 
 private:
-    void LoadBackground(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
-
     PlaylistParts& list_;
 };
 

@@ -1,7 +1,8 @@
 // Texts into property nodes: XML, and lists of attributes as in a='1' b="two words" c=3.
 //
-// The reader takes what people write by hand: no markup is refused, a missing end is the end of the text, an end tag
-// that fits nothing is passed over. Only a text without any element is an error, or one nested more than 512 deep.
+// The reader takes what people write by hand: no markup is refused, a missing end is that of the element around it or
+// of the text, an end tag that fits nothing is passed over. Only a text without any element is an error, or one nested
+// too deep.
 #pragma once
 #include <nolvaret/Enums.h>
 
@@ -17,7 +18,8 @@ namespace nolvaret::XMLParse {
 // was.
 HRESULT ParseText(const XMLNodePtr& node, std::string_view xml);
 
-// A file in any encoding that DecodeTextBytes knows.
+// A file in any encoding that DecodeTextBytes knows. Without the end of its outermost element it is a copy that was cut
+// off, and an error. Any other element without an end keeps no elements: they follow it, as those of a list do.
 HRESULT LoadXMLFromFile(const XMLNodePtr& node, const std::string& path);
 
 struct AttributeListOptions {

@@ -13,8 +13,8 @@ enum class Layout {
     AttributeLines,    // as RichText, and every attribute but the first on a line of its own
 };
 
-// The node with everything below it, a TAB for each level. A negative indent gives a single line. In names, "_" stands
-// for each character that the reader would stop at.
+// The node with everything below it, a TAB for each level. A negative indent gives a single line. In names, codes
+// stand for the characters that the reader would stop at (XmlNames.h).
 std::string SaveToString(const XMLNodePtr& node, int indent = 0, Layout layout = Layout::Plain);
 
 // "<", ">" and "&" as entities; with `quotes` also apostrophes and quotation marks.
@@ -30,7 +30,7 @@ struct SaveOptions {
 std::string SaveToStream(const XMLNodePtr& node, const SaveOptions& options = {});
 
 struct XMLFileOptions {
-    bool unicode = false;         // UTF-16 without a mark, else UTF-8
+    bool unicode = false;         // UTF-16 without a mark, else UTF-8; marked if some bytes aren't
     std::string_view header{};    // written before the text
     Layout layout = Layout::Plain;
 };

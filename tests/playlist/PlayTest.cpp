@@ -1,5 +1,6 @@
 // Playing from one item to the next, up to the end of the list.
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <cstring>
 #include <functional>
@@ -671,4 +672,31 @@ TEST(PlaylistPlay, AnItemThatWasHeldBeginsAgain) {
     list.record.WaitUntil([](auto& entries) {
         return std::any_of(entries.begin(), entries.end(), [](auto& entry) { return entry.number == 5; });
     });
+}
+
+// The header says 90 s in place of 2.
+TEST(PlaylistPlay, AFilmsTrueLengthMovesWhatFollowsIt) {
+    std::string film = ReadWholeFile(MakeClip({.name = "length.mkv", .frames = 50}));
+    const size_t duration = film.find("\x44\x89\x88");
+    ASSERT_NE(duration, film.npos);
+    const uint64_t milliseconds = __builtin_bswap64(std::bit_cast<uint64_t>(90'000.0));
+    std::memcpy(film.data() + duration + 3, &milliseconds, sizeof milliseconds);
+    const std::string path = MakeFile("wrong length.mkv", film);
+
+    TestList list;
+    list.Set("loop", "false");
+    list.Add(path);
+    list.Add("red", "out=1");
+    auto secondStarts = [&] {
+        double offset = 0;
+        list.playlist->PlaylistGetByIndex(1, &offset, nullptr, nullptr);
+        return offset;
+    };
+    EXPECT_NEAR(secondStarts(), 90, 0.1);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_NEAR(secondStarts(), 2, 0.1);
+    ASSERT_EQ(list.Start(), S_OK);    // opened again, it says 90 again
+    list.record.WaitForEvent("EOL", 2);
+    EXPECT_NEAR(secondStarts(), 2, 0.1);
 }

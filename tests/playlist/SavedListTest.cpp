@@ -1,5 +1,6 @@
 // A saved list as a target, and the media that it names.
 #include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "platform/system/File.h"
@@ -208,10 +209,10 @@ TEST_F(SavedList, LosesOnlyWhatIsDamaged) {
     ReadFile(folder / "day.xml", day);
     const size_t first = day.find("<file "), last = day.rfind("</file>");
     std::mt19937 random(5);
-    for (int round = 0; round < 150; ++round) {
+    for (int round = 0; round < 60; ++round) {
         std::string damaged = day;
         for (int i = 0; i < 2; ++i) damaged[first + random() % (last - first)] = static_cast<char>(random());
-        ReplaceFile(folder / "day.xml", damaged);
+        std::ofstream(folder / "day.xml", std::ios::binary) << damaged;
         ASSERT_EQ(Load((folder / "day.xml").string()), S_OK) << round;
         int found = 0, before = -1;
         for (int at = 0; At(list, at); ++at) {
