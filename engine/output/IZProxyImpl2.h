@@ -104,8 +104,8 @@ protected:
     virtual void OnFrameRepeated(IZFFrame_I* /*frame*/) {}
     // The preview may have had the frame already, before a delay.
     virtual Serve ServedChannels() { return Serve::All; }
-    // A timed pause is over. The state in which the object goes on.
-    virtual eZState ResumeAfterPause_I() { return eZS_Running; }
+    // A timed pause is over: ends in FinishPause, with the state in which the object goes on.
+    virtual void ResumeAfterPause_I() { FinishPause(eZS_Running); }
 
     // ---- For the object's step ----
 
@@ -123,6 +123,10 @@ protected:
         return !IsDeliveryRecalled();
     }
     void FireOwnEvent(std::string_view event, std::string_view param);    // under the object's name
+    void FinishPause(eZState next) {    // unless a client has asked for something else since
+        if (pause_.Finish()) SetState(next);
+    }
+    void EndWaitForBreak() { pause_.BreakFrameCame(); }
     bool HasReceiver() { return PackerReceiverGet_I(nullptr, nullptr) == S_OK; }
 
     // For one frame at a time. A step that waits for it gives up when `source` may not deliver any more.

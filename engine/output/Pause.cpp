@@ -171,8 +171,7 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
 void IZProxyImpl2::EndTimedPause() {
     WaitShown();
     FireEvent(ToUtf8(PackerSourceNameGet_I()), "start", "pause-done", Identity(), stages_->eventSync.Get());
-    const eZState next = ResumeAfterPause_I();
-    if (pause_.Finish()) SetState(next);
+    ResumeAfterPause_I();
 }
 
 }    // namespace nolvaret

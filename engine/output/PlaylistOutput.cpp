@@ -58,21 +58,23 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
             SetRunState_I(0, eRS_WaitBreak);
             return OnReceiverEOS(nullptr, source, 0);
         }
-        return PackerIsCurrentSource_I(source) ? EndItem(channel, source, flags != 0) : EndOutgoing(source);
+        return PackerIsCurrentSource_I(source) ? EndItem(source, flags != 0) : EndOutgoing(source);
     });
 }
 
-// PLAYLIST_S_IN_TRANSITION: the object has been detached from its item, and is to play on past its out point.
-HRESULT PlaylistOutput::EndItem(const char16_t* channel, IUnknown* source, bool isMediaEnd) {
+HRESULT PlaylistOutput::EndItem(IUnknown* source, bool isMediaEnd) {
     // An end that a stop has overtaken comes again with the next start.
     if (!WaitShown()) return OUTPUT_E_OFF_AIR;
     if (HRESULT hr = PluginsMediaEnd(source, 0); FAILED(hr)) return hr;
-    const HRESULT hr = OnEndOfFile(channel, source, false);
-    if (hr == Z_E_INDEX && GetState() == eZS_Stopped) return OUTPUT_E_OFF_AIR;
+    const HRESULT hr = OnEndOfFile(source, false, isMediaEnd);
+    return (hr == Z_E_INDEX || hr == E_ABORT) && GetState() == eZS_Stopped ? OUTPUT_E_OFF_AIR : hr;
+}
+
+HRESULT PlaylistOutput::GoOnInTransition(IUnknown* source, bool isMediaEnd, HRESULT result) {
     const Outgoing outgoing = transition_.TransitionHasItem(source);
-    if (outgoing == Outgoing::None) return hr;
+    if (outgoing == Outgoing::None) return result;
     if (isMediaEnd || outgoing == Outgoing::Kept) FreezeForTransition(source);
-    return outgoing == Outgoing::Detached ? PLAYLIST_S_IN_TRANSITION : hr;
+    return outgoing == Outgoing::Detached ? PLAYLIST_S_IN_TRANSITION : result;
 }
 
 // An object that was left has come to an out point.
@@ -85,7 +87,7 @@ HRESULT PlaylistOutput::EndOutgoing(IUnknown* source) {
         return OUTPUT_E_OFF_AIR;    // it reports its end again when it is back on air
     }
     transition_.TransitionRelease();
-    PlaylistNext(source, false);
+    OnOutgoingEnd(source);
     return S_OK;
 }
 
@@ -117,7 +119,6 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     if (closed()) return S_FALSE;
     if (!hold || !PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
     if (mixed == TRANSITION_E_NONE) current->FrameDataSet(kStillTone, 0, nullptr);
-    lastFrame_.Set(current);
 
     if (IsBackgroundItem(source) && timedStop_.Count(content.time)) {
         WaitShown();
@@ -128,10 +129,12 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     ListEnd end = ListEnd::None;
     if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
     if (end != ListEnd::None) {
+        if (StandsAtEnd()) return RepeatLastPicture(channel, source);    // a live source runs on in a pause at its end
         if (!WaitShown()) return E_ABORT;
-        OnEndOfFile(channel, source, end == ListEnd::List);
+        OnEndOfFile(source, end == ListEnd::List, false);
         return S_OK;
     }
+    lastFrame_.Set(current);
     current->FrameTimeSet(&content.time);
     current->FrameAVPropsSet(&content.props);
     const HRESULT hr = PutOut(channel, source, current.Get());
@@ -165,6 +168,21 @@ HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFra
     return hr == OUTPUT_E_HANDLED ? OUTPUT_E_OFF_AIR : hr;
 }
 
+HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* source) {
+    const ComPtr<IZFFrame_I> last = lastFrame_.Get();
+    ComPtr<IZFFrame_I> own;
+    if (last && SUCCEEDED(CloneFrame(last.Get(), own.Put(), eZFC_Reference))) PutOut(channel, source, own.Get());
+    return S_OK;
+}
+
+void PlaylistOutput::HoldLastPicture(IUnknown* source) {
+    auto isOver = [&] { return !StandsAtEnd() || !MayDeliver(source); };
+    DeliveryLock::Guard hold(frameLock_, isOver);
+    if (!hold || isOver()) return;
+    EndWaitForBreak();    // the source may have flushed behind this picture
+    RepeatLastPicture(PackerSourceNameGet_I().c_str(), source);
+}
+
 void PlaylistOutput::OnFrameRepeated(IZFFrame_I* frame) {
     if (!options_->muteInPause.Get()) return;
     int32_t size = 0;
@@ -172,11 +190,6 @@ void PlaylistOutput::OnFrameRepeated(IZFFrame_I* frame) {
     if (size <= 0) return;
     frame->FrameAudioSet_I(size, nullptr);
     if (ComPtr<IZFFrame> meters = QueryFor<IZFFrame>(frame)) meters->ZFAudioGain(nullptr, 0, 0);
-}
-
-eZState PlaylistOutput::ResumeAfterPause_I() {
-    if (GetState() == eZS_Paused && PlayPendingNext() == PLAYLIST_E_END) return eZS_Stopped;
-    return eZS_Running;
 }
 
 }    // namespace nolvaret

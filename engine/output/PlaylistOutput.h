@@ -28,6 +28,9 @@ public:
 
     TransitionSlot& Transition() { return transition_; }
 
+    // A pause for which no source offers a picture: the calling thread repeats the last one until the pause is over.
+    void HoldLastPicture(IUnknown* source);
+
 protected:
     PlaylistOutput();
     ~PlaylistOutput();
@@ -42,16 +45,22 @@ protected:
     // its item's timeline here. It waits for a switch to be complete, unless its source leaves: OUTPUT_E_OFF_AIR.
     enum class ListEnd { None, Item, List };
     virtual HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) = 0;
-    virtual HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, bool endList) = 0;
-    virtual HRESULT PlaylistNext(IUnknown* source, bool endList) = 0;
-    // Goes on to the next item when the pause stood at the end of one. PLAYLIST_E_END: the list is over, and its
-    // listeners and its receiver know.
-    virtual HRESULT PlayPendingNext() = 0;
+    // The source has ended, or with it the list. isMediaEnd: see GoOnInTransition.
+    virtual HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) = 0;
+    // What plays on in a transition to the background has ended.
+    virtual void OnOutgoingEnd(IUnknown* source) = 0;
+    // The list pauses behind the last picture of the item on air.
+    virtual bool StandsAtEnd() = 0;
     // Whether breaks are due behind a frame that has gone out, and their start. No lock but the frame lock is held.
     virtual bool UpdateBreakState(IUnknown* source, const Z_TIME& time) = 0;
     virtual void StartDueBreaks(IUnknown* source) = 0;
 
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override = 0;
+
+    // After a step that an end has led to: a source that a transition needs still goes on, or stands on its last
+    // picture when it has no more. PLAYLIST_S_IN_TRANSITION: it has been detached from its item, and is to play on past
+    // its out point. Else returns the step's result.
+    HRESULT GoOnInTransition(IUnknown* source, bool isMediaEnd, HRESULT result);
 
 private:
     struct Options;
@@ -59,14 +68,14 @@ private:
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
     HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame);
     HRESULT FreezeForTransition(IUnknown* source);
-    HRESULT EndItem(const char16_t* channel, IUnknown* source, bool isMediaEnd);
+    HRESULT EndItem(IUnknown* source, bool isMediaEnd);
     HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT RepeatLastPicture(const char16_t* channel, IUnknown* source);
     void OnFrameRepeated(IZFFrame_I* frame) final;
-    eZState ResumeAfterPause_I() final;
 
     std::unique_ptr<Options> options_;
-    CAutoObj<IZFFrame_I> lastFrame_;    // that a transition may go on with
+    CAutoObj<IZFFrame_I> lastFrame_;    // that a transition or a pause may go on with
     TimedStop timedStop_;
     TransitionSlot transition_;
 };

@@ -38,6 +38,10 @@ public:
     Delivery* const outer;
 
     bool IsRecalled() const { return recalls_ != outlet_.recalls_; }
+    bool IsAwaited() const {
+        Hold hold(outlet_.lock_);
+        return outlet_.stopped_ || outlet_.flushing_ || flushes != outlet_.waitsEnded_;
+    }
     void ClearRecall(const FrameOutlet& outlet) {
         if (&outlet == &outlet_) recalls_ = outlet.recalls_;
     }

@@ -19,6 +19,12 @@ bool FrameOutlet::IsThreadRecalled() {
     return delivery != nullptr;
 }
 
+bool FrameOutlet::IsThreadAwaited() {
+    const Delivery* delivery = Delivery::innermost;
+    while (delivery && !delivery->IsAwaited()) delivery = delivery->outer;
+    return delivery != nullptr;
+}
+
 void FrameOutlet::Open() {
     Hold hold(lock_);
     stopped_ = false;

@@ -120,5 +120,6 @@ void IZPackerImpl::PackerCourierSet_I(std::shared_ptr<FrameCourier> courier) {
 bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::IsThreadDelivering(QueryFor<IUnknown>(object).Get()); }
 
 bool IsDeliveryRecalled() { return FrameOutlet::IsThreadRecalled(); }
+bool IsDeliveryAwaited() { return FrameOutlet::IsThreadAwaited(); }
 
 }    // namespace nolvaret

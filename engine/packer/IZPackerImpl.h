@@ -89,5 +89,8 @@ bool IsDeliveringThread(IUnknown* object = nullptr);
 // Whether the calling thread delivers a recalled frame: its source has begun a flush since, or has been
 // disconnected. A receiver that waits with such a frame gives up.
 bool IsDeliveryRecalled();
+// Whether other threads may be waiting for the calling thread's delivery to return: its source flushes, or is being
+// closed. A disconnection alone waits for nothing.
+bool IsDeliveryAwaited();
 
 }    // namespace nolvaret

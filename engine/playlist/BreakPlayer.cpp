@@ -45,16 +45,15 @@ bool BreakPlayer::UpdateBreakState(IUnknown* source, const Z_TIME& time) {
 }
 
 void BreakPlayer::StartDueBreaks(IUnknown* source) {
-    auto isStale = [&] { return IsDeliveryRecalled() || list_.HasLeft(source); };
-    ApiHold api(list_.locks, "StartDueBreaks", isStale);
-    if (api && !isStale()) PlayDueBreaks(list_.items.Current(), Occasion::Frame);
+    ApiHold api(list_.locks, "StartDueBreaks");
+    if (api && !list_.HasLeft(source)) PlayDueBreaks(list_.items.Current(), Occasion::Frame);
 }
 
 bool BreakPlayer::StartBreaksAtEnd(IUnknown* source) {
     const Item owner = list_.items.Current();
     if (!owner || owner->GetActiveItem() || !owner->Breaks().HasBreakAhead(IsForward())) return false;
     const uint64_t seeks = owner->Record()->seeks;
-    ApiHold api(list_.locks, "StartBreaksAtEnd", [&] { return list_.HasLeft(source); });
+    ApiHold api(list_.locks, "StartBreaksAtEnd");
     if (!api || list_.HasLeft(source) || seeks != owner->Record()->seeks) return true;
     owner->Breaks().MarkOver(IsForward());
     return PlayDueBreaks(owner, Occasion::Frame);

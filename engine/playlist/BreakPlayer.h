@@ -18,9 +18,9 @@ class BreakPlayer {
 public:
     explicit BreakPlayer(PlaylistParts& list) : list_(list) {}
 
-    // ---- From the delivering thread, outside a step ----
+    // ---- Outside a step ----
 
-    // A frame has gone out: whether breaks are due behind it.
+    // A frame has gone out: whether breaks are due behind it. On the delivering thread.
     bool UpdateBreakState(IUnknown* source, const Z_TIME& time);
     void StartDueBreaks(IUnknown* source);
     // The source has ended. True: breaks at the end of its item come first, or have moved the list.
@@ -46,6 +46,7 @@ public:
 
     // The schedule's turn: the break plays if its item does. Z_E_INDEX: it doesn't.
     HRESULT PlayByClock(const ItemList::Item& item);
+    uint64_t Moves() const { return moves_; }    // changes whenever the list is moved
 
     // ---- Any thread ----
 

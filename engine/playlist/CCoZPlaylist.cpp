@@ -222,6 +222,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
 void CCoZPlaylist::ObjectCloseBody() {
     CloseOutput();
     list_.editor.PlaylistClose(GetInternalReceiver() != 0);
+    list_.conductor.Forget();
     ExternalAudio().Stop();
     ResetAudioState();
 }
@@ -496,28 +497,63 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     return ToSeconds(position) >= out ? ListEnd::List : ListEnd::None;
 }
 
-HRESULT CCoZPlaylist::OnEndOfFile(const char16_t*, IUnknown* source, bool endList) {
-    return ComCall([&] {
-        if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
-        const Item owner = list_.items.Current(), ended = list_.GetPlayingItem(true);
-        if (!ended) return Z_E_INDEX;
-        const std::shared_ptr<ObjectRecord> record = ended->Record();
-        const uint64_t seeks = record->seeks;
-        // Some films tell only now how long they are.
-        const int64_t duration = ended->GetItemPlayDuration();
-        ended->UpdateRange();
-        if (ended->GetItemPlayDuration() != duration) ItemChanged_I(ended->Identity());
-        if (!endList && ended == owner && list_.breaks.StartBreaksAtEnd(source)) return S_OK;
-        list_.next.FireEndOfFile(source);
-        if (owner && ended == owner->Breaks().GetPlayingBreak())
-            FireListEvent(ToUtf8(owner->Path()), "break-done", {}, ended->Identity());
+// What ends, and what is due, leads to a step of the conductor.
+HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) {
+    const auto fact = endList ? Conductor::Fact::ListEnd : Conductor::Fact::End;
+    const ComPtr<IUnknown> ended(source);
+    const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(source));
+    auto step = [this, ended, endList, isMediaEnd, isList] {
+        const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, TakeEnd(ended.Get(), endList));
+        // No frame of a nested list comes any more that a pause could hold.
+        if (isList && StandsAtEnd()) list_.Later({}, [this, ended] { HoldLastPicture(ended.Get()); });
+        return hr;
+    };
+    if (!isList) return list_.conductor.Tell(fact, source, step);
+    list_.conductor.TellOnly(fact, source, step);
+    return S_OK;
+}
 
-        ApiHold api(list_.locks, "OnEndOfFile", [&] { return list_.HasLeft(source); });
-        if (!api) return Z_E_LOCK_GIVEN_UP;
-        if (seeks != record->seeks) return E_ABORT;
-        HRESULT hr = list_.next.PlaylistNext(source, endList);
-        if (hr != PLAYLIST_E_END) return hr;
-        list_.play.ListEnded(source);
+HRESULT CCoZPlaylist::TakeEnd(IUnknown* source, bool endList) {
+    if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
+    const Item owner = list_.items.Current(), ended = list_.GetPlayingItem(true);
+    if (!ended) return Z_E_INDEX;
+    const std::shared_ptr<ObjectRecord> record = ended->Record();
+    const uint64_t seeks = record->seeks;
+    // Some films tell only now how long they are.
+    const int64_t duration = ended->GetItemPlayDuration();
+    ended->UpdateRange();
+    if (ended->GetItemPlayDuration() != duration) ItemChanged_I(ended->Identity());
+    if (!endList && ended == owner && list_.breaks.StartBreaksAtEnd(source)) return S_OK;
+    list_.next.FireEndOfFile(source);
+    if (owner && ended == owner->Breaks().GetPlayingBreak())
+        FireListEvent(ToUtf8(owner->Path()), "break-done", {}, ended->Identity());
+
+    ApiHold api(list_.locks, "TakeEnd");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    if (seeks != record->seeks) return E_ABORT;
+    list_.conductor.Confirm();
+    const HRESULT hr = list_.next.PlaylistNext(source, endList);
+    if (hr != PLAYLIST_E_END) return hr;
+    list_.play.ListEnded(source);
+    return S_OK;
+}
+
+void CCoZPlaylist::OnOutgoingEnd(IUnknown* source) {
+    list_.conductor.Tell(Conductor::Fact::OutgoingEnd, source, [this, ended = ComPtr<IUnknown>(source)] {
+        return list_.next.PlaylistNext(ended.Get(), false);
+    });
+}
+
+void CCoZPlaylist::StartDueBreaks(IUnknown* source) {
+    list_.conductor.Tell(Conductor::Fact::BreakDue, source, [this, shown = ComPtr<IUnknown>(source)] {
+        list_.breaks.StartDueBreaks(shown.Get());
+        return S_OK;
+    });
+}
+
+void CCoZPlaylist::ResumeAfterPause_I() {
+    list_.conductor.Tell(Conductor::Fact::PauseOver, nullptr, [this] {
+        FinishPause(list_.play.PlayPendingNext() == PLAYLIST_E_END ? eZS_Stopped : eZS_Running);
         return S_OK;
     });
 }

@@ -110,13 +110,15 @@ private:
     bool IsBackgroundItem(IUnknown* source) override { return IsCurrentItem(list_.items.Background(), source); }
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override;
     ListEnd CheckEnd(IUnknown* source, Z_TIME* time);
-    HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, bool endList) override;
-    HRESULT PlaylistNext(IUnknown* source, bool endList) override { return list_.next.PlaylistNext(source, endList); }
+    HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) override;
+    HRESULT TakeEnd(IUnknown* source, bool endList);
+    void OnOutgoingEnd(IUnknown* source) override;
     bool UpdateBreakState(IUnknown* source, const Z_TIME& time) override {
         return list_.breaks.UpdateBreakState(source, time);
     }
-    void StartDueBreaks(IUnknown* source) override { list_.breaks.StartDueBreaks(source); }
-    HRESULT PlayPendingNext() override { return list_.play.PlayPendingNext(); }
+    void StartDueBreaks(IUnknown* source) override;
+    bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
+    void ResumeAfterPause_I() override;
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override {
         return list_.timecode.ApplyPlaylistTimecode(source, time, frame);
     }

@@ -99,11 +99,6 @@ ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), isOutermo
         Take(label, {});
 }
 
-ApiHold::ApiHold(ListLocks& locks, const char* label, const std::function<bool()>& giveUp)
-    : locks_(locks), isOutermost_(!locks.IsInStep()) {
-    Take(label, giveUp);
-}
-
 void ApiHold::Take(const char* label, const std::function<bool()>& giveUp) {
     if ((held_ = locks_.api_.LockWrite(false, label))) return;
     const ListLocks::Waiter waiter(locks_);

@@ -103,8 +103,6 @@ private:
 class ApiHold {
 public:
     ApiHold(ListLocks& locks, const char* label);
-    // For a delivering thread, which tries for as long as its source is on air.
-    ApiHold(ListLocks& locks, const char* label, const std::function<bool()>& giveUp);
     ~ApiHold();
     ApiHold(const ApiHold&) = delete;
     ApiHold& operator=(const ApiHold&) = delete;

@@ -75,6 +75,9 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (!api) return Z_E_LOCK_GIVEN_UP;
     list_.play.ForgetEnd();
     if (list_.items.Count() == 0 || (time < 0 && !object)) return S_FALSE;
+    // A command that skips over the end lets the list end: at its last picture the same command would follow again.
+    if (!object && list_.next.IsExecuting() && !list_.IsLoop() && ToRefTime(time) >= list_.items.Duration())
+        return S_FALSE;
     ItemTime goal = object ? ItemTime{list_.items.FindListItem(object), ToRefTime(time)} : FindItemAt(ToRefTime(time));
     if (!goal.item) return Z_E_INDEX;
 
@@ -94,12 +97,12 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     return S_OK;
 }
 
-// A time behind the end lies in the last item.
+// A time behind the end lies in the last item that isn't a command.
 ListPosition::ItemTime ListPosition::FindItemAt(int64_t listTime) const {
     ItemTime goal{nullptr, listTime};
     int64_t before = 0;
     for (const Item& item : list_.items.Items()) {
-        goal = {item, listTime - before};
+        if (!item->IsCommand() || !goal.item) goal = {item, listTime - before};
         before += item->GetItemPlayDuration();
         if (listTime < before) break;
     }

@@ -32,7 +32,7 @@ void NextItem::FireEndOfFile(IUnknown* source) {
 }
 
 HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
-    ApiHold api(list_.locks, "PlaylistNext", [&] { return list_.HasLeft(source); });
+    ApiHold api(list_.locks, "PlaylistNext");
     if (!api || list_.HasLeft(source)) return Z_E_INDEX;
     if (const Item owner = list_.items.Current(); owner->IsItemOpen() && !endList) {
         if (list_.breaks.EndBreak()) return S_OK;
@@ -233,6 +233,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
 HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
     for (int32_t seen = 0; (*target)->IsCommand() && (list_.IsPlaying() || where.starts); ++seen) {
         const Item command = std::exchange(*target, nullptr);
+        const uint64_t moves = list_.breaks.Moves();
         const HRESULT result = ExecuteCommand(command);
         const Item current = list_.items.Current();
         const Item held = GetHeldItem(current);
@@ -243,7 +244,8 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         }
         const Item after = list_.items.FindNextPlayable(command, list_.IsLoop());
         if (command != current && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(command);
-        if (result == PLAYLIST_E_MOVED) return S_OK;
+        // Not by the result: the command may have moved another object.
+        if (list_.breaks.Moves() != moves) return S_OK;
         // Commands alone would go round for ever.
         if (!after || after == command || seen >= list_.items.Count()) return PLAYLIST_E_NO_NEXT;
         *target = after->IsCommand() ? after : ApplyWaitRule(after, false);

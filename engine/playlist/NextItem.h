@@ -38,7 +38,8 @@ public:
     HRESULT ScheduleWaitStart(ItemList::Item target, Where where);
     // Announces and executes a command that is reached on the way to an item.
     HRESULT ExecuteCommand(const ItemList::Item& command);
-    void FireEndOfFile(IUnknown* source);    // also outside a step
+    bool IsExecuting() const { return executing_; }    // a command
+    void FireEndOfFile(IUnknown* source);              // also outside a step
 
 private:
     struct Begin;

@@ -91,13 +91,17 @@ void PlayControl::StopAtEnd() {
 }
 
 HRESULT PlayControl::PlayPendingNext() {
-    ApiHold api(list_.locks, "PlayPendingNext",
-                [this] { return list_.owner.Output().IsStopping() || IsDeliveryRecalled(); });
+    ApiHold api(list_.locks, "PlayPendingNext");
     return api && list_.owner.ListState() == eZS_Paused ? MoveOnAfterPause() : Z_E_INDEX;
 }
 
+bool PlayControl::StandsAtEnd() const {
+    const Item current = list_.items.Current();
+    return list_.owner.ListState() == eZS_Paused && current && (pendingNext_ || current->IsCommand());
+}
+
 HRESULT PlayControl::MoveOnAfterPause() {
-    const bool isPending = std::exchange(pendingNext_, false);
+    const bool isPending = pendingNext_.exchange(false);
     const Item current = list_.items.Current();
     if (!current || !(isPending || current->IsCommand())) return S_OK;
     const HRESULT hr = list_.next.MoveOn(false);

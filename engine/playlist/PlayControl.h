@@ -1,5 +1,7 @@
 // Start, pause and stop of the list as a whole.
 #pragma once
+#include <atomic>
+
 #include "playlist/ItemStarter.h"
 
 namespace nolvaret {
@@ -17,9 +19,11 @@ public:
     HRESULT SetPlayState_I(double pauseSeconds);
     // The background comes on air, with a time only for so long.
     void Stop(double seconds);
-    // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. On the delivering
-    // thread. PLAYLIST_E_END: the list is over, and "EOL" has been fired.
+    // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. PLAYLIST_E_END: the
+    // list is over, and "EOL" has been fired.
     HRESULT PlayPendingNext();
+
+    bool StandsAtEnd() const;    // the list pauses there; any thread
 
     // ---- Parts of steps ----
 
@@ -29,7 +33,10 @@ public:
     void StopAtEnd();
     void ForgetPendingNext() { pendingNext_ = false; }
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
-    void ForgetEnd() { pendingNext_ = rewinds_ = hasEnded_ = false; }
+    void ForgetEnd() {
+        pendingNext_ = false;
+        rewinds_ = hasEnded_ = false;
+    }
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart();
@@ -51,7 +58,7 @@ private:
     HRESULT PutFirstOnAir(const ItemList::Item& item);
 
     PlaylistParts& list_;
-    bool pendingNext_ = false;
+    std::atomic<bool> pendingNext_{false};
     bool hasEnded_ = false;    // and has been given no position since
     bool rewinds_ = false;     // it is to go back to its start
     uint64_t endCount_ = 0;    // ends that asked for that

@@ -5,6 +5,7 @@
 
 #include "output/PlaylistOutput.h"
 #include "playlist/BreakPlayer.h"
+#include "playlist/Conductor.h"
 #include "playlist/ItemList.h"
 #include "playlist/ItemStarter.h"
 #include "playlist/ListDocument.h"
@@ -54,6 +55,7 @@ public:
     Scheduler scheduler{scheduledStarts};
     ItemList items{locks, scheduler};
     Titles titles{*this};
+    Conductor conductor{*this};
     Switcher switcher{*this};
     ItemStarter starter{*this};
     BreakPlayer breaks{*this};

@@ -106,17 +106,13 @@ TEST_F(Playlist, PlaysOnAfterATimedStop) {
 }
 
 TEST_F(Playlist, GoesOnAfterATimedPauseUnlessTheListIsOver) {
-    struct {
-        HRESULT pendingNext;
-        eZState want;
-    } const cases[] = {{S_OK, eZS_Running}, {PLAYLIST_E_END, eZS_Stopped}};
-    for (auto& c : cases) {
-        list->pendingNext = c.pendingNext;
+    for (eZState after : {eZS_Running, eZS_Stopped}) {
+        list->stateAfterPause = after;
         list->state = eZS_Paused;
         list->SetRunState_I(0.04, eRS_Paused);
         item->Put(StreamFrame(1));
         EXPECT_EQ(record.Events(), (Texts{"clip:start pause-done", "pending next"}));
-        EXPECT_EQ(list->state, c.want);
+        EXPECT_EQ(list->state, after);
         record.Clear();
     }
 }

@@ -197,15 +197,16 @@ public:
         *end = time->rtStartTime >= out ? ListEnd::List : ListEnd::None;
         return S_OK;
     }
-    HRESULT OnEndOfFile(const char16_t*, IUnknown*, bool endList) override {
+    HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) override {
         record.Add(endList ? "end of list" : "end of item");
         if (onEndOfFile) onEndOfFile();
-        return S_OK;
+        return GoOnInTransition(source, isMediaEnd, S_OK);
     }
-    HRESULT PlaylistNext(IUnknown*, bool) override { return S_OK; }
-    HRESULT PlayPendingNext() override {
-        record.Add("pending next");
-        return pendingNext;
+    void OnOutgoingEnd(IUnknown*) override {}
+    bool StandsAtEnd() override { return false; }
+    void ResumeAfterPause_I() override {
+        if (state == eZS_Paused) record.Add("pending next");
+        FinishPause(stateAfterPause);
     }
     HRESULT ApplyPlaylistTimecode(IUnknown*, Z_TIME* time, IZFFrame_I*) override {
         time->rtStartTime += listOffset, time->rtEndTime += listOffset;
@@ -216,7 +217,7 @@ public:
     ComPtr<IUnknown> background;
     CAutoObj<IUnknown> onAir;
     int64_t out = kEndOfTime, listOffset = 0;
-    HRESULT pendingNext = S_OK;
+    eZState stateAfterPause = eZS_Running;
     std::function<void()> onEndOfFile;
 };
 

@@ -167,8 +167,7 @@ TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
     std::remove(path.c_str());
     // What the list does when all this is over may still be told.
     auto told = std::make_shared<std::atomic<int>>(0);
-    list.listener->onEvent = [told, client = std::this_thread::get_id(),
-                              link = QueryFor<IZLink_I>(list.object.Get())](const std::string& event) {
+    list.listener->onEvent = [told, link = QueryFor<IZLink_I>(list.object.Get())](const std::string& event) {
         if (!event.starts_with("openfailed")) return;
         EXPECT_EQ(event, "openfailed 0x80070002");
         std::async(std::launch::async, [&] {
@@ -177,7 +176,7 @@ TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
             playlist->PlaylistReorder(0, 0);
             playlist->PlaylistPosGet(nullptr, nullptr, nullptr, nullptr);
         }).get();
-        *told += IsDeliveringThread() || std::this_thread::get_id() == client;    // not the preparation
+        ++*told;
     };
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");

@@ -1,0 +1,69 @@
+// Takes a list's next step when something on air has ended.
+#pragma once
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Results.h>
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+class ObjectRecord;
+class PlaylistParts;
+
+// The threads that deliver frames tell it facts, and it takes the steps that follow, one after the other on the pool.
+// So a fact outlives the delivery that brought it: a seek, a stop or a close elsewhere may call that thread away, and
+// the list moves on all the same. A fact lapses only when the stretch that it belongs to is over.
+//
+// Any thread may call.
+class Conductor {
+public:
+    explicit Conductor(PlaylistParts& list) : list_(list) {}
+
+    enum class Fact { End, ListEnd, OutgoingEnd, BreakDue, PauseOver };
+    using Step = std::function<HRESULT()>;
+
+    // Waits for the step and returns its answer. A thread that others wait for returns at once, and the step is taken
+    // all the same: S_OK when the fact holds, E_ABORT when that isn't certain yet. Told twice it is one fact.
+    HRESULT Tell(Fact fact, IUnknown* source, Step step);
+    // For a thread that has its own list to look after.
+    void TellOnly(Fact fact, IUnknown* source, Step step);
+
+    void Confirm();    // inside the step: the fact holds, whatever comes of it
+    void Forget();     // the list closes
+
+private:
+    struct Entry {
+        Fact fact;
+        ComPtr<IUnknown> source;
+        std::shared_ptr<ObjectRecord> record;    // of what was on air then,
+        uint64_t seeks;                          // and its stretch
+        Step step;
+        bool isConfirmed = false;
+        std::optional<HRESULT> answer{};
+
+        bool IsOver() const;
+    };
+    struct Shared {    // also for a thread that still waits when the list has gone
+        Lock lock;
+        std::condition_variable_any answered;
+        std::deque<std::shared_ptr<Entry>> facts GUARDED_BY(lock);
+        std::shared_ptr<Entry> taken GUARDED_BY(lock);    // its step is under way
+        bool runs GUARDED_BY(lock) = false;
+
+        std::shared_ptr<Entry> TakeNext(HRESULT answer);
+    };
+
+    std::shared_ptr<Entry> Put(Fact fact, IUnknown* source, Step step);
+    void Run();
+
+    PlaylistParts& list_;
+    const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,62 @@
+// A list that plays goes on, whatever ends, and whoever closes or moves what is on air.
+#include "tests/playlist/PictureRuns.h"
+
+using namespace nolvaret;
+
+namespace {
+
+// What stands between two stretches of film. A nested list plays the pictures 0 to 4.
+struct Between {
+    const char* name;
+    std::function<void(OnePass&, IZPlaylist& nested)> add;
+    std::string wanted;
+};
+
+void PrintTo(const Between& between, std::ostream* out) { *out << between.name; }
+
+void Command(IZPlaylist* list, const char16_t* name, const char16_t* param, IUnknown* target = nullptr) {
+    EXPECT_EQ(list->PlaylistCommandAdd(name, param, target, nullptr, nullptr), S_OK);
+}
+
+struct ListGoesOn : testing::TestWithParam<Between> {};
+
+const Between kBetween[] = {
+    {"BreakAtTheEndOfANestedList",
+     [](OnePass&, IZPlaylist& nested) {
+         ComPtr<IZItem> last;
+         nested.PlaylistGetByIndex(0, nullptr, nullptr, last.Put());
+         last.As<IZBreaks>()->BreaksAdd(0.2, nullptr, BStr(LongFilm()), BStr(Pictures(50, 54)), nullptr);
+     },
+     "0-4 50-54 100-104"},
+    {"PauseBehindANestedList", [](OnePass& list, IZPlaylist&) { Command(list.playlist.Get(), u"pause_last", u"0.2"); },
+     "0-4 100-104"},
+    {"CommandForAnotherObject",
+     [](OnePass& list, IZPlaylist&) {
+         static TestList other;
+         Command(list.playlist.Get(), u"seek", u"0.2", other.Add(LongFilm()).Get());
+     },
+     "0-4 100-104"},
+};
+
+}    // namespace
+
+TEST_P(ListGoesOn, To) {
+    OnePass list;
+    const ComPtr<IZPlaylist> nested = list.Add(LongFilm(), "playlist " + Pictures(0, 4)).As<IZPlaylist>();
+    ComPtr<IZItem> first;
+    nested->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+    first->FileInOutSet(0, 0.2);
+    GetParam().add(list, *nested.Get());
+    list.Add(LongFilm(), Pictures(100, 104));
+    EXPECT_EQ(list.Play(), GetParam().wanted);
+}
+
+INSTANTIATE_TEST_SUITE_P(Behind, ListGoesOn, testing::ValuesIn(kBetween),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST(ListEnd, FollowsACommandThatSkipsOverIt) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    Command(list.playlist.Get(), u"skip", u"0.2");
+    EXPECT_EQ(list.Play(), "0-4");
+}
