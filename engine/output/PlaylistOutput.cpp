@@ -1,5 +1,8 @@
 #include "output/PlaylistOutput.h"
 
+#include <chrono>
+#include <thread>
+
 #include "foundation/FrameRuntime.h"
 #include "output/OutputOptions.h"
 #include "platform/system/ComCall.h"
@@ -122,8 +125,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
 
     if (IsBackgroundItem(source) && timedStop_.Count(content.time)) {
         WaitShown();
-        FireOwnEvent("start", "stop-done");
-        if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStart();
+        EndTimedStop();
     }
 
     ListEnd end = ListEnd::None;
@@ -168,6 +170,12 @@ HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFra
     return hr == OUTPUT_E_HANDLED ? OUTPUT_E_OFF_AIR : hr;
 }
 
+void PlaylistOutput::EndTimedStop() {
+    timedStop_.Set(0);
+    FireOwnEvent("start", "stop-done");
+    if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStart();
+}
+
 HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* source) {
     const ComPtr<IZFFrame_I> last = lastFrame_.Get();
     ComPtr<IZFFrame_I> own;
@@ -181,6 +189,21 @@ void PlaylistOutput::HoldLastPicture(IUnknown* source) {
     if (!hold || isOver()) return;
     EndWaitForBreak();    // the source may have flushed behind this picture
     RepeatLastPicture(PackerSourceNameGet_I().c_str(), source);
+}
+
+void PlaylistOutput::RepeatWhile(IUnknown* source, const std::function<bool()>& waits) {
+    auto isOver = [&] { return !waits() || !MayDeliver(source); };
+    DeliveryLock::Guard hold(frameLock_, isOver);
+    const ComPtr<IZFFrame_I> last = lastFrame_.Get();
+    while (hold && last && !isOver()) {
+        ComPtr<IZFFrame_I> own;
+        Z_TIME time{};
+        if (FAILED(CloneFrame(last.Get(), own.Put(), eZFC_Reference)) || FAILED(own->FrameTimeGet(&time))) return;
+        time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
+        own->FrameTimeSet(&time);
+        PutOut(PackerSourceNameGet_I().c_str(), source, own.Get());
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
 }
 
 void PlaylistOutput::OnFrameRepeated(IZFFrame_I* frame) {

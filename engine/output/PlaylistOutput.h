@@ -1,5 +1,7 @@
 // The step that a playlist does for each frame of its items.
 #pragma once
+#include <functional>
+
 #include "foundation/AutoObj.h"
 #include "output/IZProxyImpl2.h"
 #include "output/TimedStop.h"
@@ -25,11 +27,14 @@ public:
     // Shows the background for that long in frame time, then plays on with the event "start". 0: no timed stop.
     void TimedStopSet_I(double seconds) { timedStop_.Set(seconds); }
     double TimedStopGet_I() { return timedStop_.Remaining(); }
+    void EndTimedStop();
 
     TransitionSlot& Transition() { return transition_; }
 
     // A pause for which no source offers a picture: the calling thread repeats the last one until the pause is over.
     void HoldLastPicture(IUnknown* source);
+    // The same while the list runs, and waits for what follows the source.
+    void RepeatWhile(IUnknown* source, const std::function<bool()>& waits);
 
 protected:
     PlaylistOutput();

@@ -351,7 +351,7 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
 }
 
 void CCoZItem::CueToStart(const ListRate& listRate) {
-    auto start = [&] { return listRate() > 0 ? range_.Get().in : range_.Get().out; };
+    auto start = [&] { return listRate() * rateFactor_ > 0 ? range_.Get().in : range_.Get().out; };
     const bool isThere = Record()->cue.ToStart([&] {
         FollowRate(listRate);
         SeekInner(ToSeconds(start()), true);
@@ -495,7 +495,7 @@ HRESULT CCoZItem::FileInOutGet(double* in, double* out, double* duration) {
 
 HRESULT CCoZItem::FileRateSet(double rate) {
     if (IsCommand() || NeedsItemTime()) return PLAYLIST_E_NOT_ALONE;
-    rateFactor_ = rate;
+    if (std::signbit(rateFactor_.exchange(rate)) != std::signbit(rate)) Record()->cue.MarkMoved();
     if (ComPtr<IZContainer_I> list = container_.Get()) list->ItemRateChanged_I(Identity(), rate);
     return S_OK;
 }

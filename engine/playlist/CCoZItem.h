@@ -129,6 +129,7 @@ public:
     // These ask the list for its rate when they need it: it may turn round at any time.
     using ListRate = std::function<double()>;
     void FollowRate(const ListRate& listRate);
+    double RateFactor() const { return rateFactor_; }
     void CueToStart(const ListRate& listRate);    // unless it is cued, was seeked, or is on air
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     // It may be opened again. `full`: the list is closed for good, and a nested one loses its entries. A client's own

@@ -208,6 +208,7 @@ HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
 HRESULT CCoZPlaylist::ObjectClose() {
     return ComCall([&] {
         Events().StopEventThread();
+        list_.starter.EndWaits();
         ApiHold api(list_.locks, "ObjectClose");
         // Another thread waits for this one and holds the API lock: the list is closed when that step is over.
         if (!api) {
@@ -269,6 +270,7 @@ HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
 
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
     return ComCall([&] {
+        if (HRESULT hr = list_.position.OpenTarget(-1, position); FAILED(hr)) return hr;
         ApiHold api(list_.locks, "FilePosSet");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         const bool toBeginning = position < 0 && rate_ < 0;
@@ -379,6 +381,7 @@ void CCoZPlaylist::CallContainer(std::function<void(IZContainer_I&)> call) {
 
 HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     return ComCall([&] {
+        if (HRESULT hr = list_.position.OpenTarget(item); FAILED(hr)) return hr;
         if (HRESULT hr = list_.position.PlaylistPosSet_I(item, position); FAILED(hr)) return hr;
         CallContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
         return S_OK;
@@ -391,6 +394,8 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
         if (!api) return Z_E_LOCK_GIVEN_UP;
         const Item current = list_.items.Current();
         if (current && IsSameObject(current->Identity(), item)) current->FollowRate(list_.Rate());
+        if (const Item next = list_.items.Next(); next && IsSameObject(next->Identity(), item))
+            list_.starter.InitNext(next);    // it may begin at its other end now
         CallContainer([this, rate](IZContainer_I& container) { container.ItemRateChanged_I(Identity(), rate); });
         return S_OK;
     });
@@ -398,6 +403,7 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
 
 HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
     return ComCall([&] {
+        if (HRESULT hr = list_.position.OpenTarget(item); FAILED(hr)) return hr;
         ApiHold api(list_.locks, "ItemPlay_I");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         const Item current = list_.items.Current();

@@ -95,7 +95,10 @@ private:
 
     // ---- For the parts of the list ----
     eZState ListState() override { return IZObjectImpl::GetState(); }
-    void SetListState(eZState state) override { IZObjectImpl::SetState(state); }
+    void SetListState(eZState state) override {
+        IZObjectImpl::SetState(state);
+        if (state > eZS_Stopped) list_.conductor.Watch();
+    }
     std::string ListName() override;
     void SetListName(const std::string& path) override;
     void FireListEvent(std::string_view channel, std::string_view event, std::string_view param,

@@ -3,12 +3,36 @@
 #include <chrono>
 #include <utility>
 
+#include "fileobject/PlayPhase.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
+
+namespace {
+
+constexpr std::chrono::milliseconds kInterval{200};
+
+// Whether frames may come from it: it plays, and is connected.
+bool CanGiveFrames(PlaylistOutput& output, const ItemList::Item& playing) {
+    const ComPtr<IUnknown> object = playing->InnerObject();
+    const auto packer = object.As<IZPacker_I>();
+    if (!packer || packer->PackerReceiverGet_I(nullptr, nullptr) != S_OK ||
+        !output.PackerIsCurrentSource_I(object.Get()))
+        return false;
+    if (const auto file = object.As<IZPlayPhase_I>()) {
+        ePlayPhase phase = ePP_Closed;
+        file->PlayPhaseGet_I(&phase, nullptr);
+        return phase == ePP_Running || phase == ePP_Opening;
+    }
+    eZState state = eZS_Closed;
+    playing->ObjectStateGet(&state);
+    return state > (playing->IsPlaylistItem() ? eZS_Stopped : eZS_Closed);
+}
+
+}    // namespace
 
 bool Conductor::Entry::IsOver() const { return record && seeks != record->seeks; }
 
@@ -48,7 +72,19 @@ std::shared_ptr<Conductor::Entry> Conductor::Put(Fact fact, IUnknown* source, St
 void Conductor::Run() {
     HRESULT answer = S_OK;
     while (const std::shared_ptr<Entry> entry = shared_->TakeNext(answer))
-        answer = entry->IsOver() ? E_ABORT : ComCall(entry->step);
+        answer = ComCall([&] { return Take(*entry); });
+}
+
+HRESULT Conductor::Take(const Entry& entry) {
+    const ItemList::Item current = list_.items.Current();
+    // Nothing is awaited inside a step: clients go on calling.
+    if ((entry.fact == Fact::End || entry.fact == Fact::Silence) && !entry.IsOver() &&
+        list_.owner.ListState() == eZS_Running)
+        list_.starter.WaitForNext([&] {
+            return entry.IsOver() || list_.items.Current() != current || list_.owner.ListState() != eZS_Running ||
+                   list_.owner.Output().IsStopping();
+        });
+    return entry.IsOver() ? E_ABORT : entry.step();
 }
 
 void Conductor::Confirm() {
@@ -77,6 +113,62 @@ std::shared_ptr<Conductor::Entry> Conductor::Shared::TakeNext(HRESULT answer) {
     taken = facts.front();
     facts.pop_front();
     return taken;
+}
+
+// ---- What nobody tells ----
+
+void Conductor::Watch() {
+    if (watches_.exchange(true)) return;
+    list_.Later(kInterval, [this] {
+        watches_ = false;
+        if (!list_.IsPlaying()) return;
+        Watch();
+        Look();
+    });
+}
+
+// Something may just be on its way: only what is silent twice in the same stretch leads to a step.
+void Conductor::Look() {
+    const ItemList::Item playing = list_.GetPlayingItem(false);
+    bool isBusy = !playing || playing->IsCommand() || list_.owner.ListState() != eZS_Running;
+    {
+        Hold hold(shared_->lock);
+        isBusy |= shared_->runs;
+    }
+    if (isBusy || CanGiveFrames(list_.owner.Output(), playing)) {
+        silent_ = {};
+        return;
+    }
+    const Stretch now{playing->Record(), playing->Record()->seeks.load()};
+    if (std::exchange(silent_, now) == now)
+        TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return EndSilence(); });
+}
+
+HRESULT Conductor::EndSilence() {
+    ApiHold api(list_.locks, "EndSilence");
+    const ItemList::Item playing = list_.GetPlayingItem(false);
+    if (!api || !playing || playing->IsCommand() || list_.owner.ListState() != eZS_Running ||
+        list_.owner.Output().IsStopping() || CanGiveFrames(list_.owner.Output(), playing))
+        return S_FALSE;
+    if (BringBack(playing)) return S_OK;
+    const ComPtr<IUnknown> source = playing->InnerObject();
+    list_.next.FireEndOfFile(source.Get());
+    const HRESULT hr = list_.next.PlaylistNext(source.Get(), false);
+    if (hr == PLAYLIST_E_END) list_.play.ListEnded(source.Get());
+    return hr;
+}
+
+// Once in a stretch.
+bool Conductor::BringBack(const ItemList::Item& playing) {
+    ePlayPhase phase = ePP_Closed;
+    if (const auto file = playing->InnerObject().As<IZPlayPhase_I>()) file->PlayPhaseGet_I(&phase, nullptr);
+    const Stretch now{playing->Record(), playing->Record()->seeks.load()};
+    if (phase == ePP_Ended || now == broughtBack_ || ItemStarter::IsLate(playing)) return false;
+    const double position = ToSeconds(playing->Position());
+    if (FAILED(playing->ItemFilePlayStart())) return false;
+    if (!playing->IsPlaylistItem()) playing->ItemFilePosSet(position);
+    broughtBack_ = {playing->Record(), playing->Record()->seeks.load()};
+    return SUCCEEDED(list_.switcher.Reconnect(playing));
 }
 
 }    // namespace nolvaret

@@ -3,19 +3,25 @@
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Results.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
 
+class CCoZItem;
 class ObjectRecord;
 class PlaylistParts;
 
+// A list that runs has a source that can give frames. The conductor looks after that too: what somebody else has closed
+// or stopped on air is brought back where it was, and if that fails the list goes on without it.
+//
 // The threads that deliver frames tell it facts, and it takes the steps that follow, one after the other on the pool.
 // So a fact outlives the delivery that brought it: a seek, a stop or a close elsewhere may call that thread away, and
 // the list moves on all the same. A fact lapses only when the stretch that it belongs to is over.
@@ -25,7 +31,7 @@ class Conductor {
 public:
     explicit Conductor(PlaylistParts& list) : list_(list) {}
 
-    enum class Fact { End, ListEnd, OutgoingEnd, BreakDue, PauseOver };
+    enum class Fact { End, ListEnd, OutgoingEnd, BreakDue, PauseOver, Silence };
     using Step = std::function<HRESULT()>;
 
     // Waits for the step and returns its answer. A thread that others wait for returns at once, and the step is taken
@@ -34,6 +40,7 @@ public:
     // For a thread that has its own list to look after.
     void TellOnly(Fact fact, IUnknown* source, Step step);
 
+    void Watch();      // the list plays
     void Confirm();    // inside the step: the fact holds, whatever comes of it
     void Forget();     // the list closes
 
@@ -61,9 +68,18 @@ private:
 
     std::shared_ptr<Entry> Put(Fact fact, IUnknown* source, Step step);
     void Run();
+    HRESULT Take(const Entry& entry);
+    void Look();
+    HRESULT EndSilence();
+    bool BringBack(const ComPtr<CCoZItem>& playing);
 
     PlaylistParts& list_;
     const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
+    std::atomic<bool> watches_{false};
+
+    // What was silent when it was looked at last, and what has been brought back: a record and its stretch.
+    using Stretch = std::pair<std::shared_ptr<ObjectRecord>, uint64_t>;
+    Stretch silent_, broughtBack_;    // used by one look or step at a time
 };
 
 }    // namespace nolvaret

@@ -104,7 +104,7 @@ void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
     const Item removed = items_[index], current = Current(), next = Next();
     Remove(index);
     if (removed == current || removed == removal->newCurrent) {
-        removal->newCurrent = index < Count() ? items_[index] : loop ? At(Count() - 1) : Item();
+        removal->newCurrent = index < Count() ? items_[index] : loop ? At(0) : Item();
         removal->ended = !removal->newCurrent;
         if (!removal->old) removal->old = removal->ended ? current : next;
         if (removal->ended) SetCurrent(nullptr);

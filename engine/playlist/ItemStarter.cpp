@@ -2,8 +2,12 @@
 
 #include <nolvaret/Text.h>
 
+#include <algorithm>
+
+#include "fileobject/PlayPhase.h"
 #include "foundation/TextTools.h"
 #include "packer/IZPackerImpl.h"
+#include "platform/system/WorkPool.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
@@ -13,7 +17,32 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
+namespace {
+
 constexpr int kTriesWhileServersDie = 4;
+constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before another one plays in its place
+constexpr std::chrono::seconds kRetryDelay{2};
+constexpr std::chrono::milliseconds kLookAgain{500};
+constexpr std::chrono::milliseconds kGap{60};    // without a picture, in which nobody sees one missing
+
+bool IsRemote(const Item& item) {
+    const std::string path = item->IsCommand() || item->IsPlaylistItem() ? std::string() : ToUtf8(item->Path());
+    return path.find("://") != std::string::npos && !path.starts_with("file:");
+}
+
+// A live one that has ended is to be opened anew: it can't be rewound.
+bool IsOpen(const Item& item) {
+    ePlayPhase phase = ePP_Closed;
+    if (auto file = item->InnerObject().As<IZPlayPhase_I>()) {
+        file->PlayPhaseGet_I(&phase, nullptr);
+        if (phase == ePP_Ended) return !item->Range().isLive && !IsObjectUrl(ToUtf8(item->Path()));
+        if (phase != ePP_Opening) return phase == ePP_Stopped || phase == ePP_Running;
+    }
+    eZState state = eZS_Closed;    // what plays and opens has lost its reader, and gets another one
+    return SUCCEEDED(item->ObjectStateGet(&state)) && state > (phase == ePP_Opening ? eZS_Stopped : eZS_Closed);
+}
+
+}    // namespace
 
 StartedItem::StartedItem(const Item& item) : record_(item ? item->Record() : nullptr) {
     if (item && record_->use.Begin(IsDeliveringThread(item->InnerObject().Get()))) item_ = item;
@@ -27,7 +56,12 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
             if (attempts < 0) attempts = list_.items.Count();
         }
         if (attempts == 0) return {};
-        const bool isPassedOver = item->TakeTimedOut() && when == When::InTurn;
+        const bool isLate = IsLate(item) && !IsUsedByCurrent(item, from, when);
+        if (isLate && when == When::Ahead)
+            OpenOnPool(item);
+        else if (isLate)
+            ReportOpenFailure(item, Z_E_TIMEOUT);
+        const bool isPassedOver = isLate || (item->TakeTimedOut() && when == When::InTurn);
         if (StartedItem started(isPassedOver ? nullptr : item); started) {
             HRESULT hr = Z_E_PEER_FAILED;
             // A server may die for reasons of its own, which shouldn't cost the item.
@@ -108,7 +142,7 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
 
     // What was opened just now stands at its in point; a nested list keeps its position.
     const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
-    if (isFresh && from != From::Position && rate > 0) item->Record()->cue.MarkAtStart(changes);
+    if (isFresh && from != From::Position && rate * item->RateFactor() > 0) item->Record()->cue.MarkAtStart(changes);
     if (from == From::Start) item->CueToStart(list_.Rate());
     // A nested list whose direction was reversed may have ended where it stood, before the seek above.
     return item->IsPlaylistItem() ? item->ItemFilePlayStart() : S_OK;
@@ -132,6 +166,7 @@ void ItemStarter::TakeNewDuration(const Item& item) {
 
 void ItemStarter::InitCur(const Item& item) {
     if (!item || item->IsCommand()) return;
+    if (IsRemote(item)) return OpenOnPool(item);
     if (StartedItem started = StartItem_I(item, From::Start)) list_.items.SetCurrent(started.Get());
 }
 
@@ -143,13 +178,16 @@ void ItemStarter::InitNext(const Item& item) {
 void ItemStarter::PrepareNext(const Item& item) {
     if (!IsNeeded(item) && !KeepsItemsOpen()) return Deactivate(item, false);
     if (list_.items.Current() == item) return;
+    if (const Item before = reserve_.Exchange(nullptr); before && before != item) Deactivate(before, false);
     StartedItem started;
     if (PropsGetIntByName(list_.owner.Tree().FindPropsNode("object"), list_options::kInitNext.path,
                           list_options::kInitNext.absent) != 0) {
         started = StartItem_I(item, From::Start, 0, true, When::Ahead);
         if (!started) return;
     }
-    if (started.Get() != item && !item->IsLiveItem()) {
+    if (started.Get() != item && IsRemote(item)) {    // which may still come; until then there is another one
+        reserve_.Set(started.Get());
+    } else if (started.Get() != item && !item->IsLiveItem()) {
         ListHold hold(list_.locks, LockMode::Write, "InitNext");
         if (hold && list_.items.Next() == item) list_.items.SetNext(started.Get());
     }
@@ -166,13 +204,120 @@ void ItemStarter::InitNextLater(const Item& item) {
     list_.Later(std::chrono::milliseconds(delay), [this, item] { InitNext(item); });
 }
 
+// ---- From a network or another object ----
+
+std::chrono::nanoseconds ItemStarter::OpeningFor(const Item& item) const {
+    Hold hold(openingLock_);
+    for (const Opening& opening : openings_)
+        if (opening.item == item) return std::chrono::steady_clock::now() - opening.since;
+    return std::chrono::nanoseconds(-1);
+}
+
+bool ItemStarter::IsLate(const Item& item) { return IsRemote(item) && !IsOpen(item); }
+
+void ItemStarter::OpenOnPool(const Item& item, uint64_t request) {
+    if (IsOpen(item)) return;
+    {
+        Hold hold(openingLock_);
+        if (std::ranges::any_of(openings_, [&](const Opening& opening) { return opening.item == item; })) return;
+        openings_.push_back({item, std::chrono::steady_clock::now()});
+    }
+    list_.Later({}, [this, item, request] { OpenNow(item, request); });
+}
+
+void ItemStarter::OpenNow(const Item& item, uint64_t request) {
+    {
+        StartedItem started(item);
+        eZState state = eZS_Closed;
+        if (started && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed)
+            item->CloseItem();    // it has ended
+        if (started && SUCCEEDED(TryStart(item, From::Start, 0))) {
+            started = {};
+            if (request != requests_) Deactivate(item, false);    // the list may have moved on
+        }
+    }
+    {
+        Hold hold(openingLock_);
+        std::erase_if(openings_, [&](const Opening& opening) { return opening.item == item; });
+    }
+    // A programme may begin long after the item before it. "openfailed" comes if it isn't there at its turn.
+    if (!IsOpen(item) && !list_.owner.Output().IsStopping())
+        list_.Later(kRetryDelay, [this, item] {
+            if (item == list_.items.Next() && item != list_.items.Current()) OpenOnPool(item);
+        });
+}
+
+HRESULT ItemStarter::OpenRemote(Item item) {
+    if (list_.locks.IsInStep()) return S_OK;
+    const uint64_t request = ++requests_;
+    for (int32_t seen = 0; item && IsLate(item) && seen < list_.items.Count(); ++seen) {
+        OpenOnPool(item, request);
+        for (; OpeningFor(item).count() >= 0; ListHold::SleepMillisecond())
+            if (requests_ != request) return E_ABORT;
+        if (!IsLate(item)) break;
+        ListHold hold(list_.locks, LockMode::Read, "OpenRemote");
+        item = hold ? list_.items.FindNextPlayable(item, list_.IsLoop()) : Item();
+    }
+    return S_OK;    // the step looks what is open
+}
+
+// Opens them all when nothing else can play.
+ItemStarter::Prospect ItemStarter::LookAhead(const Item& next) {
+    Prospect prospect;
+    std::vector<Item> late;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "LookAhead");
+        Item item = next;
+        for (int32_t seen = 0; hold && item && seen < list_.items.Count(); ++seen) {
+            if (IsLate(item))
+                late.push_back(item);
+            else if (!item->IsCommand() && !item->IsEmptyPlaylistItem())
+                prospect.canPlay = true;
+            item = list_.items.FindNextPlayable(item, list_.IsLoop());
+            if (item == next) break;
+        }
+    }
+    for (const Item& item : late) {
+        if (!prospect.canPlay) OpenOnPool(item, requests_);
+        prospect.isOpening |= OpeningFor(item).count() >= 0;
+    }
+    return prospect;
+}
+
+void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
+    using Clock = std::chrono::steady_clock;
+    Item current = list_.items.Current(), next;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "WaitForNext");
+        if (hold && current) next = list_.items.FindNextPlayable(current, list_.IsLoop());
+    }
+    if (!next || !IsLate(next)) return;
+    const ComPtr<IUnknown> source = current->InnerObject();
+    OpenOnPool(next);
+    const Clock::time_point begin = Clock::now();
+    Clock::time_point lookAt = begin;
+    bool waits = true;
+    auto goOn = [&] {
+        if (isOver() || !IsLate(next)) return false;
+        if (Clock::now() < lookAt) return waits;
+        const std::chrono::nanoseconds opening = OpeningFor(next);
+        const Prospect prospect = LookAhead(next);
+        waits = prospect.canPlay ? opening.count() >= 0 && opening < kTimeToOpen : prospect.isOpening || list_.IsLoop();
+        lookAt = Clock::now() + (prospect.canPlay ? kGap : kLookAgain);
+        return waits;
+    };
+    while (goOn() && Clock::now() - begin < kGap) ListHold::SleepMillisecond();
+    list_.owner.Output().RepeatWhile(source.Get(), goOn);
+    while (goOn()) ListHold::SleepMillisecond();
+}
+
 // ---- Closing ----
 
 bool ItemStarter::KeepsItemsOpen() { return ReadOption(list_.owner.Tree(), list_options::kInitNext, "object") > 1; }
 
 bool ItemStarter::IsNeeded(const Item& item) const {
     const Item current = list_.items.Current();
-    for (const Item& needed : {current, GetActiveItemRef(current), list_.items.Next()})
+    for (const Item& needed : {current, GetActiveItemRef(current), list_.items.Next(), reserve_.Get()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
     return list_.breaks.IsPrepared(item);
 }
@@ -215,6 +360,10 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
 
 HRESULT ItemStarter::CloseItem(const Item& item, bool full) {
     if (!item) return E_POINTER;
+    if (OpeningFor(item).count() >= 0) {    // which may take a minute, and comes first
+        QueueWork([item, full] { item->CloseItem(full); });
+        return S_OK;
+    }
     ListLocks::Closing waiting(list_.locks);
     item->Breaks_Close(full);
     return item->CloseItem(full);

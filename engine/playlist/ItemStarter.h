@@ -1,7 +1,10 @@
 // Opens items before they go on air, and closes those that the list needs no more.
 #pragma once
 #include <atomic>
+#include <chrono>
+#include <functional>
 #include <utility>
+#include <vector>
 
 #include "playlist/ItemList.h"
 
@@ -63,6 +66,18 @@ public:
     void InitNext(const ItemList::Item& item);         // when the locks are free
     void InitNextLater(const ItemList::Item& item);    // on another thread
 
+    // ---- What a network or another object sends, which may open late or never. No step waits for it ----
+
+    // For a client that wants the item on air: opens it first, with every lock free. E_ABORT: another client wants
+    // something else by now.
+    HRESULT OpenRemote(ItemList::Item item);
+    // Before the step at the end of the current item: gives the one that follows its time to open. Without one that
+    // could play instead, the list waits for it until `isOver`.
+    void WaitForNext(const std::function<bool()>& isOver);
+    void EndWaits() { ++requests_; }    // a client calls
+    // It comes from there and isn't open, or has ended, and can't be rewound.
+    static bool IsLate(const ItemList::Item& item);
+
     // The option "playlist.init_next" above 1 keeps every item open.
     bool KeepsItemsOpen();
 
@@ -84,8 +99,26 @@ private:
     void TakeNewDuration(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 
+    struct Opening {
+        ItemList::Item item;
+        std::chrono::steady_clock::time_point since;
+    };
+    // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
+    void OpenOnPool(const ItemList::Item& item, uint64_t request = 0);
+    void OpenNow(const ItemList::Item& item, uint64_t request);
+    std::chrono::nanoseconds OpeningFor(const ItemList::Item& item) const;    // negative: it isn't being opened
+    struct Prospect {
+        bool canPlay = false;    // one of the items from there on
+        bool isOpening = false;
+    };
+    Prospect LookAhead(const ItemList::Item& next);
+
     PlaylistParts& list_;
     std::atomic<int> pendingFailureEvents_{0};
+    std::atomic<uint64_t> requests_{1};    // of clients
+    CAutoObj<CCoZItem> reserve_;           // plays if the next item doesn't open in time
+    mutable Lock openingLock_;
+    std::vector<Opening> openings_ GUARDED_BY(openingLock_);
 };
 
 }    // namespace nolvaret

@@ -99,18 +99,23 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
 
     const Item current = list_.items.Current();
     if (!current && state > eZS_Closed) BeginWith(item);
-    if (!current || list_.items.FindNextPlayable(current, true) != item) return S_OK;
-    inserted->replaced = list_.items.Next();
+    const Item next = list_.items.Next();
+    const bool nothingFollows = !next || next == current;    // what is there can't be opened, or is a command
+    if (!current || (list_.items.FindNextPlayable(current, true) != item && !(nothingFollows && !item->IsSkipped())))
+        return S_OK;
+    inserted->replaced = next;
     inserted->isNextAndClosed = state <= eZS_Closed;
     list_.items.SetNext(item);
     return S_OK;
 }
 
 void ListEditor::PrepareFirst(const Item& item) {
-    StartedItem started = list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
-    if (!started && !item->IsLiveItem()) return;
+    const bool isLate = ItemStarter::IsLate(item);
+    StartedItem started = isLate ? StartedItem() : list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
+    if (!started && !item->IsLiveItem() && !isLate) return;
     ApiHold api(list_.locks, "PlaylistAdd_I");
     if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(started ? started.Get() : item);
+    if (isLate) list_.starter.InitCur(item);
 }
 
 // A command before the first item is what the list begins with.

@@ -19,6 +19,10 @@ public:
     // `starts`: see NextItem::Where. A step of its own, also inside another one.
     HRESULT PlaylistPosSet_I(IUnknown* item, double time, bool starts = false);
 
+    // First, with every lock free, when a client moves the list there; see ItemStarter::OpenRemote.
+    HRESULT OpenTarget(int32_t index, double time);
+    HRESULT OpenTarget(IUnknown* object);
+
     // ---- Inside a step ----
 
     // Where the list begins as it plays now: backwards that is its end.

@@ -1,5 +1,7 @@
 #include "playlist/PlayControl.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "foundation/ValueText.h"
@@ -14,12 +16,15 @@ namespace {
 using Item = ItemList::Item;
 
 constexpr std::chrono::milliseconds kRewindDelay{50};    // "EOL" is out by then
+constexpr double kLongestTimer = 1e8;                    // seconds
 
 }    // namespace
 
 // ---- As clients ask for it ----
 
 HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
+    if (!list_.IsPlaying())
+        if (HRESULT hr = list_.starter.OpenRemote(FindFirst()); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "SetPlayState_I");
     if (!api) {    // the step under way may be waiting for this thread
         list_.Later({}, [this, pauseSeconds] {
@@ -47,6 +52,12 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
 }
 
+Item PlayControl::FindFirst() const {
+    ListHold hold(list_.locks, LockMode::Read, "FindFirst");
+    const Item current = hold ? list_.items.Current() : Item();
+    return current || !hold ? current : list_.items.At(0);
+}
+
 void PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();
     if (pauseSeconds < 0 && before == eZS_Paused) {
@@ -69,12 +80,19 @@ void PlayControl::SetRunState(double pauseSeconds) {
 }
 
 void PlayControl::Stop(double seconds) {
+    list_.starter.EndWaits();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     list_.owner.Output().TimedStopSet_I(seconds);
     PlaylistStop();
     list_.owner.Output().SetRunState_I(0, eRS_Running);
     list_.owner.FireListEvent(list_.owner.ListName(), "stop", FormatFixed(seconds, 3), list_.owner.Identity());
+    const uint64_t stop = ++stops_;
+    if (seconds <= 0 || list_.items.Background()) return;
+    list_.Later(std::chrono::milliseconds(std::lround(std::min(seconds, kLongestTimer) * 1000)), [this, stop] {
+        const bool isOver = stop != stops_ || list_.owner.ListState() != eZS_Stopped;
+        if (!isOver && list_.owner.Output().TimedStopGet_I() > 0) list_.owner.Output().EndTimedStop();
+    });
 }
 
 // ---- At the end of an item ----
@@ -148,11 +166,10 @@ void PlayControl::RewindAfterEnd() {
 
 HRESULT PlayControl::PlaylistStart() {
     list_.position.GoToFirst();
-    Item first = list_.items.Current();
-    if (!first) return PLAYLIST_E_NO_CURRENT;
-    if (first->IsCommand()) first->ItemCommandExecute(list_.owner.Identity());
+    if (!list_.items.Current()) return PLAYLIST_E_NO_CURRENT;
+    ExecuteFirstCommands();
 
-    first = list_.items.Current();    // the command may have moved the list
+    Item first = list_.items.Current();    // a command may have moved the list
     if (list_.items.IndexOf(first) < 0) return PLAYLIST_E_NOT_IN_LIST;
     const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
     if (!started) return E_FAIL;
@@ -164,6 +181,18 @@ HRESULT PlayControl::PlaylistStart() {
     if (HRESULT hr = PutFirstOnAir(first); FAILED(hr) || !list_.IsPlaying()) return hr;
     list_.PrepareRepeat();
     return S_OK;
+}
+
+// Those that the list begins with, up to one that moves or stops it.
+void PlayControl::ExecuteFirstCommands() {
+    Item command = list_.items.Current();
+    for (int32_t seen = 0; command && command->IsCommand() && seen < list_.items.Count(); ++seen) {
+        const uint64_t moves = list_.breaks.Moves();
+        command->ItemCommandExecute(list_.owner.Identity());
+        if (list_.items.Current() != command || list_.breaks.Moves() != moves || !list_.IsPlaying()) return;
+        command = list_.items.FindNextPlayable(command, list_.IsLoop());
+        if (command) list_.items.SetCurrent(command);
+    }
 }
 
 HRESULT PlayControl::PutFirstOnAir(const Item& item) {

@@ -17,7 +17,7 @@ public:
 
     // Below 0 the list runs, else it pauses: so many seconds, or with 0 until it is started.
     HRESULT SetPlayState_I(double pauseSeconds);
-    // The background comes on air, with a time only for so long.
+    // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock.
     void Stop(double seconds);
     // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. PLAYLIST_E_END: the
     // list is over, and "EOL" has been fired.
@@ -50,14 +50,17 @@ public:
     ItemList::Item StartBackground(HRESULT* result);
 
 private:
+    ItemList::Item FindFirst() const;
     void ChangePlaying(double pauseSeconds);
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
     void RewindSoon();
     void RewindAfterEnd();
+    void ExecuteFirstCommands();
     HRESULT PutFirstOnAir(const ItemList::Item& item);
 
     PlaylistParts& list_;
+    std::atomic<uint64_t> stops_{0};
     std::atomic<bool> pendingNext_{false};
     bool hasEnded_ = false;    // and has been given no position since
     bool rewinds_ = false;     // it is to go back to its start

@@ -75,6 +75,13 @@ bool Switcher::IsOnAir(const Item& item) const {
            list_.owner.Output().PackerIsCurrentSource_I(packer.Get());
 }
 
+HRESULT Switcher::Reconnect(const Item& playing) {
+    list_.locks.HoldFrames();
+    playing->ItemPackerReceiverSet(nullptr);
+    PassFormats(playing);
+    return Enter(playing);
+}
+
 void Switcher::Drop(const Item& item) {
     const Item leaving = GetActiveItemRef(item);
     item->SetActive(nullptr);

@@ -32,6 +32,8 @@ public:
     // S_FALSE: a handler of "switch" has switched to something else, which stays on air.
     HRESULT SwitchWithTransition(const ItemList::Item& from, const ItemList::Item& to, SwitchMode mode,
                                  double position = 0);
+    // The playing item again, as it is, after somebody else has taken it off air.
+    HRESULT Reconnect(const ItemList::Item& playing);
     // Takes an item that has left the list off air, without an event.
     void Drop(const ItemList::Item& item);
 

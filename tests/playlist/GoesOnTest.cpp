@@ -1,4 +1,6 @@
 // A list that plays goes on, whatever ends, and whoever closes or moves what is on air.
+#include <thread>
+
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -59,4 +61,41 @@ TEST(ListEnd, FollowsACommandThatSkipsOverIt) {
     list.Add(LongFilm(), Pictures(0, 4));
     Command(list.playlist.Get(), u"skip", u"0.2");
     EXPECT_EQ(list.Play(), "0-4");
+}
+
+// The rest of the film comes, and then the next one.
+TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
+    for (const bool closes : {true, false}) {
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
+        list.Add(LongFilm(), Pictures(100, 104));
+        AtPicture(list, 20, [&] {
+            if (closes)
+                std::thread([film] { film.As<IZObject>()->ObjectClose(); }).detach();
+            else
+                std::thread([film] {
+                    film.As<IZObject>()->ObjectCommandExecute(u"stop", u"", nullptr, nullptr);
+                }).detach();
+        });
+        const std::string runs = list.Play();
+        EXPECT_TRUE(runs.ends_with("49 100-104")) << runs;
+    }
+}
+
+TEST(RunningList, EndsATimedStopWithoutABackground) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 49));
+    AtPicture(list, 20, [&] { list.file->FilePlayStop(0.1); });
+    const std::string runs = list.Play();
+    EXPECT_TRUE(runs.ends_with("-49")) << runs;
+    EXPECT_EQ(list.Count("start stop-done"), 1);
+}
+
+TEST(RunningList, TurnsAnItemRoundBeforeItsTurn) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    const ComPtr<IZItem> turned = list.Add(LongFilm(), Pictures(10, 14));
+    list.Add(LongFilm(), Pictures(20, 24));
+    EXPECT_EQ(turned->FileRateSet(-1), S_OK);
+    EXPECT_EQ(list.Play(), "0-4 14-10 20-24");
 }

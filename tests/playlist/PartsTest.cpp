@@ -76,7 +76,7 @@ TEST_F(PartsTest, RepairsItsSlotsAfterARemoval) {
         {1, 2, 0, true, "-", "-", "0", false},    // neither of them
         {1, 2, 2, true, "-", "3", "2", false},    // the next one
         {1, 2, 1, true, "2", "-", "2", false},    // the current one
-        {3, 0, 3, true, "2", "-", "0", false},    // at the end
+        {3, 0, 3, true, "0", "-", "0", false},    // at the end
         {3, 0, 3, false, "-", "-", "3", true},
     };
     for (auto& c : cases) {

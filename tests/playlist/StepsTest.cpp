@@ -137,7 +137,8 @@ TEST(PlaylistSteps, StartingACommandItemExecutesIt) {
     EXPECT_EQ(list.Runs(), "20-24");
 }
 
-TEST(PlaylistSteps, AnItemWhosePreparationTimedOutIsNotTriedAgainAtItsTurn) {
+// Nothing waits for it, neither the client that adds it nor the list.
+TEST(PlaylistSteps, AStreamThatDoesntAnswerIsPassedOverAtItsTurn) {
     const SilentServer server;
     OnePass list;
     list.Set("object::file.check_at_add", "false");
@@ -145,10 +146,9 @@ TEST(PlaylistSteps, AnItemWhosePreparationTimedOutIsNotTriedAgainAtItsTurn) {
     ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
     list.Add(server.Url(), "open_url.max_wait=200");
     list.Add(LongFilm(), Pictures(20, 24));
-    ASSERT_THAT(list.record.Events(), testing::Contains("openfailed 0x800705B4"));
-    list.record.Forget();
+    EXPECT_EQ(list.Count("openfailed 0x800705B4"), 0);
     EXPECT_THAT(list.Play(), testing::EndsWith("4 20-24"));
-    EXPECT_THAT(list.record.Events(), testing::Each(testing::Not(testing::StartsWith("openfailed"))));
+    EXPECT_EQ(list.Count("openfailed 0x800705B4"), 1);
 }
 
 // Another thread holds the locks and waits for the frame's callback, as it does while it closes an item.
