@@ -134,10 +134,7 @@ public:
         if (chance_.Once(2)) Set("object::background", "");
         if (chance_.Once(4)) Set("active_frc", "0");
         list_.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, OnFrame, reinterpret_cast<int64_t>(this));
-        // One entry always plays, so the list always can.
-        list_->PlaylistAdd(nullptr, BStr(films[0]), u"out=0.4", nullptr, anchor_.Put());
-        anchorId_ = QueryFor<IUnknown>(anchor_.Get());
-        story_ = "anchor " + Content(chance_, studio_).Fill(list_.Get(), 0);
+        Fill();
     }
     ~Channel() {
         Call("ObjectClose", [&] { return file_->FilePlayStop(0), list_.As<IZObject>()->ObjectClose(); });
@@ -208,6 +205,12 @@ private:
         if (std::getenv("SOAK_STAY")) std::printf("process %d stays\n", getpid()), std::fflush(stdout), pause();
         return false;
     }
+    void Fill() {
+        // One entry always plays, so the list always can.
+        list_->PlaylistAdd(nullptr, BStr(films[0]), u"out=0.4", nullptr, anchor_.Put());
+        anchorId_ = QueryFor<IUnknown>(anchor_.Get());
+        story_ = "anchor " + Content(chance_, studio_).Fill(list_.Get(), 0);
+    }
     bool Start() {
         HRESULT hr = Call("start", [&] { return file_->FilePlayStart(); });
         started_ = heldSince_ = Clock::now();
@@ -262,6 +265,7 @@ private:
             case 8:
                 if (!chance_.Once(3)) break;
                 Call("close", [&] { return list_.As<IZObject>()->ObjectClose(); });
+                Fill();    // a close empties the list
                 return Start();
             case 9:
                 if (count < 9) story_ += " + " + Content(chance_, studio_).AddEntry(list_.Get(), 0);
