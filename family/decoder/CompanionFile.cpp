@@ -47,7 +47,7 @@ HRESULT ExternalSound::Open(int wantedBits) {
 }
 
 void ExternalSound::Start(int64_t time, int64_t lead) {
-    demuxer_->Seek(origin_ + time, std::max(lead, kSoundLead));
+    demuxer_->Seek(origin_ + time, lead);
     sound_.Restart();
 }
 

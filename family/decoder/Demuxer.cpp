@@ -472,7 +472,15 @@ bool Demuxer::IsFull() {
 
 // ---- Positions ----
 
-void Demuxer::Seek(int64_t time, int64_t lead) { RequestSeek({time, lead}); }
+void Demuxer::Seek(int64_t time, int64_t lead) {
+    bool hasSound = false;
+    {
+        Hold hold(lock_);
+        for (size_t i = 0; i < queues_.size(); ++i)
+            hasSound |= queues_[i].isWanted && info_->streams[i].codec->codec_type == AVMEDIA_TYPE_AUDIO;
+    }
+    RequestSeek({time + kEarly, std::max(lead, hasSound ? kSoundLead : 0)});
+}
 
 void Demuxer::Rewind(Beginning then) { RequestSeek({kNoTime, 0, then}); }
 
@@ -525,12 +533,24 @@ bool Demuxer::Jump(int64_t time, bool toStart) {
     // A guess by bytes would pass the first key frame, and near the start reading from there is cheap and exact.
     if (timesAreWrong && canUseBytes && time < Info()->start + kSecond) toStart = true;
     if (toStart && mayJump_ && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
-    if (timesAreWrong && canUseBytes && !toStart && JumpToByte(time)) return true;
-    const AVStream& stream = *input_->streams[Info()->streams[readingMain_].index];
-    int64_t target = ToStreamTime(time, stream.time_base);
-    if (toStart) target = stream.start_time != AV_NOPTS_VALUE ? stream.start_time : 0;
-    if (av_seek_frame(input_.get(), stream.index, target, AVSEEK_FLAG_BACKWARD) >= 0) return true;
-    return toStart && av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+    if (toStart) return JumpToStart();
+    if (timesAreWrong && canUseBytes && JumpToByte(time)) return true;
+    const MediaStream& main = Info()->streams[readingMain_];
+    return av_seek_frame(input_.get(), main.index, ToStreamTime(time, main.timeBase), AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
+// FFmpeg leaves out what the other streams have before the packet that it goes to: the sound's run-in may come before
+// the first picture.
+bool Demuxer::JumpToStart() {
+    const std::shared_ptr<const MediaInfo> info = Info();
+    const MediaStream* first = &info->streams[readingMain_];
+    for (const MediaStream& stream : info->streams)
+        if (stream.codec->codec_type == AVMEDIA_TYPE_AUDIO && stream.firstPacket != kNoTime &&
+            (first->firstPacket == kNoTime || stream.firstPacket < first->firstPacket))
+            first = &stream;
+    const int64_t time = first->firstPacket == kNoTime ? 0 : ToStreamTime(first->firstPacket, first->timeBase);
+    return av_seek_frame(input_.get(), first->index, time, AVSEEK_FLAG_BACKWARD) >= 0 ||
+           av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
 }
 
 bool Demuxer::JumpToByte(int64_t time) {

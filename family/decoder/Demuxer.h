@@ -18,6 +18,9 @@
 
 namespace nolvaret {
 
+// Decoders need some sound before the wanted one until they are in tune.
+inline constexpr int64_t kSoundLead = 200 * kMillisecond;
+
 // Two threads use it: one that reads (Connect, Run) and one that decodes (Select, Seek, Read). Any thread may call the
 // rest. All times are the file's own, in 100 ns.
 class Demuxer final : public PacketSource {
@@ -37,8 +40,8 @@ public:
     // Which streams are wanted: their indexes, first the main one, which makes the time line.
     void Select(const std::vector<int>& streamIndexes);
 
-    // Goes to the last key frame that is at least `lead` before the time, or to the beginning. What was read ahead is
-    // dropped.
+    // Goes to where decoding has to begin for the picture that is shown at the time and the sound from it on, but at
+    // least `lead` before. What was read ahead is dropped.
     void Seek(int64_t time, int64_t lead);
     // A stream goes back to its first key frame; without a kept beginning, on to its next one.
     enum class Beginning { Keep, Release };
@@ -123,6 +126,7 @@ private:
     void RequestSeek(const SeekTo& to);
     void FindStart(const SeekTo& to);
     bool Jump(int64_t time, bool toStart);
+    bool JumpToStart();
     bool JumpToByte(int64_t time);
     Search ReadToKey(int64_t time, bool takeAny);
     void Found();

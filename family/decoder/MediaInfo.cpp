@@ -45,6 +45,14 @@ void AddToProgram(const MediaInfo& info, int streamIndex, MediaProgram* program)
     if (codec.codec_id == AV_CODEC_ID_SCTE_35) program->cues.push_back(streamIndex);
 }
 
+// The times of Opus in Matroska lie ahead by the decoder's run-in, and FFmpeg takes that off again. But its own muxer
+// hasn't put it there.
+int64_t MissingDelay(const AVFormatContext& file, const AVCodecParameters& codec) {
+    const bool isOwn =
+        std::strstr(file.iformat->name, "matroska") && TagOf(file.metadata, "encoder").starts_with("Lavf");
+    return isOwn && codec.codec_id == AV_CODEC_ID_OPUS ? av_rescale(codec.initial_padding, kSecond, 48000) : 0;
+}
+
 MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
     MediaStream stream;
     stream.index = source.index;
@@ -55,6 +63,9 @@ MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
     stream.rate = ToStandardRate(av_guess_frame_rate(&file, &source, nullptr));
     stream.pixelAspect = av_guess_sample_aspect_ratio(&file, &source, nullptr);
     stream.duration = std::max<int64_t>(0, FromStreamTime(source.duration, source.time_base));
+    const AVIndexEntry* first = avformat_index_get_entry(&source, 0);
+    stream.firstPacket = FromStreamTime(first ? first->timestamp : source.start_time, source.time_base);
+    stream.lateBy = MissingDelay(file, *source.codecpar);
     stream.language = TagOf(source.metadata, "language");
     if (source.disposition & AV_DISPOSITION_ATTACHED_PIC) stream.cover.reset(av_packet_clone(&source.attached_pic));
     return stream;

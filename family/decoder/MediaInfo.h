@@ -17,6 +17,9 @@ struct MediaStream {
     AVRational rate{0, 1};    // pictures per second; 0 unknown
     AVRational pixelAspect{0, 1};
     int64_t duration = 0;    // 100 ns; 0 unknown
+    // When it is decoded, 100 ns in the file's own time. What the decoder drops of it lies before the stream's start.
+    int64_t firstPacket = kNoTime;
+    int64_t lateBy = 0;    // so much later than its times say it is heard
     std::string language;
     PacketPtr cover;    // of a stream that is only a picture beside the sound
 

@@ -6,6 +6,9 @@
 
 namespace nolvaret {
 
+// So much before its start a frame counts as reached: clients round times.
+inline constexpr int64_t kEarly = kMillisecond;
+
 struct MediaPacket {
     PacketPtr packet;          // its times run on where those of the file jump
     int64_t time = kNoTime;    // when it is decoded, 100 ns

@@ -6,9 +6,6 @@
 
 namespace nolvaret {
 
-// So much before its start a frame counts as reached: clients round times.
-inline constexpr int64_t kEarly = kMillisecond;
-
 // Times are media times in 100 ns: the first picture is shown at 0.
 struct Span {
     int64_t start = 0, end = 0;

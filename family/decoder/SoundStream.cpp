@@ -8,6 +8,10 @@
 #include "family/decoder/VideoReader.h"
 #include "formats/AudioProps.h"
 
+extern "C" {
+#include <libavutil/intreadwrite.h>
+}
+
 namespace nolvaret {
 namespace {
 
@@ -47,8 +51,12 @@ SoundStream::SoundStream(PacketSource& source, int streamIndex, const Z_AUD_PROP
 
 HRESULT SoundStream::Open(const ReaderOptions& options) {
     codec_ = OpenDecoder(info_->streams[streamIndex_], options);
-    return codec_ ? S_OK : MEDIA_E_NOT_PLAYABLE;
+    if (!codec_) return MEDIA_E_NOT_PLAYABLE;
+    codec_->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
+    return S_OK;
 }
+
+void SoundStream::SetOrigin(int64_t origin) { origin_ = origin - info_->streams[streamIndex_].lateBy; }
 
 void SoundStream::Restart() {
     avcodec_flush_buffers(codec_.get());
@@ -56,21 +64,26 @@ void SoundStream::Restart() {
     fromFormat_ = AV_SAMPLE_FMT_NONE;
     blocks_.clear();
     end_ = kNoTime;
+    toSkip_ = 0;
     isDrained_ = false;
 }
 
 ReadStatus SoundStream::FindStart(int64_t time, int64_t* origin) {
     SoundPtr frame(av_frame_alloc());
     if (!frame) return ReadStatus::End;
+    Filling filling;
     for (;;) {
         const int error = avcodec_receive_frame(codec_.get(), frame.get());
-        if (error == 0) break;
+        if (error == 0) filling = FindFilling(*frame);
+        if (error == 0 && filling.before < frame->nb_samples) break;
         if (error == AVERROR_EOF) return ReadStatus::End;
+        if (error != AVERROR(EAGAIN)) continue;
         if (ReadStatus status = DecodePacket(kNoTime); status != ReadStatus::Ok) return status;
     }
-    const int64_t first = FromStreamTime(frame->best_effort_timestamp, info_->streams[streamIndex_].timeBase);
-    *origin = origin_ = (first == kNoTime ? 0 : first) - time;
-    Take(*frame);
+    const int64_t first = TimeOf(*frame);
+    origin_ = (first == kNoTime ? 0 : first) + av_rescale(filling.before, kSecond, frame->sample_rate) - time;
+    *origin = origin_ + info_->streams[streamIndex_].lateBy;
+    Take(*frame, filling);
     return ReadStatus::Ok;
 }
 
@@ -80,7 +93,7 @@ ReadStatus SoundStream::DecodeTo(int64_t end) {
     const int64_t until = origin_ + AudioSamplesToTimeExact(end, &format_, true);
     while (end_ == kNoTime || end_ < end) {
         const int error = avcodec_receive_frame(codec_.get(), frame.get());
-        if (error == 0) Take(*frame);
+        if (error == 0) Take(*frame, FindFilling(*frame));
         if (error == AVERROR_EOF) return ReadStatus::End;
         if (error != AVERROR(EAGAIN)) continue;
         if (ReadStatus status = DecodePacket(until); status != ReadStatus::Ok) return status;
@@ -101,9 +114,29 @@ ReadStatus SoundStream::DecodePacket(int64_t until) {
     return status;
 }
 
-void SoundStream::Take(const AVFrame& frame) {
-    if (frame.nb_samples <= 0 || frame.ch_layout.nb_channels <= 0 || !Configure(frame)) return;
-    Append(frame, FromStreamTime(frame.best_effort_timestamp, info_->streams[streamIndex_].timeBase));
+int64_t SoundStream::TimeOf(const AVFrame& frame) const {
+    return FromStreamTime(frame.best_effort_timestamp, info_->streams[streamIndex_].timeBase);
+}
+
+void SoundStream::Take(const AVFrame& frame, const Filling& filling) {
+    if (frame.nb_samples > 0 && frame.ch_layout.nb_channels > 0 && Configure(frame)) Append(frame, filling);
+}
+
+// FFmpeg would take it off by itself, but also from the first frame that a new decoder gets in the middle of a file.
+SoundStream::Filling SoundStream::FindFilling(const AVFrame& frame) {
+    const int64_t time = TimeOf(frame), start = info_->streams[streamIndex_].firstPacket;
+    const bool isFirst = time == kNoTime || start == kNoTime ||
+                         time - start < av_rescale(frame.nb_samples, kSecond, std::max(1, frame.sample_rate));
+    Filling filling;
+    const AVFrameSideData* told = av_frame_get_side_data(&frame, AV_FRAME_DATA_SKIP_SAMPLES);
+    if (told && told->size >= 8) {
+        if (isFirst) toSkip_ = std::max<int64_t>(toSkip_, AV_RL32(told->data));
+        filling.after = static_cast<int>(std::min<uint32_t>(AV_RL32(told->data + 4), frame.nb_samples));
+    }
+    const bool isDiscarded = frame.flags & AV_FRAME_FLAG_DISCARD;
+    filling.before = isDiscarded ? frame.nb_samples : static_cast<int>(std::min<int64_t>(toSkip_, frame.nb_samples));
+    toSkip_ = std::max<int64_t>(0, toSkip_ - frame.nb_samples);
+    return filling;
 }
 
 // The stream may change its format at any time, ours stays.
@@ -124,26 +157,29 @@ bool SoundStream::Configure(const AVFrame& frame) {
     return true;
 }
 
-void SoundStream::Append(const AVFrame& frame, int64_t time) {
+void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
     const int channels = format_.nChannels, room = swr_get_out_samples(resampler_.get(), frame.nb_samples);
     const AVSampleFormat type = FormatFor(format_);
     const size_t sampleBytes = av_get_bytes_per_sample(type);
     if (room <= 0) return;
     converted_.resize(size_t(room) * channels * sampleBytes);
     uint8_t* output = converted_.data();
-    const int count = swr_convert(resampler_.get(), &output, room, const_cast<const uint8_t**>(frame.extended_data),
-                                  frame.nb_samples);
+    int64_t count = swr_convert(resampler_.get(), &output, room, const_cast<const uint8_t**>(frame.extended_data),
+                                frame.nb_samples);
+    const auto convert = [&](int samples) { return av_rescale(samples, format_.nSamplesPerSec, frame.sample_rate); };
+    count -= convert(filling.after);
     if (count <= 0) return;
 
     int64_t at = end_;
-    if (time != kNoTime) {
-        const int64_t told = av_rescale(time - origin_, format_.nSamplesPerSec, kSecond);
+    if (const int64_t time = TimeOf(frame); time != kNoTime) {
+        const int64_t told = PlaceOf(frame, time);
         if (end_ == kNoTime || std::abs(told - end_) > av_rescale(kMaxDrift, format_.nSamplesPerSec, kSecond))
             at = told;
     }
     if (at == kNoTime) at = 0;
     // Sound that came already isn't played twice.
-    const int64_t skipped = end_ == kNoTime ? 0 : std::clamp<int64_t>(end_ - at, 0, count);
+    const int64_t skipped =
+        std::clamp<int64_t>(std::max(end_ == kNoTime ? 0 : end_ - at, convert(filling.before)), 0, count);
     end_ = std::max(end_, at + count);
     if (skipped == count) return;
 
@@ -156,6 +192,20 @@ void SoundStream::Append(const AVFrame& frame, int64_t time) {
     else
         std::memcpy(block.samples.data(), output + first, block.samples.size());
     blocks_.push_back(std::move(block));
+}
+
+// Where a frame's first sample belongs. Many files round their times to milliseconds: those that lie that close to a
+// whole number of frames from the first packet are taken for that, so that it doesn't matter where decoding began.
+int64_t SoundStream::PlaceOf(const AVFrame& frame, int64_t time) const {
+    const MediaStream& stream = info_->streams[streamIndex_];
+    const int rate = format_.nSamplesPerSec;
+    const int64_t told = av_rescale(time - origin_, rate, kSecond);
+    if (frame.sample_rate != rate || stream.firstPacket == kNoTime) return told;
+    if (stream.codec->codec_id == AV_CODEC_ID_VORBIS) return told;    // its frames have many lengths
+    const int64_t first = av_rescale(stream.firstPacket - origin_, rate, kSecond), length = frame.nb_samples;
+    const int64_t tick = av_rescale(rate, stream.timeBase.num, stream.timeBase.den) + 1;
+    const int64_t even = first + av_rescale(told - first, 1, length) * length;
+    return std::abs(even - told) <= std::min(tick, length / 8) ? even : told;
 }
 
 void SoundStream::Copy(int64_t from, int64_t to, uint8_t* output, size_t stride) const {

@@ -18,8 +18,8 @@ public:
     HRESULT Open(const ReaderOptions& options);
 
     int Channels() const { return format_.nChannels; }
-    void SetOrigin(int64_t origin) { origin_ = origin; }    // media time 0 in the file's time
-    void Restart();                                         // after a seek of the demuxer
+    void SetOrigin(int64_t origin);    // media time 0 in the file's time
+    void Restart();                    // after a seek of the demuxer
 
     // Decodes until the sample before `end` is there. Nothing: it won't come, or not in time.
     ReadStatus DecodeTo(int64_t end);
@@ -40,10 +40,17 @@ private:
         std::vector<uint8_t> samples;
     };
 
+    struct Filling {
+        int before = 0, after = 0;    // samples of a frame that the encoder only filled in
+    };
+
     ReadStatus DecodePacket(int64_t until);
-    void Take(const AVFrame& frame);
+    int64_t TimeOf(const AVFrame& frame) const;
+    void Take(const AVFrame& frame, const Filling& filling);
+    Filling FindFilling(const AVFrame& frame);
     bool Configure(const AVFrame& frame);
-    void Append(const AVFrame& frame, int64_t time);
+    void Append(const AVFrame& frame, const Filling& filling);
+    int64_t PlaceOf(const AVFrame& frame, int64_t time) const;
 
     PacketSource& source_;
     const int streamIndex_;
@@ -57,6 +64,7 @@ private:
 
     int64_t origin_ = kNoTime;
     int64_t end_ = kNoTime;    // the sample after the last one; no time: the next sound says where it is
+    int64_t toSkip_ = 0;       // of the next frames
     bool isDrained_ = false;
     std::deque<Block> blocks_;
     std::vector<uint8_t> converted_;

@@ -129,7 +129,7 @@ HRESULT SpanReader::Start(int64_t time, int64_t lead, bool keysOnly) {
     const int64_t duration = Duration();
     FileInput* file = demuxer_.File();
     if (duration > 0 && !(file && file->Grows())) time = std::min(time, duration);
-    demuxer_.Seek(origin_ + time + kEarly, std::max(lead, sound_.HasSound() && !keysOnly_ ? kSoundLead : 0));
+    demuxer_.Seek(origin_ + time, lead);
     if (video_) video_->Restart(origin_ + time, keysOnly_);
     sound_.Restart();
     return S_OK;

@@ -5,8 +5,6 @@
 
 namespace nolvaret {
 
-// Decoders need some sound before the wanted one until they are in tune.
-inline constexpr int64_t kSoundLead = 200 * kMillisecond;
 // Sound that goes on for less after the pictures is only the filling of its last packet.
 inline constexpr int64_t kShortestTail = 250 * kMillisecond;
 

@@ -99,18 +99,13 @@ void SplitterRun::BeginSegment(int64_t time) {
 }
 
 void SplitterRun::SeekDemuxer(int64_t time) {
-    const StreamDescription& leader = Leader().description;
-    const bool hasSound = !outputs_.back().stream.description.IsPictures();
     selected_.clear();
     for (const Output& output : outputs_) selected_.push_back(output.stream.description.streamIndex);
     demuxer_->Select(selected_);
-    if (demuxer_->IsNetwork()) {
+    if (demuxer_->IsNetwork())
         demuxer_->Rewind(Demuxer::Beginning::Release);
-    } else if (time == 0 || leader.info->isStill) {
-        demuxer_->Seek(leader.info->start, 0);
-    } else {
-        demuxer_->Seek(Leader().origin + time + kEarly, hasSound ? kSoundLead : 0);
-    }
+    else
+        demuxer_->Seek(Leader().origin + (Leader().description.info->isStill ? 0 : time), 0);
 }
 
 // ---- A stream's thread ----

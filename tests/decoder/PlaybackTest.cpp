@@ -32,6 +32,7 @@ const Clip kFormats[] = {
     {.name = "open-gop.ts", .video = "-c:v libx264 -preset ultrafast -x264-params open-gop=1:keyint=24:bframes=3"},
     {.name = "interlaced.ts", .video = kMpeg2, .sound = "-c:a mp2"},
     {.name = "50p.mkv", .rate = 50},
+    {.name = "opus.mkv", .video = "-c:v libx264 -preset ultrafast -bf 0 -pix_fmt yuv420p", .sound = "-c:a libopus"},
     {.name = "film.mkv", .rate = 24000, .rateDivisor = 1001, .sampleRate = 44100, .sound = "-c:a flac"},
     {.name = "prores.mov", .video = "-c:v prores_ks", .sound = "-c:a pcm_s24le"},
     {.name = "dnxhr.mxf",

@@ -126,6 +126,10 @@ class EveryKind : public testing::TestWithParam<Clip> {};
 
 const Clip kKinds[] = {
     {.name = "b-frames.mp4"},
+    {.name = "no-b-frames.mp4", .video = "-c:v libx264 -preset ultrafast -g 50 -bf 0 -pix_fmt yuv420p"},
+    {.name = "opus.mkv",
+     .video = "-c:v libx264 -preset ultrafast -g 50 -bf 0 -pix_fmt yuv420p",
+     .sound = "-c:a libopus"},
     {.name = "ntsc.mkv", .rate = 30000, .rateDivisor = 1001, .sampleRate = 44100, .sound = "-c:a flac"},
     {.name = "pcm.avi", .video = "-c:v mpeg4 -g 25 -q:v 3", .sound = "-c:a pcm_s16le"},
     {.name = "fields.mxf",
