@@ -22,8 +22,6 @@ constexpr int64_t kLongestInterleaveBytes = 8 << 20;
 constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
 // Streams without key frames do exist: after so many pictures any will do.
 constexpr int kMaxWithoutKey = 300;
-// Times that lie further apart, or further behind the end, are damaged or belong to another clock.
-constexpr int64_t kLongestPause = 10 * kSecond;
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
 // A live playlist brings its next segment only when that is complete. It is read again once for each length of a
 // segment, then twice as often: after so many times without a new one its sender has stopped.
@@ -45,10 +43,6 @@ bool NamesStreams(const std::string& path) {
     return extension == ".m3u8" || extension == ".m3u" || extension == ".mpd" || extension == ".sdp";
 }
 
-int64_t DecodeTime(const AVPacket& packet, AVRational base) {
-    return FromStreamTime(packet.dts != AV_NOPTS_VALUE ? packet.dts : packet.pts, base);
-}
-
 // Some packets only say when they are decoded, which is up to five pictures before they are shown.
 int64_t LatestShowTime(const AVPacket& packet, const MediaStream& stream) {
     if (packet.pts != AV_NOPTS_VALUE) return FromStreamTime(packet.pts, stream.timeBase);
@@ -59,11 +53,6 @@ int64_t LatestShowTime(const AVPacket& packet, const MediaStream& stream) {
 int64_t StartOfPictureAt(int64_t time, AVRational rate) {
     const int64_t unit = rate.den * kSecond;
     return av_rescale(av_rescale_rnd(time, rate.num, unit, AV_ROUND_DOWN), unit, rate.num);
-}
-
-void AddTime(AVPacket& packet, int64_t offset) {
-    if (packet.pts != AV_NOPTS_VALUE) packet.pts += offset;
-    if (packet.dts != AV_NOPTS_VALUE) packet.dts += offset;
 }
 
 }    // namespace
@@ -145,16 +134,15 @@ HRESULT Demuxer::Connect() {
     const std::string_view format = input->iformat->name;
     const bool goesOn = wasBroken_.exchange(false) && isLiveSegments_;
     isLiveSegments_ = isNetwork_ && (format == "hls" || format == "dash");
-    onlyMainJumps_ = format == "ogg";    // its times are counted back from the end of each page, and may be seconds off
-    mayJump_ = input->iformat->flags & AVFMT_TS_DISCONT;
-    const bool hasLength = info->duration > 0 && info->canSeek;
-    firstTime_ = hasLength ? info->start - kLongestPause : kNoTime;
-    lastTime_ = hasLength ? info->start + info->duration + kLongestPause : kEndOfTime;
-    latest_ = kNoTime;
-    const std::vector<TimeLine> before = std::exchange(times_, std::vector<TimeLine>(info->streams.size()));
-    if (goesOn && before.size() == times_.size())
-        for (size_t i = 0; i < times_.size(); ++i) times_[i].known = before[i].read;
-    jump_ = 0;
+    clock_.Open({.streams = info->streams.size(),
+                 .mayJump = (input->iformat->flags & AVFMT_TS_DISCONT) != 0,
+                 // Its times are counted back from the end of each page, and may be seconds off.
+                 .onlyMainJumps = format == "ogg",
+                 .start = info->start,
+                 .duration = info->canSeek ? info->duration : 0});
+    const std::vector<Progress> before = std::exchange(progress_, std::vector<Progress>(info->streams.size()));
+    if (goesOn && before.size() == progress_.size())
+        for (size_t i = 0; i < progress_.size(); ++i) progress_[i].known = before[i].read;
     input_ = std::move(input);
 
     Hold hold(lock_);
@@ -316,9 +304,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         }
         errors = 0;
         *streamIndex = packet->stream_index;    // streams that came up later aren't in the info
-        if (static_cast<size_t>(*streamIndex) < times_.size() && packet->size > 0 &&
+        if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
             !CameBefore(*packet, *streamIndex)) {
-            CorrectTimes(*packet, *streamIndex);
+            clock_.Correct(*packet, *streamIndex, readingMain_, input_->streams[*streamIndex]->time_base,
+                           file_ && file_->Grows());
             tape_.Record(*packet);
             return 0;
         }
@@ -328,83 +317,42 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
 
 // Reconnects to a file server that has fallen silent, a little before the last packet; CameBefore drops the repeats.
 bool Demuxer::Resume() {
-    if (stop_ || isNetwork_ || readingMain_ < 0 || times_[readingMain_].read == kNoTime) return false;
-    for (TimeLine& line : times_) line.known = line.read;
+    if (stop_ || isNetwork_ || readingMain_ < 0 || progress_[readingMain_].read == kNoTime) return false;
+    for (Progress& line : progress_) line.known = line.read;
     SetDeadline(options_->readUrlWait.Get());
     if (AVIOContext* connection = input_->pb) {
         connection->error = 0;
         // A transport stream has no index: the search for a time would take a dozen requests, and its clock may jump.
-        if (mayJump_ && times_[readingMain_].readAt >= 0) {
+        if (clock_.MayJump() && progress_[readingMain_].readAt >= 0) {
             avio_flush(connection);    // else FFmpeg would go back in its buffer, and keep the silent connection
             return av_seek_frame(input_.get(), -1, ResumeByte(), AVSEEK_FLAG_BYTE) >= 0;
         }
         avio_seek(connection, 0, SEEK_SET);    // else FFmpeg would keep the silent connection
     }
     const int stream = Info()->streams[readingMain_].index;
-    return av_seek_frame(input_.get(), stream, times_[readingMain_].read, AVSEEK_FLAG_BACKWARD) >= 0;
+    return av_seek_frame(input_.get(), stream, progress_[readingMain_].read, AVSEEK_FLAG_BACKWARD) >= 0;
 }
 
 // Where the earliest of the streams' last packets begins. A stream that has ended or is sparse doesn't count.
 int64_t Demuxer::ResumeByte() const {
-    const int64_t main = times_[readingMain_].readAt;
+    const int64_t main = progress_[readingMain_].readAt;
     int64_t byte = main;
-    for (const TimeLine& line : times_)
+    for (const Progress& line : progress_)
         if (line.readAt >= 0 && main - line.readAt < kLongestInterleaveBytes) byte = std::min(byte, line.readAt);
     return byte;
 }
 
 bool Demuxer::CameBefore(const AVPacket& packet, int streamIndex) {
-    TimeLine& line = times_[streamIndex];
+    Progress& line = progress_[streamIndex];
     if (packet.dts == AV_NOPTS_VALUE) return line.known != kNoTime;
     if (line.known != kNoTime && packet.dts <= line.known) {
         const AVRational base = input_->streams[packet.stream_index]->time_base;
-        if (!mayJump_ || packet.dts > line.known - ToStreamTime(kLongestOverlap, base)) return true;
+        if (!clock_.MayJump() || packet.dts > line.known - ToStreamTime(kLongestOverlap, base)) return true;
     }
     line.known = kNoTime;
     line.read = packet.dts;
     if (packet.pos >= 0) line.readAt = packet.pos;
     return false;
-}
-
-// Damaged and joined files tell impossible times.
-void Demuxer::CorrectTimes(AVPacket& packet, int streamIndex) {
-    const AVRational base = input_->streams[packet.stream_index]->time_base;
-    const int64_t time = DecodeTime(packet, base);
-    if (time == kNoTime) return;
-    if (!mayJump_) {
-        auto isImpossible = [&](int64_t told) {
-            return told != kNoTime && (told < firstTime_ || (told > lastTime_ && !(file_ && file_->Grows())));
-        };
-        if (isImpossible(time) || isImpossible(FromStreamTime(packet.pts, base)))
-            packet.pts = packet.dts = AV_NOPTS_VALUE;
-        return;
-    }
-    // Transport streams are cut and joined, and their clocks restart: a jump of 10 s or more is closed.
-    TimeLine& line = times_[streamIndex];
-    const bool isFirst = line.last == kNoTime;
-    const int64_t last = isFirst ? latest_ : line.last;    // all streams of a program have one clock
-    auto fits = [&](int64_t offset, int64_t back, int64_t ahead) {
-        const int64_t step = time + offset - last;
-        return step > -back && step < ahead;
-    };
-    const int64_t back = isFirst ? kLongestPause : kSecond / 2;
-    if (onlyMainJumps_ && streamIndex != readingMain_) {
-        line.offset = times_[readingMain_].offset;
-    } else if (last != kNoTime && !fits(line.offset, back, kLongestPause)) {
-        // The other streams jumped by the same, or it was only one wrong time: then sound and picture stay together.
-        int64_t offset = last + line.duration - time;
-        for (int64_t known : {jump_, int64_t{0}})
-            if (fits(known, back, isFirst ? kLongestPause : kSecond)) offset = known;
-        line.offset = jump_ = offset;
-    } else if (!isFirst && line.offset != 0 && !fits(line.offset, back, kSecond) && fits(0, back, kSecond)) {
-        line.offset = jump_ = 0;    // some times lay too early, and now they are right again
-    }
-    latest_ = line.last = time + line.offset;
-    line.duration = FromStreamTime(packet.duration, base);
-    AddTime(packet, ToStreamTime(line.offset, base));
-    // A picture waits some frames until it is shown, not hours.
-    const int64_t wait = packet.pts == AV_NOPTS_VALUE ? 0 : FromStreamTime(packet.pts, base) - line.last;
-    if (wait < -kSecond || wait > kLongestPause) packet.pts = AV_NOPTS_VALUE;
 }
 
 bool Demuxer::Drops(const AVPacket& packet, int streamIndex) {
@@ -524,15 +472,14 @@ void Demuxer::Found() {
 bool Demuxer::Jump(int64_t time, bool toStart) {
     if (file_) file_->Follow(0);    // looking for a time reads near the end
     SetDeadline(ReadLimit());
-    const bool timesAreWrong = options_->bytesSeek.Get() || (mayJump_ && times_[readingMain_].offset != 0);
-    times_.assign(times_.size(), {});
-    jump_ = 0;
-    latest_ = kNoTime;
+    const bool timesAreWrong = options_->bytesSeek.Get() || clock_.HasJumped(readingMain_);
+    progress_.assign(progress_.size(), {});
+    clock_.Restart();
     startsAt_.reset();
     const bool canUseBytes = !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK);
     // A guess by bytes would pass the first key frame, and near the start reading from there is cheap and exact.
     if (timesAreWrong && canUseBytes && time < Info()->start + kSecond) toStart = true;
-    if (toStart && mayJump_ && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+    if (toStart && clock_.MayJump() && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
     if (toStart) return JumpToStart();
     if (timesAreWrong && canUseBytes && JumpToByte(time)) return true;
     const MediaStream& main = Info()->streams[readingMain_];
@@ -586,11 +533,8 @@ Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
             ++passed;
             if (!isKey) continue;
             if (startsAt_ && shown != kNoTime) {
-                for (TimeLine& line : times_) line = {*startsAt_ - shown};
-                jump_ = *startsAt_ - shown;
-                latest_ = *startsAt_;
-                mayJump_ = true;
-                AddTime(*packet, ToStreamTime(jump_, main.timeBase));
+                clock_.SetTime(*startsAt_, shown);
+                clock_.Correct(*packet, streamIndex, readingMain_, main.timeBase, false);
             }
         } else if (startsAt_) {
             continue;    // its time can't be told yet

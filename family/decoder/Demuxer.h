@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "family/decoder/ClockRepair.h"
 #include "family/decoder/FileInput.h"
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/PacketTape.h"
@@ -96,11 +97,9 @@ private:
         int64_t time, lead;
         std::optional<Beginning> rewind = {};
     };
-    // Keeps the times of a stream running on where the file's jump.
-    struct TimeLine {
-        int64_t offset = 0;    // what is added to them
-        int64_t last = kNoTime, duration = 0;
-        // In the stream's own time, when packets are decoded: the last that came, and up to when they had come before
+    // How far a stream was read, so that a new connection goes on there. Times are the stream's own.
+    struct Progress {
+        // When packets are decoded: the last that came, and up to when they had come before
         int64_t read = kNoTime, known = kNoTime;
         int64_t readAt = -1;    // the byte at which the last one began
     };
@@ -117,7 +116,6 @@ private:
     bool Resume();
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
-    void CorrectTimes(AVPacket& packet, int streamIndex);
     void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
     void End();
@@ -144,15 +142,11 @@ private:
     std::unique_ptr<FileInput> file_;    // before what reads from it
     MediaFilePtr input_;
     PacketTape tape_;
-    std::vector<TimeLine> times_;
-    int64_t jump_ = 0;                                       // the offset that was found last
-    int64_t latest_ = kNoTime;                               // of any stream
-    int64_t firstTime_ = kNoTime, lastTime_ = kEndOfTime;    // no time of the file can lie outside
-    std::optional<int64_t> startsAt_;                        // the next key frame gets this time, whatever it says
-    bool mayJump_ = false;
-    bool onlyMainJumps_ = false;     // the others follow it
-    bool isLiveSegments_ = false;    // a playlist that grows by segments
-    int readingMain_ = -1;           // its copy of main_
+    std::vector<Progress> progress_;
+    ClockRepair clock_;
+    std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
+    bool isLiveSegments_ = false;        // a playlist that grows by segments
+    int readingMain_ = -1;               // its copy of main_
     std::atomic<int64_t> deadline_{0};
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};

@@ -77,6 +77,34 @@ bool IsStillFormat(const AVInputFormat& format) {
     return name.ends_with("_pipe") || name == "image2";
 }
 
+// One number in the header of an AVI says how long all of its pictures stand. When that is damaged a film seems to last
+// for days; a slide show has key frames only.
+bool ClaimsTooMuch(const AVFormatContext& file, AVStream& pictures) {
+    constexpr double kLongestPicture = 10;    // seconds
+    if (std::strcmp(file.iformat->name, "avi") != 0 || pictures.codecpar->codec_type != AVMEDIA_TYPE_VIDEO ||
+        av_q2d(pictures.time_base) <= kLongestPicture)
+        return false;
+    for (int i = 0; i < avformat_index_get_entries_count(&pictures); ++i)
+        if (!(avformat_index_get_entry(&pictures, i)->flags & AVINDEX_KEYFRAME)) return true;
+    return false;
+}
+
+// The sound knows how long they take together. FFmpeg counts the pictures, so all it needs is the right unit.
+void MendRate(AVFormatContext& file, AVStream& pictures) {
+    double seconds = 0;
+    for (unsigned i = 0; i < file.nb_streams; ++i) {
+        const AVStream& stream = *file.streams[i];
+        if (stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO && stream.duration > 0)
+            seconds = std::max(seconds, double(stream.duration) * av_q2d(stream.time_base));
+    }
+    const auto count = static_cast<double>(std::max<int64_t>(pictures.duration, 0));
+    AVRational rate = seconds > 0 ? ToStandardRate(av_d2q(count / seconds, 1001000)) : AVRational{25, 1};
+    if (av_q2d(rate) < 5 || av_q2d(rate) > 120) rate = {25, 1};
+    pictures.time_base = av_inv_q(rate);
+    pictures.avg_frame_rate = pictures.r_frame_rate = rate;
+    file.duration = RoundToInt64(std::max(seconds, count / av_q2d(rate)) * AV_TIME_BASE);
+}
+
 bool CanSeek(const AVFormatContext& file) {
     // These formats open their segments themselves, so there is no connection to ask.
     for (const char* name : {"hls", "dash", "rtsp", "concat"})
@@ -101,6 +129,7 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
     MediaInfo info;
     info.timecode = TagOf(file.metadata, "timecode");
     for (unsigned i = 0; i < file.nb_streams; ++i) {
+        if (ClaimsTooMuch(file, *file.streams[i])) MendRate(file, *file.streams[i]);
         info.streams.push_back(ReadStream(file, *file.streams[i]));
         if (info.timecode.empty()) info.timecode = TagOf(file.streams[i]->metadata, "timecode");
     }

@@ -538,6 +538,21 @@ TEST(Media, ImpossibleTimesDoNotMakeAFileLonger) {
 }
 
 // After some seeks a decoder with more threads takes over, at the next picture where that changes nothing.
+TEST(Media, AFilmWhosePicturesShouldStandForHoursIsMended) {
+    std::string film =
+        ReadWholeFile(MakeClip({.name = "xvid.avi", .video = "-c:v mpeg4 -g 50 -q:v 2", .sound = "-c:a pcm_s16le"}));
+    const uint32_t unit[] = {10080, 1};    // seconds for each picture
+    film.replace(film.find("vids") + 20, sizeof unit, reinterpret_cast<const char*>(unit), sizeof unit);
+    Player player(MakeFile("hours.avi", film));
+    ASSERT_EQ(player.opened, S_OK);
+    EXPECT_NEAR(player.Duration(), 4, 0.001);
+    player.file->FilePosSet(2.2, 0);
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 45);
+    EXPECT_EQ(frames[0].number, 55);
+    EXPECT_EQ(frames[44].end, 4 * kSecond);
+}
+
 TEST(Media, PicturesStayTheSameWhenTheDecoderIsExchanged) {
     const std::string x264 = "-c:v libx264 -preset veryfast -pix_fmt yuv420p -g 12 -bf 2";
     const Clip clips[] = {{.name = "closed.mp4", .video = x264},

@@ -1,0 +1,54 @@
+// Makes the times of packets run on where those of a damaged or joined file jump.
+#pragma once
+#include <vector>
+
+#include "family/decoder/FFmpeg.h"
+
+namespace nolvaret {
+
+// When a packet is decoded, 100 ns; some formats only tell when it is shown.
+inline int64_t DecodeTime(const AVPacket& packet, AVRational base) {
+    return FromStreamTime(packet.dts != AV_NOPTS_VALUE ? packet.dts : packet.pts, base);
+}
+
+// On the reading thread. All times are the file's own.
+class ClockRepair {
+public:
+    // Times that lie further apart, or further behind the end, are damaged or belong to another clock.
+    static constexpr int64_t kLongestPause = 10 * kSecond;
+
+    struct Source {
+        size_t streams = 0;
+        bool mayJump = false;                     // a transport stream, whose clock restarts where it was cut
+        bool onlyMainJumps = false;               // the others follow it
+        int64_t start = kNoTime, duration = 0;    // no packet can lie far outside, unless the duration is unknown
+    };
+
+    void Open(const Source& source);
+    void Restart();    // after a seek
+    // The packet that comes next has this time, though it tells another, and so has its whole clock.
+    void SetTime(int64_t time, int64_t told);
+
+    // Impossible times are taken away, those after a jump go on where the ones before it ended.
+    void Correct(AVPacket& packet, int stream, int mainStream, AVRational base, bool fileGrows);
+
+    bool MayJump() const { return source_.mayJump; }
+    // A jump was closed: seeks by the file's times would miss.
+    bool HasJumped(int stream) const { return source_.mayJump && lines_[stream].offset != 0; }
+
+private:
+    struct Line {
+        int64_t offset = 0;    // what is added to a stream's times
+        int64_t last = kNoTime, duration = 0;
+    };
+
+    void RemoveImpossible(AVPacket& packet, int64_t time, AVRational base, bool fileGrows) const;
+    void CloseJump(Line& line, int64_t time);
+
+    Source source_;
+    std::vector<Line> lines_;
+    int64_t jump_ = 0;            // the offset that was found last
+    int64_t latest_ = kNoTime;    // of any stream
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "family/decoder/ClockRepair.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr AVRational kMilliseconds{1, 1000};
+constexpr int64_t kGone = AV_NOPTS_VALUE;
+
+struct Packet {
+    int stream;
+    int64_t told, wanted;    // ms
+};
+
+void Expect(ClockRepair& clock, std::initializer_list<Packet> packets, bool fileGrows = false) {
+    for (const Packet& each : packets) {
+        AVPacket packet{};
+        packet.pts = packet.dts = each.told;
+        packet.duration = 40;
+        clock.Correct(packet, each.stream, 0, kMilliseconds, fileGrows);
+        EXPECT_EQ(packet.dts, each.wanted) << "stream " << each.stream << " at " << each.told;
+    }
+}
+
+TEST(ClockRepair, JoinedStreamsRunOnTogether) {
+    ClockRepair clock;
+    clock.Open({.streams = 2, .mayJump = true});
+    Expect(clock, {{0, 1000, 1000},
+                   {1, 900, 900},
+                   {0, 1040, 1040},
+                   {1, 940, 940},
+                   {0, 90000, 1080},    // another recording: after the picture before it
+                   {1, 89900, 980},     // its sound keeps its place beside it
+                   {0, 90040, 1120},
+                   {1, 89940, 1020},
+                   {0, 5000, 1160},
+                   {0, 5040, 1200},
+                   {1, 4900, 1060}});    // and back
+    clock.Restart();
+    Expect(clock, {{0, 90000, 90000}, {1, 89900, 89900}});
+}
+
+TEST(ClockRepair, OneWrongTimeMovesNothingAfterIt) {
+    ClockRepair clock;
+    clock.Open({.streams = 1, .mayJump = true});
+    Expect(clock, {{0, 1000, 1000}, {0, 500000, 1040}, {0, 1080, 1080}, {0, 1120, 1120}});
+}
+
+TEST(ClockRepair, NoTimeLiesFarOutsideTheFile) {
+    ClockRepair clock;
+    clock.Open({.streams = 1, .start = 0, .duration = 60 * kSecond});
+    Expect(clock, {{0, 69000, 69000}, {0, 71000, kGone}, {0, -11000, kGone}, {0, 30000, 30000}});
+    Expect(clock, {{0, 71000, 71000}}, true);
+    clock.Open({.streams = 1});
+    Expect(clock, {{0, 71000, 71000}});
+}
+
+TEST(ClockRepair, AClockMayBeSetAnew) {
+    ClockRepair clock;
+    clock.Open({.streams = 2});
+    clock.SetTime(20 * kSecond, 3 * kSecond);
+    EXPECT_TRUE(clock.HasJumped(0));
+    Expect(clock, {{0, 3000, 20000}, {1, 2900, 19900}, {0, 3040, 20040}});
+}
+
+}    // namespace
+}    // namespace nolvaret
