@@ -76,7 +76,7 @@ HRESULT ConvertFormat(const ImageView& source, const ImageView& target) {
     // Between two pictures in 4:2:0 the rows of chroma stay what they are.
     const bool byFields = IsPlanar(source) != IsPlanar(target) && target.height >= 4 &&
                           (IsPlanar(source) ? source : target).fieldOrder != 0;
-    const Conversion conversion{source, target, RowPath::Between(source.format, target.format), {byFields}};
+    const Conversion conversion{source, target, RowPath::Between(KindOf(source), KindOf(target)), {byFields}};
     const int rows = byFields ? target.height & ~3 : target.height;
     const int rowsAtOnce = RowsAtOnce(target);
     HRESULT hr = ParallelFor((rows + rowsAtOnce - 1) / rowsAtOnce, [&](int part) {
@@ -109,7 +109,8 @@ HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
     to.width = from.width = std::min(from.width, to.width);
     to.height = from.height = std::min(from.height, to.height);
 
-    if (SameBytes(from.format, to.format))
+    const bool mayDiffer = FamilyOf(to.format) == PixelFamily::Yuv && !SameBytes(to.format, eZFCC_UYVY);
+    if (SameBytes(from.format, to.format) && (from.matrix == to.matrix || !mayDiffer))
         CopyPlanes(from, to);
     else if (HRESULT hr = ConvertFormat(from, to); FAILED(hr))
         return hr;

@@ -22,8 +22,8 @@ enum class Resampling {
 // ---- From one picture into another, whole onto whole ----
 
 // Another pixel format, or the same: a copy. Takes the part that both sizes share, from the top left corner. Pictures
-// of opposite field order are shifted by one row, so that the fields stay in time order. YUV meets RGB in the
-// matrix of its format, here and everywhere below. Between YUV formats the samples stay, also from UYVY to HDYC.
+// of opposite field order are shifted by one row, so that the fields stay in time order. Colours stay the same in
+// another matrix, here and everywhere below; only between UYVY and HDYC the samples do.
 HRESULT ConvertImage(const ImageView& source, const ImageView& target);
 
 // Another size, and another pixel format if they differ. Interlaced pictures are scaled field by field; a progressive

@@ -36,9 +36,9 @@ bool MakeColourRow(const ImageView& image, uint32_t colour, const RowPointers& r
         return true;
     }
     const bool isYuv = FamilyOf(image.format) == PixelFamily::Yuv;
-    const uint32_t pixels = isYuv ? ColourToUyvyPair(colour, MatrixOf(image.format)) : ColourToBgra(colour);
+    const uint32_t pixels = isYuv ? ColourToUyvyPair(colour, image.matrix) : ColourToBgra(colour);
     const eZFCC hub = isYuv ? eZFCC_UYVY : eZFCC_ARGB32;
-    const RowPath path = RowPath::Between(hub, image.format);
+    const RowPath path = RowPath::Between({hub, image.matrix}, KindOf(image));
     uint8_t* hubRow = SameBytes(hub, image.format) ? row.planes[0] : buffer;
     const int count = isYuv ? (image.width + 1) / 2 : image.width;
     for (int i = 0; i < count; ++i) std::memcpy(hubRow + 4 * i, &pixels, 4);

@@ -87,6 +87,11 @@ Picture EyeOf(const Picture& picture, int eye) {
     return half;
 }
 
+// The way between UYVY and HDYC keeps the samples.
+bool DifferInMatrix(const ImageView& a, const ImageView& b) {
+    return SameBytes(a.format, eZFCC_UYVY) && SameBytes(b.format, eZFCC_UYVY) && a.matrix != b.matrix;
+}
+
 bool HasSameSize(const ImageView& a, const ImageView& b) { return a.width == b.width && a.height == b.height; }
 
 // A rectangle of an extreme shape may hold no whole pixel group; then those around it.
@@ -108,8 +113,8 @@ HRESULT Place(const Picture& source, const Picture& target, const FitOptions& op
     const bool losesField = from.fieldOrder != 0 && to.fieldOrder == 0;
     if (HasSameSize(from, to) && !oneField && !losesField) {
         const HRESULT hr = ConvertImage(from, to);
-        if (FAILED(hr) || !DifferInMatrix(from.format, to.format)) return hr;
-        return ChangeImageMatrix(to, MatrixOf(from.format), MatrixOf(to.format));
+        if (FAILED(hr) || !DifferInMatrix(from, to)) return hr;
+        return ChangeImageMatrix(to, from.matrix, to.matrix);
     }
     const Method method = MethodOf(quality, from, to);
     if (oneField) from = FieldView(from, from.fieldOrder > 0 ? options.field : 1 - options.field);
@@ -129,8 +134,7 @@ HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_
         return isKnown ? E_INVALIDARG : VIDEO_E_NO_CONVERSION;
     }
     if (HRESULT hr = CheckConversion(from->view.format, to->view.format); FAILED(hr)) return hr;
-    if (HasSameSize(from->view, to->view) && DifferInMatrix(from->view.format, to->view.format))
-        from->view.format = to->view.format;
+    if (HasSameSize(from->view, to->view) && DifferInMatrix(from->view, to->view)) from->view.matrix = to->view.matrix;
 
     int quality = ChooseScalingQuality(options.quality, from->props, to->props);
     const bool oneField =

@@ -56,6 +56,14 @@ int32_t RoundUp(int32_t value, int32_t step) { return (value + step - 1) / step 
 // The picture's own edge ends its last group, full or not.
 int32_t RoundDown(int32_t value, int32_t step, int32_t end) { return value == end ? end : value / step * step; }
 
+// A record may describe a window of a larger picture, such as one of its fields. The distance of the rows tells.
+bool IsHd(const Z_VID_PROPS& props, int64_t pitch, int64_t compact) {
+    constexpr int kHdLines = 720, kHdWidth = 1280;
+    const int lines = std::abs(props.nHeight);
+    if (pitch == 2 * compact) return 2 * lines >= kHdLines;
+    return lines >= kHdLines || (pitch > compact && pitch * props.nWidth / compact >= kHdWidth);
+}
+
 void AddChroma(const Layout& layout, ImageView* image) {
     const ImagePlane& luma = image->planes[0];
     uint8_t* chroma = luma.data + luma.pitch * luma.height;
@@ -84,6 +92,7 @@ ImageView MakeImageView(const Z_VID_PROPS& props, const void* pixels) {
     image.width = props.nWidth;
     image.height = std::abs(props.nHeight);
     image.fieldOrder = GetFieldOrder(&props);
+    image.matrix = MatrixOf(image.format, compact > 0 && IsHd(props, bytes, compact));
     // A row without room for the second half of its last pair ends before it.
     if (layout->pixels == 2 && bytes < GroupBytes(*layout, image.width)) image.width &= ~1;
     const bool planar = layout->chroma != Chroma::Packed;

@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "video/YuvMatrix.h"
+
 namespace nolvaret {
 
 struct ImagePlane {
@@ -18,8 +20,9 @@ struct ImagePlane {
 struct ImageView {
     eZFCC format = eZFCC_Default;
     int32_t width = 0, height = 0;
-    int fieldOrder = 0;      // 1: the even rows are shown first, -1: the odd ones, 0: progressive
-    int field = -1;          // 0 or 1: these are the even or the odd rows of a picture of twice the height
+    int fieldOrder = 0;               // 1: the even rows are shown first, -1: the odd ones, 0: progressive
+    int field = -1;                   // 0 or 1: these are the even or the odd rows of a picture of twice the height
+    YuvMatrix matrix = kMatrix601;    // of YUV samples
     ImagePlane planes[3];    // Y, Cb, Cr, in this order for every format; NV12: Y, then Cb and Cr in turns; packed: one
 
     explicit operator bool() const { return height > 0; }

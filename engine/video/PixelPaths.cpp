@@ -1,6 +1,7 @@
 #include "video/PixelPaths.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 #include "formats/PixelFormats.h"
@@ -50,13 +51,19 @@ struct PlaneSteps {
     uint8_t sixPixels[4];
 };
 constexpr PlaneSteps kYuvPlanes{eZFCC_UYVY, &Rows::uyvyToPlanes, &Rows::planesToUyvy, {6, 3, 3}},
-    kHdPlanes{eZFCC_HDYC, &Rows::uyvyToPlanes, &Rows::planesToUyvy, {6, 3, 3}},
     kRgbPlanes{eZFCC_ARGB32, &Rows::bgraToPlanes, &Rows::planesToBgra, {6, 6, 6, 6}},
     kGreyPlane{eZFCC_RGB8, &Rows::copyBytes, &Rows::copyBytes, {6}};
 
-const PlaneSteps& StepsOf(PixelFamily family, const YuvMatrix& matrix) {
-    if (family == kYuv) return matrix == kMatrix709 ? kHdPlanes : kYuvPlanes;
-    return family == kRgb ? kRgbPlanes : kGreyPlane;
+const PlaneSteps& StepsOf(PixelFamily family) {
+    return family == kYuv ? kYuvPlanes : family == kRgb ? kRgbPlanes : kGreyPlane;
+}
+
+template <bool to709>
+void ChangeUyvy(const RowPointers& from, const RowPointers& to, int width) {
+    static const MatrixChange change =
+        MakeMatrixChange(to709 ? kMatrix601 : kMatrix709, to709 ? kMatrix709 : kMatrix601);
+    std::memcpy(to.planes[0], from.planes[0], size_t(width + 1) / 2 * 4);
+    FastRows().changeMatrix(to.planes[0], width, change);
 }
 
 // Whole groups of every format.
@@ -83,10 +90,8 @@ bool SameBytes(eZFCC a, eZFCC b) {
     return plain(a) == plain(b);
 }
 
-bool DifferInMatrix(eZFCC a, eZFCC b) { return SameBytes(a, b) && MatrixOf(a) != MatrixOf(b); }
-
 HRESULT CheckConversion(eZFCC from, eZFCC to) {
-    if (SameBytes(from, to) || RowPath::Between(from, to)) return S_OK;
+    if (SameBytes(from, to) || RowPath::Between({from, kMatrix601}, {to, kMatrix601})) return S_OK;
     return FamilyOf(to) == kGrey && !IsPlanarFourCC(from) ? VIDEO_E_NO_GREY : VIDEO_E_NO_CONVERSION;
 }
 
@@ -105,11 +110,12 @@ void RowPath::Run(const RowPointers& from, const RowPointers& to, int width) con
     }
 }
 
-// False when there is no way. Formats with the same bytes need no step.
-bool RowPath::AddFormats(eZFCC from, eZFCC to) {
-    const FormatSteps *in = Find(from), *out = Find(to);
+// False when there is no way. What means the same needs no step.
+bool RowPath::AddFormats(const PixelKind& from, const PixelKind& to) {
+    const FormatSteps *in = Find(from.format), *out = Find(to.format);
     if (!in || !out) return false;
-    if (SameBytes(from, to)) return true;
+    const bool changesMatrix = in->family == kYuv && out->family == kYuv && from.matrix != to.matrix;
+    if (SameBytes(from.format, to.format) && !changesMatrix) return true;
     const RowFunctions& rows = FastRows();
     const int before = count_;
     if (in->toHub) Add(rows.*in->toHub);
@@ -119,7 +125,8 @@ bool RowPath::AddFormats(eZFCC from, eZFCC to) {
     }
     if (in->family == kGrey) return false;
 
-    const bool is709 = MatrixOf(in->family == kYuv ? from : to) == kMatrix709;
+    const bool is709 = (in->family == kYuv ? from : to).matrix == kMatrix709;
+    if (changesMatrix) Add(to.matrix == kMatrix709 ? ChangeUyvy<true> : ChangeUyvy<false>);
     if (in->family == kYuv && out->family == kRgb) Add(is709 ? rows.uyvyToBgra709 : rows.uyvyToBgra601);
     if (in->family == kRgb && out->family == kYuv) Add(is709 ? rows.bgraToUyvy709 : rows.bgraToUyvy601);
     if (out->fromHub) Add(rows.*out->fromHub);
@@ -134,26 +141,26 @@ RowPath RowPath::WithBytes(const PlaneBytes& in, const PlaneBytes& out) const {
     return path;
 }
 
-RowPath RowPath::Between(eZFCC from, eZFCC to) {
+RowPath RowPath::Between(const PixelKind& from, const PixelKind& to) {
     RowPath path;
     if (!path.AddFormats(from, to)) return {};
-    return path.WithBytes(Find(from)->sixPixels, Find(to)->sixPixels);
+    return path.WithBytes(Find(from.format)->sixPixels, Find(to.format)->sixPixels);
 }
 
-RowPath RowPath::ToPlanes(eZFCC from, PixelFamily planes, const YuvMatrix& matrix) {
-    const PlaneSteps& steps = StepsOf(planes, matrix);
+RowPath RowPath::ToPlanes(const PixelKind& from, PixelFamily planes, const YuvMatrix& matrix) {
+    const PlaneSteps& steps = StepsOf(planes);
     RowPath path;
-    if (!path.AddFormats(from, steps.hub)) return {};
+    if (!path.AddFormats(from, {steps.hub, matrix})) return {};
     path.Add(FastRows().*steps.toPlanes);
-    return path.WithBytes(Find(from)->sixPixels, steps.sixPixels);
+    return path.WithBytes(Find(from.format)->sixPixels, steps.sixPixels);
 }
 
-RowPath RowPath::FromPlanes(PixelFamily planes, eZFCC to, const YuvMatrix& matrix) {
-    const PlaneSteps& steps = StepsOf(planes, matrix);
+RowPath RowPath::FromPlanes(PixelFamily planes, const YuvMatrix& matrix, const PixelKind& to) {
+    const PlaneSteps& steps = StepsOf(planes);
     RowPath path;
     path.Add(FastRows().*steps.fromPlanes);
-    if (!path.AddFormats(steps.hub, to)) return {};
-    return path.WithBytes(steps.sixPixels, Find(to)->sixPixels);
+    if (!path.AddFormats({steps.hub, matrix}, to)) return {};
+    return path.WithBytes(steps.sixPixels, Find(to.format)->sixPixels);
 }
 
 }    // namespace nolvaret

@@ -19,11 +19,12 @@ ImagePlane PlaneShape(const ImageView& image, PixelFamily family, int plane) {
 
 SampleReader::SampleReader(const ImageView& image, PixelFamily family, const YuvMatrix& matrix) : image_(image) {
     planes_.family = family;
-    planes_.matrix = FamilyOf(image.format) == PixelFamily::Yuv ? MatrixOf(image.format) : matrix;
+    planes_.matrix = FamilyOf(image.format) == PixelFamily::Yuv ? image.matrix : matrix;
     planes_.field = image.field;
     for (int i = 0; i < 4; ++i) planes_.planes[i] = PlaneShape(image, family, i);
     if (!IsPlanar(image) || family != PixelFamily::Yuv) {
-        path_ = family == PixelFamily::None ? RowPath::None() : RowPath::ToPlanes(image.format, family, planes_.matrix);
+        path_ =
+            family == PixelFamily::None ? RowPath::None() : RowPath::ToPlanes(KindOf(image), family, planes_.matrix);
         return;
     }
     const bool hasPairs = !image.planes[2].data;

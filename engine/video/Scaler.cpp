@@ -91,10 +91,8 @@ struct Scaler::Band {
 };
 
 Scaler::Scaler(const ImageView& source, const ImageView& target, Resampling how, Lines lines)
-    : source_(source, CommonFamily(source.format, target.format), MatrixOf(target.format)), target_(target) {
+    : source_(source, CommonFamily(source.format, target.format), target.matrix), target_(target) {
     if (!source_) return;
-    if (DifferInMatrix(source.format, target.format))
-        change_ = MakeMatrixChange(MatrixOf(source.format), MatrixOf(target.format));
     const bool withAlpha = source.format == eZFCC_ARGB32 && target.format == eZFCC_ARGB32;
     PlanPlanes(CountPlanes(source_.Planes().family, withAlpha), how, lines);
 }
@@ -105,7 +103,10 @@ Scaler::Scaler(const SamplePlanes& source, const ImageView& target, Resampling h
 
 void Scaler::PlanPlanes(int count, Resampling how, Lines lines) {
     planes_ = count;
-    store_ = RowPath::FromPlanes(source_.Planes().family, target_.format, source_.Planes().matrix);
+    const SamplePlanes& samples = source_.Planes();
+    store_ = RowPath::FromPlanes(samples.family, samples.matrix, KindOf(target_));
+    if (IsPlanar(target_) && samples.family == PixelFamily::Yuv && samples.matrix != target_.matrix)
+        change_ = MakeMatrixChange(samples.matrix, target_.matrix);
     for (int i = 0; i < count; ++i) PlanPlane(i, how, lines);
 }
 
@@ -182,6 +183,32 @@ void Scaler::ScalePlane(int index, const Band& band) const {
     loops.transpose({band.scaledColumns, kBandRows}, out, kBandRows, targetWidth);
 }
 
+// Two rows of luma share one of chroma.
+void Scaler::ChangeColours(const Band& band) const {
+    const auto gain = [](const MatrixChange::Gain& of, int cb, int cr) {
+        return (of.ofCb * (cb - 128) + of.ofCr * (cr - 128) + 256) >> 9;
+    };
+    const auto add = [](uint8_t& sample, int more) {
+        sample = static_cast<uint8_t>(std::clamp(sample + more, 1, 254));
+    };
+    const int pairs = target_.width / 2;
+    const int rows = band.target[0].end - band.target[0].begin, chromaRows = band.target[1].end - band.target[1].begin;
+    for (int row = 0; row < chromaRows; ++row) {
+        uint8_t *cb = band.out[1].data + band.out[1].pitch * row, *cr = band.out[2].data + band.out[2].pitch * row;
+        const int end = row == chromaRows - 1 ? rows : 2 * row + 2;
+        for (int lumaRow = 2 * row; lumaRow < end; ++lumaRow) {
+            uint8_t* y = band.out[0].data + band.out[0].pitch * lumaRow;
+            for (int x = 0; x < pairs * 2; ++x) add(y[x], gain(change_->y, cb[x / 2], cr[x / 2]));
+            if (target_.width % 2) add(y[2 * pairs], gain(change_->y, cb[pairs - 1], cr[pairs - 1]));
+        }
+        for (int x = 0; x < pairs; ++x) {
+            const int ofCb = gain(change_->cb, cb[x], cr[x]), ofCr = gain(change_->cr, cb[x], cr[x]);
+            add(cb[x], ofCb);
+            add(cr[x], ofCr);
+        }
+    }
+}
+
 void Scaler::Store(const Band& band) const {
     RowPointers from;
     for (int i = 0; i < 4; ++i) from.planes[i] = band.out[i].data;
@@ -191,12 +218,11 @@ void Scaler::Store(const Band& band) const {
     };
     auto place = [&](int plane, int32_t row) { return target_.planes[plane].data + target_.planes[plane].pitch * row; };
     if (!IsPlanar(target_)) {
-        for (int32_t row = band.target[0].begin; row < band.target[0].end; ++row, next(0, planes_)) {
+        for (int32_t row = band.target[0].begin; row < band.target[0].end; ++row, next(0, planes_))
             store_.Run(from, {{place(0, row)}}, target_.width);
-            if (change_) FastRows().changeMatrix(place(0, row), target_.width, *change_);
-        }
         return;
     }
+    if (change_) ChangeColours(band);
     for (int32_t row = band.target[0].begin; row < band.target[0].end; ++row, next(0, 1))
         std::memcpy(place(0, row), from.planes[0], target_.width);
     for (int32_t row = band.target[1].begin; row < band.target[1].end; ++row, next(1, 3)) {

@@ -36,12 +36,13 @@ private:
     Range SourceRows(int plane, Range target) const;
     void LayOut(Band* band) const;
     void ScalePlane(int plane, const Band& band) const;
+    void ChangeColours(const Band& band) const;
     void Store(const Band& band) const;
 
     SampleReader source_;
     ImageView target_;
     RowPath store_ = RowPath::None();
-    std::optional<MatrixChange> change_;    // of each row, once it is stored
+    std::optional<MatrixChange> change_;    // of a planar target, which is stored without a path
     int planes_ = 0;
     PlanePlan plans_[4];
 };

@@ -99,7 +99,7 @@ HRESULT ForStripes(int rows, auto&& job) {
 }
 
 void ConvertPlanes(const PlanarRows& rows, const ImageView& target) {
-    const RowPath path = RowPath::FromPlanes(PixelFamily::Yuv, target.format, MatrixOf(target.format));
+    const RowPath path = RowPath::FromPlanes(PixelFamily::Yuv, target.matrix, KindOf(target));
     ForStripes(target.height, [&](int begin, int end) {
         uint8_t* scratch = ThreadScratch(rows.ScratchBytes());
         for (int row = begin; row < end; ++row) {
@@ -142,7 +142,8 @@ HRESULT PictureConverter::Convert(const AVFrame& picture, ImageView target) {
     if (!target) return E_INVALIDARG;
     target.fieldOrder = picture.interlaced_frame ? 1 : 0;    // how its colours lie, whatever the film around it says
     const bool toRgb = IsRGBFourCC(target.format), isRgb = IsRGBFourCC(NaturalFormat(picture));
-    if (toRgb == isRgb && !IsPlanarFourCC(target.format))
+    const bool isNear = SameBytes(target.format, eZFCC_UYVY) || SourceMatrix(picture) == target.matrix;
+    if (toRgb == isRgb && (toRgb || isNear) && !IsPlanarFourCC(target.format))
         if (HRESULT hr = ConvertNatural(picture, target); hr != VIDEO_E_NO_CONVERSION) return hr;
 
     // By way of the usual format. YUV and RGB meet there in the colours of the picture's size.
@@ -158,12 +159,13 @@ HRESULT PictureConverter::Convert(const AVFrame& picture, ImageView target) {
 HRESULT PictureConverter::ConvertNatural(const AVFrame& picture, const ImageView& target) {
     const HRESULT hr = ConvertLayout(picture, target);
     if (FAILED(hr) || !SameBytes(target.format, eZFCC_UYVY)) return hr;
-    return ChangeImageMatrix(target, SourceMatrix(picture), MatrixOf(target.format));
+    return ChangeImageMatrix(target, SourceMatrix(picture), target.matrix);
 }
 
 HRESULT PictureConverter::ConvertLayout(const AVFrame& picture, const ImageView& target) {
     if (ImageView source = ViewOf(picture)) {
         source.fieldOrder = target.fieldOrder;
+        source.matrix = target.matrix;    // the caller's concern
         return ConvertImage(source, target);
     }
     PlanarRows rows;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "tests/video/TestPicture.h"
+#include "video/PixelPaths.h"
 extern "C" {
 #include <libswscale/swscale.h>
 }
@@ -23,7 +24,8 @@ TEST(ConvertImage, EveryFormatIntoEveryOther) {
                 const TestPicture source = SmoothPicture(from, size.width, size.height, size.interlace);
                 TestPicture target(to, size.width, size.height, size.interlace);
                 ASSERT_EQ(ConvertImage(source.View(), target.View()), S_OK) << Name(from) << " to " << Name(to);
-                EXPECT_LE(Difference(source.Colours(), target.Colours()), IsHdPair(from, to) ? 40 : 16)
+                const bool isLabel = from != to && SameBytes(from, eZFCC_UYVY) && SameBytes(to, eZFCC_UYVY);
+                EXPECT_LE(Difference(source.Colours(), target.Colours()), isLabel ? 40 : 16)
                     << Name(from) << " to " << Name(to) << ", " << size.width << " x " << size.height;
             }
 }

@@ -147,7 +147,6 @@ TEST(ScaleImage, KeepsPlacesInEveryFormat) {
     for (eZFCC from : kAllFormats)
         for (eZFCC to : kAllFormats)
             for (const auto& size : sizes) {
-                if (IsHdPair(from, to)) continue;
                 const TestPicture source = SmoothPicture(from, 160, 100, size.interlace);
                 const TestPicture want = SmoothPicture(to, size.width, size.height, size.interlace);
                 TestPicture got(to, size.width, size.height, size.interlace);
@@ -233,19 +232,19 @@ TEST(MirrorImage, EveryFormatByItsOwnPixels) {
         Mirror how;
         const char* seen;
     } cases[] = {{Mirror::LeftRight, "GRWB"}, {Mirror::UpsideDown, "BWRG"}, {Mirror::Both, "WBGR"}};
-    for (eZFCC format : {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YUY2, eZFCC_YVYU, eZFCC_RGB24, eZFCC_RGB32, eZFCC_r210})
+    for (eZFCC format : kAllFormats)
         for (const auto& c : cases) {
-            TestPicture picture(format, 32, 16);
+            TestPicture picture(format, 48, 16);
             PaintQuarters(picture.View());
             ASSERT_EQ(MirrorImage(picture.View(), c.how), S_OK);
             EXPECT_EQ(Quarters(picture), c.seen) << Name(format);
         }
-    TestPicture planar(eZFCC_I420, 32, 16), v210 = SmoothPicture(eZFCC_v210, 48, 16);
-    const std::vector<uint8_t> before = v210.bytes;
-    EXPECT_EQ(MirrorImage(planar.View(), Mirror::LeftRight), E_NOTIMPL);
-    EXPECT_EQ(MirrorImage(v210.View(), Mirror::Both), E_NOTIMPL);
-    EXPECT_EQ(v210.bytes, before);
-    EXPECT_EQ(MirrorImage(v210.View(), Mirror::UpsideDown), S_OK);
+    TestPicture twice = SmoothPicture(eZFCC_v210, 50, 16);    // keeps all ten bits
+    const std::vector<uint8_t> before = twice.bytes;
+    MirrorImage(twice.View(), Mirror::LeftRight);
+    EXPECT_NE(twice.bytes, before);
+    MirrorImage(twice.View(), Mirror::LeftRight);
+    EXPECT_EQ(twice.bytes, before);
 }
 
 // The first field is still shown first.
@@ -257,18 +256,24 @@ TEST(MirrorImage, UpsideDownKeepsTheFieldOrder) {
     for (int y = 0; y < 11; ++y) EXPECT_EQ(picture.Luma(3, y), y % 2 ? 16 : 235) << y;
 }
 
-TEST(Fit, ColoursStayOnEveryRoadBetweenUyvyHdycAndRgb) {
-    constexpr eZFCC kFormats[] = {eZFCC_UYVY, eZFCC_HDYC, eZFCC_RGB32};
-    for (eZFCC from : kFormats)
-        for (eZFCC to : kFormats)
-            for (eZScaleType scale : {eZST_IgnoreAR, eZST_NoScale})
-                for (Colour c : {Colour{255, 0, 0}, {0, 191, 0}, {20, 40, 230}, {128, 128, 128}}) {
-                    TestPicture source(from, 72, 56, eZI_Field1First), target(to, 192, 108, eZI_Field1First);
-                    target.props.eScaleType = scale;
+// From SD to HD and back, which may be another matrix in a format of the same name.
+TEST(Fit, ColoursStayOnEveryRoad) {
+    const struct {
+        int fromLines, toLines;
+        eZScaleType scale;
+    } roads[] = {
+        {56, 108, eZST_NoScale}, {576, 720, eZST_IgnoreAR}, {576, 720, eZST_NoScale}, {720, 576, eZST_IgnoreAR}};
+    for (eZFCC from : kAllFormats)
+        for (eZFCC to : kAllFormats)
+            for (const auto& road : roads)
+                for (Colour c : {Colour{200, 40, 60}, {20, 40, 230}, {128, 128, 128}}) {
+                    TestPicture source(from, 48, road.fromLines, eZI_Field1First),
+                        target(to, 96, road.toLines, eZI_Field1First);
+                    target.props.eScaleType = road.scale;
                     FillImage(source.View(), 0xFF000000 | c.b << 16 | c.g << 8 | c.r);
                     ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data()), S_OK);
-                    EXPECT_LE(Difference({target.At(96, 54)}, {c}), 4)
-                        << Name(from) << " to " << Name(to) << " " << c.g;
+                    EXPECT_LE(Difference({target.At(48, road.toLines / 2)}, {c}), 5)
+                        << Name(from) << " to " << Name(to) << " " << road.fromLines << " " << road.scale << " " << c.g;
                 }
 }
 

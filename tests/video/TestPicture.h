@@ -114,6 +114,4 @@ inline std::string Quarters(const TestPicture& picture) {
 inline constexpr eZFCC kAllFormats[] = {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YUY2,  eZFCC_YVYU,  eZFCC_v210, eZFCC_I420,
                                         eZFCC_YV12, eZFCC_NV12, eZFCC_RGB24, eZFCC_RGB32, eZFCC_r210, eZFCC_ARGB32};
 
-inline bool IsHdPair(eZFCC a, eZFCC b) { return (a == eZFCC_HDYC) != (b == eZFCC_HDYC); }
-
 }    // namespace nolvaret
