@@ -20,6 +20,16 @@ AudioTrack::AudioTrack(TrackSettings settings, int32_t outputChannels) : TrackSe
     }
 }
 
+std::shared_ptr<AudioTrack> AudioTrack::Copy() const {
+    auto copy = std::make_shared<AudioTrack>(*this, outputSetting_);
+    copy->firstOutput = firstOutput;
+    copy->addToTrack = addToTrack;
+    copy->addGainDb = addGainDb;
+    copy->sampleRate_ = sampleRate_;
+    copy->gains_ = gains_;
+    return copy;
+}
+
 // ---- Channels ----
 
 void AudioTrack::SetInputChannels(int first, int count, std::span<const int> offsets) {

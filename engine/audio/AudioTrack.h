@@ -3,6 +3,7 @@
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Interfaces.h>
 
+#include <memory>
 #include <optional>
 #include <span>
 
@@ -16,6 +17,8 @@ namespace nolvaret {
 class AudioTrack : public TrackSettings {
 public:
     AudioTrack(TrackSettings settings, int32_t outputChannels);
+
+    std::shared_ptr<AudioTrack> Copy() const;    // without its handle
 
     bool IsExclusive() const { return mode == eZAT_Exclusive || mode == eZAT_Mix_Exclusive; }
     bool IsDisabled() const { return mode == eZAT_Disabled || mode == eZAT_Disabled_AddTo; }    // no output of its own

@@ -47,14 +47,57 @@ HRESULT WriteLevels(IZFFrame* frame, const LoudnessSummary& loudness) {
 IZAudioImpl::IZAudioImpl() : tracks_(std::make_shared<SharedTracks>()) {}
 
 IZAudioImpl::~IZAudioImpl() {
-    Hold hold(tracks_->lock);
-    tracks_->list.Clear();
+    WithOwnTracks([](TrackList& list) {
+        list.Clear();
+        return S_OK;
+    });
+}
+
+std::shared_ptr<SharedTracks> IZAudioImpl::Tracks() const {
+    Hold hold(tracksLock_);
+    return tracks_;
+}
+
+void IZAudioImpl::SetTracks(std::shared_ptr<SharedTracks> tracks) {
+    Hold hold(tracksLock_);
+    tracks_.swap(tracks);
+}
+
+// Runs body(TrackList&) under the lock of the tracks. Another object may just have taken over those that we asked for.
+template <class Body>
+HRESULT IZAudioImpl::WithOwnTracks(Body body) {
+    for (;;) {
+        const std::shared_ptr<SharedTracks> tracks = Tracks();
+        bool isOurs = false;
+        const HRESULT hr = WithTracks(*tracks, [&](TrackList& list) {
+            isOurs = tracks == Tracks();
+            return isOurs ? body(list) : S_FALSE;
+        });
+        if (isOurs) return hr;
+    }
+}
+
+void IZAudioImpl::TakeTracksOf(IZAudioImpl& other) {
+    const auto copy = std::make_shared<SharedTracks>();
+    std::shared_ptr<SharedTracks> taken;
+    other.WithOwnTracks([&](TrackList& list) {
+        taken = other.Tracks();
+        Hold hold(copy->lock);
+        copy->list.CopyFrom(list);
+        other.SetTracks(copy);
+        return S_OK;
+    });
+    WithOwnTracks([&](TrackList& list) {
+        list.Clear();
+        if (taken) SetTracks(taken);
+        return S_OK;
+    });
 }
 
 // ---- IZAudio ----
 
 HRESULT IZAudioImpl::AudioSplitStringGet(BSTR* split, int32_t* channels) {
-    return WithTracks(*tracks_, [&](TrackList& list) {
+    return WithOwnTracks([&](TrackList& list) {
         const Z_AUD_PROPS& input = list.Input();
         if (channels) *channels = input.nChannels;
         if (split && input.nChannels > 0)
@@ -68,77 +111,79 @@ HRESULT IZAudioImpl::AudioSplitStringSet(const char16_t* split) {
 }
 
 HRESULT IZAudioImpl::AudioSplitBitsSet(uint32_t bits) {
-    return WithTracks(*tracks_, [&](TrackList& list) {
+    return WithOwnTracks([&](TrackList& list) {
         list.SetSplit(bits);
         return S_OK;
     });
 }
 
 HRESULT IZAudioImpl::AudioTracksSetCount(int32_t tracks) {
-    return WithTracks(*tracks_, [&](TrackList& list) { return list.SetLeastCount(tracks); });
+    return WithOwnTracks([&](TrackList& list) { return list.SetLeastCount(tracks); });
 }
 
 HRESULT IZAudioImpl::AudioTracksGetCount(int32_t* tracks) {
     if (!tracks) return E_POINTER;
-    Hold hold(tracks_->lock);
-    *tracks = int32_t(tracks_->list.All().size());
-    return S_OK;
+    return WithOwnTracks([&](TrackList& list) {
+        *tracks = int32_t(list.All().size());
+        return S_OK;
+    });
 }
 
 HRESULT IZAudioImpl::AudioTrackGetByIndex(int32_t number, BSTR* description, IZAudioTrack** track) {
     if (description) *description = nullptr;
     if (track) *track = nullptr;
-    return WithTracks(*tracks_, [&](TrackList& list) {
+    return WithOwnTracks([&](TrackList& list) {
         const TrackList::Track found = list.FindNumber(number);
         if (!found) return Z_E_INDEX;
         if (description) *description = BStr(found->description).Detach();
         if (!track) return E_POINTER;
-        *track = HandleOf(tracks_, found);
+        *track = HandleOf(Tracks(), found);
         return S_OK;
     });
 }
 
 HRESULT IZAudioImpl::AudioChannelsPerTrackSet(int32_t channels) {
-    return WithTracks(*tracks_, [&](TrackList& list) { return list.SetChannelsPerTrack(channels); });
+    return WithOwnTracks([&](TrackList& list) { return list.SetChannelsPerTrack(channels); });
 }
 
 HRESULT IZAudioImpl::AudioChannelsPerTrackGet(int32_t* channels) {
-    Hold hold(tracks_->lock);
-    if (channels) *channels = tracks_->list.ChannelsPerTrack();
-    return S_OK;
+    return WithOwnTracks([&](TrackList& list) {
+        if (channels) *channels = list.ChannelsPerTrack();
+        return S_OK;
+    });
 }
 
 HRESULT IZAudioImpl::AudioTrackAdd(int32_t sourceTrack, const char16_t* channels, const char16_t* description,
                                    IZAudioTrack** track) {
     if (track) *track = nullptr;
-    return WithTracks(*tracks_, [&](TrackList& list) {
+    return WithOwnTracks([&](TrackList& list) {
         TrackList::Track added;
         const HRESULT hr = list.Add(sourceTrack, ParseIntList(ToUtf8(channels)), ToUtf8(description), &added);
-        if (SUCCEEDED(hr) && track) *track = HandleOf(tracks_, added);
+        if (SUCCEEDED(hr) && track) *track = HandleOf(Tracks(), added);
         return hr;
     });
 }
 
 HRESULT IZAudioImpl::AudioTrackRemove(IZAudioTrack* track) {
-    return WithTracks(*tracks_, [&](TrackList& list) { return list.Remove(track); });
+    return WithOwnTracks([&](TrackList& list) { return list.Remove(track); });
 }
 
 // ---- IZAudio_I ----
 
 HRESULT IZAudioImpl::TrackModeSet_I(IZAudioTrack* track, eZAudioTrackMode mode, int32_t addToTrack, double addGain) {
-    return WithTracks(*tracks_, [&](TrackList& list) { return list.TrackModeSet_I(track, mode, addToTrack, addGain); });
+    return WithOwnTracks([&](TrackList& list) { return list.TrackModeSet_I(track, mode, addToTrack, addGain); });
 }
 
 HRESULT IZAudioImpl::TrackChannelsSet_I(IZAudioTrack* track, int32_t outputChannels) {
-    return WithTracks(*tracks_, [&](TrackList& list) { return list.TrackChannelsSet_I(track, outputChannels); });
+    return WithOwnTracks([&](TrackList& list) { return list.TrackChannelsSet_I(track, outputChannels); });
 }
 
 HRESULT IZAudioImpl::TrackOrderSet_I(IZAudioTrack* track, int32_t order) {
-    return WithTracks(*tracks_, [&](TrackList& list) { return list.TrackOrderSet_I(track, order); });
+    return WithOwnTracks([&](TrackList& list) { return list.TrackOrderSet_I(track, order); });
 }
 
 HRESULT IZAudioImpl::TrackOrderGet_I(IZAudioTrack* track, int32_t* order) {
-    return WithTracks(*tracks_, [&](TrackList& list) { return list.TrackOrderGet_I(track, order); });
+    return WithOwnTracks([&](TrackList& list) { return list.TrackOrderGet_I(track, order); });
 }
 
 // ---- For the object ----
@@ -158,18 +203,22 @@ void IZAudioImpl::ApplyDefaultTracks(PropertyTree& tree) {
 }
 
 HRESULT IZAudioImpl::SetInputProps(const Z_AUD_PROPS& input) {
-    return WithTracks(*tracks_, [&](TrackList& list) { return list.SetInputProps(input); });
+    return WithOwnTracks([&](TrackList& list) { return list.SetInputProps(input); });
 }
 
 void IZAudioImpl::ResetAudioState() {
-    Hold hold(tracks_->lock);
-    for (const TrackList::Track& track : tracks_->list.All()) track->ResetProcessing();
+    WithOwnTracks([](TrackList& list) {
+        for (const TrackList::Track& track : list.All()) track->ResetProcessing();
+        return S_OK;
+    });
 }
 
 void IZAudioImpl::SaveAudioSettings(const XMLParse::XMLNodePtr& document) {
-    Hold hold(tracks_->lock);
-    const AudioSettings settings = tracks_->list.Save();
-    hold.unlock();
+    AudioSettings settings;
+    WithOwnTracks([&](TrackList& list) {
+        settings = list.Save();
+        return S_OK;
+    });
     AudioSettingsToNode(GetNode(document, "audio", true), settings);
 }
 
@@ -177,8 +226,10 @@ void IZAudioImpl::LoadAudioSettings(const XMLParse::XMLNodePtr& document) {
     const XMLParse::XMLNodePtr node = GetNode(document, "audio");
     if (!node) return;
     AudioSettings settings = AudioSettingsFromNode(node);
-    Hold hold(tracks_->lock);
-    tracks_->list.Load(std::move(settings));
+    WithOwnTracks([&](TrackList& list) {
+        list.Load(std::move(settings));
+        return S_OK;
+    });
 }
 
 // ---- A frame ----
@@ -191,7 +242,7 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
     const Z_AUD_PROPS& format = props.audProps;
 
     ComPtr<IZFFrame> clone;
-    HRESULT hr = WithTracks(*tracks_, [&](TrackList& list) {
+    HRESULT hr = WithOwnTracks([&](TrackList& list) {
         list.SetInputProps(format);
         if (bytes <= kTooFewBytes || !sound || !AudioPropsIsValid(&format)) return S_FALSE;
         if (HRESULT made = CloneFrame(frame->Get(), clone.Put(), eZFC_Reference & ~eZFC_Audio); FAILED(made))
@@ -207,8 +258,10 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
 }
 
 void IZAudioImpl::Audio_Rewind() {
-    Hold hold(tracks_->lock);
-    for (const TrackList::Track& track : tracks_->list.All()) track->RewindRamps();
+    WithOwnTracks([](TrackList& list) {
+        for (const TrackList::Track& track : list.All()) track->RewindRamps();
+        return S_OK;
+    });
 }
 
 }    // namespace nolvaret

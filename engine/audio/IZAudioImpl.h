@@ -7,6 +7,7 @@
 
 #include "audio/AudioInterfaces.h"
 #include "foundation/FrameInterfaces.h"
+#include "platform/system/Lock.h"
 #include "proptree/PropertyTree.h"
 
 namespace nolvaret {
@@ -44,6 +45,10 @@ public:
     HRESULT SetInputProps(const Z_AUD_PROPS& input);    // known before the first frame. S_FALSE: the tracks stay
     void ResetAudioState();                             // at a close: frees the tracks' buffers
 
+    // For a new object that follows another one: the tracks with all their settings, and the handles that clients have
+    // of them. The other one plays on with a copy.
+    void TakeTracksOf(IZAudioImpl& other);
+
     // The child "audio" of a document. Without one, a load changes nothing.
     void SaveAudioSettings(const XMLParse::XMLNodePtr& document);
     void LoadAudioSettings(const XMLParse::XMLNodePtr& document);
@@ -59,7 +64,13 @@ protected:
     ~IZAudioImpl();
 
 private:
-    const std::shared_ptr<SharedTracks> tracks_;
+    template <class Body>
+    HRESULT WithOwnTracks(Body body);
+    std::shared_ptr<SharedTracks> Tracks() const;
+    void SetTracks(std::shared_ptr<SharedTracks> tracks);
+
+    mutable Lock tracksLock_;    // of the pointer, which changes under the lock of the tracks too
+    std::shared_ptr<SharedTracks> tracks_ GUARDED_BY(tracksLock_);
     std::unique_ptr<AudioProcessors> processors_;    // run under the tracks' lock
 };
 

@@ -222,6 +222,14 @@ HRESULT TrackList::TrackOrderGet_I(const IZAudioTrack* handle, int32_t* order) c
 
 // ---- All at once ----
 
+void TrackList::CopyFrom(const TrackList& other) {
+    Clear();
+    std::vector<Track> copies;
+    for (const Track& track : other.tracks_) copies.push_back(track->Copy());
+    *this = other;
+    tracks_ = std::move(copies);
+}
+
 AudioSettings TrackList::Save() const {
     AudioSettings settings{input_, channelsPerTrack_, {}};
     for (const Track& track : tracks_) settings.tracks.push_back(*track);

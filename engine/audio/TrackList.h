@@ -42,6 +42,7 @@ public:
 
     // ---- All at once ----
 
+    void CopyFrom(const TrackList& other);    // handles stay there
     AudioSettings Save() const;
     void Load(AudioSettings settings);
     void Clear();    // its owner must, at its end: a track and its handle hold each other

@@ -29,6 +29,7 @@ HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
         CopyOptions(Tree(), made->Tree());    // a document holds only some of them
         made->SetItemOptions(0);              // this one may have stood alone
         if (HRESULT hr = made->PersistLoad(nullptr, saved, nullptr); FAILED(hr)) return hr;
+        made->TakeTracksOf(*this);
         made->Events().ShareListenersOf(Events());
         *successor = made.Detach();
         return S_OK;
