@@ -498,15 +498,6 @@ void CCoZFile::LoadImageStub(std::string_view path) {
 
 // ---- Documents ----
 
-namespace {
-
-// Above 45 frames per second a timecode counts pairs of frames: which of the two it is stands behind it.
-std::string SavedTimecode(const Z_TIMECODE& timecode) {
-    return FormatTimecode(timecode) + (timecode.eTCFlags & eZTCF_Progressive_Odd_Frame ? ".1" : "");
-}
-
-}    // namespace
-
 HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr&) {
     const bool timecodes = InOutByTimecode();
     double in = 0, out = 0;
@@ -518,7 +509,9 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
 
     LockGuard hold(PropsLock(), LockMode::Read);
     SaveFileNode(document, Tree(), MakeRelativePathText(basePath, WithItsFolder(FilePathGet_I())));
-    document->RemoveAttributes({"in", "out", "tc_in", "tc_out", "tc_start"});    // one kind of points is written below
+    document->RemoveAttributes({"in", "out"});                      // one kind of points is written below
+    const bool areKept = timecodes && !IsValidTimecode(tcStart);    // as they were given, until the rate is known
+    if (!areKept) document->RemoveAttributes({"tc_in", "tc_out", "tc_start"});
     SetNodeAttribute(document, "loop", Tree().Get("loop", false));
     SaveFormats(document, Formats());
     SaveAudioSettings(document);
@@ -526,10 +519,10 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
     if (!timecodes) {
         if (out > in || out < 0) SetNodeAttribute(document, "out", out);
         SetNodeAttribute(document, "in", in);
-    } else {
-        if (hasOut) SetNodeAttribute(document, "tc_out", SavedTimecode(tcOut));
-        SetNodeAttribute(document, "tc_in", SavedTimecode(tcIn));
-        SetNodeAttribute(document, "tc_start", SavedTimecode(tcStart));
+    } else if (!areKept) {
+        if (hasOut) SetNodeAttribute(document, "tc_out", FormatPoint(tcOut));
+        SetNodeAttribute(document, "tc_in", FormatPoint(tcIn));
+        SetNodeAttribute(document, "tc_start", FormatPoint(tcStart));
     }
     return S_OK;
 }

@@ -116,6 +116,7 @@ private:
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params);
     void StoreTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params, double inputRate);
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
+    void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IZPacker_I* reader);
     HRESULT FileNameSet_I(ChangeType type, bool forceClose);
     HRESULT ChangeTarget(ChangeType type);
     bool HasSideNode(std::string_view name);
@@ -141,6 +142,7 @@ private:
     double ClampPosition(double position);
     bool FastRewind();
     HRESULT FileInOutSet_I(double in, double out) override;
+    HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
     double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
 
     void PassRate();

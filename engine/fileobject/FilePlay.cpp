@@ -203,7 +203,8 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         LockGuard hold(PropsLock(), LockMode::Write, "FileInOutSet");
         options_->in.Set(in);
         options_->out.Set(out);
-        Tree().GetPropsNode("file")->RemoveAttributes({"tc_in", "tc_out"});    // they would win at the next opening
+        // They would win at the next opening.
+        Tree().GetPropsNode("file")->RemoveAttributes({"tc_in", "tc_out", "in_text", "out_text"});
     }
     readers_.StartHasMoved();
     NextRequestSet_I(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
@@ -218,6 +219,16 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     if (!IsPlaying()) return S_OK;
     ++stretch_;    // it may rest at the old out point
     if (auto reader = readers_.Current().As<IZFile>()) reader->FilePlayStart();
+    return S_OK;
+}
+
+// The opening turns them into seconds.
+HRESULT CCoZFile::KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
+    if (readers_.Current()) return FILE_E_WRONG_STATE;    // it has no pictures, so there is no rate to come
+    LockGuard hold(PropsLock(), LockMode::Write, "FileInOutSetTC");
+    const XMLNodePtr file = Tree().GetPropsNode("file");
+    for (auto [name, point] : {std::pair("tc_in", in), std::pair("tc_out", out)})
+        if (point) SetNodeAttribute(file, name, FormatPoint(*point));
     return S_OK;
 }
 

@@ -116,10 +116,11 @@ void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNo
             MergeAttributes(file, target, eZUT_Update);
         }
         target->RemoveNodes();
-        target->RemoveAttributes({"tc_in", "tc_out", "in", "out", "duration", "start_timecode"});
+        target->RemoveAttributes({"tc_in", "tc_out", "in", "out", "in_text", "out_text", "duration", "start_timecode"});
         MergeAttributes(params, target, eZUT_Update);
         ResolveItemTimecodes(target, inputRate);
-        if (!IsPlaying()) pendingIn_ = GetNodeAttribute(file, "in", 0.0);
+        const bool isExact = GetNodeAttribute(file, "in_text", "").empty();    // else the opening knows where it begins
+        if (!IsPlaying()) pendingIn_ = isExact ? GetNodeAttribute(file, "in", 0.0) : 0;
     }
 
     file->RemoveAttributes({"path", "change_type"});
@@ -138,9 +139,13 @@ void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNo
 void CCoZFile::ResolveItemTimecodes(const XMLNodePtr& target, double rate) {
     const std::string start = GetNodeAttribute(target, "tc_start", "");
     if (start.empty()) {
-        for (std::string_view name : {"in", "out", "duration"})
-            if (auto seconds = TimecodeTextToSeconds(GetNodeAttribute(target, name, ""), rate))
-                SetNodeAttribute(target, name, *seconds);
+        for (std::string_view name : {"in", "out", "duration"}) {
+            const std::string text = GetNodeAttribute(target, name, "");
+            const std::optional<double> seconds = TimecodeTextToSeconds(text, rate);
+            if (!seconds) continue;
+            SetNodeAttribute(target, name, *seconds);
+            if (rate <= 0 && name != "duration") SetNodeAttribute(target, std::string(name) + "_text", text);
+        }
         return;
     }
     ParseTimecodeText(start, false);
@@ -148,6 +153,18 @@ void CCoZFile::ResolveItemTimecodes(const XMLNodePtr& target, double rate) {
     for (auto [timecode, seconds] : {std::pair("tc_in", "in"), std::pair("tc_out", "out")}) {
         const Z_TIMECODE given = ParseTimeText(GetNodeAttribute(file, timecode, ""), 0);
         if (IsValidTimecode(given)) SetNodeAttribute(file, seconds, IZFileImpl_TC::TimecodeToSeconds(&given, 0));
+    }
+}
+
+// Points that were given as texts count at the rate of the file, which only its reader knows.
+void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IZPacker_I* reader) {
+    Z_VID_PROPS video{};
+    if (FAILED(reader->PackerFormatGet_I(&video, nullptr)) || video.dblRate <= 0) return;
+    for (std::string_view name : {"in", "out"}) {
+        const std::string kept = std::string(name) + "_text";
+        if (auto seconds = TimecodeTextToSeconds(GetNodeAttribute(target, kept, ""), video.dblRate))
+            SetNodeAttribute(target, name, *seconds);
+        target->RemoveAttribute(kept);
     }
 }
 
@@ -278,6 +295,7 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
         XMLNodePtr own = Tree().GetPropsNode("file"), next = SideNode(own, kNext);
         if (!next) duration = TrueDuration(Tree(), FilePathGet_I(), duration);
         SetNodeAttribute(next ? next : own, "duration", duration);
+        ResolvePointTexts(next ? next : own, packer.Get());
         if (!next) readers_.FillFileInfoProps(reader);
     }
     const double start = position < 0 ? pendingIn_.exchange(-1) : position;

@@ -11,28 +11,41 @@ bool IsGiven(const Z_TIMECODE* timecode) { return timecode && IsValidTimecode(*t
 
 }    // namespace
 
-double IZFileImpl_TC::TimecodeToSeconds(const Z_TIMECODE* timecode, double otherwise) {
+template <class Body>
+auto IZFileImpl_TC::WithTimecodes(Body body) {
     const double rate = InputRate();
     Hold hold(lock_);
-    return timecodes_.TimecodeToSeconds(timecode, rate, otherwise);
+    timecodes_.SetRate(rate);
+    return body(timecodes_);
+}
+
+double IZFileImpl_TC::TimecodeToSeconds(const Z_TIMECODE* timecode, double otherwise) {
+    return WithTimecodes([&](TimecodeState& state) { return state.TimecodeToSeconds(timecode, otherwise); });
 }
 
 Z_TIMECODE IZFileImpl_TC::TimeToTimecode(double seconds) {
-    const double rate = InputRate();
-    Hold hold(lock_);
-    return timecodes_.TimeToTimecode(seconds, rate);
+    return WithTimecodes([&](TimecodeState& state) { return state.TimeToTimecode(seconds); });
 }
 
 void IZFileImpl_TC::ParseTimecodeText(std::string_view text, bool fromUser, DropFrame drop) {
-    const double rate = InputRate();
-    Hold hold(lock_);
-    timecodes_.SetStart(text, fromUser, rate, drop);
+    WithTimecodes([&](TimecodeState& state) { state.SetStart(text, fromUser, drop); });
 }
 
 void IZFileImpl_TC::StampTimecode(Z_TIME* time) {
-    const double rate = InputRate();
-    Hold hold(lock_);
-    timecodes_.StampFrame(*time, rate);
+    WithTimecodes([&](TimecodeState& state) { state.StampFrame(*time); });
+}
+
+// A time inside the frame, for a position: rounding must not lead to the one before, and backwards the frame that
+// begins at a position isn't shown.
+HRESULT IZFileImpl_TC::FindFrame(const Z_TIMECODE* timecode, double* seconds) {
+    constexpr double kInside = 0.003;
+    const double fps = InputRate();
+    if (IsGiven(timecode) && fps <= 0) return FILE_E_WRONG_STATE;
+    double rate = 1;
+    FileRateGet(&rate);
+    *seconds = TimecodeToSeconds(timecode, 0);
+    if (IsGiven(timecode) && (rate < 0 || fps - std::floor(fps) > 0.001)) *seconds += kInside;
+    return S_OK;
 }
 
 double IZFileImpl_TC::TimecodePreroll() { return Tree().Get("file::tc_preroll", 1.0); }
@@ -48,6 +61,11 @@ HRESULT IZFileImpl_TC::FileInOutSet(double in, double out) {
 
 HRESULT IZFileImpl_TC::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
     return ComCall([&] {
+        if (InputRate() <= 0 && (IsGiven(in) || IsGiven(out))) {
+            const HRESULT hr = KeepInOutTC(IsGiven(in) ? in : nullptr, IsGiven(out) ? out : nullptr);
+            if (SUCCEEDED(hr)) inOutByTimecode_ = true;
+            return hr;
+        }
         double inNow = 0, outNow = 0;
         FileInOutGet(&inNow, &outNow, nullptr);
         FileInOutSet_I(TimecodeToSeconds(in, inNow), TimecodeToSeconds(out, outNow));
@@ -55,6 +73,8 @@ HRESULT IZFileImpl_TC::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* ou
         return S_OK;
     });
 }
+
+HRESULT IZFileImpl_TC::KeepInOutTC(const Z_TIMECODE*, const Z_TIMECODE*) { return FILE_E_WRONG_STATE; }
 
 HRESULT IZFileImpl_TC::FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* outSpecified) {
     return ComCall([&] {
@@ -69,7 +89,11 @@ HRESULT IZFileImpl_TC::FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* 
 }
 
 HRESULT IZFileImpl_TC::FilePosSetTC(const Z_TIMECODE* position) {
-    return ComCall([&] { return FilePosSet(TimecodeToSeconds(position, 0), TimecodePreroll()); });
+    return ComCall([&] {
+        double seconds = 0;
+        const HRESULT hr = FindFrame(position, &seconds);
+        return FAILED(hr) ? hr : FilePosSet(seconds, TimecodePreroll());
+    });
 }
 
 HRESULT IZFileImpl_TC::FilePosGetTC(Z_TIMECODE* position) {
@@ -83,7 +107,11 @@ HRESULT IZFileImpl_TC::FilePosGetTC(Z_TIMECODE* position) {
 }
 
 HRESULT IZFileImpl_TC::FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) {
-    return ComCall([&] { return FileFrameGet(TimecodeToSeconds(position, 0), TimecodePreroll(), frame); });
+    return ComCall([&] {
+        double seconds = 0;
+        const HRESULT hr = FindFrame(position, &seconds);
+        return FAILED(hr) ? hr : FileFrameGet(seconds, TimecodePreroll(), frame);
+    });
 }
 
 }    // namespace nolvaret

@@ -21,7 +21,7 @@ public:
     HRESULT FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* outSpecified) override;
     HRESULT FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) override;
 
-    // A missing or invalid timecode, or an unknown frame rate, gives the default.
+    // When that frame begins. A missing or invalid timecode, or an unknown frame rate, gives the default.
     double TimecodeToSeconds(const Z_TIMECODE* timecode, double otherwise);
     Z_TIMECODE TimeToTimecode(double seconds);
     // The timecode of time 0. An empty text takes it away again.
@@ -35,8 +35,13 @@ protected:
     virtual PropertyTree& Tree() = 0;
     virtual double InputRate() = 0;    // frames per second of what comes in; 0: unknown
     virtual HRESULT FileInOutSet_I(double in, double out) = 0;
+    // Points that came before the rate was known; null: that one stays. Whoever can keep them does.
+    virtual HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out);
 
 private:
+    template <class Body>
+    auto WithTimecodes(Body body);
+    HRESULT FindFrame(const Z_TIMECODE* timecode, double* seconds);
     double TimecodePreroll();
 
     Lock lock_;

@@ -16,6 +16,24 @@ int32_t ToInt(int64_t value) { return static_cast<int32_t>(std::clamp<int64_t>(v
 // Whole frames per second.
 int NominalRate(double fps) { return static_cast<int>(std::clamp<int64_t>(RoundToInt64(fps), 0, 1'000'000)); }
 
+// How many frames a second of timecode has: whole ones at 29.97 and its like, but not at 12.5.
+double CountedRate(double fps) {
+    fps = std::clamp(fps, 0.0, 1e6);
+    const int nominal = NominalRate(fps);
+    return std::abs(fps - nominal) > 0.005 * nominal ? fps : nominal;
+}
+
+int64_t FirstFrameOf(int64_t second, double rate) {
+    return RoundToInt64(std::ceil(static_cast<double>(second) * rate - 1e-6));
+}
+
+uint32_t FlagsOfRate(int rate, bool dropFrame) {
+    if (rate == 24) return eZTCF_Rate_24;
+    if (rate == 25) return eZTCF_Rate_25;
+    if (rate == 30) return dropFrame ? eZTCF_Rate_30_DF : eZTCF_Rate_30;
+    return 0;
+}
+
 bool IsPairRate(double fps) { return fps > 45; }
 
 // 29.97 and 59.94, not 30 and 60.
@@ -34,14 +52,14 @@ int RateOfFlags(uint32_t flags) {
 
 // How a timecode counts: pairs of frames count as one.
 struct Counting {
-    int rate;
+    double rate;
     bool dropFrame;
     bool pairs;
 };
 
 Counting CountingOf(const Z_TIMECODE& timecode, double fps, DropFrame drop) {
-    int rate = NominalRate(fps);
-    if (rate > 45) rate /= 2;
+    double rate = CountedRate(fps);
+    if (IsPairRate(fps)) rate /= 2;
     if (rate == 0) rate = RateOfFlags(timecode.eTCFlags);
     bool dropFrame = drop == DropFrame::FromTimecode ? timecode.eTCFlags & eZTCF_DropFrame : drop == DropFrame::Yes;
     return {rate, rate == 30 && dropFrame, IsPairRate(fps) || (timecode.eTCFlags & kPair)};
@@ -49,7 +67,7 @@ Counting CountingOf(const Z_TIMECODE& timecode, double fps, DropFrame drop) {
 
 int64_t CountFrames(const Z_TIMECODE& timecode, const Counting& counting) {
     int64_t minutes = int64_t{timecode.nHours} * 60 + timecode.nMinutes;
-    int64_t frames = (minutes * 60 + timecode.nSeconds) * counting.rate + timecode.nFrames;
+    int64_t frames = FirstFrameOf(minutes * 60 + timecode.nSeconds, counting.rate) + timecode.nFrames;
     if (counting.dropFrame) frames -= 2 * (minutes - minutes / 10);
     if (!counting.pairs) return frames;
     return frames * 2 + (timecode.eTCFlags & eZTCF_Progressive_Odd_Frame ? 1 : 0);
@@ -73,36 +91,28 @@ Z_TIMECODE InvalidTimecode() {
 }    // namespace
 
 uint32_t FpsToTimecodeFlags(int rate, bool dropFrame) {
-    uint32_t flags = 0;
-    if (rate > 45) {
-        rate /= 2;
-        flags = eZTCF_Progressive_Even_Frame;
-    }
-    if (rate == 24) flags |= eZTCF_Rate_24;
-    if (rate == 25) flags |= eZTCF_Rate_25;
-    if (rate == 30) flags |= dropFrame ? eZTCF_Rate_30_DF : eZTCF_Rate_30;
-    return flags;
+    return rate > 45 ? eZTCF_Progressive_Even_Frame | FlagsOfRate(rate / 2, dropFrame) : FlagsOfRate(rate, dropFrame);
 }
 
 Z_TIMECODE FpsTimeToTimecode(int64_t frame, double fps, bool dropFrame) {
     if (frame < 0) return InvalidTimecode();
     frame = std::min(frame, kEndOfTime / 2);    // leaves room for the dropped numbers
     Z_TIMECODE timecode{};
-    int rate = NominalRate(fps);
+    double rate = CountedRate(fps);
     dropFrame = dropFrame && MayDropFrames(fps);
-    if (rate > 45) {
+    if (IsPairRate(fps)) {
         timecode.eTCFlags = frame % 2 ? eZTCF_Progressive_Odd_Frame : eZTCF_Progressive_Even_Frame;
         rate /= 2;
         frame /= 2;
     }
     if (rate == 0) rate = 30;
-    timecode.eTCFlags |= FpsToTimecodeFlags(rate, dropFrame);
+    timecode.eTCFlags |= rate == NominalRate(rate) ? FlagsOfRate(NominalRate(rate), dropFrame) : 0;
     if (dropFrame) frame = WithDroppedNumbers(frame);
-    int64_t seconds = frame / rate;
+    int64_t seconds = RoundToInt64(std::floor((static_cast<double>(frame) + 1e-6) / rate));
     timecode.nHours = ToInt(seconds / 3600);
     timecode.nMinutes = static_cast<int32_t>(seconds / 60 % 60);
     timecode.nSeconds = static_cast<int32_t>(seconds % 60);
-    timecode.nFrames = static_cast<int32_t>(frame % rate);
+    timecode.nFrames = static_cast<int32_t>(frame - FirstFrameOf(seconds, rate));
     return timecode;
 }
 
@@ -136,7 +146,7 @@ int64_t TimecodeToTime(const Z_TIMECODE& timecode, double fps, DropFrame drop) {
 
 void NormalizeTimecode(Z_TIMECODE& timecode, double fps) {
     if (!IsValidTimecode(timecode)) return;
-    bool ownRate = timecode.eTCFlags & eZTCF_Rate;
+    bool ownRate = timecode.eTCFlags & (eZTCF_Rate_24 | eZTCF_Rate_25 | eZTCF_Rate_30);
     Counting counting = CountingOf(timecode, ownRate ? 0 : fps, DropFrame::FromTimecode);
     double rate = counting.rate * (counting.pairs ? 2 : 1) / (counting.dropFrame ? 1.001 : 1);
     timecode = FpsTimeToTimecode(CountFrames(timecode, counting), rate, counting.dropFrame);
@@ -146,6 +156,10 @@ std::string FormatTimecode(const Z_TIMECODE& timecode, bool pairDigit) {
     std::string text = FormatText("%02d:%02d:%02d%c%02d", timecode.nHours, timecode.nMinutes, timecode.nSeconds,
                                   timecode.eTCFlags & eZTCF_DropFrame ? ';' : ':', timecode.nFrames);
     return pairDigit ? text + FormatText(".%d", timecode.nFrames % 2) : text;
+}
+
+std::string FormatPoint(const Z_TIMECODE& timecode) {
+    return FormatTimecode(timecode) + (timecode.eTCFlags & eZTCF_Progressive_Odd_Frame ? ".1" : "");
 }
 
 Z_TIMECODE ParseTimeText(std::string_view text, double fps, DropFrame drop) {
@@ -188,13 +202,18 @@ Z_TIMECODE ParseTimeText(std::string_view text, double fps, DropFrame drop) {
         if (!MayDropFrames(fps)) drop = DropFrame::No;
         timecode.eTCFlags = FpsToTimecodeFlags(NominalRate(fps), drop == DropFrame::Yes);
         if (IsPairRate(fps)) timecode.eTCFlags |= pair;
-        NormalizeTimecode(timecode, 30);
+        NormalizeTimecode(timecode, fps);
     } else {
         timecode.eTCFlags = pair;
     }
     timecode.eTCFlags &= ~uint32_t{eZTCF_DropFrame};
     if (drop != DropFrame::No) timecode.eTCFlags |= eZTCF_DropFrame;    // undecided: the usual way where it exists
     return timecode;
+}
+
+double ExactRate(double fps) {
+    const double whole = std::round(fps * 1.001);
+    return std::abs(fps * 1.001 - whole) < 0.0002 * whole ? whole / 1.001 : fps;
 }
 
 int64_t FrameNumberAt(double seconds, double fps) {
@@ -205,7 +224,8 @@ int64_t FrameNumberAt(double seconds, double fps) {
 std::optional<double> TimecodeTextToSeconds(std::string_view text, double fps) {
     if (text.find(':') == std::string_view::npos) return std::nullopt;
     if (fps <= 0) fps = 25;
-    return ToSeconds(TimecodeToTime(ParseTimeText(text, fps, DropFrame::Yes), fps, DropFrame::Yes));
+    const Z_TIMECODE timecode = ParseTimeText(text, fps, DropFrame::Yes);
+    return static_cast<double>(TimecodeToFrames(timecode, fps, DropFrame::Yes)) / ExactRate(fps);
 }
 
 }    // namespace nolvaret

@@ -1,5 +1,6 @@
 // Timecodes, frame numbers and times. Above 45 frames per second a timecode counts pairs of frames, and its flags say
-// which of the two it is. Drop frame exists at 29.97 and 59.94 only.
+// which of the two it is. Drop frame exists at 29.97 and 59.94 only. At rates such as 12.5 a second has 13 frames, then
+// 12.
 #pragma once
 #include <nolvaret/Records.h>
 
@@ -31,9 +32,13 @@ int64_t TimecodeToTime(const Z_TIMECODE& timecode, double fps, DropFrame drop = 
 void NormalizeTimecode(Z_TIMECODE& timecode, double fps);
 
 std::string FormatTimecode(const Z_TIMECODE& timecode, bool pairDigit = false);    // ";" before the frames: drop frame
+std::string FormatPoint(const Z_TIMECODE& timecode);    // for ParseTimeText, which also knows the second of a pair
 // "10:20:30:15", "10:20:30;15", "10203015", "1h30m", "90s"; ".1" behind the frames is the second of a pair. Rate 0:
 // unknown.
 Z_TIMECODE ParseTimeText(std::string_view text, double fps, DropFrame drop = DropFrame::FromTimecode);
+
+// 30000 / 1001 for 29.97, and so on.
+double ExactRate(double fps);
 
 // The number of the frame that is shown at a time. A time just below a frame counts as that frame: by 10 ms, but at
 // most half a frame.

@@ -1,6 +1,7 @@
-// Where an object's timecodes begin: from its source, given by a client, or not at all.
+// Counts the timecodes of a file, an item or a list: from which frame, at which rate, and whether numbers are dropped.
 #pragma once
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "foundation/Timecode.h"
@@ -16,19 +17,30 @@ public:
         User,    // replaces those of the source
     };
 
-    // An empty text takes the start away again.
-    void SetStart(std::string_view text, bool fromUser, double fps, DropFrame drop = DropFrame::FromTimecode);
+    // Frames per second; 0: unknown as yet. A start that was set before counts at this rate too.
+    void SetRate(double fps);
+    bool KnowsRate() const { return fps_ > 0; }
 
-    // Seconds from the start, inside the frame; the default for a missing or invalid timecode, and without a rate.
-    double TimecodeToSeconds(const Z_TIMECODE* timecode, double fps, double otherwise) const;
-    Z_TIMECODE TimeToTimecode(double seconds, double fps) const;
+    // The timecode of time 0. An empty text takes it away again.
+    void SetStart(std::string_view text, bool fromUser, DropFrame drop = DropFrame::FromTimecode);
+    void SetStart(const Z_TIMECODE& start);    // at the present rate
+
+    // When that frame begins, in seconds from the start; the default for a missing or invalid timecode, and without a
+    // rate.
+    double TimecodeToSeconds(const Z_TIMECODE* timecode, double otherwise) const;
+    Z_TIMECODE TimeToTimecode(double seconds) const;
 
     // Writes the timecode of an outgoing frame.
-    void StampFrame(Z_TIME& time, double fps);
+    void StampFrame(Z_TIME& time);
 
     Mode GetMode() const { return mode_; }
 
 private:
+    void CountStart();
+
+    double fps_ = 0;
+    std::string start_;    // as it was set; empty: taken from a frame
+    DropFrame drop_ = DropFrame::FromTimecode;
     int32_t startFrame_ = 0;
     Mode mode_ = Mode::None;
     bool dropFrame_ = false;

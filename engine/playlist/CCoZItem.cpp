@@ -10,7 +10,7 @@
 #include "foundation/DateTime.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
-#include "foundation/Timecode.h"
+#include "foundation/TimecodeState.h"
 #include "output/OutputOptions.h"
 #include "packer/PackerInterfaces.h"
 #include "platform/system/WorkPool.h"
@@ -517,16 +517,16 @@ HRESULT CCoZItem::FilePosSetTC(const Z_TIMECODE* position) {
 
 // Counted from the in point's timecode, because the inner object may be some frames ahead.
 HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
-    constexpr int64_t kRounding = 5 * kMillisecond;
     ComPtr<IZFile> file = InnerFile();
     if (!file) return E_NOINTERFACE;
     const PlayRange::Values range = range_.Get();
     Z_TIMECODE in{};
     if (position && range.inputRate > 0 && SUCCEEDED(file->FileInOutGetTC(&in, nullptr, nullptr)) &&
         IsValidTimecode(in)) {
-        const int64_t frame = RoundToInt64(kSecond / range.inputRate);
-        const int64_t frames = (Position() - range.in + std::min(kRounding, frame / 2)) / frame;
-        *position = FpsTimeToTimecode(frames + TimecodeToFrames(in, 0), range.inputRate, in.eTCFlags & eZTCF_DropFrame);
+        TimecodeState timecodes;
+        timecodes.SetRate(range.inputRate);
+        timecodes.SetStart(in);
+        *position = timecodes.TimeToTimecode(ToSeconds(Position() - range.in));
         return S_OK;
     }
     return file->FilePosGetTC(position);

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "foundation/DataTag.h"
-#include "foundation/Timecode.h"
 #include "output/OutputOptions.h"
 #include "packer/FrameFlags.h"
 #include "playlist/ListOptions.h"
@@ -80,9 +79,12 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
 
 Z_TIMECODE PlaylistTimecode::OwnTimecode() {
     const double rate = list_.owner.Output().Formats().GetVideo(eZFT_Input).dblRate;
-    const Z_TIMECODE start = ParseTimeText(start_.Get(), rate);
-    const int64_t from = std::max<int64_t>(TimecodeToTime(start, 0), 0);
-    Z_TIMECODE own = TimeToTimecodeAtRate(listTime_ + from, rate, start.eTCFlags & eZTCF_DropFrame);
+    timecodes_.SetRate(rate > 0 ? rate : 30 / 1.001);
+    if (std::string start = start_.Get(); start != startText_) {
+        timecodes_.SetStart(start, true);
+        startText_ = std::move(start);
+    }
+    Z_TIMECODE own = timecodes_.TimeToTimecode(ToSeconds(listTime_));
     own.eTCFlags |= eZTCF_UserTC;
     return own;
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "foundation/FrameInterfaces.h"
+#include "foundation/TimecodeState.h"
 #include "proptree/Option.h"
 
 namespace nolvaret {
@@ -31,6 +32,8 @@ private:
     Bound<int32_t> activeFrc_;
     Bound<double> out_;
     std::atomic<int64_t> listTime_{0};
+    TimecodeState timecodes_;
+    std::string startText_;    // that it counts from
     Z_TIMECODE last_{};
 };
 

@@ -38,14 +38,18 @@ TEST(Timecode, CountsFrames) {
         {17981, k2997, true, "00:09:59;29", 0x41},     {17982, k2997, true, "00:10:00;00", 0x41},
         {3601, k5994, true, "00:01:00;02", 0x241},     {101, 50, false, "00:00:02:00", 0x220},
         {100, 30, true, "00:00:03:10", 0x40},    // nothing to drop at a whole rate
-        {90'000 * 30, 25, false, "30:00:00:00", 0x20},
+        {90'000 * 30, 25, false, "30:00:00:00", 0x20}, {164, 15, false, "00:00:10:14", 0},
+        {25, 12.5, false, "00:00:02:00", 0},           {24, 12.5, false, "00:00:01:11", 0},
+        {199, 100, false, "00:00:01:49", 0x200},       {241, 120, false, "00:00:02:00", 0x200},
     };
     for (auto& c : cases) {
         Z_TIMECODE timecode = FpsTimeToTimecode(c.frame, c.fps, c.drop);
         EXPECT_EQ(FormatTimecode(timecode), c.text);
         EXPECT_EQ(timecode.eTCFlags, c.flags) << c.text;
         EXPECT_EQ(TimecodeToFrames(timecode, c.fps), c.frame) << c.text;
-        EXPECT_EQ(TimecodeToFrames(timecode, 0), c.frame) << c.text;
+        if (c.flags & 0x70) {
+            EXPECT_EQ(TimecodeToFrames(timecode, 0), c.frame) << c.text;
+        }
     }
 }
 
@@ -112,21 +116,22 @@ TEST(TimecodeState, ContinuesTheSourceOrTheClient) {
         return time;
     };
     TimecodeState state;
+    state.SetRate(25);
     Z_TIME first = frameAt(2, eZTCF_SrcTC_Rate_25), later = frameAt(3, 0);
-    state.StampFrame(first, 25);
-    state.StampFrame(later, 25);
+    state.StampFrame(first);
+    state.StampFrame(later);
     EXPECT_EQ(FormatTimecode(first.tcFrame), "10:00:00:00");
     EXPECT_EQ(FormatTimecode(later.tcFrame), "10:00:01:00");
-    EXPECT_EQ(state.TimecodeToSeconds(&later.tcFrame, 25, -1), 3);
+    EXPECT_EQ(state.TimecodeToSeconds(&later.tcFrame, -1), 3);
 
-    state.SetStart("01:00:00:00", true, 25);
-    state.StampFrame(first, 25);
+    state.SetStart("01:00:00:00", true);
+    state.StampFrame(first);
     EXPECT_EQ(FormatTimecode(first.tcFrame), "01:00:02:00");
     EXPECT_EQ(first.tcFrame.eTCFlags, uint32_t{eZTCF_UserTC_Rate_25});
 
-    state.SetStart("", true, 25);
+    state.SetStart("", true);
     EXPECT_EQ(state.GetMode(), TimecodeState::Mode::None);
-    EXPECT_EQ(state.TimecodeToSeconds(nullptr, 25, 7), 7);
+    EXPECT_EQ(state.TimecodeToSeconds(nullptr, 7), 7);
 }
 
 TEST(DateTime, ReadsTimesOfDayAndDates) {

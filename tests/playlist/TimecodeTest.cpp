@@ -1,0 +1,100 @@
+// Timecodes that clients give and see, at rates with and without a flag of their own.
+#include "foundation/Timecode.h"
+#include "tests/playlist/PictureRuns.h"
+
+using namespace nolvaret;
+
+namespace {
+
+struct Rate {
+    int rate, divisor;
+    double PerSecond() const { return double(rate) / divisor; }
+};
+
+constexpr Rate kRates[] = {{24000, 1001}, {25, 1}, {30000, 1001}, {60000, 1001}, {15, 1}, {25, 2}, {100, 1}};
+
+std::string Film(const Rate& rate) {
+    const std::string name = std::to_string(rate.rate) + "-" + std::to_string(rate.divisor) + ".mp4";
+    return MakeClip({.name = name, .frames = 120, .rate = rate.rate, .rateDivisor = rate.divisor});
+}
+
+// What leaves the list with frames.
+std::vector<Z_TIMECODE> TimecodesOf(OnePass& list) {
+    std::vector<Z_TIMECODE> codes;
+    list.Watch([&](IZFrame* frame) {
+        Z_TIME time{};
+        frame->FrameTimeGet(&time);
+        if (list.State() > eZS_Stopped) codes.push_back(time.tcFrame);
+    });
+    list.Play();
+    return codes;
+}
+
+}    // namespace
+
+TEST(Timecodes, PointsAreExactInBothDirections) {
+    for (const Rate& rate : kRates)
+        for (int first : {30, 31, 32}) {
+            SCOPED_TRACE(Film(rate) + " from " + std::to_string(first));
+            const Z_TIMECODE in = FpsTimeToTimecode(first, rate.PerSecond(), false);
+            const Z_TIMECODE out = FpsTimeToTimecode(first + 11, rate.PerSecond(), false);
+            for (bool isReverse : {false, true}) {
+                OnePass list;
+                const ComPtr<IZItem> item = list.Add(Film(rate));
+                ASSERT_EQ(item->FileInOutSetTC(&in, &out), S_OK);
+                if (isReverse) list.file->FileRateSet(-1);
+                const std::string from = std::to_string(first), to = std::to_string(first + 10);
+                EXPECT_EQ(list.Play(), isReverse ? to + "-" + from : from + "-" + to);
+            }
+        }
+}
+
+TEST(Timecodes, AListBeginsWithItsOwn) {
+    for (const Rate& rate : kRates) {
+        SCOPED_TRACE(Film(rate));
+        OnePass list;
+        list.Set("object::playlist.override_timecode", "true");
+        list.Set("object::playlist.start_timecode", "10:00:00:00");
+        list.Add(Film(rate));
+        const std::vector<Z_TIMECODE> codes = TimecodesOf(list);
+        ASSERT_GT(codes.size(), 110u);
+        for (int frame : {0, 1, 100}) {
+            const Z_TIMECODE wanted = FpsTimeToTimecode(frame + TimecodeToFrames({10, 0, 0, 0, 0, 0}, rate.PerSecond()),
+                                                        rate.PerSecond(), false);
+            EXPECT_EQ(FormatPoint(codes[frame]), FormatPoint(wanted));
+        }
+    }
+}
+
+TEST(Timecodes, AFilmCountsFromItsStartAtItsOwnRate) {
+    for (const Rate& rate : {Rate{15, 1}, Rate{100, 1}}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(Film(rate), "start_timecode=00:00:10:00");
+        const Z_TIMECODE second = ParseTimeText("00:00:11:00", rate.PerSecond());
+        ComPtr<IZFrame> frame;
+        ASSERT_EQ(item->FileFrameGetByTC(&second, frame.Put()), S_OK);
+        EXPECT_EQ(NumberOf(frame.Get()), rate.rate);
+        const std::vector<Z_TIMECODE> codes = TimecodesOf(list);
+        EXPECT_EQ(FormatTimecode(codes.at(0)), "00:00:10:00");
+        EXPECT_EQ(FormatTimecode(codes.at(rate.rate)), "00:00:11:00");
+    }
+}
+
+TEST(Timecodes, PointsInTextsCountAtTheFilmsRate) {
+    for (const auto& [rate, pictures] : {std::pair(Rate{30, 1}, "45-62"), std::pair(Rate{24000, 1001}, "39-50")}) {
+        OnePass list;
+        list.Add(Film(rate), "in=00:00:01:15 out=00:00:02:03");
+        EXPECT_EQ(list.Play(), pictures);
+    }
+}
+
+TEST(Timecodes, AreKeptOrRefusedUntilTheRateIsKnown) {
+    OnePass list;
+    const Z_TIMECODE in = ParseTimeText("00:00:01:10", 30), out = ParseTimeText("00:00:01:20", 30);
+    EXPECT_EQ(list.file->FileInOutSetTC(&in, &out), FILE_E_WRONG_STATE);
+    EXPECT_EQ(list.file->FilePosSetTC(&in), FILE_E_WRONG_STATE);
+    list.Set("object::file.check_at_add", "false");
+    const ComPtr<IZItem> item = list.Add(Film({30, 1}));
+    ASSERT_EQ(item->FileInOutSetTC(&in, &out), S_OK);
+    EXPECT_EQ(list.Play(), "40-49");
+}
