@@ -114,16 +114,19 @@ private:
     enum class ChangeType { Normal, Next, Break, Replace, NextNoCache };
     static bool IsQueued(ChangeType type) { return type == ChangeType::Next || type == ChangeType::NextNoCache; }
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params);
-    void StoreTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params, double inputRate);
+    HRESULT ChangeTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params, bool forceClose);
+    HRESULT OpenTarget(ChangeType type, int32_t index);
+    void StoreTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params);
+    void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
+    void ApplyTarget(const XMLParse::XMLNodePtr& settings);
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
     void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IZPacker_I* reader);
-    HRESULT FileNameSet_I(ChangeType type, bool forceClose);
-    HRESULT ChangeTarget(ChangeType type);
     bool HasSideNode(std::string_view name);
     void DropSideNode(std::string_view name);
-    bool TakeSideNode();
+    XMLParse::XMLNodePtr TakeSideNode();
     HRESULT SwitchToNext_Int(IUnknown* ended);
-    HRESULT ChangeReader(NextRequest then, IZPacker_I* successor = nullptr);
+    HRESULT ChangeReader(NextRequest then, const XMLParse::XMLNodePtr& settings = nullptr,
+                         IZPacker_I* successor = nullptr);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate);
     std::string FilePathGet_I() override;
     void FilePathSet_I(std::string path);
@@ -137,6 +140,7 @@ private:
     void HaltPlaying();
     void StopPlaying();
     HRESULT ConnectReader(const ComPtr<IZPacker_I>& reader);
+    void Disconnect(IZPacker_I* reader, uint32_t flags);
     void FireFileEvent(std::string_view event, std::string_view param);
 
     double ClampPosition(double position);
@@ -146,7 +150,7 @@ private:
     double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
 
     void PassRate();
-    void ContinueFromLastFrame();
+    bool ContinueFromLastFrame();
     void PrepareNextAnew();
 
     // ---- From the output, on the delivering thread ----

@@ -83,8 +83,11 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
     if (!turn) return Z_E_LOCK_GIVEN_UP;
     if (GetState() < eZS_Stopped) return FILE_E_WRONG_STATE;    // closed again meanwhile
     if (ChangePlaying(seconds)) return S_FALSE;
+    if (!readers_.Current())    // the last target didn't open, or was closed by force
+        if (HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex(), {}); FAILED(hr)) return hr;
     ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader) return E_UNEXPECTED;
+    if (endedIn_ == stretch_) RewindReader(reader.Get());    // it would have nothing more to give
     ++stretch_;
     if (auto file = reader.As<IZFile>()) file->FilePlayStart();
     NextRequestSet_I(NextRequest::Restart);
@@ -122,13 +125,19 @@ HRESULT CCoZFile::FilePlayStop(double seconds) {
 // Disconnects the reader. Delivering threads that wait for a lock or for the end of a pause give up.
 void CCoZFile::HaltPlaying() {
     pausedByRate_ = false;
-    ++stretch_;
     {
         Hold hold(playLock_);
         if (GetState() > eZS_Closed) IZObjectImpl::SetState(eZS_Stopped);
         SetRunState_I(0, eRS_Running);
     }
-    if (ComPtr<IZPacker_I> reader = readers_.Current()) reader->PackerReceiverSet_I(nullptr, 1);
+    if (ComPtr<IZPacker_I> reader = readers_.Current()) Disconnect(reader.Get(), 1);
+}
+
+// What waits in the buffer was never shown: the reader gives it once more.
+void CCoZFile::Disconnect(IZPacker_I* reader, uint32_t flags) {
+    reader->PackerReceiverSet_I(nullptr, flags);
+    const std::optional<int64_t> next = FrameBuffer().Clear(false);
+    if (auto file = next ? QueryFor<IZFile>(reader) : nullptr) file->FilePosSet(ToSeconds(*next) + kMargin, 0);
 }
 
 // In a turn.
@@ -217,7 +226,9 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         return FAILED(hr) ? hr : S_OK;
     }
     if (!IsPlaying()) return S_OK;
-    ++stretch_;    // it may rest at the old out point
+    // It may rest at the old out point.
+    const bool hasEnded = endedIn_ == stretch_++;
+    if (hasEnded && ContinueFromLastFrame()) return S_OK;
     if (auto reader = readers_.Current().As<IZFile>()) reader->FilePlayStart();
     return S_OK;
 }
@@ -306,12 +317,16 @@ void CCoZFile::PassRate() {
     }
 }
 
-// The reader is ahead by the frames that wait: in the other direction the next one lies beside the last one shown.
-void CCoZFile::ContinueFromLastFrame() {
+// With a buffer the reader is ahead of what is shown, or has heard of an end: it goes on beside the last frame. False:
+// there is none.
+bool CCoZFile::ContinueFromLastFrame() {
+    int32_t room = 0;
+    FrameBuffer().GetCount(&room);
     ComPtr<IZFile> reader = readers_.Current().As<IZFile>();
-    if (!reader || FrameBuffer().GetCount() <= 0) return;
+    if (!reader || room <= 0) return false;
     const double frame = FrameDurationFromRate(InputRate(), 400000) / kSecond;
     reader->FilePosSet(position_ + (rate_ < 0 ? -frame : frame) + kMargin, 0);
+    return true;
 }
 
 // In another direction what is prepared begins at its other end.
@@ -374,7 +389,6 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     const ComPtr<IZFile> reader = QueryFor<IZFile>(source);
     if (double now = 0; reader && SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)))
         KeepTrueDuration(Tree(), FilePathGet_I(), now);
-    FrameBuffer().Clear(false);
     if (HRESULT hr = PluginsMediaEnd(source, direction); FAILED(hr)) return hr;
     Delay().Notify(source, direction);
 

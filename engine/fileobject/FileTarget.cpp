@@ -28,14 +28,11 @@ namespace {
 constexpr std::string_view kChangeTypes[] = {"normal", "next", "break", "replace", "next_no_cache"};
 constexpr double kEndlessDuration = 3600;    // seconds, for a reader that knows none
 
+constexpr std::string_view kSettings = "settings";                   // of a side node: what ApplyTarget takes
+constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
+
 XMLNodePtr SideNode(const XMLNodePtr& file, std::string_view name, bool create = false) {
     return file->PropsNodeGetOrCreate(name, create);
-}
-
-// With "cs.enabled" the checksums of each target lie beside it.
-void CheckAgainst(PropertyTree& tree, const std::string& target) {
-    if (ReadOption(tree, output_options::kChecksums, "object"))
-        WriteOption(tree, output_options::kChecksumPath, target, "object");
 }
 
 }    // namespace
@@ -68,35 +65,62 @@ HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
 
 HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params) {
     const auto type = PropsGetEnum(params, "change_type", kChangeTypes, ChangeType::Normal);
-    params->RemoveAttribute("change_type");
-    if (!IsQueued(type)) Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
-
-    Z_VID_PROPS correction{};
-    VideoPropsFromNode(Tree().GetPropsNode("file"), &correction, true);
-    if (FindNoCase(path, ".3dss") != path.npos)
-        correction.e3DFormat = eZ3D_SideBySide;
-    else if (FindNoCase(path, ".3dtb") != path.npos)
-        correction.e3DFormat = eZ3D_TopAndBottom;
-    VideoPropsFromNode(params, &correction, true);
-    FormatVideoSet(eZFT_Override, &correction);
-
-    if (type == ChangeType::Normal || type == ChangeType::Replace) LoadInputFormats(params, Formats());
-    const double rate = type == ChangeType::Normal ? GetNodeAttribute(params, "video::rate", 0.0) : 0;
-    LoadAudioSettings(params);
-    params->RemoveNodes({"video", "audio"});
     const bool forceClose = GetNodeAttribute(params, "force_close", false);
-
-    StoreTarget(type, path, params, rate);
-    HRESULT hr = FileNameSet_I(type, forceClose);
-    if (FAILED(hr) && IsQueued(type)) DropSideNode(kNext);
-    if (FAILED(hr)) return path.empty() ? S_OK : hr;    // without a target what plays goes on
-    if (!IsQueued(type)) CheckAgainst(Tree(), FilePathGet_I());
+    params->RemoveAttributes({"change_type", "force_close"});
+    {
+        Turn turn(*this, "FileNameSet");
+        if (!turn) return Z_E_LOCK_GIVEN_UP;
+        const bool wasPlaying = IsPlaying();
+        const HRESULT hr = ChangeTarget(type, path, params, forceClose);
+        if (FAILED(hr)) return path.empty() ? S_OK : hr;    // without a target what plays goes on
+        if (wasPlaying) return S_OK;
+    }
+    if (Tree().Get("auto_start", false)) FilePlayStart();
     return S_OK;
 }
 
-void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNodePtr& params, double inputRate) {
+HRESULT CCoZFile::ChangeTarget(ChangeType type, const std::string& path, const XMLNodePtr& params, bool forceClose) {
+    const bool plays = IsPlaying();
+    // With nothing else to play, what is queued comes at once.
+    if (IsQueued(type) && (FilePathGet_I().empty() || (plays && forceClose))) type = ChangeType::Normal;
+    NextRequestSet_I(NextRequest::None);
+    const bool again = type == ChangeType::Break && path.empty();
+    if (again)
+        type = ChangeType::Normal;    // the present target, from its start
+    else
+        StoreTarget(type, path, params);
+    grabber_.TargetChanged();
+    // It may hold what the new one needs.
+    if (ComPtr<IZPacker_I> current = forceClose ? readers_.TakeCurrent() : nullptr) CloseReader(current.Get());
+
+    if (!plays) {
+        if (!again && (type == ChangeType::Normal || type == ChangeType::Replace)) LoadInputFormats(params, Formats());
+        if (!IsQueued(type)) ApplyTarget(params);
+        return GetState() == eZS_Stopped ? OpenTarget(type, readers_.CurrentIndex()) : S_OK;
+    }
+    const HRESULT hr = type == ChangeType::NextNoCache ? S_OK : OpenTarget(type, readers_.CurrentIndex() + 1);
+    if (FAILED(hr)) {
+        if (IsQueued(type)) DropSideNode(kNext);
+        if (type == ChangeType::Break) TakeSideNode();    // it hasn't been interrupted
+        if (!readers_.Current()) StopPlaying();           // nothing is left that could give a frame
+        return hr;
+    }
+    if (IsQueued(type)) return S_OK;
+    // The reader that a break interrupts stays as it is, and goes on after it.
+    if (type == ChangeType::Break) interruptedAt_ = position_.load();
+    return ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched, params);
+}
+
+HRESULT CCoZFile::OpenTarget(ChangeType type, int32_t index) {
+    const XMLNodePtr next = SideNode(Tree().GetPropsNode("file"), kNext);
+    const std::string queued = next ? GetNodeAttribute(next, "path", "") : "";
+    const FileReaders::How how{.position = type == ChangeType::Replace ? position_.load() : -1, .reuseOff = true};
+    return readers_.UpdateFile_I(index, how, next && IsPlaying() ? &queued : nullptr);
+}
+
+void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNodePtr& params) {
     const bool queued = IsQueued(type);
-    LockGuard hold(PropsLock(), LockMode::Write, "FileNameSetEx");
+    LockGuard hold(PropsLock(), LockMode::Write, "StoreTarget");
     XMLNodePtr file = Tree().GetPropsNode("file");
     file->RemoveObjectVal(kBreak);
     file->RemoveObjectVal(kNext);
@@ -105,35 +129,64 @@ void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNo
     if (type == ChangeType::Replace) {
         file->RemoveNodes();
         file->RemoveAttribute("duration");
-        MergeAttributes(params, file, eZUT_Update);
+        MergeAttributes(params, file, eZUT_Update, {}, kOfTheObject);
     } else {
         if (type == ChangeType::Break) {
             XMLNodePtr interrupted = SideNode(file, kBreak, true);
             MergeNodes(file, interrupted, false, eZUT_Update);
             SetNodeAttribute(interrupted, "path", FilePathGet_I());
+            KeepSettings(SideNode(interrupted, kSettings, true), params);
         } else if (queued) {
             target = SideNode(file, kNext, true);
             MergeAttributes(file, target, eZUT_Update);
+            MergeNodes(params, SideNode(target, kSettings, true), false, eZUT_Update);
         }
         target->RemoveNodes();
-        target->RemoveAttributes({"tc_in", "tc_out", "in", "out", "in_text", "out_text", "duration", "start_timecode"});
-        MergeAttributes(params, target, eZUT_Update);
-        ResolveItemTimecodes(target, inputRate);
+        target->RemoveAttributes(
+            {"tc_start", "tc_in", "tc_out", "in", "out", "in_text", "out_text", "duration", "start_timecode"});
+        MergeAttributes(params, target, eZUT_Update, {}, kOfTheObject);
+        ResolveItemTimecodes(target, GetNodeAttribute(params, "video::rate", 0.0));
         const bool isExact = GetNodeAttribute(file, "in_text", "").empty();    // else the opening knows where it begins
         if (!IsPlaying()) pendingIn_ = isExact ? GetNodeAttribute(file, "in", 0.0) : 0;
     }
-
-    file->RemoveAttributes({"path", "change_type"});
+    if (queued) {
+        SetNodeAttribute(target, "path", path);
+        return;
+    }
+    file->RemoveAttribute("path");
     RemoveNode(file, "info");
     if (XMLNodePtr info = GetNode(params, "info")) MergeNodes(info, GetNode(file, "info", true), false, eZUT_Update);
-    if (queued)
-        SetNodeAttribute(target, "path", path);
-    else
-        FilePathSet_I(path);
+    FilePathSet_I(path);
+}
 
-    // These two are the object's, whatever it plays.
-    MergeAttributes(file, Tree().GetPropsNode(), eZUT_Update, {"loop", "eof_stop"});
-    file->RemoveAttributes({"loop", "eof_stop"});
+// Those that the parameters of a break are going to change.
+void CCoZFile::KeepSettings(const XMLNodePtr& settings, const XMLNodePtr& params) {
+    const Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
+    VideoPropsToNode(settings, &correction, true);
+    if (GetNode(params, "audio")) SaveAudioSettings(settings);
+    for (std::string_view name : kOfTheObject)
+        if (params->GetAttribute(name, nullptr)) SetNodeAttribute(settings, name, Tree().Get(name, false));
+}
+
+// What a target says about the object as a whole holds from here on: when it becomes the current one, not before.
+void CCoZFile::ApplyTarget(const XMLNodePtr& settings) {
+    const std::string path = FilePathGet_I();
+    Z_VID_PROPS correction{};
+    VideoPropsFromNode(Tree().GetPropsNode("file"), &correction, true);
+    if (FindNoCase(path, ".3dss") != path.npos)
+        correction.e3DFormat = eZ3D_SideBySide;
+    else if (FindNoCase(path, ".3dtb") != path.npos)
+        correction.e3DFormat = eZ3D_TopAndBottom;
+    VideoPropsFromNode(settings, &correction, true);
+    FormatVideoSet(eZFT_Override, &correction);
+    LoadAudioSettings(settings);
+    {
+        LockGuard hold(PropsLock(), LockMode::Write, "ApplyTarget");
+        MergeAttributes(settings, Tree().GetPropsNode(), eZUT_Update, kOfTheObject);
+    }
+    // With "cs.enabled" the checksums of each target lie beside it.
+    if (ReadOption(Tree(), output_options::kChecksums, "object"))
+        WriteOption(Tree(), output_options::kChecksumPath, path, "object");
 }
 
 void CCoZFile::ResolveItemTimecodes(const XMLNodePtr& target, double rate) {
@@ -148,11 +201,11 @@ void CCoZFile::ResolveItemTimecodes(const XMLNodePtr& target, double rate) {
         }
         return;
     }
-    ParseTimecodeText(start, false);
-    XMLNodePtr file = Tree().GetPropsNode("file");
+    TimecodeState timecodes;
+    timecodes.SetStart(start, false, rate);
     for (auto [timecode, seconds] : {std::pair("tc_in", "in"), std::pair("tc_out", "out")}) {
-        const Z_TIMECODE given = ParseTimeText(GetNodeAttribute(file, timecode, ""), 0);
-        if (IsValidTimecode(given)) SetNodeAttribute(file, seconds, IZFileImpl_TC::TimecodeToSeconds(&given, 0));
+        const Z_TIMECODE given = ParseTimeText(GetNodeAttribute(target, timecode, ""), 0);
+        if (IsValidTimecode(given)) SetNodeAttribute(target, seconds, timecodes.TimecodeToSeconds(&given, rate, 0));
     }
 }
 
@@ -168,42 +221,6 @@ void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IZPacker_I* reader) {
     }
 }
 
-HRESULT CCoZFile::FileNameSet_I(ChangeType type, bool forceClose) {
-    grabber_.TargetChanged();
-    {
-        Turn turn(*this, "FileNameSet_I");
-        if (!turn) return Z_E_LOCK_GIVEN_UP;
-        NextRequestSet_I(NextRequest::None);
-        ComPtr<IZPacker_I> current = readers_.Current();
-        if (forceClose && current) CloseReader(current.Get());
-        // With nothing to play now, what is queued or was interrupted comes at once.
-        if (FilePathGet_I().empty() && TakeSideNode()) type = ChangeType::Normal;
-        if (IsPlaying()) return ChangeTarget(type);
-        if (GetState() == eZS_Stopped) {
-            const FileReaders::How how{.position = type == ChangeType::Replace ? position_.load() : -1,
-                                       .reuseOff = true};
-            if (HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex(), how); FAILED(hr)) return hr;
-        }
-    }
-    if (Tree().Get("auto_start", false)) FilePlayStart();
-    return S_OK;
-}
-
-// While something plays, its successor is opened beside it.
-HRESULT CCoZFile::ChangeTarget(ChangeType type) {
-    if (type != ChangeType::NextNoCache) {
-        XMLNodePtr next = SideNode(Tree().GetPropsNode("file"), kNext);
-        const std::string queued = next ? GetNodeAttribute(next, "path", "") : "";
-        const FileReaders::How how{.position = type == ChangeType::Replace ? position_.load() : -1, .reuseOff = true};
-        HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how, next ? &queued : nullptr);
-        if (FAILED(hr)) return hr;
-    }
-    if (IsQueued(type)) return S_OK;
-    // The reader that a break interrupts stays as it is, and goes on after it.
-    if (type == ChangeType::Break) interruptedAt_ = position_.load();
-    return ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched);
-}
-
 bool CCoZFile::HasSideNode(std::string_view name) { return SideNode(Tree().GetPropsNode("file"), name) != nullptr; }
 
 void CCoZFile::DropSideNode(std::string_view name) {
@@ -211,21 +228,20 @@ void CCoZFile::DropSideNode(std::string_view name) {
     Tree().GetPropsNode("file")->RemoveObjectVal(name);
 }
 
-// The target that a break interrupted, or else the one that is queued, becomes the current one.
-bool CCoZFile::TakeSideNode() {
+// The target that a break interrupted, or else the one that is queued, becomes the current one. Gives its settings.
+XMLNodePtr CCoZFile::TakeSideNode() {
     LockGuard hold(PropsLock(), LockMode::Write, "TakeSideNode");
     XMLNodePtr file = Tree().GetPropsNode("file");
     for (std::string_view name : {kBreak, kNext}) {
-        XMLNodePtr side = SideNode(file, name);
+        const XMLNodePtr side = SideNode(file, name);
         if (!side) continue;
         MergeNodes(side, file, false, eZUT_ClearDest);
         file->RemoveObjectVal(name);
         FilePathSet_I(GetNodeAttribute(file, "path", ""));
         file->RemoveAttribute("path");
-        CheckAgainst(Tree(), FilePathGet_I());
-        return true;
+        return SideNode(side, kSettings);
     }
-    return false;
+    return nullptr;
 }
 
 // At the end of a file, on the thread of its reader. S_FALSE: a client has just changed what plays. A queued or
@@ -237,34 +253,35 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     const std::string present = FilePathGet_I();
     const XMLNodePtr file = Tree().GetPropsNode("file"), before = XMLParse::CreateNode("file");
     MergeNodes(file, before, false, eZUT_Update);
-    const bool changes = TakeSideNode();
+    const XMLNodePtr settings = TakeSideNode();
     const FileReaders::How how{.openItem = false,
                                .interrupted = afterBreak,
                                .position = afterBreak ? interruptedAt_.load() : -1,    // if its server has died
                                .wait = FileReaders::Wait::WhilePlaying};
     const HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how);
-    if (SUCCEEDED(hr)) return ChangeReader(NextRequest::Restart);
-    if (changes) {
+    if (SUCCEEDED(hr)) return ChangeReader(NextRequest::Restart, settings);
+    if (settings) {
         LockGuard hold(PropsLock(), LockMode::Write, "SwitchToNext_Int");
         MergeNodes(before, file, false, eZUT_ClearDest);
         FilePathSet_I(present);
-        CheckAgainst(Tree(), present);
     }
     return hr;
 }
 
-// The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next.
-HRESULT CCoZFile::ChangeReader(NextRequest then, IZPacker_I* successor) {
+// The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `settings`:
+// of its target, when that is another one.
+HRESULT CCoZFile::ChangeReader(NextRequest then, const XMLNodePtr& settings, IZPacker_I* successor) {
     ++stretch_;
     if (ComPtr<IZPacker_I> old = readers_.Current()) {
         PackerSourceAbort_I(old.Get());    // ends a pause and a wait for the object that plays us
-        old->PackerReceiverSet_I(nullptr, 0);
+        Disconnect(old.Get(), 0);
         if (auto file = old.As<IZFile>()) file->FilePlayStop(0);
     }
     if (successor)
         readers_.ReplaceCurrent(successor);
     else
         readers_.NextIndex();
+    if (settings) ApplyTarget(settings);
     ComPtr<IZPacker_I> next = readers_.Current();
     if (!next) return FILE_E_WRONG_STATE;
     if (IsPlaying())

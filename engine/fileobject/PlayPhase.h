@@ -15,7 +15,7 @@ enum ePlayPhase : int32_t {
 
 struct IZPlayPhase_I : IUnknown {
     // Any thread may ask; it never waits. An end belongs to its stretch: each start, seek, turn, change of target and
-    // stop raises that number, and takes an end back with it.
+    // stop, and takes an end back with it.
     //
     // The object is "ended" before its receiver is told so through ReceiverPutEOS_I. A receiver that answers E_ABORT
     // hasn't taken the end; then the object goes on, and may tell it again.

@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "packer/IZPackerImpl.h"
+#include "packer/ReceiverAnswer.h"
 #include "platform/com/Weak.h"
 #include "proptree/Option.h"
 
@@ -16,7 +18,7 @@ constexpr Undeclared<int32_t> kMaximum{"buffer.max"};
 constexpr Undeclared<int32_t> kMinimum{"buffer.min"};
 constexpr Undeclared<int32_t> kOverflow{"buffer.overflow"};
 
-constexpr int32_t kStopped = -2;    // the answer of Push
+constexpr std::chrono::milliseconds kRecallCheck{5};
 
 struct Item {
     std::optional<std::u16string> channel;
@@ -55,20 +57,24 @@ public:
         room_.notify_all();
     }
 
-    int32_t Push(Item item) {
+    // The new count.
+    HRESULT Push(Item item, int32_t* count) {
         Item dropped;
         Hold hold(lock_);
+        if (restingSource_ && restingSource_ == item.source) return OUTPUT_E_HANDLED;
         if (item.frame && IsFull()) {
-            while (IsFull() && !dropOldest_ && !stopped_) room_.wait(hold);
+            while (IsFull() && !dropOldest_ && !stopped_ && !IsDeliveryRecalled()) room_.wait_for(hold, kRecallCheck);
             if (IsFull() || stopped_) overflow_.Set(overflow_.Get() + 1);
             if (IsFull() && dropOldest_) {
                 dropped = std::move(items_.front());
                 items_.pop_front();
             }
         }
-        if (stopped_) return kStopped;
+        // Recalled: its source closes, has left, or has been sent elsewhere.
+        if (stopped_ || IsDeliveryRecalled()) return E_ABORT;
         items_.push_back(std::move(item));
-        return WriteCount();
+        *count = WriteCount();
+        return S_OK;
     }
 
     bool NeedsWake(int32_t count) const {
@@ -76,15 +82,17 @@ public:
         return count >= minimum_;
     }
 
-    bool Clear(bool stop) {
+    std::optional<int64_t> Clear(bool stop) {
         std::deque<Item> cleared;
-        Hold hold(lock_);
-        cleared.swap(items_);
-        ++clears_;
-        stopped_ |= stop;
-        WriteCount();
-        room_.notify_all();
-        return !cleared.empty();
+        {
+            Hold hold(lock_);
+            cleared = DropItems();
+            stopped_ |= stop;
+        }
+        if (cleared.empty() || !cleared.front().frame) return std::nullopt;
+        Z_TIME time{};
+        cleared.front().frame->FrameTimeGet(&time);
+        return time.rtStartTime;
     }
 
     void Start() {
@@ -113,21 +121,45 @@ private:
         return count;
     }
 
+    // With what was in it, to be released without the lock.
+    std::deque<Item> DropItems() REQUIRES(lock_) {
+        ++clears_;
+        restingSource_.Reset();
+        std::deque<Item> dropped;
+        dropped.swap(items_);
+        WriteCount();
+        room_.notify_all();
+        return dropped;
+    }
+
+    // It stays in the queue until it is taken, so that a clear finds it.
     bool DeliverNext(ThreadControl& thread) {
         Item item;
         uint64_t clears;
         {
             Hold hold(lock_);
             if (items_.empty()) return false;
-            item = std::move(items_.front());
-            items_.pop_front();
+            item = items_.front();
             clears = clears_;
+        }
+        Z_TIME time{};
+        if (item.frame) item.frame->FrameTimeGet(&time);
+        const ReceiverAnswer answer = UnderstandAnswer(Deliver(item), !item.frame || (time.eFFlags & eZFF_Last));
+        if (answer == ReceiverAnswer::NotTaken) {
+            thread.Sleep(kMillisecond);
+            return true;
+        }
+        std::deque<Item> behind;
+        Hold hold(lock_);
+        if (clears != clears_) return true;    // a flush came meanwhile, or another source goes on
+        if (answer == ReceiverAnswer::HandledEnd) {
+            behind = DropItems();
+            restingSource_ = item.source;    // it hears of it with its next frame
+        } else {
+            items_.pop_front();
             WriteCount();
             room_.notify_all();
         }
-        if (Deliver(item) != OUTPUT_E_OFF_AIR || !item.frame) return true;
-        thread.Sleep(kMillisecond);
-        PutBack(std::move(item), clears);
         return true;
     }
 
@@ -136,13 +168,6 @@ private:
         if (!alive) return S_FALSE;
         return item.frame ? onFrame_(item.Channel(), item.source.Get(), item.frame.Get())
                           : onEnd_(item.Channel(), item.source.Get(), item.flags);
-    }
-
-    void PutBack(Item item, uint64_t clears) {
-        Hold hold(lock_);
-        if (clears != clears_) return;    // a flush came meanwhile: the frame is stale
-        items_.push_front(std::move(item));
-        WriteCount();
     }
 
     const ComPtr<IZLink_I> owner_;
@@ -157,6 +182,7 @@ private:
     bool hasLimits_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
     uint64_t clears_ GUARDED_BY(lock_) = 0;
+    ComPtr<IUnknown> restingSource_ GUARDED_BY(lock_);    // has come to its end, until a clear
     Bound<int32_t> current_, maximumStatistic_, minimumStatistic_, overflow_;
 };
 
@@ -170,32 +196,25 @@ CDeqActive::~CDeqActive() {
 
 void CDeqActive::SetLimits(int32_t a, int32_t b, bool dropOldest) { state_->SetLimits(a, b, dropOldest); }
 
-int32_t CDeqActive::Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    return Push(channel, source, frame, 0);
-}
-
-int32_t CDeqActive::PushEnd(const char16_t* channel, IUnknown* source, uint32_t flags) {
-    return Push(channel, source, nullptr, flags);
-}
-
-int32_t CDeqActive::Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, uint32_t flags) {
+HRESULT CDeqActive::Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, uint32_t flags) {
     if (thread_.GetState() == WorkerThread::State::None) {
         state_->Start();
         // Without the thread the buffer would fill, and the reader would wait for ever.
         if (FAILED(thread_.Start("frame buffer", [state = state_](ThreadControl& thread) { state->Run(thread); })))
-            return kStopped;
+            return E_ABORT;
     }
     Item item{{}, ComPtr<IUnknown>(source), ComPtr<IZFFrame_I>(frame), flags};
     if (channel) item.channel = channel;
-    const int32_t count = state_->Push(std::move(item));
-    if (state_->NeedsWake(count)) thread_.Signal();
-    return count;
+    int32_t count = 0;
+    const HRESULT hr = state_->Push(std::move(item), &count);
+    if (hr == S_OK && state_->NeedsWake(count)) thread_.Signal();
+    return hr;
 }
 
-bool CDeqActive::Clear(bool stopThread, uint32_t waitMs) {
-    const bool had = state_->Clear(stopThread);
+std::optional<int64_t> CDeqActive::Clear(bool stopThread, uint32_t waitMs) {
+    const std::optional<int64_t> first = state_->Clear(stopThread);
     if (stopThread) thread_.Stop(waitMs);
-    return had;
+    return first;
 }
 
 int32_t CDeqActive::GetCount(int32_t* maximum) const { return state_->GetCount(maximum); }

@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "foundation/FrameInterfaces.h"
 #include "foundation/SimpleThread.h"
@@ -12,7 +13,7 @@ namespace nolvaret {
 // Any thread may call. The reader waits while the buffer is full; frames are held by reference, never copied.
 class CDeqActive {
 public:
-    // Called on that thread. After OUTPUT_E_OFF_AIR the same frame is offered again.
+    // Called on that thread. What isn't taken is offered again; see ReceiverAnswer.
     using FrameTarget = std::function<HRESULT(const char16_t* channel, IUnknown* source, IZFFrame_I* frame)>;
     using EndTarget = std::function<HRESULT(const char16_t* channel, IUnknown* source, uint32_t flags)>;
 
@@ -22,18 +23,16 @@ public:
 
     void SetLimits(int32_t a, int32_t b, bool dropOldest);    // frames; the larger is the maximum, 0: none
 
-    // Waits for room, unless the oldest frame may be dropped. Returns the new count; -2: the thread does not run.
-    int32_t Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
-    // The end of the stream comes behind all its frames. It needs no room.
-    int32_t PushEnd(const char16_t* channel, IUnknown* source, uint32_t flags);
+    // A null frame is the end of the stream, which needs no room. Else waits for some, unless the oldest frame may be
+    // dropped. OUTPUT_E_HANDLED: the source has come to its end with an earlier frame. E_ABORT: it isn't taken.
+    HRESULT Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, uint32_t flags = 0);
 
-    // True if it held items. With stopThread it waits `waitMs` at most for the thread, which may be in a callback.
-    bool Clear(bool stopThread, uint32_t waitMs = 3000);
+    // Gives the time of the first frame that was in it, which may just be delivered. With stopThread it waits `waitMs`
+    // at most for the thread, which may be in a callback.
+    std::optional<int64_t> Clear(bool stopThread, uint32_t waitMs = 3000);
     int32_t GetCount(int32_t* maximum = nullptr) const;
 
 private:
-    int32_t Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, uint32_t flags);
-
     class State;
     std::shared_ptr<State> state_;    // co-owned by the thread
     CSimpleThread<CDeqActive> thread_;

@@ -91,21 +91,21 @@ HRESULT FileOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source
     return ComCall([&] {
         if (!frame) return E_INVALIDARG;
         const int32_t maximum = options_->buffers.Get();
-        if (maximum <= 0) return FilterFrame_I(channel, source, frame);
+        if (maximum <= 0 && buffer_.GetCount() == 0) return FilterFrame_I(channel, source, frame);
         buffer_.SetLimits(0, maximum, false);
         Z_TIME time{};
         frame->FrameTimeGet(&time);
         if (StartsStretch(time.eFFlags) && !(time.eFFlags & eZFF_Reverse)) buffer_.Clear(false);
-        buffer_.Push(channel, source, frame);
-        return S_OK;
+        return buffer_.Push(channel, source, frame);
     });
 }
 
 HRESULT FileOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
     return ComCall([&] {
-        if (options_->buffers.Get() <= 0) return HandleEndOfStream(channel, source, flags);
-        buffer_.PushEnd(channel, source, flags);
-        return S_OK;
+        // A disconnection is told at once: the thread of the buffer may be waiting for it.
+        if (!channel || (options_->buffers.Get() <= 0 && buffer_.GetCount() == 0))
+            return HandleEndOfStream(channel, source, flags);
+        return buffer_.Push(channel, source, nullptr, flags);
     });
 }
 
@@ -122,8 +122,7 @@ HRESULT FileOutput::HandleEndOfStream(const char16_t* channel, IUnknown* source,
     if (channel) {
         if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
         if (!WaitShown()) return E_ABORT;
-        OnEndOfFile(channel, source, options_->loop.Get() ? 1 : -1, true);
-        return S_OK;
+        return EndFile(channel, source, true);
     }
     OnDisconnected();
     if (options_->noBreaks.Get()) return S_FALSE;

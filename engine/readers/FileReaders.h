@@ -64,6 +64,7 @@ public:
     void NextIndex();                      // the other reader becomes the current one
     void ReplaceCurrent(IZPacker_I* reader) { slots_[current_ & 1].Set(reader); }    // the caller holds the old one
     ComPtr<IZPacker_I> Current() const { return Slot(current_).Get(); }
+    ComPtr<IZPacker_I> TakeCurrent() { return slots_[current_ & 1].Detach(); }    // to be closed
     ComPtr<IZPacker_I> Other() const { return Slot(current_ + 1).Get(); }
     // And hasn't played yet.
     bool OtherIsAtStart() const { return Other() && IsAtStart(states_[(current_ + 1) & 1]); }
