@@ -205,9 +205,11 @@ private:
     std::atomic<double> position_{0};          // seconds; of the last frame, or where a client has sent us
     std::atomic<double> pendingIn_{-1};        // where a reader will start that isn't open yet; below 0: none
     std::atomic<double> interruptedAt_{-1};    // by a break
+    std::atomic<bool> interruptedAtEnd_{false};
 
-    std::atomic<uint64_t> stretch_{1};    // raised before what is shown moves elsewhere
-    std::atomic<uint64_t> endedIn_{0};    // the stretch whose end the receiver knows, or is just being told
+    std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
+    std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
+    std::atomic<bool> endedWithMedia_{false};    // and not at an out point
 
     ZClock durationAge_;    // since a file that still grows was asked for its length
 

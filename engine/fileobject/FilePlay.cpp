@@ -226,9 +226,11 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         return FAILED(hr) ? hr : S_OK;
     }
     if (!IsPlaying()) return S_OK;
-    // It may rest at the old out point.
-    const bool hasEnded = endedIn_ == stretch_++;
-    if (hasEnded && ContinueFromLastFrame()) return S_OK;
+    if (endedIn_ == stretch_) {
+        if (endedWithMedia_) return S_OK;
+        ++stretch_;    // it rests at the old out point
+        if (ContinueFromLastFrame()) return S_OK;
+    }
     if (auto reader = readers_.Current().As<IZFile>()) reader->FilePlayStart();
     return S_OK;
 }
@@ -418,6 +420,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     const bool feedsOwner = GetInternalReceiver() != 0;
     if (IsDeliveryRecalled()) return E_ABORT;
     uint64_t stretch = stretch_;
+    endedWithMedia_ = cameAsLast;
     endedIn_ = stretch;    // first: who hears of the end may ask at once
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
     // A position has come instead, or the receiver will hear of it again.

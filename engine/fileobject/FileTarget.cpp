@@ -80,7 +80,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 }
 
 HRESULT CCoZFile::ChangeTarget(ChangeType type, const std::string& path, const XMLNodePtr& params, bool forceClose) {
-    const bool plays = IsPlaying();
+    const bool plays = IsPlaying(), hasEnded = Phase() == ePP_Ended;
     // With nothing else to play, what is queued comes at once.
     if (IsQueued(type) && (FilePathGet_I().empty() || (plays && forceClose))) type = ChangeType::Normal;
     NextRequestSet_I(NextRequest::None);
@@ -107,7 +107,10 @@ HRESULT CCoZFile::ChangeTarget(ChangeType type, const std::string& path, const X
     }
     if (IsQueued(type)) return S_OK;
     // The reader that a break interrupts stays as it is, and goes on after it.
-    if (type == ChangeType::Break) interruptedAt_ = position_.load();
+    if (type == ChangeType::Break) {
+        interruptedAt_ = position_.load();
+        interruptedAtEnd_ = hasEnded;
+    }
     return ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched, params);
 }
 
@@ -254,7 +257,7 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     const XMLNodePtr file = Tree().GetPropsNode("file"), before = XMLParse::CreateNode("file");
     MergeNodes(file, before, false, eZUT_Update);
     const XMLNodePtr settings = TakeSideNode();
-    const FileReaders::How how{.openItem = false,
+    const FileReaders::How how{.openItem = afterBreak && interruptedAtEnd_,    // shows its last frame again, and ends
                                .interrupted = afterBreak,
                                .position = afterBreak ? interruptedAt_.load() : -1,    // if its server has died
                                .wait = FileReaders::Wait::WhilePlaying};

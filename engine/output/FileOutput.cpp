@@ -122,7 +122,8 @@ HRESULT FileOutput::HandleEndOfStream(const char16_t* channel, IUnknown* source,
     if (channel) {
         if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
         if (!WaitShown()) return E_ABORT;
-        return EndFile(channel, source, true);
+        const HRESULT hr = EndFile(channel, source, true);
+        return hr == OUTPUT_E_OFF_AIR || hr == E_ABORT ? hr : S_OK;    // not taken: it is to come again
     }
     OnDisconnected();
     if (options_->noBreaks.Get()) return S_FALSE;

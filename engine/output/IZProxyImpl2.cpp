@@ -67,8 +67,8 @@ IZProxyImpl2::IZProxyImpl2(CActiveAVConverter::Player player) : converter_(*this
 
 IZProxyImpl2::~IZProxyImpl2() = default;
 
-void IZProxyImpl2::InitProxy(bool singleInput) {
-    InitPacker(singleInput);
+void IZProxyImpl2::InitProxy() {
+    InitPacker(true);    // targets and items follow one another: silent ones are no channels to be joined
     InitSender();
     InitAudio(Tree());
     converter_.InitConverter();

@@ -74,9 +74,8 @@ protected:
     explicit IZProxyImpl2(CActiveAVConverter::Player player);
     ~IZProxyImpl2();
 
-    // From the object's constructor: binds the options, those of packer, sender and converter too. `singleInput`: see
-    // InitPacker.
-    void InitProxy(bool singleInput = false);
+    // From the object's constructor: binds the options, those of packer, sender and converter too.
+    void InitProxy();
 
     // ---- The object ----
 

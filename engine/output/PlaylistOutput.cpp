@@ -27,7 +27,7 @@ PlaylistOutput::PlaylistOutput() : IZProxyImpl2(CActiveAVConverter::Player::Play
 PlaylistOutput::~PlaylistOutput() = default;
 
 void PlaylistOutput::InitPlaylistOutput() {
-    InitProxy(true);    // items follow one another: silent ones are no channels to be joined
+    InitProxy();
     options_ = std::make_unique<Options>(Tree());
 }
 

@@ -30,6 +30,7 @@ public:
         int number = -1;      // in the picture
         double start = 0;     // seconds
         uint32_t flags = 0;
+        int aspect = 0;    // its width
     };
 
     void Add(Entry entry) {
@@ -92,6 +93,9 @@ inline Record::Entry Describe(IUnknown* frame) {
     entry.number = NumberOf(shown.Get());
     entry.start = ToSeconds(time.rtStartTime);
     entry.flags = time.eFFlags;
+    Z_AV_PROPS props{};
+    shown->FrameAVPropsGet(&props);
+    entry.aspect = props.vidProps.nAspectX;
     return entry;
 }
 

@@ -67,3 +67,77 @@ TEST(FilePhase, AnEndIsOverOnceThereIsMoreToShow) {
         EXPECT_EQ(player.Phase(), ePP_Ended);
     }
 }
+
+TEST(FilePhase, WhatATargetBringsHoldsOnlyWhileItPlays) {
+    const std::string other = MakeClip({.name = "settings.mp4", .frames = 10});
+    const struct {
+        const char* how;
+        std::vector<int> aspects;
+        const char* loops;    // in the end
+    } cases[] = {{"next", {4, 16}, "true"}, {"next_no_cache", {4, 16}, "true"}, {"break", {4, 16, 4}, "false"}};
+    for (const auto& [how, aspects, loops] : cases) {
+        SCOPED_TRACE(how);
+        TestFile player;
+        player.Load(TwentyFrames(), "aspect_ratio=4:3");
+        std::vector<std::string> loopsAtOnce;
+        player.owner->onFrame = [&, done = false](const Record::Entry& frame) mutable {
+            if (frame.number != 5 || std::exchange(done, true)) return S_OK;
+            player.Load(other, std::string("aspect_ratio=16:9 loop=true change_type=") + how);
+            if (std::string(how) != "break") loopsAtOnce.push_back(player.Get("loop"));
+            return S_OK;
+        };
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForFrames(20 + 10);
+        for (const std::string& text : loopsAtOnce) EXPECT_EQ(text, "false");
+        EXPECT_EQ(player.Get("loop"), loops);
+        std::vector<int> seen;
+        for (const Record::Entry& frame : player.record.Frames())
+            if (seen.empty() || seen.back() != frame.aspect) seen.push_back(frame.aspect);
+        EXPECT_EQ(seen, aspects);
+        player.object->ObjectClose();
+    }
+}
+
+TEST(FilePhase, AFileThatWasClosedByForceStartsAgain) {
+    for (const char* buffers : {"0", "5"}) {
+        SCOPED_TRACE(buffers);
+        TestFile player;
+        player.Set("object::experimental.buffers", buffers);
+        player.Load(TwentyFrames(), "loop=true");
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForFrames(30);
+        EXPECT_EQ(player.Load("/missing.mp4", "force_close=true"), Z_E_NO_ENTRY);
+        EXPECT_EQ(player.Phase(), ePP_Failed);
+        EXPECT_EQ(player.State(), eZS_Stopped);
+        EXPECT_EQ(player.file->FilePlayStart(), Z_E_NO_ENTRY);
+        ASSERT_EQ(player.Load(TwentyFrames()), S_OK);
+        player.record.Forget();
+        EXPECT_EQ(player.Play(), S_OK);
+        player.record.WaitForFrames(30);
+    }
+}
+
+// Their pictures are no second eye of those before.
+TEST(FilePhase, SilentTargetsFollowOneAnother) {
+    const std::string silent = MakeClip({.name = "silent.mp4", .frames = 10, .soundSeconds = 0});
+    TestFile player;
+    for (const std::string& target : {std::string("red"), silent, std::string("blue"), silent}) {
+        SCOPED_TRACE(target);
+        ASSERT_EQ(player.Load(target), S_OK);
+        player.record.Forget();
+        player.Play();
+        player.record.WaitForFrames(5);
+    }
+}
+
+TEST(FilePhase, AStartAfterAnEndBeginsAgain) {
+    TestFile player;
+    player.Load(TwentyFrames(), "in=0.4");
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    player.file->FilePlayStop(0);
+    player.record.Forget();
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(player.record.Frames().size(), 10U);
+}
