@@ -163,7 +163,13 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed) {
     int64_t listStart = before ? before->StartTime().Get().time - before->ListOffset() : FindListStart();
     const bool hasNewLeaders = !changed || changed->StartTime().Get().type == eZST_Specified;
     int32_t leader = -1;
-    std::vector<Scheduler::Follower> moved;
+    std::vector<Scheduler::Follower> followers;
+    const auto moveFollowers = [&] {
+        if (followers.empty()) return;
+        if (leader < 0) leader = LeaderBefore(first);
+        scheduler_.MoveEntries(items_[leader].Get(), times_[leader]->start.Get().time, followers);
+        followers.clear();
+    };
     for (int32_t index = first; index < Count(); ++index) {
         CCoZItem* item = items_[index].Get();
         EntryTimes& times = *times_[index];
@@ -171,21 +177,18 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed) {
         const bool isAfterSpecified = index > firstSpecified_;
         const ItemStartTime::Value was = times.start.Follow(listStart + offset, isAfterSpecified);
         if (was.type == eZST_Specified) {
-            listStart = was.time - offset;
+            moveFollowers();
             leader = index;
+            listStart = was.time - offset;
         }
+        const int64_t time = listStart + offset;
         if (was.type == eZST_Auto && !isAfterSpecified) scheduler_.SchedulerRemoveEntry(item);
-        if (was.type == eZST_Auto && isAfterSpecified &&
-            (hasNewLeaders || item == changed.Get() || was.time != listStart + offset)) {
-            if (leader < 0) leader = LeaderBefore(index);
-            const int64_t time = listStart + offset;
-            moved.push_back(
-                {item, {StartTime::Follower, time, items_[leader].Get(), time - times_[leader]->start.Get().time}});
-        }
+        if (was.type == eZST_Auto && isAfterSpecified && (hasNewLeaders || item == changed.Get() || was.time != time))
+            followers.push_back({item, time});
         offset += DurationAt(index);
     }
     duration_ = offset;
-    if (!moved.empty()) scheduler_.MoveEntries(moved);
+    moveFollowers();
 }
 
 // Under the list lock, so that changes reach the scheduler in their order.

@@ -36,14 +36,14 @@ void Scheduler::ApplyMoves() {
     for (const auto& [item, move] : moves) entries_.Add(item, move.start, move.notedAt);
 }
 
-void Scheduler::MoveEntries(const std::vector<Follower>& followers) {
+void Scheduler::MoveEntries(IZItem* leader, int64_t leaderTime, const std::vector<Follower>& followers) {
     Hold hold(lock_);
     const int64_t now = ReadClock();
     bool isSoon = false;
     moves_.reserve(followers.size());
-    for (const auto& [item, start] : followers) {
-        moves_[item] = {start, now, ++moveCount_};
-        isSoon |= ((start.time - now) % kDay + kDay) % kDay < kLead + kWatchPeriod;    // by the time of day alone
+    for (const auto& [item, time] : followers) {
+        moves_[item] = {{StartTime::Follower, time, leader, time - leaderTime}, now, ++moveCount_};
+        isSoon |= ((time - now) % kDay + kDay) % kDay < kLead + kWatchPeriod;    // by the time of day alone
     }
     if (isSoon) thread_.Signal();    // it runs: these times follow from an entry that was added
 }

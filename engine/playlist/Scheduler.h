@@ -37,9 +37,9 @@ public:
     // schedule is next looked at; so each item must stay alive until its entry is removed.
     struct Follower {
         IZItem* item;
-        StartTime start;
+        int64_t time;
     };
-    void MoveEntries(const std::vector<Follower>& followers);
+    void MoveEntries(IZItem* leader, int64_t leaderTime, const std::vector<Follower>& followers);
     bool SchedulerRemoveEntry(IZItem* item);    // false: it had none
     // The tasks from `index` to `index + extraCount`; a negative index counts from the last one. S_FALSE: there are
     // none of these. Z_E_EMPTY: there are no entries at all.
