@@ -205,10 +205,11 @@ void CCoZFile::ResolveItemTimecodes(const XMLNodePtr& target, double rate) {
         return;
     }
     TimecodeState timecodes;
-    timecodes.SetStart(start, false, rate);
+    timecodes.SetRate(rate > 0 ? rate : 25);
+    timecodes.SetStart(start, false);
     for (auto [timecode, seconds] : {std::pair("tc_in", "in"), std::pair("tc_out", "out")}) {
         const Z_TIMECODE given = ParseTimeText(GetNodeAttribute(target, timecode, ""), 0);
-        if (IsValidTimecode(given)) SetNodeAttribute(target, seconds, timecodes.TimecodeToSeconds(&given, rate, 0));
+        if (IsValidTimecode(given)) SetNodeAttribute(target, seconds, timecodes.TimecodeToSeconds(&given, 0));
     }
 }
 
