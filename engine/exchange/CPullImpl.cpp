@@ -6,7 +6,8 @@ namespace nolvaret {
 namespace {
 
 constexpr int64_t kMaxWait = 100 * kMillisecond;
-constexpr uint32_t kPauseMs = 20;    // before a source without frames is asked again
+constexpr uint32_t kPauseMs = 20;                       // before a source without frames is asked again
+constexpr std::chrono::milliseconds kLookEvery{500};    // for a successor
 
 void MarkBreak(IZFrame& frame) {
     Z_TIME time;
@@ -37,6 +38,13 @@ struct CPullImpl::Link {
         return source;
     }
 
+    // Returns the one before, to be released with every lock free.
+    ComPtr<IZSource> Replace(ComPtr<IZSource> next) {
+        Hold hold(lock);
+        std::swap(source, next);
+        return next;
+    }
+
     Lock lock;
     ComPtr<IZSource> source GUARDED_BY(lock);
     const ComPtr<IZLink_I> object;    // whose part the owner is
@@ -51,10 +59,7 @@ HRESULT CPullImpl::Connect(IZSource* source, IUnknown* object, Owner* owner) {
     ComPtr<IZSource> next(source);
     {
         Hold hold(lock_);
-        if (connection_) {
-            Hold link(connection_->link->lock);
-            std::swap(connection_->link->source, next);
-        }
+        if (connection_) next = connection_->link->Replace(std::move(next));
         if (connection_ && connection_->thread.Signal()) return S_OK;
     }
     auto fresh = std::make_shared<Connection>();
@@ -77,6 +82,7 @@ std::shared_ptr<void> CPullImpl::Detach() {
 void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
     std::unique_ptr<Reader> reader;
     bool isFirst = true, ended = false;
+    std::chrono::steady_clock::time_point looked{};
     while (thread.Runs()) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
             reader = std::make_unique<Reader>(source);
@@ -91,6 +97,11 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         if (!object) return;
         if (!frame) {
             if (hr == Z_E_END_OF_MEDIA && !ended) ended = link.owner->PutEnd_I();
+            const auto now = std::chrono::steady_clock::now();
+            if (hr == Z_E_END_OF_MEDIA && !ended && now - looked >= kLookEvery) {
+                looked = now;
+                if (ComPtr<IZSource> successor = link.owner->FindSuccessor_I()) link.Replace(std::move(successor));
+            }
             isFirst = true;
             object.Reset();
             thread.Wait(kPauseMs);

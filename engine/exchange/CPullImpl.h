@@ -18,6 +18,8 @@ public:
     public:
         virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;    // Z_E_END_OF_MEDIA: no more until the next Connect
         virtual bool PutEnd_I() = 0;                          // false: no receiver got it, so it is sent again
+        // Until it is, another source may take the place of the one that has ended. Null: there is none.
+        virtual ComPtr<IZSource> FindSuccessor_I() { return nullptr; }
 
     protected:
         ~Owner() = default;

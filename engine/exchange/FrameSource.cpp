@@ -81,13 +81,14 @@ std::shared_ptr<ReaderQueue> FrameSource::FindOrAdd(int64_t* reader, const Reque
 HRESULT FrameSource::WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue,
                                   int64_t maxWait) {
     auto until = std::chrono::steady_clock::now() + ToDuration(maxWait < 0 ? kSecond : maxWait);
-    while (queue->IsEmpty()) {
+    for (;;) {
+        if (queue->TakeEnd()) return Z_E_END_OF_MEDIA;
+        if (!queue->IsEmpty()) return S_OK;
         if (aborted_ || !readers_.contains(reader)) return E_ABORT;
         if (ended_) return Z_E_END_OF_MEDIA;
         if (std::chrono::steady_clock::now() >= until) return Z_E_TIMEOUT;
         frames_.wait_until(hold, until);
     }
-    return S_OK;
 }
 
 HRESULT FrameSource::Remove(int64_t reader) {
@@ -163,6 +164,7 @@ void FrameSource::Flush() {
 void FrameSource::End() {
     Hold hold(lock_);
     ended_ = true;
+    for (auto& [number, queue] : readers_) queue->PutEnd();
     frames_.notify_all();
     room_.notify_all();
 }

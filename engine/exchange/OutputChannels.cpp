@@ -131,7 +131,7 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
 
 void OutputChannels::PutEOS(IUnknown* sender, uint32_t flags) {
     std::vector<Channel> channels = Snapshot();
-    if (flags > 0) {
+    if (flags & 3) {
         Hold hold(lock_);
         // Those that came since the copy stay.
         std::erase_if(channels_, [&](const Channel& channel) {

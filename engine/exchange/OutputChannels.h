@@ -28,7 +28,7 @@ public:
     };
     // Every channel at the same time; returns when all have answered. Receivers that have ended lose their channels.
     HRESULT PutFrame(Delivery& delivery);
-    // flags above 0: the channels leave the sender.
+    // flags: see IZReceiver_I. The channels leave the sender when that leaves them.
     void PutEOS(IUnknown* sender, uint32_t flags);
     void PutFlush(IUnknown* sender);
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <optional>
 #include <vector>
 
 namespace nolvaret {
@@ -27,7 +28,7 @@ public:
         Frame oldest;
         if (IsFull()) {
             oldest = std::move(frames_.front());
-            frames_.erase(frames_.begin());
+            Drop(1);
             ++lost_;
             isBreak_ = true;
         }
@@ -35,7 +36,17 @@ public:
         return oldest;
     }
 
-    // From a queue that isn't empty.
+    // The stream ends behind what is queued, whatever follows.
+    void PutEnd() { endsBehind_ = frames_.size(); }
+    // Whether that end comes next. It is told once.
+    bool TakeEnd() {
+        if (endsBehind_ != size_t{0}) return false;
+        endsBehind_.reset();
+        isBreak_ = true;
+        return true;
+    }
+
+    // From a queue that isn't empty, before its end.
     struct Taken {
         Frame frame;
         bool isBreak;                  // frames are missing before it
@@ -43,13 +54,11 @@ public:
     };
     Taken Take(bool newest) {
         Taken taken{{}, isBreak_, {}};
-        if (newest && frames_.size() > 1) {
-            taken.isBreak = true;
-            taken.skipped.assign(frames_.begin(), frames_.end() - 1);
-            frames_.erase(frames_.begin(), frames_.end() - 1);
-        }
-        taken.frame = std::move(frames_.front());
-        frames_.erase(frames_.begin());
+        const size_t last = newest ? endsBehind_.value_or(frames_.size()) - 1 : 0;
+        taken.isBreak |= last > 0;
+        taken.skipped.assign(frames_.begin(), frames_.begin() + last);
+        taken.frame = std::move(frames_[last]);
+        Drop(last + 1);
         lost_ = 0;
         isBreak_ = false;
         return taken;
@@ -58,7 +67,13 @@ public:
     const bool sync;    // the source waits for this reader
 
 private:
+    void Drop(size_t count) {
+        frames_.erase(frames_.begin(), frames_.begin() + count);
+        if (endsBehind_) *endsBehind_ -= std::min(*endsBehind_, count);
+    }
+
     std::vector<Frame> frames_;
+    std::optional<size_t> endsBehind_;
     const size_t capacity_;
     int lost_ = 0;
     bool isBreak_ = true;    // the first frame begins a stretch

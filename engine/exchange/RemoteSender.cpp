@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "exchange/CPullImpl.h"
+#include "exchange/LentSender.h"
 #include "exchange/SenderLink.h"
 #include "exchange/UniqueNames.h"
 #include "foundation/TextTools.h"
@@ -78,9 +79,9 @@ private:
 };
 
 // Any thread may call. It has one link for questions, and one for each reader.
-class RemoteSender final : public ComObject<RemoteSender, IZSender_I, IZSource, ReadOnlyObject> {
+class RemoteSender final : public ComObject<RemoteSender, IZSender_I, IZSource, ReadOnlyObject, IZStandIn_I> {
 public:
-    using Exposes = Interfaces<IZSender_I, IZSource, IZObject, IZProps>;
+    using Exposes = Interfaces<IZSender_I, IZSource, IZObject, IZProps, IZStandIn_I>;
 
     RemoteSender(std::unique_ptr<SenderLink> link, SenderDescription description)
         : entry_(link->Entry()),
@@ -104,6 +105,8 @@ public:
         return FAILED(SourceFrameGetEx(nullptr, maxWait, frame, flags)) ? S_FALSE : S_OK;
     }
     HRESULT SourceFrameGetEx(int64_t* reader, int64_t maxWait, IZFrame** frame, int32_t flags) override;
+
+    IZLink_I* Sender_I() override { return nullptr; }
 
     // ---- IZObject, IZProps ----
     HRESULT ObjectNameGet(BSTR* name) override { return SenderNameGet_I(name); }

@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 #include <unistd.h>
 
+#include "exchange/SenderEnd.h"
 #include "fileobject/ObjectCommands.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
@@ -110,7 +111,7 @@ void IZObjectImpl::CloseOutput() {
     IZProxyImpl2& output = Output();
     preview_.Disconnect(output);
     output.SenderStop_I();
-    output.ReadersFlush_I();
+    EndSender(output);
     output.PackerClose_I();    // first, because the pacing thread may sit in a client's call
     output.StopOutputThread();
     output.Checksums().Close(!QueryFor<IZPlaylist>(Identity()));    // a file is closed between its passes too

@@ -2,6 +2,7 @@
 
 #include <nolvaret/BStr.h>
 
+#include "exchange/SenderEnd.h"
 #include "playlist/ListOptions.h"
 #include "playlist/ListRules.h"
 #include "playlist/PlaylistParts.h"
@@ -79,6 +80,7 @@ bool NextItem::IsLast(const ListRules& rules) const {
 HRESULT NextItem::EndList(const ListRules& rules) {
     if (list_.owner.ListState() <= eZS_Closed) return Z_E_INDEX;    // by a handler
     const Item current = list_.items.Current();
+    EndSender(list_.owner.Output());    // before the background, which isn't for those who play us by name
     const Item background = list_.play.StartBackground(nullptr);
     list_.owner.SetListState(eZS_Stopped);
     list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);

@@ -3,6 +3,8 @@
 #include <nolvaret/BStr.h>
 
 #include "exchange/ExchangeOptions.h"
+#include "exchange/LentSender.h"
+#include "exchange/SenderEnd.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/FrameFlags.h"
 #include "platform/system/WorkPool.h"
@@ -49,8 +51,8 @@ HRESULT CCoZFileSink_I::FileFrameGet(double, double, IZFrame** frame) {
     if (!frame) return E_POINTER;
     *frame = nullptr;
     return ComCall([&] {
-        ComPtr<IUnknown> sender = Sender();
-        if (std::string name; !sender && IsObjectUrl(FileTarget(), &name)) Senders().SendersGet(name, sender.Put());
+        ComPtr<IUnknown> sender;
+        if (std::string name; IsObjectUrl(FileTarget(), &name)) Senders().SendersGet(name, sender.Put());
         const auto object = sender.As<IZObject>();
         return object ? object->ObjectFrameGet(frame, nullptr) : E_NOINTERFACE;
     });
@@ -102,15 +104,26 @@ HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* se
     if (HRESULT hr = CloneFrame(frame, pushed.Put(), eZFC_Reference); FAILED(hr)) return hr;
     const uint8_t mark = 1;
     pushed->FrameDataSet(kPushedTag, sizeof mark, &mark);
-    const HRESULT hr = InputPutFrame_I(channel, sender, pushed.Get());
+    const HRESULT hr = InputPutFrame_I(channel, AsConnected(sender).Get(), pushed.Get());
     const bool ends = hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE;
     return hr == S_OK || ends ? hr : EXCHANGE_S_OFF_AIR;
 }
 
 HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) {
+    // The sender holds locks of its own, and our list takes its next step in here.
+    if (flags & kWholeSenderEnds) {
+        QueueWork([this, self = ComPtr<IUnknown>(Identity())] { ReceiverPutEOS(u"", false); });
+        return S_OK;
+    }
     // A list tells an end whenever it goes from one item to the next.
     if ((flags & 3) == 0 && QueryFor<IZPlaylist>(sender)) return S_OK;
-    return InputPutEOS_I(channel, sender, flags);
+    return InputPutEOS_I(channel, AsConnected(sender).Get(), flags);
+}
+
+// What our channel knows a sender as that we have found by its name.
+ComPtr<IUnknown> CCoZFileSink_I::AsConnected(IUnknown* sender) {
+    ComPtr<IUnknown> connected = Sender();
+    return StandsFor(connected.Get(), sender) ? connected : ComPtr<IUnknown>(sender);
 }
 
 std::u16string CCoZFileSink_I::InputTarget() { return ToUtf16(FileTarget()); }
@@ -143,6 +156,7 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     if (QueryFor<IZProps>(sender.Get()) && SUCCEEDED(PropsGetAny(sender.Get(), "duration", &duration)) &&
         !duration.empty())
         SetNodeAttribute(root, "duration", duration);
+    if (ComPtr<IUnknown> lent = LendSender(sender.Get())) sender = std::move(lent);
     const std::string parameters = SaveToStream(root);
     BStr channel;
     if (HRESULT hr = ReceiverChannelAdd(sender.Get(), channel.Put(), ToUtf16(parameters).c_str()); FAILED(hr))
@@ -155,6 +169,21 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     }
     ReaderReleaseSource();    // closed meanwhile
     return E_ABORT;
+}
+
+// One that has the name now, when ours has ended before we were on air.
+ComPtr<IZSource> CCoZFileSink_I::FindSuccessor_I() {
+    std::string name;
+    ComPtr<IUnknown> found;
+    const ComPtr<IUnknown> present = Sender();
+    if (!present || !IsObjectUrl(FileTarget(), &name) || FAILED(Senders().SendersGet(name, found.Put())))
+        return nullptr;
+    if (StandsFor(present.Get(), found.Get())) return nullptr;
+    if (ComPtr<IUnknown> lent = LendSender(found.Get())) found = std::move(lent);
+    Hold hold(lock_);
+    if (sender_ != present) return nullptr;
+    std::swap(sender_, found);
+    return sender_.As<IZSource>();
 }
 
 std::shared_ptr<void> CCoZFileSink_I::ReaderReleaseSource() {

@@ -31,7 +31,7 @@ public:
     HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) override;
     HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override;
     HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* sender, uint32_t flags) override {
-        return InputPutFlush_I(channel, sender, flags);
+        return InputPutFlush_I(channel, AsConnected(sender).Get(), flags);
     }
 
     IUnknown* Identity() override { return ComObject::Identity(); }
@@ -43,6 +43,8 @@ private:
     std::u16string InputTarget() override;
 
     ComPtr<IUnknown> Sender();
+    ComPtr<IUnknown> AsConnected(IUnknown* sender);
+    ComPtr<IZSource> FindSuccessor_I() override;
     HRESULT SetupPullModeSource();
     // What still has to end, when the result is dropped: a thread that may be inside a call, and the sender.
     std::shared_ptr<void> ReaderReleaseSource();

@@ -106,6 +106,16 @@ TEST_F(SourceTest, EndsAndFlushesUntilTheNextBreak) {
     }
 }
 
+// A list that has ended goes on with its background at once.
+TEST_F(SourceTest, NoBreakHidesAnEnd) {
+    Take(reader);
+    Put(1, eZFF_Break);
+    sender->SignalStop_I();
+    for (int i = 4; i < 8; ++i) Put(i, i == 4 ? uint32_t{eZFF_Break} : 0);    // more than the reader keeps
+    EXPECT_EQ(Take(reader), Z_E_END_OF_MEDIA);
+    EXPECT_EQ(Take(reader), 105);
+}
+
 // A waiting reader wakes for each of these at once, long before its time is over.
 TEST_F(SourceTest, WakesWaitingReaders) {
     struct {

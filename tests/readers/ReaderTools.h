@@ -58,7 +58,12 @@ public:
         changed_.notify_all();
         return answer;
     }
-    HRESULT ReceiverPutEOS_I(const char16_t*, IUnknown*, uint32_t) override { return S_OK; }
+    HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown*, uint32_t) override {
+        std::lock_guard hold(lock_);
+        if (channel) hasEnded_ = true;    // without one it is only disconnected
+        changed_.notify_all();
+        return S_OK;
+    }
     HRESULT ReceiverPutFlush_I(const char16_t*, IUnknown*, uint32_t flags) override {
         std::lock_guard hold(lock_);
         flushing_ = flags != 0;
@@ -83,6 +88,10 @@ public:
         changed_.wait(hold, [&] { return !frames_.empty() && frames_.back().IsLast(); });
         return frames_;
     }
+    void WaitForEnd() {
+        std::unique_lock hold(lock_);
+        changed_.wait(hold, [&] { return hasEnded_; });
+    }
     // As a receiver does that can't take a frame now: returns while a flush lasts.
     HRESULT BlockUntilFlush() {
         std::unique_lock hold(lock_);
@@ -99,7 +108,7 @@ private:
     std::condition_variable changed_;
     std::shared_ptr<Answer> answer_ = std::make_shared<Answer>();
     std::vector<Taken> frames_;
-    bool flushing_ = false;
+    bool flushing_ = false, hasEnded_ = false;
 };
 
 class TestFolder {

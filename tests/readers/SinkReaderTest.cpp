@@ -1,6 +1,7 @@
 #include <future>
 #include <thread>
 
+#include "exchange/SenderEnd.h"
 #include "foundation/AutoObj.h"
 #include "readers/ReaderCreation.h"
 #include "tests/readers/ReaderTools.h"
@@ -91,6 +92,50 @@ TEST_F(SinkReaderTest, IsPushedWithRateControl) {
     int32_t count = -1;
     other->SenderChannelGetCount_I(&count);
     EXPECT_EQ(count, 0);
+}
+
+// Whether it is closed or its client lets go of it, and whatever follows the end at once.
+TEST_F(SinkReaderTest, EndsWithItsSender) {
+    for (const bool isPushed : {false, true}) {
+        for (const bool isReleased : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isPushed << isReleased);
+            auto other = MakeObject<TestSender>();
+            std::string itsName = "other";
+            other->tree.Set("rate_control", 0);
+            other->SenderNameSet_I(&itsName, false);
+            other->SenderRegister_I(true);
+            owner.Set("file::rate_control", isPushed);
+            auto relay = MakeObject<FrameReceiver>();
+            EXPECT_EQ(file->FileNameSet(ToUtf16("nr://" + itsName).c_str()), S_OK);
+            ASSERT_EQ(packer->PackerOpen_I(relay.Get()), S_OK);
+            std::atomic<bool> plays{false};
+            relay->OnFrame([&](const Taken&, IUnknown*) { return plays = true, S_OK; });
+            for (int i = 0; !plays; ++i) other->Put(i, i == 0 ? uint32_t{eZFF_Break} : 0);
+            if (isReleased) {
+                other.Reset();
+            } else {
+                EndSender(*other.Get());
+                other->Put(0, eZFF_Break);    // a background
+            }
+            relay->WaitForEnd();
+            packer->PackerClose_I();
+        }
+    }
+}
+
+// It was prepared for another one of that name.
+TEST_F(SinkReaderTest, TakesTheSenderThatIsThereAtItsTurn) {
+    owner.Set("file::rate_control", false);
+    auto first = std::make_optional(MakeObject<TestSender>());
+    std::string itsName = "studio";
+    (*first)->SenderNameSet_I(&itsName, false);
+    (*first)->SenderRegister_I(true);
+    file->FileNameSet(ToUtf16("nr://" + itsName).c_str());
+    ASSERT_EQ(packer->PackerOpen_I(nullptr), S_OK);
+    first.reset();
+    while (sender->SenderNameSet_I(&itsName, true) != S_OK) std::this_thread::yield();    // until that one has gone
+    packer->PackerReceiverSet_I(receiver.Get(), 0);
+    Play(3);
 }
 
 TEST_F(SinkReaderTest, NeedsARunningSender) {
