@@ -23,7 +23,7 @@ struct COutputChannel::Post {
     ComPtr<IZFFrame_I> frame;    // not yet taken by the thread
     ComPtr<IUnknown> sender;
     uint32_t media = 0;
-    uint64_t forFrame = 0;
+    Answers::Round round;
     bool busy = false;
     HRESULT result = E_FAIL;
     ComPtr<IZReceiver_I> answeredBy;
@@ -33,9 +33,11 @@ void COutputChannel::Post::Deliver() {
     ComPtr<IZReceiver_I> to;
     ComPtr<IZFFrame_I> what;
     ComPtr<IUnknown> from;
+    Answers::Round answered;    // when we return
     {
         Hold hold(answers->lock_);
         if (!frame) return;
+        std::swap(answered, round);
         to = receiver;
         std::swap(what, frame);
         std::swap(from, sender);
@@ -43,28 +45,28 @@ void COutputChannel::Post::Deliver() {
     HRESULT hr = to ? to->ReceiverPutFrame_I(id.c_str(), from.Get(), what.Get()) : E_NOINTERFACE;
     what.Reset();
     from.Reset();    // perhaps the last reference, when the sender has given up waiting
-    bool isLast;
-    {
-        Hold hold(answers->lock_);
-        std::swap(answeredBy, to);
-        result = hr;
-        busy = false;
-        if ((hr == S_OK || hr == EXCHANGE_S_NO_AUDIO) && answeredBy == receiver) unstarted &= ~media;
-        isLast = forFrame == answers->frame_ && --answers->missing_ == 0;
-    }
-    if (isLast) answers->arrived_.notify_all();
+    Hold hold(answers->lock_);
+    std::swap(answeredBy, to);
+    result = hr;
+    busy = false;
+    if ((hr == S_OK || hr == EXCHANGE_S_NO_AUDIO) && answeredBy == receiver) unstarted &= ~media;
 }
 
-void Answers::Begin() {
+Answers::Round Answers::Begin() {
     Hold hold(lock_);
-    ++frame_;
-    missing_ = 0;
+    isOpen_ = true;
+    return {nullptr, [self = shared_from_this(), round = ++round_](void*) {
+                Hold hold(self->lock_);
+                if (round != self->round_) return;    // given up
+                self->isOpen_ = false;
+                self->arrived_.notify_all();
+            }};
 }
 
 bool Answers::WaitAll() {
     Hold hold(lock_);
-    while (missing_ > 0 && !stopped_ && !IsDeliveryRecalled()) arrived_.wait(hold);
-    return missing_ == 0;
+    while (isOpen_ && !stopped_ && !IsDeliveryRecalled()) arrived_.wait(hold);
+    return !isOpen_;
 }
 
 void Answers::Stop() {
@@ -76,8 +78,8 @@ void Answers::Stop() {
 void Answers::Start() {
     Hold hold(lock_);
     stopped_ = false;
-    ++frame_;
-    missing_ = 0;
+    ++round_;
+    isOpen_ = false;
 }
 
 void Answers::Wake() {
@@ -141,7 +143,7 @@ uint32_t COutputChannel::Unstarted() const {
     return post_->unstarted;
 }
 
-HRESULT COutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media) {
+HRESULT COutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media, Answers::Round round) {
     {
         Hold hold(post_->answers->lock_);
         if (post_->busy) return E_UNEXPECTED;
@@ -149,9 +151,8 @@ HRESULT COutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t medi
         post_->frame = frame;
         post_->sender = sender;
         post_->media = media;
+        post_->round.swap(round);
         post_->busy = true;
-        post_->forFrame = post_->answers->frame_;
-        ++post_->answers->missing_;
     }
     if (thread_.Signal()) return S_OK;
     HRESULT hr = thread_.Start("channel", [post = post_](ThreadControl& thread) {
@@ -162,8 +163,8 @@ HRESULT COutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t medi
     Hold hold(post_->answers->lock_);
     post_->frame = nullptr;    // neither is the last reference
     post_->sender = nullptr;
+    post_->round.swap(round);
     post_->busy = false;
-    --post_->answers->missing_;
     return hr;
 }
 

@@ -11,11 +11,14 @@
 
 namespace nolvaret {
 
-// Where the channels of one sender leave their receivers' answers. Channels hold it too: a receiver may still be in its
-// call when the sender has gone.
-class Answers {
+// Which receivers of a sender still owe it an answer. Channels hold it too: a receiver may still be in its call when
+// the sender has gone.
+class Answers : public std::enable_shared_from_this<Answers> {
 public:
-    void Begin();      // of a frame
+    // A frame on its way: every channel that has it holds this, and answers by letting go. So no answer can be lost,
+    // whatever becomes of the channel. Let go with the lock free.
+    using Round = std::shared_ptr<void>;
+    Round Begin();
     bool WaitAll();    // until all have answered; false: a stop came first, or the frame isn't wanted any more
     void Stop();
     void Start();    // forgets the answers that are missing since the stop
@@ -25,8 +28,8 @@ private:
     friend class COutputChannel;
     Lock lock_;    // also guards what the channels share with their threads
     std::condition_variable_any arrived_;
-    uint64_t frame_ GUARDED_BY(lock_) = 0;
-    int missing_ GUARDED_BY(lock_) = 0;    // of this frame
+    uint64_t round_ GUARDED_BY(lock_) = 0;
+    bool isOpen_ GUARDED_BY(lock_) = false;    // somebody holds it
     bool stopped_ GUARDED_BY(lock_) = false;
 };
 
@@ -63,7 +66,7 @@ public:
 
     // Hands the frame to the channel's thread, which gives it to the receiver. One at a time: E_UNEXPECTED while the
     // receiver is still busy, E_NOINTERFACE without one.
-    HRESULT Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media);
+    HRESULT Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media, Answers::Round round);
     // What the receiver answered, and who that was; E_ABORT when it hasn't yet.
     HRESULT Answer(ComPtr<IZReceiver_I>* receiver);
 

@@ -95,7 +95,7 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
     delivery.frame->FrameAllGet_I(nullptr, nullptr, &audioSize, nullptr, &videoSize, nullptr);
 
     if (!answers_->WaitAll()) return E_ABORT;    // for an earlier frame, whose delivery has given up
-    answers_->Begin();
+    Answers::Round round = answers_->Begin();
     for (const Channel& channel : channels) {
         bool isPreview = channel->Id() == kPreview;
         if (!(isPreview ? delivery.toPreview && IsPreviewEnabled(*channel) : delivery.toOthers)) continue;
@@ -113,8 +113,9 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
             if (rate_.IsPacedByReceiver()) MarkPaced(*clone.Get());
             delivery.previewTookAudio = media & COutputChannel::kAudio;
         }
-        if (channel->Start(delivery.sender, clone.Get(), media) == S_OK) started.push_back(channel);
+        if (channel->Start(delivery.sender, clone.Get(), media, round) == S_OK) started.push_back(channel);
     }
+    round.reset();
     answers_->WaitAll();
     bool anyOffAir = false;
     for (const Channel& channel : started) {

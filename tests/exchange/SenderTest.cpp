@@ -4,6 +4,7 @@
 #include <latch>
 #include <set>
 
+#include "exchange/COutputChannel.h"
 #include "exchange/UniqueNames.h"
 #include "platform/com/RunningObjects.h"
 #include "tests/exchange/ExchangeTools.h"
@@ -216,6 +217,22 @@ TEST_F(SenderTest, StoppingEndsTheWaitForAReceiver) {
     leave.set_value();
     journal.WaitFor(2);
     EXPECT_THAT(journal.Take(), ElementsAre("a frame 1", "a eos 1"));
+}
+
+// Also when it is removed before its thread has the frame.
+TEST_F(SenderTest, ARemovedChannelOwesNoAnswer) {
+    auto receiver = MakeObject<TestReceiver>(journal, "a ");
+    const auto answers = std::make_shared<Answers>();
+    const auto options = std::make_shared<const COutputChannel::Options>(nullptr, false);
+    for (int i = 0; i < 500; ++i) {
+        COutputChannel channel(u"a", answers);
+        channel.SetReceiver(receiver.Get(), options);
+        channel.Start(sender->Identity(), StreamFrame(0).Get(), COutputChannel::kVideo, answers->Begin());
+        if (i % 2 == 0) continue;
+        EXPECT_TRUE(answers->WaitAll());    // its thread runs when the next frame comes
+        channel.Start(sender->Identity(), StreamFrame(1).Get(), COutputChannel::kVideo, answers->Begin());
+    }
+    EXPECT_TRUE(answers->WaitAll());
 }
 
 TEST_F(SenderTest, LastReleaseTellsTheReceivers) {
