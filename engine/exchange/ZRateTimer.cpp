@@ -11,7 +11,7 @@ namespace {
 constexpr int64_t kJump = 10 * kMillisecond;
 
 // Bits 24 to 30 of a frame's flags may tell how full the sender's buffer is: a full one is emptied faster.
-// No level: 0, which changes no rate.
+// No level: 0.
 double RateForLevel(uint32_t flags) {
     int field = static_cast<int>(flags >> 24 & 0x7F);
     if (field == 0) return 0;
@@ -38,7 +38,8 @@ HRESULT ZRateTimer::WaitFrame(IUnknown* object, int64_t lead, int64_t maxWait) {
 HRESULT ZRateTimer::WaitTime(const Z_AV_PROPS* format, const Z_TIME* time, int64_t lead, int64_t maxWait) {
     if (!time) return E_INVALIDARG;
     Z_TIME output = RebaseFrameTime(line_, format ? &format->vidProps : nullptr, *time, kJump);
-    if (double rate = RateForLevel(time->eFFlags)) clock_.SetRate(rate);
+    const double level = RateForLevel(time->eFFlags), rate = level ? level : rate_.load();
+    if (rate != GetRate()) clock_.SetRate(rate);
 
     Hold hold(lock_);
     int64_t wait = TimeUntil(output, lead);

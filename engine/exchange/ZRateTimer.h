@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Frames.h>
 
+#include <atomic>
 #include <condition_variable>
 
 #include "exchange/FrameTimeline.h"
@@ -25,13 +26,15 @@ public:
     void Stop();                              // no more waits until Start
     void Start();
 
-    void SetRate(double rate) { clock_.SetRate(rate); }    // 2.0: frames come twice as fast
+    // 2.0: frames come twice as fast. One that tells how full its sender's buffer is has a rate of its own.
+    void SetRate(double rate) { rate_ = rate; }
     double GetRate() const { return clock_.GetRate(); }
 
 private:
     int64_t TimeUntil(const Z_TIME& output, int64_t lead) REQUIRES(lock_);
 
     ZClock clock_;    // when frames are due
+    std::atomic<double> rate_{1};
     Lock lock_;
     std::condition_variable_any wake_;
     uint64_t wakes_ GUARDED_BY(lock_) = 0;

@@ -48,12 +48,14 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
     while (thread.Wait(static_cast<uint32_t>(checkTime))) {
         ComPtr<CCoZFile> alive;    // may be the last reference: then we have gone with it, and the wait says so
         const ComPtr<IZPacker_I> current = file_.readers_.Current(), other = file_.readers_.Other();
+        const std::string_view change = FollowSignal(current);
         const bool isBroken = file_.IsPlaying() && IsBroken(current);
         const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
         if (IsBroken(other)) file_.NextRequestSet_I(NextRequest::Restart);    // a loop's next pass, in good time
-        if (!(isBroken || isStuck) || !file_.AddRefIfAlive()) continue;
+        if (!(isBroken || isStuck || !change.empty()) || !file_.AddRefIfAlive()) continue;
         alive = ComPtr<CCoZFile>::Attach(&file_);
         ComCall([&] {    // without memory, again at the next check
+            if (!change.empty()) Fire(change);
             if (isStuck) FreeStuckLock();
             if (isBroken) OnBroken(current);
             return S_OK;
@@ -63,6 +65,14 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
 
 void CCoZFile::WatchDog::Fire(std::string_view what) {
     file_.FireEvent(file_.FilePathGet_I(), "watch-dog", what, file_.Identity(), false);
+}
+
+// The reader of a stream connects anew by itself. What is to be told of it, if anything.
+std::string_view CCoZFile::WatchDog::FollowSignal(const ComPtr<IZPacker_I>& reader) {
+    const auto hosted = reader.As<IZHosted_I>();
+    const StreamSignal before = std::exchange(signal_, hosted ? hosted->SignalGet_I() : StreamSignal::Good);
+    if (signal_ == before || signal_ == StreamSignal::Good) return {};
+    return signal_ == StreamSignal::Connecting ? "update" : "update-failed";
 }
 
 // ---- An object lock that stays taken while no frame passes ----

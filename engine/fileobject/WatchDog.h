@@ -34,6 +34,7 @@ private:
     bool IsLockStuck(int32_t checkTime);
     void FreeStuckLock();
 
+    std::string_view FollowSignal(const ComPtr<IZPacker_I>& reader);
     void OnBroken(const ComPtr<IZPacker_I>& reader);
     bool Reopen(const ComPtr<IZPacker_I>& broken);
     Successor OpenSuccessor(IZHosted_I& broken);
@@ -46,7 +47,8 @@ private:
     CCoZFile& file_;
 
     // The thread's. Readers are remembered by their links, which keep nothing alive.
-    int64_t lockWait_ = 0;          // ms
+    int64_t lockWait_ = 0;    // ms
+    StreamSignal signal_ = StreamSignal::Good;
     ComPtr<IZLink_I> reported_;     // the last that was found broken
     ComPtr<IZLink_I> endsOnAir_;    // one that is to end its item as soon as that plays
     std::string target_;

@@ -1,5 +1,6 @@
 // How a media reader gets a server process to decode in, and how its file object looks after that process.
 #pragma once
+#include <functional>
 #include <memory>
 
 #include "foundation/FrameTransfer.h"
@@ -25,12 +26,20 @@ struct ServerProcess {
 // The last owner that lets go gives the server back: it serves the next reader, or is stopped.
 using ServerLease = std::shared_ptr<ServerProcess>;
 
+// Of a stream whose sender may fall silent.
+enum class StreamSignal : int32_t {
+    Good,
+    Connecting,    // it was lost, and is being opened anew
+    Gone,          // that has failed, and the stream ends
+};
+
 class ReaderHost {
 public:
     virtual ~ReaderHost() = default;
 
-    // Waits for a server, but not without end. Null: none starts. `unused`: not one that has served before.
-    virtual ServerLease Launch(bool unused) = 0;
+    // Waits for a server, but not without end. Null: none starts, or `givesUp` says yes. `unused`: not one that has
+    // served before.
+    virtual ServerLease Launch(bool unused, const std::function<bool()>& givesUp) = 0;
     // A server that makes no step on a request for so long is hung, ms; below 1: never. Any thread.
     virtual int32_t HangLimit() const = 0;
     // A watch-dog replaces a broken reader. Without one the reader ends its stream, as at a file that is cut off.
@@ -51,6 +60,7 @@ struct IZHosted_I : IUnknown {
     virtual HRESULT PendingPositionGet_I(double* position) = 0;
     // S_OK: it needs its server no more, since it has its last frame or its object has refused further ones.
     virtual HRESULT AtEndGet_I() = 0;
+    virtual nolvaret::StreamSignal SignalGet_I() = 0;
     // A broken reader sends an end of stream.
     virtual HRESULT StreamEnd_I() = 0;
     // A closed reader with the same target, options, formats and host, which never decodes in this process.

@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 constexpr int kMostLaunches = 8;
 constexpr int kMostOpenings = 50;    // what FFmpeg leaks or spoils goes with the process
 constexpr auto kReadyWait = 10s, kRestAfterFailure = 10s, kIdleLife = 2s, kStopWait = 1s;
+constexpr auto kAskEvery = 50ms;      // who waits for a server may give up
 constexpr auto kLookEvery = 100ms;    // no descriptor tells that a process was stopped, or that its tracer has let go
 
 // The first touch of fresh memory is a third of an opening. So a server has one heap in huge pages, and keeps what is
@@ -35,17 +36,17 @@ ServerKeeper::ServerKeeper(std::string program, std::vector<std::string> argumen
 
 // ---- Lending ----
 
-ServerLease ServerKeeper::Lend(std::chrono::milliseconds timeout, bool unused) {
+ServerLease ServerKeeper::Lend(std::chrono::milliseconds timeout, bool unused, const std::function<bool()>& givesUp) {
     const Clock::time_point asked = Clock::now();
     Hold hold(lock_);
     Entry* entry = FindIdle(unused);
     if (!entry) {
         ++waiting_;
         waitingForUnused_ += unused;
-        while (!(entry = FindIdle(unused)) && Clock::now() >= noStartsUntil_ && Wake()) {
+        while (!(entry = FindIdle(unused)) && !givesUp() && Clock::now() >= noStartsUntil_ && Wake()) {
             const Clock::time_point deadline = std::max(asked, lastReady_) + timeout;    // its turn may come later
             if (Clock::now() < deadline)
-                changed_.wait_until(hold, deadline);
+                changed_.wait_until(hold, std::min(deadline, Clock::now() + kAskEvery));
             else
                 NoteFailure(true);
         }

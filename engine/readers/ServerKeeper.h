@@ -2,6 +2,7 @@
 #pragma once
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <list>
 #include <memory>
 #include <string>
@@ -22,8 +23,9 @@ public:
     ServerKeeper(std::string program, std::vector<std::string> arguments);
 
     // Null when no server got ready: eight starts failed, or one took longer than `timeout`. For the next ten seconds
-    // none is tried, and the answer comes at once.
-    ServerLease Lend(std::chrono::milliseconds timeout, bool unused);
+    // none is tried, and the answer comes at once. Null also soon after `givesUp` says yes.
+    ServerLease Lend(
+        std::chrono::milliseconds timeout, bool unused, const std::function<bool()>& givesUp = [] { return false; });
 
 private:
     using Clock = std::chrono::steady_clock;

@@ -34,10 +34,10 @@ public:
           launchWait_(launchWait),
           isWatched_(ReadOption(owner, kCheckTime, "object") >= 1) {}
 
-    ServerLease Launch(bool unused) override {
-        ServerLease server = DecoderServers().Lend(launchWait_, unused);
+    ServerLease Launch(bool unused, const std::function<bool()>& givesUp) override {
+        ServerLease server = DecoderServers().Lend(launchWait_, unused, givesUp);
         static std::atomic<bool> hasWarned{false};
-        if (!server && !hasWarned.exchange(true))
+        if (!server && !givesUp() && !hasWarned.exchange(true))
             std::fprintf(stderr, "nolvaret: %s doesn't start; media is decoded without its protection\n",
                          GetServerExePath().c_str());
         return server;

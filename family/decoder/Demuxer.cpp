@@ -174,13 +174,16 @@ void Demuxer::Select(const std::vector<int>& streamIndexes) {
     Command();
 }
 
-HRESULT Demuxer::Reconnect() {
+HRESULT Demuxer::Reconnect(bool isLost) {
+    if (isLost) signal_ = StreamSignal::Connecting;
     Hold hold(lock_);
     reconnect_ = true;
     Clear();
     Command();
     while (reconnect_ && !stop_) arrived_.wait(hold);
-    return stop_ ? E_ABORT : connected_;
+    if (stop_) return E_ABORT;
+    signal_ = SUCCEEDED(connected_) ? StreamSignal::Good : StreamSignal::Gone;
+    return connected_;
 }
 
 void Demuxer::Stop() {
@@ -323,6 +326,7 @@ bool Demuxer::Resume() {
     if (AVIOContext* connection = input_->pb) {
         connection->error = 0;
         // A transport stream has no index: the search for a time would take a dozen requests, and its clock may jump.
+        if (clock_.MayJump() && Info()->isOneWay) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
         if (clock_.MayJump() && progress_[readingMain_].readAt >= 0) {
             avio_flush(connection);    // else FFmpeg would go back in its buffer, and keep the silent connection
             return av_seek_frame(input_.get(), -1, ResumeByte(), AVSEEK_FLAG_BYTE) >= 0;
@@ -477,6 +481,10 @@ bool Demuxer::Jump(int64_t time, bool toStart) {
     clock_.Restart();
     startsAt_.reset();
     const bool canUseBytes = !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK);
+    if (Info()->isOneWay) {
+        if (clock_.MayJump() && !toStart) return false;    // without an index the search for a time goes to and fro
+        avio_seek(input_->pb, 0, SEEK_SET);
+    }
     // A guess by bytes would pass the first key frame, and near the start reading from there is cheap and exact.
     if (timesAreWrong && canUseBytes && time < Info()->start + kSecond) toStart = true;
     if (toStart && clock_.MayJump() && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;

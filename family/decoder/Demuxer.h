@@ -15,6 +15,7 @@
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/PacketTape.h"
 #include "family/decoder/ReaderOptions.h"
+#include "packer/ReaderHost.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
@@ -47,8 +48,8 @@ public:
     // A stream goes back to its first key frame; without a kept beginning, on to its next one.
     enum class Beginning { Keep, Release };
     void Rewind(Beginning then);
-    // Opens the target anew, which is how a stream goes on after its end.
-    HRESULT Reconnect();
+    // Opens the target anew, which is how a stream goes on after its end. `isLost`: its sender has fallen silent.
+    HRESULT Reconnect(bool isLost = false);
 
     // The next packet of a stream. It waits for one, but not when all that was read is later than `until`.
     // Each stream may be read by a thread of its own, while no other thread seeks or reconnects.
@@ -75,6 +76,7 @@ public:
     int64_t Buffered() const { return buffered_; }    // 100 ns of packets ahead of the decoder
     int64_t Buffered(AVMediaType type) const;
     bool WasBroken() const { return wasBroken_; }    // the stream didn't end by itself
+    StreamSignal Signal() const { return signal_; }
 
     struct Rates {
         double video = 0, audio = 0, data = 0;
@@ -152,6 +154,7 @@ private:
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, wasBroken_{false};
     std::atomic<int64_t> buffered_{0};
+    std::atomic<StreamSignal> signal_{StreamSignal::Good};
 
     Lock companionsLock_;
     std::vector<std::shared_ptr<Demuxer>> companions_ GUARDED_BY(companionsLock_);

@@ -71,6 +71,7 @@ MediaStatus LocalSource::Status() {
     status.programs = media->hasPrograms ? std::ssize(media->programs) : 0;
     status.isNetwork = demuxer_->IsNetwork();
     status.isUnstoppable = demuxer_->IsUnstoppable();
+    status.signal = static_cast<int64_t>(demuxer_->Signal());
     status.grows = demuxer_->File() && demuxer_->File()->Grows();
 
     status.buffered = demuxer_->Buffered();

@@ -105,6 +105,11 @@ void MendRate(AVFormatContext& file, AVStream& pictures) {
     file.duration = RoundToInt64(std::max(seconds, count / av_q2d(rate)) * AV_TIME_BASE);
 }
 
+// A film from a server that only sends it from its beginning.
+bool IsOneWay(const AVFormatContext& file) {
+    return file.pb && !(file.pb->seekable & AVIO_SEEKABLE_NORMAL) && file.duration > 0 && avio_size(file.pb) > 0;
+}
+
 bool CanSeek(const AVFormatContext& file) {
     // These formats open their segments themselves, so there is no connection to ask.
     for (const char* name : {"hls", "dash", "rtsp", "concat"})
@@ -152,7 +157,8 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
     if (file.start_time != AV_NOPTS_VALUE) info.start = FromStreamTime(file.start_time, av_get_time_base_q());
     if (file.duration > 0) info.duration = FromStreamTime(file.duration, av_get_time_base_q());
     info.bitRate = file.bit_rate;
-    info.canSeek = CanSeek(file);
+    info.isOneWay = IsOneWay(file);
+    info.canSeek = info.isOneWay || CanSeek(file);
     info.isStill = IsStillFormat(*file.iformat);
     return info;
 }

@@ -49,7 +49,8 @@ struct MediaInfo {
     int64_t bitRate = 0;     // bits per second
     std::string timecode;    // of the first picture
     bool canSeek = false;
-    bool isStill = false;    // a single picture
+    bool isOneWay = false;    // it can, but only by reading from its beginning
+    bool isStill = false;     // a single picture
 
     // The nearest one when there is no such number.
     const MediaProgram& Program(int number) const {

@@ -18,6 +18,7 @@ struct MediaFigures {
     int64_t isNetwork = 0;        // it can't be positioned
     int64_t isUnstoppable = 0;    // its sender can't be made to wait
     int64_t grows = 0;
+    int64_t signal = 0;    // a StreamSignal
 
     bool operator==(const MediaFigures&) const = default;
 };

@@ -17,7 +17,8 @@ constexpr size_t kFramesAhead = 4;
 constexpr int64_t kReverseBytes = 64 << 20;
 constexpr double kMaxReverseRate = 2.0;          // above it only key frames
 constexpr int64_t kFarthest = kEndOfTime / 2;    // behind every end, with room to count on
-constexpr uint32_t kThreadsEnd = 1000;           // ms; threads that hang in the system are left behind
+// ms; threads that hang in the system are left behind, since an operator waits for the close.
+constexpr uint32_t kThreadsEnd = 150;
 
 void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
     Z_TIME time{};
@@ -315,10 +316,14 @@ bool Playback::TakeNext(Delivery* next) {
     }
     restsSince_.reset();
     isPutting_ = true;
-    *next = {{}, events_, stretch_};
+    *next = {{}, false, events_, stretch_};
     if (ready_.empty()) return true;
-    next->frame = std::move(ready_.front());
-    ready_.pop_front();
+    if (source_->IsNetwork()) {
+        TakeLive(next);
+    } else {
+        next->frame = std::move(ready_.front());
+        ready_.pop_front();
+    }
     wake_.notify_all();
     return true;
 }
@@ -328,7 +333,6 @@ void Playback::Deliver() {
         Delivery next;
         if (!TakeNext(&next)) return;
         if (IZFFrame_I* frame = next.frame.frame.Get()) {
-            if (source_->IsNetwork()) MarkFill(frame);
             Answered(next, output_->PutFrame(frame));
         } else {
             AnsweredEnd(next, output_->PutEnd());
@@ -336,16 +340,34 @@ void Playback::Deliver() {
     }
 }
 
-// How full the buffer is, for the output's rate control: 1 empty, 64 the least wanted, 127 the most.
-void Playback::MarkFill(IZFFrame_I* frame) {
+// Repeats the next frame or leaves it out where the buffer asks for it. Times run on.
+void Playback::TakeLive(Delivery* next) {
     const MediaStatus status = source_->Status();
-    if (!status.isUnstoppable || !options_->netRateControl.Get()) return;
-    const double least = std::max(0.01, options_->netBufferMin.Get());
-    const double most = std::max(least + 0.01, options_->netBufferMax.Get());
-    const double held = ToSeconds(status.buffered);
-    const double fill = held < least ? 64 * held / least : 64 + 63 * (held - least) / (most - least);
-    const auto level = static_cast<uint32_t>(std::clamp(fill, 1.0, 127.0));
-    SetFlags(frame, level << 24, 0x7Fu << 24);
+    const int64_t least = ToRefTime(options_->netBufferMin.Get()), most = ToRefTime(options_->netBufferMax.Get());
+    LivePace::Step step = LivePace::Step::Go;
+    if (status.isUnstoppable && options_->netRateControl.Get())
+        step = pace_.Next(ready_.front().start, status.buffered, least, most);
+    if (step == LivePace::Step::Skip && ready_.size() > 1) {
+        paceShift_ -= ready_.front().end - ready_.front().start;
+        ready_.pop_front();
+    }
+    ReadyFrame& frame = ready_.front();
+    Z_TIME time{};
+    frame.frame->FrameTimeGet(&time);
+    time.rtStartTime = frame.start + paceShift_;
+    time.rtEndTime = frame.end + paceShift_;
+    frame.frame->FrameTimeSet(&time);
+    if (step == LivePace::Step::Repeat) {
+        next->frame = {nullptr, frame.start, frame.end};
+        next->isRepeat = SUCCEEDED(CloneFrame(frame.frame.Get(), next->frame.frame.Put(), eZFC_Reference));
+    }
+    if (next->isRepeat) {
+        SetFlags(frame.frame.Get(), 0, eZFF_Break);
+        paceShift_ += frame.end - frame.start;
+    } else {
+        next->frame = std::move(frame);
+        ready_.pop_front();
+    }
 }
 
 void Playback::EndPut() {
@@ -369,7 +391,8 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
     if (answer != Answer::NotTaken && !positioning_) pending_.reset();
     restsAtEnd_ = hr == OUTPUT_E_HANDLED;
-    if (answer == Answer::NotTaken) ready_.push_front(std::move(frame));
+    if (answer == Answer::NotTaken && !delivery.isRepeat) ready_.push_front(std::move(frame));
+    if (answer == Answer::NotTaken && delivery.isRepeat) paceShift_ -= frame.end - frame.start;
     if (answer != Answer::Lost) return;
     // A receiver that fails at once would race through the film: wait for the frame's own duration.
     const auto until = std::chrono::steady_clock::now() + ToDuration(frame.end - frame.start);

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 
+#include "family/decoder/LivePace.h"
 #include "family/decoder/MediaSource.h"
 #include "foundation/SimpleThread.h"
 #include "packer/ReceiverAnswer.h"
@@ -67,7 +68,8 @@ private:
     };
     using Answer = ReceiverAnswer;
     struct Delivery {
-        ReadyFrame frame;       // none: the end is to be told
+        ReadyFrame frame;    // none: the end is to be told
+        bool isRepeat = false;
         uint64_t events = 0;    // events_ when it was taken
         uint64_t stretch = 0;
     };
@@ -90,10 +92,10 @@ private:
     bool CanDeliver() REQUIRES(lock_);
     bool DropsFrames() REQUIRES(lock_);
     bool TakeNext(Delivery* next);    // false when it is over
+    void TakeLive(Delivery* next) REQUIRES(lock_);
     void EndPut() REQUIRES(lock_);
     void Answered(Delivery& delivery, HRESULT hr);
     void AnsweredEnd(const Delivery& delivery, HRESULT hr);
-    void MarkFill(IZFFrame_I* frame);
 
     const std::shared_ptr<ReaderOptions> options_;
     const std::shared_ptr<FrameOutput> output_;
@@ -119,7 +121,9 @@ private:
     // Delivery
     bool playing_ GUARDED_BY(lock_) = false, hasReceiver_ GUARDED_BY(lock_) = false;
     bool isPutting_ GUARDED_BY(lock_) = false;    // from TakeNext until the answer
-    uint64_t events_ GUARDED_BY(lock_) = 0;       // starts, positions, receivers, turns: each ends a rest
+    LivePace pace_ GUARDED_BY(lock_);
+    int64_t paceShift_ GUARDED_BY(lock_) = 0;    // of all times, by the frames that it has repeated or left out
+    uint64_t events_ GUARDED_BY(lock_) = 0;      // starts, positions, receivers, turns: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     bool restsAtEnd_ GUARDED_BY(lock_) = false;
     bool endTold_ GUARDED_BY(lock_) = false;

@@ -84,8 +84,8 @@ HRESULT SpanReader::FindOrigin(int64_t time) {
     return status == ReadStatus::Ok ? S_OK : demuxer_.WasBroken() ? Z_E_TIMEOUT : MEDIA_E_NOT_PLAYABLE;
 }
 
-HRESULT SpanReader::Reconnect(int64_t time) {
-    if (HRESULT hr = demuxer_.Reconnect(); FAILED(hr)) return hr;
+HRESULT SpanReader::Reconnect(int64_t time, bool isLost) {
+    if (HRESULT hr = demuxer_.Reconnect(isLost); FAILED(hr)) return hr;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
     return FindOrigin(time);
 }
@@ -147,7 +147,7 @@ ReadStatus SpanReader::ReadPicture() {
     if (status != ReadStatus::End || !demuxer_.IsNetwork() || !demuxer_.WasBroken() || reconnected_) return status;
     reconnected_ = true;
     const int64_t time = timeline_.NextStart();
-    return SUCCEEDED(Reconnect(time)) ? ReadStatus::Ok : ReadStatus::End;
+    return SUCCEEDED(Reconnect(time, true)) ? ReadStatus::Ok : ReadStatus::End;
 }
 
 ReadStatus SpanReader::Next(Span* span) {
@@ -197,7 +197,7 @@ ReadStatus SpanReader::NextPiece(Span* span) {
     if (ReadStatus status = FindEnd(span->end + 1, &end); status != ReadStatus::Ok) return status;
     if (end <= span->end && !video_ && demuxer_.IsNetwork() && demuxer_.WasBroken() && !reconnected_) {
         reconnected_ = true;
-        if (SUCCEEDED(Reconnect(span->start))) return NextPiece(span);
+        if (SUCCEEDED(Reconnect(span->start, true))) return NextPiece(span);
     }
     span->isLast = ended_ = end <= span->end;
     if (span->isLast && !video_) span->end = std::max(end, span->start + 1);

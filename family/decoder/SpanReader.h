@@ -37,7 +37,7 @@ private:
     void SelectStreams();
     // Gives the first picture that comes, or the first sound, this time.
     HRESULT FindOrigin(int64_t time);
-    HRESULT Reconnect(int64_t time);
+    HRESULT Reconnect(int64_t time, bool isLost = false);
     void ShowCover();
 
     ReadStatus ReadPicture();

@@ -37,6 +37,7 @@ struct ZDecoderReader::Opening {
     bool isForGrabs = false;
     // Gets each playback before it opens, so that a close can end that; false gives up.
     std::function<bool(const std::shared_ptr<Playback>&)> announce;
+    std::function<bool()> isClosed;
 
     std::string target{};
     std::shared_ptr<ReaderHost> host{};
@@ -153,7 +154,8 @@ HRESULT ZDecoderReader::Open(Opening& opening) {
     }
     if (opening.target.empty()) return MEDIA_E_WRONG_STATE;
     const bool isHosted = opening.host && !OnlyOpensHere(opening.target, *options_);
-    ServerLease server = isHosted ? opening.host->Launch(false) : nullptr;
+    ServerLease server = isHosted ? opening.host->Launch(false, opening.isClosed) : nullptr;
+    if (opening.isClosed()) return E_ABORT;
     if (!server && needsServer) return FILE_E_SERVER_ENDED;
 
     const bool isUrl = opening.target.find("://") != std::string::npos;
@@ -167,7 +169,7 @@ HRESULT ZDecoderReader::Open(Opening& opening) {
         if (remote && hr == Z_E_TIMEOUT) remote->Kill();
         playback->Close();
         const bool triesAgain = hr == Z_E_PEER_FAILED && isFirstTry && remote && remote->DeservesAnotherTry();
-        server = triesAgain ? opening.host->Launch(true) : nullptr;
+        server = triesAgain ? opening.host->Launch(true, opening.isClosed) : nullptr;
         if (!server) return hr;
     }
 }
@@ -184,6 +186,10 @@ HRESULT ZDecoderReader::PackerOpen_I(IUnknown* receiver) {
             next->SetRate(rate_);
             playback_ = next;
             return true;
+        };
+        opening.isClosed = [&] {
+            Hold hold(lock_);
+            return opening_ != &opening;
         };
         {
             Hold hold(lock_);
@@ -208,14 +214,17 @@ HRESULT ZDecoderReader::PackerOpen_I(IUnknown* receiver) {
 }
 
 HRESULT ZDecoderReader::PackerClose_I() {
-    std::shared_ptr<Playback> playback;
+    std::shared_ptr<Playback> playback, grabbing;
     {
         Hold hold(lock_);
         playback = std::exchange(playback_, nullptr);
+        grabbing = grabbing_.lock();
+        ++closes_;
         opening_ = nullptr;
         isOpen_ = hasReceiver_ = false;
     }
     if (playback) playback->Close();
+    if (grabbing) grabbing->Close();                     // or its grab would hold us up
     const HRESULT hr = IZPackerImpl::PackerClose_I();    // ends a put, and waits for it unless we are inside
     if (playback) playback->WaitClosed();
     Hold hold(grabLock_);
@@ -311,7 +320,22 @@ HRESULT ZDecoderReader::Grab(double position, IZFrame** frame) {
     Playback::Deadline deadline = After(options_->GrabWait());
     if (!grabber_) {
         std::shared_ptr<Playback> playback;
-        Opening opening{true, [&](const std::shared_ptr<Playback>& next) { return bool(playback = next); }};
+        Opening opening;
+        opening.isForGrabs = true;
+        Hold hold(lock_);
+        const uint64_t closes = closes_;
+        hold.unlock();
+        opening.announce = [&, closes](const std::shared_ptr<Playback>& next) {
+            playback = next;
+            Hold hold(lock_);
+            if (closes_ != closes) return false;
+            grabbing_ = next;
+            return true;
+        };
+        opening.isClosed = [&, closes] {
+            Hold hold(lock_);
+            return closes_ != closes;
+        };
         if (HRESULT hr = Open(opening); FAILED(hr)) return hr;
         grabber_ = std::move(playback);
         deadline = opening.deadline;
@@ -352,6 +376,11 @@ HRESULT ZDecoderReader::PendingPositionGet_I(double* position) {
 HRESULT ZDecoderReader::AtEndGet_I() {
     const auto playback = Current();
     return playback && playback->IsAtEnd() ? S_OK : S_FALSE;
+}
+
+StreamSignal ZDecoderReader::SignalGet_I() {
+    const auto playback = Current();
+    return playback ? static_cast<StreamSignal>(playback->Source().Status().signal) : StreamSignal::Good;
 }
 
 HRESULT ZDecoderReader::StreamEnd_I() {

@@ -59,6 +59,7 @@ public:
     HRESULT ServerKill_I() override;
     HRESULT PendingPositionGet_I(double* position) override;
     HRESULT AtEndGet_I() override;
+    StreamSignal SignalGet_I() override;
     HRESULT StreamEnd_I() override;
     HRESULT SuccessorCreate_I(IZPacker_I** reader) override;
 
@@ -88,6 +89,8 @@ private:
     const Opening* opening_ GUARDED_BY(lock_) = nullptr;    // under way; a close clears it
     double rate_ GUARDED_BY(lock_) = 1.0;
     std::shared_ptr<Playback> playback_ GUARDED_BY(lock_);
+    std::weak_ptr<Playback> grabbing_ GUARDED_BY(lock_);    // the grabs' own, also while it opens
+    uint64_t closes_ GUARDED_BY(lock_) = 0;
     bool isOpen_ GUARDED_BY(lock_) = false;
     bool hasReceiver_ GUARDED_BY(lock_) = false;
 

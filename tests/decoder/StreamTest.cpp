@@ -11,6 +11,7 @@
 #include <optional>
 #include <thread>
 
+#include "family/decoder/LivePace.h"
 #include "tests/decoder/Player.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/media/Clips.h"
@@ -127,6 +128,27 @@ TEST(Stream, WithoutAReceiverThePictureStaysCurrent) {
     EXPECT_GT(player.receiver->WaitFor(1).number, 60);
 }
 
+// The output keeps its rate, so the stream gives way, a frame in a second.
+TEST(Stream, KeepsItsBufferBetweenItsLimits) {
+    using Step = LivePace::Step;
+    constexpr struct {
+        double held;    // seconds, of 1 to 10
+        Step step;
+    } cases[] = {{1, Step::Go},   {0.3, Step::Go}, {0.2, Step::Repeat}, {0.4, Step::Repeat},
+                 {0.6, Step::Go}, {0.4, Step::Go}, {8, Step::Go},       {9.5, Step::Skip},
+                 {8, Step::Skip}, {7, Step::Go},   {8, Step::Go}};
+    LivePace pace;
+    int64_t time = 0;
+    for (const auto& test : cases) {
+        const auto next = [&] {
+            time += 40 * kMillisecond;
+            return pace.Next(time, ToRefTime(test.held), kSecond, 10 * kSecond);
+        };
+        EXPECT_EQ(next(), test.step) << test.held;
+        for (int i = 1; i < 25; ++i) EXPECT_EQ(next(), Step::Go) << test.held;
+    }
+}
+
 // Sends a film to a port, as fast as its times say, again and again.
 class Sender {
 public:
@@ -178,7 +200,7 @@ TEST(Stream, DatagramsRunOnWhereTheSenderBeginsAgain) {
     player.Start();
     player.receiver->WaitFor(250);
     const std::vector<Taken> frames = player.receiver->Frames();
-    EXPECT_GE(frames[1].flags >> 24 & 127, 1);
+    EXPECT_EQ(frames[1].flags >> 24, 0);    // the output keeps its own rate
     for (size_t i = 1; i < 250; ++i) {
         EXPECT_GE(frames[i].start, frames[i - 1].end - 1) << i;
         EXPECT_LT(frames[i].start, frames[i - 1].end + kSecond) << i;

@@ -12,7 +12,7 @@ TEST(ZRateTimer, FollowsTheSendersBuffer) {
     struct {
         uint32_t field;
         double rate;
-    } cases[] = {{96, 1.2}, {80, 1.0 + (16 / 62.0 - 0.1) / 2}, {20, 0.95}, {60, 1.0}, {0, 1.0}};
+    } cases[] = {{96, 1.2}, {0, 1.0}, {80, 1.0 + (16 / 62.0 - 0.1) / 2}, {20, 0.95}, {60, 1.0}, {0, 1.0}};
     for (auto& test : cases) {
         Z_TIME time{0, 1, {}, test.field << 24};
         EXPECT_EQ(timer.WaitTime(nullptr, &time, 0, 0), S_OK);

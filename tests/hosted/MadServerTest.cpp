@@ -35,7 +35,7 @@ public:
         while (!standIn_->process.Reap()) std::this_thread::sleep_for(1ms);
     }
 
-    ServerLease Launch(bool) override {
+    ServerLease Launch(bool, const std::function<bool()>&) override {
         if (real_) return nullptr;
         static const auto keeper = std::make_shared<ServerKeeper>(
             GetServerExePath(), std::vector<std::string>{ToText(CLSID_ZDecoderReader), std::to_string(getpid())});
