@@ -14,6 +14,7 @@
 #include "output/OutputOptions.h"
 #include "packer/PackerInterfaces.h"
 #include "platform/system/WorkPool.h"
+#include "playlist/ItemCreation.h"
 #include "playlist/ListOptions.h"
 #include "proptree/XmlReader.h"
 
@@ -328,6 +329,8 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     if (!inner) return E_NOINTERFACE;
     BindInner();
     ComPtr<IZFile> file = inner.As<IZFile>();
+    // Its target may have got its name, or that list its items, since the item was added.
+    if (file && ClosesRing(inner.Get(), container_.Get().Get())) return E_INVALIDARG;
     if (file && queued) {
         QueueWork([self = ComPtr(this), file] { file->FilePlayStart(); });
         return S_OK;

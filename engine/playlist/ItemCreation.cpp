@@ -2,15 +2,20 @@
 
 #include <nolvaret/BStr.h>
 
+#include "exchange/ExchangeOptions.h"
+#include "exchange/SenderList.h"
 #include "fileobject/CCoZFile.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
+#include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
 #include "platform/com/ClassTable.h"
 #include "playlist/CCoZPlaylist.h"
 #include "playlist/ListDocument.h"
 #include "playlist/ListOptions.h"
+#include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
+#include "readers/OpenTargets.h"
 
 namespace nolvaret {
 namespace {
@@ -67,6 +72,21 @@ HRESULT Open(IZObject* object, Opening opening) {
     return file ? file->FilePlayStart() : E_UNEXPECTED;
 }
 
+// Whether a file object plays, by its name, a list that holds the part.
+bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
+    const ComPtr<IZFile> file = QueryFor<IZFile>(object);
+    BStr target;
+    std::string name, prefix;
+    if (!file || FAILED(file->FileNameGet(target.Put())) || !IsObjectUrl(target.Utf8(), &name)) return false;
+    if (!followed->insert(FoldCase(name)).second) return false;
+    PropertyTree options;
+    PropsGetAny(object, exchange_options::kPrefix.path, &prefix);
+    WriteOption(options, exchange_options::kPrefix, prefix);
+    ComPtr<IUnknown> sender;
+    return SenderList(options, nullptr).SendersGet(name, sender.Put()) == S_OK &&
+           HoldsObject(sender.Get(), part, followed);
+}
+
 }    // namespace
 
 void ReportAdded(std::string_view action, const ItemOrder& order) {
@@ -76,20 +96,25 @@ void ReportAdded(std::string_view action, const ItemOrder& order) {
         ReportAnalyticsEvent(action, path.empty() ? "external" : extension.empty() ? path : extension, "Feature");
 }
 
-bool HoldsObject(IUnknown* object, IUnknown* part) {
+bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed) {
     if (!object || !part) return false;
     if (IsSameObject(object, part)) return true;
     ComPtr<IZItem> inside;
     if (const ComPtr<IZBreaks> breaks = QueryFor<IZBreaks>(object)) {
         for (int32_t i = 0; SUCCEEDED(breaks->BreaksGetByIndex(i, nullptr, nullptr, inside.Put())); ++i)
-            if (HoldsObject(inside.Get(), part)) return true;
-        return QueryFor<IZItem>(object) && HoldsObject(ResolveInnerObject(object).Get(), part);
+            if (HoldsObject(inside.Get(), part, followed)) return true;
+        return QueryFor<IZItem>(object) && HoldsObject(ResolveInnerObject(object).Get(), part, followed);
     }
     const ComPtr<IZPlaylist> list = QueryFor<IZPlaylist>(object);
-    if (!list) return false;
+    if (!list) return followed && RelaysObject(object, part, followed);
     for (int32_t i = 0; SUCCEEDED(list->PlaylistGetByIndex(i, nullptr, nullptr, inside.Put())); ++i)
-        if (HoldsObject(inside.Get(), part)) return true;
-    return list->PlaylistBackgroundGet(nullptr, inside.Put()) == S_OK && HoldsObject(inside.Get(), part);
+        if (HoldsObject(inside.Get(), part, followed)) return true;
+    return list->PlaylistBackgroundGet(nullptr, inside.Put()) == S_OK && HoldsObject(inside.Get(), part, followed);
+}
+
+bool ClosesRing(IUnknown* object, IUnknown* container) {
+    ListNames followed;
+    return RelaysObject(object, container, &followed);
 }
 
 ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,
@@ -131,6 +156,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
         if (HRESULT hr = CreateInnerObject(kind, &object); FAILED(hr)) return hr;
         if (!pattern) {
             if (HRESULT hr = SetTarget(kind, object.Get(), order); FAILED(hr)) return hr;
+            if (kind == "file" && ClosesRing(object.Get(), container)) return E_INVALIDARG;
             if (kind != "live")
                 if (HRESULT hr = Open(object.Get(), opening); FAILED(hr)) return hr;
         }

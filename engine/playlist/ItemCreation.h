@@ -1,6 +1,7 @@
 // From what a client names to an item that can play it.
 #pragma once
 #include <map>
+#include <set>
 
 #include "playlist/CCoZItem.h"
 
@@ -24,7 +25,11 @@ enum class Opening {
 void ReportAdded(std::string_view action, const ItemOrder& order);
 
 // Whether the object is `part`, or holds it at any depth: as an item, a break or a background, or inside one of those.
-bool HoldsObject(IUnknown* object, IUnknown* part);
+// With `followed` also what it plays by the name of another list; the names gather there.
+using ListNames = std::set<std::string>;
+bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed = nullptr);
+// Whether the container of an item would play itself through this object.
+bool ClosesRing(IUnknown* object, IUnknown* container);
 
 // `container`: the list, or the item of a break, unless the item stands for itself. A failure leaves nothing behind.
 // E_INVALIDARG: the container would come to hold itself.
