@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <sys/un.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cinttypes>
 #include <cstdio>
@@ -72,6 +73,11 @@ UserFolder::UserFolder(Missing missing) {
     struct stat found {};
     if (folder && fstat(folder.Get(), &found) == 0 && found.st_uid == geteuid() && (found.st_mode & 0077) == 0)
         folder_ = std::move(folder);
+    static std::atomic<bool> hasWarned{false};
+    if (!folder_ && missing == kMake && !hasWarned.exchange(true))
+        std::fprintf(stderr,
+                     "nolvaret: %s isn't a folder of this user alone: other programs can't play lists by name\n",
+                     path.c_str());
 }
 
 std::string UserFolder::EntryOf(std::string_view name) {
