@@ -65,13 +65,22 @@ std::string CopyBeside(const std::string& document, const std::string& path, std
     return copy.string();
 }
 
-// As the saved document is to name the media; with the parameter "export_playlist" a copy of it beside the document.
-std::string SavedPath(const std::string& path, const XMLNodePtr& params) {
+// A document from elsewhere may name any file, and an export must not carry off those that are no media.
+// The document of a nested list isn't needed: its items are saved inside this one.
+bool IsMedia(const XMLNodePtr& element, const ComPtr<IUnknown>& inner) {
+    if (GetNodeAttribute(element, "video::width", 0) != 0 || GetNodeAttribute(element, "audio::channels", 0) != 0)
+        return true;
+    ComPtr<IZFrame> frame;
+    const HRESULT hr = AskInner(inner, &IZFile::FileFrameGet, 0, 0, frame.Put());
+    return hr == S_OK || hr == FILE_E_NO_VIDEO;
+}
+
+// As the saved document is to name the media; to export it, a copy beside the document.
+std::string SavedPath(const std::string& path, const XMLNodePtr& params, bool exports) {
     const std::string document = GetNodeAttribute(params, "path", "");
     if (path.empty() || document.empty() || path.find("://") != path.npos) return path;
     const std::string_view name = GetFileNamePart(path);
-    const bool copies = GetNodeAttribute(params, "export_playlist", false) && !name.empty();
-    const std::string saved = copies ? CopyBeside(document, path, name) : path;
+    const std::string saved = exports && !name.empty() ? CopyBeside(document, path, name) : path;
     return GetNodeAttribute(params, "relative_path", false) ? MakeRelativePathText(document, saved) : saved;
 }
 
@@ -114,6 +123,7 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
     made->OnAttributeSet(IsLiveItem() ? "live" : isList ? "playlist" : "file");
     XMLParse::RemoveNodeAttribute(made, "info::path");
 
+    const bool exports = GetNodeAttribute(params, "export_playlist", false) && !isList && IsMedia(made, inner);
     if (GetNodeAttribute(params, "short_xml", false)) {
         // Timecodes mean nothing without the format that the short form leaves out.
         if (double in = 0, out = 0;
@@ -128,7 +138,7 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
         CopyInto(Tree().GetPropsNode(), XMLParse::GetNode(made, kOwnProps, true));
     }
     std::string path;
-    if (made->GetAttribute("path", &path)) made->SetAttributeT("path", SavedPath(path, params));
+    if (made->GetAttribute("path", &path)) made->SetAttributeT("path", SavedPath(path, params, exports));
     if (HRESULT hr = SaveBreaksToXml(made, params); FAILED(hr)) return hr;
     parent->InsertChild(made);
     *element = std::move(made);
