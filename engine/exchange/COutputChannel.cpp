@@ -4,6 +4,7 @@
 
 #include "packer/FrameFlags.h"
 #include "packer/IZPackerImpl.h"
+#include "platform/system/ComCall.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 
@@ -42,7 +43,9 @@ void COutputChannel::Post::Deliver() {
         std::swap(what, frame);
         std::swap(from, sender);
     }
-    HRESULT hr = to ? to->ReceiverPutFrame_I(id.c_str(), from.Get(), what.Get()) : E_NOINTERFACE;
+    // An answer must come in any case: the sender waits for it.
+    HRESULT hr =
+        to ? ComCall([&] { return to->ReceiverPutFrame_I(id.c_str(), from.Get(), what.Get()); }) : E_NOINTERFACE;
     what.Reset();
     from.Reset();    // perhaps the last reference, when the sender has given up waiting
     Hold hold(answers->lock_);

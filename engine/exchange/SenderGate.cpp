@@ -74,10 +74,10 @@ public:
 private:
     // A peer that doesn't read its answers gets no more of them.
     bool Receive(Message* request) {
+        visit_.idleSince = Clock::now();
         while (!link_.Flush(1h)) {
         }
         Link::Received received;
-        visit_.idleSince = Clock::now();
         while ((received = link_.Receive(request, 1h)) == Link::Received::Nothing) {
         }
         visit_.idleSince = Clock::time_point();
@@ -193,8 +193,8 @@ void SenderGate::Admit(Descriptor caller) {
     Visit& visit = visits_.emplace_back(other == visits_.end() ? std::make_shared<Peer>(*process) : other->peer);
     visit.link = link;
     visit.thread.Start("sender link", [this, &visit, link = std::move(link)](ThreadControl&) mutable {
-        const std::shared_ptr<Link> own = std::move(link);    // closed as soon as this returns
-        Serve(offered_, *own, visit);
+        if (const std::shared_ptr<Link> own = std::move(link))    // closed as soon as this returns
+            Serve(offered_, *own, visit);
     });
 }
 

@@ -12,6 +12,11 @@
 #include "platform/system/Thread.h"
 
 namespace nolvaret {
+namespace {
+
+constexpr int64_t kRestAfterFailure = 10 * kMillisecond;
+
+}    // namespace
 
 bool ThreadControl::Wait(uint32_t milliseconds) {
     if (Runs()) wake_.Wait(milliseconds);
@@ -91,11 +96,14 @@ HRESULT WorkerThread::Start(const char* name, Body body) {
 
 void WorkerThread::Run(const std::string& name, Body& body, ThreadControl& control) {
     NameThread(name.c_str());
-    HRESULT hr = ComCall([&] {
-        body(control);
-        return S_OK;
-    });
-    if (FAILED(hr)) std::fprintf(stderr, "nolvaret: an exception ended the thread %s\n", name.c_str());
+    // Memory that runs out costs what the body was doing, not the thread on which all that follows depends.
+    while (ComCall([&] {
+               body(control);
+               return S_OK;
+           }) != S_OK) {
+        std::fprintf(stderr, "nolvaret: an exception interrupted the thread %s\n", name.c_str());
+        if (!control.Sleep(kRestAfterFailure)) break;
+    }
     body = nullptr;    // what it held goes while this still counts as the owner's thread
     control.MarkEnded();
 }

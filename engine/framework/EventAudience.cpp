@@ -47,6 +47,7 @@ void EventAudience::CallCallbacks(const EventItem& item, const GoesOn& goesOn) c
     Callbacks to = GetCallbacks();
     IUnknown* object = item.object.Get();
     if (item.kind == EventItem::Event) {
+        if (!item.event) return;    // there was no memory for its name
         if (to.object)
             ComCall([&] { return to.object->OnEvent(to.userData, item.channel, item.event, item.param, object); });
         if (to.onEvent && goesOn())

@@ -10,6 +10,7 @@
 #include "output/FrameTimes.h"
 #include "packer/FrameFlags.h"
 #include "packer/IZPackerImpl.h"
+#include "platform/system/ComCall.h"
 #include "proptree/PropertyTree.h"
 
 namespace nolvaret {
@@ -248,7 +249,7 @@ HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
     if (!isNew) flags |= eZFF_AddedFrame;
 
     ComPtr<IZFFrame_I> frame;
-    const HRESULT hr = next.picture.frame ? MakeFrame(next, &frame) : E_UNEXPECTED;
+    const HRESULT hr = next.picture.frame ? ComCall([&] { return MakeFrame(next, &frame); }) : E_UNEXPECTED;
     {
         // Releases the delivering thread only now that the frame has its sound, or the next input's could get into it.
         // Also after a failure, or that thread would wait for ever.
@@ -299,7 +300,7 @@ bool OutputFeeder::Send(Run* run, const AVConvertContext& next, IZFFrame_I* fram
             if (!MaySend(run)) return isNew;
             if (run) run->isInOutputFrame = true;
         }
-        const HRESULT hr = owner_->OutputFrame(next.channel.c_str(), sender, frame);
+        const HRESULT hr = ComCall([&] { return owner_->OutputFrame(next.channel.c_str(), sender, frame); });
         if (run) {
             Hold hold(lock_);
             run->isInOutputFrame = false;

@@ -13,6 +13,8 @@ namespace {
 
 using Outgoing = TransitionSlot::Outgoing;
 
+constexpr int kMostWithoutMemory = 50;    // frames
+
 constexpr uint32_t kStillTone = 'I' | 'M' << 8 | 'G' << 16 | 'T' << 24;
 
 }    // namespace
@@ -20,6 +22,7 @@ constexpr uint32_t kStillTone = 'I' | 'M' << 8 | 'G' << 16 | 'T' << 24;
 struct PlaylistOutput::Options {
     explicit Options(PropertyTree& tree) { muteInPause.Bind(tree, output_options::kMuteInPause, "object"); }
     Bound<bool> muteInPause;
+    int framesWithoutMemory = 0;    // in a row; under the frame lock
 };
 
 PlaylistOutput::PlaylistOutput() : IZProxyImpl2(CActiveAVConverter::Player::Playlist) {}
@@ -162,7 +165,10 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     HRESULT hr = PutThroughTracks_I(channel, source, frame);
-    if (hr == E_OUTOFMEMORY) {
+    // One frame is lost at a time, unless none gets through any more.
+    int& failed = options_->framesWithoutMemory;
+    failed = hr == E_OUTOFMEMORY ? failed + 1 : 0;
+    if (failed == kMostWithoutMemory) {
         if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStop(0);
         FireOwnEvent("stop", "error-OutOfMemory");
     }

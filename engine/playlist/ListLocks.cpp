@@ -7,9 +7,23 @@
 #include <thread>
 
 #include "packer/IZPackerImpl.h"
+#include "platform/system/ComCall.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
+
+namespace {
+
+// In destructors, so what one of them throws ends here, and the others still run.
+void RunAll(std::vector<std::function<void()>>& works) {
+    for (auto& work : works)
+        ComCall([&] {
+            work();
+            return S_OK;
+        });
+}
+
+}    // namespace
 
 // A thread that waits for the API lock of a list. All of them stand in one table, in which a deadlock shows.
 class ListLocks::Waiter {
@@ -82,7 +96,7 @@ ListHold::~ListHold() {
         locks_.list_.UnlockWrite();
     else
         locks_.list_.UnlockRead();
-    for (auto& work : afterwards) work();
+    RunAll(afterwards);
 }
 
 bool ListHold::Take(const char* label, bool wait) {
@@ -114,7 +128,7 @@ ApiHold::~ApiHold() {
         locks_.holdsFrames_ = false;
     }
     locks_.api_.UnlockWrite();
-    for (auto& work : afterwards) work();
+    RunAll(afterwards);
 }
 
 }    // namespace nolvaret

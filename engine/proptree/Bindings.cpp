@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/system/ComCall.h"
+
 namespace nolvaret {
 
 using XMLParse::PathSegment;
@@ -34,15 +36,24 @@ void Bindings::SetRoot(XMLNodePtr root, const std::shared_ptr<Bindings>& self) {
         Hold hold(old->childrenLock_);
         old->trees_.erase(std::find(old->trees_.begin(), old->trees_.end(), self));
     }
-    Changed({});
+    // The tree's destructor has no use for a failure: what a handle still shows goes with the handle.
+    ComCall([this] {
+        Changed({});
+        return S_OK;
+    });
 }
 
 Binding* Bindings::Add(std::unique_ptr<Binding> binding) {
     std::vector<XMLNodePtr> left;
     Hold hold(lock_);
-    bindings_.push_back(std::move(binding));
-    Follow(*bindings_.back(), left);
-    return bindings_.back().get();
+    Binding* added = bindings_.emplace_back(std::move(binding)).get();
+    try {
+        Follow(*added, left);
+    } catch (...) {
+        bindings_.pop_back();
+        throw;
+    }
+    return added;
 }
 
 void Bindings::Remove(Binding* binding) {
@@ -68,6 +79,8 @@ void Bindings::Restore(Binding* binding) {
 }
 
 void Bindings::Follow(Binding& binding, std::vector<XMLNodePtr>& left) {
+    // All memory first: a binding that was followed half-way would lead to nodes that have gone.
+    left.reserve(left.size() + 3 + std::count(binding.path.begin(), binding.path.end(), ':'));
     XMLNodePtr node = Root();
     std::string_view rest = binding.path;
     PathSegment segment;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/system/ComCall.h"
 #include "proptree/Bindings.h"
 
 namespace nolvaret::XMLParse {
@@ -347,8 +348,16 @@ void CoXMLNode::LeaveChildren(const std::vector<XMLNodePtr>& children) {
 }
 
 void CoXMLNode::FinalRelease() {
-    for (auto& child : GetChildren()) child->LeaveParent(this);
-    RemoveObjectVals();
+    NameList<XMLNodePtr> children;    // not copied: that could fail, and nothing may leave here
+    {
+        Hold hold(childrenLock_);
+        std::swap(children, children_);
+    }
+    for (auto& child : children) child.value->LeaveParent(this);
+    ComCall([this] {
+        RemoveObjectVals();
+        return S_OK;
+    });
 }
 
 // ---- Everything at once ----

@@ -13,8 +13,9 @@ void BoundSlot::Bind(PropertyTree& tree, std::string_view node, std::string_view
     std::string fullPath(node);
     if (!node.empty()) fullPath += "::";
     fullPath += path;
+    // Both at the end: what failed before has left nothing to unbind.
+    binding_ = tree.bindings_->Add(std::make_unique<Binding>(slot_, std::move(fullPath), absent.text));
     bindings_ = tree.bindings_;
-    binding_ = bindings_->Add(std::make_unique<Binding>(slot_, std::move(fullPath), absent.text));
 }
 
 void BoundSlot::Unbind() {

@@ -12,6 +12,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
 #include "packer/FrameFlags.h"
+#include "platform/system/ComCall.h"
 #include "readers/ImageTarget.h"
 #include "readers/TestTone.h"
 
@@ -208,8 +209,9 @@ void CImageSrc::FrameThread(ThreadControl& thread) {
     do {
         next = Next::Rest;
         for (Step step; EndFlush(thread) && TakeStep(&step); step = {}) {
-            HRESULT hr = MakeFrame(&step);
-            if (SUCCEEDED(hr)) hr = packer_.ReceiverPutFrame_I(u"image", nullptr, step.frame.Get());
+            HRESULT hr = ComCall([&] { return MakeFrame(&step); });
+            if (SUCCEEDED(hr))
+                hr = ComCall([&] { return packer_.ReceiverPutFrame_I(u"image", nullptr, step.frame.Get()); });
             if (!thread.Runs()) return;    // that call may have ended us
             next = Answered(step, hr);
             if (next == Next::FrameLater) thread.Sleep(RoundToInt64(step.length));
@@ -296,6 +298,9 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
             if (!isCurrent) return Next::Frame;
             restsSince_ = isLast ? wakeUps_ : step.wakeUps;
             return Next::Rest;
+        case E_OUTOFMEMORY:    // the switch to the next item may have failed, and nothing else leads on to that
+            if (isCurrent && isLast) return Next::SameFrame;
+            break;
         default:
             break;
     }

@@ -68,7 +68,11 @@ void Playback::WaitClosed() {
 
 void Playback::Decode() {
     if (const HRESULT hr = ComCall([&] { return source_->Open(); }); SUCCEEDED(hr)) {
-        for (Steering steering; TakeSteering(&steering);) DecodeNext(steering);
+        for (Steering steering; TakeSteering(&steering);)
+            ComCall([&] {    // a frame for which there is no room in memory is left out
+                DecodeNext(steering);
+                return S_OK;
+            });
     } else {
         Hold hold(lock_);
         opened_ = hr;
@@ -333,9 +337,9 @@ void Playback::Deliver() {
         Delivery next;
         if (!TakeNext(&next)) return;
         if (IZFFrame_I* frame = next.frame.frame.Get()) {
-            Answered(next, output_->PutFrame(frame));
+            Answered(next, ComCall([&] { return output_->PutFrame(frame); }));
         } else {
-            AnsweredEnd(next, output_->PutEnd());
+            AnsweredEnd(next, ComCall([&] { return output_->PutEnd(); }));
         }
     }
 }
@@ -404,7 +408,9 @@ void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
     Hold hold(lock_);
     EndPut();
     if (delivery.stretch != stretch_) return;
-    if (UnderstandAnswer(hr, true) == Answer::NotTaken)
+    if (hr == E_OUTOFMEMORY)    // told again: nothing else leads on to the next item
+        wake_.wait_for(hold, std::chrono::milliseconds(10));
+    else if (UnderstandAnswer(hr, true) == Answer::NotTaken)
         restsSince_ = delivery.events;
     else
         endTold_ = true;

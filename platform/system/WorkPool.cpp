@@ -3,8 +3,8 @@
 #include <condition_variable>
 #include <cstdio>
 #include <deque>
+#include <exception>
 #include <map>
-#include <system_error>
 #include <thread>
 
 #include "platform/system/ComCall.h"
@@ -52,8 +52,8 @@ private:
         try {
             std::thread([this] { Run(); }).detach();
             ++threads_;
-        } catch (const std::system_error&) {
-            // The system gives no more threads: the next free one takes it.
+        } catch (const std::exception&) {
+            // The system gives no more threads or memory: the next free one takes it.
             if (threads_ > 0) return;
             queue_.pop_back();
             throw;

@@ -21,6 +21,20 @@ struct Owner {
 
 using State = WorkerThread::State;
 
+TEST(CSimpleThread, GoesOnAfterAnException) {
+    Owner owner;
+    std::atomic<int> runs{0};
+    std::latch again{1};
+    owner.thread.Start("test", [&](ThreadControl& thread) {
+        if (++runs == 1) throw std::bad_alloc();
+        again.count_down();
+        thread.Wait();
+    });
+    again.wait();
+    EXPECT_EQ(owner.thread.Stop(), S_OK);
+    EXPECT_EQ(runs, 2);
+}
+
 TEST(CSimpleThread, WakesAndStops) {
     Owner owner;
     EXPECT_EQ(owner.thread.Stop(), S_FALSE);
