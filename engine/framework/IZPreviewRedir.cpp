@@ -1,5 +1,7 @@
 #include "framework/IZPreviewRedir.h"
 
+#include <nolvaret/BStr.h>
+
 namespace nolvaret {
 namespace {
 
@@ -11,8 +13,11 @@ HRESULT Forward(const ComPtr<IUnknown>& object, HRESULT (IZPreview::*method)(Par
 
 }    // namespace
 
+// The channel's name is the title of its window.
 HRESULT IZPreviewRedir::PreviewEnable(const char16_t* channel, int32_t audio, int32_t video) {
-    return Forward(PreviewObject(), &IZPreview::PreviewEnable, channel, audio, video);
+    BStr name(channel);
+    if (const auto player = channel ? nullptr : QueryFor<IZObject>(this)) player->ObjectNameGet(name.Put());
+    return Forward(PreviewObject(), &IZPreview::PreviewEnable, name.Get(), audio, video);
 }
 HRESULT IZPreviewRedir::PreviewWindowSet(const char16_t* channel, int64_t window) {
     return Forward(PreviewObject(), &IZPreview::PreviewWindowSet, channel, window);

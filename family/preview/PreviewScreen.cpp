@@ -108,11 +108,11 @@ class PreviewScreen::Painter {
 public:
     explicit Painter(Mailbox& mailbox) : mailbox_(mailbox) {}
 
-    HRESULT Run(const WindowPlace& place, ThreadControl& thread) {
+    HRESULT Run(const WindowPlace& place, const std::string& title, ThreadControl& thread) {
         if (HRESULT hr = window_.Connect(); FAILED(hr)) return hr;
         ServerSocket& socket = mailbox_.SetSocket(window_.Socket());
         if (!thread.Runs()) return E_ABORT;    // the opener has given up on us
-        if (HRESULT hr = window_.Create(place); FAILED(hr)) return hr;
+        if (HRESULT hr = window_.Create(place, title); FAILED(hr)) return hr;
         mailbox_.isOn = true;
         mailbox_.openResult = S_OK;
         mailbox_.opened.Set();
@@ -165,12 +165,13 @@ private:
 
 PreviewScreen::PreviewScreen() : mailbox_(std::make_shared<Mailbox>()) {}
 
-HRESULT PreviewScreen::Open(const WindowPlace& place, std::shared_ptr<PreviewScreen>* screen) {
+HRESULT PreviewScreen::Open(const WindowPlace& place, const std::string& title,
+                            std::shared_ptr<PreviewScreen>* screen) {
     std::shared_ptr<PreviewScreen> made(new PreviewScreen);
     const std::shared_ptr<Mailbox> mailbox = made->mailbox_;
-    const HRESULT started = made->thread_.Start("preview", [mailbox, place](ThreadControl& thread) {
+    const HRESULT started = made->thread_.Start("preview", [mailbox, place, title](ThreadControl& thread) {
         BlockBrokenPipeSignal();
-        const HRESULT hr = ComCall([&] { return Painter(*mailbox).Run(place, thread); });
+        const HRESULT hr = ComCall([&] { return Painter(*mailbox).Run(place, title, thread); });
         if (!mailbox->isOn.exchange(false)) mailbox->openResult = hr;
         mailbox->opened.Set();
     });

@@ -25,7 +25,7 @@ class PreviewScreen {
 public:
     // Returns when the window is there. PREVIEW_E_NO_DISPLAY, also for a server that doesn't answer; E_INVALIDARG: no
     // such parent.
-    static HRESULT Open(const WindowPlace& place, std::shared_ptr<PreviewScreen>* screen);
+    static HRESULT Open(const WindowPlace& place, const std::string& title, std::shared_ptr<PreviewScreen>* screen);
     ~PreviewScreen();
 
     // False for good once the window was closed or the server is lost.

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
+#include <utility>
+#include <vector>
 
 #include "family/preview/XReply.h"
 #include "platform/system/Lock.h"
@@ -11,6 +14,7 @@ namespace {
 
 constexpr std::string_view kTitle = "Nolvaret";
 constexpr int kLargestCanvas = 8192;
+constexpr size_t kStep = 32, kSteps = 8;    // between windows that cover each other, in pixels
 
 struct CursorGlyph {
     eZCursorType cursor;
@@ -54,7 +58,7 @@ HRESULT XWindow::Connect() {
     return xcb_connection_has_error(connection_) ? PREVIEW_E_NO_DISPLAY : S_OK;
 }
 
-HRESULT XWindow::Create(const WindowPlace& place) {
+HRESULT XWindow::Create(const WindowPlace& place, std::string_view title) {
     xcb_window_t root = XCB_NONE;
     if (place.parent != 0 && !place.fullScreen) {
         if (place.parent < 0 || place.parent > std::numeric_limits<xcb_window_t>::max()) return E_INVALIDARG;
@@ -73,15 +77,16 @@ HRESULT XWindow::Create(const WindowPlace& place) {
         XCB_CW_BACK_PIXEL | XCB_CW_BORDER_PIXEL | XCB_CW_BIT_GRAVITY | XCB_CW_EVENT_MASK | XCB_CW_COLORMAP;
     const uint32_t values[] = {screen->black_pixel, screen->black_pixel, XCB_GRAVITY_BIT_FORGET,
                                XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY, screen->default_colormap};
+    const Corner corner = parent_ || place.fullScreen ? Corner() : FindRoom(*screen);
     window_ = xcb_generate_id(connection_);
-    const xcb_void_cookie_t creation =
-        xcb_create_window_checked(connection_, kColourDepth, window_, parent_ ? parent_ : screen->root, 0, 0, width_,
-                                  height_, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual, kGiven, values);
+    const xcb_void_cookie_t creation = xcb_create_window_checked(
+        connection_, kColourDepth, window_, parent_ ? parent_ : screen->root, corner.x, corner.y, width_, height_, 0,
+        XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual, kGiven, values);
     if (Own(xcb_request_check(connection_, creation))) return parent_ ? E_INVALIDARG : PREVIEW_E_NO_DISPLAY;
 
     context_ = xcb_generate_id(connection_);
     xcb_create_gc(connection_, context_, window_, 0, nullptr);
-    if (!parent_) TellWindowManager(place);
+    if (!parent_) TellWindowManager(place, title);
     const xcb_void_cookie_t mapping = xcb_map_window_checked(connection_, window_);
     if (place.fullScreen && place.display >= 0) ChooseMonitor(screen->root, place.display);
     const bool failed = Own(xcb_request_check(connection_, mapping)) || xcb_connection_has_error(connection_);
@@ -108,12 +113,35 @@ HRESULT XWindow::FollowParent(xcb_window_t* root) {
     return S_OK;
 }
 
-void XWindow::TellWindowManager(const WindowPlace& place) {
+// Side by side with the other windows while there is room, then a little beside the last. A window manager may know
+// better.
+XWindow::Corner XWindow::FindRoom(const xcb_screen_t& screen) {
+    const auto windows = Own(xcb_query_tree_reply(connection_, xcb_query_tree(connection_, screen.root), nullptr));
+    if (!windows) return {};
+    const std::span children(xcb_query_tree_children(windows.get()), xcb_query_tree_children_length(windows.get()));
+    std::vector<decltype(Own(xcb_get_geometry_reply(connection_, {}, nullptr)))> others;
+    for (const xcb_window_t child : children)
+        if (auto other = Own(xcb_get_geometry_reply(connection_, xcb_get_geometry(connection_, child), nullptr)))
+            others.push_back(std::move(other));
+    for (int y = 0; y + height_ <= screen.height_in_pixels; y += height_)
+        for (int x = 0; x + width_ <= screen.width_in_pixels; x += width_)
+            if (std::none_of(others.begin(), others.end(), [&](const auto& other) {
+                    return other->x < x + width_ && other->x + other->width > x && other->y < y + height_ &&
+                           other->y + other->height > y;
+                }))
+                return {static_cast<int16_t>(x), static_cast<int16_t>(y)};
+    const auto step = static_cast<int16_t>(kStep * (others.size() % kSteps));
+    return {step, step};
+}
+
+void XWindow::TellWindowManager(const WindowPlace& place, std::string_view title) {
     auto setAtom = [&](std::string_view property, xcb_atom_t value) {
         xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, window_, Atom(property), XCB_ATOM_ATOM, 32, 1, &value);
     };
-    xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, window_, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8,
-                        kTitle.size(), kTitle.data());
+    if (title.empty()) title = kTitle;
+    const xcb_atom_t text = Atom("UTF8_STRING");
+    for (const xcb_atom_t property : {xcb_atom_t{XCB_ATOM_WM_NAME}, Atom("_NET_WM_NAME")})
+        xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, window_, property, text, 8, title.size(), title.data());
     deleteRequest_ = Atom("WM_DELETE_WINDOW");
     setAtom("WM_PROTOCOLS", deleteRequest_);
     if (place.fullScreen) setAtom("_NET_WM_STATE", Atom("_NET_WM_STATE_FULLSCREEN"));

@@ -24,7 +24,7 @@ public:
     HRESULT Connect();    // PREVIEW_E_NO_DISPLAY
     int Socket() const { return xcb_get_file_descriptor(connection_); }
     // E_INVALIDARG: no such parent. PREVIEW_E_NO_DISPLAY: no 24-bit colour.
-    HRESULT Create(const WindowPlace& place);
+    HRESULT Create(const WindowPlace& place, std::string_view title);
 
     enum class Change { None, NeedsDrawing, Gone };    // Gone: closed, destroyed, or the server is lost
     Change TakeEvents();
@@ -39,7 +39,11 @@ public:
 private:
     const xcb_screen_t* FindScreen(xcb_window_t root) const;
     HRESULT FollowParent(xcb_window_t* root);
-    void TellWindowManager(const WindowPlace& place);
+    struct Corner {
+        int16_t x = 0, y = 0;
+    };
+    Corner FindRoom(const xcb_screen_t& screen);
+    void TellWindowManager(const WindowPlace& place, std::string_view title);
     void ChooseMonitor(xcb_window_t root, uint32_t monitor);
     xcb_atom_t Atom(std::string_view name);
     Change TakeEvent(const xcb_generic_event_t& event);

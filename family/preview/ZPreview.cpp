@@ -41,9 +41,10 @@ ZPreview::ZPreview() {
 
 // ---- On and off ----
 
-HRESULT ZPreview::PreviewEnable(const char16_t*, int32_t audio, int32_t video) {
+HRESULT ZPreview::PreviewEnable(const char16_t* channel, int32_t audio, int32_t video) {
     return ComCall([&] {
         Hold hold(control_);
+        title_ = ToUtf8(channel);
         if (!audio) sound_.Close();
         if (!video) SetScreen(nullptr);
         const HRESULT ofPicture = video && !Screen() ? OpenScreen(place_) : S_OK;
@@ -67,7 +68,7 @@ HRESULT ZPreview::OpenSound() {
 
 HRESULT ZPreview::OpenScreen(const WindowPlace& place) {
     std::shared_ptr<PreviewScreen> screen;
-    if (HRESULT hr = PreviewScreen::Open(place, &screen); FAILED(hr)) return hr;
+    if (HRESULT hr = PreviewScreen::Open(place, title_, &screen); FAILED(hr)) return hr;
     if (cursor_) screen->SetCursor(*cursor_);
     SetScreen(std::move(screen));
     return S_OK;

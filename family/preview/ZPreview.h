@@ -81,6 +81,7 @@ private:
     // Held while devices open and close. Frames never take it.
     Lock control_;    // > screenLock_, the locks of sound_
     WindowPlace place_ GUARDED_BY(control_);
+    std::string title_ GUARDED_BY(control_);
     std::optional<eZCursorType> cursor_ GUARDED_BY(control_);
     IZSource* player_ GUARDED_BY(control_) = nullptr;
     bool pulls_ GUARDED_BY(control_) = false;
