@@ -1,31 +1,27 @@
 #!/usr/bin/env python3
 """first_client.py MODULE [ITEM...]: first_client.cpp in Python, with nothing but ctypes.
 
-An interface pointer leads to a table of functions, in the order of include/nolvaret/Interfaces.h, behind the three
-of IUnknown. Each takes that pointer first. Texts are UTF-16, and results below 0 are failures.
+An interface pointer leads to a table of functions, whose places are in interfaces.py. Each takes that pointer first.
+Texts are UTF-16, and results below 0 are failures.
 """
 import sys
 import threading
 import uuid
 from ctypes import CDLL, CFUNCTYPE, POINTER, byref, c_int32, c_int64, c_uint16, c_void_p, cast, string_at
 
-# From include/nolvaret/Ids.h
-CLSID_ZPLAYLIST = "34CE4E54-20ED-4811-A3A2-80738A171F20"
-IZPLAYLIST = "EBFE28C7-6B81-458B-AE0A-3477FB522599"
-IZPROPS = "4F366020-473F-4AD5-A5C2-428FE0C8E03E"
-IZOBJECT = "4F366100-473F-4AD5-A5C2-428FE0C8E03E"
-IZFILE = "4F366170-473F-4AD5-A5C2-428FE0C8E03E"
-IZFRAME = "4F366000-473F-4AD5-A5C2-428FE0C8E03E"
+from interfaces import INTERFACES, place
 
-# Each method that we call: its interface, its place in the table, and its arguments.
+CLSID_ZPLAYLIST = "34CE4E54-20ED-4811-A3A2-80738A171F20"  # from include/nolvaret/Ids.h
+
+# Each method that we call: its interface and its arguments.
 P = c_void_p
 METHODS = {
-    "PropsSet": (IZPROPS, 3, P, P),
-    "ObjectClose": (IZOBJECT, 6),
-    "ObjectCallbackSetFunc": (IZOBJECT, 9, P, P, c_int64),
-    "FilePlayStart": (IZFILE, 5),
-    "PlaylistAdd": (IZPLAYLIST, 5, P, P, P, P, P),
-    "FrameVideoGetBytes": (IZFRAME, 7, P, P),
+    "PropsSet": ("IZProps", P, P),
+    "ObjectClose": ("IZObject",),
+    "ObjectCallbackSetFunc": ("IZObject", P, P, c_int64),
+    "FilePlayStart": ("IZFile",),
+    "PlaylistAdd": ("IZPlaylist", P, P, P, P, P),
+    "FrameVideoGetBytes": ("IZFrame", P, P),
 }
 QUERY_INTERFACE, RELEASE = 0, 2
 
@@ -50,17 +46,18 @@ def check(result, what):
         raise OSError(f"{what}: error 0x{result & 0xFFFFFFFF:08X}")
 
 
-def function(interface, place, *arguments):
+def function(interface, at, *arguments):
     table = cast(interface, POINTER(POINTER(c_void_p)))[0]
-    return CFUNCTYPE(c_int32, c_void_p, *arguments)(table[place])
+    return CFUNCTYPE(c_int32, c_void_p, *arguments)(table[at])
 
 
 def call(unknown, method, *values):
     """Asks the object for the method's interface, calls the method, and gives the interface back."""
-    interface_id, place, *arguments = METHODS[method]
+    name, *arguments = METHODS[method]
+    interface_id, at = place(method, name)
     interface = c_void_p()
     check(function(unknown, QUERY_INTERFACE, P, P)(unknown, guid(interface_id), byref(interface)), method)
-    result = function(interface, place, *arguments)(interface, *values)
+    result = function(interface, at, *arguments)(interface, *values)
     function(interface, RELEASE)(interface)
     check(result, method)
 
@@ -86,7 +83,7 @@ def main(module, *items):
         return 0
 
     playlist = c_void_p()
-    made = CDLL(module).CoCreateInstance(guid(CLSID_ZPLAYLIST), None, 0, guid(IZPLAYLIST), byref(playlist))
+    made = CDLL(module).CoCreateInstance(guid(CLSID_ZPLAYLIST), None, 0, guid(INTERFACES["IZPlaylist"][0]), byref(playlist))
     check(made, "the engine")
     try:
         call(playlist, "PropsSet", utf16("loop"), utf16("false"))

@@ -104,5 +104,29 @@ TEST(Reference, NamesEveryDeclaredOptionWithItsDefault) {
     list.As<IZObject>()->ObjectClose();
 }
 
+std::string ReadText(const std::filesystem::path& path) {
+    std::ifstream file(path);
+    EXPECT_TRUE(file) << path;
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// So all of it is compiled, and run by a test.
+TEST(Reference, ItsCodeStandsInTheExamples) {
+    const std::filesystem::path page = REFERENCE_PAGE, project = page.parent_path().parent_path();
+    const std::string examples =
+        ReadText(project / "examples" / "first_client.cpp") + ReadText(project / "examples" / "encoder.cpp");
+    int blocks = 0;
+    for (const auto& path : {page, project / "README.md"}) {
+        const std::string text = ReadText(path);
+        const std::string begin = "```cpp\n";
+        for (size_t at = 0; (at = text.find(begin, at)) != text.npos; ++blocks) {
+            at += begin.size();
+            const std::string code = text.substr(at, text.find("```", at) - at);
+            EXPECT_NE(examples.find(code), examples.npos) << path << " has code of its own:\n" << code;
+        }
+    }
+    EXPECT_GE(blocks, 3);
+}
+
 }    // namespace
 }    // namespace nolvaret

@@ -127,6 +127,20 @@ TEST_F(Preview, PullsIntoAWindowOfItsOwnWhichGoesWithThePlaylist) {
     WaitUntil([&] { return display->TopWindows().empty(); });
 }
 
+TEST_F(Preview, EachWindowHasItsListsNameAndAPlaceOfItsOwn) {
+    display.emplace();
+    KeepingList other;
+    list.object->ObjectNameSet(u"News");
+    other.object->ObjectNameSet(u"Sp\u00F6rts");
+    for (const auto& player : {preview, other.playlist.As<IZPreview>()})
+        ASSERT_EQ(player->PreviewEnable(nullptr, false, true), S_OK);
+    WaitUntil([&] { return display->TopWindows().size() == 2; });
+    const std::vector<xcb_window_t> windows = display->TopWindows();
+    EXPECT_EQ(display->TitleOf(windows[0]), "News");
+    EXPECT_EQ(display->TitleOf(windows[1]), "Sp\u00F6rts");
+    EXPECT_NE(display->CornerOf(windows[0]), display->CornerOf(windows[1]));
+}
+
 TEST_F(Preview, GoesFullScreenAndOffWithTheCloseButton) {
     display.emplace();
     ASSERT_EQ(preview->PreviewEnable(nullptr, false, true), S_OK);

@@ -100,6 +100,18 @@ int TestDisplay::WidthOf(xcb_window_t window) {
     return geometry ? geometry->width : 0;
 }
 
+std::pair<int, int> TestDisplay::CornerOf(xcb_window_t window) {
+    const auto geometry = Own(xcb_get_geometry_reply(connection_, xcb_get_geometry(connection_, window), nullptr));
+    return geometry ? std::pair<int, int>(geometry->x, geometry->y) : std::pair(-1, -1);
+}
+
+std::string TestDisplay::TitleOf(xcb_window_t window) {
+    const auto request = xcb_get_property(connection_, false, window, Atom("_NET_WM_NAME"), Atom("UTF8_STRING"), 0, 99);
+    const auto title = Own(xcb_get_property_reply(connection_, request, nullptr));
+    return {static_cast<const char*>(xcb_get_property_value(title.get())),
+            static_cast<size_t>(xcb_get_property_value_length(title.get()))};
+}
+
 bool TestDisplay::HasState(xcb_window_t window, const char* state) {
     const auto request = xcb_get_property(connection_, false, window, Atom("_NET_WM_STATE"), XCB_ATOM_ATOM, 0, 16);
     const auto states = Own(xcb_get_property_reply(connection_, request, nullptr));

@@ -4,6 +4,8 @@
 #include <xcb/xcb.h>
 
 #include <cstdint>
+#include <string>
+#include <utility>
 #include <vector>
 
 namespace nolvaret {
@@ -25,6 +27,8 @@ public:
 
     std::vector<xcb_window_t> TopWindows();
     int WidthOf(xcb_window_t window);
+    std::pair<int, int> CornerOf(xcb_window_t window);
+    std::string TitleOf(xcb_window_t window);
     bool HasState(xcb_window_t window, const char* state);    // in _NET_WM_STATE
     std::vector<uint32_t> Row(int y, int width);              // of the screen, as 0xRRGGBB
 

@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <set>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -46,9 +47,12 @@ protected:
     ~Zplay() override { std::filesystem::remove_all(folder_); }
 
     Result Play(const std::string& arguments, int exitCode = 0) const {
+        return Run(ZPLAY, "--fast " + arguments, exitCode);
+    }
+    Result Run(const std::string& program, const std::string& arguments, int exitCode = 0) const {
         Result run;
         FILE* output =
-            popen(("cd '" + folder_.string() + "' && '" ZPLAY "' --fast " + arguments + " 2>&1").c_str(), "r");
+            popen(("cd '" + folder_.string() + "' && '" + program + "' " + arguments + " 2>&1").c_str(), "r");
         std::string text;
         for (int c; (c = fgetc(output)) != EOF;) text += static_cast<char>(c);
         const int status = pclose(output);
@@ -156,6 +160,19 @@ TEST_F(Zplay, PlaysOnWithNothingToShowOn) {
     EXPECT_THAT(Play("--show -n 3 red").lines,
                 AllOf(Contains(HasSubstr("no display")), Contains(HasSubstr("no sound device")),
                       Contains(StartsWith("frames=3 "))));
+}
+
+TEST_F(Zplay, TheEncoderExampleRecordsEveryFrameWithItsLogo) {
+    Play("-f HD1080_25p -a 2/48000 -o film.mkv -i 1:black.png black -p duration=0.2");
+    Play("-i 1:white.png white -p duration=0.1");
+    std::set<std::string> pictures;
+    for (const char* logo : {"black.png", "white.png"}) {
+        Run(ENCODER, std::string("out.mkv ") + logo + " film.mkv");
+        const Texts recorded = Play("-l out.mkv").All(" crc=");
+        EXPECT_THAT(recorded, SizeIs(5));
+        pictures.insert(recorded.front());
+    }
+    EXPECT_THAT(pictures, SizeIs(2));
 }
 
 }    // namespace
