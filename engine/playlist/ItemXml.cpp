@@ -66,7 +66,6 @@ std::string CopyBeside(const std::string& document, const std::string& path, std
 }
 
 // A document from elsewhere may name any file, and an export must not carry off those that are no media.
-// The document of a nested list isn't needed: its items are saved inside this one.
 bool IsMedia(const XMLNodePtr& element, const ComPtr<IUnknown>& inner) {
     if (GetNodeAttribute(element, "video::width", 0) != 0 || GetNodeAttribute(element, "audio::channels", 0) != 0)
         return true;
@@ -123,6 +122,7 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
     made->OnAttributeSet(IsLiveItem() ? "live" : isList ? "playlist" : "file");
     XMLParse::RemoveNodeAttribute(made, "info::path");
 
+    // A nested list is saved inside this document and needs none of its own.
     const bool exports = GetNodeAttribute(params, "export_playlist", false) && !isList && IsMedia(made, inner);
     if (GetNodeAttribute(params, "short_xml", false)) {
         // Timecodes mean nothing without the format that the short form leaves out.

@@ -11,7 +11,6 @@
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
-
 namespace {
 
 // In destructors, so what one of them throws ends here, and the others still run.

@@ -80,7 +80,8 @@ void Bindings::Restore(Binding* binding) {
 
 void Bindings::Follow(Binding& binding, std::vector<XMLNodePtr>& left) {
     // All memory first: a binding that was followed half-way would lead to nodes that have gone.
-    left.reserve(left.size() + 3 + std::count(binding.path.begin(), binding.path.end(), ':'));
+    const size_t needed = left.size() + 3 + size_t(std::count(binding.path.begin(), binding.path.end(), ':'));
+    if (left.capacity() < needed) left.reserve(2 * needed);
     XMLNodePtr node = Root();
     std::string_view rest = binding.path;
     PathSegment segment;
