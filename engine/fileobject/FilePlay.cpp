@@ -103,8 +103,10 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
 }
 
 HRESULT CCoZFile::ConnectReader(const ComPtr<IZPacker_I>& reader) {
-    PackerCurrentSourceSet_I(0, Identity(), reader.Get(), ToUtf16(FilePathGet_I()).c_str());
-    return reader->PackerReceiverSet_I(Identity(), 0);
+    return ComCall([&] {    // the caller has to undo what it has begun
+        PackerCurrentSourceSet_I(0, Identity(), reader.Get(), ToUtf16(FilePathGet_I()).c_str());
+        return reader->PackerReceiverSet_I(Identity(), 0);
+    });
 }
 
 HRESULT CCoZFile::FilePlayStop(double seconds) {

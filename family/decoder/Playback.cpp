@@ -38,14 +38,15 @@ Playback::Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOp
 
 // ---- Opening and closing ----
 
-void Playback::Start() {
+HRESULT Playback::Start() {
     std::shared_ptr<Playback> self = shared_from_this();
-    decoding_.Start("media decode", [self](ThreadControl&) { self->Decode(); });
-    if (output_) delivering_.Start("media deliver", [self](ThreadControl&) { self->Deliver(); });
+    const HRESULT hr = decoding_.Start("media decode", [self](ThreadControl&) { self->Decode(); });
+    if (FAILED(hr) || !output_) return hr;
+    return delivering_.Start("media deliver", [self](ThreadControl&) { self->Deliver(); });
 }
 
 HRESULT Playback::Open(Deadline deadline) {
-    Start();
+    if (HRESULT hr = Start(); FAILED(hr)) return hr;
     Hold hold(lock_);
     while (!opened_ && !closing_)
         if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) break;

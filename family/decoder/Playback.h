@@ -74,7 +74,7 @@ private:
         uint64_t stretch = 0;
     };
 
-    void Start();
+    HRESULT Start();
     void Decode();
     void Deliver();
     void ServePositions();
