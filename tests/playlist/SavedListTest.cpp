@@ -223,38 +223,40 @@ TEST_F(SavedList, LosesOnlyWhatIsDamaged) {
             before = number;
         }
         EXPECT_GE(found, 36) << round;
+    }
+}
 
-        TEST_F(SavedList, TakesNothingAlongButMedia) {
-            const fs::path secret = folder / "secret.txt", media = folder / "from" / "film.mp4", here = folder / "here";
-            ReplaceFile(secret, "not for others\n");
-            fs::create_directories(media.parent_path());
-            fs::copy_file(MakeClip({.frames = 25}), media);
-            const std::string document = "<l><file path='" + secret.string() + "'/><playlist path='" + secret.string() +
-                                         "'><file path='" + media.string() + "'/></playlist></l>";
-            ASSERT_EQ(saved.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(document), nullptr), S_OK);
-            for (const char16_t* params : {u"export_playlist=1", u"export_playlist=1 short_xml=1"}) {
-                Save(saved, here / "list.zpl", params);
-                EXPECT_TRUE(fs::exists(here / "film.mp4"));
-                EXPECT_FALSE(fs::exists(here / "secret.txt"));
-            }
-        }
+TEST_F(SavedList, TakesNothingAlongButMedia) {
+    const fs::path secret = folder / "secret.txt", media = folder / "from" / "film.mp4", here = folder / "here";
+    ReplaceFile(secret, "not for others\n");
+    fs::create_directories(media.parent_path());
+    fs::copy_file(MakeClip({.frames = 25}), media);
+    const std::string document = "<l><file path='" + secret.string() + "'/><playlist path='" + secret.string() +
+                                 "'><file path='" + media.string() + "'/></playlist></l>";
+    ASSERT_EQ(saved.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(document), nullptr), S_OK);
+    for (const char16_t* params : {u"export_playlist=1", u"export_playlist=1 short_xml=1"}) {
+        Save(saved, here / "list.zpl", params);
+        EXPECT_TRUE(fs::exists(here / "film.mp4"));
+        EXPECT_FALSE(fs::exists(here / "secret.txt"));
+    }
+}
 
-        TEST_F(SavedList, PlaysAsOneItem) {
-            list.Set("loop", "false");
-            list.Set("object::background", "");
-            const char16_t* silent =
-                u"<l><file path='red' out='0.2'/><file path='green' out='0.2'/>"
-                "<file path='blue' out='0.2'/><file path='white' out='0.2'/></l>";
-            ASSERT_EQ(list.playlist->PlaylistAdd(nullptr, silent, u"playlist"), S_OK);
-            ASSERT_EQ(list.Start(), S_OK);
-            list.record.WaitForEvent("EOL");
-            EXPECT_EQ(list.FramesBetween("switch to", "EOF"), 4 * 6) << testing::PrintToString(list.Story());
-        }
+TEST_F(SavedList, PlaysAsOneItem) {
+    list.Set("loop", "false");
+    list.Set("object::background", "");
+    const char16_t* silent =
+        u"<l><file path='red' out='0.2'/><file path='green' out='0.2'/>"
+        "<file path='blue' out='0.2'/><file path='white' out='0.2'/></l>";
+    ASSERT_EQ(list.playlist->PlaylistAdd(nullptr, silent, u"playlist"), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.FramesBetween("switch to", "EOF"), 4 * 6) << testing::PrintToString(list.Story());
+}
 
-        TEST_F(SavedList, AsksItsItemsForTheirProcess) {
-            EXPECT_EQ(list.Get("object::zserver_pid"), "(none)");
-            list.Add("red");
-            list.Add("green");
-            for (const char* name : {"object::zserver_pid", "Object::ZServer_PID.loop", "object::zserver_pid.next"})
-                EXPECT_EQ(list.Get(name), "0") << name;
-        }
+TEST_F(SavedList, AsksItsItemsForTheirProcess) {
+    EXPECT_EQ(list.Get("object::zserver_pid"), "(none)");
+    list.Add("red");
+    list.Add("green");
+    for (const char* name : {"object::zserver_pid", "Object::ZServer_PID.loop", "object::zserver_pid.next"})
+        EXPECT_EQ(list.Get(name), "0") << name;
+}
