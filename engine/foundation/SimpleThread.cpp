@@ -96,8 +96,7 @@ HRESULT WorkerThread::Start(const char* name, Body body) {
 
 void WorkerThread::Run(const std::string& name, Body& body, ThreadControl& control) {
     NameThread(name.c_str());
-    // Memory that runs out costs what the body was doing, not the thread on which all that follows depends: the body runs
-    // again.
+    // Memory that runs out costs what the body was doing, not the thread on which all that follows depends.
     while (ComCall([&] {
                body(control);
                return S_OK;
