@@ -474,9 +474,7 @@ bool CActiveAVConverter::StopOutputThread() { return state_->feeder->Stop(); }
 bool CActiveAVConverter::IsRunning() { return state_->feeder->RunningMode().has_value(); }
 void CActiveAVConverter::Wake() { state_->feeder->Wake(); }
 void CActiveAVConverter::MarkShown() { state_->feeder->MarkShown(); }
-void CActiveAVConverter::WaitShown() {
-    state_->Finish();
-    state_->feeder->WaitShown();
-}
+void CActiveAVConverter::Finish() { state_->Finish(); }
+void CActiveAVConverter::WaitShown() { state_->feeder->WaitShown(); }
 
 }    // namespace nolvaret

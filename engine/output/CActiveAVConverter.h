@@ -34,6 +34,9 @@ public:
 
     // From the owner's OutputFrame: callbacks and readers have the frame, though it may still wait for its time.
     void MarkShown();
+    // What waits for the next input goes out without it, if the caller's thread has delivered the last one. The caller
+    // sees to it that no other one delivers meanwhile.
+    void Finish();
     // For the delivering thread, before it reports an end: returns when all earlier frames are shown or dropped.
     void WaitShown();
 

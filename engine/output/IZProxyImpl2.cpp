@@ -89,6 +89,11 @@ HRESULT IZProxyImpl2::PackerClose_I() {
 }
 
 HRESULT IZProxyImpl2::WaitShown_I() {
+    if (frameLock_.HeldHere()) {
+        converter_.Finish();
+    } else if (DeliveryLock::Guard hold(frameLock_, [] { return true; }); hold) {    // else another item delivers
+        converter_.Finish();
+    }
     converter_.WaitShown();
     ComPtr<IUnknown> receiver;
     PackerReceiverGet_I(nullptr, receiver.Put());
