@@ -94,9 +94,9 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (!api) return Z_E_LOCK_GIVEN_UP;
     list_.play.ForgetEnd();
     if (list_.items.Count() == 0 || (time < 0 && !object)) return S_FALSE;
-    // A command that skips over the end lets the list end: at its last picture the same command would follow again.
-    if (!object && list_.next.IsExecuting() && !list_.IsLoop() && ToRefTime(time) >= list_.items.Duration())
-        return S_FALSE;
+    // A command that skips over the end lets the list end, or begin again: at its last picture the same one would
+    // follow.
+    if (!object && list_.next.IsExecuting() && ToRefTime(time) >= list_.items.Duration()) return S_FALSE;
     ItemTime goal = object ? ItemTime{list_.items.FindListItem(object), ToRefTime(time)} : FindItemAt(ToRefTime(time));
     if (!goal.item) return Z_E_INDEX;
 

@@ -63,6 +63,16 @@ TEST(ListEnd, FollowsACommandThatSkipsOverIt) {
     EXPECT_EQ(list.Play(), "0-4");
 }
 
+TEST(ListEnd, OfALoopGoesRoundBehindSuchACommand) {
+    OnePass list;
+    list.Set("loop", "true");
+    list.Add(LongFilm(), Pictures(0, 4));
+    Command(list.playlist.Get(), u"skip", u"0.2");
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(11);
+    EXPECT_TRUE(list.Runs().starts_with("0-4 0-4 0")) << list.Runs();
+}
+
 // The rest of the film comes, and then the next one.
 TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
     for (const bool closes : {true, false}) {
