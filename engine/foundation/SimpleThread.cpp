@@ -97,13 +97,13 @@ HRESULT WorkerThread::Start(const char* name, Body body) {
 void WorkerThread::Run(const std::string& name, Body& body, ThreadControl& control) {
     NameThread(name.c_str());
     // Memory that runs out costs what the body was doing, not the thread on which all that follows depends.
-    while (ComCall([&] {
-               body(control);
-               return S_OK;
-           }) != S_OK) {
-        std::fprintf(stderr, "nolvaret: an exception interrupted the thread %s\n", name.c_str());
-        if (!control.Sleep(kRestAfterFailure)) break;
-    }
+    const auto run = [&] {
+        body(control);
+        return S_OK;
+    };
+    HRESULT hr = ComCall(run);
+    while (hr == E_OUTOFMEMORY && control.Sleep(kRestAfterFailure)) hr = ComCall(run);
+    if (FAILED(hr)) std::fprintf(stderr, "nolvaret: an exception ended the thread %s\n", name.c_str());
     body = nullptr;    // what it held goes while this still counts as the owner's thread
     control.MarkEnded();
 }
