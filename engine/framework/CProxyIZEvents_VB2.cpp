@@ -56,6 +56,7 @@ void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view ev
                                    IUnknown* object, bool sync, bool wait) {
     if (!HasSinks() && !audience_->HasCallbacks(EventItem::Event)) return;
     EventQueue::Record record{{EventItem::Event, Text(channel), object, Text(event), Text(param)}};
+    if (!event.empty() && !record.item.event) return;    // no memory for it, and a client would read its name
     if (object && IsSameObject(object, owner_)) record.owner = QueryFor<IZLink_I>(owner_);
     Tell(record, sync, wait);
 }

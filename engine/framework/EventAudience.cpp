@@ -47,11 +47,10 @@ void EventAudience::CallCallbacks(const EventItem& item, const GoesOn& goesOn) c
     Callbacks to = GetCallbacks();
     IUnknown* object = item.object.Get();
     if (item.kind == EventItem::Event) {
-        const char16_t* const event = item.event ? item.event.Get() : u"";    // null when there was no memory for it
         if (to.object)
-            ComCall([&] { return to.object->OnEvent(to.userData, item.channel, event, item.param, object); });
+            ComCall([&] { return to.object->OnEvent(to.userData, item.channel, item.event, item.param, object); });
         if (to.onEvent && goesOn())
-            ComCall([&] { return to.onEvent(to.userData, item.channel, event, item.param, object); });
+            ComCall([&] { return to.onEvent(to.userData, item.channel, item.event, item.param, object); });
     } else {
         if (to.object) ComCall([&] { return to.object->OnFrame(to.userData, item.channel, object); });
         if (to.onFrame && goesOn()) ComCall([&] { return to.onFrame(to.userData, item.channel, object); });
