@@ -310,10 +310,13 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
         return hr;
     }
     double duration = 0;
-    if (FAILED(file->FileInOutGet(nullptr, nullptr, &duration))) duration = kEndlessDuration;
+    const bool isKnown = SUCCEEDED(file->FileInOutGet(nullptr, nullptr, &duration));
     {
         LockGuard hold(PropsLock(), LockMode::Write, "OpenItemFile");
         XMLNodePtr own = Tree().GetPropsNode("file"), next = SideNode(own, kNext);
+        // Where a stream ends, only the client can tell.
+        if (!isKnown) duration = GetNodeAttribute(next ? next : own, "duration", 0.0);
+        if (duration <= 0) duration = kEndlessDuration;
         if (!next) duration = TrueDuration(Tree(), FilePathGet_I(), duration);
         SetNodeAttribute(next ? next : own, "duration", duration);
         ResolvePointTexts(next ? next : own, packer.Get());

@@ -298,9 +298,19 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
     return times_->offset + played;
 }
 
+// What stands at the item counts first, then what its file was told: the reader of a stream knows no end.
 LiveItemTime::Range CCoZItem::LiveRange() {
-    return {ReadOption(Tree(), list_options::kIn), ReadOption(Tree(), list_options::kOut),
-            ReadOption(Tree(), item_options::kLiveDuration)};
+    LiveItemTime::Range range{ReadOption(Tree(), list_options::kIn), ReadOption(Tree(), list_options::kOut),
+                              Tree().Get(item_options::kLiveDuration.path, 0.0)};
+    LiveItemTime::Range told;
+    if (const ComPtr<IZFile> file = InnerFile()) file->FileInOutGet(&told.in, &told.out, &told.duration);
+    if (range.out <= range.in && told.out > told.in) {
+        range.in = told.in;
+        range.out = told.out;
+    }
+    if (range.duration <= 0) range.duration = told.duration;
+    if (range.duration <= 0) range.duration = item_options::kLiveDuration.absent;
+    return range;
 }
 
 bool CCoZItem::GetItemInOut(Z_TIME* time) { return live_.GetItemInOut(time, LiveRange()); }
