@@ -81,7 +81,7 @@ std::shared_ptr<void> CPullImpl::Detach() {
 
 void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
     std::unique_ptr<Reader> reader;
-    bool isFirst = true, ended = false;
+    bool isFirst = true, ended = false, hasPlayed = false;
     std::chrono::steady_clock::time_point looked{};
     while (thread.Runs()) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
@@ -96,11 +96,20 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         ComPtr<IUnknown> object = ComPtr<IUnknown>::Attach(link.object->LinkedObject_I());
         if (!object) return;
         if (!frame) {
-            if (hr == Z_E_END_OF_MEDIA && !ended) ended = link.owner->PutEnd_I();
-            const auto now = std::chrono::steady_clock::now();
-            if (hr == Z_E_END_OF_MEDIA && !ended && now - looked >= kLookEvery) {
-                looked = now;
-                if (ComPtr<IZSource> successor = link.owner->FindSuccessor_I()) link.Replace(std::move(successor));
+            if (hr == Z_E_END_OF_MEDIA && !ended) {
+                const bool takesEnd = link.owner->TakesEnd_I();
+                const auto now = std::chrono::steady_clock::now();
+                ComPtr<IZSource> successor;
+                if (takesEnd ? !hasPlayed : now - looked >= kLookEvery) {
+                    looked = now;
+                    successor = link.owner->FindSuccessor_I();
+                }
+                if (successor) {
+                    link.Replace(std::move(successor));
+                } else if (takesEnd) {
+                    link.owner->PutEnd_I();
+                    ended = true;
+                }
             }
             isFirst = true;
             object.Reset();
@@ -110,6 +119,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         ended = false;
         if (std::exchange(isFirst, false)) MarkBreak(*frame);
         hr = link.owner->PutFrame_I(frame.As<IZFFrame_I>().Get());
+        hasPlayed |= hr == S_OK;
         object.Reset();
         if (hr == Z_E_END_OF_MEDIA) thread.Wait();
     }

@@ -17,8 +17,10 @@ public:
     class Owner {
     public:
         virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;    // Z_E_END_OF_MEDIA: no more until the next Connect
-        virtual bool PutEnd_I() = 0;                          // false: no receiver got it, so it is sent again
-        // Until it is, another source may take the place of the one that has ended. Null: there is none.
+        virtual void PutEnd_I() = 0;
+        virtual bool TakesEnd_I() { return true; }    // false: no receiver would get it yet
+        // Until one does, and if nothing has played, another source may take the place of the one that has ended. Null:
+        // there is none.
         virtual ComPtr<IZSource> FindSuccessor_I() { return nullptr; }
 
     protected:

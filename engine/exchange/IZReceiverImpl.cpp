@@ -196,13 +196,11 @@ HRESULT IZReceiverImpl::PutEndOfStream() {
 }
 
 // A player that isn't on air yet would keep the end until then, when the source may play again.
-bool IZReceiverImpl::PutEnd_I() {
+bool IZReceiverImpl::TakesEnd_I() {
     ComPtr<IUnknown> player;
     if (Packer().PackerReceiverGet_I(nullptr, player.Put()) != S_OK) return false;
     auto next = player.As<IZPacker_I>();
-    if (next && !lastWasTaken_ && next->PackerReceiverGet_I(nullptr, nullptr) != S_OK) return false;
-    PutEndOfStream();
-    return true;
+    return !next || lastWasTaken_ || next->PackerReceiverGet_I(nullptr, nullptr) == S_OK;
 }
 
 // ---- What senders put ----

@@ -65,7 +65,8 @@ protected:
 private:
     using Channel = std::shared_ptr<CInputChannel>;
 
-    bool PutEnd_I() override;
+    void PutEnd_I() override { PutEndOfStream(); }
+    bool TakesEnd_I() override;
     HRESULT PutEndOfStream();
     Channel Find(std::u16string_view id);
     HRESULT FindFor(const char16_t* channel, IUnknown* sender, Channel* found);

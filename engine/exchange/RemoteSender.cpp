@@ -68,10 +68,7 @@ private:
     HRESULT PutFrame_I(IZFFrame_I* frame) override {
         return receiver_->ReceiverPutFrame_I(id.c_str(), sender_.Get(), frame);
     }
-    bool PutEnd_I() override {
-        receiver_->ReceiverPutEOS_I(id.c_str(), sender_.Get(), 0);
-        return true;
-    }
+    void PutEnd_I() override { receiver_->ReceiverPutEOS_I(id.c_str(), sender_.Get(), 0); }
 
     const ComPtr<IUnknown> sender_;
     const ComPtr<IZReceiver_I> receiver_;

@@ -65,7 +65,9 @@ std::shared_ptr<Conductor::Entry> Conductor::Put(Fact fact, IUnknown* source, St
         if (isKnown(known)) return known;
     auto entry = std::make_shared<Entry>(Entry{fact, ComPtr<IUnknown>(source), record, seeks, std::move(step)});
     shared_->facts.push_back(entry);
-    if (!std::exchange(shared_->runs, true)) QueueWork(list_.UnlessGone([this] { Run(); }));
+    if (shared_->runs) return entry;
+    QueueWork(list_.UnlessGone([this] { Run(); }));    // may throw: then the next fact tries again
+    shared_->runs = true;
     return entry;
 }
 
