@@ -327,7 +327,6 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
 HRESULT CCoZFile::ObjectClose() {
     return ComCall([&] {
         HaltPlaying();    // first: now no delivering thread waits for anything of ours
-        readers_.EndOpening();
         Events().SignalStop(true);
         SenderStop_I();
         grabber_.TargetChanged();

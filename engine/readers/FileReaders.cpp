@@ -141,9 +141,7 @@ HRESULT FileReaders::Opening::TryReader(Create create, std::vector<ComPtr<IZPack
     if (HRESULT hr = (this->*create)(&reader); FAILED(hr)) return hr;
     slot_.Set(reader);
     HandOver(reader.Get(), create, attempt);
-    readers_.opened_.Set(reader);
     const HRESULT hr = OpenItem();
-    readers_.opened_.Set(nullptr);
     if (FAILED(hr)) failed->push_back(slot_.Detach());
     return hr;
 }

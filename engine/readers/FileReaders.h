@@ -96,10 +96,6 @@ public:
 
     // Any thread may ask; it never waits.
     bool IsOpening() const { return openings_ > 0; }
-    // Ends the opening that is under way, which fails. Any thread; waits for no lock.
-    void EndOpening() {
-        if (const ComPtr<IZPacker_I> reader = opened_.Get()) reader->PackerClose_I();
-    }
 
     // Held while the target changes and while the other slot is being prepared. A thread that delivers only tries it.
     CRWSynchroLiteRW& TargetLock() { return targetLock_; }
@@ -134,7 +130,6 @@ private:
     std::atomic<uint64_t> start_{1};    // raised when it moves
     std::atomic<bool> preparing_{false};
     std::atomic<int> openings_{0};
-    CAutoObj<IZPacker_I> opened_;    // by that opening
     std::atomic<std::chrono::steady_clock::time_point> retryFrom_{};
     CRWSynchroLiteRW targetLock_;
 };
