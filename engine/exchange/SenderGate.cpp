@@ -30,6 +30,8 @@ constexpr int64_t kMostLentBytes = 512 << 20;
 constexpr auto kPatience = 5s;
 
 struct Peer {
+    explicit Peer(pid_t process) : process(process) {}
+
     const pid_t process;
     std::atomic<int64_t> lentBytes{0};    // to all its links
 };
