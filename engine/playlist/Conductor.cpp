@@ -64,10 +64,9 @@ std::shared_ptr<Conductor::Entry> Conductor::Put(Fact fact, IUnknown* source, St
     for (const std::shared_ptr<Entry>& known : shared_->facts)
         if (isKnown(known)) return known;
     auto entry = std::make_shared<Entry>(Entry{fact, ComPtr<IUnknown>(source), record, seeks, std::move(step)});
-    shared_->facts.push_back(entry);
-    if (shared_->runs) return entry;
-    QueueWork(list_.UnlessGone([this] { Run(); }));    // may throw: then the next fact tries again
+    if (!shared_->runs) QueueWork(list_.UnlessGone([this] { Run(); }));    // may throw: then nothing was told
     shared_->runs = true;
+    shared_->facts.push_back(entry);
     return entry;
 }
 
