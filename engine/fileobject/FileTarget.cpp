@@ -67,6 +67,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
     const auto type = PropsGetEnum(params, "change_type", kChangeTypes, ChangeType::Normal);
     const bool forceClose = GetNodeAttribute(params, "force_close", false);
     params->RemoveAttributes({"change_type", "force_close"});
+    if (GetNodeAttribute(params, "in", 0.0) < 0) SetNodeAttribute(params, "in", 0.0);
     {
         Turn turn(*this, "FileNameSet");
         if (!turn) return Z_E_LOCK_GIVEN_UP;

@@ -1,5 +1,6 @@
 #include "fileobject/IZFileImpl_TC.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/system/ComCall.h"
@@ -53,7 +54,7 @@ double IZFileImpl_TC::TimecodePreroll() { return Tree().Get("file::tc_preroll", 
 HRESULT IZFileImpl_TC::FileInOutSet(double in, double out) {
     if (std::isnan(in) || std::isnan(out)) return E_INVALIDARG;
     return ComCall([&] {
-        HRESULT hr = FileInOutSet_I(in, out);
+        HRESULT hr = FileInOutSet_I(std::max(in, 0.0), out);
         inOutByTimecode_ = false;
         return hr;
     });

@@ -21,12 +21,6 @@ void TimecodeState::SetStart(std::string_view text, bool fromUser, DropFrame dro
     CountStart();
 }
 
-void TimecodeState::SetStart(const Z_TIMECODE& start) {
-    SetStart({}, false);
-    startFrame_ = TimecodeToFrames(start, fps_);
-    dropFrame_ = start.eTCFlags & eZTCF_DropFrame;
-}
-
 void TimecodeState::CountStart() {
     if (start_.empty()) return;
     const Z_TIMECODE start = ParseTimeText(start_, fps_, drop_);

@@ -23,7 +23,6 @@ public:
 
     // The timecode of time 0. An empty text takes it away again.
     void SetStart(std::string_view text, bool fromUser, DropFrame drop = DropFrame::FromTimecode);
-    void SetStart(const Z_TIMECODE& start);    // at the present rate
 
     // When that frame begins, in seconds from the start; the default for a missing or invalid timecode, and without a
     // rate.

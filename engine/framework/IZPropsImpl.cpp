@@ -116,7 +116,18 @@ HRESULT IZPropsImpl::PropsGet(const char16_t* name, BSTR* value) {
         if (auto hr = GetLiveValue(path, value)) return *hr;
         if (auto [props, theirs] = FindPropsTarget(path, PropsCall::Get); props)
             return Forwarded(props->PropsGet(theirs.c_str(), value));
-        return value ? GetLocal(path, value) : E_POINTER;
+        if (!value) return E_POINTER;
+        BStr own, set;
+        const HRESULT hr = GetLocal(path, own.Put());
+        // A text that was set for a whole node has gone where that node's options are.
+        if (own.View().empty())
+            if (auto [props, theirs] = FindPropsTarget(path, PropsCall::Set); props && !theirs.empty())
+                if (props->PropsGet(theirs.c_str(), set.Put()) == S_OK) {
+                    *value = set.Detach();
+                    return S_OK;
+                }
+        if (own) *value = own.Detach();
+        return hr;
     });
 }
 

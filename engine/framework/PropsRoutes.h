@@ -24,7 +24,7 @@ struct PropsRoute {
     enum Match : uint8_t {
         Word,           // exactly that, in any case
         Space,          // the word, and everything below it
-        SpaceNotGet,    // the same, but a Get of the word alone stays here
+        SpaceNotGet,    // the same, but a Get of the word alone looks here first
         Start,          // whatever begins like that
         Value,          // in just this case, and only its value: read there as it is now, set here
     };

@@ -10,7 +10,7 @@
 #include "foundation/DateTime.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
-#include "foundation/TimecodeState.h"
+#include "foundation/Timecode.h"
 #include "output/OutputOptions.h"
 #include "packer/PackerInterfaces.h"
 #include "platform/system/WorkPool.h"
@@ -300,7 +300,8 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
 
 // What stands at the item counts first, then what its file was told: the reader of a stream knows no end.
 LiveItemTime::Range CCoZItem::LiveRange() {
-    LiveItemTime::Range range{ReadOption(Tree(), list_options::kIn), ReadOption(Tree(), list_options::kOut),
+    LiveItemTime::Range range{std::max(ReadOption(Tree(), list_options::kIn), 0.0),
+                              ReadOption(Tree(), list_options::kOut),
                               Tree().Get(item_options::kLiveDuration.path, 0.0)};
     LiveItemTime::Range told;
     if (const ComPtr<IZFile> file = InnerFile()) file->FileInOutGet(&told.in, &told.out, &told.duration);
@@ -382,7 +383,7 @@ HRESULT CCoZItem::SeekInner(double position, bool precise) {
         hr = file->FilePosSet(position, precise ? 0 : -1);
         if (position < 0) file->FilePosGet(&position);
     } else {
-        if (position < 0) position = ReadOption(Tree(), list_options::kIn);
+        if (position < 0) position = LiveRange().in;
         live_.SetPosition(ToRefTime(position));
     }
     if (SUCCEEDED(hr)) ++Record()->seeks;
@@ -536,10 +537,10 @@ HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
     Z_TIMECODE in{};
     if (position && range.inputRate > 0 && SUCCEEDED(file->FileInOutGetTC(&in, nullptr, nullptr)) &&
         IsValidTimecode(in)) {
-        TimecodeState timecodes;
-        timecodes.SetRate(range.inputRate);
-        timecodes.SetStart(in);
-        *position = timecodes.TimeToTimecode(ToSeconds(Position() - range.in));
+        const double rate = range.inputRate;
+        const int64_t first = TimecodeToFrames(in, rate) - FrameNumberAt(ToSeconds(range.in), rate);
+        *position =
+            FpsTimeToTimecode(first + FrameNumberAt(ToSeconds(Position()), rate), rate, in.eTCFlags & eZTCF_DropFrame);
         return S_OK;
     }
     return file->FilePosGetTC(position);

@@ -49,6 +49,25 @@ TEST(FilePosition, MovesWhenThePointsExcludeIt) {
     EXPECT_NEAR(duration, 30, 0.05);
 }
 
+TEST(FilePosition, ANegativeInPointIsTheBeginning) {
+    const std::function<HRESULT(TestFile&)> ways[] = {
+        [](TestFile& player) { return player.Load(LongClip(), "in=-1 out=1"); },
+        [](TestFile& player) { return player.Load(LongClip(), "change_type=replace in=-1 out=1"); },
+        [](TestFile& player) { return player.Load(LongClip()), player.file->FileInOutSet(-1, 1); },
+        [](TestFile& player) {
+            const std::string document = "<file path='" + LongClip() + "' in='-1' out='1'/>";
+            return player.object.As<IZPersist>()->PersistLoad(nullptr, BStr(document), nullptr);
+        }};
+    for (const auto& give : ways) {
+        TestFile player;
+        EXPECT_EQ(give(player), S_OK);
+        double in = -1, out = -1;
+        player.file->FileInOutGet(&in, &out, nullptr);
+        EXPECT_EQ(in, 0);
+        EXPECT_EQ(out, 1);
+    }
+}
+
 TEST(FilePosition, WaitsForAReaderThatIsntOpen) {
     TestFile player;
     ASSERT_EQ(player.Load(LongClip()), S_OK);

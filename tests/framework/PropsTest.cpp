@@ -294,6 +294,9 @@ TEST(PropsRoutes, NamesGoOnFromObjectToObject) {
     item->peers[PropsPeer::Inner] = file;
     file->Put("file::info::width", "1920");
     EXPECT_EQ(list->Get("current::file::info::width"), "1920");
+    item->Tree().GetPropsNode("audio");    // an item has it to show where its file's options are
+    item->Put("audio", "0");
+    EXPECT_EQ(item->Get("audio"), "0");
 }
 
 TEST(PropsThreads, ClientsReadListAndReplaceAtOnce) {

@@ -49,6 +49,21 @@ TEST(Timecodes, PointsAreExactInBothDirections) {
         }
 }
 
+TEST(Timecodes, AnItemTellsThatOfItsPosition) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(Film({15, 1}), "in=1.02");    // inside frame 15
+    auto code = [&] {
+        Z_TIMECODE at{};
+        EXPECT_EQ(item->FilePosGetTC(&at), S_OK);
+        return FormatTimecode(at);
+    };
+    EXPECT_EQ(code(), "00:00:00:00");    // it hasn't played yet
+    item.As<IZObject>()->ObjectStart(nullptr);
+    EXPECT_EQ(code(), "00:00:00:00");
+    item->FilePosSet(1.1, 0);    // in frame 16
+    EXPECT_EQ(code(), "00:00:01:01");
+}
+
 TEST(Timecodes, AListBeginsWithItsOwn) {
     for (const Rate& rate : kRates) {
         SCOPED_TRACE(Film(rate));
