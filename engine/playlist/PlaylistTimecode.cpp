@@ -48,7 +48,9 @@ HRESULT PlaylistTimecode::ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, 
     auto isOffAir = [&] { return source && !list_.PlaylistContainsItem(source); };
     ListHold hold(list_.locks, LockMode::Read, "ApplyPlaylistTimecode", isOffAir);
     if (!hold || isOffAir()) return PassOldFrame(time);
+    const int64_t before = time->rtStartTime;
     if (list_.IsPlaying() && list_.items.Current()) MoveOnToList(source, time, frame);
+    if (source) moved_ = time->rtStartTime - before;
     return S_OK;
 }
 
@@ -56,6 +58,7 @@ HRESULT PlaylistTimecode::ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, 
 HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time) {
     if (overrides_.Get()) time->tcFrame = last_;
     if (list_.owner.Output().GetInternalReceiver() != 0 || activeFrc_.Get() == 0) return OUTPUT_E_OFF_AIR;
+    Move(time, moved_);
     time->eFFlags = WithBreak(time->eFFlags);
     list_.items.MarkJump();
     return S_FALSE;

@@ -32,6 +32,7 @@ private:
     Bound<int32_t> activeFrc_;
     Bound<double> out_;
     std::atomic<int64_t> listTime_{0};
+    int64_t moved_ = 0;    // from the time in its item to that in the list: the last frame
     TimecodeState timecodes_;
     std::string startText_;    // that it counts from
     Z_TIMECODE last_{};

@@ -113,3 +113,17 @@ TEST(Timecodes, AreKeptOrRefusedUntilTheRateIsKnown) {
     ASSERT_EQ(item->FileInOutSetTC(&in, &out), S_OK);
     EXPECT_EQ(list.Play(), "40-49");
 }
+
+TEST(ListTime, IsOnEveryFrameAroundASkip) {
+    OnePass list;
+    list.Set("active_frc", "1");
+    Z_VID_PROPS format{};
+    format.eVideoFormat = eZVF_HD720_50p;    // the pacing thread shows each picture twice
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    for (int first : {0, 50, 100}) list.Add(LongFilm(), Pictures(first, first + 49));
+    list.playlist->PlaylistPosSet(1, 0, 0);
+    AtPicture(list, 60, [&] { list.playlist->PlaylistPosSet(2, 0, 0); });
+    list.Play();
+    for (const Record::Entry& frame : list.record.Frames())
+        ASSERT_NEAR(frame.start - frame.number / 25.0, frame.number / 50 * 2, 0.03) << frame.number;
+}
