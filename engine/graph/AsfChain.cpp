@@ -54,7 +54,7 @@ HRESULT AddVideo(IGraphBuilder* graph, IBaseFilter* reader, ComPtr<IPin>* output
 
 }    // namespace
 
-HRESULT CreateFileChain_asf(IGraphBuilder* graph, const std::string& fileName, ChainOutputs* outputs) {
+HRESULT BuildAsfChain(IGraphBuilder* graph, const std::string& fileName, ChainOutputs* outputs) {
     ComPtr<IBaseFilter> reader;
     if (HRESULT hr = CreateAndAddFilter(graph, CLSID_WMAsfReader, "WM ASF Reader", &reader); FAILED(hr)) return hr;
     const ComPtr<IFileSourceFilter> file = reader.As<IFileSourceFilter>();

@@ -11,12 +11,14 @@
 
 namespace nolvaret {
 
-HRESULT CZFileChain::BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events,
-                                           std::stop_token abort) {
+HRESULT CZFileChain::Build(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events,
+                           std::stop_token abort) {
     if (!options_) return E_UNEXPECTED;
     const HRESULT hr = ComCall([&] {
-        const HRESULT built = BuildFileGraph(fileName, {SaveToStream(options_), abort});
-        return FAILED(built) ? built : RegisterGraphInRot(std::move(events));
+        HRESULT built = BuildFileGraph(fileName, {SaveToStream(options_), abort});
+        if (SUCCEEDED(built)) built = control_.Start(std::move(events), graph_.Get());
+        if (SUCCEEDED(built) && ReadOption(options_, graph_options::kRegisterGraph)) RegisterGraph();
+        return built;
     });
     if (FAILED(hr)) ReleaseGraph_I();
     return hr;
@@ -32,23 +34,21 @@ HRESULT CZFileChain::CreateGraph(const LoadTerms& terms) {
 HRESULT CZFileChain::BuildFileGraph(const std::string& fileName, const LoadTerms& terms) {
     ChainOutputs outputs;
     if (HRESULT hr = CreateGraph(terms); FAILED(hr)) return hr;
-    if (FAILED(CreateFileChain_new(graph_.Get(), options_, fileName, &outputs))) {
+    if (FAILED(BuildDescribedChain(graph_.Get(), options_, fileName, &outputs))) {
         outputs = {};
         if (HRESULT hr = CreateGraph(terms); FAILED(hr)) return hr;
-        if (HRESULT hr = CreateFileChain_auto(graph_.Get(), fileName, &outputs); FAILED(hr)) return hr;
+        if (HRESULT hr = BuildRenderedChain(graph_.Get(), fileName, &outputs); FAILED(hr)) return hr;
         isLive_ = IsLiveSource(graph_.Get());
     }
     if (HRESULT hr = CreateSinkFilter(sink_.Put(), options_); FAILED(hr)) return hr;
     return ConnectChainToSink(graph_.Get(), options_, sink_.Get(), outputs);
 }
 
-HRESULT CZFileChain::RegisterGraphInRot(std::shared_ptr<CThreadEventReceiver> events) {
-    if (HRESULT hr = control_.Start(std::move(events), graph_.Get()); FAILED(hr)) return hr;
-    if (!ReadOption(options_, graph_options::kRegisterGraph)) return S_OK;
+// Among the running objects, only for looking at it.
+void CZFileChain::RegisterGraph() {
     const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(graph_.Get()));
     const std::string name = FormatText("FilterGraph %08x pid %08x", address, static_cast<uint32_t>(getpid()));
-    RegisterRunning(name, graph_.Get(), &runningCookie_);    // optional: only for looking at the graph
-    return S_OK;
+    RegisterRunning(name, graph_.Get(), &runningCookie_);
 }
 
 void CZFileChain::ReleaseGraph_I() {

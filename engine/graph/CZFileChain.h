@@ -19,8 +19,8 @@ public:
     // From the description of the file's type, else by the manager's own choice, whose failure is the result. The graph
     // is stopped then, and with "register-graph" among the running objects. Nothing is left after a failure.
     // `abort` ends the wait for a source that is slow to open.
-    HRESULT BuildAndRegisterGraph(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events,
-                                  std::stop_token abort = {});
+    HRESULT Build(const std::string& fileName, std::shared_ptr<CThreadEventReceiver> events,
+                  std::stop_token abort = {});
 
     // Stops the graph and takes it apart.
     void ReleaseGraph_I();
@@ -36,7 +36,7 @@ public:
 private:
     HRESULT CreateGraph(const LoadTerms& terms);
     HRESULT BuildFileGraph(const std::string& fileName, const LoadTerms& terms);
-    HRESULT RegisterGraphInRot(std::shared_ptr<CThreadEventReceiver> events);
+    void RegisterGraph();
 
     const XMLParse::XMLNodePtr options_;
     ComPtr<IGraphBuilder> graph_;

@@ -209,12 +209,12 @@ bool IsDecodedType(const AM_MEDIA_TYPE& type) {
            (wave.Format.wFormatTag == WAVE_FORMAT_PCM || wave.Format.wFormatTag == WAVE_FORMAT_EXTENSIBLE);
 }
 
-HRESULT CreateFileChain_new(IGraphBuilder* graph, const XMLNodePtr& options, const std::string& fileName,
+HRESULT BuildDescribedChain(IGraphBuilder* graph, const XMLNodePtr& options, const std::string& fileName,
                             ChainOutputs* outputs) {
     const std::optional<std::string> type = FindText(options, kFileType);
     if (!type) return E_NOTIMPL;
     const bool namesSplitter = FindText(options, kSplitter).has_value();
-    if (*type == "ASF-Int" || (*type == "ASF" && !namesSplitter)) return CreateFileChain_asf(graph, fileName, outputs);
+    if (*type == "ASF-Int" || (*type == "ASF" && !namesSplitter)) return BuildAsfChain(graph, fileName, outputs);
     if (!namesSplitter && !FindText(options, kVideoDecoder) && !FindText(options, kAudioDecoder)) return E_NOTIMPL;
     return DescribedChain(graph, options, outputs).Build(fileName);
 }

@@ -19,15 +19,15 @@ struct ChainOutputs {
 
 // With the splitter and the decoders that the options prefer, and the tracks that they choose; writes "video-tracks",
 // "audio-tracks" and "pmt" there. E_NOTIMPL, with nothing added, when they don't describe the file's type.
-HRESULT CreateFileChain_new(IGraphBuilder* graph, const XMLParse::XMLNodePtr& options, const std::string& fileName,
+HRESULT BuildDescribedChain(IGraphBuilder* graph, const XMLParse::XMLNodePtr& options, const std::string& fileName,
                             ChainOutputs* outputs);
 
 // For ASF files: the first picture stream and the first sound stream, or all of PCM.
-HRESULT CreateFileChain_asf(IGraphBuilder* graph, const std::string& fileName, ChainOutputs* outputs);
+HRESULT BuildAsfChain(IGraphBuilder* graph, const std::string& fileName, ChainOutputs* outputs);
 
 // Lets the manager render the file, or loads a ".grf" file, and takes the renderers out again: the first picture stream
 // and all sound.
-HRESULT CreateFileChain_auto(IGraphBuilder* graph, const std::string& fileName, ChainOutputs* outputs);
+HRESULT BuildRenderedChain(IGraphBuilder* graph, const std::string& fileName, ChainOutputs* outputs);
 
 // Adds the sink, set up for a file, and connects all outputs to it. `options` are also the sink's.
 HRESULT ConnectChainToSink(IGraphBuilder* graph, const XMLParse::XMLNodePtr& options, IBaseFilter* sink,

@@ -48,7 +48,7 @@ bool Captures(const ComPtr<IPin>& pin) {
 
 }    // namespace
 
-HRESULT CreateFileChain_auto(IGraphBuilder* graph, const std::string& fileName, ChainOutputs* outputs) {
+HRESULT BuildRenderedChain(IGraphBuilder* graph, const std::string& fileName, ChainOutputs* outputs) {
     if (HRESULT hr = RenderFileOrLoadGraph(graph, fileName); FAILED(hr)) return hr;
     for (const ComPtr<IBaseFilter>& filter : FiltersOf(graph))
         if (PinsOf(filter.Get(), PINDIR_OUTPUT).empty()) TakeRendererOut(graph, filter.Get(), outputs);

@@ -72,8 +72,7 @@ GraphPlayback::~GraphPlayback() = default;
 
 HRESULT GraphPlayback::Build(const std::string& path, std::stop_token abort) {
     // Its events say nothing that the frames don't.
-    if (HRESULT hr = chain_.BuildAndRegisterGraph(path, std::make_shared<CThreadEventReceiver>(), abort); FAILED(hr))
-        return hr;
+    if (HRESULT hr = chain_.Build(path, std::make_shared<CThreadEventReceiver>(), abort); FAILED(hr)) return hr;
     seeking_ = chain_.Sink().As<IMediaSeeking>();
     gate_ = std::make_shared<DeliveryGate>(!chain_.IsLive());
     return seeking_ ? S_OK : E_NOINTERFACE;

@@ -140,7 +140,7 @@ void CCoZSink::OnStart() {
     ResolveLiveInput();
     for (CCoZSinkIn& pin : pins_) pin.Restart();
     if (options_.correctFps.Get())
-        packer_.PackerBufferLimitsSet();
+        packer_.Open();
     else
         SendFormats();
 }

@@ -65,12 +65,11 @@ ZFPacker2::ZFPacker2(PropertyTree& tree, Deliver deliver)
       repeats_(tree, kRepeats),
       sound_(tree) {}
 
-void ZFPacker2::PackerBufferLimitsSet() {
+void ZFPacker2::Open() {
     for (const Option<double>& option : {kBufferMin, kBufferMax})
         SetNodeAttribute(tree_.FindPropsNode(), option.path, option.declared, true, true);
     const double minimum = bufferMinMs_.Get() * kMillisecond, maximum = bufferMaxMs_.Get() * kMillisecond;
-    sound_.UpdatePackerAudioStats(std::max(RoundToInt64(minimum), kLeastSound),
-                                  RoundToInt64(maximum + kSoundBeyondPictures));
+    sound_.SetLimits(std::max(RoundToInt64(minimum), kLeastSound), RoundToInt64(maximum + kSoundBeyondPictures));
     Hold hold(lock_);
     isOpen_ = true;
 }

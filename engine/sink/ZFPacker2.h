@@ -8,7 +8,7 @@
 
 #include "foundation/SimpleThread.h"
 #include "proptree/Option.h"
-#include "sink/SinkTimingState.h"
+#include "sink/SinkSound.h"
 
 namespace nolvaret {
 
@@ -22,8 +22,8 @@ public:
     ZFPacker2(PropertyTree& tree, Deliver deliver);
     ~ZFPacker2() { Close(); }
 
-    // Declares and applies the limits of the buffers. Pictures are taken from now until Close.
-    void PackerBufferLimitsSet();
+    // Pictures are taken from now until Close. Declares and applies the limits of the buffers.
+    void Open();
     // Waits for the worker, unless that is the caller, and drops what is buffered.
     void Close();
 
@@ -76,7 +76,7 @@ private:
     const Deliver deliver_;
     Bound<double> bufferMinMs_, bufferMaxMs_;
     Bound<bool> repeats_;
-    SinkTimingState sound_;
+    SinkSound sound_;
     ZClock clock_;    // reads 0 at the start of a run
     ZAverageTime inputIntervals_{30}, outputIntervals_{30};
 

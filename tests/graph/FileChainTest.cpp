@@ -54,7 +54,7 @@ struct FileChainTest : testing::Test {
     ~FileChainTest() override { EXPECT_EQ(TestFilter::alive, 0); }
 
     static HRESULT Build(CZFileChain& chain, const std::string& file) {
-        return chain.BuildAndRegisterGraph(file, std::make_shared<CThreadEventReceiver>());
+        return chain.Build(file, std::make_shared<CThreadEventReceiver>());
     }
 };
 

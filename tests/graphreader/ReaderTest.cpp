@@ -442,7 +442,7 @@ struct RelayedFiles : testing::Test {
     // Returns when the packer has the formats.
     void Play(const std::string& path, const std::string& options, std::u16string prefix, Relay::Change change) {
         CZFileChain& chain = chains.emplace_back(Options(GraphReaderParameters(Options(options), path)));
-        ASSERT_EQ(chain.BuildAndRegisterGraph(path, std::make_shared<CThreadEventReceiver>()), S_OK);
+        ASSERT_EQ(chain.Build(path, std::make_shared<CThreadEventReceiver>()), S_OK);
         const auto relay = MakeObject<Relay>(packer.Get(), std::move(prefix), std::move(change));
         chain.Sink().As<IZSinkDS>()->ReceiverSet(relay.Get(), nullptr, false);
         chain.Control().GraphSetState(State_Running);

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <latch>
 
-#include "sink/SinkTimingState.h"
+#include "sink/SinkSound.h"
 #include "tests/sink/SinkTools.h"
 
 namespace nolvaret {
@@ -135,8 +135,8 @@ TEST_F(SinkPacker, TheReceiverMayStopTheGraphFromTheWorker) {
 
 TEST_F(SinkPacker, SoundOverflowsToTheMinimumAndWhatIsTooShortWaitsForTheNextFrame) {
     PropertyTree tree;
-    SinkTimingState sound(tree);
-    sound.UpdatePackerAudioStats(20 * kMillisecond, 130 * kMillisecond);
+    SinkSound sound(tree);
+    sound.SetLimits(20 * kMillisecond, 130 * kMillisecond);
     const auto put = [&](int ms, uint8_t value) {
         const Bytes bytes = Sound(ms * 48, value);
         sound.PutAudio({2, 48000, 16, 0}, bytes.data(), int32_t(bytes.size()));

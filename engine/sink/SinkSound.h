@@ -15,11 +15,11 @@ namespace nolvaret {
 
 // A streaming thread puts, the packer's worker attaches, any thread resets. No wait is longer than 10 ms: live sound is
 // dropped or made up rather than waited for. Statistics go below "stat" in the tree.
-class SinkTimingState {
+class SinkSound {
 public:
-    explicit SinkTimingState(PropertyTree& tree) : tree_(tree) {}
+    explicit SinkSound(PropertyTree& tree) : tree_(tree) {}
 
-    void UpdatePackerAudioStats(int64_t minimum, int64_t maximum);    // sets the limits, in 100 ns
+    void SetLimits(int64_t minimum, int64_t maximum);    // 100 ns
 
     // Interleaved. At the maximum the oldest sound goes, down to the minimum.
     HRESULT PutAudio(const Z_AUD_PROPS& format, const void* data, int32_t bytes);

@@ -1,4 +1,4 @@
-#include "sink/SinkTimingState.h"
+#include "sink/SinkSound.h"
 
 #include <chrono>
 
@@ -30,7 +30,7 @@ void FrameAudioLevelsReset(IZFFrame& frame) {
 
 }    // namespace
 
-void SinkTimingState::UpdatePackerAudioStats(int64_t minimum, int64_t maximum) {
+void SinkSound::SetLimits(int64_t minimum, int64_t maximum) {
     Hold hold(lock_);
     limits_ = AudioLimits(minimum, maximum);
     const int64_t buffered = buffer_ ? buffer_->GetDuration() : -1;
@@ -41,7 +41,7 @@ void SinkTimingState::UpdatePackerAudioStats(int64_t minimum, int64_t maximum) {
     SetNodeAttribute(Stats(), "packer.audio_max", ToMs(limits_.Maximum()));
 }
 
-void SinkTimingState::ResetAudio() {
+void SinkSound::ResetAudio() {
     Hold hold(lock_);
     buffer_.reset();
     isReady_ = false;
@@ -56,7 +56,7 @@ void SinkTimingState::ResetAudio() {
 
 // ---- In ----
 
-HRESULT SinkTimingState::PutAudio(const Z_AUD_PROPS& format, const void* data, int32_t bytes) {
+HRESULT SinkSound::PutAudio(const Z_AUD_PROPS& format, const void* data, int32_t bytes) {
     if (!data) return E_INVALIDARG;
     Hold hold(lock_);
     MeasureInput(format, bytes);
@@ -76,7 +76,7 @@ HRESULT SinkTimingState::PutAudio(const Z_AUD_PROPS& format, const void* data, i
     return hr;
 }
 
-void SinkTimingState::MeasureInput(const Z_AUD_PROPS& format, int32_t bytes) {
+void SinkSound::MeasureInput(const Z_AUD_PROPS& format, int32_t bytes) {
     intervals_.TimeStatsAddInterval();
     const ZRateCalculator::Reading reading = rate_.Add(AudioPropsBytesToSamples(&format, bytes));
     clockDifferenceMs_.Add(ToMs(AudioPropsSamplesToTime(&format, reading.total) - reading.stamp));
@@ -86,7 +86,7 @@ void SinkTimingState::MeasureInput(const Z_AUD_PROPS& format, int32_t bytes) {
     SetNodeAttribute(stats, "packer.audio_rate", FormatTimingStats(rate_, false));
 }
 
-void SinkTimingState::DropOverflow() {
+void SinkSound::DropOverflow() {
     const int64_t buffered = buffer_->GetDuration();
     if (limits_.HasRoom(buffered)) return;
     const int64_t excess = buffered - limits_.Minimum();
@@ -97,7 +97,7 @@ void SinkTimingState::DropOverflow() {
 
 // ---- Out ----
 
-bool SinkTimingState::AttachAudio(bool first, IZFFrame& frame) {
+bool SinkSound::AttachAudio(bool first, IZFFrame& frame) {
     Z_AUD_PROPS format = FrameAVPropsGet(&frame).audProps;
     Hold hold(lock_);
     if (!buffer_) return false;
@@ -119,7 +119,7 @@ bool SinkTimingState::AttachAudio(bool first, IZFFrame& frame) {
     return isThere;
 }
 
-void SinkTimingState::FlushAudio(int64_t keep) {
+void SinkSound::FlushAudio(int64_t keep) {
     const Z_AUD_PROPS format = buffer_->Format();
     const int64_t samples = AudioPropsTimeToSamples(&format, buffer_->GetDuration() - limits_.Minimum() - keep);
     if (samples > 0) {
@@ -131,7 +131,7 @@ void SinkTimingState::FlushAudio(int64_t keep) {
     clockDifferenceMs_.Reset();
 }
 
-bool SinkTimingState::WaitForSamples(Hold& hold, int32_t samples) {
+bool SinkSound::WaitForSamples(Hold& hold, int32_t samples) {
     const auto until = After(kSoundWait);
     for (bool isLate = false; buffer_;) {
         if (isReady_ && buffer_->GetLengthSamples() >= samples) return true;
@@ -142,7 +142,7 @@ bool SinkTimingState::WaitForSamples(Hold& hold, int32_t samples) {
     return false;
 }
 
-void SinkTimingState::ReadIntoFrame(IZFFrame& frame, const Z_AUD_PROPS& format, int32_t samples) {
+void SinkSound::ReadIntoFrame(IZFFrame& frame, const Z_AUD_PROPS& format, int32_t samples) {
     buffer_->SetFormat(&format);
     uint8_t* sound = nullptr;
     if (SUCCEEDED(frame.ZFAudioAlloc(&format, samples))) frame.ZFAudioGetBytes(nullptr, &sound);
@@ -150,7 +150,7 @@ void SinkTimingState::ReadIntoFrame(IZFFrame& frame, const Z_AUD_PROPS& format, 
     Remove(samples);
 }
 
-void SinkTimingState::Remove(int32_t samples) {
+void SinkSound::Remove(int32_t samples) {
     buffer_->Remove(samples);
     const int64_t buffered = buffer_->GetDuration();
     if (buffered < 1) isReady_ = false;
