@@ -15,9 +15,6 @@
 namespace nolvaret {
 namespace {
 
-constexpr Option<bool> kLoop{"loop", false};
-constexpr Option<bool> kNoBreaks{"no_breaks", false};
-
 constexpr int64_t kMaxTimeGap = 10 * kMillisecond;
 constexpr double kFallbackRate = 25;
 
@@ -33,8 +30,8 @@ double FindRate(const FrameContent& frame) {
 
 struct FileOutput::Options {
     explicit Options(PropertyTree& tree) {
-        loop.Bind(tree, kLoop);
-        noBreaks.Bind(tree, kNoBreaks, "file");
+        loop.Bind(tree, output_options::kLoop);
+        noBreaks.Bind(tree, output_options::kNoBreaks, "file");
         buffers.Bind(tree, output_options::kInputBuffers, "object");
     }
     Bound<bool> loop, noBreaks;
@@ -244,7 +241,7 @@ void FileOutput::PrepareNextPass() {
         nextRequest_.compare_exchange_strong(request, NextRequest::Taken);
     const bool asked = request == NextRequest::Restart || request == NextRequest::Switched;
     if (!asked && HasNextReader()) return;
-    if (!UpdateNext_I(true, true, request == NextRequest::Switched) && asked) nextRequest_ = request;
+    if (!UpdateNext_I(request == NextRequest::Switched) && asked) nextRequest_ = request;
 }
 
 }    // namespace nolvaret

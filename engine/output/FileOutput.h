@@ -59,8 +59,8 @@ protected:
     virtual void StampFrameTimecode(Z_TIME* time) = 0;
     virtual bool IsStreamTarget() = 0;    // from a network or another object: can't be opened again
     virtual bool HasNextReader() = 0;     // the other slot is taken
-    // Opens the file once more, in the other slot. False: the target lock was busy.
-    virtual bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff) = 0;
+    // Has the file opened once more, in the other slot; `anew` also when its reader has this file. False: not now.
+    virtual bool UpdateNext_I(bool anew) = 0;
 
 private:
     struct Options;

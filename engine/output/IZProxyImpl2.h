@@ -99,8 +99,7 @@ protected:
     virtual HRESULT ApplyPlaylistTimecode(IUnknown* /*source*/, Z_TIME* /*time*/, IZFFrame_I* /*frame*/) {
         return S_OK;
     }
-    // One of the frames that a pause consists of.
-    virtual void OnFrameRepeated(IZFFrame_I* /*frame*/) {}
+    virtual bool IsMutedInPause() { return false; }
     // The preview may have had the frame already, before a delay.
     virtual Serve ServedChannels() { return Serve::All; }
     // A timed pause is over: ends in FinishPause, with the state in which the object goes on.
@@ -140,6 +139,7 @@ private:
     HRESULT RouteOutputFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
     HRESULT PauseFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     void FireCue(IZFFrame_I* frame);                              // "SCTE-35", if the frame carries one
     ComPtr<IZFFrame_I> InsertCapturedSound(IZFFrame_I* frame);    // the frame itself without a device
     void EndTimedPause();

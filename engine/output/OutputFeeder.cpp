@@ -40,7 +40,7 @@ bool OutputFeeder::ActiveFrcStart(Mode* mode) {
     {
         Hold hold(lock_);
         if (run_ && run_->wantsThread == wantsThread) {
-            if (!run_->hasThread) *mode = Direct;
+            if (run_->thread == Run::NoThread) *mode = Direct;
             mode_ = *mode;
             return false;
         }
@@ -57,37 +57,34 @@ bool OutputFeeder::ActiveFrcStart(Mode* mode) {
 }
 
 HRESULT OutputFeeder::StartThread(const std::shared_ptr<Run>& run, const ComPtr<IZLink_I>& link) {
-    run->hasEnded = false;
-    HRESULT hr = run->thread.Start(
+    HRESULT hr = run->worker.Start(
         "pacing", [self = shared_from_this(), run, link](ThreadControl&) { self->ActiveFrcThread(*run, *link); });
-    run->hasThread = SUCCEEDED(hr);
-    run->hasEnded = !run->hasThread;
+    if (SUCCEEDED(hr)) run->thread = Run::Prepares;
     return hr;
 }
 
 bool OutputFeeder::Stop() {
     std::shared_ptr<Run> run;
     AVConvertContext old;
-    bool hasEnded;
+    bool runs;
     {
         Hold hold(lock_);
         if (!run_) return false;
         run = std::exchange(run_, nullptr);
-        run->isWanted = false;
         std::swap(old, next_);
         taken_ = shown_ = put_;
         flushing_ = false;
         wake_.notify_all();
         const auto deadline = Clock::now() + kCallbackWait;
-        while (!run->hasEnded && run->id != std::this_thread::get_id()) {
-            if (!run->isInOutputFrame)
+        while ((runs = run->thread == Run::Prepares || run->thread == Run::InOutputFrame) &&
+               run->id != std::this_thread::get_id()) {
+            if (run->thread == Run::Prepares)
                 wake_.wait(hold);
             else if (stopping_ || wake_.wait_until(hold, deadline) == std::cv_status::timeout)
                 break;
         }
-        hasEnded = run->hasEnded;
     }
-    run->thread.Stop(hasEnded ? kForever : 0);    // one that is still in a callback is detached
+    run->worker.Stop(runs ? 0 : kForever);    // one that is still in a callback is detached
     return true;
 }
 
@@ -133,8 +130,8 @@ void OutputFeeder::WaitShown() {
     Release();
     const auto deadline = Clock::now() + kCallbackWait;
     Hold hold(lock_);
-    while (run_ && run_->hasThread && run_->id != std::this_thread::get_id() && shown_ != put_ && !flushing_ &&
-           !stopping_)
+    while (run_ && run_->thread != Run::NoThread && run_->id != std::this_thread::get_id() && shown_ != put_ &&
+           !flushing_ && !stopping_)
         if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) return;
 }
 
@@ -200,7 +197,7 @@ void OutputFeeder::ActiveFrcThread(Run& run, IZLink_I& ownerLink) {
         MarkShown();    // also for a dropped frame, so that WaitShown ends
     }
     Hold hold(lock_);
-    run.hasEnded = true;
+    run.thread = Run::Ended;
     wake_.notify_all();
 }
 
@@ -211,7 +208,7 @@ bool OutputFeeder::WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due
     int64_t tick = ticks.Next(now, FrameDuration(next_));
     if (!(next_.time.eFFlags & eZFF_Live)) tick = std::max(tick, now + DurationOrFallback(next_.time) * 2 / 3);
     *due = ToPoint(tick);
-    while (run.isWanted) {
+    while (&run == run_.get()) {
         if (flushing_ || stopping_) {
             wake_.wait(hold);
             ticks.Reset();
@@ -298,12 +295,12 @@ bool OutputFeeder::Send(Run* run, const AVConvertContext& next, IZFFrame_I* fram
         {
             Hold hold(lock_);
             if (!MaySend(run)) return isNew;
-            if (run) run->isInOutputFrame = true;
+            if (run) run->thread = Run::InOutputFrame;
         }
         const HRESULT hr = ComCall([&] { return owner_->OutputFrame(next.channel.c_str(), sender, frame); });
         if (run) {
             Hold hold(lock_);
-            run->isInOutputFrame = false;
+            run->thread = Run::Prepares;
         }
         if (hr != OUTPUT_S_AGAIN) return isNew;
         if (IsDuplicate(next.time.eFFlags)) frame->FrameTimeSet(&next.time);

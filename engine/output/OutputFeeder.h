@@ -84,16 +84,13 @@ public:
     ConverterSound sound;
 
 private:
-    // From a start to its stop. The pacing thread holds it too.
+    // From a start to its stop. The pacing thread holds it too, and ends when it isn't run_ any more.
     struct Run {
         Run(bool wantsThread) : wantsThread(wantsThread) {}
         const bool wantsThread;
-        bool hasThread = false;
-        bool isWanted = true;
-        bool hasEnded = true;
-        bool isInOutputFrame = false;
+        enum { NoThread, Prepares, InOutputFrame, Ended } thread = NoThread;
         std::thread::id id;
-        WorkerThread thread{typeid(OutputFeeder)};
+        WorkerThread worker{typeid(OutputFeeder)};
     };
 
     HRESULT StartThread(const std::shared_ptr<Run>& run, const ComPtr<IZLink_I>& ownerLink) REQUIRES(lock_);
@@ -107,7 +104,9 @@ private:
     HRESULT MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* frame);
     bool Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew);
     bool HasFrame() const REQUIRES(lock_) { return put_ != taken_ && isComplete_; }
-    bool MaySend(const Run* run) const REQUIRES(lock_) { return (!run || run->isWanted) && !flushing_ && !stopping_; }
+    bool MaySend(const Run* run) const REQUIRES(lock_) {
+        return (!run || run == run_.get()) && !flushing_ && !stopping_;
+    }
 
     ConverterOwner* const owner_;    // on the pacing thread only with a reference
     const bool repeatsHaveSender_;

@@ -28,6 +28,11 @@ inline constexpr Option<int32_t> kPauseFields{"pause.fields", 2};
 // Repeats share the held picture. That saves a copy, but a client that writes into one changes them all.
 inline constexpr Option<bool> kPauseByReference{"pause.use_reference", false};
 
+// The node below the root that gets the statistics; empty: none are collected.
+inline constexpr Option<std::string> kStatistics{"statistics.extended", "stat"};
+
+inline constexpr Option<bool> kLoop{"loop", false};                           // at the root; file objects only
+inline constexpr Option<bool> kNoBreaks{"no_breaks", false};                  // in the node "file"; file objects only
 inline constexpr Option<bool> kMuteInPause{"pause.mute_audio", false};        // playlists only
 inline constexpr Option<int32_t> kInputBuffers{"experimental.buffers", 0};    // frames; file objects only
 

@@ -16,63 +16,15 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
 #include "output/FrameTimes.h"
+#include "output/OutputOptions.h"
 #include "packer/FrameFlags.h"
 #include "platform/system/LocalTime.h"
+#include "proptree/OptionAccess.h"
 #include "proptree/TypedAccess.h"
 #include "video/FrameContent.h"
 
 namespace nolvaret {
 namespace {
-
-enum Counter {
-    Breaks,
-    Dups,
-    Pauses,
-    Skipped,
-    Added,
-    TimecodeBreaks,
-    AudioBreaks,
-    TimeBreaks,
-    Over200,
-    Over166,
-    Over133,
-    Less50,
-    kResetCounters,    // those before it begin anew at a reset
-    HardwareBreaks = kResetCounters,
-    DelayX4,
-    kCounters
-};
-constexpr std::string_view kCounterNames[kCounters] = {
-    "breaks",      "dups",          "pauses",        "skipped",       "added",        "tc_breaks", "audio_breaks",
-    "time_breaks", "time_over_200", "time_over_166", "time_over_133", "time_less_50", "hw_breaks", "delay_x4"};
-
-enum Value {
-    VideoTime,
-    AudioTime,
-    AvSync,
-    VtSync,
-    VhSync,
-    StatPerf,
-    FpsAvg,
-    Jitter,
-    MaxTime,
-    MinTime,
-    AvgSync,
-    DevSync,
-    MaxSync,
-    MinSync,
-    DelayAvg,
-    DelayDev,
-    DelayMin,
-    DelayMax,
-    FpsDesired,
-    kValues
-};
-constexpr std::string_view kValueNames[kValues] = {
-    "video_time",      "audio_time",      "av_sync",   "vt_sync",      "vh_sync",         "stat_perf",
-    "fps_avg",         "jitter",          "max_time",  "min_time",     "avg_sync_offset", "stddev_sync_offset",
-    "max_time_offset", "min_time_offset", "delay_avg", "delay_stddev", "delay_min",       "delay_max",
-    "fps_desired"};
 
 constexpr std::string_view kRemovedAtReset[] = {"live",          "video",      "audio",       "reset",
                                                 "video.missed",  "vt_sync",    "av_sync",     "audio_time",
@@ -159,19 +111,42 @@ int64_t SystemTime() {
 }    // namespace
 
 struct OutputStatsState::Handles {
-    Handles(PropertyTree& tree, std::string_view node) {
-        for (int i = 0; i < kCounters; ++i) counters[i].Bind(tree, Undeclared<int32_t>{kCounterNames[i]}, node);
-        for (int i = 0; i < kValues; ++i) values[i].Bind(tree, Undeclared<double>{kValueNames[i]}, node);
-        reset.Bind(tree, Undeclared<bool>{"reset"}, node);
-        frames.Bind(tree, Undeclared<int64_t>{"video_frames"}, node);
-        samples.Bind(tree, Undeclared<int64_t>{"audio_samples"}, node);
-    }
-    void Count(Counter counter) { counters[counter].Set(counters[counter].Get() + 1); }
+    Handles(PropertyTree& tree, std::string_view node) : tree(tree), node(node) {}
 
-    Bound<int32_t> counters[kCounters];
-    Bound<double> values[kValues];
-    Bound<bool> reset;
-    Bound<int64_t> frames, samples;
+    enum AtReset { Clears, Stays };
+    struct Counter : Bound<int32_t> {
+        Counter(Handles& all, std::string_view name, AtReset atReset = Clears)
+            : Bound(all.tree, Undeclared<int32_t>{name}, all.node) {
+            if (atReset == Clears) all.cleared.push_back(this);
+        }
+        void Count() { Set(Get() + 1); }
+    };
+    struct Value : Bound<double> {
+        Value(Handles& all, std::string_view name) : Bound(all.tree, Undeclared<double>{name}, all.node) {}
+    };
+
+    PropertyTree& tree;
+    const std::string_view node;
+    std::vector<Counter*> cleared;
+
+    Counter breaks{*this, "breaks"}, dups{*this, "dups"}, pauses{*this, "pauses"}, skipped{*this, "skipped"};
+    Counter added{*this, "added"}, timecodeBreaks{*this, "tc_breaks"}, audioBreaks{*this, "audio_breaks"};
+    Counter timeBreaks{*this, "time_breaks"}, over200{*this, "time_over_200"}, over166{*this, "time_over_166"};
+    Counter over133{*this, "time_over_133"}, less50{*this, "time_less_50"};
+    Counter hardwareBreaks{*this, "hw_breaks", Stays}, delayX4{*this, "delay_x4", Stays};
+
+    Value videoTime{*this, "video_time"}, audioTime{*this, "audio_time"}, statPerf{*this, "stat_perf"};
+    Value avSync{*this, "av_sync"}, vtSync{*this, "vt_sync"}, vhSync{*this, "vh_sync"};
+    Value fpsAverage{*this, "fps_avg"}, fpsDesired{*this, "fps_desired"}, jitter{*this, "jitter"};
+    Value longest{*this, "max_time"}, shortest{*this, "min_time"};
+    Value syncAverage{*this, "avg_sync_offset"}, syncDeviation{*this, "stddev_sync_offset"};
+    Value syncMost{*this, "max_time_offset"}, syncLeast{*this, "min_time_offset"};
+    Value delayAverage{*this, "delay_avg"}, delayDeviation{*this, "delay_stddev"};
+    Value delayLeast{*this, "delay_min"}, delayMost{*this, "delay_max"};
+
+    Bound<bool> reset{tree, Undeclared<bool>{"reset"}, node};
+    Bound<int64_t> frames{tree, Undeclared<int64_t>{"video_frames"}, node};
+    Bound<int64_t> samples{tree, Undeclared<int64_t>{"audio_samples"}, node};
 };
 
 struct OutputStatsState::Sample {
@@ -181,7 +156,7 @@ struct OutputStatsState::Sample {
 };
 
 OutputStatsState::OutputStatsState(PropertyTree& tree) : tree_(tree) {
-    nodePath_.Bind(tree, Undeclared<std::string>{"statistics.extended", "stat"}, "object");
+    nodePath_.Bind(tree, WithoutDeclaring(output_options::kStatistics), "object");
 }
 
 OutputStatsState::~OutputStatsState() = default;
@@ -215,7 +190,7 @@ void OutputStatsState::Reset() {
     bool overflows = false;
     GetNodeAttribute(node_, "buffer.overflow", 0, &overflows);
     if (overflows) node_->SetAttributeT("buffer.overflow", 0);
-    for (int i = 0; i < kResetCounters; ++i) handles_->counters[i].Set(0);
+    for (Handles::Counter* counter : handles_->cleared) counter->Set(0);
 }
 
 void OutputStatsState::StatsCollect(IZFFrame_I* frame) {
@@ -240,11 +215,11 @@ void OutputStatsState::StatsCollect(IZFFrame_I* frame) {
     CountGaps(sample);
     const int64_t start = CountTotals(sample);
     const int64_t syncOffset = sample.frame.time.rtStartTime - syncClock_.GetTime();
-    handles_->values[VtSync].Set(ToMs(syncOffset));
+    handles_->vtSync.Set(ToMs(syncOffset));
     previous_ = sample.frame.time;
     CountHardwareGaps(sample);
     StatsTimingReport(start, syncOffset, sample.created ? SystemTime() - sample.created : kNoTime);
-    handles_->values[StatPerf].Set(ToMs(duration.GetTime()));
+    handles_->statPerf.Set(ToMs(duration.GetTime()));
 }
 
 void OutputStatsState::CountSilence(const Sample& sample) {
@@ -257,7 +232,7 @@ void OutputStatsState::CountSilence(const Sample& sample) {
     } else if (silent_) {
         silent_ = FindLastZeros(frame.audio, frame.audioBytes, frame.audioBytes) == 0;
     } else {
-        handles_->Count(AudioBreaks);
+        handles_->audioBreaks.Count();
         silent_ = zeros == frame.audioBytes - run;
     }
 }
@@ -279,16 +254,16 @@ void OutputStatsState::WriteFormat(const Sample& sample) {
 void OutputStatsState::CountFlags(const Sample& sample) {
     const uint32_t flags = sample.frame.time.eFFlags;
     if (StartsStretch(flags)) {
-        handles_->Count(Breaks);
+        handles_->breaks.Count();
         previous_ = {};
     } else if (frame_times::IsDuplicate(flags)) {
-        handles_->Count(Dups);
+        handles_->dups.Count();
     } else if (frame_times::IsPauseRepeat(flags)) {
-        handles_->Count(Pauses);
+        handles_->pauses.Count();
     } else if (flags & eZFF_SkippedFrame) {
-        handles_->Count(Skipped);
+        handles_->skipped.Count();
     } else if (flags & eZFF_AddedFrame) {
-        handles_->Count(Added);
+        handles_->added.Count();
     }
 }
 
@@ -296,32 +271,32 @@ void OutputStatsState::CountGaps(const Sample& sample) {
     const Z_TIME& time = sample.frame.time;
     if (IsValidTimecode(previous_.tcFrame) && IsValidTimecode(time.tcFrame) &&
         TimecodeToFrames(previous_.tcFrame, 0) + 1 != TimecodeToFrames(time.tcFrame, 0))
-        handles_->Count(TimecodeBreaks);
+        handles_->timecodeBreaks.Count();
     if (previous_.rtStartTime < 1 && previous_.rtEndTime == previous_.rtStartTime)
         syncClock_.SetTime(time.rtStartTime);
     else if (previous_.rtEndTime != time.rtStartTime)
-        handles_->Count(TimeBreaks);
+        handles_->timeBreaks.Count();
 }
 
 int64_t OutputStatsState::CountTotals(const Sample& sample) {
     const Z_AV_PROPS& props = sample.frame.props;
     const Z_TIME output = RebaseFrameTime(timeline_, &props.vidProps, sample.frame.time, kMaxTimeGap);
     handles_->frames.Set(++frames_);
-    handles_->values[VideoTime].Set(ToSeconds(output.rtEndTime));
+    handles_->videoTime.Set(ToSeconds(output.rtEndTime));
     handles_->samples.Set(samples_ += sample.audioSamples);
     const bool sounds = AudioPropsIsValid(&props.audProps) && props.audProps.nSamplesPerSec >= 1;
     const double audioTime = sounds ? static_cast<double>(samples_) / props.audProps.nSamplesPerSec : 0;
-    handles_->values[AudioTime].Set(audioTime);
-    handles_->values[AvSync].Set(audioTime * 1000 - ToMs(output.rtEndTime));
+    handles_->audioTime.Set(audioTime);
+    handles_->avSync.Set(audioTime * 1000 - ToMs(output.rtEndTime));
     return output.rtStartTime;
 }
 
 void OutputStatsState::CountHardwareGaps(const Sample& sample) {
     if (sample.hardwareTime < 0) return;
     const Z_TIME& time = sample.frame.time;
-    handles_->values[VhSync].Set(ToMs(time.rtStartTime - sample.hardwareTime));
+    handles_->vhSync.Set(ToMs(time.rtStartTime - sample.hardwareTime));
     if (hardwareTime_ != kNoTime && sample.hardwareTime - hardwareTime_ > (time.rtEndTime - time.rtStartTime) * 19 / 10)
-        handles_->Count(HardwareBreaks);
+        handles_->hardwareBreaks.Count();
     hardwareTime_ = sample.hardwareTime;
 }
 
@@ -330,44 +305,45 @@ void OutputStatsState::StatsTimingReport(int64_t start, int64_t syncOffset, int6
     starts_.Add(static_cast<double>(start));
     if (last == kNoTime) return;
 
-    auto write = [&handles = *handles_](std::initializer_list<std::pair<Value, double>> values) {
-        for (auto [value, time] : values) handles.values[value].Set(ToMs(time));
+    using Value = Handles::Value;
+    auto write = [](const ZAverageCalc::Stats& stats, Value* mean, Value& deviation, Value& most, Value& least) {
+        if (mean) mean->Set(ToMs(stats.mean));
+        deviation.Set(ToMs(stats.deviation));
+        most.Set(ToMs(stats.maximum));
+        least.Set(ToMs(stats.minimum));
     };
+    Handles& to = *handles_;
     intervals_.Add(static_cast<double>(now - last));
     syncOffsets_.Add(static_cast<double>(syncOffset));
     if (ZAverageCalc::Stats stats = intervals_.ComputeStats(); stats.count > 1) {
-        handles_->values[FpsAvg].Set(stats.mean > 0 ? kSecond / stats.mean : -1);
-        write({{Jitter, stats.deviation}, {MaxTime, stats.maximum}, {MinTime, stats.minimum}});
+        handles_->fpsAverage.Set(stats.mean > 0 ? kSecond / stats.mean : -1);
+        write(stats, nullptr, to.jitter, to.longest, to.shortest);
         CountLateness(now - last);
-        stats = syncOffsets_.ComputeStats();
-        write({{AvgSync, stats.mean}, {DevSync, stats.deviation}, {MaxSync, stats.maximum}, {MinSync, stats.minimum}});
+        write(syncOffsets_.ComputeStats(), &to.syncAverage, to.syncDeviation, to.syncMost, to.syncLeast);
     }
     if (delay >= 0) {
         delays_.Add(static_cast<double>(delay));
         if (ZAverageCalc::Stats stats = delays_.ComputeStats(); stats.count > 1) {
-            write({{DelayAvg, stats.mean},
-                   {DelayDev, stats.deviation},
-                   {DelayMin, stats.minimum},
-                   {DelayMax, stats.maximum}});
-            if (stats.count > 16 && static_cast<double>(delay) > 4 * stats.mean) handles_->Count(DelayX4);
+            write(stats, &to.delayAverage, to.delayDeviation, to.delayMost, to.delayLeast);
+            if (stats.count > 16 && static_cast<double>(delay) > 4 * stats.mean) handles_->delayX4.Count();
         }
     }
     const ZAverageCalc::Range range = starts_.GetRange();
     const int64_t step = (range.last - range.first) / (range.count - 1);
-    handles_->values[FpsDesired].Set(step > 0 ? static_cast<double>(kSecond) / static_cast<double>(step) : -1);
+    handles_->fpsDesired.Set(step > 0 ? static_cast<double>(kSecond) / static_cast<double>(step) : -1);
 }
 
 void OutputStatsState::CountLateness(int64_t interval) {
     const int64_t frame = FpsToFrameDuration(format_.vidProps.dblRate, 0);
     auto times = [frame](double factor) { return RoundToInt64(factor * static_cast<double>(frame)); };
     if (interval >= 2 * frame)
-        handles_->Count(Over200);
+        handles_->over200.Count();
     else if (interval >= times(1.66666))
-        handles_->Count(Over166);
+        handles_->over166.Count();
     else if (interval >= times(1.3333))
-        handles_->Count(Over133);
+        handles_->over133.Count();
     else if (interval <= frame / 2)
-        handles_->Count(Less50);
+        handles_->less50.Count();
 }
 
 }    // namespace nolvaret

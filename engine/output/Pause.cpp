@@ -119,6 +119,14 @@ private:
     bool isFirstRepeat_ = true;
 };
 
+void Mute(IZFFrame_I* frame) {
+    int32_t size = 0;
+    frame->FrameAudioGetBytes(&size, nullptr);
+    if (size <= 0) return;
+    frame->FrameAudioSet_I(size, nullptr);
+    if (ComPtr<IZFFrame> meters = QueryFor<IZFFrame>(frame)) meters->ZFAudioGain(nullptr, 0, 0);
+}
+
 }    // namespace
 
 // S_OK: the frame goes on; S_FALSE: it was shown, or dropped; OUTPUT_E_HANDLED: a flush took it away.
@@ -132,40 +140,41 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
         if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
         return IsDeliveryRecalled() ? E_ABORT : S_OK;
     }
-    if (before >= eRS_PausedWaitBreak) return S_FALSE;
+    return before >= eRS_PausedWaitBreak ? S_FALSE : HoldFrame(channel, source, frame);
+}
 
+HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(&input, &output);
     HeldFrame held(frame, output.vidProps, stages_->pauseFields.Get(), PlaybackRate() < 0);
-    int repeats = 0;
+    bool wasShown = false;
+    auto unlessShown = [&](HRESULT answer) { return wasShown ? S_FALSE : answer; };
     eRunState state = eRS_Paused;
     while (PackerIsCurrentSource_I(source)) {
         if (stopping_) return PACKER_E_STOPPED;
-        // A seek ends the hold, also when its flush has overtaken this frame.
-        if (IsDeliveryRecalled()) return repeats > 0 ? S_FALSE : E_ABORT;
+        if (IsDeliveryRecalled()) return unlessShown(E_ABORT);    // a seek, whose flush may have overtaken this frame
         state = pause_.TakeStep();
         if (state == eRS_Step && held.NextField())
-            repeats = 0;
+            wasShown = false;
         else if (state != eRS_Paused)
             break;
         ComPtr<IZFFrame_I> repeat;
         if (HRESULT hr = held.MakeRepeat(stages_->pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
-        OnFrameRepeated(repeat.Get());
+        if (IsMutedInPause()) Mute(repeat.Get());
         converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
         if (pause_.CountDown(held.Duration())) {
             EndTimedPause();
             break;
         }
-        ++repeats;
+        wasShown = true;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    if (!PackerIsCurrentSource_I(source))    // also when the end of the pause has moved a list on
-        return repeats > 0 ? S_FALSE : OUTPUT_E_OFF_AIR;
+    if (!PackerIsCurrentSource_I(source)) return unlessShown(OUTPUT_E_OFF_AIR);    // the pause's end may move a list on
     // The recall that comes with a flush or a stop may have come just after the look above.
-    if (state >= eRS_PausedWaitBreak) return repeats > 0 && IsDeliveryRecalled() ? S_FALSE : OUTPUT_E_HANDLED;
-    return held.StepsByField() && repeats > 0 ? S_FALSE : S_OK;
+    if (state >= eRS_PausedWaitBreak) return IsDeliveryRecalled() ? unlessShown(OUTPUT_E_HANDLED) : OUTPUT_E_HANDLED;
+    return held.StepsByField() ? unlessShown(S_OK) : S_OK;
 }
 
 void IZProxyImpl2::EndTimedPause() {

@@ -212,13 +212,6 @@ void PlaylistOutput::RepeatWhile(IUnknown* source, const std::function<bool()>& 
     }
 }
 
-void PlaylistOutput::OnFrameRepeated(IZFFrame_I* frame) {
-    if (!options_->muteInPause.Get()) return;
-    int32_t size = 0;
-    frame->FrameAudioGetBytes(&size, nullptr);
-    if (size <= 0) return;
-    frame->FrameAudioSet_I(size, nullptr);
-    if (ComPtr<IZFFrame> meters = QueryFor<IZFFrame>(frame)) meters->ZFAudioGain(nullptr, 0, 0);
-}
+bool PlaylistOutput::IsMutedInPause() { return options_->muteInPause.Get(); }
 
 }    // namespace nolvaret

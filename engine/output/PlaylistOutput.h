@@ -77,7 +77,7 @@ private:
     HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT RepeatLastPicture(const char16_t* channel, IUnknown* source);
-    void OnFrameRepeated(IZFFrame_I* frame) final;
+    bool IsMutedInPause() final;
 
     std::unique_ptr<Options> options_;
     CAutoObj<IZFFrame_I> lastFrame_;    // that a transition or a pause may go on with

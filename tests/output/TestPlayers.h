@@ -173,8 +173,8 @@ public:
     void StampFrameTimecode(Z_TIME* time) override { time->tcFrame = {10, 0, 0, 0, 0, 0}; }
     bool IsStreamTarget() override { return false; }
     bool HasNextReader() override { return hasNext; }
-    bool UpdateNext_I(bool, bool, bool reuseOff) override {
-        record.Add(reuseOff ? "next anew" : "next");
+    bool UpdateNext_I(bool anew) override {
+        record.Add(anew ? "next anew" : "next");
         return !targetLocked;
     }
 
