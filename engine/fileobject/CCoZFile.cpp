@@ -19,6 +19,7 @@
 #include "framework/StoredOptions.h"
 #include "graph/CDecodeParser.h"
 #include "output/OutputOptions.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/OptionAccess.h"
@@ -26,7 +27,6 @@
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
 #include "readers/ServerLaunch.h"
-#include "readers/TargetOptions.h"
 #include "transitions/OverlayOptions.h"
 
 namespace nolvaret {
@@ -35,62 +35,36 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
-// Times are milliseconds where the name ends in "time" or "max_wait", else seconds.
+using enum OptionNode;
+using namespace player_options;
+
+constexpr Option<std::string> kDefaultName{"default_name", "ZFile"};
+constexpr Option<bool> kEofStop{"eof_stop", false};
+constexpr Option<std::string> kImageStub{"img_stub", ""};
+
 const PlayerOption kOptions[] = {
     output_options::kAudioEnabled,
-    {"statistics.extended", ""},
+    {output_options::kStatistics.path, ""},
     output_options::kExternalAccess,
-    output_options::kActiveFrc,
     output_options::kFrameSync,
     output_options::kFrameData,
     output_options::kEventSync,
     output_options::kEventsWindow,
-    {"default_name", "ZFile"},
-    {"deinterlace", "true"},
-    {"preview.audio_channels", ""},
-    {"preview.type", "direct3d"},
-    {"preview.show_cc", true},
-    {"preview.drop_frames", "false"},
-    {"preview.crop", "0.0%,0.0%,0.0%,0.0%"},
-    {"preview.pull", "false"},
+    kDefaultName,
     {"default_tracks", 0},
     {"channels_per_track", 0},
     output_options::kConvertInItem,
     output_options::kInputBuffers,
-    {"img_stub", ""},
-    target_options::kImageDuration,
-    {"img.tone", ""},
     output_options::kPauseFields,
     output_options::kPauseByReference,
-    {"audio_channels", ""},
-    {"audio_gain", ""},
-    {"loop", false},
-    {"no_breaks", false},
-    {"auto_start", false},
+    kAudioChannels,
+    kAudioGain,
     server_options::kLockMaxTime,
     server_options::kCheckTime,
-    {"watch_dog.frameget_maxtime", 5000},
+    {"watch_dog.frameget_maxtime", 5000},    // ms
     server_options::kExternalProcess,
-    {"eof_stop", false},
-    target_options::kOpenFileWait,
-    target_options::kOpenUrlWait,
-    {"read_url.max_wait", 3000},
-    {"read_file.max_wait", 3000},
-    {"force_mpeg_tc", "false"},
-    {"audio_track", "0"},
-    {"video_track", "0"},
-    {"subtitle_track", -1},
     {"afilter", ""},
-    {"ts_program", 0},
-    {"network.buffer_min", 1.0},
-    {"network.buffer_max", 10.0},
-    {"network.rate_control", true},
-    {"file.buffer_min", 0.0},
-    {"file.buffer_max", 2.0},
-    {"decode", "auto"},
-    {"decode.fallback", "false"},
-    {"scaling_quality", "auto"},
-    {"file.max_forward_rate", 4.0},
+    kScalingQuality,
     {"file.max_reverse_rate", 2.0},
     {"crop", ""},
     {"mirror", ""},
@@ -100,61 +74,54 @@ const PlayerOption kOptions[] = {
     overlay_options::kBarColourName,
     overlay_options::kWaveform,
     {overlay_options::kBoxTop.path, -0.3},
-    {"overlay_waveform.color", ""},
-    {"scale_type", "default"},
-    exchange_options::kLostBeforeDisconnect,
-    exchange_options::kWaitTillGet,
-    {"out_point.mode", "wait"},
+    kWaveformColour,
     output_options::kVariableRate,
-    {"audio.r128_enable", true},
-};
+    kLoudness,
 
-constexpr std::string_view kForFile[] = {
-    "no_breaks",
-    "scale_type",
-    "img_stub",
-    "in_preroll",
-    "tc_preroll",
-    "force_mpeg_tc",
-    "seek_timecode",
-    "ts_program",
-    "audio_track",
-    "video_track",
-    "subtitle_track",
-    "decode",
-    "decode.fallback",
-    "bytes_seek",
-    "open_file.max_wait",
-    "open_url.max_wait",
-    "file.max_forward_rate",
-    "file.buffer_max",
-    "file.buffer_min",
-    "network.buffer_max",
-    "network.buffer_min",
-    "network.rate_control",
-    "img.default_duration",
-    "img.tone",
-    "duration",
-    "preview.pull",
-    "pull_mode",
-    "out_point.mode",
-    "read_file.max_wait",
-    "read_url.max_wait",
-};
+    {output_options::kNoBreaks, File},
+    {"scale_type", "default", File},
+    {kImageStub, File},
+    {"in_preroll", File},
+    {"tc_preroll", File},
+    {target_options::kMpegTimecode, File},
+    {"seek_timecode", File},
+    {target_options::kProgram, File},
+    {target_options::kAudioTrack, File},
+    {target_options::kVideoTrack, File},
+    {target_options::kSubtitleTrack, File},
+    {target_options::kDecoder, File},
+    {target_options::kOtherDecoderToo, File},
+    {target_options::kBytesSeek.path, File},
+    {target_options::kOpenFileWait, File},
+    {target_options::kOpenUrlWait, File},
+    {target_options::kMaxForwardRate, File},
+    {target_options::kFileBufferMax, File},
+    {target_options::kFileBufferMin, File},
+    {target_options::kNetBufferMax, File},
+    {target_options::kNetBufferMin, File},
+    {target_options::kNetRateControl, File},
+    {target_options::kStillDuration, File},
+    {target_options::kStillTone.path, "", File},
+    {target_options::kOwnStillDuration.path, File},
+    {kPreviewPull, File},
+    {exchange_options::kPullMode.path, File},
+    {"out_point.mode", "wait", File},
+    {target_options::kReadFileWait, File},
+    {target_options::kReadUrlWait, File},
 
-constexpr std::string_view kForClient[] = {
-    "loop",
-    "eof_stop",
-    "auto_start",
-    "preview.type",
-    "preview.show_cc",
-    "deinterlace",
-    "preview.drop_frames",
-    "preview.crop",
-    output_options::kActiveFrc.path,
-    "maintain_ar",
-    "pull_mode.cycles_before_disconnect",
-    "pull_mode.wait_till_get",
+    {output_options::kLoop, Root},
+    {kEofStop, Root},
+    {kAutoStart, Root},
+    {kPreviewType, Root},
+    {kPreviewCaptions, Root},
+    {kPreviewDeinterlace, Root},
+    {kPreviewDrops, Root},
+    {kPreviewCrop, Root},
+    {output_options::kActiveFrc, Root},
+    {"maintain_ar", Root},
+    {exchange_options::kLostBeforeDisconnect, Root},
+    {exchange_options::kWaitTillGet, Root},
+    kPreviewChannels,
 };
 
 // What a client may say about a target, empty from the start so that it is seen.
@@ -167,7 +134,7 @@ constexpr Undeclared<bool> kStillRecorded{"info::play_while_rec"};
 // An object without a name is called after its file, without what may not stand in a sender's name.
 std::string NameFromTarget(std::string_view target) {
     std::string name(GetFileNamePart(target));
-    if (name.empty()) return "ZFile";
+    if (name.empty()) return std::string(kDefaultName.declared);
     bool replacedLast = false;
     for (char& c : name) {
         replacedLast = std::string_view(" \n\r\t&;,<>?*'\"[]{}()#").find(c) != std::string_view::npos;
@@ -188,7 +155,7 @@ std::string WithItsFolder(const std::string& target) {
 
 CCoZFile::Options::Options(PropertyTree& tree) {
     eventSync.Bind(tree, output_options::kEventSync, "object");
-    eofStop.Bind(tree, Undeclared<bool>{"eof_stop"});
+    eofStop.Bind(tree, kEofStop);
     playbackRate.Bind(tree, Option<double>{"playback_rate", 1.0}, "object");
     in.Bind(tree, Undeclared<double>{"in"}, "file");
     out.Bind(tree, Undeclared<double>{"out"}, "file");
@@ -203,10 +170,10 @@ CCoZFile::CCoZFile(std::optional<int32_t> mode) : grabber_(Tree()) {
     InitProps(kFileProps);
     XMLNodePtr file = tree.GetPropsNode("file");
     for (auto& [name, value] : kFileDefaults) file->SetAttributeT(name, value);
-    SetUpOptions(tree, {kOptions, kFileKey, kForFile, kForClient});
+    SetUpOptions(tree, kOptions, kFileKey);
 
     if (mode) SetItemOptions(*mode);
-    ObjectNameSet(BStr(tree.Get("object::default_name", "ZFile")));
+    ObjectNameSet(BStr(ReadOption(tree, kDefaultName, "object")));
 
     InitFileOutput();
     if (mode) SetInternalReceiver(*mode < 0 ? -1 : 1);
@@ -218,9 +185,9 @@ CCoZFile::CCoZFile(std::optional<int32_t> mode) : grabber_(Tree()) {
 // The list decides when its item begins, what follows it and who may know it.
 void CCoZFile::SetItemOptions(int32_t mode) {
     PropertyTree& tree = Tree();
-    tree.Set("auto_start", false);
-    tree.Set("eof_stop", false);
-    if (mode == 0) tree.Set("loop", false);
+    tree.Set(kAutoStart.path, false);
+    tree.Set(kEofStop.path, false);
+    if (mode == 0) tree.Set(output_options::kLoop.path, false);
     if (tree.Get("object::external_access", 0) < 2) tree.Set("object::external_access", false);
 }
 
@@ -316,8 +283,8 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
     if (HRESULT hr = readers_.UpdateFile_I(0, {}); FAILED(hr)) return hr;
     if (name->empty()) *name = NameFromTarget(target);
     // Its first frame has the next pass prepared: here we hold locks that such an opening takes in another order.
-    if (Tree().Get("loop", false) && !IsStreamTarget()) NextRequestSet_I(NextRequest::Restart);
-    LoadImageStub(Tree().Get("file::img_stub", ""));
+    if (ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget()) NextRequestSet_I(NextRequest::Restart);
+    LoadImageStub(ReadOption(Tree(), kImageStub, "file"));
     OpenOutput(peer, name);
     preview_.Connect(Identity(), *this, Tree());
     counts_.SetOpen(true);
@@ -426,7 +393,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     if (HRESULT hr = Delay().ApplyOptions(path, value); hr != PROPS_E_NOT_MINE) return hr;
     PropertyTree& tree = Tree();
     std::string_view option;
-    if (EqualNoCase(path, "file::img_stub")) LoadImageStub(value);
+    if (NamesOption(path, kImageStub, "file")) LoadImageStub(value);
     ExternalAudio().OnPropsSet(path, IsPlaying());
     if (NamesOption(path, output_options::kInternalReceiver)) {
         SetInternalReceiver(ReadOption(tree, output_options::kInternalReceiver));
@@ -512,7 +479,7 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
     document->RemoveAttributes({"in", "out"});                      // one kind of points is written below
     const bool areKept = timecodes && !IsValidTimecode(tcStart);    // as they were given, until the rate is known
     if (!areKept) document->RemoveAttributes({"tc_in", "tc_out", "tc_start"});
-    SetNodeAttribute(document, "loop", Tree().Get("loop", false));
+    SetNodeAttribute(document, output_options::kLoop.path, ReadOption(Tree(), output_options::kLoop));
     SaveFormats(document, Formats());
     SaveAudioSettings(document);
     SaveOptions(document, Tree());

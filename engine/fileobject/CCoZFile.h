@@ -161,7 +161,7 @@ private:
     void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time); }
     bool IsStreamTarget() override { return readers_.GetKind() == FileReaders::Kind::Stream; }
     bool HasNextReader() override { return readers_.Other() != nullptr; }
-    bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff) override;
+    bool UpdateNext_I(bool anew) override;
     void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) override {
         IZObjectImpl::FireFrame(channel, frame, sync, data);
     }

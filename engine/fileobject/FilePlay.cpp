@@ -14,6 +14,7 @@
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
+#include "packer/FrameFlags.h"
 
 namespace nolvaret {
 
@@ -363,7 +364,8 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
 
     const bool isLastOfMedia = time->eFFlags & eZFF_Last;
     if (isLastOfMedia && cameAsLast) *cameAsLast = true;
-    const bool isBelow = rate < 0 && in > start + kMargin;
+    // A stretch that begins in the frame of the in point shows it, or a range within one frame would show none.
+    const bool isBelow = rate < 0 && in > start + kMargin && !(StartsStretch(time->eFFlags) && in < stop - kMargin);
 
     OutPoint result = OutPoint::Inside;
     if (isLastOfMedia && (rate < 0 || !hasOut || EqualNoCase(options_->outPointMode.Get(), "eof")))
@@ -382,8 +384,10 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
 }
 
 // The other slot belongs to what is queued or was interrupted.
-bool CCoZFile::UpdateNext_I(bool tryLock, bool queued, bool reuseOff) {
-    return HasSideNode(kBreak) || HasSideNode(kNext) || readers_.UpdateNext_I(tryLock, queued, reuseOff);
+bool CCoZFile::UpdateNext_I(bool anew) {
+    using Present = FileReaders::Present;
+    return HasSideNode(kBreak) || HasSideNode(kNext) ||
+           readers_.UpdateNext_I(anew ? Present::IsReplaced : Present::Rewinds);
 }
 
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {

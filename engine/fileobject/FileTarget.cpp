@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "fileobject/FileTurn.h"
+#include "fileobject/PlayerSetup.h"
 #include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
 #include "formats/FormatNodes.h"
@@ -76,7 +77,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
         if (FAILED(hr)) return path.empty() ? S_OK : hr;    // without a target what plays goes on
         if (wasPlaying) return S_OK;
     }
-    if (Tree().Get("auto_start", false)) FilePlayStart();
+    if (ReadOption(Tree(), player_options::kAutoStart)) FilePlayStart();
     return S_OK;
 }
 
@@ -118,7 +119,8 @@ HRESULT CCoZFile::ChangeTarget(ChangeType type, const std::string& path, const X
 HRESULT CCoZFile::OpenTarget(ChangeType type, int32_t index) {
     const XMLNodePtr next = SideNode(Tree().GetPropsNode("file"), kNext);
     const std::string queued = next ? GetNodeAttribute(next, "path", "") : "";
-    const FileReaders::How how{.position = type == ChangeType::Replace ? position_.load() : -1, .reuseOff = true};
+    const FileReaders::How how{.present = FileReaders::Present::IsReplaced,
+                               .position = type == ChangeType::Replace ? position_.load() : -1};
     return readers_.UpdateFile_I(index, how, next && IsPlaying() ? &queued : nullptr);
 }
 
@@ -259,10 +261,12 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     const XMLNodePtr file = Tree().GetPropsNode("file"), before = XMLParse::CreateNode("file");
     MergeNodes(file, before, false, eZUT_Update);
     const XMLNodePtr settings = TakeSideNode();
-    const FileReaders::How how{.openItem = afterBreak && interruptedAtEnd_,    // shows its last frame again, and ends
-                               .interrupted = afterBreak,
-                               .position = afterBreak ? interruptedAt_.load() : -1,    // if its server has died
-                               .wait = FileReaders::Wait::WhilePlaying};
+    using Present = FileReaders::Present;
+    const FileReaders::How how{.present = !afterBreak         ? Present::GoesOnAtStart
+                                          : interruptedAtEnd_ ? Present::Rewinds    // shows its last frame again
+                                                              : Present::GoesOn,
+                               .position = afterBreak ? interruptedAt_.load() : -1,    // also if its server has died
+                               .whilePlaying = true};
     const HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how);
     if (SUCCEEDED(hr)) return ChangeReader(NextRequest::Restart, settings);
     if (settings) {

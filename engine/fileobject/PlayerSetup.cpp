@@ -5,28 +5,21 @@
 #include "framework/StoredOptions.h"
 
 namespace nolvaret {
-namespace {
-
-void MoveOptions(const XMLParse::XMLNodePtr& from, const XMLParse::XMLNodePtr& to,
-                 std::span<const std::string_view> names) {
-    for (std::string_view name : names) {
+void SetUpOptions(PropertyTree& tree, std::span<const PlayerOption> options, std::string_view storedAs) {
+    const XMLParse::XMLNodePtr root = tree.GetPropsNode(), file = tree.GetPropsNode("file");
+    const XMLParse::XMLNodePtr object = tree.GetPropsNode("object");
+    auto move = [&](std::string_view name, const XMLParse::XMLNodePtr& to) {
         std::string text;
-        if (!from->GetAttribute(name, &text)) continue;
+        if (!object->GetAttribute(name, &text)) return;
         to->SetAttributeT(name, text);
-        from->RemoveAttribute(name);
-    }
-}
-
-}    // namespace
-
-void SetUpOptions(PropertyTree& tree, const PlayerOptions& options) {
-    XMLParse::XMLNodePtr root = tree.GetPropsNode(), file = tree.GetPropsNode("file");
-    XMLParse::XMLNodePtr object = tree.GetPropsNode("object");
-    for (const PlayerOption& option : options.table) object->SetAttributeT(option.name, option.value);
-    LoadOptionsFromRegistry(object, options.storedAs);
-    MoveOptions(object, file, options.forFile);
-    MoveOptions(object, root, options.forClient);
-    MoveOptions(object, root, kPreviewOptions);
+        object->RemoveAttribute(name);
+    };
+    for (const PlayerOption& option : options)
+        if (option.value) object->SetAttributeT(option.name, *option.value);
+    LoadOptionsFromRegistry(object, storedAs);
+    for (const PlayerOption& option : options)
+        if (option.node != OptionNode::Object) move(option.name, option.node == OptionNode::File ? file : root);
+    for (std::string_view name : kPreviewOptions) move(name, root);
 }
 
 bool MakeOutputFormats(PropertyTree& tree, Z_VID_PROPS* video, Z_AUD_PROPS* audio) {

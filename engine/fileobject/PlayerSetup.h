@@ -2,33 +2,50 @@
 #pragma once
 #include <nolvaret/Records.h>
 
+#include <optional>
 #include <span>
+#include <string>
 #include <string_view>
-#include <utility>
 
 #include "proptree/Option.h"
 
 namespace nolvaret {
 
+// The node that an option stands in.
+enum class OptionNode { Object, File, Root };
+
 // One row for each option that a new object has.
 struct PlayerOption {
-    PlayerOption(std::string_view name, XMLParse::AttributeValue value) : name(name), value(std::move(value)) {}
+    PlayerOption(std::string_view name, XMLParse::AttributeValue value, OptionNode node = OptionNode::Object)
+        : name(name), value(value), node(node) {}
     template <class T>
-    PlayerOption(const Option<T>& option) : name(option.path), value(option.declared) {}
+    PlayerOption(const Option<T>& option, OptionNode node = OptionNode::Object)
+        : PlayerOption(option.path, option.declared, node) {}
+    // One that is there only when the user's settings have it.
+    PlayerOption(std::string_view name, OptionNode node) : name(name), node(node) {}
 
     std::string_view name;
-    XMLParse::AttributeValue value;
+    std::optional<XMLParse::AttributeValue> value;
+    OptionNode node;
 };
 
-struct PlayerOptions {
-    std::span<const PlayerOption> table;
-    std::string_view storedAs;                    // key in the settings store, whose values win over the table's
-    std::span<const std::string_view> forFile;    // go to the node "file"
-    // Go to the root, as do those of the preview. The rest stays in "object".
-    std::span<const std::string_view> forClient;
-};
-// From the object's constructor, before it binds any of them.
-void SetUpOptions(PropertyTree& tree, const PlayerOptions& options);
+// Those that file objects and playlists both have.
+namespace player_options {
+inline constexpr Option<bool> kAutoStart{"auto_start", false};
+inline constexpr Option<std::string> kScalingQuality{"scaling_quality", "auto"};
+inline constexpr Option<std::string> kAudioChannels{"audio_channels", ""}, kAudioGain{"audio_gain", ""};
+inline constexpr Option<bool> kLoudness{"audio.r128_enable", true};
+inline constexpr Option<std::string> kWaveformColour{"overlay_waveform.color", ""};
+inline constexpr Option<std::string> kPreviewType{"preview.type", "direct3d"};
+inline constexpr Option<bool> kPreviewCaptions{"preview.show_cc", true}, kPreviewDeinterlace{"deinterlace", true};
+inline constexpr Option<bool> kPreviewDrops{"preview.drop_frames", false}, kPreviewPull{"preview.pull", false};
+inline constexpr Option<std::string> kPreviewCrop{"preview.crop", "0.0%,0.0%,0.0%,0.0%"};
+inline constexpr Option<std::string> kPreviewChannels{"preview.audio_channels", ""};
+}    // namespace player_options
+
+// From the object's constructor, before it binds any of them. The values under the key in the settings store win over
+// the table's. Each node gets its options in the order of their rows, the root those of the preview too.
+void SetUpOptions(PropertyTree& tree, std::span<const PlayerOption> options, std::string_view storedAs);
 
 // The output format that the options ask for. True when they name one for the picture.
 bool MakeOutputFormats(PropertyTree& tree, Z_VID_PROPS* video, Z_AUD_PROPS* audio);

@@ -6,9 +6,9 @@
 #include "fileobject/FileTurn.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
+#include "packer/TargetOptions.h"
 #include "readers/ReaderCreation.h"
 #include "readers/ServerLaunch.h"
-#include "readers/TargetOptions.h"
 
 namespace nolvaret {
 namespace {

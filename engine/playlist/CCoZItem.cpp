@@ -43,7 +43,7 @@ CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) {
     container_.Set(container);
     BindInner();
     InitAttributes();
-    UpdateRange(true);
+    UpdateRange(PlayRange::Scope::WithPosition);
 }
 
 // Empty attributes, so that a client that lists the properties finds the options.
@@ -218,10 +218,10 @@ bool CCoZItem::IsHeldBy(IUnknown* object) const {
 
 // ---- Range and position ----
 
-void CCoZItem::UpdateRange(bool readPosition, bool itemFirst) {
+void CCoZItem::UpdateRange(PlayRange::Scope scope) {
     ResortBreak();
-    range_.CalcPlayRange(readPosition, itemFirst);
-    if (readPosition) SetPositions(range_.Get().position);
+    range_.CalcPlayRange(scope);
+    if (scope != PlayRange::Scope::Range) SetPositions(range_.Get().position);
     Hold hold(positionLock_);    // of two updates at once the later one is copied last
     const PlayRange::Values range = range_.Get();
     times_->playDuration = range.duration;
@@ -433,7 +433,7 @@ HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = InnerFile()) {
             if (HRESULT hr = file->FileNameSet(path, params); FAILED(hr)) return hr;
-            UpdateRange(true);
+            UpdateRange(PlayRange::Scope::WithPosition);
             RangeChanged();
             return S_OK;
         }

@@ -120,7 +120,7 @@ public:
     // 100 ns, with its breaks.
     int64_t GetItemPlayDuration() { return times_->isRecording ? GrownDuration() : times_->playDuration.load(); }
     PlayRange::Values Range() const { return range_.Get(); }
-    void UpdateRange(bool readPosition = false, bool itemFirst = false);
+    void UpdateRange(PlayRange::Scope scope = PlayRange::Scope::Range);
     void BreakChanged() { ItemChanged_I(nullptr); }
 
     // ---- Playing it. These act on the inner object, without asking the list ----

@@ -15,6 +15,7 @@
 #include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
+#include "packer/TargetOptions.h"
 #include "playlist/ListContent.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlayoutDocument.h"
@@ -26,25 +27,20 @@ namespace {
 
 using Item = ItemList::Item;
 
+using enum OptionNode;
+using namespace player_options;
+
 const PlayerOption kOptions[] = {
     output_options::kAudioEnabled,
-    {"audio_channels", ""},
-    {"audio_gain", ""},
-    {"statistics.extended", "stat"},
-    output_options::kActiveFrc,
+    kAudioChannels,
+    kAudioGain,
+    output_options::kStatistics,
     output_options::kFrameSync,
     output_options::kFrameData,
     output_options::kEventSync,
     output_options::kEventsWindow,
     output_options::kExternalAccess,
     list_options::kDefaultName,
-    {"preview.type", "direct3d"},
-    {"preview.show_cc", true},
-    {"deinterlace", "true"},
-    {"preview.drop_frames", "false"},
-    {"preview.crop", "0.0%,0.0%,0.0%,0.0%"},
-    {"preview.audio_channels", ""},
-    {"preview.pull", "false"},
     {"default_tracks", 1},
     {"default_channels", 0},
     {"channels_per_track", 0},
@@ -59,50 +55,43 @@ const PlayerOption kOptions[] = {
     list_options::kOverrideTimecode,
     list_options::kStartTimecode,
     list_options::kCheckAtAdd,
-    list_options::kDynamic,
-    list_options::kOnNext,
-    list_options::kLoop,
-    list_options::kBackgroundRewind,
-    list_options::kBackgroundTransition,
-    list_options::kSetPosTransition,
     list_options::kBackground,
     list_options::kWaitStart,
-    {"scaling_quality", "auto"},
+    kScalingQuality,
     overlay_options::kTimecode,
     overlay_options::kLevelBars,
     overlay_options::kBarsTop,
     overlay_options::kBarColourName,
     overlay_options::kWaveform,
     overlay_options::kBoxTop,
-    {"overlay_waveform.color", ""},
-    exchange_options::kLostBeforeDisconnect,
-    exchange_options::kWaitTillGet,
+    kWaveformColour,
     output_options::kVariableRate,
-    {"audio.r128_enable", true},
-};
+    kLoudness,
 
-constexpr std::string_view kForFile[] = {"audio_track", "video_track", "subtitle_track", "decode"};
+    {target_options::kAudioTrack.path, File},
+    {target_options::kVideoTrack.path, File},
+    {target_options::kSubtitleTrack.path, File},
+    {target_options::kDecoder.path, File},
 
-constexpr std::string_view kForClient[] = {
-    list_options::kLoop.path,
-    "auto_start",
-    list_options::kBackgroundRewind.path,
-    list_options::kBackgroundTransition.path,
-    list_options::kSetPosTransition.path,
-    list_options::kDynamic.path,
-    list_options::kOnNext.path,
-    "preview.type",
-    "preview.show_cc",
-    "deinterlace",
-    "preview.drop_frames",
-    "preview.crop",
-    "preview.audio_channels",
-    "preview.audio_gain",
-    "preview.pull",
-    output_options::kActiveFrc.path,
-    "maintain_ar",
-    "pull_mode.cycles_before_disconnect",
-    "pull_mode.wait_till_get",
+    {list_options::kLoop, Root},
+    {kAutoStart.path, Root},
+    {list_options::kBackgroundRewind, Root},
+    {list_options::kBackgroundTransition, Root},
+    {list_options::kSetPosTransition, Root},
+    {list_options::kDynamic, Root},
+    {list_options::kOnNext, Root},
+    {kPreviewType, Root},
+    {kPreviewCaptions, Root},
+    {kPreviewDeinterlace, Root},
+    {kPreviewDrops, Root},
+    {kPreviewCrop, Root},
+    {kPreviewChannels, Root},
+    {"preview.audio_gain", Root},
+    {kPreviewPull, Root},
+    {output_options::kActiveFrc, Root},
+    {"maintain_ar", Root},
+    {exchange_options::kLostBeforeDisconnect, Root},
+    {exchange_options::kWaitTillGet, Root},
 };
 
 constexpr double kSlowest = 0.01;    // playback rate; a difference below it is none
@@ -123,7 +112,7 @@ std::vector<Item> FindChanged(const ItemList& items, IUnknown* object) {
 CCoZPlaylist::CCoZPlaylist() {
     InitProps(kPlaylistProps);
     Tree().GetPropsNode("file");
-    SetUpOptions(Tree(), {kOptions, kPlaylistKey, kForFile, kForClient});
+    SetUpOptions(Tree(), kOptions, kPlaylistKey);
     const std::string name = ReadOption(Tree(), list_options::kDefaultName, "object");
     ObjectNameSet(BStr(name));
     listName_ = FindFileExtension(name).empty() ? name + ".xml" : name;

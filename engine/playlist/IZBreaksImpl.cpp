@@ -49,7 +49,7 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
         ReportAdded("addbreak", order);
         Item made;
         if (HRESULT hr = CreateItemObject(order, Opening::Open, Owner().Identity(), &made); FAILED(hr)) return hr;
-        made->UpdateRange(true, true);
+        made->UpdateRange(PlayRange::Scope::NewItem);
         made->Record()->cue.MarkMoved();    // the list may play backwards
         Insert(made, time);
         Owner().BreakChanged();

@@ -46,7 +46,7 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     Item made;
     HRESULT hr = CreateItemObject(order, probes ? Opening::Open : Opening::Closed, list_.owner.Identity(), &made);
     if (FAILED(hr)) return hr;
-    made->UpdateRange(true, true);
+    made->UpdateRange(PlayRange::Scope::NewItem);
     if (list_.owner.PlaybackRate() < 0) made->Record()->cue.MarkMoved();    // it stands at its in point
     if (hr = PlaylistAdd_I(made, index); FAILED(hr)) return hr;
     if (item) *item = std::move(made);

@@ -4,7 +4,9 @@
 
 #include "formats/FormatNodes.h"
 #include "formats/VideoFormats.h"
-#include "readers/TargetOptions.h"
+#include "packer/TargetOptions.h"
+#include "proptree/OptionAccess.h"
+#include "readers/OpenTargets.h"
 
 namespace nolvaret {
 namespace {
@@ -93,7 +95,7 @@ CImageSrc::Order CCoZFileImg_I::ReadOrder(const std::string& target) {
     VideoPropsFromNode(options, &order.wanted.vidProps);
     order.scale = ReadScaleType(options);
     order.duration = GetNodeAttribute(options, "duration", -1.0);
-    if (order.duration <= 0) order.duration = ReadOption(options, target_options::kImageDuration);
+    if (order.duration <= 0) order.duration = ReadOption(options, target_options::kStillDuration);
     return order;
 }
 

@@ -9,10 +9,10 @@
 #include "packer/FrameFlags.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
+#include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 #include "readers/OpenTargets.h"
-#include "readers/TargetOptions.h"
 
 namespace nolvaret {
 

@@ -12,6 +12,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
 #include "packer/FrameFlags.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
 #include "readers/ImageTarget.h"
 #include "readers/TestTone.h"
@@ -19,7 +20,6 @@
 namespace nolvaret {
 namespace {
 
-constexpr Undeclared<int32_t> kTone{"img.tone", 0};
 constexpr Undeclared<double> kToneLevel{"img.tone_level", 0.1};
 constexpr Undeclared<double> kIn{"in", 0.0}, kOut{"out", 0.0};    // seconds
 
@@ -48,7 +48,7 @@ Z_AV_PROPS FormatOf(IZFFrame_I* picture, const Z_AV_PROPS& wanted) {
 
 CImageSrc::CImageSrc(IZPackerImpl& packer, PropertyTree& options)
     : packer_(packer),
-      tone_(options, kTone, "file"),
+      tone_(options, target_options::kStillTone, "file"),
       toneLevel_(options, kToneLevel, "file"),
       in_(options, kIn, "file"),
       out_(options, kOut, "file") {}

@@ -8,9 +8,11 @@
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "foundation/Timecode.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
+#include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 #include "readers/GraphChoice.h"
@@ -18,7 +20,6 @@
 #include "readers/OpenTargets.h"
 #include "readers/ReaderCreation.h"
 #include "readers/ServerLaunch.h"
-#include "readers/TargetOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -69,7 +70,9 @@ public:
           options_(FindTargetOptions(readers.owner_.Tree().GetPropsNode(), target_)) {}
 
     // Whether the slot's reader has this target already.
-    bool CanReuse() const { return !how_.reuseOff && FileNameOf(slot_.Get().Get()) == ToUtf16(target_); }
+    bool CanReuse() const {
+        return how_.present != Present::IsReplaced && FileNameOf(slot_.Get().Get()) == ToUtf16(target_);
+    }
     HRESULT Reuse();
     // Into an empty slot. It is empty again after a failure; readers that couldn't open the target go to `failed`.
     HRESULT Run(std::vector<ComPtr<IZPacker_I>>* failed);
@@ -99,8 +102,9 @@ private:
 };
 
 HRESULT FileReaders::Opening::Reuse() {
-    // One that was played, or is still being played to its end, has to go back to its start first.
-    if (how_.openItem || !(readers_.IsAtStart(state_) || how_.interrupted)) return OpenItem();
+    const bool goesOn =
+        how_.present == Present::GoesOn || (how_.present == Present::GoesOnAtStart && readers_.IsAtStart(state_));
+    if (!goesOn) return OpenItem();
     LockGuard props(readers_.owner_.PropsLock(), LockMode::Write, "UpdateFile_I");
     readers_.FillFileInfoProps(slot_.Get().Get());
     return S_FALSE;
@@ -128,7 +132,7 @@ HRESULT FileReaders::Opening::Run(std::vector<ComPtr<IZPacker_I>>* failed) {
 
 HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second, std::vector<ComPtr<IZPacker_I>>* failed) {
     const HRESULT hr = TryReader(first, failed);
-    if (SUCCEEDED(hr) || !IsDecoderAvailable() || !GetNodeAttribute(options_, "decode.fallback", false)) return hr;
+    if (SUCCEEDED(hr) || !IsDecoderAvailable() || !ReadOption(options_, target_options::kOtherDecoderToo)) return hr;
     // What has killed or hung a server would do the same to this process, where the graph runs.
     const bool wasHosted = first == &Opening::CreateDecoder &&
                            ReadOption(readers_.owner_.Tree(), server_options::kExternalProcess, "object");
@@ -178,13 +182,13 @@ HRESULT FileReaders::Opening::OpenItem() {
 // The decoder repeats a single picture until the out point.
 void FileReaders::Opening::LimitPicture() {
     bool found = false;
-    const std::string usual = GetNodeAttribute(options_, target_options::kImageDuration.path, "", &found);
+    const std::string usual = GetNodeAttribute(options_, target_options::kStillDuration.path, "", &found);
     const bool hasOutPoint = GetNodeAttribute(options_, "out", 0.0) > GetNodeAttribute(options_, "in", 0.0);
     if (found && !hasOutPoint) SetNodeAttribute(options_, "out", GetNodeAttribute(options_, "duration", usual));
 }
 
 HRESULT FileReaders::UpdateFile_I(int32_t index, const How& how, const std::string* target) {
-    return Open(index, how, target, how.wait == Wait::WhilePlaying ? eZS_Paused : eZS_Error);
+    return Open(index, how, target, how.whilePlaying ? eZS_Paused : eZS_Error);
 }
 
 HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* target, eZState least) {
@@ -206,14 +210,9 @@ HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* targ
 
 std::optional<HRESULT> FileReaders::OpenOrLeave(int32_t index, const How& how, const std::string* target, eZState least,
                                                 std::vector<ComPtr<IZPacker_I>>* left) {
-    std::optional<LockGuard> hold;
-    if (how.wait == Wait::ForLock)
-        hold.emplace(owner_.ObjectLock(), LockMode::Write, "UpdateFile_I");
-    else
-        hold.emplace(owner_.ObjectLock(), LockMode::Write, "UpdateFile_I",
-                     [&] { return how.wait == Wait::No || owner_.GetState() < least; });
-    if (!*hold) return how.wait == Wait::No ? Z_E_BUSY : E_ABORT;
-    if (owner_.GetState() < least) return E_ABORT;
+    LockGuard hold(owner_.ObjectLock(), LockMode::Write, "UpdateFile_I",
+                   [&] { return how.whilePlaying && owner_.GetState() < least; });
+    if (!hold || owner_.GetState() < least) return E_ABORT;
     if (IsPlaying(owner_.GetState()) && index <= current_) return Z_E_TIMEOUT;
 
     const std::string path = target ? *target : owner_.FilePathGet_I();
@@ -229,22 +228,17 @@ std::optional<HRESULT> FileReaders::OpenOrLeave(int32_t index, const How& how, c
 
 // ---- The same target once more ----
 
-bool FileReaders::UpdateNext_I(bool tryLock, bool queued, bool reuseOff) {
-    if (!queued) {
-        LockGuard target(targetLock_, LockMode::Write, "UpdateNext_I");
-        UpdateFile_I(current_ + 1, {.wait = tryLock ? Wait::No : Wait::ForLock, .reuseOff = reuseOff});
-        return true;
-    }
+bool FileReaders::UpdateNext_I(Present present) {
     LockGuard target(targetLock_, LockMode::Write, "UpdateNext_I", [] { return true; });
     if (!target || HasJustFailed() || preparing_.exchange(true)) return false;
     ComPtr<IUnknown> keep(owner_.Identity());
-    QueueWork([this, keep, index = current_ + 1, reuseOff] { UpdateFile_Thread(index, reuseOff); });
+    QueueWork([this, keep, index = current_ + 1, present] { UpdateFile_Thread(index, present); });
     return true;
 }
 
-void FileReaders::UpdateFile_Thread(int32_t index, bool reuseOff) {
+void FileReaders::UpdateFile_Thread(int32_t index, Present present) {
     LockGuard target(targetLock_, LockMode::Write, "UpdateFile_Thread");
-    Open(index, {.reuseOff = reuseOff}, nullptr, eZS_Stopped);    // a failure shows when its turn comes
+    Open(index, {.present = present}, nullptr, eZS_Stopped);    // a failure shows when its turn comes
     preparing_ = false;
 }
 

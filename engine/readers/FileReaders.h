@@ -72,25 +72,25 @@ public:
     // Empties both slots, for a close. Call with the object lock held; close and release what comes out without it.
     std::array<ComPtr<IZPacker_I>, 2> TakeAll();
 
-    enum class Wait {
-        ForLock,
-        No,              // Z_E_BUSY when the object lock isn't free
-        WhilePlaying,    // for a thread that delivers frames: gives up with E_ABORT once the object doesn't play
+    // What happens to a reader in the slot that has this target already.
+    enum class Present {
+        Rewinds,          // plays from `position`
+        GoesOn,           // from where it stands
+        GoesOnAtStart,    // the same if it hasn't played yet, else rewinds
+        IsReplaced,
     };
     struct How {
-        bool openItem = true;        // false: a reader that has this target already goes on as it is
-        bool interrupted = false;    // that reader also goes on when it has played before, from there
-        double position = -1;        // seconds; below 0: where the item begins
-        Wait wait = Wait::ForLock;
-        bool reuseOff = false;    // opens anew even when the slot's reader has this target
+        Present present = Present::Rewinds;
+        double position = -1;         // seconds; below 0: where the item begins
+        bool whilePlaying = false;    // for a thread that delivers frames: E_ABORT once the object doesn't play
     };
     // Puts a reader for the target into the slot of `index` and starts it. No target: the object's current one.
     // S_FALSE: nothing had to be opened. Z_E_TIMEOUT: that reader is playing.
     HRESULT UpdateFile_I(int32_t index, const How& how, const std::string* target = nullptr);
 
-    // Opens the current target once more, in the other slot. `queued`: on another thread; false when such an opening or
-    // a change of target is under way, or when the last one has just failed.
-    bool UpdateNext_I(bool tryLock, bool queued, bool reuseOff);
+    // Has the current target opened once more on another thread, in the other slot. False when such an opening or a
+    // change of target is under way, or when the last one has just failed.
+    bool UpdateNext_I(Present present);
     // Whether the last opening failed, less than a second ago. Loops ask, or they would try it again with every frame.
     bool HasJustFailed() const { return std::chrono::steady_clock::now() < retryFrom_.load(); }
 
@@ -120,7 +120,7 @@ private:
     // Nothing when it only emptied the slot: once the reader that `left` is closed, it opens.
     std::optional<HRESULT> OpenOrLeave(int32_t index, const How& how, const std::string* target, eZState least,
                                        std::vector<ComPtr<IZPacker_I>>* left);
-    void UpdateFile_Thread(int32_t index, bool reuseOff);
+    void UpdateFile_Thread(int32_t index, Present present);
 
     FileReadersOwner& owner_;
     FormatSlots& formats_;

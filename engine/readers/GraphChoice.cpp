@@ -2,7 +2,9 @@
 
 #include "graph/CDecodeParser.h"
 #include "graph/GraphOptions.h"
+#include "packer/TargetOptions.h"
 #include "proptree/Merge.h"
+#include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 #include "readers/ReaderCreation.h"
@@ -15,7 +17,7 @@ using namespace graph_options;
 using XMLParse::XMLNodePtr;
 
 bool NamesReader(const XMLNodePtr& node, std::string_view reader) {
-    return EqualNoCase(GetNodeAttribute(node, "decode", ""), reader);
+    return EqualNoCase(ReadOption(node, target_options::kDecoder), reader);
 }
 
 // A client who asks for the media reader gets it whatever the table says.

@@ -21,7 +21,7 @@ bool ReadBool(IZProps* props, const char16_t* name, bool* value) {
 
 }    // namespace
 
-int64_t PlayRange::CalcPlayRange(bool readPosition, bool itemFirst) {
+int64_t PlayRange::CalcPlayRange(Scope scope) {
     const ComPtr<IUnknown> inner = owner_.InnerObject();
     if (!inner) {
         Hold hold(lock_);
@@ -32,14 +32,14 @@ int64_t PlayRange::CalcPlayRange(bool readPosition, bool itemFirst) {
     next.isLive = false;
 
     double in = 0, out = 0, length = 0, breaks = 0;
-    if (itemFirst) owner_.FileInOutGet(&in, &out, &length);
+    if (scope == Scope::NewItem) owner_.FileInOutGet(&in, &out, &length);
     if (auto props = QueryFor<IZProps>(inner.Get()); props && !ReadBool(props.Get(), u"live", &next.isLive)) {
         ReadBool(props.Get(), u"file::info::network", &next.isLive);
         next.isRecording = false;
         ReadBool(props.Get(), u"file::info::play_while_rec", &next.isRecording);
     }
     auto file = QueryFor<IZFile>(inner.Get());
-    if (!itemFirst) {
+    if (scope != Scope::NewItem) {
         owner_.FileInOutGet(&in, &out, &length);
     } else if (next.isLive || !file) {
         owner_.Tree().Set("in", in);
@@ -51,7 +51,7 @@ int64_t PlayRange::CalcPlayRange(bool readPosition, bool itemFirst) {
     play = std::max(play, 0.0);
     next.in = ToRefTime(in);
     next.out = ToRefTime(out > in ? out : in + play);
-    if (readPosition) {
+    if (scope != Scope::Range) {
         double position = 0;
         if (file) file->FilePosGet(&position);
         next.position = ToRefTime(position);

@@ -40,9 +40,13 @@ public:
 
     // Asks the inner object anew; call it whenever something of this may have changed. Calls the item and its inner
     // object with no lock held.
-    // readPosition: the position too. itemFirst: a new item's own in and out points count before the inner object is
-    // asked anything. Returns the duration.
-    int64_t CalcPlayRange(bool readPosition, bool itemFirst);
+    // Returns the duration.
+    enum class Scope {
+        Range,
+        WithPosition,
+        NewItem,    // with the position; its own in and out points count before the inner object is asked anything
+    };
+    int64_t CalcPlayRange(Scope scope);
 
     Values Get() const {
         Hold hold(lock_);

@@ -278,7 +278,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     int errors = 0;
     bool hasResumed = false;
     if (AVIOContext* file = file_ ? file_->Context() : nullptr) {
-        file_->Follow(mayWait && waitsForGrowth_ ? ToRefTime(options_->readFileWait.Get() / 1000) : 0);
+        file_->Follow(mayWait && waitsForGrowth_ ? ToRefTime(options_->readFileWait.Get() / 1000.0) : 0);
         file->eof_reached = 0;    // there may be more by now
     }
     for (;;) {

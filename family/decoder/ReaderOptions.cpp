@@ -5,7 +5,7 @@
 
 namespace nolvaret {
 
-using namespace reader_options;
+using namespace target_options;
 
 namespace {
 

@@ -75,7 +75,7 @@ private:
 
 ZDecoderReader::ZDecoderReader() : options_(std::make_shared<ReaderOptions>(Tree())) {
     InitPacker(true);
-    Tree().Set("decode", "ffmpeg");
+    Tree().Set(target_options::kDecoder.path, "ffmpeg");
 }
 
 void ZDecoderReader::FinalRelease() { PackerClose_I(); }

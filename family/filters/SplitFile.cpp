@@ -27,11 +27,12 @@ std::shared_ptr<ReaderOptions> DefaultOptions() {
 std::shared_ptr<ReaderOptions> OptionsFor(const LoadTerms& terms) {
     const std::shared_ptr<ReaderOptions> given = DefaultOptions(), options = DefaultOptions();
     given->Replace(terms.options);
-    for (const auto limit : {&ReaderOptions::openFileWait, &ReaderOptions::readFileWait, &ReaderOptions::readUrlWait,
-                             &ReaderOptions::netBufferMax})
+    for (const auto limit : {&ReaderOptions::openFileWait, &ReaderOptions::readFileWait, &ReaderOptions::readUrlWait})
         ((*options).*limit).Set(((*given).*limit).Get());
-    const std::chrono::duration<double, std::milli> spent = std::chrono::steady_clock::now() - terms.began;
-    options->openUrlWait.Set(given->openUrlWait.Get() - spent.count());
+    options->netBufferMax.Set(given->netBufferMax.Get());
+    const auto spent =
+        std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - terms.began);
+    options->openUrlWait.Set(given->openUrlWait.Get() - static_cast<int32_t>(spent.count()));
     return options;
 }
 

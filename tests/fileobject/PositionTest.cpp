@@ -68,6 +68,17 @@ TEST(FilePosition, ANegativeInPointIsTheBeginning) {
     }
 }
 
+TEST(FilePosition, ARangeWithinOneFrameShowsIt) {
+    for (double rate : {1, -1}) {
+        TestFile player;
+        ASSERT_EQ(player.Load(LongClip(), "in=0.339 out=0.347 loop=true"), S_OK);
+        player.file->FileRateSet(rate);
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForFrames(3);
+        for (const Record::Entry& frame : player.record.Frames()) EXPECT_EQ(frame.number, 8) << rate;
+    }
+}
+
 TEST(FilePosition, WaitsForAReaderThatIsntOpen) {
     TestFile player;
     ASSERT_EQ(player.Load(LongClip()), S_OK);

@@ -106,6 +106,8 @@ public:
     FileReaders readers{*this, formats};
 };
 
+using Present = FileReaders::Present;
+
 struct FileReadersTest : testing::Test {
     FileReadersTest() { UseDecoder(true); }
     ~FileReadersTest() override { FakeDecoder::onOpen = nullptr; }
@@ -192,7 +194,7 @@ TEST_F(FileReadersTest, HandsTheOptionsOver) {
 TEST_F(FileReadersTest, KeepsAReaderThatHasTheTarget) {
     EXPECT_EQ(Open("red", 1), S_OK);
     const ComPtr<IZPacker_I> reader = readers.Other();
-    EXPECT_EQ(Open("red", 1, {.openItem = false}), S_FALSE);
+    EXPECT_EQ(Open("red", 1, {.present = Present::GoesOnAtStart}), S_FALSE);
     EXPECT_EQ(file->openings, 1);
     EXPECT_EQ(Open("red", 1), S_OK);
     EXPECT_EQ(file->openings, 2);
@@ -202,12 +204,12 @@ TEST_F(FileReadersTest, KeepsAReaderThatHasTheTarget) {
     // The target begins elsewhere now.
     readers.StartHasMoved();
     EXPECT_FALSE(readers.OtherIsAtStart());
-    EXPECT_EQ(Open("red", 1, {.openItem = false}), S_OK);
+    EXPECT_EQ(Open("red", 1, {.present = Present::GoesOnAtStart}), S_OK);
     EXPECT_TRUE(readers.OtherIsAtStart());
 
     // Once it has played it stands somewhere else.
     readers.NextIndex();
-    EXPECT_EQ(Open("red", 1, {.openItem = false}), S_OK);
+    EXPECT_EQ(Open("red", 1, {.present = Present::GoesOnAtStart}), S_OK);
     EXPECT_EQ(file->openings, 4);
     EXPECT_EQ(readers.Current(), reader);
 
@@ -216,12 +218,12 @@ TEST_F(FileReadersTest, KeepsAReaderThatHasTheTarget) {
     readers.StartIndex();
     readers.NextIndex();
     EXPECT_FALSE(readers.OtherIsAtStart());
-    EXPECT_EQ(Open("red", 2, {.openItem = false}), S_OK);
+    EXPECT_EQ(Open("red", 2, {.present = Present::GoesOnAtStart}), S_OK);
 
     EXPECT_EQ(Open("Red", 1), S_OK);    // another name
     EXPECT_NE(readers.Current(), reader);
     const ComPtr<IZPacker_I> other = readers.Current();
-    EXPECT_EQ(Open("Red", 1, {.reuseOff = true}), S_OK);
+    EXPECT_EQ(Open("Red", 1, {.present = Present::IsReplaced}), S_OK);
     EXPECT_NE(readers.Current(), other);
 }
 
@@ -236,15 +238,12 @@ TEST_F(FileReadersTest, LeavesAPlayingReaderAlone) {
 TEST_F(FileReadersTest, WhoDeliversNeverHangsOnTheObjectLock) {
     file->state = eZS_Running;
     file->lock.LockWrite();
-    auto tried = std::async(std::launch::async, [&] { return Open("blue", 1, {.wait = FileReaders::Wait::No}); });
-    EXPECT_EQ(tried.get(), Z_E_BUSY);
-    auto delivering =
-        std::async(std::launch::async, [&] { return Open("blue", 1, {.wait = FileReaders::Wait::WhilePlaying}); });
+    auto delivering = std::async(std::launch::async, [&] { return Open("blue", 1, {.whilePlaying = true}); });
     file->state = eZS_Stopped;
     EXPECT_EQ(delivering.get(), E_ABORT);
     file->lock.UnlockWrite();
     EXPECT_EQ(readers.Other(), nullptr);
-    EXPECT_EQ(Open("blue", 1, {.wait = FileReaders::Wait::WhilePlaying}), E_ABORT);
+    EXPECT_EQ(Open("blue", 1, {.whilePlaying = true}), E_ABORT);
 }
 
 TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
@@ -255,9 +254,9 @@ TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
         opening.set_value();
         goOn.get_future().wait();
     };
-    EXPECT_TRUE(readers.UpdateNext_I(true, true, false));
+    EXPECT_TRUE(readers.UpdateNext_I(Present::Rewinds));
     opening.get_future().wait();
-    EXPECT_FALSE(readers.UpdateNext_I(true, true, false));    // one is enough
+    EXPECT_FALSE(readers.UpdateNext_I(Present::Rewinds));    // one is enough
     goOn.set_value();
     { LockGuard done(readers.TargetLock(), LockMode::Write); }
     EXPECT_TRUE(readers.Other());
@@ -267,8 +266,8 @@ TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
     file->state = eZS_Closed;
     for (auto& reader : readers.TakeAll())
         if (reader) reader->PackerClose_I();
-    while (!readers.UpdateNext_I(true, true, false)) std::this_thread::yield();
-    while (!readers.UpdateNext_I(true, true, false)) std::this_thread::yield();
+    while (!readers.UpdateNext_I(Present::Rewinds)) std::this_thread::yield();
+    while (!readers.UpdateNext_I(Present::Rewinds)) std::this_thread::yield();
     EXPECT_EQ(readers.Other(), nullptr);
 }
 
@@ -278,8 +277,8 @@ TEST_F(FileReadersTest, TriesAFileThatHasGoneOnceASecond) {
     file->path = "/bad.mp4";
     file->state = eZS_Running;
     const Time::time_point start = Time::now();
-    while (!readers.HasJustFailed()) readers.UpdateNext_I(true, true, false);
-    for (int i = 0; i < 10'000; ++i) readers.UpdateNext_I(true, true, false);
+    while (!readers.HasJustFailed()) readers.UpdateNext_I(Present::Rewinds);
+    for (int i = 0; i < 10'000; ++i) readers.UpdateNext_I(Present::Rewinds);
     { LockGuard done(readers.TargetLock(), LockMode::Write); }
     EXPECT_LE(file->openings, 1 + (Time::now() - start) / std::chrono::seconds(1));
     EXPECT_EQ(Open("/good.mp4", 1), S_OK);

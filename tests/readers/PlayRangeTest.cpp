@@ -43,7 +43,7 @@ TEST(PlayRange, FollowsInAndOut) {
     for (auto& c : cases) {
         Item item;
         item.in = c.in, item.out = c.out, item.length = c.length;
-        EXPECT_EQ(item.range.CalcPlayRange(true, false), ToRefTime(c.wantPlay + 3));
+        EXPECT_EQ(item.range.CalcPlayRange(PlayRange::Scope::WithPosition), ToRefTime(c.wantPlay + 3));
         const PlayRange::Values values = item.range.Get();
         EXPECT_EQ(values.in, ToRefTime(c.in));
         EXPECT_EQ(values.out, ToRefTime(c.wantOut)) << c.in << " " << c.out;
@@ -55,7 +55,7 @@ TEST(PlayRange, FollowsInAndOut) {
 TEST(PlayRange, KnowsLiveObjects) {
     Item item;
     PropertyTree& inner = item.inner->Tree();
-    auto live = [&] { return item.range.CalcPlayRange(false, false), item.range.Get().isLive; };
+    auto live = [&] { return item.range.CalcPlayRange(PlayRange::Scope::Range), item.range.Get().isLive; };
     EXPECT_FALSE(live());
     inner.Set("file::info::network", true);
     inner.Set("file::info::play_while_rec", true);
@@ -73,7 +73,7 @@ TEST(PlayRange, KnowsLiveObjects) {
     live();
     EXPECT_EQ(item.range.Get().inputRate, 25);
     item.inner = nullptr;    // a command takes no time
-    EXPECT_EQ(item.range.CalcPlayRange(false, false), 0);
+    EXPECT_EQ(item.range.CalcPlayRange(PlayRange::Scope::Range), 0);
 }
 
 }    // namespace
