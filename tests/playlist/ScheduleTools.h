@@ -50,6 +50,7 @@ private:
         fields.tm_min = time.nMinute;
         fields.tm_sec = time.nSecond;
         fields.tm_isdst = -1;
+        std::lock_guard hold(lock_);    // the thread sanitizer doesn't see the one inside mktime
         return WallTime(std::chrono::seconds(std::mktime(&fields)) + ToDuration(local % kSecond));
     }
 
