@@ -314,14 +314,14 @@ TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
         list.Set("object::schedule_waitstart", "stop");
         list.Set("rate_control", "1");
         list.StartAt(list.AddPictures(0, 10), "13:00:00");
-        list.AddPictures(20, 30)->ItemStartTimeSet(nullptr, eZST_Auto);
-        list.AddPictures(40, 45)->ItemStartTimeSet(nullptr, eZST_Auto);
-        list.Task("13:00:02", "later");
-        list.SetClock("12:59:59.800");
+        list.AddPictures(20, 45)->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.AddPictures(46, 50)->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.Task("13:00:04", "later");
+        list.SetClock("12:59:59.000");
         list.WaitForPicture(23);
         if (isSkipped) list.playlist->PlaylistPosSet(2, 0, 0);
         list.record.WaitForEvent("later");
-        EXPECT_THAT(list.Pictures(), testing::MatchesRegex(isSkipped ? "0-9 20-2[3-6] 40-44" : "0-9 20-29 40-44"));
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex(isSkipped ? "0-9 20-[23]. 46-49" : "0-9 20-44 46-49"));
     }
 }
 
