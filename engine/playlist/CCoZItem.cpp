@@ -402,6 +402,12 @@ HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {
     return packer ? packer->PackerReceiverSet_I(receiver, 0) : E_NOINTERFACE;
 }
 
+ComPtr<IUnknown> CCoZItem::ItemPackerReceiverGet() const {
+    ComPtr<IUnknown> receiver;
+    if (ComPtr<IZPacker_I> packer = inner_.Get().As<IZPacker_I>()) packer->PackerReceiverGet_I(nullptr, receiver.Put());
+    return receiver;
+}
+
 HRESULT CCoZItem::CloseItem(bool full) {
     if (ReadOption(Tree(), item_options::kExternalObject)) {
         if (full || times_->index < 0) ReplaceInner(nullptr);
@@ -411,6 +417,8 @@ HRESULT CCoZItem::CloseItem(bool full) {
     ComPtr<IUnknown> inner = inner_.Get();
     const bool belongsElsewhere = !isBound_ && container_.Get() && inner.As<IZContainerItem_I>();
     if (belongsElsewhere) return S_FALSE;    // a nested list that was unbound, or plays in another container
+    if (const ComPtr<IUnknown> receiver = ItemPackerReceiverGet(); receiver && Record()->Items().size() > 1)
+        if (!IsHeldBy(receiver.Get())) return S_FALSE;    // it is on air there
     std::string feedsItem;
     const bool clearList = full && IsPlaylistItem() &&
                            PropsGetAny(inner.Get(), output_options::kInternalReceiver.path, &feedsItem) == S_OK;

@@ -132,6 +132,7 @@ public:
     double RateFactor() const { return rateFactor_; }
     void CueToStart(const ListRate& listRate);    // unless it is cued, was seeked, or is on air
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
+    ComPtr<IUnknown> ItemPackerReceiverGet() const;    // the list that the object plays for, which may be another one
     // It may be opened again. `full`: the list is closed for good, and a nested one loses its entries. A client's own
     // object stays open (S_FALSE), and is let go when the item leaves its list.
     HRESULT CloseItem(bool full = false);

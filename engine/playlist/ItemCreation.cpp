@@ -143,7 +143,9 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     XMLNodePtr params = XMLParse::CreateNode("param");
     XMLParse::ParseAttributes(params, ToUtf8(order.params), {.bareNames = true});
     ComPtr<IZObject> object = ResolveInnerObject(order.object);
-    const bool isGiven = object && !Has(params, "copy");
+    // A background repeats, which the item that it is made of must not.
+    const bool isBackgroundOfItem = opening == Opening::Playing && QueryFor<IZItem>(order.object);
+    const bool isGiven = object && !Has(params, "copy") && (!isBackgroundOfItem || object.As<IZDevice>());
     const XMLNodePtr pattern = order.object && !isGiven ? SavedState(order.object) : nullptr;
 
     if (isGiven) {

@@ -233,6 +233,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
 
 // Leaves the first item behind the commands, or nothing when one of them has moved the list.
 HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
+    if ((*target)->IsCommand()) list_.locks.HoldFrames();    // one that seeks what ends here would show it once more
     for (int32_t seen = 0; (*target)->IsCommand() && (list_.IsPlaying() || where.starts); ++seen) {
         const Item command = std::exchange(*target, nullptr);
         const uint64_t moves = list_.breaks.Moves();

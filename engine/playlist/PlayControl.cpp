@@ -66,6 +66,10 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
         MoveOnAfterPause();
         if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
     }
+    // A client may have paused the object on air by itself; a nested list does that too.
+    eZState played = eZS_Closed;
+    if (const Item playing = list_.GetPlayingItem(false); pauseSeconds < 0 && playing)
+        if (SUCCEEDED(playing->ObjectStateGet(&played)) && played == eZS_Paused) playing->ItemFilePlayStart();
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
     if (now != before)

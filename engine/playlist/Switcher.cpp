@@ -70,9 +70,7 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
 }
 
 bool Switcher::IsOnAir(const Item& item) const {
-    const auto packer = item->InnerObject().As<IZPacker_I>();
-    return packer && packer->PackerReceiverGet_I(nullptr, nullptr) == S_OK &&
-           list_.owner.Output().PackerIsCurrentSource_I(packer.Get());
+    return item->ItemPackerReceiverGet() && list_.owner.Output().PackerIsCurrentSource_I(item->InnerObject().Get());
 }
 
 HRESULT Switcher::Reconnect(const Item& playing) {
@@ -91,6 +89,8 @@ void Switcher::Drop(const Item& item) {
 }
 
 void Switcher::Disconnect(const Item& item) {
+    const ComPtr<IUnknown> receiver = item->ItemPackerReceiverGet();
+    if (receiver && !IsSameObject(receiver.Get(), list_.owner.Identity())) return;    // another list plays it by now
     item->ItemPackerReceiverSet(nullptr);
     item->Record()->cue.MarkOffAir();
 }

@@ -109,3 +109,51 @@ TEST(RunningList, TurnsAnItemRoundBeforeItsTurn) {
     EXPECT_EQ(turned->FileRateSet(-1), S_OK);
     EXPECT_EQ(list.Play(), "0-4 14-10 20-24");
 }
+
+TEST(RunningList, StartsWhatHasPausedByItself) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+    const ComPtr<IZPlaylist> nested = list.Add("red", "playlist duration=0.2").As<IZPlaylist>();
+    nested->PlaylistRemoveByIndex(0, 0);
+    nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 24)));
+    nested->PlaylistCommandAdd(u"pause-out", nullptr, nullptr, nullptr, nullptr);
+    nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(30, 34)));
+    AtPicture(list, 5, [&] { film.As<IZObject>()->ObjectCommandExecute(u"pause", nullptr, nullptr, nullptr); });
+    EXPECT_EQ(list.Start(), S_OK);
+    for (int paused : {6, 24}) {
+        list.record.WaitUntil([&](auto& entries) {
+            return entries.back().number >= paused && (entries.back().flags & eZFF_Pause) == eZFF_Pause;
+        });
+        EXPECT_EQ(list.Start(), S_OK);
+    }
+    list.record.WaitForEvent("EOL");
+    EXPECT_TRUE(list.Runs().ends_with("9 20-24 30-34")) << list.Runs();
+}
+
+TEST(RunningList, KeepsAnObjectThatAnotherListLetsGo) {
+    for (const bool closes : {true, false}) {
+        TestList other;
+        OnePass list;
+        const ComPtr<IZItem> film = other.Add(LongFilm(), Pictures(0, 49));
+        ASSERT_EQ(list.playlist->PlaylistAdd(film.Get(), nullptr), S_OK);
+        AtPicture(list, 20, [&] {
+            if (closes)
+                other.Close();
+            else
+                other.playlist->PlaylistRemove(film.Get());
+        });
+        EXPECT_EQ(list.Play(), "0-49");
+    }
+}
+
+TEST(RunningList, PassesAnItemThatIsItsBackgroundToo) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+    list.Add(LongFilm(), Pictures(20, 24));
+    ASSERT_EQ(list.playlist->PlaylistBackgroundSet(film.Get(), u"film", nullptr, nullptr), S_OK);
+    list.object->ObjectStart();
+    list.record.WaitForFrames(12);    // it repeats
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.FramesBetween("start", "EOL"), 10);
+}
