@@ -125,6 +125,7 @@ void IZProxyImpl2::FireCue(IZFFrame_I* frame) {
 // ---- Ends of stream and flushes ----
 
 void IZProxyImpl2::OnDisconnected() {
+    PackerDeliveriesAbort_I();    // a frame may wait for the object that plays us, and the source for that frame
     converter_.Wake();
     SenderWake_I();
 }

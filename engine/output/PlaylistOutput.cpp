@@ -189,9 +189,9 @@ HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* sou
     return S_OK;
 }
 
-void PlaylistOutput::HoldLastPicture(IUnknown* source) {
-    auto isOver = [&] { return !StandsAtEnd() || !MayDeliver(source); };
-    DeliveryLock::Guard hold(frameLock_, isOver);
+void PlaylistOutput::HoldLastPicture(IUnknown* source, bool waits) {
+    auto isOver = [&] { return GetState() != eZS_Paused || !MayDeliver(source); };
+    DeliveryLock::Guard hold(frameLock_, [&] { return !waits || isOver(); });
     if (!hold || isOver()) return;
     EndWaitForBreak();    // the source may have flushed behind this picture
     RepeatLastPicture(PackerSourceNameGet_I().c_str(), source);

@@ -32,7 +32,8 @@ public:
     TransitionSlot& Transition() { return transition_; }
 
     // A pause for which no source offers a picture: the calling thread repeats the last one until the pause is over.
-    void HoldLastPicture(IUnknown* source);
+    // waits: for a frame that is still being delivered; else its thread may do it.
+    void HoldLastPicture(IUnknown* source, bool waits = true);
     // The same while the list runs, and waits for what follows the source.
     void RepeatWhile(IUnknown* source, const std::function<bool()>& waits);
 

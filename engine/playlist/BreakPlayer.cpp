@@ -154,8 +154,7 @@ void BreakPlayer::Announce(const Item& owner, const BreakList::Entry& due, Occas
 }
 
 void BreakPlayer::Execute(const Item& owner, const Item& command, Occasion occasion) {
-    const HRESULT hr = occasion == Occasion::ItemStart ? list_.next.ExecuteCommand(command)
-                                                       : command->ItemCommandExecute(list_.owner.Identity());
+    const HRESULT hr = occasion == Occasion::ItemStart ? list_.next.ExecuteCommand(command) : list_.next.Run(command);
     if (FAILED(hr) && hr != PLAYLIST_E_MOVED) Fire(owner, command, "error-execute");
 }
 

@@ -368,11 +368,16 @@ void CCoZPlaylist::CallContainer(std::function<void(IZContainer_I&)> call) {
     });
 }
 
+// A command of this list moves only this one, which the outer list may just be starting.
+void CCoZPlaylist::MoveContainer(std::function<void(IZContainer_I&)> call) {
+    if (!list_.next.RunsCommand()) CallContainer(std::move(call));
+}
+
 HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     return ComCall([&] {
         if (HRESULT hr = list_.position.OpenTarget(item); FAILED(hr)) return hr;
         if (HRESULT hr = list_.position.PlaylistPosSet_I(item, position); FAILED(hr)) return hr;
-        CallContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
+        MoveContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
         return S_OK;
     });
 }
@@ -402,7 +407,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))
             return hr;
         if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
-        CallContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
+        MoveContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
         return S_OK;
     });
 }

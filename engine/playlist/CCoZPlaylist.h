@@ -107,6 +107,7 @@ private:
     }
     void NotifyContainer_I() override;
     void CallContainer(std::function<void(IZContainer_I&)> call);    // when the locks are free
+    void MoveContainer(std::function<void(IZContainer_I&)> call);
     bool IsInStep() override { return list_.locks.IsInStep(); }
 
     // ---- From the output, on the delivering thread ----

@@ -13,14 +13,16 @@ namespace nolvaret {
 
 namespace {
 
-constexpr std::chrono::milliseconds kInterval{200};
+constexpr std::chrono::milliseconds kInterval{100};
+constexpr int kTries = 2;
 
 // Whether frames may come from it: it plays, and is connected.
-bool CanGiveFrames(PlaylistOutput& output, const ItemList::Item& playing) {
+bool CanGiveFrames(ListOwner& owner, const ItemList::Item& playing) {
     const ComPtr<IUnknown> object = playing->InnerObject();
     const auto packer = object.As<IZPacker_I>();
-    if (!packer || packer->PackerReceiverGet_I(nullptr, nullptr) != S_OK ||
-        !output.PackerIsCurrentSource_I(object.Get()))
+    ComPtr<IUnknown> receiver;    // another list that shares the object, perhaps
+    if (!packer || packer->PackerReceiverGet_I(nullptr, receiver.Put()) != S_OK ||
+        !IsSameObject(receiver.Get(), owner.Identity()) || !owner.Output().PackerIsCurrentSource_I(object.Get()))
         return false;
     if (const auto file = object.As<IZPlayPhase_I>()) {
         ePlayPhase phase = ePP_Closed;
@@ -131,12 +133,12 @@ void Conductor::Watch() {
 // Something may just be on its way: only what is silent twice in the same stretch leads to a step.
 void Conductor::Look() {
     const ItemList::Item playing = list_.GetPlayingItem(false);
-    bool isBusy = !playing || playing->IsCommand() || list_.owner.ListState() != eZS_Running;
+    bool isBusy = !playing || playing->IsCommand() || !list_.IsPlaying();
     {
         Hold hold(shared_->lock);
         isBusy |= shared_->runs;
     }
-    if (isBusy || CanGiveFrames(list_.owner.Output(), playing)) {
+    if (isBusy || CanGiveFrames(list_.owner, playing)) {
         silent_ = {};
         return;
     }
@@ -148,23 +150,30 @@ void Conductor::Look() {
 HRESULT Conductor::EndSilence() {
     ApiHold api(list_.locks, "EndSilence");
     const ItemList::Item playing = list_.GetPlayingItem(false);
-    if (!api || !playing || playing->IsCommand() || list_.owner.ListState() != eZS_Running ||
-        list_.owner.Output().IsStopping() || CanGiveFrames(list_.owner.Output(), playing))
+    if (!api || !playing || playing->IsCommand() || !list_.IsPlaying() || list_.owner.Output().IsStopping() ||
+        CanGiveFrames(list_.owner, playing))
         return S_FALSE;
-    if (BringBack(playing)) return S_OK;
     const ComPtr<IUnknown> source = playing->InnerObject();
-    list_.next.FireEndOfFile(source.Get());
-    const HRESULT hr = list_.next.PlaylistNext(source.Get(), false);
-    if (hr == PLAYLIST_E_END) list_.play.ListEnded(source.Get());
+    if (!list_.play.StandsAtEnd() && BringBack(playing)) return S_OK;
+    HRESULT hr = S_OK;
+    if (list_.owner.ListState() == eZS_Running) {
+        list_.next.FireEndOfFile(source.Get());
+        hr = list_.next.PlaylistNext(source.Get(), false);
+        if (hr == PLAYLIST_E_END) list_.play.ListEnded(source.Get());
+    }
+    // Here nobody sends the pictures that a pause consists of.
+    if (list_.owner.ListState() == eZS_Paused)
+        list_.Later({}, [this, source] { list_.owner.Output().HoldLastPicture(source.Get(), false); });
     return hr;
 }
 
-// Once in a stretch.
+// Twice in a stretch: a close has two parts, and the first time may fall between them.
 bool Conductor::BringBack(const ItemList::Item& playing) {
     ePlayPhase phase = ePP_Closed;
     if (const auto file = playing->InnerObject().As<IZPlayPhase_I>()) file->PlayPhaseGet_I(&phase, nullptr);
     const Stretch now{playing->Record(), playing->Record()->seeks.load()};
-    if (phase == ePP_Ended || now == broughtBack_ || ItemStarter::IsLate(playing)) return false;
+    if (now != broughtBack_) tries_ = 0;
+    if (phase == ePP_Ended || ++tries_ > kTries || ItemStarter::IsLate(playing)) return false;
     const double position = ToSeconds(playing->Position());
     if (FAILED(playing->ItemFilePlayStart())) return false;
     if (!playing->IsPlaylistItem()) playing->ItemFilePosSet(position);

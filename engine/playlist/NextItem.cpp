@@ -192,6 +192,7 @@ bool NextItem::IsCurrentAlready(const Item& target) const {
 }
 
 HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
+    if (target->IsCommand()) return S_OK;    // the pause there goes on
     const bool returns = list_.items.Current() != target;    // from a command that stood for it
     if (!where.given && !returns) return S_OK;
     const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.seconds);
@@ -261,10 +262,19 @@ HRESULT NextItem::ExecuteCommand(const Item& command) {
     command->ItemCommandGet(name.Put(), nullptr, nullptr);
     list_.owner.FireListEvent(name.Utf8(), "playlist-command", {}, command->Identity());
     if (std::exchange(executing_, true)) return S_OK;
-    const HRESULT hr = command->ItemCommandExecute(list_.owner.Identity());
+    const HRESULT hr = Run(command);
     executing_ = false;
     return hr;
 }
+
+HRESULT NextItem::Run(const Item& command) {
+    ++running_;
+    const HRESULT hr = command->ItemCommandExecute(list_.owner.Identity());
+    --running_;
+    return hr;
+}
+
+bool NextItem::RunsCommand() const { return list_.locks.IsInStep() && running_ > 0; }
 
 void NextItem::RemovePlayed(const Item& item) {
     const int32_t index = list_.items.IndexOf(item);

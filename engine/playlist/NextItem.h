@@ -38,6 +38,8 @@ public:
     HRESULT ScheduleWaitStart(ItemList::Item target, Where where);
     // Announces and executes a command that is reached on the way to an item.
     HRESULT ExecuteCommand(const ItemList::Item& command);
+    HRESULT Run(const ItemList::Item& command);        // without an event
+    bool RunsCommand() const;                          // on the calling thread
     bool IsExecuting() const { return executing_; }    // a command
     void FireEndOfFile(IUnknown* source);              // also outside a step
 
@@ -63,6 +65,7 @@ private:
 
     PlaylistParts& list_;
     bool executing_ = false;    // a command that is reached meanwhile is passed over
+    int running_ = 0;           // commands
 };
 
 }    // namespace nolvaret

@@ -192,7 +192,7 @@ void PlayControl::ExecuteFirstCommands() {
     Item command = list_.items.Current();
     for (int32_t seen = 0; command && command->IsCommand() && seen < list_.items.Count(); ++seen) {
         const uint64_t moves = list_.breaks.Moves();
-        command->ItemCommandExecute(list_.owner.Identity());
+        list_.next.Run(command);
         if (list_.items.Current() != command || list_.breaks.Moves() != moves || !list_.IsPlaying()) return;
         command = list_.items.FindNextPlayable(command, list_.IsLoop());
         if (command) list_.items.SetCurrent(command);

@@ -92,6 +92,75 @@ TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
     }
 }
 
+TEST(RunningList, EndsATimedPauseOfWhatAnotherClientCloses) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
+    AtPicture(list, 20, [&] {
+        list.file->FilePlayPause(0.3);
+        std::thread([film] { film.As<IZObject>()->ObjectClose(); }).detach();
+    });
+    const std::string runs = list.Play();
+    EXPECT_TRUE(runs.ends_with("-49")) << runs;
+}
+
+// A list that is being opened takes an object that plays elsewhere.
+TEST(RunningList, BringsBackAnObjectThatTheNextListPlaysToo) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
+    const ComPtr<IZPlaylist> nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
+    nested->PlaylistRemoveByIndex(0, -1);
+    nested->PlaylistAdd(film.Get(), nullptr);
+    const std::string runs = list.Play();
+    EXPECT_TRUE(runs.ends_with("-49")) << runs;
+}
+
+TEST(NextList, LetsAnItemBeClosedWhoseFrameWaitsInIt) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 49));
+    const ComPtr<IZPlaylist> nested = list.Add(LongFilm(), "playlist " + Pictures(0, 4)).As<IZPlaylist>();
+    ComPtr<IZItem> waiting;
+    nested->PlaylistGetByIndex(0, nullptr, nullptr, waiting.Put());
+    AtPicture(list, 40, [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        EXPECT_EQ(waiting.As<IZObject>()->ObjectClose(), S_OK);
+    });
+    EXPECT_TRUE(list.Play().starts_with("0-49"));
+}
+
+// The list around it would start it again, and so on.
+TEST(NextList, MovesOnlyItselfWithACommand) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    const ComPtr<IZPlaylist> nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
+    nested->PlaylistRemoveByIndex(0, -1);
+    ComPtr<IZItem> missing;
+    int32_t first = 0;
+    nested->PlaylistAdd(nullptr, u"/nowhere.mp4", nullptr, nullptr, missing.Put());
+    EXPECT_EQ(nested->PlaylistCommandAdd(u"seek", u"0", missing.Get(), &first), S_OK);
+    list.Add(LongFilm(), Pictures(100, 104));
+    EXPECT_EQ(list.Play(), "0-4 100-104");
+}
+
+TEST(RunningList, PlaysAnItemOnceThatIsItsBackgroundToo) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+    list.Add(LongFilm(), Pictures(100, 104));
+    EXPECT_EQ(list.playlist->PlaylistBackgroundSet(film.Get(), nullptr, nullptr, nullptr), S_OK);
+    EXPECT_EQ(list.Play(), "0-4 100-104");
+}
+
+TEST(RunningList, EndsAPauseOnACommandThatItIsSentToAgain) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    Command(list.playlist.Get(), u"pause_last", u"0.2");
+    list.Add(LongFilm(), Pictures(100, 104));
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if ((frame.flags & eZFF_Pause) == eZFF_Pause && list.Index() == 1)
+            std::async(std::launch::async, [&] { list.playlist->PlaylistPosSet(1, 0, 0); }).get();
+    };
+    EXPECT_EQ(list.Play(), "0-4 100-104");
+}
+
 TEST(RunningList, EndsATimedStopWithoutABackground) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 49));
