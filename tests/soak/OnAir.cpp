@@ -1,6 +1,7 @@
-// Channels that never stand still. Random lists with breaks at every edge, commands, pauses, nested lists, shared
-// objects, lists by name and transitions play in real time, and an operator skips, edits, stops and closes. What must
-// hold: a list that should play sends frames, a pause and a stop end when they should, and a call takes effect soon.
+// Channels that never stand still. Random lists with breaks at every edge, commands, pauses, start times, nested lists,
+// live sources, objects that other lists play too, lists by name and transitions play in real time, and an operator
+// skips, edits, stops and closes. What must hold: a list that should play sends frames, and moves; a pause and a stop
+// end when they should; and a call takes effect soon.
 #include <nolvaret/nolvaret.h>
 
 #include <algorithm>
@@ -18,11 +19,12 @@ namespace {
 
 constexpr auto kLongestSilence = 1s, kLongestHold = 3s;    // no pause or stop here is asked for longer
 constexpr auto kSoon = 200ms;
+constexpr int kHandOvers = 10;    // threads that take part in a call, each of which may have to wait for its processor
 
 Watch watch;
 std::vector<std::string> films;
 std::atomic<int> findings{0};
-std::atomic<int64_t> slowestCall{0};
+std::atomic<int64_t> slowest{0};
 
 std::string Number(double value) {
     std::ostringstream text;
@@ -36,10 +38,76 @@ ComPtr<IZPlaylist> MakeList() {
     return list;
 }
 
+Z_DATETIME After(std::chrono::milliseconds delay) {
+    const auto when = std::chrono::system_clock::now() + delay;
+    const std::time_t seconds = std::chrono::system_clock::to_time_t(when);
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    return {local.tm_year + 1900,
+            local.tm_mon + 1,
+            local.tm_mday,
+            local.tm_hour,
+            local.tm_min,
+            local.tm_sec,
+            static_cast<int32_t>(when.time_since_epoch() / 1ms % 1000)};
+}
+
+ComPtr<IZItem> AnyItem(IZPlaylist* list, Chance& chance) {
+    ComPtr<IZItem> item;
+    int32_t count = 0;
+    list->PlaylistGetCount(&count, nullptr);
+    if (count) list->PlaylistGetByIndex(chance.Below(count), nullptr, nullptr, item.Put());
+    return item;
+}
+
+// What this machine can do just now: how long a thread waits for its processor, and how long a film takes to open.
+class Bystander {
+public:
+    void Start() {
+        thread_ = std::thread([this] { Run(); });
+    }
+    void Stop() {
+        runs_ = false;
+        thread_.join();
+    }
+    Clock::duration Late() const { return std::max(late_.load(), lateBefore_.load()); }
+    Clock::duration Opening() const { return std::max(opening_.load(), openingBefore_.load()); }
+
+private:
+    void Run() {
+        while (runs_) {
+            const auto begin = Clock::now();
+            const ComPtr<IZPlaylist> list = MakeList();
+            list->PlaylistAdd(nullptr, BStr(films[1]));
+            openingBefore_ = opening_.exchange(Clock::now() - begin);
+            list.As<IZObject>()->ObjectClose();
+            lateBefore_ = late_.exchange({});
+            while (runs_ && Clock::now() - begin < 1s) {
+                const auto asleep = Clock::now();
+                std::this_thread::sleep_for(2ms);
+                std::lock_guard hold(lock_);
+                late_ = std::max(late_.load(), Clock::now() - asleep - 2ms);
+            }
+        }
+    }
+    std::atomic<Clock::duration> late_{}, lateBefore_{}, opening_{}, openingBefore_{};
+    std::atomic<bool> runs_{true};
+    std::mutex lock_;
+    std::thread thread_;
+};
+Bystander bystander;
+
+Clock::duration Soon() {
+    static const bool isHeldUp = std::getenv("LD_PRELOAD");    // by tests/jitter, at any lock: then only frames count
+    return isHeldUp ? kLongestCall : kSoon + kHandOvers * bystander.Late() + bystander.Opening();
+}
+Clock::duration LongestSilence() { return kLongestSilence + bystander.Late() + bystander.Opening(); }
+
 // Adds something to a list, or as a break to an item, and tells what.
 class Content {
 public:
-    Content(Chance& chance, const std::string& studio) : chance_(chance), studio_(studio) {}
+    Content(Chance& chance, const std::string& studio, IZPlaylist* shared)
+        : chance_(chance), studio_(studio), shared_(shared) {}
 
     std::string Fill(IZPlaylist* list, int depth) {
         std::string story = "[";
@@ -60,7 +128,7 @@ private:
     std::string Add(int depth, const Adder& add) {
         const std::string range =
             "in=" + Number(chance_.Below(4) * 0.2) + " out=" + Number(0.8 + chance_.Below(5) * 0.08);
-        switch (chance_.Below(depth < 2 ? 9 : 6)) {
+        switch (chance_.Below(depth < 2 ? 11 : 8)) {
             case 0:
                 add(nullptr, "red", "duration=0.2");
                 return "red";
@@ -70,8 +138,14 @@ private:
             case 2:
                 add(nullptr, studio_, "duration=0.4");
                 return "studio";
-            case 6:
-            case 7: {
+            case 3:
+                add(nullptr, "Test Signal", "live");
+                return "camera";
+            case 4:
+                add(AnyItem(shared_, chance_).Get(), "", "");
+                return "shared";
+            case 8:
+            case 9: {
                 const ComPtr<IZPlaylist> nested = MakeList();
                 nested.As<IZProps>()->PropsSet(u"loop", u"false");
                 const std::string story = Fill(nested.Get(), depth + 1);
@@ -85,26 +159,35 @@ private:
     }
     std::string AddCommand(IZPlaylist* list) {
         static const std::pair<const char*, const char*> kCommands[] = {
-            {"pause", "0.2"}, {"pause_last", "0.2"}, {"pause-out", "0.2"}, {"stop", "0.2"},
-            {"skip", "0.2"},  {"skip", "-0.1"},      {"seek", "0.1"},      {"mark", ""}};
+            {"pause", "0.2"}, {"pause_last", "0.2"}, {"pause-out", "0.2"}, {"stop", "0.2"}, {"skip", "0.2"},
+            {"skip", "-0.1"}, {"seek", "0.1"},       {"loop", "2"},        {"mark", ""}};
         auto& [command, param] = chance_.Any(kCommands);
         // Now and then it acts on something else than its list.
-        ComPtr<IZItem> target;
-        int32_t count = 0;
-        list->PlaylistGetCount(&count, nullptr);
-        if (count && chance_.Once(3)) list->PlaylistGetByIndex(chance_.Below(count), nullptr, nullptr, target.Put());
+        const ComPtr<IZItem> target = chance_.Once(3) ? AnyItem(list, chance_) : nullptr;
         list->PlaylistCommandAdd(BStr(command), BStr(param), target.Get());
         return std::string("<") + command + (target ? " item" : "") + ">";
     }
     std::string Dress(IZItem* item, int depth) {
         std::string story;
         const auto props = QueryFor<IZProps>(item);
+        eZItemType type = eZPIT_File;
+        item->ItemTypeGet(&type);
+        if (type == eZPIT_Live) props->PropsSet(u"duration", u"0.4");
         if (chance_.Once(6)) story += ".pause_out", props->PropsSet(u"pause_out", u"0.2");
         if (chance_.Once(8)) story += ".pause_in", props->PropsSet(u"pause_in", u"0.2");
         if (chance_.Once(5)) {
             story += ".fade";
             props->PropsSet(u"transition_in::type", u"fade");
             props->PropsSet(u"transition_in::time", u"0.2");
+        }
+        if (chance_.Once(8)) story += ".backwards", item->FileRateSet(-1);
+        if (chance_.Once(12)) {
+            const char* const rules[] = {"stop", "pause-in", "pause-out", "skip"};
+            const char* rule = chance_.Any(rules);
+            story += std::string(".starts ") + rule;
+            props->PropsSet(u"schedule_waitstart", BStr(rule));
+            const Z_DATETIME time = After(chance_.Below(20) * 100ms);
+            item->ItemStartTimeSet(&time, eZST_Specified);
         }
         const auto breaks = QueryFor<IZBreaks>(item);
         for (int i = chance_.Once(3) ? 1 + chance_.Below(2) : 0; breaks && i > 0; --i) {
@@ -125,6 +208,7 @@ private:
     }
     Chance& chance_;
     const std::string studio_;
+    IZPlaylist* const shared_;    // whose items others play too
 };
 
 class Channel {
@@ -133,12 +217,15 @@ public:
         Set("object::on_frame.sync", "true");
         if (chance_.Once(2)) Set("object::background", "");
         if (chance_.Once(4)) Set("active_frc", "0");
+        if (chance_.Once(4)) Set("loop", "false");
         list_.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, OnFrame, reinterpret_cast<int64_t>(this));
+        FillNeighbour();
         Fill();
     }
     ~Channel() {
-        Call("ObjectClose", [&] { return file_->FilePlayStop(0), list_.As<IZObject>()->ObjectClose(); });
+        Close();
         list_.As<IZObject>()->ObjectCallbackSetFunc(nullptr, nullptr);
+        neighbour_.As<IZObject>()->ObjectClose();
     }
     // False: something was found.
     bool Run(Clock::duration time) {
@@ -156,6 +243,8 @@ public:
     }
 
 private:
+    using Time = Clock::time_point;
+
     static HRESULT OnEvent(int64_t self, const char16_t* channel, const char16_t* event, const char16_t* param,
                            IUnknown*) {
         const std::string path = ToUtf8(channel ? channel : u"");
@@ -163,9 +252,15 @@ private:
                                                path.substr(path.rfind('/') + 1));
         return S_OK;
     }
-    static HRESULT OnFrame(int64_t self, const char16_t*, IUnknown*) {
-        reinterpret_cast<Channel*>(self)->lastFrame_ = Clock::now();
+    static HRESULT OnFrame(int64_t self, const char16_t*, IUnknown* frame) {
+        Z_TIME time{};
+        QueryFor<IZFrame>(frame)->FrameTimeGet(&time);
+        reinterpret_cast<Channel*>(self)->TakeFrame(time.eFFlags);
         return S_OK;
+    }
+    void TakeFrame(uint32_t flags) {
+        lastFrame_ = Clock::now();
+        if ((flags & eZFF_Pause) != eZFF_Pause) lastMove_ = lastFrame_.load();
     }
     void Note(std::string what) {
         std::lock_guard hold(lock_);
@@ -174,32 +269,43 @@ private:
     }
     void Set(const char* name, const char* value) { list_.As<IZProps>()->PropsSet(BStr(name), BStr(value)); }
 
+    // What opens a target may take as long as that does, but the list goes on.
+    void Edit(const std::string& name, const std::function<HRESULT()>& call) {
+        Note("> " + name);
+        const HRESULT hr = call();
+        Note("< " + name + " " + Text(hr));
+    }
     HRESULT Call(const std::string& name, const std::function<HRESULT()>& call) {
         Note("> " + name);
-        const auto begin = Clock::now();
+        const Time begin = Clock::now();
         HRESULT hr;
         {
             Watch::Scope scope(watch, "a call of the operator");
             hr = call();
         }
-        const auto took = Clock::now() - begin;
-        Note("< " + name + " " + std::to_string(took / 1ms) + " ms, " + Hex(hr));
-        slowestCall = std::max<int64_t>(slowestCall, took / 1ms);
-        if (took > kSoon) std::printf("SLOW %s: %d ms (seed %llu)\n", name.c_str(), int(took / 1ms), Seed());
+        Note("< " + name + " " + Text(hr));
+        TookEffect(name, begin);
         return hr;
     }
-    static std::string Hex(HRESULT hr) {
+    void TookEffect(const std::string& name, Time since) {
+        const auto took = Clock::now() - since;
+        slowest = std::max<int64_t>(slowest, took / 1ms);
+        if (took > Soon()) Fail(name + " took " + std::to_string(took / 1ms) + " ms");
+    }
+    static std::string Text(HRESULT hr) {
         char text[16];
         std::snprintf(text, sizeof text, "%08X", static_cast<unsigned>(hr));
         return text;
     }
-    unsigned long long Seed() const { return seed_; }
 
     bool Fail(const std::string& what) {
+        isWell_ = false;
         ++findings;
         std::lock_guard hold(lock_);
-        std::printf("\nFOUND %s (seed %llu)\n%s\n", what.c_str(), Seed(), story_.c_str());
-        const auto now = Clock::now();
+        std::printf("\nFOUND %s (seed %llu; threads wait %d ms, a film opens in %d)\n%s\n", what.c_str(),
+                    static_cast<unsigned long long>(seed_), int(bystander.Late() / 1ms), int(bystander.Opening() / 1ms),
+                    story_.c_str());
+        const Time now = Clock::now();
         for (auto& [when, note] : notes_) std::printf("%7d ms %s\n", -int((now - when) / 1ms), note.c_str());
         std::fflush(stdout);
         if (std::getenv("SOAK_STAY")) std::printf("process %d stays\n", getpid()), std::fflush(stdout), pause();
@@ -209,102 +315,182 @@ private:
         // One entry always plays, so the list always can.
         list_->PlaylistAdd(nullptr, BStr(films[0]), u"out=0.4", nullptr, anchor_.Put());
         anchorId_ = QueryFor<IUnknown>(anchor_.Get());
-        story_ = "anchor " + Content(chance_, studio_).Fill(list_.Get(), 0);
+        story_ = "anchor " + Content(chance_, studio_, neighbour_.Get()).Fill(list_.Get(), 0);
+    }
+    void FillNeighbour() {
+        for (const std::string& film : films) neighbour_->PlaylistAdd(nullptr, BStr(film), u"out=0.6");
     }
     bool Start() {
-        HRESULT hr = Call("start", [&] { return file_->FilePlayStart(); });
+        const HRESULT hr = Call("start", [&] { return file_->FilePlayStart(); });
         started_ = heldSince_ = Clock::now();
-        return SUCCEEDED(hr) || Fail("a start that fails: " + Hex(hr));
+        return SUCCEEDED(hr) ? isWell_ : Fail("a start that fails: " + Text(hr));
+    }
+    eZState State(double* remaining = nullptr) {
+        eZState state = eZS_Error;
+        file_->FileStateGet(&state, remaining);
+        return state;
     }
     bool IsWell() {
-        eZState state = eZS_Error;
         double remaining = 0;
-        file_->FileStateGet(&state, &remaining);
-        const auto now = Clock::now();
+        const eZState state = State(&remaining);
+        const Time now = Clock::now();
         if (state != lastState_) lastState_ = state, heldSince_ = now;
-        if (state >= eZS_Running && now - std::max(lastFrame_.load(), started_) > kLongestSilence)
-            return Fail("a running list without frames");
-        if (state != eZS_Running && state != eZS_Break && now - heldSince_ > kLongestHold)
+        if (state >= eZS_Paused && now - std::max(lastFrame_.load(), started_) > LongestSilence())
+            return Fail("no frames in state " + std::to_string(state));
+        if (state >= eZS_Running && now - std::max({lastMove_.load(), started_, heldSince_}) > kLongestHold)
+            return Fail("a running list that stands");
+        if (state < eZS_Running && now - heldSince_ > kLongestHold)
             return Fail("state " + std::to_string(state) + " for too long");
-        return true;
+        // At its end, or where a position has put an end to a timed stop, a list waits for its operator.
+        if (state == eZS_Stopped && remaining <= 0 && now - heldSince_ > 300ms) return Start();
+        return isWell_;
     }
+
+    // A position shows its picture, when frames come at all.
+    bool Move(const std::string& name, const std::function<HRESULT()>& call) {
+        const Time begin = Clock::now();
+        if (FAILED(Call(name, call))) return isWell_;
+        const Time answered = Clock::now();
+        while (lastFrame_.load() < answered && State() >= eZS_Paused && Clock::now() - begin < LongestSilence())
+            std::this_thread::sleep_for(1ms);
+        TookEffect(name + " with its picture", begin);
+        return isWell_;
+    }
+    bool Stop() {
+        Call("stop", [&] { return file_->FilePlayStop(0); });
+        const Time begin = Clock::now();
+        std::this_thread::sleep_for(std::chrono::milliseconds(chance_.Below(300)));
+        if (story_.find(".starts") != story_.npos) return isWell_;    // it may just have
+        if (State() != eZS_Stopped) return Fail("a stop without effect");
+        BStr background;
+        list_->PlaylistBackgroundGet(background.Put(), nullptr);
+        if (background.View().empty() && lastFrame_.load() > begin + Soon()) return Fail("frames behind a stop");
+        return isWell_;
+    }
+    bool Close() {
+        Call("close", [&] { return list_.As<IZObject>()->ObjectClose(); });
+        const Time closed = Clock::now();
+        std::this_thread::sleep_for(50ms);
+        return lastFrame_.load() > closed ? Fail("frames of a closed list") : isWell_;
+    }
+
     bool Operate() {
         ComPtr<IZItem> item;
         int32_t count = 0;
         list_->PlaylistGetCount(&count, nullptr);
         list_->PlaylistGetByIndex(chance_.Once(2) ? -1 : chance_.Below(count), nullptr, nullptr, item.Put());
+        const bool isAnchor = !item || QueryFor<IUnknown>(item.Get()).Get() == anchorId_.Get();
         const int32_t index = chance_.Below(count);
         const double time = chance_.Below(12) * 0.1;
-        switch (chance_.Below(16)) {
+        switch (chance_.Below(24)) {
             case 0:
             case 1:
-                Call("PlaylistPosSet " + Number(index) + " " + Number(time),
-                     [&] { return list_->PlaylistPosSet(index, time, 0); });
-                break;
             case 2:
-                Call("FilePosSet " + Number(time * 3), [&] { return file_->FilePosSet(time * 3, 0); });
-                break;
+                return Move("PlaylistPosSet " + Number(index) + " " + Number(time),
+                            [&] { return list_->PlaylistPosSet(index, time, 0); });
             case 3:
-                Call("skip",
-                     [&] { return list_.As<IZObject>()->ObjectCommandExecute(u"skip", u"0.3", nullptr, nullptr); });
-                break;
+                return Move("FilePosSet " + Number(time * 3), [&] { return file_->FilePosSet(time * 3, 0); });
             case 4:
+                return Move("skip", [&] {
+                    return list_.As<IZObject>()->ObjectCommandExecute(u"skip", u"0.3", nullptr, nullptr);
+                });
+            case 5:
                 Call("pause 0.2", [&] { return file_->FilePlayPause(0.2); });
                 break;
-            case 5:
+            case 6:
                 Call("pause", [&] { return file_->FilePlayPause(0); });
                 std::this_thread::sleep_for(std::chrono::milliseconds(chance_.Below(300)));
                 return Start();
-            case 6:
-                Call("stop", [&] { return file_->FilePlayStop(0); });
-                std::this_thread::sleep_for(std::chrono::milliseconds(chance_.Below(300)));
-                return Start();
             case 7:
+                return Stop() && Start();
+            case 8:
                 Call("stop 0.2", [&] { return file_->FilePlayStop(0.2); });
                 break;
-            case 8:
+            case 9:
                 if (!chance_.Once(3)) break;
-                Call("close", [&] { return list_.As<IZObject>()->ObjectClose(); });
+                if (!Close()) return false;
                 Fill();    // a close empties the list
                 return Start();
-            case 9:
-                if (count < 9) story_ += " + " + Content(chance_, studio_).AddEntry(list_.Get(), 0);
+            case 10:
+                if (count < 9) story_ += " + " + Content(chance_, studio_, neighbour_.Get()).AddEntry(list_.Get(), 0);
                 Note("added");
                 break;
-            case 10:
             case 11:
-                if (!item || QueryFor<IUnknown>(item.Get()).Get() == anchorId_.Get() || count < 3) break;
-                Call("PlaylistRemove", [&] { return list_->PlaylistRemove(item.Get()); });
-                break;
             case 12:
-                Call("PlaylistReorder", [&] { return list_->PlaylistReorder(index, chance_.Below(5) - 2); });
+                if (!isAnchor && count > 2) Call("PlaylistRemove", [&] { return list_->PlaylistRemove(item.Get()); });
                 break;
             case 13:
-                if (item) Call("item's ObjectClose", [&] { return item.As<IZObject>()->ObjectClose(); });
+                Call("PlaylistReorder", [&] { return list_->PlaylistReorder(index, chance_.Below(5) - 2); });
                 break;
             case 14:
-                if (item) Call("item's FilePosSet", [&] { return item->FilePosSet(time, 0); });
+                if (item) Call("item's ObjectClose", [&] { return item.As<IZObject>()->ObjectClose(); });
                 break;
             case 15:
+                if (item) return Move("item's FilePosSet", [&] { return item->FilePosSet(time, 0); });
+                break;
+            case 16:
                 Call("FileRateSet", [&] { return file_->FileRateSet(chance_.Once(3) ? -1 : 1); });
                 break;
+            case 17:
+                if (item) Call("item's FileRateSet", [&] { return item->FileRateSet(chance_.Once(2) ? -1 : 1); });
+                break;
+            case 18:
+                if (item) return Move("item's FilePlayStart", [&] { return item->FilePlayStart(); });
+                break;
+            case 19:
+                if (item) Call("item's FilePlayStop", [&] { return item->FilePlayStop(0); });
+                break;
+            case 20:
+                if (item) Call("item's FilePlayPause", [&] { return item->FilePlayPause(0.2); });
+                break;
+            case 21:
+                if (isAnchor) break;
+                Edit("item's FileNameSet", [&] { return item->FileNameSet(u"/nowhere.mp4", u"force_close=true"); });
+                break;
+            case 22:
+                return OperateNeighbour();
+            case 23:
+                SetBackground(item.Get());
+                break;
         }
-        return true;
+        return isWell_;
+    }
+    // It plays objects that our list plays too.
+    bool OperateNeighbour() {
+        switch (chance_.Below(4)) {
+            case 0:
+                Edit("neighbour's close", [&] { return neighbour_.As<IZObject>()->ObjectClose(); });
+                FillNeighbour();
+                break;
+            case 1:
+                Edit("neighbour's PlaylistRemove", [&] { return neighbour_->PlaylistRemoveByIndex(0, 0); });
+                break;
+            default:
+                Edit("neighbour's start", [&] { return neighbour_.As<IZFile>()->FilePlayStart(); });
+        }
+        return isWell_;
+    }
+    void SetBackground(IUnknown* item) {
+        IUnknown* const object = chance_.Once(3) ? item : nullptr;
+        const char16_t* const path = chance_.Once(2) ? u"blue" : u"";
+        Edit(object ? "an item as background" : "background " + ToUtf8(path),
+             [&] { return list_->PlaylistBackgroundSet(object, path, nullptr, nullptr); });
     }
 
     const uint64_t seed_;
     Chance chance_;
     const std::string studio_;
-    const ComPtr<IZPlaylist> list_ = MakeList();
+    const ComPtr<IZPlaylist> list_ = MakeList(), neighbour_ = MakeList();
     const ComPtr<IZFile> file_ = list_.As<IZFile>();
     ComPtr<IZItem> anchor_;
     ComPtr<IUnknown> anchorId_;
     std::string story_;
-    std::atomic<Clock::time_point> lastFrame_{Clock::now()};
-    Clock::time_point started_{}, heldSince_{};
+    std::atomic<Time> lastFrame_{Clock::now()}, lastMove_{Clock::now()};    // any, and one that isn't a repeat
+    Time started_{}, heldSince_{};
     eZState lastState_ = eZS_Closed;
+    bool isWell_ = true;
     std::mutex lock_;
-    std::deque<std::pair<Clock::time_point, std::string>> notes_;
+    std::deque<std::pair<Time, std::string>> notes_;
 };
 
 }    // namespace
@@ -328,6 +514,7 @@ int main(int argc, char** argv) {
     studio.As<IZObject>()->ObjectNameGet(name.Put());
     const std::string address = "nolvaret://" + name.Utf8();
 
+    bystander.Start();
     std::atomic<uint64_t> next{seed};
     std::vector<std::thread> threads;
     for (int i = 0; i < channels; ++i)
@@ -335,8 +522,9 @@ int main(int argc, char** argv) {
             while (Clock::now() < end) Channel(next++, address).Run(std::min<Clock::duration>(12s, end - Clock::now()));
         });
     for (std::thread& thread : threads) thread.join();
+    bystander.Stop();
     studio.As<IZObject>()->ObjectClose();
-    std::printf("%d lists from seed %llu on, %d findings, slowest call %d ms\n", int(next - seed),
-                static_cast<unsigned long long>(seed), findings.load(), int(slowestCall));
+    std::printf("%d lists from seed %llu on, %d findings, slowest effect %d ms\n", int(next - seed),
+                static_cast<unsigned long long>(seed), findings.load(), int(slowest));
     return findings ? 1 : 0;
 }
