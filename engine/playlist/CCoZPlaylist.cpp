@@ -257,6 +257,17 @@ HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
     return S_OK;
 }
 
+HRESULT CCoZPlaylist::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
+    const eZState state = ListState();
+    if (stretch) *stretch = 0;
+    if (phase)
+        *phase = state > eZS_Stopped     ? ePP_Running
+                 : state <= eZS_Closed   ? ePP_Closed
+                 : list_.play.HasEnded() ? ePP_Ended
+                                         : ePP_Stopped;
+    return S_OK;
+}
+
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
     return ComCall([&] {
         if (HRESULT hr = list_.position.OpenTarget(-1, position); FAILED(hr)) return hr;

@@ -3,6 +3,7 @@
 #pragma once
 #include "fileobject/IZFileImpl_TC.h"
 #include "fileobject/IZObjectImpl.h"
+#include "fileobject/PlayPhase.h"
 #include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
@@ -18,12 +19,12 @@ namespace nolvaret {
 // container is notified of its changes.
 class CCoZPlaylist final : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IPersistStreamImpl,
                                             IProvideClassInfoImpl, IZPlaylistImpl2, IZSchedulerImpl, IZContainerItem_I,
-                                            IZContainer_I, IZFileImpl_TC, IZPreviewRedir, ListOwner> {
+                                            IZContainer_I, IZFileImpl_TC, IZPreviewRedir, IZPlayPhase_I, ListOwner> {
 public:
-    using Exposes =
-        Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZScheduler, IZPacker_I,
-                   IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IProvideClassInfo, IZPreview,
-                   IZPlugins_I, IZContainer_I, IZContainerItem_I, IZSource, IZShowing_I, IZAudio, IZAudio_I>;
+    using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZScheduler,
+                               IZPacker_I, IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer,
+                               IProvideClassInfo, IZPreview, IZPlugins_I, IZContainer_I, IZContainerItem_I, IZSource,
+                               IZShowing_I, IZAudio, IZAudio_I, IZPlayPhase_I>;
 
     CCoZPlaylist();
 
@@ -45,6 +46,9 @@ public:
     HRESULT FileRateSet(double rate) override;
     HRESULT FileRateGet(double* rate) override;
     HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) override;
+
+    // ---- IZPlayPhase_I: a list has no stretches of its own ----
+    HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
 
     // ---- IZProps ----
     HRESULT PropsGet(const char16_t* name, BSTR* value) override;

@@ -14,7 +14,20 @@ namespace nolvaret {
 namespace {
 
 constexpr std::chrono::milliseconds kInterval{100};
+constexpr int kLooks = 2, kLooksAtEnd = 5;    // before a step: an end may just be on its way
 constexpr int kTries = 2;
+
+ePlayPhase PhaseOf(const ItemList::Item& playing) {
+    ePlayPhase phase = ePP_Closed;
+    const ComPtr<IUnknown> object = playing->InnerObject();
+    if (const auto player = object.As<IZPlayPhase_I>()) {
+        player->PlayPhaseGet_I(&phase, nullptr);
+        return phase;
+    }
+    eZState state = eZS_Closed;
+    playing->ObjectStateGet(&state);
+    return state > eZS_Closed ? ePP_Running : ePP_Closed;
+}
 
 // Whether frames may come from it: it plays, and is connected.
 bool CanGiveFrames(ListOwner& owner, const ItemList::Item& playing) {
@@ -24,14 +37,8 @@ bool CanGiveFrames(ListOwner& owner, const ItemList::Item& playing) {
     if (!packer || packer->PackerReceiverGet_I(nullptr, receiver.Put()) != S_OK ||
         !IsSameObject(receiver.Get(), owner.Identity()) || !owner.Output().PackerIsCurrentSource_I(object.Get()))
         return false;
-    if (const auto file = object.As<IZPlayPhase_I>()) {
-        ePlayPhase phase = ePP_Closed;
-        file->PlayPhaseGet_I(&phase, nullptr);
-        return phase == ePP_Running || phase == ePP_Opening;
-    }
-    eZState state = eZS_Closed;
-    playing->ObjectStateGet(&state);
-    return state > (playing->IsPlaylistItem() ? eZS_Stopped : eZS_Closed);
+    const ePlayPhase phase = PhaseOf(playing);
+    return phase == ePP_Running || phase == ePP_Opening;
 }
 
 }    // namespace
@@ -130,7 +137,6 @@ void Conductor::Watch() {
     });
 }
 
-// Something may just be on its way: only what is silent twice in the same stretch leads to a step.
 void Conductor::Look() {
     const ItemList::Item playing = list_.GetPlayingItem(false);
     bool isBusy = !playing || playing->IsCommand() || !list_.IsPlaying();
@@ -143,7 +149,8 @@ void Conductor::Look() {
         return;
     }
     const Stretch now{playing->Record(), playing->Record()->seeks.load()};
-    if (std::exchange(silent_, now) == now)
+    looks_ = std::exchange(silent_, now) == now ? looks_ + 1 : 1;
+    if (looks_ >= (PhaseOf(playing) == ePP_Ended ? kLooksAtEnd : kLooks))
         TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return EndSilence(); });
 }
 
@@ -169,11 +176,9 @@ HRESULT Conductor::EndSilence() {
 
 // Twice in a stretch: a close has two parts, and the first time may fall between them.
 bool Conductor::BringBack(const ItemList::Item& playing) {
-    ePlayPhase phase = ePP_Closed;
-    if (const auto file = playing->InnerObject().As<IZPlayPhase_I>()) file->PlayPhaseGet_I(&phase, nullptr);
     const Stretch now{playing->Record(), playing->Record()->seeks.load()};
     if (now != broughtBack_) tries_ = 0;
-    if (phase == ePP_Ended || ++tries_ > kTries || ItemStarter::IsLate(playing)) return false;
+    if (PhaseOf(playing) == ePP_Ended || ++tries_ > kTries || ItemStarter::IsLate(playing)) return false;
     const double position = ToSeconds(playing->Position());
     if (FAILED(playing->ItemFilePlayStart())) return false;
     if (!playing->IsPlaylistItem()) playing->ItemFilePosSet(position);

@@ -80,7 +80,7 @@ private:
     // What was silent when it was looked at last, and what has been brought back: a record and its stretch.
     using Stretch = std::pair<std::shared_ptr<ObjectRecord>, uint64_t>;
     Stretch silent_, broughtBack_;    // used by one look or step at a time
-    int tries_ = 0;
+    int looks_ = 0, tries_ = 0;
 };
 
 }    // namespace nolvaret

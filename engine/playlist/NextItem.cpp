@@ -82,6 +82,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
     const Item current = list_.items.Current();
     EndSender(list_.owner.Output());    // before the background, which isn't for those who play us by name
     const Item background = list_.play.StartBackground(nullptr);
+    if (list_.IsPlaying()) list_.play.MarkEnded();
     list_.owner.SetListState(eZS_Stopped);
     list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
     if (rules.isDynamic) {
@@ -192,7 +193,7 @@ bool NextItem::IsCurrentAlready(const Item& target) const {
 }
 
 HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
-    if (target->IsCommand()) return S_OK;    // the pause there goes on
+    if (target->IsCommand()) return S_OK;                    // the pause there goes on
     const bool returns = list_.items.Current() != target;    // from a command that stood for it
     if (!where.given && !returns) return S_OK;
     const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.seconds);

@@ -42,7 +42,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
 
     RewindAfterEnd();
     // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on.
-    if (const Item last = list_.items.Current(); std::exchange(hasEnded_, false) && last)
+    if (const Item last = list_.items.Current(); hasEnded_.exchange(false) && last)
         last->ItemFilePosSet(ToSeconds(last->Position()));
     SetRunState(pauseSeconds);
     HRESULT hr = PlaylistStart();
@@ -107,7 +107,7 @@ void PlayControl::PauseAtEnd(double pauseSeconds) {
 }
 
 void PlayControl::StopAtEnd() {
-    hasEnded_ = true;
+    MarkEnded();
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     PlaylistStop();
 }
@@ -134,7 +134,7 @@ HRESULT PlayControl::MoveOnAfterPause() {
 }
 
 void PlayControl::ListEnded(IUnknown* source) {
-    hasEnded_ = true;
+    MarkEnded();
     rewinds_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object");
     PassEndUp(source);
     auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };

@@ -31,11 +31,14 @@ public:
     void PauseAtEnd(double pauseSeconds);
     // Behind its last picture, without an event. A start comes to that end again.
     void StopAtEnd();
+    void MarkEnded() { hasEnded_ = true; }    // before the state tells so
+    bool HasEnded() const { return hasEnded_; }
     void ForgetPendingNext() { pendingNext_ = false; }
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
     void ForgetEnd() {
         pendingNext_ = false;
-        rewinds_ = hasEnded_ = false;
+        rewinds_ = false;
+        hasEnded_ = false;
     }
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
@@ -62,9 +65,9 @@ private:
     PlaylistParts& list_;
     std::atomic<uint64_t> stops_{0};
     std::atomic<bool> pendingNext_{false};
-    bool hasEnded_ = false;    // and has been given no position since
-    bool rewinds_ = false;     // it is to go back to its start
-    uint64_t endCount_ = 0;    // ends that asked for that
+    std::atomic<bool> hasEnded_{false};    // and has been given no position since
+    bool rewinds_ = false;                 // it is to go back to its start
+    uint64_t endCount_ = 0;                // ends that asked for that
 };
 
 }    // namespace nolvaret
