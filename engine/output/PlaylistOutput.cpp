@@ -140,6 +140,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
         return S_OK;
     }
     lastFrame_.Set(current);
+    ++pictures_;
     current->FrameTimeSet(&content.time);
     current->FrameAVPropsSet(&content.props);
     const HRESULT hr = PutOut(channel, source, current.Get());

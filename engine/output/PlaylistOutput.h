@@ -1,5 +1,6 @@
 // The step that a playlist does for each frame of its items.
 #pragma once
+#include <atomic>
 #include <functional>
 
 #include "foundation/AutoObj.h"
@@ -30,6 +31,8 @@ public:
     void EndTimedStop();
 
     TransitionSlot& Transition() { return transition_; }
+
+    uint64_t Pictures() const { return pictures_; }    // that the items have given so far
 
     // A pause for which no source offers a picture: the calling thread repeats the last one until the pause is over.
     // waits: for a frame that is still being delivered; else its thread may do it.
@@ -83,6 +86,7 @@ private:
     std::unique_ptr<Options> options_;
     CAutoObj<IZFFrame_I> lastFrame_;    // that a transition or a pause may go on with
     TimedStop timedStop_;
+    std::atomic<uint64_t> pictures_{0};
     TransitionSlot transition_;
 };
 

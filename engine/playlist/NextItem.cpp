@@ -11,6 +11,8 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
+constexpr int kMostVainMoves = 2;
+
 // Where an item begins, and the break that plays first there.
 struct NextItem::Begin {
     BreakList::PlayPoint point;
@@ -239,7 +241,7 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
     for (int32_t seen = 0; (*target)->IsCommand() && (list_.IsPlaying() || where.starts); ++seen) {
         const Item command = std::exchange(*target, nullptr);
         const uint64_t moves = list_.breaks.Moves();
-        const HRESULT result = ExecuteCommand(command);
+        const HRESULT result = MovesInVain() ? S_OK : ExecuteCommand(command);
         const Item current = list_.items.Current();
         const Item held = GetHeldItem(current);
         if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
@@ -250,12 +252,22 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         const Item after = list_.items.FindNextPlayable(command, list_.IsLoop());
         if (command != current && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(command);
         // Not by the result: the command may have moved another object.
-        if (list_.breaks.Moves() != moves) return S_OK;
+        if (list_.breaks.Moves() != moves) {
+            ++vainMoves_;
+            return S_OK;
+        }
         // Commands alone would go round for ever.
         if (!after || after == command || seen >= list_.items.Count()) return PLAYLIST_E_NO_NEXT;
         *target = after->IsCommand() ? after : ApplyWaitRule(after, false);
     }
     return S_OK;
+}
+
+// Commands have moved the list to where nothing plays, and would do so for ever.
+bool NextItem::MovesInVain() {
+    const uint64_t before = std::exchange(pictures_, list_.owner.Output().Pictures());
+    if (before != pictures_) vainMoves_ = 0;
+    return vainMoves_ >= kMostVainMoves;
 }
 
 HRESULT NextItem::ExecuteCommand(const Item& command) {

@@ -59,6 +59,7 @@ private:
     HRESULT GoOnWithCurrent(const ItemList::Item& target, Where where);
     HRESULT SwitchTo(const ItemList::Item& item, Where where, const Begin& begin);
     HRESULT ExecuteCommands(ItemList::Item* target, Where where);
+    bool MovesInVain();
     void RemovePlayed(const ItemList::Item& item);
     HRESULT MakeCurrent(const ItemList::Item& item, Where where, const Begin& begin);
     void SettleNext(const ItemList::Item& previous);
@@ -66,6 +67,8 @@ private:
     PlaylistParts& list_;
     bool executing_ = false;    // a command that is reached meanwhile is passed over
     int running_ = 0;           // commands
+    int vainMoves_ = 0;         // by commands, since the last picture
+    uint64_t pictures_ = 0;     // at the last one of them
 };
 
 }    // namespace nolvaret

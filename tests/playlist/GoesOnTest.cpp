@@ -73,6 +73,17 @@ TEST(ListEnd, OfALoopGoesRoundBehindSuchACommand) {
     EXPECT_TRUE(list.Runs().starts_with("0-4 0-4 0")) << list.Runs();
 }
 
+TEST(RunningList, PassesACommandThatMovesItToWhereNothingPlays) {
+    OnePass list;
+    list.Set("loop", "true");
+    list.Add(LongFilm(), Pictures(0, 4));
+    Command(list.playlist.Get(), u"seek_list", u"0");
+    EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(11);
+    EXPECT_TRUE(list.Runs().starts_with("4-0 4-0 4")) << list.Runs();
+}
+
 // The rest of the film comes, and then the next one.
 TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
     for (const bool closes : {true, false}) {
