@@ -29,6 +29,11 @@ ePlayPhase PhaseOf(const ItemList::Item& playing) {
     return state > eZS_Closed ? ePP_Running : ePP_Closed;
 }
 
+// Its frames wait until the list around it comes to it.
+bool WaitsForItsTurn(PlaylistOutput& output) {
+    return output.GetInternalReceiver() > 0 && output.PackerReceiverGet_I(nullptr, nullptr) != S_OK;
+}
+
 // Whether frames may come from it: it plays, and is connected.
 bool CanGiveFrames(ListOwner& owner, const ItemList::Item& playing) {
     const ComPtr<IUnknown> object = playing->InnerObject();
@@ -139,7 +144,7 @@ void Conductor::Watch() {
 
 void Conductor::Look() {
     const ItemList::Item playing = list_.GetPlayingItem(false);
-    bool isBusy = !playing || playing->IsCommand() || !list_.IsPlaying();
+    bool isBusy = !playing || playing->IsCommand() || !list_.IsPlaying() || WaitsForItsTurn(list_.owner.Output());
     {
         Hold hold(shared_->lock);
         isBusy |= shared_->runs;

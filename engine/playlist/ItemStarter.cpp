@@ -84,12 +84,21 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
     return {};
 }
 
+// In another list, which may be on air.
+bool ItemStarter::PlaysElsewhere(const Item& item) const {
+    ComPtr<IUnknown> receiver;
+    const auto packer = item->InnerObject().As<IZPacker_I>();
+    return packer && packer->PackerReceiverGet_I(nullptr, receiver.Put()) == S_OK &&
+           !IsSameObject(receiver.Get(), list_.owner.Identity());
+}
+
 // Whether the item's object plays for the current item, or waits for it where a stop has left it.
 bool ItemStarter::IsUsedByCurrent(const Item& item, From from, When when) const {
     if (from == From::WhereItIs || item->IsCommand() || item->IsEmptyPlaylistItem()) return false;
     const Item current = list_.items.Current();
     if (when != When::Ahead) return list_.IsPlaying() && IsCurrentItem(current, item->Identity());
-    return IsCurrentItem(current, item->Identity()) || (current && IsSameItem(current->Identity(), item->Identity()));
+    return IsCurrentItem(current, item->Identity()) || (current && IsSameItem(current->Identity(), item->Identity())) ||
+           PlaysElsewhere(item);
 }
 
 StartedItem ItemStarter::StartBreak(const Item& item, double position, When when) {

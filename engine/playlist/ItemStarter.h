@@ -91,6 +91,7 @@ public:
 
 private:
     bool IsNeeded(const ItemList::Item& item) const;
+    bool PlaysElsewhere(const ItemList::Item& item) const;
     bool IsUsedByCurrent(const ItemList::Item& item, From from, When when) const;
     void PrepareNext(const ItemList::Item& item);
     void Deactivate(const ItemList::Item& item, bool hasLeft);

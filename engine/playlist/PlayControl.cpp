@@ -40,6 +40,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     if (list_.owner.ListState() <= eZS_Closed)
         if (HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart(); FAILED(hr)) return hr;
 
+    list_.owner.Output().TimedStopSet_I(0);
     RewindAfterEnd();
     // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on.
     if (const Item last = list_.items.Current(); hasEnded_.exchange(false) && last)

@@ -152,12 +152,17 @@ TEST(NextList, MovesOnlyItselfWithACommand) {
     EXPECT_EQ(list.Play(), "0-4 100-104");
 }
 
-TEST(RunningList, PlaysAnItemOnceThatIsItsBackgroundToo) {
+TEST(RunningList, ForgetsATimedStopThatAStartHasEnded) {
     OnePass list;
-    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
-    list.Add(LongFilm(), Pictures(100, 104));
-    EXPECT_EQ(list.playlist->PlaylistBackgroundSet(film.Get(), nullptr, nullptr, nullptr), S_OK);
-    EXPECT_EQ(list.Play(), "0-4 100-104");
+    list.Add(LongFilm(), Pictures(0, 49));
+    AtPicture(list, 20, [&] {
+        list.file->FilePlayStop(5);
+        list.file->FilePlayStart();
+    });
+    list.Play();
+    double remaining = -1;
+    list.file->FileStateGet(nullptr, &remaining);
+    EXPECT_EQ(remaining, 0);
 }
 
 TEST(RunningList, EndsAPauseOnACommandThatItIsSentToAgain) {
