@@ -200,11 +200,13 @@ HRESULT PluginList::NotifyEvent(std::string_view channel, std::string_view event
     return hr;
 }
 
+// E_FAIL for every failure: the source of a frame would take other codes for an answer of ours, such as "offer it
+// again", and stand still.
 HRESULT PluginList::CallEach(const Call& call) {
     auto plugins = Get();
     for (auto& plugin : *plugins) {
         auto hr = plugin->Call([&] { return call(plugin->Get(), plugin->UserData()); });
-        if (hr && FAILED(*hr)) return *hr;
+        if (hr && FAILED(*hr)) return E_FAIL;
     }
     return S_OK;
 }
@@ -216,7 +218,7 @@ HRESULT PluginList::CallProcessors(const Call& call) {
         if (!QueryFor<IZFProcess>(plugin.Get())) continue;
         auto hr = plugin.Call([&] { return call(plugin.Get(), plugin.UserData()); });
         if (!hr || SUCCEEDED(*hr)) continue;
-        if (*hr != Z_E_PEER_GONE && *hr != Z_E_PEER_FAILED) return *hr;
+        if (*hr != Z_E_PEER_GONE && *hr != Z_E_PEER_FAILED) return E_FAIL;
         Change([&](Plugins& present) { return std::erase(present, (*plugins)[i]) ? S_OK : S_FALSE; });
     }
     return S_OK;

@@ -36,7 +36,7 @@ public:
     HRESULT NotifyEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object);
 
     using Call = std::function<HRESULT(IZPlugin* plugin, int64_t userData)>;
-    // Calls each in its order. The first failure ends that and is returned.
+    // Calls each in its order. The first failure ends that, and is returned as E_FAIL.
     HRESULT CallEach(const Call& call);
     // For a frame: the same with those that want frames, the last one first. One whose process has ended leaves.
     HRESULT CallProcessors(const Call& call);

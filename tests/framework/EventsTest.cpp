@@ -450,9 +450,9 @@ TEST_F(Plugins, KeepTheirOrderAndUserData) {
 
 TEST_F(Plugins, AFailureEndsAnEndOfMediaButNoEvent) {
     auto a = Add("a"), b = Add("b"), c = Add("c");
-    b->result = Z_E_BUSY;
+    b->result = E_ABORT;
     journal.Take();
-    EXPECT_EQ(player->PluginsMediaEnd(nullptr, 0), Z_E_BUSY);
+    EXPECT_EQ(player->PluginsMediaEnd(nullptr, 0), E_FAIL);
     EXPECT_THAT(journal.Take(), ElementsAre("a end 0 0", "b end 0 0"));
     EXPECT_EQ(player->PluginsNotifyEvent("c", "E", {}, nullptr), S_OK);
     EXPECT_THAT(journal.Take(), ElementsAre("a c E null", "b c E null", "c c E null"));

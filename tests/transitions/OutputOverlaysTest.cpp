@@ -192,7 +192,7 @@ TEST_F(Overlays, TheLastPluginComesFirstAndTheNextMayWorkInPlace) {
 }
 
 TEST_F(Overlays, AFailingPluginKeepsTheFrameBackUnlessItsProcessIsGone) {
-    HRESULT answer = E_FAIL;
+    HRESULT answer = PACKER_E_NOT_NOW;
     Add([&](IUnknown*, IUnknown**) { return calls += "a,", S_OK; });
     Add([&](IUnknown*, IUnknown**) { return calls += "b,", answer; });
     EXPECT_EQ(Pass(), E_FAIL);
