@@ -470,7 +470,8 @@ HRESULT Frame::Clone(uint32_t kind, eZFCC format, ComPtr<Frame>* clone) {
     return S_OK;
 }
 
-HRESULT Frame::FrameClone(IZFrame** clone, uint32_t kind, eZFCC format) {
+template <class Interface>
+HRESULT Frame::GiveClone(Interface** clone, uint32_t kind, eZFCC format) {
     if (!clone) return E_POINTER;
     *clone = nullptr;
     return ComCall([&] {
@@ -481,16 +482,9 @@ HRESULT Frame::FrameClone(IZFrame** clone, uint32_t kind, eZFCC format) {
     });
 }
 
-HRESULT Frame::ZFClone(IZFFrame** clone, uint32_t kind, eZFCC format) {
-    if (!clone) return E_POINTER;
-    *clone = nullptr;
-    return ComCall([&] {
-        ComPtr<Frame> made;
-        HRESULT hr = Clone(kind, format, &made);
-        *clone = made.Detach();
-        return hr;
-    });
-}
+HRESULT Frame::FrameClone(IZFrame** clone, uint32_t kind, eZFCC format) { return GiveClone(clone, kind, format); }
+
+HRESULT Frame::ZFClone(IZFFrame** clone, uint32_t kind, eZFCC format) { return GiveClone(clone, kind, format); }
 
 HRESULT Frame::FrameCut(IZFrame** cut, int32_t field, const Z_RECT* rect) {
     if (!cut) return E_POINTER;

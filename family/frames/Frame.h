@@ -85,6 +85,8 @@ private:
 
     bool DataWorkOut(std::u16string_view name, int64_t* value) override;
     HRESULT Clone(uint32_t kind, eZFCC format, ComPtr<Frame>* clone);
+    template <class Interface>
+    HRESULT GiveClone(Interface** clone, uint32_t kind, eZFCC format);
     Picture TakePicture();    // shared with the caller
 
     HRESULT DrawLayer(const ImageView& layer, int x, int y);
