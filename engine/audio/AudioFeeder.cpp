@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "formats/AudioProps.h"
+#include "foundation/FrameFlags.h"
 
 namespace nolvaret {
 namespace {
@@ -19,14 +20,14 @@ AudioShare AudioFeeder::Plan(ZAudioBuffer2& buffer, const Z_TIME& time) {
         return {};
     }
     // A duplicate has the break bit too, and must not drop sound; a pause frame may.
-    const bool isBreak = (time.eFFlags & eZFF_Dup) == eZFF_Break;
+    const bool isBreak = LeavesTimeline(time.eFFlags);
     const int32_t mark = buffer.GetFirstMark();
     int32_t available = buffer.GetLengthSamples();
     if (mark >= 0 && isBreak)
         available -= buffer.Remove(mark);
     else if (mark >= 0)
         available = std::min(available, mark);
-    if ((time.eFFlags & (eZFF_Dup | eZFF_Pause)) == eZFF_Break) clock_.Reset();
+    if (StartsStretch(time.eFFlags)) clock_.Reset();
 
     AudioShare share;
     int32_t need = 0;

@@ -5,17 +5,15 @@
 
 #include <algorithm>
 
+#include "audio/AudioOptions.h"
 #include "audio/SampleRows.h"
 #include "formats/AudioProps.h"
 #include "foundation/TextLists.h"
 #include "platform/system/ComCall.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 namespace {
-
-constexpr Undeclared<std::string> kChannels{"object::audio_channels"};
-constexpr Undeclared<std::string> kGain{"object::audio_gain"};
-constexpr Undeclared<bool> kEnabled{"object::audio.r128_enable"};
 
 constexpr size_t kBlockValues = 4096;    // floats that are measured at a time
 
@@ -47,9 +45,9 @@ HRESULT MeasureFrameLoudness(ZEbur128& meter, IZFFrame* frame) {
 }
 
 FrameLoudness::FrameLoudness(PropertyTree& tree) {
-    channels_.Bind(tree, kChannels);
-    gain_.Bind(tree, kGain);
-    enabled_.Bind(tree, kEnabled);
+    channels_.Bind(tree, WithoutDeclaring(audio_options::kChannels), "object");
+    gain_.Bind(tree, WithoutDeclaring(audio_options::kGain), "object");
+    enabled_.Bind(tree, WithoutDeclaring(audio_options::kLoudness), "object");
 }
 
 int FrameLoudness::UpdateR128Meter(IUnknown* object, bool measure) {

@@ -2,6 +2,7 @@
 
 #include <nolvaret/BStr.h>
 
+#include "audio/AudioOptions.h"
 #include "audio/AudioProcessors.h"
 #include "audio/CCoZTrack.h"
 #include "audio/LoudnessSummary.h"
@@ -9,6 +10,7 @@
 #include "audio/TrackSplit.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextLists.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 namespace {
@@ -192,10 +194,12 @@ void IZAudioImpl::InitAudio(PropertyTree& tree) { processors_ = std::make_unique
 
 // A stored value that is refused leaves the object as it would be without it.
 void IZAudioImpl::ApplyDefaultTracks(PropertyTree& tree) {
-    AudioTracksSetCount(tree.Get("object::default_tracks", 0));
-    if (const int32_t forced = tree.Get("object::channels_per_track", 0); forced >= 1) {
+    using namespace audio_options;
+    const XMLParse::XMLNodePtr options = tree.FindPropsNode("object");
+    AudioTracksSetCount(ReadOption(options, kDefaultTracks));
+    if (const int32_t forced = ReadOption(options, kChannelsPerTrack); forced >= 1) {
         AudioChannelsPerTrackSet(forced);
-    } else if (const int32_t channels = tree.Get("object::default_channels", 0); channels >= 1) {
+    } else if (const int32_t channels = ReadOption(options, kDefaultChannels); channels >= 1) {
         ComPtr<IZAudioTrack> track;
         for (int32_t number = 0; SUCCEEDED(AudioTrackGetByIndex(number, nullptr, track.Put())); ++number)
             track->TrackChannelsSet(channels);

@@ -10,6 +10,7 @@
 #include "audio/TrackSplit.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/RefTime.h"
 #include "foundation/TextLists.h"
 
@@ -105,7 +106,7 @@ HRESULT InsertAudio(ZAudioInserter& inserter, IZFFrame* frame, const InsertOptio
         if (hr = frame->ZFAudioChannelGetBytes(positions[i], nullptr, &planes[i]); FAILED(hr)) return hr;
     }
 
-    const bool isBreak = (time.eFFlags & (eZFF_Dup | eZFF_Pause)) == eZFF_Break;
+    const bool isBreak = StartsStretch(time.eFFlags);
     hr = inserter.Take({working, samples, planes, isBreak, MaxWait(props, options.master), giveUp});
     const HRESULT updated = frame->ZFAudioChannelsUpdate();
     return FAILED(hr) ? hr : updated;

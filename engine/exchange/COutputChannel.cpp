@@ -2,7 +2,7 @@
 
 #include <nolvaret/Text.h>
 
-#include "packer/FrameFlags.h"
+#include "foundation/FrameFlags.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/system/ComCall.h"
 #include "proptree/XmlReader.h"

@@ -1,6 +1,6 @@
 #include "exchange/CPullImpl.h"
 
-#include "packer/FrameFlags.h"
+#include "foundation/FrameFlags.h"
 
 namespace nolvaret {
 namespace {

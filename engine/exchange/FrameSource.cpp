@@ -6,8 +6,8 @@
 
 #include "exchange/ExchangeOptions.h"
 #include "foundation/DataTag.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
-#include "packer/FrameFlags.h"
 #include "packer/IZPackerImpl.h"
 #include "proptree/OptionAccess.h"
 
@@ -129,7 +129,7 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, bool wait) {
     enum { kForReaders = 1, kForLive = 2, kNotForTheFirst = 4 };
     int32_t mode = putWait_.Get();
     if (mode == kAsTheCallerSays) mode = wait ? kForReaders : 0;
-    bool live = time.eFFlags & eZFF_Live, pause = (time.eFFlags & eZFF_Pause) == eZFF_Pause;
+    bool live = time.eFFlags & eZFF_Live, pause = IsPauseRepeat(time.eFFlags);
     if (live && outputType_.Get() > 1) mode |= kForLive;
     if (live && mode <= 1) return;
     int32_t patience = lostBeforeDisconnect_.Get();

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "formats/FrameDuration.h"
+#include "foundation/FrameFlags.h"
 
 namespace nolvaret {
 namespace {
@@ -47,17 +48,16 @@ Z_TIME RebaseFrameTime(RebaseState& state, const Z_VID_PROPS* props, const Z_TIM
     if (!(duration > 0)) duration = kNoRateDuration;
 
     Z_TIME output = time;
-    constexpr uint32_t kMarks = eZFF_Dup | eZFF_Pause;
-    output.eFFlags = state.offset == kNoTime ? (time.eFFlags & ~kMarks) | eZFF_Break : time.eFFlags & ~eZFF_Break;
+    output.eFFlags = state.offset == kNoTime ? WithBreak(time.eFFlags) : time.eFFlags & ~eZFF_Break;
 
     RebaseReason why = RebaseReason::None;
     Span span = Advance(state, duration, time, tolerance, &why);
     output.rtStartTime = span.start;
     output.rtEndTime = span.end;
 
-    if ((time.eFFlags & eZFF_Pause) == eZFF_Pause) output.eFFlags |= eZFF_Pause;
+    if (IsPauseRepeat(time.eFFlags)) output.eFFlags |= eZFF_Pause;
     if (why == RebaseReason::First)
-        output.eFFlags = (output.eFFlags & ~kMarks) | eZFF_Break;
+        output.eFFlags = WithBreak(output.eFFlags);
     else if (time.eFFlags & eZFF_AddedFrame)
         output.eFFlags |= eZFF_AddedFrame;
     else if ((time.eFFlags & eZFF_SkippedFrame) || why == RebaseReason::Break || why == RebaseReason::Jump)

@@ -7,8 +7,8 @@
 #include "exchange/CInputChannel.h"
 #include "exchange/ExchangeOptions.h"
 #include "foundation/DataTag.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
-#include "packer/FrameFlags.h"
 
 namespace nolvaret {
 namespace {
@@ -264,7 +264,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     {
         Hold hold(timeLock_);
         Z_TIME source = time;
-        const bool isRepeat = (time.eFFlags & eZFF_Pause) == eZFF_Pause;
+        const bool isRepeat = IsPauseRepeat(time.eFFlags);
         // The first frame after a pause has the time of its repeats, which have moved our timeline on.
         if (std::exchange(lastWasRepeat_, isRepeat) && !isRepeat) source.eFFlags |= eZFF_Break;
         output = RebaseFrameTime(line_, &props.vidProps, source, kJump, &reason);

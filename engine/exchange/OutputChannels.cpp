@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "exchange/RateControl.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
-#include "packer/FrameFlags.h"
 #include "platform/com/Object.h"
 
 namespace nolvaret {

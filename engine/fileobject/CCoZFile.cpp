@@ -5,6 +5,7 @@
 
 #include <filesystem>
 
+#include "audio/AudioOptions.h"
 #include "audio/ZExtAudioImpl.h"
 #include "exchange/ExchangeOptions.h"
 #include "fileobject/FileTurn.h"
@@ -15,6 +16,7 @@
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
+#include "framework/PreviewOptions.h"
 #include "framework/SavedState.h"
 #include "framework/StoredOptions.h"
 #include "graph/CDecodeParser.h"
@@ -28,6 +30,7 @@
 #include "readers/ImageTarget.h"
 #include "readers/ServerLaunch.h"
 #include "transitions/OverlayOptions.h"
+#include "video/PictureOptions.h"
 
 namespace nolvaret {
 
@@ -51,32 +54,32 @@ const PlayerOption kOptions[] = {
     output_options::kEventSync,
     output_options::kEventsWindow,
     kDefaultName,
-    {"default_tracks", 0},
-    {"channels_per_track", 0},
+    {audio_options::kDefaultTracks.path, 0},
+    audio_options::kChannelsPerTrack,
     output_options::kConvertInItem,
     output_options::kInputBuffers,
     output_options::kPauseFields,
     output_options::kPauseByReference,
-    kAudioChannels,
-    kAudioGain,
+    audio_options::kChannels,
+    audio_options::kGain,
     server_options::kLockMaxTime,
     server_options::kCheckTime,
-    {"watch_dog.frameget_maxtime", 5000},    // ms
+    server_options::kFrameGetMaxTime,
     server_options::kExternalProcess,
     {"afilter", ""},
-    kScalingQuality,
+    picture_options::kScalingQuality,
     {"file.max_reverse_rate", 2.0},
-    {"crop", ""},
-    {"mirror", ""},
-    {"rotate", ""},
+    picture_options::kCrop,
+    picture_options::kMirror,
+    picture_options::kRotate,
     overlay_options::kLevelBars,
     overlay_options::kBarsTop,
     overlay_options::kBarColourName,
     overlay_options::kWaveform,
     {overlay_options::kBoxTop.path, -0.3},
-    kWaveformColour,
+    overlay_options::kWaveformColour,
     output_options::kVariableRate,
-    kLoudness,
+    audio_options::kLoudness,
 
     {output_options::kNoBreaks, File},
     {"scale_type", "default", File},
@@ -103,7 +106,7 @@ const PlayerOption kOptions[] = {
     {target_options::kStillDuration, File},
     {target_options::kStillTone.path, "", File},
     {target_options::kOwnStillDuration.path, File},
-    {kPreviewPull, File},
+    {preview_options::kPull, File},
     {exchange_options::kPullMode.path, File},
     {"out_point.mode", "wait", File},
     {target_options::kReadFileWait, File},
@@ -112,16 +115,16 @@ const PlayerOption kOptions[] = {
     {output_options::kLoop, Root},
     {kEofStop, Root},
     {kAutoStart, Root},
-    {kPreviewType, Root},
-    {kPreviewCaptions, Root},
-    {kPreviewDeinterlace, Root},
-    {kPreviewDrops, Root},
-    {kPreviewCrop, Root},
+    {preview_options::kType, Root},
+    {preview_options::kShowCaptions, Root},
+    {preview_options::kDeinterlace, Root},
+    {preview_options::kDropFrames, Root},
+    {preview_options::kCrop, Root},
     {output_options::kActiveFrc, Root},
-    {"maintain_ar", Root},
+    {preview_options::kMaintainAspect.path, Root},
     {exchange_options::kLostBeforeDisconnect, Root},
     {exchange_options::kWaitTillGet, Root},
-    kPreviewChannels,
+    preview_options::kAudioChannels,
 };
 
 // What a client may say about a target, empty from the start so that it is seen.
@@ -233,7 +236,7 @@ CCoZFile::Turn::Turn(CCoZFile& file, const char* label, IUnknown* ended)
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, const std::function<bool()>& giveUp)
     : isNested_(file.readers_.TargetLock().GetOwnerThreadId() == gettid()),
-      hold_(file.readers_.TargetLock(), LockMode::Write, label, giveUp) {
+      hold_(file.readers_.TargetLock(), label, giveUp) {
     if (hold_ && !isNested_) file.RunDeferredEnding();
 }
 
@@ -317,7 +320,7 @@ void CCoZFile::ObjectCloseBody() {
     CloseOutput();
     std::array<ComPtr<IZPacker_I>, 2> readers;
     {
-        LockGuard hold(ObjectLock(), LockMode::Write, "OnObjectClose");
+        LockGuard hold(ObjectLock(), "OnObjectClose");
         readers = readers_.TakeAll();
     }
     for (auto& reader : readers)
@@ -369,7 +372,7 @@ HRESULT CCoZFile::PropsGet(const char16_t* name, BSTR* value) {
             *value = BStr(std::to_string(GetServerProcessId(reader.Get()))).Detach();
             return S_OK;
         }
-        if (HRESULT hr = Delay().PropsGet(path, value); hr != PROPS_E_NOT_MINE) return hr;
+        if (const auto hr = Delay().PropsGet(path, value)) return *hr;
         if (!value || !EqualNoCase(path, "file::start_timecode")) return IZPropsImpl::PropsGet(name, value);
         BStr own;
         HRESULT hr = IZPropsImpl::PropsGet(name, own.Put());
@@ -390,7 +393,7 @@ HRESULT CCoZFile::PropsSet(const char16_t* name, const char16_t* value) {
 }
 
 HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
-    if (HRESULT hr = Delay().ApplyOptions(path, value); hr != PROPS_E_NOT_MINE) return hr;
+    if (const auto hr = Delay().ApplyOptions(path, value)) return *hr;
     PropertyTree& tree = Tree();
     std::string_view option;
     if (NamesOption(path, kImageStub, "file")) LoadImageStub(value);
@@ -474,7 +477,7 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
     if (timecodes) FileInOutGetTC(&tcIn, &tcOut, &hasOut);
     const Z_TIMECODE tcStart = TimeToTimecode(0);
 
-    LockGuard hold(PropsLock(), LockMode::Read);
+    ReadGuard hold(PropsLock());
     SaveFileNode(document, Tree(), MakeRelativePathText(basePath, WithItsFolder(FilePathGet_I())));
     document->RemoveAttributes({"in", "out"});                      // one kind of points is written below
     const bool areKept = timecodes && !IsValidTimecode(tcStart);    // as they were given, until the rate is known

@@ -10,11 +10,11 @@
 #include "fileobject/WatchDog.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
-#include "packer/FrameFlags.h"
 
 namespace nolvaret {
 
@@ -175,7 +175,8 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
     return ComCall([&] {
         if (position < 0 && FastRewind()) return S_OK;
         // An object that doesn't play may just be opening the reader that this is for.
-        LockGuard hold(IsPlaying() ? nullptr : &ObjectLock(), LockMode::Read);
+        std::optional<ReadGuard> hold;
+        if (!IsPlaying()) hold.emplace(ObjectLock());
         for (;;) {
             const double target = ClampPosition(position);
             ++stretch_;
@@ -212,7 +213,7 @@ bool CCoZFile::FastRewind() {
 
 HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     {
-        LockGuard hold(PropsLock(), LockMode::Write, "FileInOutSet");
+        LockGuard hold(PropsLock(), "FileInOutSet");
         options_->in.Set(in);
         options_->out.Set(out);
         // They would win at the next opening.
@@ -241,7 +242,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
 // The opening turns them into seconds.
 HRESULT CCoZFile::KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
     if (readers_.Current()) return FILE_E_WRONG_STATE;    // it has no pictures, so there is no rate to come
-    LockGuard hold(PropsLock(), LockMode::Write, "FileInOutSetTC");
+    LockGuard hold(PropsLock(), "FileInOutSetTC");
     const XMLNodePtr file = Tree().GetPropsNode("file");
     for (auto [name, point] : {std::pair("tc_in", in), std::pair("tc_out", out)})
         if (point) SetNodeAttribute(file, name, FormatPoint(*point));
@@ -251,7 +252,7 @@ HRESULT CCoZFile::KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
 HRESULT CCoZFile::FileInOutGet(double* in, double* out, double* duration) {
     return ComCall([&] {
         {
-            LockGuard hold(PropsLock(), LockMode::Read);    // or only one of two new points might be seen
+            ReadGuard hold(PropsLock());    // or only one of two new points might be seen
             if (in) *in = options_->in.Get();
             if (out) *out = options_->out.Get();
         }
@@ -369,7 +370,7 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
 
     OutPoint result = OutPoint::Inside;
     if (isLastOfMedia && (rate < 0 || !hasOut || EqualNoCase(options_->outPointMode.Get(), "eof")))
-        result = isBelow || (time->eFFlags & eZFF_Pause) == eZFF_Pause ? OutPoint::Beyond : OutPoint::Last;
+        result = isBelow || IsPauseRepeat(time->eFFlags) ? OutPoint::Beyond : OutPoint::Last;
     else if (rate > 0 && hasOut)
         result = start + kMargin >= out ? OutPoint::Beyond : stop + kMargin >= out ? OutPoint::Last : OutPoint::Inside;
     else if (rate < 0)
@@ -430,7 +431,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     endedIn_ = stretch;    // first: who hears of the end may ask at once
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
     // A position has come instead, or the receiver will hear of it again.
-    if (hr == E_ABORT || hr == OUTPUT_E_OFF_AIR) endedIn_.compare_exchange_strong(stretch, 0);
+    if (hr == E_ABORT || hr == PACKER_E_NOT_NOW) endedIn_.compare_exchange_strong(stretch, 0);
     if (hr == E_ABORT) return hr;
     if (hr != PLAYLIST_S_IN_TRANSITION && options_->eofStop.Get()) {
         if (Turn turn(*this, "eof_stop", source); turn) StopPlaying();

@@ -126,7 +126,7 @@ HRESULT CCoZFile::OpenTarget(ChangeType type, int32_t index) {
 
 void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNodePtr& params) {
     const bool queued = IsQueued(type);
-    LockGuard hold(PropsLock(), LockMode::Write, "StoreTarget");
+    LockGuard hold(PropsLock(), "StoreTarget");
     XMLNodePtr file = Tree().GetPropsNode("file");
     file->RemoveObjectVal(kBreak);
     file->RemoveObjectVal(kNext);
@@ -187,7 +187,7 @@ void CCoZFile::ApplyTarget(const XMLNodePtr& settings) {
     FormatVideoSet(eZFT_Override, &correction);
     LoadAudioSettings(settings);
     {
-        LockGuard hold(PropsLock(), LockMode::Write, "ApplyTarget");
+        LockGuard hold(PropsLock(), "ApplyTarget");
         MergeAttributes(settings, Tree().GetPropsNode(), eZUT_Update, kOfTheObject);
     }
     // With "cs.enabled" the checksums of each target lie beside it.
@@ -231,13 +231,13 @@ void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IZPacker_I* reader) {
 bool CCoZFile::HasSideNode(std::string_view name) { return SideNode(Tree().GetPropsNode("file"), name) != nullptr; }
 
 void CCoZFile::DropSideNode(std::string_view name) {
-    LockGuard hold(PropsLock(), LockMode::Write, "DropSideNode");
+    LockGuard hold(PropsLock(), "DropSideNode");
     Tree().GetPropsNode("file")->RemoveObjectVal(name);
 }
 
 // The target that a break interrupted, or else the one that is queued, becomes the current one. Gives its settings.
 XMLNodePtr CCoZFile::TakeSideNode() {
-    LockGuard hold(PropsLock(), LockMode::Write, "TakeSideNode");
+    LockGuard hold(PropsLock(), "TakeSideNode");
     XMLNodePtr file = Tree().GetPropsNode("file");
     for (std::string_view name : {kBreak, kNext}) {
         const XMLNodePtr side = SideNode(file, name);
@@ -270,7 +270,7 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     const HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how);
     if (SUCCEEDED(hr)) return ChangeReader(NextRequest::Restart, settings);
     if (settings) {
-        LockGuard hold(PropsLock(), LockMode::Write, "SwitchToNext_Int");
+        LockGuard hold(PropsLock(), "SwitchToNext_Int");
         MergeNodes(before, file, false, eZUT_ClearDest);
         FilePathSet_I(present);
     }
@@ -317,7 +317,7 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
     double duration = 0;
     const bool isKnown = SUCCEEDED(file->FileInOutGet(nullptr, nullptr, &duration));
     {
-        LockGuard hold(PropsLock(), LockMode::Write, "OpenItemFile");
+        LockGuard hold(PropsLock(), "OpenItemFile");
         XMLNodePtr own = Tree().GetPropsNode("file"), next = SideNode(own, kNext);
         // Where a stream ends, only the client can tell.
         if (!isKnown) duration = GetNodeAttribute(next ? next : own, "duration", 0.0);
@@ -341,7 +341,7 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
 double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate) {
     double in, out, duration;
     {
-        LockGuard hold(PropsLock(), LockMode::Read);
+        ReadGuard hold(PropsLock());
         XMLNodePtr own = Tree().GetPropsNode("file"), next = SideNode(own, kNext);
         XMLNodePtr node = next ? next : own;
         in = GetNodeAttribute(node, "in", 0.0);

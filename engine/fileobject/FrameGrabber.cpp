@@ -78,7 +78,8 @@ HRESULT FrameGrabber::OpenReader(const std::string& target) {
     LaunchServerProcessEx(reader_.Get(), tree_);
     std::string params = SaveToStream(tree_.GetPropsNode("file"));
     if (EqualNoCase(FindFileExtension(target), ".mp3")) params += " audio_track=-1";
-    params += " frameget_maxtime=" + tree_.Get("object::watch_dog.frameget_maxtime", "");
+    params += " frameget_maxtime=" +
+              GetNodeAttribute(tree_.FindPropsNode("object"), server_options::kFrameGetMaxTime.path, "");
     reader_->FileNameSet(BStr(target), BStr(params));
     return S_OK;
 }

@@ -63,7 +63,7 @@ HRESULT IZObjectImpl::ObjectStateGet(eZState* state) {
 HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
     return ComCall([&] {
         std::string name = ObjectName();
-        LockGuard start(objectLock_, LockMode::Write, "ObjectStart");
+        LockGuard start(objectLock_, "ObjectStart");
         if (state_ >= eZS_Stopped) return S_FALSE;
         events_.ClearStop();
         HRESULT hr = ComCall([&] { return ObjectStartBody(InnerOf(peer).Get(), &name); });
@@ -84,7 +84,7 @@ HRESULT IZObjectImpl::ObjectClose_I() {
         RemoveVirtualDevices(Tree().GetPropsNode());
         ObjectCloseBody();
         {
-            LockGuard hold(objectLock_, LockMode::Write, "ObjectClose");
+            LockGuard hold(objectLock_, "ObjectClose");
             if (state_ != eZS_Error) state_ = eZS_Closed;
         }
         events_.SignalStop(false);

@@ -1,10 +1,9 @@
-// How a new player object gets its options and its output format.
+// How a player object gets its options and its output format, at first and from its document.
 #pragma once
 #include <nolvaret/Records.h>
 
 #include <optional>
 #include <span>
-#include <string>
 #include <string_view>
 
 #include "proptree/Option.h"
@@ -29,23 +28,17 @@ struct PlayerOption {
     OptionNode node;
 };
 
-// Those that file objects and playlists both have.
 namespace player_options {
 inline constexpr Option<bool> kAutoStart{"auto_start", false};
-inline constexpr Option<std::string> kScalingQuality{"scaling_quality", "auto"};
-inline constexpr Option<std::string> kAudioChannels{"audio_channels", ""}, kAudioGain{"audio_gain", ""};
-inline constexpr Option<bool> kLoudness{"audio.r128_enable", true};
-inline constexpr Option<std::string> kWaveformColour{"overlay_waveform.color", ""};
-inline constexpr Option<std::string> kPreviewType{"preview.type", "direct3d"};
-inline constexpr Option<bool> kPreviewCaptions{"preview.show_cc", true}, kPreviewDeinterlace{"deinterlace", true};
-inline constexpr Option<bool> kPreviewDrops{"preview.drop_frames", false}, kPreviewPull{"preview.pull", false};
-inline constexpr Option<std::string> kPreviewCrop{"preview.crop", "0.0%,0.0%,0.0%,0.0%"};
-inline constexpr Option<std::string> kPreviewChannels{"preview.audio_channels", ""};
 }    // namespace player_options
 
 // From the object's constructor, before it binds any of them. The values under the key in the settings store win over
 // the table's. Each node gets its options in the order of their rows, the root those of the preview too.
 void SetUpOptions(PropertyTree& tree, std::span<const PlayerOption> options, std::string_view storedAs);
+
+// The object's options as the node "object" of its document, without those that belong to the machine and the client.
+void SaveOptions(const XMLParse::XMLNodePtr& document, PropertyTree& tree);
+void LoadOptions(const XMLParse::XMLNodePtr& document, PropertyTree& tree);
 
 // The output format that the options ask for. True when they name one for the picture.
 bool MakeOutputFormats(PropertyTree& tree, Z_VID_PROPS* video, Z_AUD_PROPS* audio);

@@ -6,9 +6,11 @@
 
 #include "formats/NodeExport.h"
 #include "foundation/FrameRuntime.h"
+#include "framework/PreviewOptions.h"
 #include "framework/PropsRoutes.h"
 #include "output/IZProxyImpl2.h"
 #include "platform/com/ClassTable.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 namespace {
@@ -28,7 +30,7 @@ void PreviewLink::Connect(IUnknown* player, IZProxyImpl2& output, PropertyTree& 
     ComPtr<IZObject> preview = preview_.Get();
     ComPtr<IZPacker_I> packer = preview.As<IZPacker_I>();
     if (!packer) return;
-    const bool pulls = options.Get("preview.pull", false);
+    const bool pulls = ReadOption(options, preview_options::kPull);
     PropsSetAny(preview.Get(), "pull_mode", pulls ? "true" : "false");
     packer->PackerOpen_I(player);
     if (pulls)

@@ -116,7 +116,7 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
 
 // True: the broken reader has left its slot.
 bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
-    LockGuard hold(file_.ObjectLock(), LockMode::Write, "WATCH_DOG", [] { return true; });
+    LockGuard hold(file_.ObjectLock(), "WATCH_DOG", [] { return true; });
     if (!hold || !file_.IsPlaying() || file_.readers_.Current() != broken) return false;
     Fire("update");
     if (std::string target = file_.FilePathGet_I(); std::exchange(target_, target) != target) places_ = {};

@@ -11,8 +11,6 @@ namespace {
 
 constexpr double kHighRate = 35.0;    // frames per second; above, there are no fields
 
-bool HasAspect(const Z_VID_PROPS& props) { return props.nAspectX != 0 && props.nAspectY != 0; }
-
 bool AspectsConflict(const Z_VID_PROPS& a, const Z_VID_PROPS& b) {
     return HasAspect(a) && HasAspect(b) && a.eScaleType != eZST_IgnoreAR && b.eScaleType != eZST_IgnoreAR &&
            (a.nAspectX != b.nAspectX || a.nAspectY != b.nAspectY);

@@ -11,6 +11,8 @@ enum VideoCompare : int {
     kCompareLayout = 3,        // and the row bytes
 };
 
+constexpr bool HasAspect(const Z_VID_PROPS& props) { return props.nAspectX != 0 && props.nAspectY != 0; }
+
 // Both are brought into their normal form first, so a custom record equals the standard format that it describes.
 bool VideoPropsEqual(const Z_VID_PROPS* a, const Z_VID_PROPS* b, int mode = kCompareAll);
 

@@ -111,11 +111,18 @@ HRESULT VideoPropsFromNode(const XMLNodePtr& node, Z_VID_PROPS* props, bool skip
     return S_OK;
 }
 
+std::optional<eZScaleType> ReadScaleType(const XMLNodePtr& node, std::string_view attribute) {
+    eZScaleType type{};
+    if (!ReadName(node, attribute, kScaleTypes, &type)) return std::nullopt;
+    return type > eZST_NoScale ? eZST_IgnoreAR : type;
+}
+
 HRESULT VideoPropsFromNodeFull(const XMLNodePtr& node, Z_VID_PROPS* props) {
     if (!node || !props) return E_POINTER;
-    bool found = ReadName(node, "scale_type", kScaleTypes, &props->eScaleType) ||
-                 ReadName(node, "keep-aspect", kScaleTypes, &props->eScaleType);
-    if (props->eScaleType > eZST_NoScale) props->eScaleType = eZST_IgnoreAR;
+    std::optional<eZScaleType> scaleType = ReadScaleType(node, "scale_type");
+    if (!scaleType) scaleType = ReadScaleType(node, "keep-aspect");
+    if (scaleType) props->eScaleType = *scaleType;
+    bool found = scaleType.has_value();
     std::string aspect;
     if (ReadText(node, "aspect_ratio", &aspect) && !aspect.empty()) {
         NumberPair pair = ParseNumberPair(aspect);

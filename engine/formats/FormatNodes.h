@@ -3,6 +3,9 @@
 #pragma once
 #include <nolvaret/Records.h>
 
+#include <optional>
+#include <string_view>
+
 #include "proptree/Node.h"
 
 namespace nolvaret {
@@ -14,6 +17,9 @@ HRESULT AudioPropsToNode(const XMLParse::XMLNodePtr& node, const Z_AUD_PROPS* pr
 // The record comes out normalised. Without `skipFormat`, "video_format" comes first: the others correct it.
 HRESULT VideoPropsFromNode(const XMLParse::XMLNodePtr& node, Z_VID_PROPS* props, bool skipFormat = false);
 HRESULT VideoPropsToNode(const XMLParse::XMLNodePtr& node, const Z_VID_PROPS* props, bool skipFormat = false);
+
+// What an attribute calls "letter-box", "crop"...; nothing when it isn't there or says something else.
+std::optional<eZScaleType> ReadScaleType(const XMLParse::XMLNodePtr& node, std::string_view attribute);
 
 // Only what says how a picture is shown: scale type, aspect ratio and interlace mode. S_FALSE when none is there.
 HRESULT VideoPropsFromNodeFull(const XMLParse::XMLNodePtr& node, Z_VID_PROPS* props);

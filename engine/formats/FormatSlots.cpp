@@ -65,8 +65,6 @@ bool SameChoice(const Z_VID_PROPS* a, const Z_VID_PROPS* b) {
     return (a->eVideoFormat == eZVF_Disabled) == (b->eVideoFormat == eZVF_Disabled) && VideoPropsEqual(a, b);
 }
 
-bool IsType(eZFormatType type) { return type >= eZFT_Input && type <= eZFT_Output; }
-
 // Whether there can be such a picture. A field that is 0 leaves its value open, and a negative height is upside down.
 bool IsPossible(const Z_VID_PROPS& props) {
     constexpr int64_t kMaxSide = 32768, kMaxPixels = 1 << 28;
@@ -175,7 +173,7 @@ Z_AV_PROPS FormatSlots::GetSlot(eZFormatType type) {
 }
 
 HRESULT FormatSlots::SetVideo(eZFormatType type, const Z_VID_PROPS* props, Stored<Z_VID_PROPS>* stored) {
-    if (!IsType(type) || type == eZFT_Output) return E_INVALIDARG;
+    if (!IsFormatType(type) || type == eZFT_Output) return E_INVALIDARG;
     if (props && !IsPossible(*props)) return E_INVALIDARG;
     if (type != eZFT_Input && props && props->fccType != eZFCC_Default && !IsSupportedFourCC(props->fccType))
         return FORMAT_E_NOT_ACCEPTED;
@@ -230,35 +228,35 @@ void FormatSlots::PutBack(const Stored<Z_AUD_PROPS>& stored) {
 
 int FormatSlots::ResetVideoList(eZFormatType type) {
     Hold hold(lock_);
-    if (IsType(type)) addedVideo_[type].clear();
+    if (IsFormatType(type)) addedVideo_[type].clear();
     return static_cast<int>(StandardVideo().size());
 }
 
 int FormatSlots::ResetAudioList(eZFormatType type) {
     Hold hold(lock_);
-    if (IsType(type)) addedAudio_[type].clear();
+    if (IsFormatType(type)) addedAudio_[type].clear();
     return static_cast<int>(StandardAudio().size());
 }
 
 bool FormatSlots::VideoAt(eZFormatType type, int32_t index, Z_VID_PROPS* props) {
     Hold hold(lock_);
-    return IsType(type) && EntryAt(StandardVideo(), addedVideo_[type], index, props);
+    return IsFormatType(type) && EntryAt(StandardVideo(), addedVideo_[type], index, props);
 }
 
 bool FormatSlots::AudioAt(eZFormatType type, int32_t index, Z_AUD_PROPS* props) {
     Hold hold(lock_);
-    return IsType(type) && EntryAt(StandardAudio(), addedAudio_[type], index, props);
+    return IsFormatType(type) && EntryAt(StandardAudio(), addedAudio_[type], index, props);
 }
 
 int FormatSlots::FindVideoFormat(eZFormatType type, const Z_VID_PROPS* props, bool add) {
-    if (!IsType(type)) return -1;
+    if (!IsFormatType(type)) return -1;
     if (!props) return 0;
     Hold hold(lock_);
     return FindOrAdd(StandardVideo(), addedVideo_[type], *props, add, SameChoice);
 }
 
 int FormatSlots::FindAudioFormat(eZFormatType type, const Z_AUD_PROPS* props, bool add) {
-    if (!IsType(type)) return -1;
+    if (!IsFormatType(type)) return -1;
     if (!props) return 0;
     Hold hold(lock_);
     return FindOrAdd(StandardAudio(), addedAudio_[type], *props, add, AudioPropsMatch);

@@ -10,6 +10,8 @@
 
 namespace nolvaret {
 
+constexpr bool IsFormatType(eZFormatType type) { return type >= eZFT_Input && type <= eZFT_Output; }
+
 class FormatSlots {
 public:
     enum Change : int { kVideoChanged = 1, kAudioChanged = 2 };

@@ -8,6 +8,7 @@
 #include <iterator>
 
 #include "formats/AudioProps.h"
+#include "formats/FormatCompare.h"
 #include "formats/VideoFormats.h"
 #include "foundation/PixelFormatText.h"
 #include "foundation/RefTime.h"
@@ -41,8 +42,6 @@ std::string Cut(std::string text, size_t length) {
     text.resize(length);
     return text;
 }
-
-bool HasAspect(const Z_VID_PROPS& props) { return props.nAspectX != 0 && props.nAspectY != 0; }
 
 std::string_view MediaTypeName(eZFMediaType type) {
     switch (type) {

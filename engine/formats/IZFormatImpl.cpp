@@ -10,8 +10,6 @@
 namespace nolvaret {
 namespace {
 
-bool IsType(eZFormatType type) { return type >= eZFT_Input && type <= eZFT_Output; }
-
 template <class Value>
 void Give(Value* out, const Value& value) {
     if (out) *out = value;
@@ -24,13 +22,13 @@ void GiveText(BSTR* out, const std::string& text) {
 }    // namespace
 
 HRESULT IZFormatImpl::FormatVideoGetCount(eZFormatType type, int32_t* count) {
-    if (!IsType(type)) return E_INVALIDARG;
+    if (!IsFormatType(type)) return E_INVALIDARG;
     Give(count, formats_.ResetVideoList(type));
     return S_OK;
 }
 
 HRESULT IZFormatImpl::FormatVideoGetByIndex(eZFormatType type, int32_t index, Z_VID_PROPS* props, BSTR* name) {
-    if (!IsType(type)) return E_INVALIDARG;
+    if (!IsFormatType(type)) return E_INVALIDARG;
     return ComCall([&] {
         Z_VID_PROPS entry;
         if (!formats_.VideoAt(type, index, &entry)) return S_FALSE;
@@ -55,7 +53,7 @@ HRESULT IZFormatImpl::FormatVideoSet(eZFormatType type, const Z_VID_PROPS* props
 }
 
 HRESULT IZFormatImpl::FormatVideoGet(eZFormatType type, Z_VID_PROPS* props, int32_t* index, BSTR* name) {
-    if (!IsType(type)) return E_INVALIDARG;
+    if (!IsFormatType(type)) return E_INVALIDARG;
     return ComCall([&] {
         Z_VID_PROPS slot = formats_.GetVideo(type);
         GiveText(name, VideoFormatText(&slot));
@@ -66,13 +64,13 @@ HRESULT IZFormatImpl::FormatVideoGet(eZFormatType type, Z_VID_PROPS* props, int3
 }
 
 HRESULT IZFormatImpl::FormatAudioGetCount(eZFormatType type, int32_t* count) {
-    if (!IsType(type)) return E_INVALIDARG;
+    if (!IsFormatType(type)) return E_INVALIDARG;
     Give(count, formats_.ResetAudioList(type));
     return S_OK;
 }
 
 HRESULT IZFormatImpl::FormatAudioGetByIndex(eZFormatType type, int32_t index, Z_AUD_PROPS* props, BSTR* name) {
-    if (!IsType(type)) return E_INVALIDARG;
+    if (!IsFormatType(type)) return E_INVALIDARG;
     return ComCall([&] {
         Z_AUD_PROPS entry;
         if (!formats_.AudioAt(type, index, &entry)) return E_INVALIDARG;
@@ -97,7 +95,7 @@ HRESULT IZFormatImpl::FormatAudioSet(eZFormatType type, const Z_AUD_PROPS* props
 }
 
 HRESULT IZFormatImpl::FormatAudioGet(eZFormatType type, Z_AUD_PROPS* props, int32_t* index, BSTR* name) {
-    if (!IsType(type) || type == eZFT_Override) return E_INVALIDARG;
+    if (!IsFormatType(type) || type == eZFT_Override) return E_INVALIDARG;
     return ComCall([&] {
         Z_AUD_PROPS slot = formats_.GetAudio(type);
         GiveText(name, AudioPropsText(&slot));

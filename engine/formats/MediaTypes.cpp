@@ -84,8 +84,6 @@ Aspect Reduced(int64_t x, int64_t y) {
     return {x / divisor, y / divisor};
 }
 
-int64_t Lines(int32_t height) { return std::abs(static_cast<int64_t>(height)); }
-
 void SetAspect(Z_VID_PROPS* props, Aspect aspect) {
     constexpr int64_t kMax = std::numeric_limits<int16_t>::max();
     props->nAspectX = static_cast<int16_t>(std::min(aspect.x, kMax));
@@ -99,15 +97,15 @@ void ReadInfo2(const VIDEOINFOHEADER2& header, Z_VID_PROPS* props) {
     Aspect aspect = Reduced(header.dwPictAspectRatioX, header.dwPictAspectRatioY);
     bool isLarge = props->nWidth > 720 || props->nHeight > 576;
     bool notSet = isLarge && aspect.x == 4 && aspect.y == 3;    // 4:3 is what many filters write into any header
-    if (notSet || (aspect.x == props->nWidth && aspect.y == Lines(props->nHeight)))
-        aspect = Reduced(props->nWidth, Lines(props->nHeight));
+    if (notSet || (aspect.x == props->nWidth && aspect.y == LineCount(props->nHeight)))
+        aspect = Reduced(props->nWidth, LineCount(props->nHeight));
     SetAspect(props, aspect);
 }
 
 // Other headers know neither fields nor aspect: standard definition has the usual ones.
 void GuessFieldsAndAspect(int64_t frameDuration, Z_VID_PROPS* props) {
     props->eInterlace = eZI_Progressive;
-    SetAspect(props, Reduced(props->nWidth, Lines(props->nHeight)));
+    SetAspect(props, Reduced(props->nWidth, LineCount(props->nHeight)));
     if (!IsSDVideo(props)) return;
     if (frameDuration >= 333001 && frameDuration <= 333999) props->eInterlace = eZI_Field2First;
     if (frameDuration == 400000) props->eInterlace = eZI_Field1First;
@@ -288,7 +286,7 @@ HRESULT VideoPropsFromMediaType(const AM_MEDIA_TYPE* type, Z_VID_PROPS* props) {
         return E_UNEXPECTED;
     else
         GuessFieldsAndAspect(duration, props);
-    int64_t lines = Lines(props->nHeight);
+    int64_t lines = LineCount(props->nHeight);
     if ((props->nWidth == 960 && lines == 720) || (props->nWidth == 1440 && lines == 1080)) SetAspect(props, {16, 9});
     NormalizeVideoProps(props);
     return S_OK;

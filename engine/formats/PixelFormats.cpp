@@ -41,8 +41,6 @@ const PixelFormatEntry* Find(eZFCC code) {
     return nullptr;
 }
 
-int64_t Lines(int32_t height) { return std::abs(static_cast<int64_t>(height)); }
-
 int64_t AlignTo4(int64_t bytes) { return (bytes + 3) & ~int64_t{3}; }
 
 int64_t PackedRowBytes(const PixelFormatEntry& entry, int64_t width) {
@@ -58,9 +56,9 @@ int64_t RowBytes(const PixelFormatEntry& entry, int64_t width) {
 
 int64_t ImageSize(const PixelFormatEntry& entry, int32_t width, int32_t height) {
     if (width < 1) return 0;
-    if (width * Lines(height) > kLargestSize) return INT64_MAX;    // no format has less than a byte per pixel
-    int64_t size = RowBytes(entry, width) * Lines(height);
-    return entry.planar ? size + (width / entry.xSub) * (Lines(height) / entry.ySub) * 2 : size;
+    if (width * LineCount(height) > kLargestSize) return INT64_MAX;    // no format has less than a byte per pixel
+    int64_t size = RowBytes(entry, width) * LineCount(height);
+    return entry.planar ? size + (width / entry.xSub) * (LineCount(height) / entry.ySub) * 2 : size;
 }
 
 // 0 for what no buffer can hold.
@@ -113,7 +111,7 @@ int32_t GetImageBytes(const VideoImageInfo* image) {
     if (!entry) return 0;
     int64_t width = image->stride != 0 ? image->stride : image->width;
     if (width < 1) return 0;
-    int64_t lines = Lines(image->height);
+    int64_t lines = LineCount(image->height);
     if (width * lines > kLargestSize) return 0;
     if (entry->planar) return Limited<int32_t>(width * lines * entry->bits / 8);
     return Limited<int32_t>(PackedRowBytes(*entry, width) * lines);

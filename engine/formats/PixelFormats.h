@@ -40,6 +40,9 @@ int32_t GetFourCCRowBytes(eZFCC code, int32_t width);
 // The same for every row of the table.
 uint32_t RowBytesForWidth(const PixelFormatEntry& entry, int32_t width);
 
+// A height is negative where the rows lie in the other order.
+constexpr int64_t LineCount(int32_t height) { return height < 0 ? -int64_t{height} : height; }
+
 // Whole pictures, chroma included. The sign of a height doesn't matter.
 int32_t GetImageBytes(const VideoImageInfo* image);
 uint32_t PixelFormatImageSize(const PixelFormatEntry& entry, int32_t width, int32_t height);

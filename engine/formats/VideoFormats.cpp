@@ -79,8 +79,6 @@ constexpr int32_t k3DBits = k3DHalves | eZ3D_FullFlag;
 // From this height on, pictures are HD for the choice of a pixel format.
 constexpr int64_t kFirstHdHeight = 626;
 
-int64_t Lines(const Z_VID_PROPS& props) { return std::abs(static_cast<int64_t>(props.nHeight)); }
-
 bool IsRate(double rate, eZVideoFormat format) { return std::abs(rate - GetVideoFormatRate(format)) < 0.01; }
 
 eZVideoFormat Add3D(eZVideoFormat format, int32_t bits) { return static_cast<eZVideoFormat>(format | bits); }
@@ -109,7 +107,7 @@ constexpr SizeFamily kFamilies[] = {{k720, true}, {k1080, true}, {k2KDci, false}
 eZVideoFormat DetectSd(const Z_VID_PROPS& props, bool exact) {
     auto fits = [&](eZVideoFormat format, int64_t from) {
         const VideoFormatEntry& row = kVideoFormats[format];
-        int64_t lines = Lines(props);
+        int64_t lines = LineCount(props.nHeight);
         return lines >= from && lines <= row.height + (exact ? 0 : row.blankingLines);
     };
     if (props.nWidth != 720) return eZVF_Custom;
@@ -124,7 +122,8 @@ eZVideoFormat DetectFamily(const Z_VID_PROPS& props, bool exact) {
     for (const SizeFamily& family : kFamilies) {
         const VideoFormatEntry& size = kVideoFormats[family.formats[0]];
         int64_t tallest = size.height + (exact ? 0 : size.blankingLines);
-        if (props.nWidth != size.width || Lines(props) < size.height || Lines(props) > tallest) continue;
+        if (props.nWidth != size.width || LineCount(props.nHeight) < size.height || LineCount(props.nHeight) > tallest)
+            continue;
         eZVideoFormat found = FindVideoFormatByRate(&props, family.formats);
         if (found != eZVF_Custom) return family.has3D ? Add3D(found, props.e3DFormat & k3DHalves) : found;
     }
@@ -139,7 +138,7 @@ eZVideoFormat Detect3D(const Z_VID_PROPS& props) {
     if (props.nHeight >= 1440 && props.nWidth <= 2048) {
         eye.nHeight /= 2;
         packing = eZ3D_FullTopAndBottom;
-    } else if (props.nWidth >= 2560 && Lines(props) <= 1080 &&
+    } else if (props.nWidth >= 2560 && LineCount(props.nHeight) <= 1080 &&
                props.nRowBytes < 2 * static_cast<int64_t>(GetFourCCRowBytes(props.fccType, props.nWidth))) {
         eye.nWidth /= 2;
         packing = eZ3D_SideBySide;
@@ -163,7 +162,7 @@ void KeepOwnValues(const Z_VID_PROPS& props, Z_VID_PROPS* table) {
         table->nAspectX = props.nAspectX;
         table->nAspectY = props.nAspectY;
     }
-    if (Lines(props) > 1)
+    if (LineCount(props.nHeight) > 1)
         table->nHeight = props.nHeight;
     else if (props.nHeight != 0)    // only says which way the rows go
         table->nHeight = props.nHeight * std::abs(table->nHeight);
@@ -173,7 +172,7 @@ void KeepOwnValues(const Z_VID_PROPS& props, Z_VID_PROPS* table) {
 // The standard format `table`, with the record's height when it only adds blanking lines, and its row order.
 void KeepHeight(const Z_VID_PROPS& props, Z_VID_PROPS* table) {
     if (props.nHeight == 0) return;
-    int64_t lines = Lines(props), standard = std::abs(table->nHeight);
+    int64_t lines = LineCount(props.nHeight), standard = std::abs(table->nHeight);
     bool isNtsc = table->eVideoFormat >= eZVF_NTSC && table->eVideoFormat <= eZVF_NTSC_16x9;
     bool blanking = lines >= standard && lines <= standard + GetVideoFormatEntry(table->eVideoFormat)->blankingLines;
     if (blanking || (isNtsc && lines == 480))
@@ -185,7 +184,8 @@ void KeepHeight(const Z_VID_PROPS& props, Z_VID_PROPS* table) {
 void SetDefaults(Z_VID_PROPS* props) {
     if (props->nWidth <= 0 || props->nHeight == 0) return;
     if (props->eInterlace < eZI_Field1First || props->eInterlace > eZI_Progressive) props->eInterlace = eZI_Progressive;
-    if (props->fccType == eZFCC_Default) props->fccType = Lines(*props) < kFirstHdHeight ? eZFCC_UYVY : eZFCC_HDYC;
+    if (props->fccType == eZFCC_Default)
+        props->fccType = LineCount(props->nHeight) < kFirstHdHeight ? eZFCC_UYVY : eZFCC_HDYC;
 }
 
 // Sizes that such a picture can have.
@@ -302,7 +302,7 @@ bool IsVideoPropsDefined(const Z_VID_PROPS* props, bool strict) {
 
 bool IsSDVideo(const Z_VID_PROPS* props) {
     if (!props) return false;
-    int64_t lines = Lines(*props);
+    int64_t lines = LineCount(props->nHeight);
     if (props->nWidth == 720 && (lines == 480 || lines == 486 || lines == 576)) return true;
     return IsSDVideoFormat(props->eVideoFormat);
 }
@@ -318,7 +318,7 @@ int GetFieldOrder(const Z_VID_PROPS* props) {
 double GetVideoAspectRatio(const Z_VID_PROPS* props) {
     if (!props) return 1.0;
     if (props->nAspectX > 0 && props->nAspectY > 0) return static_cast<double>(props->nAspectX) / props->nAspectY;
-    return props->nHeight != 0 ? props->nWidth / static_cast<double>(Lines(*props)) : 16.0 / 9.0;
+    return props->nHeight != 0 ? props->nWidth / static_cast<double>(LineCount(props->nHeight)) : 16.0 / 9.0;
 }
 
 }    // namespace nolvaret

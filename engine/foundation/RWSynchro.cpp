@@ -2,9 +2,6 @@
 
 #include <unistd.h>
 
-#include <chrono>
-#include <thread>
-
 namespace nolvaret {
 namespace {
 
@@ -88,25 +85,5 @@ void CRWSynchroLiteRW::UnlockWrite() {
     writer_.store(0, std::memory_order_relaxed);
     Release(state_.fetch_and(~kWriting, std::memory_order_release));
 }
-
-LockGuard::LockGuard(CRWSynchroLiteRW* lock, LockMode mode, const char* label) : lock_(lock), mode_(mode) {
-    if (!lock) return;
-    if (mode == LockMode::Write) {
-        lock->LockWrite(true, label);
-    } else {
-        lock->LockRead();
-    }
-}
-
-LockGuard::~LockGuard() {
-    if (!lock_) return;
-    if (mode_ == LockMode::Write) {
-        lock_->UnlockWrite();
-    } else {
-        lock_->UnlockRead();
-    }
-}
-
-void LockGuard::SleepMillisecond() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
 
 }    // namespace nolvaret

@@ -7,11 +7,14 @@
 #include <cstdint>
 #include <mutex>
 
+#include "platform/system/Lock.h"
+#include "platform/system/Thread.h"
+
 namespace nolvaret {
 
 // The writer may take the lock again, for reading too. A reader gets in while a writer waits, so a thread that reads
 // may read again; but it must never ask to write. Reading costs one atomic step while there is no writer.
-class CRWSynchroLiteRW {
+class CAPABILITY("mutex") CRWSynchroLiteRW {
 public:
     CRWSynchroLiteRW() = default;
     CRWSynchroLiteRW(const CRWSynchroLiteRW&) = delete;
@@ -24,8 +27,6 @@ public:
     void UnlockRead();
     void UnlockWrite();
 
-    // The label of the present or the last writer.
-    const char* LastWriter() const { return label_.load(std::memory_order_relaxed); }
     // 0: no writer.
     pid_t GetOwnerThreadId() const { return writer_.load(std::memory_order_relaxed); }
 
@@ -46,40 +47,39 @@ private:
     std::condition_variable freed_;
 };
 
-enum class LockMode { Read, Write };
-
-// Holds a lock for a scope. A null lock is held as nothing.
-class LockGuard {
+// Holds the lock for writing for a scope.
+class SCOPED_CAPABILITY LockGuard {
 public:
-    LockGuard(CRWSynchroLiteRW& lock, LockMode mode, const char* label = nullptr) : LockGuard(&lock, mode, label) {}
-    LockGuard(CRWSynchroLiteRW* lock, LockMode mode, const char* label = nullptr);
+    explicit LockGuard(CRWSynchroLiteRW& lock, const char* label = nullptr) ACQUIRE(lock)
+        : lock_(lock), held_(lock.LockWrite(true, label)) {}
     // For a thread that must not wait for the lock, such as one that delivers a frame: tries every millisecond until
     // giveUp() is true. Test the guard before use.
     template <class GiveUp>
-    LockGuard(CRWSynchroLiteRW& lock, LockMode mode, const char* label, GiveUp giveUp);
-    ~LockGuard();
+    LockGuard(CRWSynchroLiteRW& lock, const char* label, GiveUp giveUp) ACQUIRE(lock)
+        : lock_(lock), held_(TryUntil([&] { return lock.LockWrite(false, label); }, giveUp)) {}
+    ~LockGuard() RELEASE() {
+        if (held_) lock_.UnlockWrite();
+    }
     LockGuard(const LockGuard&) = delete;
     LockGuard& operator=(const LockGuard&) = delete;
 
-    explicit operator bool() const { return lock_ != nullptr; }
+    explicit operator bool() const { return held_; }
 
 private:
-    static void SleepMillisecond();
-
-    CRWSynchroLiteRW* lock_;
-    LockMode mode_;
+    CRWSynchroLiteRW& lock_;
+    const bool held_;
 };
 
-template <class GiveUp>
-LockGuard::LockGuard(CRWSynchroLiteRW& lock, LockMode mode, const char* label, GiveUp giveUp)
-    : lock_(nullptr), mode_(mode) {
-    for (;; SleepMillisecond()) {
-        if (mode == LockMode::Write ? lock.LockWrite(false, label) : lock.LockRead(false)) {
-            lock_ = &lock;
-            return;
-        }
-        if (giveUp()) return;
-    }
-}
+// The same for reading.
+class SCOPED_CAPABILITY ReadGuard {
+public:
+    explicit ReadGuard(CRWSynchroLiteRW& lock) ACQUIRE_SHARED(lock) : lock_(lock) { lock.LockRead(); }
+    ~ReadGuard() RELEASE() { lock_.UnlockRead(); }
+    ReadGuard(const ReadGuard&) = delete;
+    ReadGuard& operator=(const ReadGuard&) = delete;
+
+private:
+    CRWSynchroLiteRW& lock_;
+};
 
 }    // namespace nolvaret

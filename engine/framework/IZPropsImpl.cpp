@@ -99,11 +99,10 @@ IZPropsImpl::Target IZPropsImpl::FindPropsTarget(std::string_view name, PropsCal
 
 std::optional<HRESULT> IZPropsImpl::GetLiveValue(std::string_view name, BSTR* value) {
     if (!routing_) return std::nullopt;
-    for (auto& route : routing_->routes) {
-        std::string theirs(name);
-        if (!MatchPropsValue(route, &theirs)) continue;
-        ComPtr<IUnknown> peer = GetPropsRedirect(route.peer);
-        if (auto props = peer.As<IZProps>()) return props->PropsGet(BStr(theirs), value);
+    for (const LiveValues& values : routing_->live) {
+        if (std::ranges::find(values.names, name) == values.names.end()) continue;
+        ComPtr<IUnknown> peer = GetPropsRedirect(values.peer);
+        if (auto props = peer.As<IZProps>()) return props->PropsGet(BStr(name.substr(values.cut)), value);
     }
     return std::nullopt;
 }
@@ -132,7 +131,7 @@ HRESULT IZPropsImpl::PropsGet(const char16_t* name, BSTR* value) {
 }
 
 HRESULT IZPropsImpl::GetLocal(const std::string& path, BSTR* value) {
-    LockGuard hold(lock_, LockMode::Read);
+    ReadGuard hold(lock_);
     XMLNodePtr root = tree_.FindPropsNode();
     if (path.empty()) {
         Give(SaveToString(root), value);
@@ -166,7 +165,7 @@ HRESULT IZPropsImpl::PropsSet(const char16_t* name, const char16_t* value) {
 }
 
 HRESULT IZPropsImpl::SetLocal(const std::string& path, const std::string& value) {
-    LockGuard hold(lock_, LockMode::Write, "PropsSet");
+    LockGuard hold(lock_, "PropsSet");
     if (path.empty()) return SetWholeTree(tree_, value);
     XMLNodePtr root = tree_.FindPropsNode();
     if (XMLNodePtr node = GetNode(root, path)) {
@@ -189,7 +188,7 @@ HRESULT IZPropsImpl::PropsRemove(const char16_t* name) {
 }
 
 HRESULT IZPropsImpl::RemoveLocal(const std::string& path) {
-    LockGuard hold(lock_, LockMode::Write, "PropsRemove");
+    LockGuard hold(lock_, "PropsRemove");
     XMLNodePtr root = tree_.FindPropsNode();
     if (EqualNoCase(path, "_all_props_")) {
         root->RemoveAttributes();
@@ -210,7 +209,7 @@ HRESULT IZPropsImpl::PropsGetCount(const char16_t* node, int32_t* count) {
         std::string path = ToUtf8(node);
         if (auto [props, theirs] = FindPropsTarget(path, PropsCall::List); props)
             return Forwarded(props->PropsGetCount(theirs.c_str(), count));
-        LockGuard hold(lock_, LockMode::Read);
+        ReadGuard hold(lock_);
         XMLNodePtr found = tree_.FindPropsNode(path);
         if (!found) return E_INVALIDARG;
         XMLParse::AttributeNameSet names;
@@ -252,7 +251,7 @@ HRESULT IZPropsImpl::PropsGetByIndex(const char16_t* node, int32_t index, BSTR* 
 }
 
 HRESULT IZPropsImpl::GetLocalEntry(const std::string& path, int32_t index, Entry* entry) {
-    LockGuard hold(lock_, LockMode::Read);
+    ReadGuard hold(lock_);
     XMLNodePtr node = tree_.FindPropsNode(path);
     if (!node) {
         if (!EqualNoCase(path, "_info_")) return E_INVALIDARG;
@@ -297,7 +296,7 @@ HRESULT IZPropsImpl::PropsInfoGet(const char16_t* name, eZInfoType type, BSTR* i
         if (auto [props, theirs] = FindPropsTarget(path, PropsCall::Describe); props)
             return Forwarded(props->PropsInfoGet(theirs.c_str(), type, info));
         if (type < eZIT_Help || type > eZIT_Dynamic) return E_INVALIDARG;
-        LockGuard hold(lock_, LockMode::Read);
+        ReadGuard hold(lock_);
         XMLNodePtr root = tree_.FindPropsNode();
         if (!GetAttributeInfoNode(root, path)) return S_FALSE;
         auto text = GetAttributeInfoText(root, path, type);

@@ -54,8 +54,8 @@ private:
         ComPtr<IZProps> props;
         std::u16string name;
     };
-    Target FindPropsTarget(std::string_view name, PropsCall call);
-    std::optional<HRESULT> GetLiveValue(std::string_view name, BSTR* value);
+    Target FindPropsTarget(std::string_view name, PropsCall call) EXCLUDES(lock_);
+    std::optional<HRESULT> GetLiveValue(std::string_view name, BSTR* value) EXCLUDES(lock_);
 
     HRESULT GetLocal(const std::string& path, BSTR* value);
     HRESULT SetLocal(const std::string& path, const std::string& value);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/TextTools.h"
+#include "framework/PreviewOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -10,32 +11,17 @@ namespace {
 using Names = std::string_view[];
 using enum PropsRoute::Match;
 using enum PropsPeer;
+using namespace preview_options;
 
 constexpr size_t Length(std::string_view text) { return text.size(); }
 
 constexpr Names kProcess = {"runtime"};
 constexpr Names kPreview = {"preview"};
 constexpr Names kPreviewValues = {
-    "preview.external_process",
-    "preview.type",
-    "preview.show_cc",
-    "maintain_ar",
-    "full_screen",
-    "direct3d.pixel_format",
-    "deinterlace",
-    "preview.drop_frames",
-    "preview.skip_fields",
-    "preview.pull",
-    "preview.downscale",
-    "preview.crop",
-    "preview.audio_channels",
-    "preview.audio_gain",
-    "audio.buffer_size_msec",
-    "video_renderer",
-    "audio_renderer",
-    "audio_renderer.list",
-    "audio_renderer.reset",
-    "preview.zserver_pid",
+    "preview.external_process", kType.path,        kShowCaptions.path,  kMaintainAspect.path,   "full_screen",
+    "direct3d.pixel_format",    kDeinterlace.path, kDropFrames.path,    "preview.skip_fields",  kPull.path,
+    "preview.downscale",        kCrop.path,        kAudioChannels.path, "preview.audio_gain",   kSoundBufferMs.path,
+    "video_renderer",           kSoundDevice.path, kSoundDeviceList,    "audio_renderer.reset", "preview.zserver_pid",
     "preview.background",
 };
 
@@ -47,16 +33,15 @@ constexpr Names kReaderValues = {
     "file::buffer.video",       "file::buffer.data",          "file::buffer.sub",           "file::buffer.frames",
     "file::ts_program",
 };
+constexpr LiveValues kFileValues[] = {{kPreviewValues, Preview}, {kReaderValues, Reader, Length("file::")}};
 constexpr PropsRoute kFileRoutes[] = {
-    {kPreviewValues, Value, Preview},
-    {kReaderValues, Value, Reader, Length("file::")},
     {kReaderStatistics, Start, Reader, Length("file::")},
     {kReaderDecoder, Start, Reader, Length("file::ffm")},
     {kPreview, Space, Preview, Length("preview::")},
 };
 
-constexpr Names kInnerOptions = {"loop",         "maintain_ar",     "forward",    "full_screen",
-                                 "preview.type", "preview.show_cc", "active_frc", "deinterlace"};
+constexpr Names kInnerOptions = {"loop",     kMaintainAspect.path, "forward",    "full_screen",
+                                 kType.path, kShowCaptions.path,   "active_frc", kDeinterlace.path};
 constexpr Names kInnerNodes = {"device", "object", "file", "audio", "cs", "stat"};
 constexpr PropsRoute kItemRoutes[] = {
     {kInnerOptions, Word, Inner},
@@ -66,8 +51,8 @@ constexpr PropsRoute kItemRoutes[] = {
 constexpr Names kCurrent = {"current::"}, kObjectCurrent = {"object::current::"};
 constexpr Names kNext = {"next::"}, kObjectNext = {"object::next::"};
 constexpr Names kBackground = {"background::"}, kObjectBackground = {"object::background::"};
+constexpr LiveValues kPlaylistValues[] = {{kPreviewValues, Preview}};
 constexpr PropsRoute kPlaylistRoutes[] = {
-    {kPreviewValues, Value, Preview},
     {kPreview, Space, Preview, Length("preview::")},
     {kCurrent, Start, CurrentItem, Length(kCurrent[0])},
     {kObjectCurrent, Start, CurrentItem, Length(kObjectCurrent[0])},
@@ -89,8 +74,6 @@ bool Matches(PropsRoute::Match match, std::string_view name, std::string_view wo
             return rest.empty() || rest.starts_with("::");
         case SpaceNotGet:
             return rest.empty() ? call != PropsCall::Get : rest.starts_with("::");
-        case Value:
-            break;
     }
     return false;
 }
@@ -98,21 +81,14 @@ bool Matches(PropsRoute::Match match, std::string_view name, std::string_view wo
 }    // namespace
 
 const std::span<const std::string_view> kPreviewOptions = kPreviewValues;
-const PropsRouting kFileProps{kFileRoutes, true};
+const PropsRouting kFileProps{kFileRoutes, kFileValues, true};
 const PropsRouting kItemProps{kItemRoutes};
-const PropsRouting kPlaylistProps{kPlaylistRoutes};
+const PropsRouting kPlaylistProps{kPlaylistRoutes, kPlaylistValues};
 const PropsRoute kProcessProps{kProcess, SpaceNotGet, Process, Length("runtime::")};
 
 bool MatchPropsRoute(const PropsRoute& route, std::string* name, PropsCall call) {
     auto matches = [&](std::string_view word) { return Matches(route.match, *name, word, call); };
     if (std::none_of(route.names.begin(), route.names.end(), matches)) return false;
-    name->erase(0, route.cut);
-    return true;
-}
-
-bool MatchPropsValue(const PropsRoute& route, std::string* name) {
-    if (route.match != Value) return false;
-    if (std::find(route.names.begin(), route.names.end(), *name) == route.names.end()) return false;
     name->erase(0, route.cut);
     return true;
 }

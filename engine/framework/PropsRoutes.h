@@ -26,7 +26,6 @@ struct PropsRoute {
         Space,          // the word, and everything below it
         SpaceNotGet,    // the same, but a Get of the word alone looks here first
         Start,          // whatever begins like that
-        Value,          // in just this case, and only its value: read there as it is now, set here
     };
     std::span<const std::string_view> names;
     Match match;
@@ -34,8 +33,16 @@ struct PropsRoute {
     size_t cut = 0;    // how much of the name the peer doesn't see
 };
 
+// Names, in just this case, that stay here and are set here, but whose value is read from the peer as it is now.
+struct LiveValues {
+    std::span<const std::string_view> names;
+    PropsPeer peer;
+    size_t cut = 0;
+};
+
 struct PropsRouting {
     std::span<const PropsRoute> routes;
+    std::span<const LiveValues> live{};
     // PropsGetByIndex asks for each value as PropsGet does, instead of reading the tree.
     bool valuesThroughGet = false;
 };
@@ -46,8 +53,7 @@ extern const PropsRoute kProcessProps;    // every object has it, behind its own
 // The options that a player keeps for its preview.
 extern const std::span<const std::string_view> kPreviewOptions;
 
-// True when the name goes that way; `name` then becomes what the peer calls it. Routes with Value never match.
+// True when the name goes that way; `name` then becomes what the peer calls it.
 bool MatchPropsRoute(const PropsRoute& route, std::string* name, PropsCall call);
-bool MatchPropsValue(const PropsRoute& route, std::string* name);
 
 }    // namespace nolvaret

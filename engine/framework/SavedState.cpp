@@ -7,22 +7,6 @@ namespace nolvaret {
 
 using XMLParse::XMLNodePtr;
 
-namespace {
-
-bool StaysHere(std::string_view option) {
-    return Names{"device_sharing",         "external_process",     "external_access",           "on_frame.sync",
-                 "on_frame.data",          "on_event.sync",        "events.use_window",         "preview.pull",
-                 "watch_dog.lock_maxtime", "watch_dog.check_time", "watch_dog.frameget_maxtime"}
-               .Find(option) >= 0;
-}
-
-void CopyOptions(const XMLNodePtr& from, const XMLNodePtr& to) {
-    for (auto& [name, text] : from->GetAttributes())
-        if (!StaysHere(name)) to->SetAttributeT(name, text);
-}
-
-}    // namespace
-
 void SaveFileNode(const XMLNodePtr& document, PropertyTree& tree, std::string_view path) {
     MergeNodes(tree.GetPropsNode("file"), document, false, eZUT_ClearDest);
     SetNodeAttribute(document, "path", path);
@@ -47,16 +31,6 @@ void LoadInputFormats(const XMLNodePtr& document, FormatSlots& formats) {
     formats.SetAudio(eZFT_Input, nullptr, &oldAudio);
     formats.SetVideo(eZFT_Input, &video, &oldVideo);
     formats.SetAudio(eZFT_Input, &audio, &oldAudio);
-}
-
-void SaveOptions(const XMLNodePtr& document, PropertyTree& tree) {
-    XMLNodePtr options = GetNode(document, "object", true);
-    options->RemoveAttributes();
-    CopyOptions(tree.GetPropsNode("object"), options);
-}
-
-void LoadOptions(const XMLNodePtr& document, PropertyTree& tree) {
-    if (XMLNodePtr options = GetNode(document, "object")) CopyOptions(options, tree.GetPropsNode("object"));
 }
 
 }    // namespace nolvaret

@@ -1,6 +1,6 @@
 // What the documents of file objects and playlists have in common. Each adds what is its own:
 //
-//   LockGuard hold(PropsLock(), LockMode::Read);    // after in and out points were read: that takes other locks
+//   ReadGuard hold(PropsLock());    // after in and out points were read: that takes other locks
 //   SaveFileNode(document, Tree(), MakeRelativePathText(basePath, path));
 //   SaveFormats(document, Formats());
 //   then a file object's "loop", options and points; a playlist's items
@@ -19,9 +19,5 @@ void SaveFileNode(const XMLParse::XMLNodePtr& document, PropertyTree& tree, std:
 void SaveFormats(const XMLParse::XMLNodePtr& document, FormatSlots& formats);
 // The source's formats from the nodes "video" and "audio"; what isn't there counts as not known.
 void LoadInputFormats(const XMLParse::XMLNodePtr& document, FormatSlots& formats);
-
-// The object's options as the node "object", without those that belong to the machine and the client.
-void SaveOptions(const XMLParse::XMLNodePtr& document, PropertyTree& tree);
-void LoadOptions(const XMLParse::XMLNodePtr& document, PropertyTree& tree);
 
 }    // namespace nolvaret

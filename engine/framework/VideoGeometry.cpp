@@ -2,6 +2,7 @@
 
 #include "formats/FormatCompare.h"
 #include "foundation/FrameInterfaces.h"
+#include "video/PictureOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -37,9 +38,9 @@ bool ReadVideoGeometryOptions(GeometryCache* cache, IUnknown* object, const Z_VI
 
     bool same = UpdateSource(cache, pictureId, props.vidProps, target);
     if (!options) return same;
-    same &= UpdateOption(options, "crop", &cache->crop);
-    same &= UpdateOption(options, "mirror", &cache->mirror);
-    same &= UpdateOption(options, "rotate", &cache->rotate);
+    same &= UpdateOption(options, picture_options::kCrop.path, &cache->crop);
+    same &= UpdateOption(options, picture_options::kMirror.path, &cache->mirror);
+    same &= UpdateOption(options, picture_options::kRotate.path, &cache->rotate);
     return same;
 }
 

@@ -90,13 +90,13 @@ CDecodeParser& CDecodeParser::Get() {
 }
 
 XMLNodePtr CDecodeParser::Root() const {
-    LockGuard hold(lock_, LockMode::Read);
+    ReadGuard hold(lock_);
     return root_;
 }
 
 HRESULT CDecodeParser::InitDecoderDefaults(std::string_view settingsKey) {
     return ComCall([&] {
-        LockGuard hold(lock_, LockMode::Write, "InitDecoderDefaults");
+        LockGuard hold(lock_, "InitDecoderDefaults");
         if (root_) return S_FALSE;
         if (HRESULT hr = filters_.Fill(); FAILED(hr)) return hr;
         const XMLNodePtr root = XMLParse::CreateNode("m-decode");
@@ -108,7 +108,7 @@ HRESULT CDecodeParser::InitDecoderDefaults(std::string_view settingsKey) {
 }
 
 HRESULT CDecodeParser::ParseFilterSpec(std::string_view entry, ComPtr<IBaseFilter>* filter, std::string* name) const {
-    LockGuard hold(lock_, LockMode::Read);
+    ReadGuard hold(lock_);
     return filters_.ParseFilterSpec(entry, filter, name);
 }
 

@@ -30,8 +30,8 @@ public:
 
 private:
     mutable CRWSynchroLiteRW lock_;
-    FilterCatalogue filters_;
-    XMLParse::XMLNodePtr root_;    // empty until the table is filled; never replaced
+    FilterCatalogue filters_ GUARDED_BY(lock_);
+    XMLParse::XMLNodePtr root_ GUARDED_BY(lock_);    // empty until the table is filled; never replaced
 };
 
 }    // namespace nolvaret

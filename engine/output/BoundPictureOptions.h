@@ -1,6 +1,6 @@
 // An object's options "crop", "mirror" and "rotate", read for every frame and parsed when they change.
 #pragma once
-#include "proptree/Option.h"
+#include "proptree/OptionAccess.h"
 #include "video/PictureOptions.h"
 
 namespace nolvaret {
@@ -9,8 +9,9 @@ namespace nolvaret {
 class BoundPictureOptions {
 public:
     explicit BoundPictureOptions(PropertyTree& tree) : tree_(tree) {
-        constexpr std::string_view kNames[] = {"crop", "mirror", "rotate", "scaling_quality"};
-        for (int i = 0; i < 4; ++i) texts_[i].Bind(tree, Undeclared<std::string>{kNames[i]}, "object");
+        using namespace picture_options;
+        constexpr Option<std::string> kOptions[] = {kCrop, kMirror, kRotate, kScalingQuality};
+        for (int i = 0; i < 4; ++i) texts_[i].Bind(tree, WithoutDeclaring(kOptions[i]), "object");
     }
 
     const PictureOptions& Get() {

@@ -116,16 +116,17 @@ void CZDelayImpl::CreateDelayObject() {
 
 // ---- Options ----
 
-HRESULT CZDelayImpl::ApplyOptions(std::string_view path, std::string_view value) {
+std::optional<HRESULT> CZDelayImpl::ApplyOptions(std::string_view path, std::string_view value) {
     const ComPtr<IZProps> engine = engine_.Get().As<IZProps>();
-    if (!engine) return PROPS_E_NOT_MINE;
+    if (!engine) return std::nullopt;
     if (path.empty()) FlattenNodeTree(tree_->GetPropsNode("object"), engine.Get(), kEngineOptions);
-    const std::optional<std::string_view> option = EngineOption(path);
-    return option ? engine->PropsSet(BStr(*option), BStr(value)) : PROPS_E_NOT_MINE;
+    if (const std::optional<std::string_view> option = EngineOption(path))
+        return engine->PropsSet(BStr(*option), BStr(value));
+    return std::nullopt;
 }
 
-HRESULT CZDelayImpl::PropsGet(std::string_view path, BSTR* value) {
-    if (!value) return PROPS_E_NOT_MINE;
+std::optional<HRESULT> CZDelayImpl::PropsGet(std::string_view path, BSTR* value) {
+    if (!value) return std::nullopt;
     const ComPtr<IZDelay> engine = engine_.Get();
     if (EqualNoCase(path, "object::mdelay.available")) {
         int64_t first = 0, last = 0;
@@ -135,7 +136,8 @@ HRESULT CZDelayImpl::PropsGet(std::string_view path, BSTR* value) {
     }
     const ComPtr<IZProps> props = engine.As<IZProps>();
     const std::optional<std::string_view> option = props ? EngineOption(path) : std::nullopt;
-    return option ? props->PropsGet(BStr(*option), value) : PROPS_E_NOT_MINE;
+    if (!option) return std::nullopt;
+    return props->PropsGet(BStr(*option), value);
 }
 
 // ---- Frames ----

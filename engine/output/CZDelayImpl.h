@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "foundation/AutoObj.h"
@@ -18,9 +19,9 @@ public:
     void InitDefaults(PropertyTree& tree, std::function<void(IZFFrame_I*)> showLive);
     void CreateDelayObject();    // a missing class leaves us without an engine
 
-    // PROPS_E_NOT_MINE: not an option of the engine. An empty path hands all its options to the engine.
-    HRESULT ApplyOptions(std::string_view path, std::string_view value);
-    HRESULT PropsGet(std::string_view path, BSTR* value);
+    // The engine's answer, if it is one of its options. An empty path hands all its options to the engine.
+    std::optional<HRESULT> ApplyOptions(std::string_view path, std::string_view value);
+    std::optional<HRESULT> PropsGet(std::string_view path, BSTR* value);
 
     // True while the preview gets the undelayed frames, and so must not get the delayed ones.
     bool IsEnabled() const { return enabled_.Get() && livePreview_.Get(); }

@@ -7,6 +7,7 @@
 #include "audio/Splice.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "foundation/FrameFlags.h"
 #include "output/FrameTimes.h"
 #include "proptree/TypedAccess.h"
 
@@ -68,7 +69,7 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
     if (LeavesTimeline(flags) && !(flags & eZFF_Live)) {
         if (!splices) buffer_.EndStream();
         buffer_.SetBreakMark(true);
-        goesOn_ = splices || frame_times::IsPauseRepeat(flags);
+        goesOn_ = splices || IsPauseRepeat(flags);
         ahead_ = 0;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);

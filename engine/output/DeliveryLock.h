@@ -2,10 +2,10 @@
 // waiting thread polls, and asks every millisecond whether to give up.
 #pragma once
 #include <atomic>
-#include <chrono>
 #include <thread>
 
 #include "platform/system/Lock.h"
+#include "platform/system/Thread.h"
 
 namespace nolvaret {
 
@@ -15,9 +15,9 @@ public:
     class SCOPED_CAPABILITY Guard {
     public:
         template <class GiveUp>
-        Guard(DeliveryLock& lock, GiveUp giveUp) ACQUIRE(lock) NO_THREAD_SAFETY_ANALYSIS : lock_(lock) {
-            while (!(held_ = lock_.lock_.try_lock()) && !giveUp())
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        Guard(DeliveryLock& lock, GiveUp giveUp) ACQUIRE(lock) NO_THREAD_SAFETY_ANALYSIS
+            : lock_(lock),
+              held_(TryUntil([&] { return lock.lock_.try_lock(); }, giveUp)) {
             if (held_) lock_.holder_ = std::this_thread::get_id();
         }
         ~Guard() RELEASE() NO_THREAD_SAFETY_ANALYSIS {
@@ -32,7 +32,7 @@ public:
 
     private:
         DeliveryLock& lock_;
-        bool held_ = false;
+        const bool held_;
     };
 
     // True if the calling thread holds it.

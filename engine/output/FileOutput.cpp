@@ -6,9 +6,9 @@
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "foundation/FrameAttachments.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "output/OutputOptions.h"
-#include "packer/FrameFlags.h"
 #include "platform/system/ComCall.h"
 #include "video/FrameContent.h"
 
@@ -117,10 +117,10 @@ HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source
 
 HRESULT FileOutput::HandleEndOfStream(const char16_t* channel, IUnknown* source, uint32_t flags) {
     if (channel) {
-        if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+        if (!PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
         if (!WaitShown()) return E_ABORT;
         const HRESULT hr = EndFile(channel, source, true);
-        return hr == OUTPUT_E_OFF_AIR || hr == E_ABORT ? hr : S_OK;    // not taken: it is to come again
+        return hr == PACKER_E_NOT_NOW || hr == E_ABORT ? hr : S_OK;    // not taken: it is to come again
     }
     OnDisconnected();
     if (options_->noBreaks.Get()) return S_FALSE;
@@ -149,7 +149,7 @@ HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZ
 
 // Not the current source. A network stream can't wait, so its frame is dropped; any other is offered again.
 HRESULT FileOutput::RefuseFrame(const Z_TIME& time) {
-    if (!(time.eFFlags & eZFF_Net)) return OUTPUT_E_OFF_AIR;
+    if (!(time.eFFlags & eZFF_Net)) return PACKER_E_NOT_NOW;
     networkBase_ = time.rtStartTime;
     return S_FALSE;
 }
@@ -184,7 +184,7 @@ HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
     HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
     // The first frame of the next item waits here for long. It comes again, through the filters that were set
     // meanwhile.
-    if (hr == S_OK && waits && FiltersChanged()) return OUTPUT_E_OFF_AIR;
+    if (hr == S_OK && waits && FiltersChanged()) return PACKER_E_NOT_NOW;
     if (hr != S_OK && (time.eFFlags & eZFF_Net)) {
         networkBase_ = time.rtStartTime;
         networkPace_.WaitFrame(step.frame.Get());    // or the stream would run through at full speed
@@ -218,7 +218,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
             step->frame->FrameTimeSet(&time);
         }
         // The playlist has disconnected: the reader offers the frame again, which then waits for the next receiver.
-        if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return OUTPUT_E_OFF_AIR;
+        if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return PACKER_E_NOT_NOW;
         if (FAILED(hr)) return hr;
     }
     if (position == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;
@@ -230,7 +230,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
 
 HRESULT FileOutput::EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast) {
     HRESULT hr = OnEndOfFile(channel, source, options_->loop.Get() ? 1 : -1, cameAsLast);
-    return hr == S_OK ? OUTPUT_E_HANDLED : hr == S_FALSE ? OUTPUT_E_OFF_AIR : hr;
+    return hr == S_OK ? OUTPUT_E_HANDLED : hr == S_FALSE ? PACKER_E_NOT_NOW : hr;
 }
 
 // Opens the file once more in good time, so that it begins again without a gap.

@@ -6,8 +6,8 @@
 
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameFlags.h"
 #include "output/FrameTimes.h"
-#include "packer/FrameFlags.h"
 
 namespace nolvaret {
 namespace {

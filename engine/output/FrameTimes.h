@@ -5,8 +5,6 @@
 #include <cmath>
 #include <cstdint>
 
-#include "packer/FrameFlags.h"
-
 namespace nolvaret::frame_times {
 
 // One frame at 29.97 a second, in 100 ns: stands in where neither the rate nor the times give a duration.
@@ -17,10 +15,6 @@ constexpr int64_t DurationOrFallback(const Z_TIME& time) {
     const int64_t duration = time.rtEndTime - time.rtStartTime;
     return duration > kShortest ? duration : kFallbackDuration;
 }
-
-// Both flags contain the Break bit, so a plain `&` would be true for every Break frame.
-constexpr bool IsPauseRepeat(uint32_t flags) { return (flags & eZFF_Pause) == eZFF_Pause; }
-constexpr bool IsDuplicate(uint32_t flags) { return (flags & eZFF_Dup) == eZFF_Dup; }
 
 // The format of sound that a buffer is to take faster or slower than it was.
 inline Z_AUD_PROPS AtSpeed(Z_AUD_PROPS format, double speed) {

@@ -8,6 +8,7 @@
 #include "formats/FormatCompare.h"
 #include "formats/VideoFormats.h"
 #include "foundation/FrameAttachments.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
@@ -131,7 +132,7 @@ void IZProxyImpl2::OnDisconnected() {
 }
 
 HRESULT IZProxyImpl2::OnReceiverEOS(const char16_t* channel, IUnknown* source, uint32_t flags) {
-    if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+    if (!PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
     const bool isItem = internalReceiver_ > 0;
     HRESULT hr = S_OK;
     if (isItem && channel) hr = IZPackerImpl::ReceiverPutEOS_I(channel, source, flags);
@@ -142,14 +143,14 @@ HRESULT IZProxyImpl2::OnReceiverEOS(const char16_t* channel, IUnknown* source, u
 }
 
 HRESULT IZProxyImpl2::OnReceiverFlush(const char16_t* channel, IUnknown* source, uint32_t flags) {
-    if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+    if (!PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
     PluginsMediaFlush(source, flags);    // the object's step has acted on their result already
     const bool isItem = internalReceiver_ > 0;
     bool outputGoesOn;
     {
         // The next source flushes too as it connects, so this one is done before that one's Break, or not at all.
         Hold hold(flushLock_);
-        if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+        if (!PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
         outputGoesOn = !isItem && converter_.Flush(flags);
         SetRunState_I(0, eRS_WaitBreak);
     }
@@ -180,7 +181,7 @@ HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame
 
     Z_TIME time{};
     frame->FrameTimeGet(&time);
-    const double rate = frame_times::IsPauseRepeat(time.eFFlags) ? 1.0 : PlaybackRate();
+    const double rate = IsPauseRepeat(time.eFFlags) ? 1.0 : PlaybackRate();
     OutsideConverter::Frames frames;
     if (stages_->converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
         frames = {ComPtr<IZFFrame_I>(frame)};    // nothing to do, or failed: our own conversion follows anyway
@@ -248,7 +249,7 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     frame->FrameTimeGet(&time);
     DeliveryLock::Guard hold(outputLock_, [this] { return IsStopping() || IsDeliveryRecalled(); });
     if (!hold) return IsStopping() ? PACKER_E_STOPPED : E_ABORT;
-    if (ApplyPlaylistTimecode(sender, &time, frame) == OUTPUT_E_OFF_AIR) return OUTPUT_E_OFF_AIR;
+    if (ApplyPlaylistTimecode(sender, &time, frame) == PACKER_E_NOT_NOW) return PACKER_E_NOT_NOW;
     frame->FrameTimeSet(&time);
     const ComPtr<IZFFrame_I> withCaptured = InsertCapturedSound(frame);
     frame = withCaptured.Get();

@@ -95,7 +95,7 @@ protected:
 
     // The step of the object for one frame; it ends in PassOn.
     virtual HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) = 0;
-    // A list puts its own time and timecode on each frame. OUTPUT_E_OFF_AIR: the frame is dropped.
+    // A list puts its own time and timecode on each frame. PACKER_E_NOT_NOW: the frame is dropped.
     virtual HRESULT ApplyPlaylistTimecode(IUnknown* /*source*/, Z_TIME* /*time*/, IZFFrame_I* /*frame*/) {
         return S_OK;
     }

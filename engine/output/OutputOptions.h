@@ -29,7 +29,7 @@ inline constexpr Option<int32_t> kPauseFields{"pause.fields", 2};
 inline constexpr Option<bool> kPauseByReference{"pause.use_reference", false};
 
 // The node below the root that gets the statistics; empty: none are collected.
-inline constexpr Option<std::string> kStatistics{"statistics.extended", "stat"};
+inline constexpr Option<std::string> kStatistics{kStatisticsPath, "stat"};
 
 inline constexpr Option<bool> kLoop{"loop", false};                           // at the root; file objects only
 inline constexpr Option<bool> kNoBreaks{"no_breaks", false};                  // in the node "file"; file objects only

@@ -13,11 +13,11 @@
 #include "formats/FrameDuration.h"
 #include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
-#include "packer/FrameFlags.h"
 #include "platform/system/LocalTime.h"
 #include "proptree/OptionAccess.h"
 #include "proptree/TypedAccess.h"
@@ -256,9 +256,9 @@ void OutputStatsState::CountFlags(const Sample& sample) {
     if (StartsStretch(flags)) {
         handles_->breaks.Count();
         previous_ = {};
-    } else if (frame_times::IsDuplicate(flags)) {
+    } else if (IsDuplicate(flags)) {
         handles_->dups.Count();
-    } else if (frame_times::IsPauseRepeat(flags)) {
+    } else if (IsPauseRepeat(flags)) {
         handles_->pauses.Count();
     } else if (flags & eZFF_SkippedFrame) {
         handles_->skipped.Count();

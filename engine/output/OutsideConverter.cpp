@@ -10,7 +10,8 @@
 #include "formats/VideoFormats.h"
 #include "foundation/ValueText.h"
 #include "platform/com/ClassTable.h"
-#include "proptree/PropertyTree.h"
+#include "proptree/OptionAccess.h"
+#include "video/PictureOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -71,8 +72,8 @@ void OutsideConverter::Release() {
 
 std::string OutsideConverter::Settings(bool async, double rate) const {
     bool isAtRoot = false;
-    std::string quality = options_.Get("scaling_quality", "", &isAtRoot);
-    if (!isAtRoot) quality = options_.Get("object::scaling_quality", "auto");
+    std::string quality = options_.Get(picture_options::kScalingQuality.path, "", &isAtRoot);
+    if (!isAtRoot) quality = ReadOption(options_, picture_options::kScalingQuality, "object");
     const std::string settings = std::string("async='") + (async ? "true" : "false") + "' scaling_quality='" + quality +
                                  "' rate='" + FormatFixed(rate == 0 ? 1.0 : rate, 6) + "'";
     return settings.substr(0, kLongestSettings);

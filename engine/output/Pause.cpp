@@ -12,11 +12,11 @@
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
 #include "foundation/FrameAttachments.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
 #include "output/FrameTimes.h"
 #include "output/ProxyStages.h"
-#include "packer/FrameFlags.h"
 #include "video/FrameContent.h"
 
 namespace nolvaret {
@@ -137,7 +137,7 @@ HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZ
     if (time.eFFlags & eZFF_Break) pause_.BreakFrameCame();
     const eRunState before = pause_.Get();
     if (before == eRS_Running) {    // and a switch or a seek may have come since the flush that this frame ends
-        if (!PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+        if (!PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
         return IsDeliveryRecalled() ? E_ABORT : S_OK;
     }
     return before >= eRS_PausedWaitBreak ? S_FALSE : HoldFrame(channel, source, frame);
@@ -169,9 +169,9 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
             break;
         }
         wasShown = true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        SleepMillisecond();
     }
-    if (!PackerIsCurrentSource_I(source)) return unlessShown(OUTPUT_E_OFF_AIR);    // the pause's end may move a list on
+    if (!PackerIsCurrentSource_I(source)) return unlessShown(PACKER_E_NOT_NOW);    // the pause's end may move a list on
     // The recall that comes with a flush or a stop may have come just after the look above.
     if (state >= eRS_PausedWaitBreak) return IsDeliveryRecalled() ? unlessShown(OUTPUT_E_HANDLED) : OUTPUT_E_HANDLED;
     return held.StepsByField() ? unlessShown(S_OK) : S_OK;

@@ -54,7 +54,7 @@ HRESULT PlaylistOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* so
 
 HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
     return ComCall([&] {
-        if (flags && FreezeForTransition(source) == S_FALSE) return OUTPUT_E_OFF_AIR;
+        if (flags && FreezeForTransition(source) == S_FALSE) return PACKER_E_NOT_NOW;
         if (!channel) {
             // What happens to the outgoing side of a transition doesn't interrupt the item on air.
             if (source ? transition_.TransitionHasItem(source) != Outgoing::None : transition_.TransitionLoseSide())
@@ -70,10 +70,10 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
 
 HRESULT PlaylistOutput::EndItem(IUnknown* source, bool isMediaEnd) {
     // An end that a stop has overtaken comes again with the next start.
-    if (!WaitShown()) return OUTPUT_E_OFF_AIR;
+    if (!WaitShown()) return PACKER_E_NOT_NOW;
     if (HRESULT hr = PluginsMediaEnd(source, 0); FAILED(hr)) return hr;
     const HRESULT hr = OnEndOfFile(source, false, isMediaEnd);
-    return (hr == Z_E_INDEX || hr == E_ABORT) && GetState() == eZS_Stopped ? OUTPUT_E_OFF_AIR : hr;
+    return (hr == Z_E_INDEX || hr == E_ABORT) && GetState() == eZS_Stopped ? PACKER_E_NOT_NOW : hr;
 }
 
 HRESULT PlaylistOutput::GoOnInTransition(IUnknown* source, bool isMediaEnd, HRESULT result) {
@@ -86,11 +86,11 @@ HRESULT PlaylistOutput::GoOnInTransition(IUnknown* source, bool isMediaEnd, HRES
 // An object that was left has come to an out point.
 HRESULT PlaylistOutput::EndOutgoing(IUnknown* source) {
     const Outgoing outgoing = transition_.TransitionHasItem(source);
-    if (outgoing == Outgoing::None) return OUTPUT_E_OFF_AIR;
+    if (outgoing == Outgoing::None) return PACKER_E_NOT_NOW;
     if (outgoing == Outgoing::Detached) return PLAYLIST_S_IN_TRANSITION;    // this end was already in flight
     if (GetState() != eZS_Stopped) {
         FreezeForTransition(source);
-        return OUTPUT_E_OFF_AIR;    // it reports its end again when it is back on air
+        return PACKER_E_NOT_NOW;    // it reports its end again when it is back on air
     }
     transition_.TransitionRelease();
     OnOutgoingEnd(source);
@@ -123,7 +123,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     auto closed = [this] { return GetState() == eZS_Closed; };
     DeliveryLock::Guard hold(frameLock_, [&] { return closed() || !MayDeliver(source); });
     if (closed()) return S_FALSE;
-    if (!hold || !PackerIsCurrentSource_I(source)) return OUTPUT_E_OFF_AIR;
+    if (!hold || !PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
     if (mixed == TRANSITION_E_NONE) current->FrameDataSet(kStillTone, 0, nullptr);
 
     if (IsBackgroundItem(source) && timedStop_.Count(content.time)) {
@@ -160,7 +160,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     if (IsBackgroundItem(source) && output.vidProps.eScaleType == eZST_IgnoreAR)
         output.vidProps.eScaleType = eZST_Default;
     const HRESULT hr = transition_.TransitionMixVideo(source, frame->Get(), output);
-    if (hr == TRANSITION_E_NOT_OUTGOING) return transition_.TransitionMixAudio(source, frame, output);
+    if (hr == TRANSITION_E_OTHER_SOURCE) return transition_.TransitionMixAudio(source, frame, output);
     return SUCCEEDED(hr) ? S_FALSE : hr;
 }
 
@@ -174,7 +174,7 @@ HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFra
         FireOwnEvent("stop", "error-OutOfMemory");
     }
     // A flush, as from a stop, has dropped the frame. The item would take OUTPUT_E_HANDLED for its own end.
-    return hr == OUTPUT_E_HANDLED ? OUTPUT_E_OFF_AIR : hr;
+    return hr == OUTPUT_E_HANDLED ? PACKER_E_NOT_NOW : hr;
 }
 
 void PlaylistOutput::EndTimedStop() {
@@ -209,7 +209,7 @@ void PlaylistOutput::RepeatWhile(IUnknown* source, const std::function<bool()>& 
         time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
         own->FrameTimeSet(&time);
         PutOut(PackerSourceNameGet_I().c_str(), source, own.Get());
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        SleepMillisecond();
     }
 }
 

@@ -51,7 +51,7 @@ protected:
     virtual bool IsBackgroundItem(IUnknown* source) = 0;
 
     // Whether the frame lies behind the end of the current item or of the list. The frame of a live item gets a time on
-    // its item's timeline here. It waits for a switch to be complete, unless its source leaves: OUTPUT_E_OFF_AIR.
+    // its item's timeline here. It waits for a switch to be complete, unless its source leaves: PACKER_E_NOT_NOW.
     enum class ListEnd { None, Item, List };
     virtual HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) = 0;
     // The source has ended, or with it the list. isMediaEnd: see GoOnInTransition.

@@ -18,7 +18,7 @@ HRESULT IZProxyImpl2::PutThroughTracks_I(const char16_t* channel, IUnknown* sour
     // A frame that the step can't take goes on with the sound that it has: that is better than a gap.
     const bool isMixed = Audio_Process(&mixed, Formats().GetAudio(eZFT_Convert).nChannels < 0) == S_OK;
     const HRESULT hr = PassOn(channel, source, mixed.Get());
-    const bool isRefused = hr == OUTPUT_E_OFF_AIR || hr == PACKER_E_NO_RECEIVER || hr == E_ABORT;
+    const bool isRefused = hr == PACKER_E_NOT_NOW || hr == PACKER_E_NO_RECEIVER || hr == E_ABORT;
     if (isMixed && isRefused) Audio_Rewind();
     return hr;
 }

@@ -5,6 +5,7 @@
 
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "foundation/FrameFlags.h"
 #include "output/FrameTimes.h"
 
 namespace nolvaret {

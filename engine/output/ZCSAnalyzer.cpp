@@ -4,6 +4,7 @@
 
 #include "formats/FormatCompare.h"
 #include "formats/FormatText.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "output/FrameTimes.h"
@@ -22,7 +23,7 @@ bool SuitsFileName(char c) {
 }
 
 // Such a frame shows something else than what belongs to its start time.
-bool IsRepeat(uint32_t flags) { return frame_times::IsPauseRepeat(flags) || frame_times::IsDuplicate(flags); }
+bool IsRepeat(uint32_t flags) { return IsPauseRepeat(flags) || IsDuplicate(flags); }
 
 }    // namespace
 

@@ -6,8 +6,8 @@
 #include <cmath>
 
 #include "formats/AudioProps.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/RefTime.h"
-#include "packer/FrameFlags.h"
 
 namespace nolvaret {
 namespace {

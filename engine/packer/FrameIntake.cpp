@@ -5,9 +5,9 @@
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
-#include "packer/FrameFlags.h"
 
 namespace nolvaret {
 namespace {

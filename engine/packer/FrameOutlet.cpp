@@ -2,8 +2,8 @@
 
 #include <chrono>
 
+#include "foundation/FrameFlags.h"
 #include "packer/FrameDelivery.h"
-#include "packer/FrameFlags.h"
 
 namespace nolvaret {
 

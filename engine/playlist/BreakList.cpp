@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <limits>
 
-#include "packer/FrameFlags.h"
+#include "foundation/FrameFlags.h"
 #include "playlist/CCoZItem.h"
 
 namespace nolvaret {

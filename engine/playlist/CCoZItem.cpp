@@ -169,12 +169,6 @@ HRESULT CCoZItem::ItemInnerGet(IUnknown** object) {
 
 // ---- Container ----
 
-template <class Ask>
-HRESULT CCoZItem::AskList(Ask ask) {
-    ComPtr<IZContainer_I> list = container_.Get();
-    return list ? ask(list.Get()) : PLAYLIST_E_LEFT_TO_ITEM;
-}
-
 HRESULT CCoZItem::NotifyContainer_I() {
     ComPtr<IZContainer_I> list = container_.Get();
     return list ? list->ItemChanged_I(Identity()) : E_NOINTERFACE;
@@ -457,32 +451,27 @@ HRESULT CCoZItem::FileNameGet(BSTR* path) {
 }
 
 HRESULT CCoZItem::FilePlayStart() {
-    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemPlay_I(Identity()); });
-    return hr == PLAYLIST_E_LEFT_TO_ITEM ? ItemFilePlayStart() : hr;
+    const ComPtr<IZContainer_I> list = container_.Get();
+    return list ? list->ItemPlay_I(Identity()) : ItemFilePlayStart();
 }
 
 HRESULT CCoZItem::FilePlayPause(double seconds) {
-    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemPause_I(Identity(), seconds); });
-    return hr == PLAYLIST_E_LEFT_TO_ITEM ? AskInner(inner_.Get(), &IZFile::FilePlayPause, seconds) : hr;
+    return container_.Get() ? PLAYLIST_E_NOT_ALONE : AskInner(inner_.Get(), &IZFile::FilePlayPause, seconds);
 }
 
 HRESULT CCoZItem::FilePlayStop(double seconds) {
-    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemStop_I(Identity(), seconds); });
-    return hr == PLAYLIST_E_LEFT_TO_ITEM ? AskInner(inner_.Get(), &IZFile::FilePlayStop, seconds) : hr;
+    return container_.Get() ? PLAYLIST_E_NOT_ALONE : AskInner(inner_.Get(), &IZFile::FilePlayStop, seconds);
 }
 
 HRESULT CCoZItem::FileStateGet(eZState* state, double* remaining) {
-    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemStateGet_I(Identity(), state, remaining); });
-    if (hr != PLAYLIST_E_LEFT_TO_ITEM) return hr;
     ComPtr<IZFile> file = InnerFile();
     return file ? file->FileStateGet(state, remaining) : ObjectStateGet(state);
 }
 
 HRESULT CCoZItem::FilePosSet(double position, double preroll) {
-    HRESULT hr = AskList([&](IZContainer_I* list) {
-        return list->ItemPosSet_I(Identity(), ToSeconds(GetBreakPosition(ToRefTime(position))), preroll);
-    });
-    return hr == PLAYLIST_E_LEFT_TO_ITEM ? ItemFilePosSet(position) : hr;
+    const ComPtr<IZContainer_I> list = container_.Get();
+    if (!list) return ItemFilePosSet(position);
+    return list->ItemPosSet_I(Identity(), ToSeconds(GetBreakPosition(ToRefTime(position))), preroll);
 }
 
 HRESULT CCoZItem::FilePosGet(double* position) {
@@ -626,9 +615,7 @@ HRESULT CCoZItem::ObjectStart(IUnknown* peer) { return AskInner(inner_.Get(), &I
 HRESULT CCoZItem::ObjectClose() {
     Breaks_Close(false);
     UnbindInner();
-    HRESULT hr = AskInner(inner_.Get(), &IZObject::ObjectClose);
-    if (SUCCEEDED(hr)) AskList([&](IZContainer_I* list) { return list->ItemStop_I(Identity(), 0); });
-    return hr;
+    return AskInner(inner_.Get(), &IZObject::ObjectClose);
 }
 
 HRESULT CCoZItem::ObjectStateGet(eZState* state) { return AskInner(inner_.Get(), &IZObject::ObjectStateGet, state); }
@@ -651,10 +638,7 @@ HRESULT CCoZItem::ObjectVirtualSourceCreate(int32_t create, const char16_t* name
 }
 
 HRESULT CCoZItem::ObjectFrameGet(IZFrame** frame, const char16_t* params) {
-    HRESULT hr = AskList([&](IZContainer_I* list) { return list->ItemFrameGet_I(Identity(), frame, params); });
-    return hr == E_NOTIMPL || hr == PLAYLIST_E_LEFT_TO_ITEM
-               ? AskInner(inner_.Get(), &IZObject::ObjectFrameGet, frame, params)
-               : hr;
+    return AskInner(inner_.Get(), &IZObject::ObjectFrameGet, frame, params);
 }
 
 HRESULT CCoZItem::ObjectGetInternal(const char16_t* classId, IUnknown** object) {

@@ -88,10 +88,6 @@ public:
     HRESULT ItemPosSet_I(IUnknown*, double, double) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ItemRateChanged_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ItemPlay_I(IUnknown*) override { return PLAYLIST_E_NOT_ALONE; }
-    HRESULT ItemPause_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
-    HRESULT ItemStop_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
-    HRESULT ItemStateGet_I(IUnknown*, eZState*, double*) override { return PLAYLIST_E_LEFT_TO_ITEM; }
-    HRESULT ItemFrameGet_I(IUnknown*, IZFrame**, const char16_t*) override { return E_NOTIMPL; }
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;
 
@@ -199,8 +195,6 @@ private:
     HRESULT LoadCommand(const XMLParse::XMLNodePtr& element);
     HRESULT LoadInner(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner);
 
-    template <class Ask>
-    HRESULT AskList(Ask ask);    // PLAYLIST_E_LEFT_TO_ITEM without a list
     HRESULT NotifyContainer_I();
     void RangeChanged() override;
     CCoZItem& Owner() override { return *this; }

@@ -5,12 +5,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "audio/AudioOptions.h"
 #include "audio/ZExtAudioImpl.h"
 #include "exchange/ExchangeOptions.h"
 #include "fileobject/PlayerSetup.h"
 #include "formats/FormatNodes.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
+#include "framework/PreviewOptions.h"
 #include "framework/SavedState.h"
 #include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
@@ -21,6 +23,7 @@
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
 #include "transitions/OverlayOptions.h"
+#include "video/PictureOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -32,8 +35,8 @@ using namespace player_options;
 
 const PlayerOption kOptions[] = {
     output_options::kAudioEnabled,
-    kAudioChannels,
-    kAudioGain,
+    audio_options::kChannels,
+    audio_options::kGain,
     output_options::kStatistics,
     output_options::kFrameSync,
     output_options::kFrameData,
@@ -41,9 +44,9 @@ const PlayerOption kOptions[] = {
     output_options::kEventsWindow,
     output_options::kExternalAccess,
     list_options::kDefaultName,
-    {"default_tracks", 1},
-    {"default_channels", 0},
-    {"channels_per_track", 0},
+    audio_options::kDefaultTracks,
+    audio_options::kDefaultChannels,
+    audio_options::kChannelsPerTrack,
     output_options::kPauseFields,
     output_options::kPauseByReference,
     output_options::kMuteInPause,
@@ -57,16 +60,16 @@ const PlayerOption kOptions[] = {
     list_options::kCheckAtAdd,
     list_options::kBackground,
     list_options::kWaitStart,
-    kScalingQuality,
+    picture_options::kScalingQuality,
     overlay_options::kTimecode,
     overlay_options::kLevelBars,
     overlay_options::kBarsTop,
     overlay_options::kBarColourName,
     overlay_options::kWaveform,
     overlay_options::kBoxTop,
-    kWaveformColour,
+    overlay_options::kWaveformColour,
     output_options::kVariableRate,
-    kLoudness,
+    audio_options::kLoudness,
 
     {target_options::kAudioTrack.path, File},
     {target_options::kVideoTrack.path, File},
@@ -80,16 +83,16 @@ const PlayerOption kOptions[] = {
     {list_options::kSetPosTransition, Root},
     {list_options::kDynamic, Root},
     {list_options::kOnNext, Root},
-    {kPreviewType, Root},
-    {kPreviewCaptions, Root},
-    {kPreviewDeinterlace, Root},
-    {kPreviewDrops, Root},
-    {kPreviewCrop, Root},
-    {kPreviewChannels, Root},
+    {preview_options::kType, Root},
+    {preview_options::kShowCaptions, Root},
+    {preview_options::kDeinterlace, Root},
+    {preview_options::kDropFrames, Root},
+    {preview_options::kCrop, Root},
+    {preview_options::kAudioChannels, Root},
     {"preview.audio_gain", Root},
-    {kPreviewPull, Root},
+    {preview_options::kPull, Root},
     {output_options::kActiveFrc, Root},
-    {"maintain_ar", Root},
+    {preview_options::kMaintainAspect.path, Root},
     {exchange_options::kLostBeforeDisconnect, Root},
     {exchange_options::kWaitTillGet, Root},
 };
@@ -489,11 +492,11 @@ void CCoZPlaylist::SetAsInnerPlaylist() {
 
 HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
     auto isOffAir = [&] { return IsStopping() || !list_.PlaylistContainsItem(source); };
-    for (; list_.locks.HoldsFrames(); ListHold::SleepMillisecond())
-        if (isOffAir()) return OUTPUT_E_OFF_AIR;    // also the background, when the list starts in the same step
+    if (!TryUntil([&] { return !list_.locks.HoldsFrames(); }, isOffAir))
+        return PACKER_E_NOT_NOW;    // also the background, when the list starts in the same step
     if (!list_.IsPlaying()) return S_OK;
     ListHold hold(list_.locks, LockMode::Read, "ProcessFrame_I", isOffAir);
-    if (!hold) return OUTPUT_E_OFF_AIR;
+    if (!hold) return PACKER_E_NOT_NOW;
     *end = CheckEnd(source, time);
     return S_OK;
 }

@@ -58,10 +58,6 @@ public:
     HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) override;
     HRESULT ItemRateChanged_I(IUnknown* item, double rate) override;
     HRESULT ItemPlay_I(IUnknown* item) override;
-    HRESULT ItemPause_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
-    HRESULT ItemStop_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
-    HRESULT ItemStateGet_I(IUnknown*, eZState*, double*) override { return PLAYLIST_E_LEFT_TO_ITEM; }
-    HRESULT ItemFrameGet_I(IUnknown*, IZFrame**, const char16_t*) override { return E_NOTIMPL; }
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;
 

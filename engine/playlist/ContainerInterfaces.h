@@ -11,10 +11,6 @@ struct IZContainer_I : IUnknown {
     virtual HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) = 0;
     virtual HRESULT ItemRateChanged_I(IUnknown* item, double rate) = 0;
     virtual HRESULT ItemPlay_I(IUnknown* item) = 0;
-    virtual HRESULT ItemPause_I(IUnknown* item, double seconds) = 0;
-    virtual HRESULT ItemStop_I(IUnknown* item, double seconds) = 0;
-    virtual HRESULT ItemStateGet_I(IUnknown* item, eZState* state, double* remaining) = 0;
-    virtual HRESULT ItemFrameGet_I(IUnknown* item, IZFrame** frame, const char16_t* params) = 0;
     virtual HRESULT ContainerGet_I(IZContainer_I** outer) = 0;    // what holds this one; null when nothing does
     // A break was opened, or has been removed: it is closed unless the list needs its object.
     virtual HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) = 0;

@@ -261,8 +261,9 @@ HRESULT ItemStarter::OpenRemote(Item item) {
     const uint64_t request = ++requests_;
     for (int32_t seen = 0; item && IsLate(item) && seen < list_.items.Count(); ++seen) {
         OpenOnPool(item, request);
-        for (; OpeningFor(item).count() >= 0; ListHold::SleepMillisecond())
-            if (requests_ != request) return E_ABORT;
+        const bool hasEnded =
+            TryUntil([&] { return OpeningFor(item).count() < 0; }, [&] { return requests_ != request; });
+        if (!hasEnded) return E_ABORT;
         if (!IsLate(item)) break;
         ListHold hold(list_.locks, LockMode::Read, "OpenRemote");
         item = hold ? list_.items.FindNextPlayable(item, list_.IsLoop()) : Item();
@@ -315,9 +316,9 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
         lookAt = Clock::now() + (prospect.canPlay ? kGap : kLookAgain);
         return waits;
     };
-    while (goOn() && Clock::now() - begin < kGap) ListHold::SleepMillisecond();
+    while (goOn() && Clock::now() - begin < kGap) SleepMillisecond();
     list_.owner.Output().RepeatWhile(source.Get(), goOn);
-    while (goOn()) ListHold::SleepMillisecond();
+    while (goOn()) SleepMillisecond();
 }
 
 // ---- Closing ----

@@ -2,9 +2,7 @@
 
 #include <unistd.h>
 
-#include <chrono>
 #include <map>
-#include <thread>
 
 #include "packer/IZPackerImpl.h"
 #include "platform/system/ComCall.h"
@@ -84,7 +82,7 @@ ListHold::ListHold(ListLocks& locks, LockMode mode, const char* label) : ListHol
     if (!IsDeliveringThread() || locks.IsInStep())
         Take(label, true);
     else
-        while (!Take(label, false) && !locks_.MayBeWaitedFor()) SleepMillisecond();
+        TryUntil([&] { return Take(label, false); }, [&] { return locks.MayBeWaitedFor(); });
 }
 
 ListHold::~ListHold() {
@@ -103,20 +101,15 @@ bool ListHold::Take(const char* label, bool wait) {
     return held_;
 }
 
-void ListHold::SleepMillisecond() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
-
 ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), isOutermost_(!locks.IsInStep()) {
-    if (IsDeliveringThread())
-        Take(label, [&] { return locks.MayBeWaitedFor(); });
-    else
-        Take(label, {});
-}
-
-void ApiHold::Take(const char* label, const std::function<bool()>& giveUp) {
-    if ((held_ = locks_.api_.LockWrite(false, label))) return;
-    const ListLocks::Waiter waiter(locks_);
+    auto take = [&] { return held_ = locks.api_.LockWrite(false, label); };
+    if (take()) return;
+    const ListLocks::Waiter waiter(locks);
     if (waiter.WouldDeadlock()) return;
-    while (!(held_ = locks_.api_.LockWrite(!giveUp, label)) && !giveUp()) ListHold::SleepMillisecond();
+    if (IsDeliveringThread())
+        TryUntil(take, [&] { return locks.MayBeWaitedFor(); });
+    else
+        held_ = locks.api_.LockWrite(true, label);
 }
 
 ApiHold::~ApiHold() {

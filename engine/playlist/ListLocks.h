@@ -71,22 +71,23 @@ private:
     Works afterList_, afterApi_;    // each is changed with its lock held for writing
 };
 
+enum class LockMode { Read, Write };
+
 // The list lock for a scope. A thread that writes may take it again; a reader never asks to write.
-class ListHold {
+class SCOPED_CAPABILITY ListHold {
 public:
-    ListHold(ListLocks& locks, LockMode mode, const char* label);
+    ListHold(ListLocks& locks, LockMode mode, const char* label) ACQUIRE(locks.list_);
     // For a delivering thread: it tries every millisecond until `giveUp` returns true.
     template <class GiveUp>
-    ListHold(ListLocks& locks, LockMode mode, const char* label, GiveUp giveUp) : ListHold(locks, mode) {
-        while (!Take(label, false) && !giveUp()) SleepMillisecond();
+    ListHold(ListLocks& locks, LockMode mode, const char* label, GiveUp giveUp) ACQUIRE(locks.list_)
+        : ListHold(locks, mode) {
+        TryUntil([&] { return Take(label, false); }, giveUp);
     }
-    ~ListHold();
+    ~ListHold() RELEASE();
     ListHold(const ListHold&) = delete;
     ListHold& operator=(const ListHold&) = delete;
 
     explicit operator bool() const { return held_; }
-
-    static void SleepMillisecond();
 
 private:
     ListHold(ListLocks& locks, LockMode mode);
@@ -100,18 +101,16 @@ private:
 
 // One step of the list. Commands and synchronous handlers take it again on the same thread. Never asked for with the
 // list lock held, unless inside a step.
-class ApiHold {
+class SCOPED_CAPABILITY ApiHold {
 public:
-    ApiHold(ListLocks& locks, const char* label);
-    ~ApiHold();
+    ApiHold(ListLocks& locks, const char* label) ACQUIRE(locks.api_) EXCLUDES(locks.list_);
+    ~ApiHold() RELEASE();
     ApiHold(const ApiHold&) = delete;
     ApiHold& operator=(const ApiHold&) = delete;
 
     explicit operator bool() const { return held_; }
 
 private:
-    void Take(const char* label, const std::function<bool()>& giveUp);    // empty: it may wait
-
     ListLocks& locks_;
     const bool isOutermost_;
     bool held_ = false;

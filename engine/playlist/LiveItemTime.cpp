@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "packer/FrameFlags.h"
+#include "foundation/FrameFlags.h"
 
 namespace nolvaret {
 

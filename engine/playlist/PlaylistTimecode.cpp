@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "foundation/DataTag.h"
+#include "foundation/FrameFlags.h"
 #include "output/OutputOptions.h"
-#include "packer/FrameFlags.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
@@ -16,8 +16,6 @@ namespace {
 constexpr Undeclared<int32_t> kActiveFrc{output_options::kActiveFrc.path, output_options::kActiveFrc.declared};
 
 constexpr uint32_t kListTime = DataTag("PLRT");
-
-bool IsPauseFrame(const Z_TIME& time) { return (time.eFFlags & eZFF_Pause) == eZFF_Pause; }
 
 // The time in the item's media, which a source may know better than the frame's own times say.
 int64_t MediaTime(const Z_TIME& time, IZFFrame_I* frame) {
@@ -57,7 +55,7 @@ HRESULT PlaylistTimecode::ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, 
 // The converter's thread may still have a frame of the item that was left.
 HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time) {
     if (overrides_.Get()) time->tcFrame = last_;
-    if (list_.owner.Output().GetInternalReceiver() != 0 || activeFrc_.Get() == 0) return OUTPUT_E_OFF_AIR;
+    if (list_.owner.Output().GetInternalReceiver() != 0 || activeFrc_.Get() == 0) return PACKER_E_NOT_NOW;
     Move(time, moved_);
     time->eFFlags = WithBreak(time->eFFlags);
     list_.items.MarkJump();
@@ -76,7 +74,7 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     const bool isMadeHere = !source || list_.owner.Output().GetInternalReceiver() != 0;
     Move(time, isMadeHere ? listTime - time->rtStartTime : playing->ListOffset());
     if (out_.Get() > 0) Move(time, list_.items.LoopTime());
-    if (list_.items.TakeJump() && !IsPauseFrame(*time)) time->eFFlags = WithBreak(time->eFFlags);
+    if (list_.items.TakeJump() && !IsPauseRepeat(time->eFFlags)) time->eFFlags = WithBreak(time->eFFlags);
     if (overrides_.Get()) time->tcFrame = last_ = OwnTimecode();
 }
 

@@ -16,7 +16,7 @@ public:
     explicit PlaylistTimecode(PlaylistParts& list) : list_(list) {}
     void Bind(PropertyTree& options);    // from the playlist's constructor
 
-    // Also keeps where the current item is. OUTPUT_E_OFF_AIR: the frame is dropped. S_FALSE: it is an old item's.
+    // Also keeps where the current item is. PACKER_E_NOT_NOW: the frame is dropped. S_FALSE: it is an old item's.
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame);
 
     int64_t ListTime() const { return listTime_; }    // of the last frame, in 100 ns; any thread

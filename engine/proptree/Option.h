@@ -28,6 +28,9 @@ struct Binding;
 template <class T>
 using OptionValue = std::conditional_t<std::is_same_v<T, std::string>, std::string_view, T>;
 
+// To add one for each frame of the output: a line in output/OutputOptions.h, a row in the tables of CCoZFile.cpp and
+// CCoZPlaylist.cpp, a Bound member where it is read, and a row in docs/reference.md.
+
 // An option that its object writes when it binds it, unless it has a value already. T: bool, int32_t, uint32_t,
 // int64_t, double, FourCC, Color or std::string.
 template <class T>

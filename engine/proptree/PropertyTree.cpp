@@ -25,7 +25,7 @@ XMLNodePtr PropertyTree::SetPropsNode(const XMLNodePtr& root) {
 }
 
 XMLNodePtr PropertyTree::GetStatisticsNode(std::string_view defaultPath) {
-    std::string path = GetNodeAttribute(bindings_->Root(), "object::statistics.extended", "stat");
+    std::string path = GetNodeAttribute(FindPropsNode("object"), kStatisticsPath, "stat");
     if (path.empty()) path = defaultPath;
     return path.empty() ? nullptr : GetPropsNode(path);
 }

@@ -9,6 +9,9 @@
 
 namespace nolvaret {
 
+// An option in the node "object".
+inline constexpr std::string_view kStatisticsPath = "statistics.extended";
+
 // Any thread may call.
 class PropertyTree {
 public:
@@ -25,7 +28,7 @@ public:
     // root now in force; an empty node changes nothing.
     XMLParse::XMLNodePtr SetPropsNode(const XMLParse::XMLNodePtr& root);
 
-    // Where statistics go: the path in "object::statistics.extended", or `defaultPath` while that is empty. Empty
+    // Where statistics go: the path in kStatisticsPath, or `defaultPath` while that is empty. Empty
     // when both are.
     XMLParse::XMLNodePtr GetStatisticsNode(std::string_view defaultPath = {});
 

@@ -1,4 +1,10 @@
-// What a bound handle and the attribute that it shows share.
+// What a bound handle (Option.h) and the attribute that it shows share.
+//
+// While a number has one handle, it lives here: `direct` is set, the handle stores without a lock, and the attribute
+// looks here before it answers (XMLAttribute::Pull). With a second handle, or once the attribute goes, all write
+// through the tree. The attribute then clears `direct` first and takes the value after that, while a handle stores
+// first and asks `direct` after that. All accesses are sequentially consistent, so a write in between is either taken
+// or repeated.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -19,8 +25,6 @@ enum class ValueType : uint8_t {
 };
 }    // namespace XMLParse
 
-// All accesses are sequentially consistent: a handle stores its value and then asks `direct`, the tree clears `direct`
-// and then takes the value, so that one of the two sees the other.
 struct Slot {
     std::atomic<uint64_t> value{0};     // of a text: how often it changed
     std::atomic<bool> direct{false};    // a number stored here is the attribute's

@@ -9,18 +9,6 @@
 #include "readers/OpenTargets.h"
 
 namespace nolvaret {
-namespace {
-
-// In the order of eZScaleType. "none" is an old name.
-constexpr std::string_view kScaleTypes[] = {"default", "ignore-ar", "letter-box", "crop", "no-scale", "none"};
-
-eZScaleType ReadScaleType(const XMLParse::XMLNodePtr& options) {
-    const int index = Names(kScaleTypes).Find(GetNodeAttribute(options, "img.scale", ""));
-    if (index < 0) return eZST_Default;
-    return index > eZST_NoScale ? eZST_IgnoreAR : static_cast<eZScaleType>(index);
-}
-
-}    // namespace
 
 CCoZFileImg_I::CCoZFileImg_I(const XMLParse::XMLNodePtr& ownerRoot) : source_(*this, IZPropsImpl::Tree()) {
     InitPacker(true);
@@ -93,7 +81,7 @@ CImageSrc::Order CCoZFileImg_I::ReadOrder(const std::string& target) {
     order.target = target;
     order.wanted = Formats().GetSlot(eZFT_Convert);
     VideoPropsFromNode(options, &order.wanted.vidProps);
-    order.scale = ReadScaleType(options);
+    order.scale = ReadScaleType(options, "img.scale").value_or(eZST_Default);
     order.duration = GetNodeAttribute(options, "duration", -1.0);
     if (order.duration <= 0) order.duration = ReadOption(options, target_options::kStillDuration);
     return order;

@@ -105,7 +105,7 @@ HRESULT FileReaders::Opening::Reuse() {
     const bool goesOn =
         how_.present == Present::GoesOn || (how_.present == Present::GoesOnAtStart && readers_.IsAtStart(state_));
     if (!goesOn) return OpenItem();
-    LockGuard props(readers_.owner_.PropsLock(), LockMode::Write, "UpdateFile_I");
+    LockGuard props(readers_.owner_.PropsLock(), "UpdateFile_I");
     readers_.FillFileInfoProps(slot_.Get().Get());
     return S_FALSE;
 }
@@ -210,8 +210,7 @@ HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* targ
 
 std::optional<HRESULT> FileReaders::OpenOrLeave(int32_t index, const How& how, const std::string* target, eZState least,
                                                 std::vector<ComPtr<IZPacker_I>>* left) {
-    LockGuard hold(owner_.ObjectLock(), LockMode::Write, "UpdateFile_I",
-                   [&] { return how.whilePlaying && owner_.GetState() < least; });
+    LockGuard hold(owner_.ObjectLock(), "UpdateFile_I", [&] { return how.whilePlaying && owner_.GetState() < least; });
     if (!hold || owner_.GetState() < least) return E_ABORT;
     if (IsPlaying(owner_.GetState()) && index <= current_) return Z_E_TIMEOUT;
 
@@ -229,7 +228,7 @@ std::optional<HRESULT> FileReaders::OpenOrLeave(int32_t index, const How& how, c
 // ---- The same target once more ----
 
 bool FileReaders::UpdateNext_I(Present present) {
-    LockGuard target(targetLock_, LockMode::Write, "UpdateNext_I", [] { return true; });
+    LockGuard target(targetLock_, "UpdateNext_I", [] { return true; });
     if (!target || HasJustFailed() || preparing_.exchange(true)) return false;
     ComPtr<IUnknown> keep(owner_.Identity());
     QueueWork([this, keep, index = current_ + 1, present] { UpdateFile_Thread(index, present); });
@@ -237,7 +236,7 @@ bool FileReaders::UpdateNext_I(Present present) {
 }
 
 void FileReaders::UpdateFile_Thread(int32_t index, Present present) {
-    LockGuard target(targetLock_, LockMode::Write, "UpdateFile_Thread");
+    LockGuard target(targetLock_, "UpdateFile_Thread");
     Open(index, {.present = present}, nullptr, eZS_Stopped);    // a failure shows when its turn comes
     preparing_ = false;
 }

@@ -14,6 +14,7 @@ namespace server_options {
 inline constexpr Option<bool> kExternalProcess{"external_process", true, false};
 inline constexpr Option<int32_t> kCheckTime{"watch_dog.check_time", 100};          // below 1: no watch-dog
 inline constexpr Option<int32_t> kLockMaxTime{"watch_dog.lock_maxtime", 10000};    // below 1: nothing counts as hung
+inline constexpr Option<int32_t> kFrameGetMaxTime{"watch_dog.frameget_maxtime", 5000};    // for a single frame
 }    // namespace server_options
 
 // The program "ZServer" in the module's own folder.

@@ -18,7 +18,8 @@ inline constexpr Undeclared<double> kBarThickness{"overlay_rms.height", 0.03};
 inline constexpr Undeclared<double> kBarsSpan{"overlay_rms.db_start", 40.0};    // dB
 
 inline constexpr Option<bool> kWaveform{"overlay_waveform", false};
-inline constexpr Option<double> kBoxTop{"overlay_waveform.pos", 0.3, 0.1};    // a file object declares its own
+inline constexpr Option<double> kBoxTop{"overlay_waveform.pos", 0.3, 0.1};             // a file object declares its own
+inline constexpr Option<std::string> kWaveformColour{"overlay_waveform.color", ""};    // kept for clients
 inline constexpr Undeclared<double> kBoxWidth{"overlay_waveform.width", 0.3};
 inline constexpr Undeclared<double> kBoxHeight{"overlay_waveform.height", 0.2};
 

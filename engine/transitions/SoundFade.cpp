@@ -5,6 +5,7 @@
 #include "audio/MixAudioBuffers.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/RefTime.h"
 
 namespace nolvaret {
@@ -21,7 +22,7 @@ bool HasSound(const FrameContent& frame) {
 
 // A paused source repeats its sound with its picture.
 void Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) {
-    const bool isPaused = (frame.time.eFFlags & eZFF_Pause) == eZFF_Pause;
+    const bool isPaused = IsPauseRepeat(frame.time.eFFlags);
     buffer.PutInterleaved(&frame.props.audProps, muted || isPaused ? nullptr : frame.audio, frame.audioBytes, false,
                           true);
 }

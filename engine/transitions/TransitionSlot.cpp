@@ -122,7 +122,7 @@ void TransitionSlot::End(const std::shared_ptr<Run>& run) {
 HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output) {
     const std::shared_ptr<Run> run = Current();
     if (!run) return TRANSITION_E_NONE;
-    if (!run->IsFrom(source)) return TRANSITION_E_NOT_OUTGOING;
+    if (!run->IsFrom(source)) return TRANSITION_E_OTHER_SOURCE;
     ComPtr<IZFFrame_I> conformed(frame);
     ConformFrameToProps(&conformed, output);    // else it is mixed with what it has
     run->sides.PutOutgoing(conformed.Get());
@@ -132,7 +132,7 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, 
 HRESULT TransitionSlot::TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const Z_AV_PROPS& output) {
     const std::shared_ptr<Run> run = Current();
     if (!run) return TRANSITION_E_NONE;
-    if (!run->IsInto(source)) return TRANSITION_E_FOREIGN;
+    if (!run->IsInto(source)) return TRANSITION_E_OTHER_SOURCE;
     ConformFrameToProps(frame, output);    // as above
     const HRESULT hr = run->sides.MixIncoming(frame, output.vidProps);
     if (hr != S_FALSE) return hr;
@@ -147,7 +147,7 @@ HRESULT TransitionSlot::TransitionPutLastFrame(IUnknown* endingSource, IZFFrame_
         End(run);
         return S_OK;
     }
-    if (!run->IsFrom(endingSource)) return TRANSITION_E_FOREIGN;
+    if (!run->IsFrom(endingSource)) return TRANSITION_E_OTHER_SOURCE;
     run->sides.FreezeOutgoing(lastFrame);
     Hold ending(endLock_);
     if (Current() != run) return TRANSITION_E_NONE;

@@ -40,11 +40,11 @@ public:
 
     // ---- Per frame. The frame is the caller's own; `output` says what a frame without picture or sound gets ----
 
-    // Takes a frame of the outgoing object, and returns when the next one is wanted. TRANSITION_E_NOT_OUTGOING: it is
+    // Takes a frame of the outgoing object, and returns when the next one is wanted. TRANSITION_E_OTHER_SOURCE: it is
     // another object's. TRANSITION_E_NONE: no transition runs.
     HRESULT TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
     // Mixes the outgoing side into a frame of the incoming object, and ends the transition when its time is over or the
-    // outgoing side has stalled for a second. TRANSITION_E_FOREIGN: the frame is another object's. E_ABORT: it
+    // outgoing side has stalled for a second. TRANSITION_E_OTHER_SOURCE: the frame is another object's. E_ABORT: it
     // was recalled while it waited, and must not be shown.
     HRESULT TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const Z_AV_PROPS& output);
 

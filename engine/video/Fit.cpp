@@ -6,7 +6,7 @@
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"
 #include "video/Geometry.h"
-#include "video/Scale.h"
+#include "video/Scaler.h"
 
 namespace nolvaret {
 namespace {
@@ -118,7 +118,7 @@ HRESULT Place(const Picture& source, const Picture& target, const FitOptions& op
     }
     const Method method = MethodOf(quality, from, to);
     if (oneField) from = FieldView(from, from.fieldOrder > 0 ? options.field : 1 - options.field);
-    return ScaleImage(from, to, method.how, method.lines);
+    return ScaleLines(from, to, method.how, method.lines);
 }
 
 }    // namespace

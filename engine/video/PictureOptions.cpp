@@ -1,8 +1,12 @@
 #include "video/PictureOptions.h"
 
+#include "proptree/OptionAccess.h"
 #include "proptree/TypedAccess.h"
 
 namespace nolvaret {
+
+using namespace picture_options;
+
 namespace {
 
 constexpr std::string_view kMirrorWords[] = {"", "horz", "vert", "both"};
@@ -18,11 +22,12 @@ int FindWord(const XMLParse::XMLNodePtr& options, const XMLParse::XMLNodePtr& fa
 
 PictureOptions ReadPictureOptions(const XMLParse::XMLNodePtr& options, const XMLParse::XMLNodePtr& fallback) {
     PictureOptions result;
-    result.crop = GetNodeAttribute(options, "crop", "");
-    if (result.crop.empty()) result.crop = GetNodeAttribute(fallback, "crop", "");
-    if (int index = FindWord(options, fallback, "mirror", kMirrorWords); index > 0) result.mirror = Mirror(index);
-    if (int index = FindWord(options, fallback, "rotate", kRotateWords); index >= 0) result.rotate = QuarterTurn(index);
-    result.scalingQuality = GetNodeAttribute(options, "scaling_quality", result.scalingQuality);
+    result.crop = ReadOption(options, kCrop);
+    if (result.crop.empty()) result.crop = ReadOption(fallback, kCrop);
+    if (int index = FindWord(options, fallback, kMirror.path, kMirrorWords); index > 0) result.mirror = Mirror(index);
+    if (int index = FindWord(options, fallback, kRotate.path, kRotateWords); index >= 0)
+        result.rotate = QuarterTurn(index);
+    result.scalingQuality = GetNodeAttribute(options, kScalingQuality.path, result.scalingQuality);
     return result;
 }
 

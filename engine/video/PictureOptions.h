@@ -3,10 +3,15 @@
 #include <optional>
 #include <string>
 
-#include "proptree/Node.h"
+#include "proptree/Option.h"
 #include "video/Convert.h"
 
 namespace nolvaret {
+
+namespace picture_options {
+inline constexpr Option<std::string> kCrop{"crop", ""}, kMirror{"mirror", ""}, kRotate{"rotate", ""};
+inline constexpr Option<std::string> kScalingQuality{"scaling_quality", "auto"};
+}    // namespace picture_options
 
 enum class QuarterTurn { Right = 0, Left = 1 };
 

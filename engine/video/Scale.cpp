@@ -1,6 +1,5 @@
-#include "video/Scale.h"
-
 #include "video/RowCopies.h"
+#include "video/Scaler.h"
 
 namespace nolvaret {
 namespace {
@@ -10,7 +9,7 @@ constexpr int kLeastInterlacedRows = 4;
 
 }    // namespace
 
-HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling how, Lines lines) {
+HRESULT ScaleLines(const ImageView& source, const ImageView& target, Resampling how, Lines lines) {
     if (!source || !target) return E_INVALIDARG;
     const bool sourceHasFields = source.fieldOrder != 0 && source.height >= kLeastInterlacedRows;
     const bool targetHasFields = target.fieldOrder != 0 && target.height >= kLeastInterlacedRows;
@@ -28,7 +27,7 @@ HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling 
 }
 
 HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling how) {
-    return ScaleImage(source, target, how, Lines::Sharp);
+    return ScaleLines(source, target, how, Lines::Sharp);
 }
 
 }    // namespace nolvaret

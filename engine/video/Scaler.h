@@ -47,6 +47,9 @@ private:
     PlanePlan plans_[4];
 };
 
+// ScaleImage with a choice of how lines are blended.
+HRESULT ScaleLines(const ImageView& source, const ImageView& target, Resampling how, Lines lines);
+
 // Runs all bands of several scalers.
 HRESULT RunScalers(const Scaler* scalers, int count);
 

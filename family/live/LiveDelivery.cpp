@@ -5,7 +5,7 @@
 #include <deque>
 #include <utility>
 
-#include "packer/FrameFlags.h"
+#include "foundation/FrameFlags.h"
 
 namespace nolvaret {
 namespace {

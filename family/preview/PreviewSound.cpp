@@ -7,6 +7,7 @@
 #include "audio/SampleLayout.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/RefTime.h"
 
 namespace nolvaret {
@@ -85,7 +86,7 @@ bool PreviewSound::Play(const FrameContent& frame, bool mayWait) {
 
 void PreviewSound::TakeSamples(const FrameContent& frame, size_t samples) {
     pairs_.assign(kChannels * samples, 0);
-    if ((frame.time.eFFlags & eZFF_Pause) == eZFF_Pause) return;    // it repeats the sound of the held frame
+    if (IsPauseRepeat(frame.time.eFFlags)) return;    // it repeats the sound of the held frame
 
     const Z_AUD_PROPS& format = frame.props.audProps;
     Z_AUD_PROPS in16Bits = format;

@@ -7,16 +7,15 @@
 #include <utility>
 
 #include "foundation/TextTools.h"
+#include "framework/PreviewOptions.h"
 
 namespace nolvaret {
+
+using namespace preview_options;
+
 namespace {
 
-constexpr Option<std::string> kMaintainAspect{"maintain_ar", "letter-box"};
-constexpr Option<bool> kDeinterlace{"deinterlace", true};
-constexpr Option<std::string> kSoundDevice{"audio_renderer", kDefaultSoundDevice};
-constexpr Option<int32_t> kSoundBufferMs{"audio.buffer_size_msec", 120};
 constexpr int32_t kShortestBufferMs = 40, kLongestBufferMs = 1000;
-constexpr std::string_view kSoundDeviceList = "audio_renderer.list";
 
 eZScaleType ScaleTypeOf(std::string_view maintainAspect) {
     if (EqualNoCase(maintainAspect, "none")) return eZST_IgnoreAR;

@@ -43,14 +43,11 @@ inline constexpr HRESULT Z_E_PEER_GONE = HRESULT(0x800706BA);       // the other
 inline constexpr HRESULT Z_E_PEER_FAILED = HRESULT(0x800706BE);     // it ended during the call
 inline constexpr HRESULT Z_E_EMPTY = HRESULT(0x800710D2);           // an empty list, or no frame yet
 
-// framework/: from a hook that is asked first
-inline constexpr HRESULT PROPS_E_NOT_MINE = HRESULT(0x80040203);    // the object sees to this property itself
-
 // formats/
 inline constexpr HRESULT FORMAT_E_NOT_ACCEPTED = HRESULT(0x8004022A);
 
 // packer/
-inline constexpr HRESULT PACKER_E_NOT_NOW = HRESULT(0x80040203);    // the receiver can't take it yet: try again
+inline constexpr HRESULT PACKER_E_NOT_NOW = HRESULT(0x80040203);        // not taken, its source is off air: to be offered again
 inline constexpr HRESULT PACKER_E_NOT_CURRENT = HRESULT(0x80040208);    // another source is current
 inline constexpr HRESULT PACKER_E_NO_RECEIVER = HRESULT(0x80040209);
 inline constexpr HRESULT PACKER_E_STOPPED = HRESULT(0x80040226);
@@ -89,12 +86,10 @@ inline constexpr HRESULT FILE_E_BAD_IMAGE = HRESULT(0x80070570);
 inline constexpr HRESULT FILE_E_NO_VIDEO = HRESULT(0x800710CC);
 
 // output/
-inline constexpr HRESULT OUTPUT_E_OFF_AIR = HRESULT(0x80040203);            // the source isn't current any more: dropped
 inline constexpr HRESULT OUTPUT_E_HANDLED = HRESULT(0x80070019);            // outside the range, or the end was seen to
 inline constexpr HRESULT OUTPUT_S_AGAIN = 0x40237;                          // send the same frame once more
 
 // playlist/
-inline constexpr HRESULT PLAYLIST_E_LEFT_TO_ITEM = HRESULT(0x80040203);     // the item acts by itself
 inline constexpr HRESULT PLAYLIST_E_MOVED = HRESULT(0x80040203);            // the command has moved the list itself
 inline constexpr HRESULT PLAYLIST_E_NOT_IN_LIST = HRESULT(0x80040227);      // the current item was taken out
 inline constexpr HRESULT PLAYLIST_E_NOT_ALONE = HRESULT(0x8007000C);        // only the list can do this, not an item
@@ -109,8 +104,7 @@ inline constexpr HRESULT PLAYLIST_S_IN_TRANSITION = 0x40237;                // m
 inline constexpr HRESULT PLAYLIST_S_STAY = 0x40268;                         // the command keeps the list where it is
 
 // transitions/
-inline constexpr HRESULT TRANSITION_E_FOREIGN = HRESULT(0x80040203);        // the frame belongs to neither side
-inline constexpr HRESULT TRANSITION_E_NOT_OUTGOING = HRESULT(0x80040208);   // not a frame of the outgoing object
+inline constexpr HRESULT TRANSITION_E_OTHER_SOURCE = HRESULT(0x80040208);   // not of the side that was asked
 inline constexpr HRESULT TRANSITION_E_NONE = HRESULT(0x80040227);           // no transition runs
 
 // platform/filters/, graph/, sink/: the platform's own codes

@@ -13,6 +13,7 @@
 #define GUARDED_BY(lock) NOLVARET_MARK(guarded_by(lock))
 #define REQUIRES(...) NOLVARET_MARK(requires_capability(__VA_ARGS__))
 #define ACQUIRE(...) NOLVARET_MARK(acquire_capability(__VA_ARGS__))
+#define ACQUIRE_SHARED(...) NOLVARET_MARK(acquire_shared_capability(__VA_ARGS__))
 #define RELEASE(...) NOLVARET_MARK(release_capability(__VA_ARGS__))
 #define TRY_ACQUIRE(...) NOLVARET_MARK(try_acquire_capability(__VA_ARGS__))
 #define EXCLUDES(...) NOLVARET_MARK(locks_excluded(__VA_ARGS__))

@@ -47,7 +47,7 @@ struct Delay : testing::Test {
     }
     std::pair<HRESULT, std::string> Available() {
         BStr text;
-        const HRESULT hr = delay.PropsGet("OBJECT::mdelay.available", text.Put());
+        const HRESULT hr = delay.PropsGet("OBJECT::mdelay.available", text.Put()).value_or(E_FAIL);
         return {hr, text.Utf8()};
     }
 

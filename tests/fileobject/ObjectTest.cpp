@@ -6,6 +6,8 @@
 #include "fileobject/PlayerSetup.h"
 #include "platform/com/Registration.h"
 #include "proptree/Schema.h"
+#include "proptree/XmlReader.h"
+#include "proptree/XmlWriter.h"
 #include "tests/fileobject/FileTools.h"
 
 using namespace nolvaret;
@@ -30,6 +32,19 @@ Z_VID_PROPS PictureOf(IZFrame* frame) {
 }
 
 }    // namespace
+
+TEST(FileObject, OptionsOfTheMachineStayThere) {
+    PropertyTree tree;
+    tree.ParseText("<z><object scale_type='crop' external_access='false' On_Event.Sync='true'/></z>");
+    XMLParse::XMLNodePtr document = XMLParse::CreateNode("m_config");
+    SaveOptions(document, tree);
+    EXPECT_EQ(SaveToString(document, -1), "<m_config><object scale_type='crop'/></m_config>");
+    ParseText(document,
+              "<m_config><object External_Access='true' on_event.sync='false' scale_type='no' new='1'/></m_config>");
+    LoadOptions(document, tree);
+    EXPECT_EQ(SaveToString(tree.GetPropsNode("object"), -1),
+              "<object scale_type='no' external_access='false' On_Event.Sync='true' new='1'/>");
+}
 
 TEST(FileObject, KeepsItsOptionsWhereClientsLook) {
     TestFile player;

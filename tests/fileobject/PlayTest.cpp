@@ -144,7 +144,7 @@ TEST(FilePlay, InverseInterlaceSwapsTheFields) {
         Z_AV_PROPS props{};
         if (SUCCEEDED(test.object->ObjectFrameGet(frame.Put(), nullptr))) frame->FrameAVPropsGet(&props);
         if (orders.size() < 5) orders.push_back(props.vidProps.eInterlace);
-        return refusals-- > 0 ? OUTPUT_E_OFF_AIR : S_OK;
+        return refusals-- > 0 ? PACKER_E_NOT_NOW : S_OK;
     };
     ASSERT_EQ(test.Play(), S_OK);
     test.record.WaitForFrames(5);

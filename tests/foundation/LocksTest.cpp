@@ -75,16 +75,15 @@ TEST(CRWSynchroLiteRW, LetsTheWriterInAgain) {
     std::thread([&] {
         EXPECT_FALSE(lock.LockRead(false));
         EXPECT_FALSE(lock.LockWrite(false));
-        EXPECT_STREQ(lock.LastWriter(), "ObjectStart");
         EXPECT_NE(lock.GetOwnerThreadId(), 0);
         bool asked = false;
-        LockGuard given(lock, LockMode::Write, nullptr, [&] { return std::exchange(asked, true); });
+        LockGuard given(lock, nullptr, [&] { return std::exchange(asked, true); });
         EXPECT_FALSE(given);
     }).join();
     lock.UnlockWrite();
     EXPECT_EQ(lock.GetOwnerThreadId(), 0);
     std::thread([&] {
-        LockGuard first(lock, LockMode::Read), second(nullptr, LockMode::Write);
+        ReadGuard hold(lock);
         EXPECT_FALSE(lock.LockWrite(false));
     }).join();
     EXPECT_TRUE(lock.LockWrite(false));
@@ -99,12 +98,12 @@ TEST(CRWSynchroLiteRW, LetsAReaderInAgainWhileAWriterWaits) {
         bool written = false;
         std::jthread writer([&] {
             reading.wait();
-            LockGuard hold(lock, LockMode::Write);
+            LockGuard hold(lock);
             written = true;
         });
-        LockGuard outer(lock, LockMode::Read);
+        ReadGuard outer(lock);
         reading.count_down();
-        for (int i = 0; i < 200; ++i) LockGuard inner(lock, LockMode::Read);
+        for (int i = 0; i < 200; ++i) ReadGuard inner(lock);
         EXPECT_FALSE(written);
     }
 }
@@ -119,10 +118,11 @@ TEST(CRWSynchroLiteRW, KeepsReadersAndWritersApart) {
             threads.emplace_back([&, i] {
                 for (int round = 0; round < kRounds; ++round) {
                     if (i % 2) {
-                        LockGuard hold(lock, LockMode::Read);
+                        ReadGuard hold(lock);
                         EXPECT_EQ(a, b);
                     } else {
-                        LockGuard hold(lock, LockMode::Write), again(lock, LockMode::Read);
+                        LockGuard hold(lock);
+                        ReadGuard again(lock);
                         ++a, ++b;
                     }
                 }

@@ -10,11 +10,7 @@ namespace {
 
 class SavedState : public testing::Test {
 protected:
-    SavedState() {
-        tree.ParseText(
-            "<z><file in='1' name='clip'><info rate='25'/></file>"
-            "<object scale_type='crop' external_access='false' On_Event.Sync='true'/></z>");
-    }
+    SavedState() { tree.ParseText("<z><file in='1' name='clip'><info rate='25'/></file></z>"); }
     PropertyTree tree, other;
     FormatSlots formats, otherFormats;
     XMLParse::XMLNodePtr document = XMLParse::CreateNode("m_config");
@@ -31,11 +27,9 @@ TEST_F(SavedState, GoesIntoADocumentAndComesBack) {
 
     SaveFileNode(document, tree, "../clip.mp4");
     SaveFormats(document, formats);
-    SaveOptions(document, tree);
     EXPECT_EQ(SaveToString(document, -1).substr(0, 61),
               "<m_config in='1' name='clip' path='../clip.mp4' aspect_ratio=");
     EXPECT_EQ(GetNodeAttribute(document, "info::rate", ""), "25");
-    EXPECT_EQ(SaveToString(GetNode(document, "object"), -1), "<object scale_type='crop'/>");
 
     otherFormats.SetAudio(eZFT_Input, &audio, &sound);
     LoadInputFormats(document, otherFormats);
@@ -43,14 +37,6 @@ TEST_F(SavedState, GoesIntoADocumentAndComesBack) {
     EXPECT_EQ(otherFormats.GetAudio(eZFT_Input).nChannels, 0);    // the document has none
     LoadInputFormats(XMLParse::CreateNode("m_config"), otherFormats);
     EXPECT_EQ(otherFormats.GetVideo(eZFT_Input).nWidth, 0);
-}
-
-TEST_F(SavedState, OptionsOfTheMachineStay) {
-    ParseText(document,
-              "<m_config><object External_Access='true' on_event.sync='false' scale_type='no' new='1'/></m_config>");
-    LoadOptions(document, tree);
-    EXPECT_EQ(SaveToString(tree.GetPropsNode("object"), -1),
-              "<object scale_type='no' external_access='false' On_Event.Sync='true' new='1'/>");
 }
 
 }    // namespace

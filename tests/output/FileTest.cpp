@@ -73,7 +73,7 @@ TEST_F(File, TellsTheEndOfAStreamFromAHold) {
 
     ComPtr<TestReader> other = MakeObject<TestReader>();
     file->PackerCurrentSourceSet_I(0, nullptr, other->Identity(), nullptr);
-    EXPECT_EQ(file->ReceiverPutEOS_I(u"clip", reader->Identity(), 0), OUTPUT_E_OFF_AIR);
+    EXPECT_EQ(file->ReceiverPutEOS_I(u"clip", reader->Identity(), 0), PACKER_E_NOT_NOW);
 }
 
 TEST_F(File, AFrameThatComesAgainGetsItsGainOnce) {

@@ -182,7 +182,7 @@ TEST_F(Playlist, PlaysTheNextItemWithoutAGap) {
     ComPtr<TestReader> readers[2] = {MakeObject<TestReader>(), MakeObject<TestReader>()};
     ComPtr<TestFile> files[2] = {makeItem(readers[0]), makeItem(readers[1])};
     auto switchTo = [&](TestFile* from, TestFile* to) {
-        LockGuard hold(list->listLock, LockMode::Write);
+        LockGuard hold(list->listLock);
         if (from) from->PackerReceiverSet_I(nullptr, 1);
         list->onAir.Set(ComPtr<IUnknown>(to->Identity()));
         list->PackerCurrentSourceSet_I(0, nullptr, to->Identity(), u"clip");

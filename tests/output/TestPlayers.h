@@ -10,11 +10,11 @@
 #include <vector>
 
 #include "family/frames/FrameFactory.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/RWSynchro.h"
 #include "output/FileOutput.h"
 #include "output/PlaylistOutput.h"
-#include "packer/FrameFlags.h"
 #include "platform/com/ClassTable.h"
 #include "platform/com/Object.h"
 
@@ -191,9 +191,8 @@ public:
     bool UpdateBreakState(IUnknown*, const Z_TIME&) override { return false; }
     void StartDueBreaks(IUnknown*) override {}
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override {
-        LockGuard list(listLock, LockMode::Read, "FindEnd",
-                       [&] { return IsStopping() || !IsSameObject(source, onAir.Get().Get()); });
-        if (!list) return OUTPUT_E_OFF_AIR;
+        LockGuard list(listLock, "FindEnd", [&] { return IsStopping() || !IsSameObject(source, onAir.Get().Get()); });
+        if (!list) return PACKER_E_NOT_NOW;
         *end = time->rtStartTime >= out ? ListEnd::List : ListEnd::None;
         return S_OK;
     }

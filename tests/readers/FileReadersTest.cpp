@@ -258,7 +258,7 @@ TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
     opening.get_future().wait();
     EXPECT_FALSE(readers.UpdateNext_I(Present::Rewinds));    // one is enough
     goOn.set_value();
-    { LockGuard done(readers.TargetLock(), LockMode::Write); }
+    { LockGuard done(readers.TargetLock()); }
     EXPECT_TRUE(readers.Other());
 
     // An object that closes meanwhile gets no reader.
@@ -279,7 +279,7 @@ TEST_F(FileReadersTest, TriesAFileThatHasGoneOnceASecond) {
     const Time::time_point start = Time::now();
     while (!readers.HasJustFailed()) readers.UpdateNext_I(Present::Rewinds);
     for (int i = 0; i < 10'000; ++i) readers.UpdateNext_I(Present::Rewinds);
-    { LockGuard done(readers.TargetLock(), LockMode::Write); }
+    { LockGuard done(readers.TargetLock()); }
     EXPECT_LE(file->openings, 1 + (Time::now() - start) / std::chrono::seconds(1));
     EXPECT_EQ(Open("/good.mp4", 1), S_OK);
     EXPECT_FALSE(readers.HasJustFailed());

@@ -103,7 +103,7 @@ TEST(WatchDog, MendsAPausedFilmWhichStaysPausedAndTakesPositionsMeanwhile) {
     EXPECT_NE(ServerOf(player.object.Get()), killed);
 
     {
-        LockGuard notMendedYet(ObjectLockOf(player), LockMode::Write, "test");
+        LockGuard notMendedYet(ObjectLockOf(player), "test");
         KillServer(player.object.Get());
         EXPECT_EQ(player.file->FilePosSet(3, 0), S_OK);
     }
@@ -306,7 +306,7 @@ TEST(WatchDog, StopsTheServerOfAnObjectWhoseLockStaysTaken) {
     player.Set("object::watch_dog.lock_maxtime", "200");
     const pid_t server = ServerOf(player.object.Get());
     {
-        LockGuard stuck(ObjectLockOf(player), LockMode::Write, "test");
+        LockGuard stuck(ObjectLockOf(player), "test");
         player.record.WaitForEvent("watch-dog object-locked");
     }
     WaitUntil([&] { return ProcessState(server) == 0; });

@@ -12,7 +12,7 @@
 #include "formats/AudioProps.h"
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"
-#include "packer/FrameFlags.h"
+#include "foundation/FrameFlags.h"
 #include "tests/playlist/ListTools.h"
 #include "tests/soak/Chance.h"
 #include "video/FrameContent.h"

@@ -8,6 +8,8 @@ namespace nolvaret {
 // eZFF_Dup and eZFF_Pause contain the Break bit: a frame starts a new stretch only without their own bits.
 inline constexpr uint32_t kBreakMarks = eZFF_Dup | eZFF_Pause;
 
+constexpr bool IsDuplicate(uint32_t flags) { return (flags & eZFF_Dup) == eZFF_Dup; }
+constexpr bool IsPauseRepeat(uint32_t flags) { return (flags & eZFF_Pause) == eZFF_Pause; }
 constexpr bool StartsStretch(uint32_t flags) { return (flags & kBreakMarks) == eZFF_Break; }
 // A Break, or a repeat in a pause: its time doesn't follow from the frame before it.
 constexpr bool LeavesTimeline(uint32_t flags) { return (flags & eZFF_Dup) == eZFF_Break; }
