@@ -14,7 +14,7 @@ namespace nolvaret {
 namespace {
 
 constexpr std::chrono::milliseconds kInterval{100};
-constexpr int kLooks = 2, kLooksAtEnd = 5;    // before a step: an end may just be on its way
+constexpr int kLooks = 2, kLooksAtEnd = 3;    // before a step: an end may just be on its way
 constexpr int kTries = 2;
 
 ePlayPhase PhaseOf(const ItemList::Item& playing) {
@@ -66,11 +66,12 @@ HRESULT Conductor::Tell(Fact fact, IUnknown* source, Step step) {
 void Conductor::TellOnly(Fact fact, IUnknown* source, Step step) { Put(fact, source, std::move(step)); }
 
 std::shared_ptr<Conductor::Entry> Conductor::Put(Fact fact, IUnknown* source, Step step) {
-    const ItemList::Item playing = list_.GetPlayingItem(true);
+    const bool isPause = fact == Fact::PauseOver;    // over once, whatever plays by now
+    const ItemList::Item playing = isPause ? nullptr : list_.GetPlayingItem(true);
     const std::shared_ptr<ObjectRecord> record = playing ? playing->Record() : nullptr;
     const uint64_t seeks = record ? record->seeks.load() : 0;
     auto isKnown = [&](const std::shared_ptr<Entry>& known) {
-        return known && known->fact == fact && known->record == record && known->seeks == seeks &&
+        return known && !isPause && known->fact == fact && known->record == record && known->seeks == seeks &&
                IsSameObject(known->source.Get(), source);
     };
     Hold hold(shared_->lock);

@@ -170,7 +170,8 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
         made->StartTime().Set(eZST_Off);
         if (opening == Opening::Playing) made->ItemFilePlayStart();
     }
-    if (opening == Opening::Playing) PropsSetAny(object.Get(), "loop", "true");
+    const bool isShared = made->Record()->Items().size() > 1;    // then the switcher sets it, see there
+    if (opening == Opening::Playing && !isShared) PropsSetAny(object.Get(), "loop", "true");
     if (!isGiven) made->Record()->cue.MarkAtStart();
     if (isGiven)
         WriteOption(made->Tree(), item_options::kExternalObject,

@@ -2,12 +2,25 @@
 
 #include <nolvaret/Text.h>
 
+#include "foundation/FrameRuntime.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
 
 using Item = ItemList::Item;
+
+namespace {
+
+// As the background an object repeats that an item plays once.
+void RepeatShared(const Item& item, bool repeats) {
+    ComPtr<IZContainer_I> list;
+    item->ContainerGet_I(list.Put());
+    if (!list && item->Record()->Items().size() > 1)
+        PropsSetAny(item->InnerObject().Get(), "loop", repeats ? "true" : "false");
+}
+
+}    // namespace
 
 HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchMode mode, double position) {
     const uint64_t number = ++count_;
@@ -19,6 +32,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     const bool mixes = BeginTransition(leaving, to, mode);
     if (leaving) {
         if (!mixes) Disconnect(leaving);
+        RepeatShared(leaving, false);
         FireSwitch(leaving, "from");
         if (count_ != number) return S_FALSE;
     }
@@ -104,6 +118,7 @@ void Switcher::PassFormats(const Item& item) {
 HRESULT Switcher::Enter(const Item& item) {
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
     item->Record()->cue.MarkOnAir();
+    RepeatShared(item, true);
     const int64_t position = item->Position();
     const HRESULT hr = item->ItemPackerReceiverSet(list_.owner.Identity());
     if (SUCCEEDED(hr)) list_.titles.Enter(item, position);    // its frames wait for the end of the step

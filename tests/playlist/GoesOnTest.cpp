@@ -165,6 +165,14 @@ TEST(RunningList, ForgetsATimedStopThatAStartHasEnded) {
     EXPECT_EQ(remaining, 0);
 }
 
+TEST(RunningList, PlaysAnItemOnceThatIsItsBackgroundToo) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+    list.Add(LongFilm(), Pictures(100, 104));
+    EXPECT_EQ(list.playlist->PlaylistBackgroundSet(film.Get(), nullptr, nullptr, nullptr), S_OK);
+    EXPECT_EQ(list.Play(), "0-4 100-104");
+}
+
 TEST(RunningList, EndsAPauseOnACommandThatItIsSentToAgain) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));

@@ -97,11 +97,12 @@ private:
 };
 Bystander bystander;
 
-Clock::duration Soon() {
-    static const bool isHeldUp = std::getenv("LD_PRELOAD");    // by tests/jitter, at any lock: then only frames count
-    return isHeldUp ? kLongestCall : kSoon + kHandOvers * bystander.Late() + bystander.Opening();
+const bool isHeldUp = std::getenv("LD_PRELOAD");    // by tests/jitter, at any lock: then only frames count
+
+Clock::duration Soon() { return isHeldUp ? kLongestCall : kSoon + kHandOvers * bystander.Late() + bystander.Opening(); }
+Clock::duration LongestSilence() {
+    return (isHeldUp ? 2 : 1) * kLongestSilence + bystander.Late() + bystander.Opening();
 }
-Clock::duration LongestSilence() { return kLongestSilence + bystander.Late() + bystander.Opening(); }
 
 // Adds something to a list, or as a break to an item, and tells what.
 class Content {
