@@ -82,23 +82,24 @@ std::shared_ptr<void> CPullImpl::Detach() {
 void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
     std::unique_ptr<Reader> reader;
     bool isFirst = true, ended = false, hasPlayed = false;
-    std::chrono::steady_clock::time_point looked{};
+    std::chrono::steady_clock::time_point looked{}, heard = std::chrono::steady_clock::now();
     while (thread.Runs()) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
             reader = std::make_unique<Reader>(source);
         ComPtr<IZFrame> frame;
         HRESULT hr = reader->source->SourceFrameGetEx(&reader->id, kMaxWait, frame.Put(), eFGT_Normal);
-        if (hr == Z_E_TIMEOUT) continue;
         if (hr == Z_E_NOT_FOUND) {    // the source has forgotten us
             reader->id = 0;
             continue;
         }
         ComPtr<IUnknown> object = ComPtr<IUnknown>::Attach(link.object->LinkedObject_I());
         if (!object) return;
+        const auto now = std::chrono::steady_clock::now();
         if (!frame) {
-            if (hr == Z_E_END_OF_MEDIA && !ended) {
-                const bool takesEnd = link.owner->TakesEnd_I();
-                const auto now = std::chrono::steady_clock::now();
+            const bool takesEnd = link.owner->TakesEnd_I();
+            if (!takesEnd) heard = now;
+            const bool isOver = hr == Z_E_END_OF_MEDIA || now - heard > link.owner->MaxSilence_I();
+            if (isOver && !ended) {
                 ComPtr<IZSource> successor;
                 if (takesEnd ? !hasPlayed : now - looked >= kLookEvery) {
                     looked = now;
@@ -111,8 +112,9 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
                     ended = true;
                 }
             }
-            isFirst = true;
             object.Reset();
+            if (hr == Z_E_TIMEOUT) continue;
+            isFirst = true;
             thread.Wait(kPauseMs);
             continue;
         }
@@ -120,6 +122,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         if (std::exchange(isFirst, false)) MarkBreak(*frame);
         hr = link.owner->PutFrame_I(frame.As<IZFFrame_I>().Get());
         hasPlayed |= hr == S_OK;
+        heard = std::chrono::steady_clock::now();    // the put may have stood in a pause
         object.Reset();
         if (hr == Z_E_END_OF_MEDIA) thread.Wait();
     }

@@ -19,6 +19,7 @@ constexpr Undeclared<bool> kLiveFlag{"pull_mode.live_flag", true};
 constexpr Undeclared<bool> kMultipleSenders{"multiple-senders", false};
 constexpr Undeclared<int32_t> kAudioTrack{"audio_track", 0};    // below 0: no sound
 constexpr Undeclared<int32_t> kVideoTrack{"video_track", 0};
+constexpr Undeclared<int32_t> kMaxSilence{"read_url.max_wait", 3000};    // ms
 
 constexpr int64_t kJump = 100 * kMillisecond;
 
@@ -39,6 +40,7 @@ void IZReceiverImpl::InitReceiver() {
     multipleSenders_.Bind(Tree(), kMultipleSenders);
     audioTrack_.Bind(Tree(), kAudioTrack);
     videoTrack_.Bind(Tree(), kVideoTrack);
+    maxSilence_.Bind(Tree(), kMaxSilence);
     duration_.Bind(Tree(), kDuration);
 }
 

@@ -67,6 +67,7 @@ private:
 
     void PutEnd_I() override { PutEndOfStream(); }
     bool TakesEnd_I() override;
+    std::chrono::milliseconds MaxSilence_I() override { return std::chrono::milliseconds(maxSilence_.Get()); }
     HRESULT PutEndOfStream();
     Channel Find(std::u16string_view id);
     HRESULT FindFor(const char16_t* channel, IUnknown* sender, Channel* found);
@@ -74,7 +75,7 @@ private:
     HRESULT AddChannel(IZSender_I* sender, std::u16string_view id, const char16_t* params, Channel* added);
 
     Bound<bool> pullMode_, liveFlag_, multipleSenders_;
-    Bound<int32_t> audioTrack_, videoTrack_;
+    Bound<int32_t> audioTrack_, videoTrack_, maxSilence_;
     Bound<double> duration_;    // seconds
 
     Lock lock_;

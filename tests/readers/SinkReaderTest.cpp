@@ -123,6 +123,16 @@ TEST_F(SinkReaderTest, EndsWithItsSender) {
     }
 }
 
+// Its program hangs, or it plays us.
+TEST_F(SinkReaderTest, EndsWhenNoFrameComesForTooLong) {
+    owner.Set("file::rate_control", false);
+    owner.Set("file::read_url.max_wait", 200);
+    SetTarget("nr://");
+    ASSERT_EQ(packer->PackerOpen_I(receiver.Get()), S_OK);
+    Play(3);
+    receiver->WaitForEnd();
+}
+
 // It was prepared for another one of that name.
 TEST_F(SinkReaderTest, TakesTheSenderThatIsThereAtItsTurn) {
     owner.Set("file::rate_control", false);
