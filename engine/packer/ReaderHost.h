@@ -29,7 +29,8 @@ using ServerLease = std::shared_ptr<ServerProcess>;
 // Of a stream whose sender may fall silent.
 enum class StreamSignal : int32_t {
     Good,
-    Connecting,    // it was lost, and is being opened anew
+    Lost,          // nothing comes any more, but not all that came has been decoded
+    Connecting,    // it is being opened anew
     Gone,          // that has failed, and the stream ends
 };
 

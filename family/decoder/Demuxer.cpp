@@ -262,6 +262,8 @@ void Demuxer::Run() {
 void Demuxer::End() {
     Hold hold(lock_);
     if (seek_ || reconnect_) return;
+    StreamSignal before = StreamSignal::Good;    // else it is being opened anew, or that has failed
+    if (isNetwork_ && wasBroken_) signal_.compare_exchange_strong(before, StreamSignal::Lost);
     ended_ = true;
     isSearching_ = false;
     arrived_.notify_all();

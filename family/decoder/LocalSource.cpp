@@ -33,7 +33,8 @@ ReadStatus LocalSource::Next(const Steering& steering, ReadyFrame* next) {
     }
     if (ReadStatus status = frames_.Next(next); status != ReadStatus::Ok) return status;
     // Some files can't tell exactly how long they are until they have been played.
-    if (next->isLast && readsAll_ && !demuxer_->IsInterrupted()) SetDuration(next->end);
+    const bool isWhole = readsAll_ && !demuxer_->IsInterrupted() && !demuxer_->IsNetwork();
+    if (next->isLast && isWhole) SetDuration(next->end);
     Hold hold(lock_);
     timecode_ = frames_.Builder().timecode.Start();
     captionType_ = frames_.Builder().captions.Type();

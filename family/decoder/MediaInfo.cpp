@@ -106,15 +106,18 @@ void MendRate(AVFormatContext& file, AVStream& pictures) {
 }
 
 // A film from a server that only sends it from its beginning.
+// These formats open their segments themselves, so there is no connection to ask.
+bool OpensSegments(const AVFormatContext& file) {
+    const auto isIn = [&](const char* name) { return std::strstr(file.iformat->name, name) != nullptr; };
+    return isIn("hls") || isIn("dash") || isIn("rtsp") || isIn("concat");
+}
+
 bool IsOneWay(const AVFormatContext& file) {
-    return file.pb && !(file.pb->seekable & AVIO_SEEKABLE_NORMAL) && file.duration > 0 && avio_size(file.pb) > 0;
+    return !OpensSegments(file) && file.pb && !(file.pb->seekable & AVIO_SEEKABLE_NORMAL) && avio_size(file.pb) > 0;
 }
 
 bool CanSeek(const AVFormatContext& file) {
-    // These formats open their segments themselves, so there is no connection to ask.
-    for (const char* name : {"hls", "dash", "rtsp", "concat"})
-        if (std::strstr(file.iformat->name, name)) return file.duration > 0;
-    return file.pb && (file.pb->seekable & AVIO_SEEKABLE_NORMAL);
+    return OpensSegments(file) ? file.duration > 0 : file.pb && (file.pb->seekable & AVIO_SEEKABLE_NORMAL);
 }
 
 }    // namespace

@@ -48,6 +48,7 @@ public:
     }
     int Callers() const { return count_; }
     void WaitForCaller() { called_.wait(); }
+    void StopListening() { shutdown(socket_, SHUT_RDWR); }    // those who are connected stay so
 
 private:
     void Run() {

@@ -88,6 +88,21 @@ TEST(Stream, AFileGoesOnWhereItsServerStopped) {
     }
 }
 
+// It has no ranges, and a transport stream tells no length. What comes at once isn't dropped to stay current.
+TEST(Stream, AFileFromASimpleServerWaitsForItsReceiver) {
+    const std::string film = Film();
+    Server server("", true, [&](const std::string&) {
+        return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(film.size()) + "\r\n\r\n" + film;
+    });
+    Player player(server.Url("http"), "network.buffer_min=0.1");
+    ASSERT_EQ(player.opened, S_OK);
+    EXPECT_EQ(player.Get(u"info::network"), "false");
+    player.file->FilePlayStart();
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 100u);
+    EXPECT_EQ(frames[0].number, 0);
+}
+
 TEST(Stream, ASilentServerIsGivenUp) {
     Server server("", false);
     Player player(server.Url(), "open_url.max_wait=300");
@@ -216,7 +231,8 @@ TEST(Stream, EndsWhenItsSenderHasGone) {
     player.props->PropsSet(u"open_url.max_wait", u"200");
     sender.reset();
     EXPECT_FALSE(player.PlayToEnd().empty());
-    player.props->PropsSet(u"audio_track", u"-1");    // there is nothing left to choose from
+    EXPECT_EQ(player.file->FileInOutGet(nullptr, nullptr, nullptr), E_FAIL);    // that was no length
+    player.props->PropsSet(u"audio_track", u"-1");                              // there is nothing left to choose from
     player.file->FilePosSet(0, 0);
     player.receiver->WaitForEnd(2);
 }
