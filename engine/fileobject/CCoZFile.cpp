@@ -228,8 +228,10 @@ thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
 bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, Patience patience)
-    : Turn(file, label,
-           [&, inside = file.IsInside()] { return patience == kOnlyIfFree || (inside && file.draining_ > 0); }) {}
+    : Turn(file, label, [&, inside = file.IsInside()] {
+          if (patience == kEndsOpenings) file.readers_.EndOpening();
+          return patience == kOnlyIfFree || (inside && file.draining_ > 0);
+      }) {}
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, IUnknown* ended)
     : Turn(file, label, [&] { return file.draining_ > 0 && !(file.IsPlaying() && file.MayDeliver(ended)); }) {}
@@ -274,7 +276,7 @@ HRESULT CCoZFile::CloseAfterFailedStart() {
     FireFileEvent("stop", FormatFixed(0, 3));
     PluginsRemove(nullptr);
     Turn turn(*this, "ObjectClose");
-    if (!turn || GetState() != eZS_Error) return S_FALSE;
+    if (!turn || GetState() > eZS_Closed) return S_FALSE;
     Draining waits(*this);
     return ObjectClose_I();
 }
@@ -302,10 +304,11 @@ HRESULT CCoZFile::ObjectClose() {
         grabber_.TargetChanged();
         FrameBuffer().Clear(false);
         Events().StopEventThread();
-        FilePlayStop(0);
+        StopInTurn(true);
+        FireFileEvent("stop", FormatFixed(0, 3));
         PluginsRemove(nullptr);
 
-        Turn turn(*this, "ObjectClose");
+        Turn turn(*this, "ObjectClose", Turn::kEndsOpenings);
         if (!turn) {
             DeferEnding(kClose);
             return S_OK;

@@ -138,6 +138,7 @@ private:
     bool ChangePlaying(double seconds);
     HRESULT StartPlaying(double seconds);
     void HaltPlaying();
+    void StopInTurn(bool endsOpenings);
     void StopPlaying();
     HRESULT ConnectReader(const ComPtr<IZPacker_I>& reader);
     void Disconnect(IZPacker_I* reader, uint32_t flags);

@@ -41,7 +41,8 @@ ePlayPhase CCoZFile::Phase() {
         return readers_.IsOpening() ? ePP_Opening : state == eZS_Closed ? ePP_Closed : ePP_Failed;
     if (state == eZS_Stopped) return ePP_Stopped;
     if (endedIn_ == stretch_) return ePP_Ended;
-    return WatchDog::IsBroken(reader) ? ePP_Opening : ePP_Running;    // the watch-dog opens another one
+    // The watch-dog opens another one, or a stream connects anew.
+    return WatchDog::IsBroken(reader) || WatchDog::IsSilent(reader) ? ePP_Opening : ePP_Running;
 }
 
 HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
@@ -112,17 +113,18 @@ HRESULT CCoZFile::ConnectReader(const ComPtr<IZPacker_I>& reader) {
 
 HRESULT CCoZFile::FilePlayStop(double seconds) {
     return ComCall([&] {
-        HaltPlaying();    // at once, also while another file is being opened
-        {
-            Turn turn(*this, "FilePlayStop");
-            if (turn)
-                StopPlaying();
-            else
-                DeferEnding(kStop);
-        }
+        StopInTurn(GetState() < eZS_Stopped);    // what is queued opens all the same
         FireFileEvent("stop", FormatFixed(seconds, 3));
         return S_OK;
     });
+}
+
+void CCoZFile::StopInTurn(bool endsOpenings) {
+    HaltPlaying();    // at once, also while another file is being opened
+    if (Turn turn(*this, "FilePlayStop", endsOpenings ? Turn::kEndsOpenings : Turn::kWaits); turn)
+        StopPlaying();
+    else
+        DeferEnding(kStop);
 }
 
 // Disconnects the reader. Delivering threads that wait for a lock or for the end of a pause give up.
@@ -394,6 +396,7 @@ bool CCoZFile::UpdateNext_I(bool anew) {
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
+    watchDog_->TellSignal(QueryFor<IZPacker_I>(source), true);
     AtEnd here(*this);
     const ComPtr<IZFile> reader = QueryFor<IZFile>(source);
     if (double now = 0; reader && SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)))

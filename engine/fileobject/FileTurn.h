@@ -16,7 +16,7 @@ inline constexpr std::string_view kNext = "next", kBreak = "break";
 // Such a call answers Z_E_LOCK_GIVEN_UP; a stop or close is deferred, and the next turn runs it first.
 class CCoZFile::Turn {
 public:
-    enum Patience { kWaits, kOnlyIfFree };
+    enum Patience { kWaits, kOnlyIfFree, kEndsOpenings };    // the last one waits, but for no target that opens
     Turn(CCoZFile& file, const char* label, Patience patience = kWaits);
     // For the end of a file. Also waits while another reader is being closed: giving up would repeat the last frame.
     Turn(CCoZFile& file, const char* label, IUnknown* ended);

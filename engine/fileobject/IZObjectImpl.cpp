@@ -68,7 +68,7 @@ HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
         events_.ClearStop();
         HRESULT hr = ComCall([&] { return ObjectStartBody(InnerOf(peer).Get(), &name); });
         if (FAILED(hr)) {
-            state_ = eZS_Error;
+            state_ = hr == E_ABORT ? eZS_Closed : eZS_Error;    // a client has ended it, and nothing failed
             return hr;
         }
         if (state_ < eZS_Stopped) state_ = eZS_Stopped;

@@ -20,6 +20,11 @@ constexpr double kReportedStep = 0.1;    // seconds
 constexpr int kMostRefusals = 2;
 constexpr int kMostDeaths = 5;    // of servers in the opening: as many as one place may cost
 
+StreamSignal SignalOf(const ComPtr<IZPacker_I>& reader) {
+    const auto hosted = reader.As<IZHosted_I>();
+    return hosted ? hosted->SignalGet_I() : StreamSignal::Good;
+}
+
 bool HasFramesReady(IUnknown* reader) {
     std::string frames;
     return PropsGetAny(reader, "buffer.frames", &frames) == S_OK && ParseInt(frames) > 0;
@@ -33,6 +38,8 @@ bool CCoZFile::WatchDog::IsBroken(const ComPtr<IZPacker_I>& reader) {
     const HRESULT hr = file ? file->FileRateGet(&rate) : S_OK;
     return hr != S_OK && hr != E_NOTIMPL;
 }
+
+bool CCoZFile::WatchDog::IsSilent(const ComPtr<IZPacker_I>& reader) { return SignalOf(reader) != StreamSignal::Good; }
 
 bool CCoZFile::WatchDog::StartWatchDogThread() {
     if (thread_.GetState() == WorkerThread::State::Runs) return false;
@@ -48,14 +55,14 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
     while (thread.Wait(static_cast<uint32_t>(checkTime))) {
         ComPtr<CCoZFile> alive;    // may be the last reference: then we have gone with it, and the wait says so
         const ComPtr<IZPacker_I> current = file_.readers_.Current(), other = file_.readers_.Other();
-        const std::string_view change = FollowSignal(current);
+        const bool hasNews = SignalOf(current) != signal_;
         const bool isBroken = file_.IsPlaying() && IsBroken(current);
         const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
         if (IsBroken(other)) file_.NextRequestSet_I(NextRequest::Restart);    // a loop's next pass, in good time
-        if (!(isBroken || isStuck || !change.empty()) || !file_.AddRefIfAlive()) continue;
+        if (!(isBroken || isStuck || hasNews) || !file_.AddRefIfAlive()) continue;
         alive = ComPtr<CCoZFile>::Attach(&file_);
         ComCall([&] {    // without memory, again at the next check
-            if (!change.empty()) Fire(change);
+            if (hasNews) TellSignal(current);
             if (isStuck) FreeStuckLock();
             if (isBroken) OnBroken(current);
             return S_OK;
@@ -67,12 +74,15 @@ void CCoZFile::WatchDog::Fire(std::string_view what) {
     file_.FireEvent(file_.FilePathGet_I(), "watch-dog", what, file_.Identity(), false);
 }
 
-// The reader of a stream connects anew by itself. What is to be told of it, if anything.
-std::string_view CCoZFile::WatchDog::FollowSignal(const ComPtr<IZPacker_I>& reader) {
-    const auto hosted = reader.As<IZHosted_I>();
-    const StreamSignal before = std::exchange(signal_, hosted ? hosted->SignalGet_I() : StreamSignal::Good);
-    if (signal_ == before || signal_ == StreamSignal::Good) return {};
-    return signal_ == StreamSignal::Connecting ? "update" : "update-failed";
+// The reader of a stream connects anew by itself.
+void CCoZFile::WatchDog::TellSignal(const ComPtr<IZPacker_I>& reader, bool hasEnded) {
+    if (thread_.GetState() != WorkerThread::State::Runs) return;
+    StreamSignal now = SignalOf(reader);
+    if (hasEnded && now != StreamSignal::Good) now = StreamSignal::Gone;
+    const StreamSignal before = signal_.exchange(now);
+    if (now == before || now < StreamSignal::Connecting) return;
+    if (before < StreamSignal::Connecting) Fire("update");
+    if (now == StreamSignal::Gone) Fire("update-failed");
 }
 
 // ---- An object lock that stays taken while no frame passes ----

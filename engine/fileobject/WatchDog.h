@@ -23,6 +23,10 @@ public:
     void Stop() { thread_.Stop(); }
 
     static bool IsBroken(const ComPtr<IZPacker_I>& reader);    // its server has died or hung. Never waits.
+    static bool IsSilent(const ComPtr<IZPacker_I>& reader);    // a stream that has lost its signal. Never waits.
+    // Fires what has become of a stream's signal since it was asked last. Also before an end of stream, which a client
+    // would else hear of first: one that comes while the reader connects anew says that this has failed.
+    void TellSignal(const ComPtr<IZPacker_I>& reader, bool hasEnded = false);
 
 private:
     struct Successor {
@@ -34,7 +38,6 @@ private:
     bool IsLockStuck(int32_t checkTime);
     void FreeStuckLock();
 
-    std::string_view FollowSignal(const ComPtr<IZPacker_I>& reader);
     void OnBroken(const ComPtr<IZPacker_I>& reader);
     bool Reopen(const ComPtr<IZPacker_I>& broken);
     Successor OpenSuccessor(IZHosted_I& broken);
@@ -45,10 +48,10 @@ private:
     void Fire(std::string_view what);
 
     CCoZFile& file_;
+    std::atomic<StreamSignal> signal_{StreamSignal::Good};
 
     // The thread's. Readers are remembered by their links, which keep nothing alive.
-    int64_t lockWait_ = 0;    // ms
-    StreamSignal signal_ = StreamSignal::Good;
+    int64_t lockWait_ = 0;          // ms
     ComPtr<IZLink_I> reported_;     // the last that was found broken
     ComPtr<IZLink_I> endsOnAir_;    // one that is to end its item as soon as that plays
     std::string target_;

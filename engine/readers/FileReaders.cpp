@@ -145,7 +145,17 @@ HRESULT FileReaders::Opening::TryReader(Create create, std::vector<ComPtr<IZPack
     if (HRESULT hr = (this->*create)(&reader); FAILED(hr)) return hr;
     slot_.Set(reader);
     HandOver(reader.Get(), create, attempt);
-    const HRESULT hr = OpenItem();
+    {
+        Hold hold(readers_.openingLock_);
+        readers_.opening_ = reader;
+        readers_.isEnded_ = false;
+    }
+    HRESULT hr = OpenItem();
+    {
+        Hold hold(readers_.openingLock_);
+        readers_.opening_.Reset();
+        if (readers_.isEnded_) hr = E_ABORT;    // also when it was too late
+    }
     if (FAILED(hr)) failed->push_back(slot_.Detach());
     return hr;
 }
@@ -185,6 +195,16 @@ void FileReaders::Opening::LimitPicture() {
     const std::string usual = GetNodeAttribute(options_, target_options::kStillDuration.path, "", &found);
     const bool hasOutPoint = GetNodeAttribute(options_, "out", 0.0) > GetNodeAttribute(options_, "in", 0.0);
     if (found && !hasOutPoint) SetNodeAttribute(options_, "out", GetNodeAttribute(options_, "duration", usual));
+}
+
+void FileReaders::EndOpening() {
+    ComPtr<IZPacker_I> reader;
+    {
+        Hold hold(openingLock_);
+        reader = opening_;
+        isEnded_ = true;
+    }
+    if (reader) reader->PackerClose_I();
 }
 
 HRESULT FileReaders::UpdateFile_I(int32_t index, const How& how, const std::string* target) {

@@ -96,6 +96,9 @@ public:
 
     // Any thread may ask; it never waits.
     bool IsOpening() const { return openings_ > 0; }
+    // The opening that is under way gives E_ABORT. Its reader may only be about to open, so call this until it has
+    // ended. Any thread; takes no lock of the object.
+    void EndOpening();
 
     // Held while the target changes and while the other slot is being prepared. A thread that delivers only tries it.
     CRWSynchroLiteRW& TargetLock() { return targetLock_; }
@@ -132,6 +135,10 @@ private:
     std::atomic<int> openings_{0};
     std::atomic<std::chrono::steady_clock::time_point> retryFrom_{};
     CRWSynchroLiteRW targetLock_;
+
+    Lock openingLock_;
+    ComPtr<IZPacker_I> opening_ GUARDED_BY(openingLock_);    // the reader that opens now
+    bool isEnded_ GUARDED_BY(openingLock_) = false;          // that opening, by a client
 };
 
 }    // namespace nolvaret

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <future>
 #include <random>
 #include <thread>
 
@@ -8,6 +9,7 @@
 #include "proptree/Schema.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
+#include "tests/decoder/StreamServer.h"
 #include "tests/fileobject/FileTools.h"
 
 using namespace nolvaret;
@@ -99,6 +101,19 @@ TEST(FileObject, AFailedStartDoesNotCloseTheStartAfterIt) {
     EXPECT_TRUE(FAILED(player.object->ObjectStart(nullptr)));
     ASSERT_EQ(player.State(), eZS_Running);
     player.record.WaitForFrames(player.record.Frames().size() + 2);
+}
+
+TEST(FileObject, ACloseOrAStopEndsItsOpening) {
+    for (const bool closes : {true, false}) {
+        stream_server::Server silent("", false);
+        TestFile player;
+        player.Load(silent.Url(), "open_url.max_wait=3600000");
+        auto started = std::async(std::launch::async, [&] { return player.object->ObjectStart(nullptr); });
+        silent.WaitForCaller();
+        EXPECT_EQ(closes ? player.object->ObjectClose() : player.file->FilePlayStop(0), S_OK);
+        EXPECT_EQ(started.get(), E_ABORT);
+        EXPECT_EQ(player.State(), eZS_Closed);
+    }
 }
 
 TEST(FileObject, GivesItsLastFrame) {
