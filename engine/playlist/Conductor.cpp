@@ -140,6 +140,7 @@ void Conductor::Watch() {
         if (!list_.IsPlaying()) return;
         Watch();
         Look();
+        list_.starter.OpenNextAgain();
     });
 }
 

@@ -83,8 +83,11 @@ bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
     PropsGetAny(object, exchange_options::kPrefix.path, &prefix);
     WriteOption(options, exchange_options::kPrefix, prefix);
     ComPtr<IUnknown> sender;
-    return SenderList(options, nullptr).SendersGet(name, sender.Put()) == S_OK &&
-           HoldsObject(sender.Get(), part, followed);
+    if (SenderList(options, nullptr).SendersGet(name, sender.Put()) == S_OK)
+        return HoldsObject(sender.Get(), part, followed);
+    BStr own;    // which the list gets when it starts
+    const ComPtr<IZObject> list = QueryFor<IZObject>(part);
+    return list && SUCCEEDED(list->ObjectNameGet(own.Put())) && EqualNoCase(own.Utf8(), name);
 }
 
 }    // namespace

@@ -22,24 +22,31 @@ namespace {
 constexpr int kTriesWhileServersDie = 4;
 constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before another one plays in its place
 constexpr std::chrono::seconds kRetryDelay{2};
-constexpr std::chrono::milliseconds kLookAgain{500};
-constexpr std::chrono::milliseconds kGap{60};    // without a picture, in which nobody sees one missing
+constexpr std::chrono::milliseconds kRetryWhileWaiting{500};
+constexpr std::chrono::milliseconds kLookAgain{50};
 
 bool IsRemote(const Item& item) {
     const std::string path = item->IsCommand() || item->IsPlaylistItem() ? std::string() : ToUtf8(item->Path());
     return path.find("://") != std::string::npos && !path.starts_with("file:");
 }
 
+ePlayPhase PhaseOf(const Item& item) {
+    ePlayPhase phase = ePP_Closed;
+    eZState state = eZS_Closed;
+    if (auto file = item->InnerObject().As<IZPlayPhase_I>())
+        file->PlayPhaseGet_I(&phase, nullptr);
+    else if (SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed)
+        phase = ePP_Running;
+    return phase;
+}
+
 // A live one that has ended is to be opened anew: it can't be rewound.
 bool IsOpen(const Item& item) {
-    ePlayPhase phase = ePP_Closed;
-    if (auto file = item->InnerObject().As<IZPlayPhase_I>()) {
-        file->PlayPhaseGet_I(&phase, nullptr);
-        if (phase == ePP_Ended) return !item->Range().isLive && !IsObjectUrl(ToUtf8(item->Path()));
-        if (phase != ePP_Opening) return phase == ePP_Stopped || phase == ePP_Running;
-    }
+    const ePlayPhase phase = PhaseOf(item);
+    if (phase == ePP_Ended) return !item->Range().isLive && !IsObjectUrl(ToUtf8(item->Path()));
+    if (phase != ePP_Opening) return phase == ePP_Stopped || phase == ePP_Running;
     eZState state = eZS_Closed;    // what plays and opens has lost its reader, and gets another one
-    return SUCCEEDED(item->ObjectStateGet(&state)) && state > (phase == ePP_Opening ? eZS_Stopped : eZS_Closed);
+    return SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped;
 }
 
 }    // namespace
@@ -56,11 +63,13 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
             if (attempts < 0) attempts = list_.items.Count();
         }
         if (attempts == 0) return {};
-        const bool isLate = IsLate(item) && !IsUsedByCurrent(item, from, when);
+        const bool isLate = IsMissing(item) && !IsUsedByCurrent(item, from, when);
+        const ItemOpening::State opening = item->Record()->opening.Get();
         if (isLate && when == When::Ahead)
             OpenOnPool(item);
         else if (isLate)
-            ReportOpenFailure(item, Z_E_TIMEOUT);
+            ReportOpenFailure(item, FAILED(opening.result) && !opening.isUnderWay ? opening.result : Z_E_TIMEOUT);
+        if (when != When::Ahead) item->Record()->opening.Restart();
         const bool isPassedOver = isLate || (item->TakeTimedOut() && when == When::InTurn);
         if (StartedItem started(isPassedOver ? nullptr : item); started) {
             HRESULT hr = Z_E_PEER_FAILED;
@@ -215,109 +224,112 @@ void ItemStarter::InitNextLater(const Item& item) {
 
 // ---- From a network or another object ----
 
-std::chrono::nanoseconds ItemStarter::OpeningFor(const Item& item) const {
-    Hold hold(openingLock_);
-    for (const Opening& opening : openings_)
-        if (opening.item == item) return std::chrono::steady_clock::now() - opening.since;
-    return std::chrono::nanoseconds(-1);
-}
-
 bool ItemStarter::IsLate(const Item& item) { return IsRemote(item) && !IsOpen(item); }
 
-void ItemStarter::OpenOnPool(const Item& item, uint64_t request) {
-    if (IsOpen(item)) return;
-    {
-        Hold hold(openingLock_);
-        if (std::ranges::any_of(openings_, [&](const Opening& opening) { return opening.item == item; })) return;
-        openings_.push_back({item, std::chrono::steady_clock::now()});
-    }
-    list_.Later({}, [this, item, request] { OpenNow(item, request); });
+bool ItemStarter::IsMissing(const Item& item) const {
+    if (!IsRemote(item)) return false;
+    const bool isOnAir = list_.IsPlaying() && IsCurrentItem(list_.items.Current(), item->Identity());
+    return !IsOpen(item) || (!isOnAir && PhaseOf(item) == ePP_Opening);
 }
 
-void ItemStarter::OpenNow(const Item& item, uint64_t request) {
-    {
-        StartedItem started(item);
-        eZState state = eZS_Closed;
-        if (started && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed)
-            item->CloseItem();    // it has ended
-        if (started && SUCCEEDED(TryStart(item, From::Start, 0))) {
-            started = {};
-            if (request != requests_) Deactivate(item, false);    // the list may have moved on
-        }
+bool ItemStarter::CanPlay(const Item& item) const {
+    return !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsMissing(item) && PhaseOf(item) != ePP_Failed;
+}
+
+void ItemStarter::OpenOnPool(const Item& item, uint64_t request) {
+    if (!item->Record()->opening.Begin()) return;
+    // Ends also when the list has gone and nothing is opened.
+    const std::shared_ptr<HRESULT> result(new HRESULT(E_ABORT), [record = item->Record()](HRESULT* ended) {
+        record->opening.End(*ended);
+        delete ended;
+    });
+    list_.Later({}, [this, item, request, result] { *result = OpenNow(item, request); });
+}
+
+HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request) {
+    if (request != requests_ && !IsNeeded(item)) return E_ABORT;    // the list has moved on
+    StartedItem started(item);
+    if (!started) return E_ABORT;
+    if (CanPlay(item)) return S_OK;
+    eZState state = eZS_Closed;
+    if (SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed) item->CloseItem();    // it has ended
+    const HRESULT hr = TryStart(item, From::Start, 0);
+    started = {};
+    if (request != requests_) Deactivate(item, false);
+    return hr;
+}
+
+// A programme may begin long after the item before it.
+void ItemStarter::OpenNextAgain() {
+    for (const Item& item : FindCandidates(list_.items.Next())) {
+        const ItemOpening::State opening = item->Record()->opening.Get();
+        const ePlayPhase phase = PhaseOf(item);
+        const bool wasThere = phase == ePP_Opening || phase == ePP_Ended;
+        if ((wasThere || opening.WasTried()) && opening.IsOver(kRetryDelay) && !CanPlay(item)) OpenOnPool(item);
     }
-    {
-        Hold hold(openingLock_);
-        std::erase_if(openings_, [&](const Opening& opening) { return opening.item == item; });
-    }
-    // A programme may begin long after the item before it. "openfailed" comes if it isn't there at its turn.
-    if (!IsOpen(item) && !list_.owner.Output().IsStopping())
-        list_.Later(kRetryDelay, [this, item] {
-            if (item == list_.items.Next() && item != list_.items.Current()) OpenOnPool(item);
-        });
 }
 
 HRESULT ItemStarter::OpenRemote(Item item) {
     if (list_.locks.IsInStep()) return S_OK;
     const uint64_t request = ++requests_;
-    for (int32_t seen = 0; item && IsLate(item) && seen < list_.items.Count(); ++seen) {
+    for (int32_t seen = 0; item && IsMissing(item) && seen < list_.items.Count(); ++seen) {
         OpenOnPool(item, request);
-        const bool hasEnded =
-            TryUntil([&] { return OpeningFor(item).count() < 0; }, [&] { return requests_ != request; });
-        if (!hasEnded) return E_ABORT;
-        if (!IsLate(item)) break;
+        for (; item->Record()->opening.Get().isUnderWay; SleepMillisecond())
+            if (requests_ != request || item->Times().index < 0) return E_ABORT;
+        if (!IsMissing(item)) break;
         ListHold hold(list_.locks, LockMode::Read, "OpenRemote");
         item = hold ? list_.items.FindNextPlayable(item, list_.IsLoop()) : Item();
     }
     return S_OK;    // the step looks what is open
 }
 
+// From `first` on, up to one that can play, if there is any.
+std::vector<Item> ItemStarter::FindCandidates(const Item& first) const {
+    std::vector<Item> found;
+    ListHold hold(list_.locks, LockMode::Read, "FindCandidates");
+    for (Item item = first; hold && item && std::ssize(found) < list_.items.Count();
+         item = list_.items.FindNextPlayable(item, list_.IsLoop())) {
+        found.push_back(item);
+        if (CanPlay(item)) break;
+    }
+    return found;
+}
+
 // Opens them all when nothing else can play.
-ItemStarter::Prospect ItemStarter::LookAhead(const Item& next) {
-    Prospect prospect;
-    std::vector<Item> late;
-    {
-        ListHold hold(list_.locks, LockMode::Read, "LookAhead");
-        Item item = next;
-        for (int32_t seen = 0; hold && item && seen < list_.items.Count(); ++seen) {
-            if (IsLate(item))
-                late.push_back(item);
-            else if (!item->IsCommand() && !item->IsEmptyPlaylistItem())
-                prospect.canPlay = true;
-            item = list_.items.FindNextPlayable(item, list_.IsLoop());
-            if (item == next) break;
-        }
+bool ItemStarter::IsWorthWaiting(const Item& next) {
+    const std::vector<Item> candidates = FindCandidates(next);
+    if (!candidates.empty() && CanPlay(candidates.back())) {
+        if (!next->Record()->opening.Get().WasTried()) OpenOnPool(next);
+        const ItemOpening::State opening = next->Record()->opening.Get();
+        return opening.isUnderWay && ItemOpening::Clock::now() - opening.since < kTimeToOpen;
     }
-    for (const Item& item : late) {
-        if (!prospect.canPlay) OpenOnPool(item, requests_);
-        prospect.isOpening |= OpeningFor(item).count() >= 0;
+    bool isOpening = false;
+    for (const Item& item : candidates) {
+        if (item->IsCommand() || item->IsEmptyPlaylistItem()) continue;
+        if (item->Record()->opening.Get().IsOver(kRetryWhileWaiting)) OpenOnPool(item, requests_);
+        isOpening |= item->Record()->opening.Get().isUnderWay;
     }
-    return prospect;
+    return isOpening || list_.IsLoop();
 }
 
 void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
-    using Clock = std::chrono::steady_clock;
-    Item current = list_.items.Current(), next;
+    const Item current = list_.items.Current();
+    Item next;
     {
         ListHold hold(list_.locks, LockMode::Read, "WaitForNext");
         if (hold && current) next = list_.items.FindNextPlayable(current, list_.IsLoop());
     }
-    if (!next || !IsLate(next)) return;
-    const ComPtr<IUnknown> source = current->InnerObject();
-    OpenOnPool(next);
-    const Clock::time_point begin = Clock::now();
-    Clock::time_point lookAt = begin;
+    if (!next) return;
+    ItemOpening::Clock::time_point lookAt{};
     bool waits = true;
     auto goOn = [&] {
-        if (isOver() || !IsLate(next)) return false;
-        if (Clock::now() < lookAt) return waits;
-        const std::chrono::nanoseconds opening = OpeningFor(next);
-        const Prospect prospect = LookAhead(next);
-        waits = prospect.canPlay ? opening.count() >= 0 && opening < kTimeToOpen : prospect.isOpening || list_.IsLoop();
-        lookAt = Clock::now() + (prospect.canPlay ? kGap : kLookAgain);
+        if (isOver() || !IsMissing(next)) return false;
+        if (ItemOpening::Clock::now() < lookAt) return waits;
+        waits = IsWorthWaiting(next);
+        lookAt = ItemOpening::Clock::now() + kLookAgain;
         return waits;
     };
-    while (goOn() && Clock::now() - begin < kGap) SleepMillisecond();
-    list_.owner.Output().RepeatWhile(source.Get(), goOn);
+    if (goOn()) list_.owner.Output().RepeatWhile(current->InnerObject().Get(), goOn);
     while (goOn()) SleepMillisecond();
 }
 
@@ -329,7 +341,8 @@ bool ItemStarter::IsNeeded(const Item& item) const {
     const Item current = list_.items.Current();
     for (const Item& needed : {current, GetActiveItemRef(current), list_.items.Next(), reserve_.Get()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
-    return list_.breaks.IsPrepared(item);
+    const std::vector<Item> standIns = FindCandidates(list_.items.Next());    // for a next item that is missing
+    return std::ranges::find(standIns, item) != standIns.end() || list_.breaks.IsPrepared(item);
 }
 
 void ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {
@@ -370,10 +383,6 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
 
 HRESULT ItemStarter::CloseItem(const Item& item, bool full) {
     if (!item) return E_POINTER;
-    if (OpeningFor(item).count() >= 0) {    // which may take a minute, and comes first
-        QueueWork([item, full] { item->CloseItem(full); });
-        return S_OK;
-    }
     ListLocks::Closing waiting(list_.locks);
     item->Breaks_Close(full);
     return item->CloseItem(full);

@@ -75,6 +75,8 @@ public:
     // could play instead, the list waits for it until `isOver`.
     void WaitForNext(const std::function<bool()>& isOver);
     void EndWaits() { ++requests_; }    // a client calls
+    // From time to time while the list plays: tries those again that follow and aren't there yet, or not any more.
+    void OpenNextAgain();
     // It comes from there and isn't open, or has ended, and can't be rewound.
     static bool IsLate(const ItemList::Item& item);
 
@@ -100,26 +102,19 @@ private:
     void TakeNewDuration(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 
-    struct Opening {
-        ItemList::Item item;
-        std::chrono::steady_clock::time_point since;
-    };
+    // IsLate, or it waits for its turn and has lost its signal.
+    bool IsMissing(const ItemList::Item& item) const;
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0);
-    void OpenNow(const ItemList::Item& item, uint64_t request);
-    std::chrono::nanoseconds OpeningFor(const ItemList::Item& item) const;    // negative: it isn't being opened
-    struct Prospect {
-        bool canPlay = false;    // one of the items from there on
-        bool isOpening = false;
-    };
-    Prospect LookAhead(const ItemList::Item& next);
+    HRESULT OpenNow(const ItemList::Item& item, uint64_t request);
+    bool CanPlay(const ItemList::Item& item) const;
+    std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
+    bool IsWorthWaiting(const ItemList::Item& next);
 
     PlaylistParts& list_;
     std::atomic<int> pendingFailureEvents_{0};
     std::atomic<uint64_t> requests_{1};    // of clients
     CAutoObj<CCoZItem> reserve_;           // plays if the next item doesn't open in time
-    mutable Lock openingLock_;
-    std::vector<Opening> openings_ GUARDED_BY(openingLock_);
 };
 
 }    // namespace nolvaret

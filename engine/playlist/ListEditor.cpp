@@ -112,7 +112,6 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
 void ListEditor::PrepareFirst(const Item& item) {
     const bool isLate = ItemStarter::IsLate(item);
     StartedItem started = isLate ? StartedItem() : list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
-    if (!started && !item->IsLiveItem() && !isLate) return;
     ApiHold api(list_.locks, "PlaylistAdd_I");
     if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(started ? started.Get() : item);
     if (isLate) list_.starter.InitCur(item);

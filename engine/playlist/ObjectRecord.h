@@ -6,6 +6,7 @@
 
 #include "platform/com/Object.h"
 #include "playlist/ItemCue.h"
+#include "playlist/ItemOpening.h"
 #include "playlist/ItemUse.h"
 
 namespace nolvaret {
@@ -22,6 +23,7 @@ public:
 
     ItemCue cue;
     ItemUse use;
+    ItemOpening opening;
     std::atomic<uint64_t> seeks{0};    // counted, so that an end of stream from before a seek is ignored
 
 private:

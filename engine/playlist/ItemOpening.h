@@ -1,0 +1,55 @@
+// The tries to open an object ahead of its turn, when its frames come from a network or another object.
+#pragma once
+#include <nolvaret/Results.h>
+
+#include <chrono>
+#include <utility>
+
+#include "platform/system/Lock.h"
+
+namespace nolvaret {
+
+// Part of the object's record. Any thread may call.
+class ItemOpening {
+public:
+    using Clock = std::chrono::steady_clock;
+
+    struct State {
+        bool isUnderWay = false;
+        Clock::time_point since{};    // the first try for its next turn; no time: there was none
+        Clock::time_point ended{};    // the last one
+        HRESULT result = Z_E_TIMEOUT;
+
+        bool WasTried() const { return since != Clock::time_point(); }
+        bool IsOver(Clock::duration ago) const { return !isUnderWay && Clock::now() - ended >= ago; }
+    };
+    State Get() {
+        Hold hold(lock_);
+        return state_;
+    }
+
+    // False: another thread opens it now.
+    bool Begin() {
+        Hold hold(lock_);
+        if (std::exchange(state_.isUnderWay, true)) return false;
+        if (!state_.WasTried()) state_.since = Clock::now();
+        return true;
+    }
+    void End(HRESULT result) {
+        Hold hold(lock_);
+        state_.isUnderWay = false;
+        state_.ended = Clock::now();
+        state_.result = result;
+    }
+    // It has had its turn.
+    void Restart() {
+        Hold hold(lock_);
+        state_.since = state_.isUnderWay ? Clock::now() : Clock::time_point();
+    }
+
+private:
+    Lock lock_;
+    State state_ GUARDED_BY(lock_);
+};
+
+}    // namespace nolvaret

@@ -1,0 +1,35 @@
+// Items whose frames come from a network, or from another list by its name.
+#include <filesystem>
+
+#include "tests/playlist/ListTools.h"
+
+using namespace nolvaret;
+
+TEST(RemoteItem, CantPlayItsOwnList) {
+    TestList studio, relay;
+    studio.object->ObjectNameSet(u"studio ring");
+    relay.object->ObjectNameSet(u"relay ring");
+    EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://studio ring"), E_INVALIDARG);
+    studio.Add("red");
+    ASSERT_EQ(studio.Start(), S_OK);
+    EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://studio ring"), E_INVALIDARG);
+    relay.Add("nr://studio ring");
+    ASSERT_EQ(relay.Start(), S_OK);
+    EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://relay ring"), E_INVALIDARG);
+}
+
+// Without a check at the add.
+TEST(FirstItem, MayArriveBeforeTheStart) {
+    TestList list;
+    list.Set("object::background", "");    // whose frames may come first
+    list.Set("object::file.check_at_add", "false");
+    list.Set("loop", "false");
+    const std::string path = MakeFile("arrives.mp4", "");
+    std::filesystem::remove(path);
+    list.Add(path);
+    list.Add("red", "duration=0.2");
+    std::filesystem::copy_file(MakeClip({.frames = 50}), path);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.FramesBetween("switch to", "EOF"), 50);
+}
