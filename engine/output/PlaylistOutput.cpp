@@ -184,6 +184,7 @@ void PlaylistOutput::EndTimedStop() {
 }
 
 HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* source) {
+    EndWaitForBreak();    // the source may have flushed behind this picture
     const ComPtr<IZFFrame_I> last = lastFrame_.Get();
     ComPtr<IZFFrame_I> own;
     if (last && SUCCEEDED(CloneFrame(last.Get(), own.Put(), eZFC_Reference))) PutOut(channel, source, own.Get());
@@ -194,7 +195,6 @@ void PlaylistOutput::HoldLastPicture(IUnknown* source, bool waits) {
     auto isOver = [&] { return GetState() != eZS_Paused || !MayDeliver(source); };
     DeliveryLock::Guard hold(frameLock_, [&] { return !waits || isOver(); });
     if (!hold || isOver()) return;
-    EndWaitForBreak();    // the source may have flushed behind this picture
     RepeatLastPicture(PackerSourceNameGet_I().c_str(), source);
 }
 

@@ -152,6 +152,28 @@ TEST(NextList, MovesOnlyItselfWithACommand) {
     EXPECT_EQ(list.Play(), "0-4 100-104");
 }
 
+TEST(RunningList, EndsAStillThatWasStoppedAtAnyPicture) {
+    for (const double rate : {1, -1})
+        for (int stopped = 1; stopped <= 5; ++stopped) {
+            SCOPED_TRACE(testing::Message() << "picture " << stopped << ", rate " << rate);
+            OnePass list;
+            list.Set("loop", "true");
+            list.Add("red", "duration=0.2")->FileRateSet(rate);
+            list.Add(LongFilm(), Pictures(100, 104));
+            list.listener->onFrame = [&, seen = 0](const Record::Entry&) mutable {
+                if (++seen == stopped)
+                    std::thread([&] {
+                        list.file->FilePlayStop(0);
+                        list.file->FilePlayStart();
+                    }).detach();
+            };
+            EXPECT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("EOF", 2);
+            list.Close();
+            EXPECT_TRUE(list.Runs().starts_with("100-104")) << list.Runs();
+        }
+}
+
 TEST(RunningList, ForgetsATimedStopThatAStartHasEnded) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 49));
