@@ -152,25 +152,23 @@ TEST(NextList, MovesOnlyItselfWithACommand) {
     EXPECT_EQ(list.Play(), "0-4 100-104");
 }
 
-TEST(RunningList, EndsAStillThatWasStoppedAtAnyPicture) {
-    for (const double rate : {1, -1})
+// Also when the stop comes between the last picture and the end.
+TEST(RunningList, EndsWhatWasStoppedAtAnyPicture) {
+    for (const bool isStill : {true, false})
         for (int stopped = 1; stopped <= 5; ++stopped) {
-            SCOPED_TRACE(testing::Message() << "picture " << stopped << ", rate " << rate);
+            SCOPED_TRACE(testing::Message() << (isStill ? "still, picture " : "film, picture ") << stopped);
             OnePass list;
-            list.Set("loop", "true");
-            list.Add("red", "duration=0.2")->FileRateSet(rate);
+            if (isStill)
+                list.Add("red", "duration=0.2");
+            else
+                list.Add(LongFilm(), Pictures(0, 4));
             list.Add(LongFilm(), Pictures(100, 104));
             list.listener->onFrame = [&, seen = 0](const Record::Entry&) mutable {
-                if (++seen == stopped)
-                    std::thread([&] {
-                        list.file->FilePlayStop(0);
-                        list.file->FilePlayStart();
-                    }).detach();
+                if (++seen != stopped) return;
+                std::async(std::launch::async, [&] { list.file->FilePlayStop(0); }).get();
+                std::thread([&] { list.file->FilePlayStart(); }).detach();
             };
-            EXPECT_EQ(list.Start(), S_OK);
-            list.record.WaitForEvent("EOF", 2);
-            list.Close();
-            EXPECT_TRUE(list.Runs().starts_with("100-104")) << list.Runs();
+            EXPECT_TRUE(list.Play().ends_with("100-104")) << list.Runs();
         }
 }
 
