@@ -212,7 +212,7 @@ void BreakPlayer::Resume() {
 Item BreakPlayer::GetCuedItem() const {
     const Item current = list_.items.Current();
     if (!current) return nullptr;
-    const bool isInBreak = current->IsItemOpen();
+    const bool isInBreak = current->IsInBreak();
     if (Item next = current->Breaks().FindNextBreak(IsForward(), isInBreak ? Search::Chained : Search::Ahead))
         return next;
     const Item next = list_.items.Next();
@@ -224,8 +224,8 @@ BreakPlayer::OpenBreaks BreakPlayer::FindOpen(const Item& current, const Item& n
     const Item following = next || !list_.IsLoop() ? next : current;
     OpenBreaks open{current->Breaks().GetPlayingBreak(), current->Breaks().FindNextBreak(IsForward(), Search::Ahead),
                     following ? following->Breaks().FindNextBreak(IsForward(), Search::FromStart) : nullptr};
-    for (Item* ahead : {&open[1], &open[2]})    // an object that plays is prepared when it has ended
-        if (SharesObject(*ahead, open[0]) || SharesObject(*ahead, current)) *ahead = nullptr;
+    for (Item* ahead : {&open[Following], &open[OfNextItem]})    // an object that plays is prepared when it has ended
+        if (SharesObject(*ahead, open[Playing]) || SharesObject(*ahead, current)) *ahead = nullptr;
     return open;
 }
 
@@ -239,8 +239,8 @@ void BreakPlayer::Prepare(bool hasTurned) {
         now = FindOpen(current, next);
         before = std::exchange(open_, now);
     }
-    for (const Item& item : {now[1], now[2]}) {
-        if (!item || (!hasTurned && (item == before[1] || item == before[2]))) continue;
+    for (const Item& item : {now[Following], now[OfNextItem]}) {
+        if (!item || (!hasTurned && (item == before[Following] || item == before[OfNextItem]))) continue;
         if (hasTurned) item->Record()->cue.MarkMoved();
         AfterStep([this, item] { InitBreak(item); });
     }

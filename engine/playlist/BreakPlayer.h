@@ -60,7 +60,7 @@ public:
 private:
     // Why breaks are due, which decides on the event that announces them.
     enum class Occasion { Frame, ListStart, ItemStart, Chain };
-    // The playing break, the one after it, and the first one of the next item.
+    enum { Playing, Following, OfNextItem };
     using OpenBreaks = std::array<ItemList::Item, 3>;
 
     bool IsForward() const;

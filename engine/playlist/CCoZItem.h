@@ -150,7 +150,7 @@ public:
     ComPtr<CCoZItem> GetActiveItem();
     // Empty: ends that, also in the item that a command stands for. False: the break has been removed, and none plays.
     bool SetActive(ComPtr<CCoZItem> item);
-    bool IsItemOpen() { return static_cast<bool>(Breaks().GetPlayingBreak()); }
+    bool IsInBreak() { return static_cast<bool>(Breaks().GetPlayingBreak()); }
 
     // ---- Time, in 100 ns ----
     int64_t Position() const;        // in the inner object, as of the last frame or position

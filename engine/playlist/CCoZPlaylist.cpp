@@ -255,7 +255,7 @@ HRESULT CCoZPlaylist::FilePlayStop(double seconds) {
 HRESULT CCoZPlaylist::FileStateGet(eZState* state, double* remaining) {
     const eZState now = ListState();
     const Item current = list_.IsPlaying() ? list_.items.Current() : nullptr;
-    if (state) *state = current && current->IsItemOpen() ? eZS_Break : now;
+    if (state) *state = current && current->IsInBreak() ? eZS_Break : now;
     if (remaining) *remaining = now == eZS_Paused ? GetPauseRemaining() : now == eZS_Stopped ? TimedStopGet_I() : 0;
     return S_OK;
 }
@@ -273,7 +273,7 @@ HRESULT CCoZPlaylist::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
 
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
     return ComCall([&] {
-        if (HRESULT hr = list_.position.OpenTarget(-1, position); FAILED(hr)) return hr;
+        if (HRESULT hr = list_.position.OpenTarget(nullptr, -1, position); FAILED(hr)) return hr;
         ApiHold api(list_.locks, "FilePosSet");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         const bool toBeginning = position < 0 && rate_ < 0;
@@ -517,38 +517,13 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     const ComPtr<IUnknown> ended(source);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(source));
     auto step = [this, ended, endList, isMediaEnd, isList] {
-        const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, TakeEnd(ended.Get(), endList));
+        const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, list_.next.TakeEnd(ended.Get(), endList));
         // No frame of a nested list comes any more that a pause could hold.
         if (isList && StandsAtEnd()) list_.Later({}, [this, ended] { HoldLastPicture(ended.Get()); });
         return hr;
     };
     if (!isList) return list_.conductor.Tell(fact, source, step);
     list_.conductor.TellOnly(fact, source, step);
-    return S_OK;
-}
-
-HRESULT CCoZPlaylist::TakeEnd(IUnknown* source, bool endList) {
-    if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
-    const Item owner = list_.items.Current(), ended = list_.GetPlayingItem(true);
-    if (!ended) return Z_E_INDEX;
-    const std::shared_ptr<ObjectRecord> record = ended->Record();
-    const uint64_t seeks = record->seeks;
-    // Some films tell only now how long they are.
-    const int64_t duration = ended->GetItemPlayDuration();
-    ended->UpdateRange();
-    if (ended->GetItemPlayDuration() != duration) ItemChanged_I(ended->Identity());
-    if (!endList && ended == owner && list_.breaks.StartBreaksAtEnd(source)) return S_OK;
-    list_.next.FireEndOfFile(source);
-    if (owner && ended == owner->Breaks().GetPlayingBreak())
-        FireListEvent(ToUtf8(owner->Path()), "break-done", {}, ended->Identity());
-
-    ApiHold api(list_.locks, "TakeEnd");
-    if (!api) return Z_E_LOCK_GIVEN_UP;
-    if (seeks != record->seeks) return E_ABORT;
-    list_.conductor.Confirm();
-    const HRESULT hr = list_.next.PlaylistNext(source, endList);
-    if (hr != PLAYLIST_E_END) return hr;
-    list_.play.ListEnded(source);
     return S_OK;
 }
 

@@ -115,7 +115,6 @@ private:
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override;
     ListEnd CheckEnd(IUnknown* source, Z_TIME* time);
     HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) override;
-    HRESULT TakeEnd(IUnknown* source, bool endList);
     void OnOutgoingEnd(IUnknown* source) override;
     bool UpdateBreakState(IUnknown* source, const Z_TIME& time) override {
         return list_.breaks.UpdateBreakState(source, time);

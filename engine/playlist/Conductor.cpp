@@ -169,12 +169,7 @@ HRESULT Conductor::EndSilence() {
         return S_FALSE;
     const ComPtr<IUnknown> source = playing->InnerObject();
     if (!list_.play.StandsAtEnd() && BringBack(playing)) return S_OK;
-    HRESULT hr = S_OK;
-    if (list_.owner.ListState() == eZS_Running) {
-        list_.next.FireEndOfFile(source.Get());
-        hr = list_.next.PlaylistNext(source.Get(), false);
-        if (hr == PLAYLIST_E_END) list_.play.ListEnded(source.Get());
-    }
+    const HRESULT hr = list_.owner.ListState() == eZS_Running ? list_.next.TakeEnd(source.Get(), false) : S_OK;
     // Here nobody sends the pictures that a pause consists of.
     if (list_.owner.ListState() == eZS_Paused)
         list_.Later({}, [this, source] { list_.owner.Output().HoldLastPicture(source.Get(), false); });

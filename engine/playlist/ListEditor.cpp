@@ -186,7 +186,7 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
 void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     if (removed->restarts) list_.play.SetPlayState_I(-1);
     const Item next = removed->slots.newCurrent;
-    if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {true}))) {
+    if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {.given = true}))) {
         list_.items.SetCurrent(nullptr);
         removed->stops = true;
     }
@@ -198,7 +198,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };
     fireEnd();
     if (wasCurrent && !list_.items.Current()) {    // so the stop finds nothing to take off air
-        list_.play.PassEndUp(GetActiveItemRef(wasCurrent)->InnerObject().Get());
+        list_.play.PassEndUp();
         list_.switcher.Drop(wasCurrent);
     }
     list_.play.PlaylistStop();

@@ -37,7 +37,7 @@ HRESULT ListPosition::PlaylistPosGet(int32_t* index, int32_t* nextIndex, double*
 }
 
 HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
-    if (HRESULT hr = OpenTarget(index, time); FAILED(hr)) return hr;
+    if (HRESULT hr = OpenTarget(nullptr, index, time); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "PlaylistPosSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     PropertyTree& options = list_.owner.Tree();
@@ -58,21 +58,12 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     return PlaylistPosSet_I(target->Identity(), std::max(time, 0.0));
 }
 
-HRESULT ListPosition::OpenTarget(int32_t index, double time) {
+HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time) {
     Item target;
-    {
-        ListHold hold(list_.locks, LockMode::Read, "OpenTarget");
-        if (hold) target = index >= 0 ? list_.items.At(index) : FindItemAt(ToRefTime(std::max(time, 0.0))).item;
-    }
-    return list_.starter.OpenRemote(target);
-}
-
-HRESULT ListPosition::OpenTarget(IUnknown* object) {
-    Item target;
-    {
-        ListHold hold(list_.locks, LockMode::Read, "OpenTarget");
-        if (hold) target = list_.items.FindListItem(object);
-    }
+    if (ListHold hold(list_.locks, LockMode::Read, "OpenTarget"); hold)
+        target = object       ? list_.items.FindListItem(object)
+                 : index >= 0 ? list_.items.At(index)
+                              : FindItemAt(ToRefTime(std::max(time, 0.0))).item;
     return list_.starter.OpenRemote(target);
 }
 

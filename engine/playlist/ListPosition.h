@@ -20,8 +20,7 @@ public:
     HRESULT PlaylistPosSet_I(IUnknown* item, double time, bool starts = false);
 
     // First, with every lock free, when a client moves the list there; see ItemStarter::OpenRemote.
-    HRESULT OpenTarget(int32_t index, double time);
-    HRESULT OpenTarget(IUnknown* object);
+    HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0);
 
     // ---- Inside a step ----
 

@@ -34,10 +34,36 @@ void NextItem::FireEndOfFile(IUnknown* source) {
     list_.owner.FireListEvent(name.Utf8(), "EOF", {}, source);
 }
 
+HRESULT NextItem::TakeEnd(IUnknown* source, bool endList) {
+    if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
+    const Item owner = list_.items.Current(), ended = list_.GetPlayingItem(true);
+    if (!ended) return Z_E_INDEX;
+    const std::shared_ptr<ObjectRecord> record = ended->Record();
+    const uint64_t seeks = record->seeks;
+    // Some films tell only now how long they are.
+    const int64_t duration = ended->GetItemPlayDuration();
+    ended->UpdateRange();
+    if (ended->GetItemPlayDuration() != duration)
+        QueryFor<IZContainer_I>(list_.owner.Identity())->ItemChanged_I(ended->Identity());
+    if (!endList && ended == owner && list_.breaks.StartBreaksAtEnd(source)) return S_OK;
+    FireEndOfFile(source);
+    if (owner && ended == owner->Breaks().GetPlayingBreak())
+        list_.owner.FireListEvent(ToUtf8(owner->Path()), "break-done", {}, ended->Identity());
+
+    ApiHold api(list_.locks, "TakeEnd");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    if (seeks != record->seeks) return E_ABORT;
+    list_.conductor.Confirm();
+    const HRESULT hr = PlaylistNext(source, endList);
+    if (hr != PLAYLIST_E_END) return hr;
+    list_.play.ListEnded();
+    return S_OK;
+}
+
 HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     ApiHold api(list_.locks, "PlaylistNext");
     if (!api || list_.HasLeft(source)) return Z_E_INDEX;
-    if (const Item owner = list_.items.Current(); owner->IsItemOpen() && !endList) {
+    if (const Item owner = list_.items.Current(); owner->IsInBreak() && !endList) {
         if (list_.breaks.EndBreak()) return S_OK;
         FireEndOfFile(owner->InnerObject().Get());    // that was a break at its end
         if (list_.items.Current() != owner || !owner->Breaks().IsOver()) return Z_E_INDEX;    // a handler has moved on
@@ -224,9 +250,9 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     list_.locks.WhenFree([this] { list_.breaks.Prepare(); });    // the next item is chosen by then
     if (!list_.IsPlaying()) return S_OK;
 
-    if (leaving == item && item->IsItemOpen()) leaving = nullptr;    // as in any switch into a break
+    if (leaving == item && item->IsInBreak()) leaving = nullptr;    // as in any switch into a break
     const SwitchMode mode = where.seconds < 0 ? SwitchMode::Onward : SwitchMode::Position;
-    const int64_t position = item->IsItemOpen() ? begin.point.inBreak : begin.point.inItem;
+    const int64_t position = item->IsInBreak() ? begin.point.inBreak : begin.point.inItem;
     const HRESULT hr = list_.switcher.SwitchWithTransition(leaving, item, mode, ToSeconds(position));
     if (FAILED(hr)) {
         item->SetActive(nullptr);
@@ -303,7 +329,7 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
     if (GetHeldItem(previous) == item) item->ItemFilePosSet(begin.InMedia(item, where), false);
     if (item == previous) {
         if (item->IsPlaylistItem()) item->ItemFilePlayStart(true);
-        return begin.first || item->IsItemOpen() ? SwitchTo(item, where, begin) : S_OK;
+        return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;
     }
     const HRESULT hr = SwitchTo(item, where, begin);
     if (SUCCEEDED(hr) && previous && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(previous);

@@ -16,7 +16,9 @@ class NextItem {
 public:
     explicit NextItem(PlaylistParts& list) : list_(list) {}
 
-    // The source has ended, or with it the list. A step of its own, which the source's thread may begin.
+    // The source has ended, or with it the list. Announces that, and takes the step that follows.
+    HRESULT TakeEnd(IUnknown* source, bool endList);
+    // That step, also a part of another one.
     // Z_E_INDEX: the source isn't current any more. S_FALSE: the list pauses on it, and the same end comes again.
     // PLAYLIST_E_END: the list is stopped.
     HRESULT PlaylistNext(IUnknown* source, bool endList);
@@ -41,11 +43,11 @@ public:
     HRESULT Run(const ItemList::Item& command);        // without an event
     bool RunsCommand() const;                          // on the calling thread
     bool IsExecuting() const { return executing_; }    // a command
-    void FireEndOfFile(IUnknown* source);              // also outside a step
 
 private:
     struct Begin;
 
+    void FireEndOfFile(IUnknown* source);
     ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay);
     WaitRule RuleNow(const ItemList::Item& item) const;
     ItemList::Item FindUnscheduled(ItemList::Item item) const;

@@ -43,7 +43,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     list_.owner.Output().TimedStopSet_I(0);
     RewindAfterEnd();
     // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on.
-    if (const Item last = list_.items.Current(); hasEnded_.exchange(false) && last)
+    if (const Item last = list_.items.Current(); end_.exchange(End::None) == End::Stopped && last)
         last->ItemFilePosSet(ToSeconds(last->Position()));
     SetRunState(pauseSeconds);
     HRESULT hr = PlaylistStart();
@@ -103,7 +103,7 @@ void PlayControl::Stop(double seconds) {
 // ---- At the end of an item ----
 
 void PlayControl::PauseAtEnd(double pauseSeconds) {
-    pendingNext_ = true;    // first: a handler of the pause may lift it at once
+    end_ = End::Paused;    // first: a handler of the pause may lift it at once
     SetPlayState_I(pauseSeconds);
 }
 
@@ -120,30 +120,29 @@ HRESULT PlayControl::PlayPendingNext() {
 
 bool PlayControl::StandsAtEnd() const {
     const Item current = list_.items.Current();
-    return list_.owner.ListState() == eZS_Paused && current && (pendingNext_ || current->IsCommand());
+    return list_.owner.ListState() == eZS_Paused && current && (end_ == End::Paused || current->IsCommand());
 }
 
 HRESULT PlayControl::MoveOnAfterPause() {
-    const bool isPending = pendingNext_.exchange(false);
+    const bool isPending = end_.exchange(End::None) == End::Paused;
     const Item current = list_.items.Current();
     if (!current || !(isPending || current->IsCommand())) return S_OK;
     const HRESULT hr = list_.next.MoveOn(false);
     if (hr != PLAYLIST_E_END) return hr;
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // or the background would stand still
-    ListEnded(current->InnerObject().Get());
+    ListEnded();
     return hr;
 }
 
-void PlayControl::ListEnded(IUnknown* source) {
-    MarkEnded();
-    rewinds_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object");
-    PassEndUp(source);
+void PlayControl::ListEnded() {
+    end_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object") ? End::Rewinds : End::Stopped;
+    PassEndUp();
     auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };
     if (list_.starter.HasPendingFailureEvents())
         list_.locks.WhenFree(fireEnd);    // behind them: clients stop listening at the end
     else
         fireEnd();
-    if (rewinds_) RewindSoon();
+    if (end_ == End::Rewinds) RewindSoon();
 }
 
 // Not before this end has reached the outer list: the rewind's seek would recall the delivery that carries it, and that
@@ -156,15 +155,15 @@ void PlayControl::RewindSoon() {
     list_.locks.WhenFree([this, rewind] { list_.Later(kRewindDelay, rewind); });
 }
 
-void PlayControl::PassEndUp(IUnknown* source) {
-    list_.locks.WhenFree([this, source = ComPtr<IUnknown>(source)] {
-        if (!list_.IsPlaying()) list_.owner.Output().PutEOSQuiet(source.Get(), 0);
+void PlayControl::PassEndUp() {
+    list_.locks.WhenFree([this] {
+        if (!list_.IsPlaying()) list_.owner.Output().PutEOSQuiet(list_.owner.Identity(), 0);
     });
 }
 
 // Also for a start that comes before the timer: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
-    if (std::exchange(rewinds_, false)) list_.position.GoToBeginning();
+    if (end_ == End::Rewinds) list_.position.GoToBeginning();
 }
 
 // ---- On air and off ----
@@ -210,7 +209,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
 }
 
 HRESULT PlayControl::PlaylistStop() {
-    pendingNext_ = false;
+    ForgetPendingNext();
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = list_.items.Current();
     if (background && ReadOption(list_.owner.Tree(), list_options::kBackgroundRewind))
@@ -218,12 +217,12 @@ HRESULT PlayControl::PlaylistStop() {
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 
     const Item leaving = GetActiveItemRef(current);
-    const bool staysInBreak = current && current->IsItemOpen();    // the next start goes on in it
+    const bool staysInBreak = current && current->IsInBreak();    // the next start goes on in it
     const HRESULT hr =
         list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);
     if (hr == S_FALSE) return S_OK;    // a handler has started the list again
     if (!background) {
-        if (leaving) PassEndUp(leaving->InnerObject().Get());
+        if (leaving) PassEndUp();
         list_.owner.Output().SignalStop_I();
     }
     return FAILED(failure) ? failure : hr;

@@ -31,23 +31,21 @@ public:
     void PauseAtEnd(double pauseSeconds);
     // Behind its last picture, without an event. A start comes to that end again.
     void StopAtEnd();
-    void MarkEnded() { hasEnded_ = true; }    // before the state tells so
-    bool HasEnded() const { return hasEnded_; }
-    void ForgetPendingNext() { pendingNext_ = false; }
-    // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
-    void ForgetEnd() {
-        pendingNext_ = false;
-        rewinds_ = false;
-        hasEnded_ = false;
+    void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
+    bool HasEnded() const { return end_ > End::Paused; }
+    void ForgetPendingNext() {
+        if (end_ == End::Paused) end_ = End::None;
     }
+    // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
+    void ForgetEnd() { end_ = End::None; }
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart();
     HRESULT PlaylistStop();
     // Fires "EOL" and passes the end to the outer list; then the list rewinds.
-    void ListEnded(IUnknown* source);
+    void ListEnded();
     // Sends the outer list an end of stream when the locks are free, unless this one plays again by then.
-    void PassEndUp(IUnknown* source);
+    void PassEndUp();
 
     // The background, running; empty when there is none, or when it can't be started. That isn't an error to the list.
     ItemList::Item StartBackground(HRESULT* result);
@@ -64,10 +62,15 @@ private:
 
     PlaylistParts& list_;
     std::atomic<uint64_t> stops_{0};
-    std::atomic<bool> pendingNext_{false};
-    std::atomic<bool> hasEnded_{false};    // and has been given no position since
-    bool rewinds_ = false;                 // it is to go back to its start
-    uint64_t endCount_ = 0;                // ends that asked for that
+    // Where the list stands, until it is given another position.
+    enum class End {
+        None,
+        Paused,     // behind an item: the next one follows the pause
+        Stopped,    // behind one, or behind the last: a start comes to that end again
+        Rewinds,    // behind the last: it is to go back to its start
+    };
+    std::atomic<End> end_{End::None};
+    uint64_t endCount_ = 0;    // ends of the list
 };
 
 }    // namespace nolvaret

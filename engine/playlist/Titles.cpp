@@ -51,7 +51,7 @@ void Titles::CgItemsUpdate(const Item& item, bool isEntering, int64_t position) 
 Item Titles::Upcoming() const {
     Item item = list_.items.Current();
     const Item cued = list_.breaks.GetCuedItem();
-    if (item && (item->IsItemOpen() || (cued != item && cued != list_.items.Next()))) return cued;
+    if (item && (item->IsInBreak() || (cued != item && cued != list_.items.Next()))) return cued;
     for (int32_t seen = 0; seen < list_.items.Count(); ++seen) {
         item = list_.items.FindNextPlayable(item, true);
         if (!item || !item->IsCommand()) break;

@@ -30,6 +30,8 @@ const Between kBetween[] = {
          last.As<IZBreaks>()->BreaksAdd(0.2, nullptr, BStr(LongFilm()), BStr(Pictures(50, 54)), nullptr);
      },
      "0-4 50-54 100-104"},
+    {"PauseAtTheEndOfANestedList", [](OnePass&, IZPlaylist& nested) { Command(&nested, u"pause-out", u"0.2"); },
+     "0-4 100-104"},
     {"PauseBehindANestedList", [](OnePass& list, IZPlaylist&) { Command(list.playlist.Get(), u"pause_last", u"0.2"); },
      "0-4 100-104"},
     {"CommandForAnotherObject",
