@@ -22,7 +22,7 @@ struct PictureOptions {
     int scalingQuality = 2;
 };
 
-// What the first node lacks, or has as an unknown word, comes from the second one. Either may be empty.
-PictureOptions ReadPictureOptions(const XMLParse::XMLNodePtr& options, const XMLParse::XMLNodePtr& fallback = {});
+// An unknown word counts as none.
+PictureOptions ReadPictureOptions(const XMLParse::XMLNodePtr& options);    // without a node: the defaults
 
 }    // namespace nolvaret

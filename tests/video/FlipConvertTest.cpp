@@ -182,13 +182,12 @@ TEST_F(FlipConvertTest, KnowsFieldsOfLargerPictures) {
     }
 }
 
-TEST(PictureOptions, TheFirstKnownValueCounts) {
-    PropertyTree first, second;
-    first.ParseText("<p mirror='' rotate='sideways' scaling_quality='auto'/>");
-    second.ParseText("<p mirror='both' rotate='left' crop='8'/>");
-    const PictureOptions options = ReadPictureOptions(first.GetPropsNode(), second.GetPropsNode());
+TEST(PictureOptions, UnknownWordsCountAsNone) {
+    PropertyTree tree;
+    tree.ParseText("<p mirror='' rotate='sideways' crop='8' scaling_quality='auto'/>");
+    const PictureOptions options = ReadPictureOptions(tree.GetPropsNode());
     EXPECT_FALSE(options.mirror);
-    EXPECT_EQ(options.rotate, QuarterTurn::Left);
+    EXPECT_FALSE(options.rotate);
     EXPECT_EQ(options.crop, "8");
     EXPECT_EQ(options.scalingQuality, 0);
     EXPECT_EQ(ReadPictureOptions({}).scalingQuality, 2);
