@@ -170,7 +170,6 @@ TEST(PlaylistLife, PlaysOnWheneverItWasStopped) {
         ASSERT_EQ(list.Start(), S_OK);
         std::this_thread::sleep_for(std::chrono::microseconds(random() % 6'000));
         list.file->FilePlayStop(0);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));    // for the frame that was on its way
         const size_t before = list.record.Frames().size();
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(before + 10);
