@@ -12,6 +12,7 @@
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
+#include "packer/ReceiverAnswer.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
 #include "readers/ImageTarget.h"
@@ -214,6 +215,8 @@ void CImageSrc::FrameThread(ThreadControl& thread) {
                 hr = ComCall([&] { return packer_.ReceiverPutFrame_I(u"image", nullptr, step.frame.Get()); });
             if (!thread.Runs()) return;    // that call may have ended us
             next = Answered(step, hr);
+            if (hr == S_OK && step.isLast && next == Next::Rest) next = TellEnd();
+            if (!thread.Runs()) return;
             if (next == Next::FrameLater) thread.Sleep(RoundToInt64(step.length));
             if (next == Next::SameFrame || next == Next::Rest) break;
         }
@@ -280,6 +283,15 @@ HRESULT CImageSrc::MakeFrame(Step* step) {
     const bool sounds =
         tone > 0 && SUCCEEDED(GenerateTone(toneSamples_, audio, tone, toneLevel_.Get(), &step->tonePhase));
     return step->frame->FrameAudioSet_I(bytes, sounds ? toneSamples_.data() : nullptr);
+}
+
+// The receiver has taken the last frame without seeing to the end: its item has just left the air.
+CImageSrc::Next CImageSrc::TellEnd() {
+    const HRESULT hr = ComCall([&] { return packer_.PackerDeliverEOS_I(static_cast<IZPacker_I*>(&packer_), 0); });
+    if (UnderstandAnswer(hr, true) != ReceiverAnswer::NotTaken) return Next::Rest;
+    Hold hold(lock_);
+    restsSince_.reset();
+    return Next::SameFrame;
 }
 
 CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {

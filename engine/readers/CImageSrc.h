@@ -64,6 +64,7 @@ private:
     bool EndFlush(ThreadControl& thread);
     bool TakeStep(Step* step);
     HRESULT MakeFrame(Step* step);
+    Next TellEnd();
     Next Answered(const Step& step, HRESULT hr);
     template <class Change>
     void StartStretch(Change change);

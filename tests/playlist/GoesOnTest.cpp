@@ -154,21 +154,25 @@ TEST(NextList, MovesOnlyItselfWithACommand) {
     EXPECT_EQ(list.Play(), "0-4 100-104");
 }
 
-// Also when the stop comes between the last picture and the end.
+// Also when the stop comes while its last picture stands, before the end is told.
 TEST(RunningList, EndsWhatWasStoppedAtAnyPicture) {
     for (const bool isStill : {true, false})
         for (int stopped = 1; stopped <= 5; ++stopped) {
             SCOPED_TRACE(testing::Message() << (isStill ? "still, picture " : "film, picture ") << stopped);
             OnePass list;
+            list.Set("rate_control", "1");
             if (isStill)
                 list.Add("red", "duration=0.2");
             else
                 list.Add(LongFilm(), Pictures(0, 4));
             list.Add(LongFilm(), Pictures(100, 104));
             list.listener->onFrame = [&, seen = 0](const Record::Entry&) mutable {
-                if (++seen != stopped) return;
-                std::async(std::launch::async, [&] { list.file->FilePlayStop(0); }).get();
-                std::thread([&] { list.file->FilePlayStart(); }).detach();
+                if (++seen == stopped)
+                    std::thread([&] {
+                        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                        list.file->FilePlayStop(0);
+                        list.file->FilePlayStart();
+                    }).detach();
             };
             EXPECT_TRUE(list.Play().ends_with("100-104")) << list.Runs();
         }
