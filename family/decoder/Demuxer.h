@@ -77,6 +77,7 @@ public:
     int64_t Buffered(AVMediaType type) const;
     bool WasBroken() const { return wasBroken_; }    // the stream didn't end by itself
     StreamSignal Signal() const { return signal_; }
+    int64_t LongestPause() const { return longestPause_; }    // 100 ns, between two live segments
 
     struct Rates {
         double video = 0, audio = 0, data = 0;
@@ -153,7 +154,7 @@ private:
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, wasBroken_{false};
-    std::atomic<int64_t> buffered_{0};
+    std::atomic<int64_t> buffered_{0}, longestPause_{0};
     std::atomic<StreamSignal> signal_{StreamSignal::Good};
 
     Lock companionsLock_;

@@ -73,6 +73,7 @@ MediaStatus LocalSource::Status() {
     status.isNetwork = demuxer_->IsNetwork();
     status.isUnstoppable = demuxer_->IsUnstoppable();
     status.signal = static_cast<int64_t>(demuxer_->Signal());
+    status.pause = demuxer_->LongestPause();
     status.grows = demuxer_->File() && demuxer_->File()->Grows();
 
     status.buffered = demuxer_->Buffered();

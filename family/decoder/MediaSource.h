@@ -19,6 +19,7 @@ struct MediaFigures {
     int64_t isUnstoppable = 0;    // its sender can't be made to wait
     int64_t grows = 0;
     int64_t signal = 0;    // a StreamSignal
+    int64_t pause = 0;     // 100 ns: the longest between two segments of a live stream
 
     bool operator==(const MediaFigures&) const = default;
 };

@@ -297,9 +297,11 @@ bool Playback::CanDeliver() {
 }
 
 // A live stream without a receiver drops its oldest frames, so that the picture stays current.
+// Segments come at once, and what is kept has to last until the next one.
 bool Playback::DropsFrames() {
-    return playing_ && !hasReceiver_ && isBuffered_ && source_->IsNetwork() && !ready_.empty() &&
-           source_->Status().buffered >= ToRefTime(options_->netBufferMin.Get());
+    if (!playing_ || hasReceiver_ || !isBuffered_ || !source_->IsNetwork() || ready_.empty()) return false;
+    const MediaStatus status = source_->Status();
+    return status.buffered >= ToRefTime(options_->netBufferMin.Get()) + status.pause;
 }
 
 bool Playback::TakeNext(Delivery* next) {
