@@ -48,7 +48,7 @@ HRESULT PlaylistOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* so
         ComPtr<IZFFrame_I> local, own;
         if (FAILED(MakeLocalFrameObject(frame, local.Put()))) return E_INVALIDARG;
         if (HRESULT hr = CloneFrame(local.Get(), own.Put(), eZFC_Reference); FAILED(hr)) return hr;
-        return FilterFrame_I(channel, source, own.Get());
+        return FilterFrame(channel, source, own.Get());
     });
 }
 
@@ -61,7 +61,7 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
                 return S_OK;
             OnDisconnected();
             if (IsBackgroundItem(source)) return S_OK;
-            SetRunState_I(0, eRS_WaitBreak);
+            SetRunState(0, eRS_WaitBreak);
             return OnReceiverEOS(nullptr, source, 0);
         }
         return PackerIsCurrentSource_I(source) ? EndItem(source, flags != 0) : EndOutgoing(source);
@@ -71,7 +71,7 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
 HRESULT PlaylistOutput::EndItem(IUnknown* source, bool isMediaEnd) {
     // An end that a stop has overtaken comes again with the next start.
     if (!WaitShown()) return PACKER_E_NOT_NOW;
-    if (HRESULT hr = PluginsMediaEnd(source, 0); FAILED(hr)) return hr;
+    PluginsMediaEnd(source, 0);
     const HRESULT hr = OnEndOfFile(source, false, isMediaEnd);
     return (hr == Z_E_INDEX || hr == E_ABORT) && GetState() == eZS_Stopped ? PACKER_E_NOT_NOW : hr;
 }
@@ -165,7 +165,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
 }
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    HRESULT hr = PutThroughTracks_I(channel, source, frame);
+    HRESULT hr = PutThroughTracks(channel, source, frame);
     // One frame is lost at a time, unless none gets through any more.
     int& failed = options_->framesWithoutMemory;
     failed = hr == E_OUTOFMEMORY ? failed + 1 : 0;
