@@ -282,13 +282,13 @@ HRESULT CCoZFile::CloseAfterFailedStart() {
 }
 
 HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
-    const std::string target = FilePathGet_I();
+    const std::string target = TargetPath();
     if (target.empty()) return FILE_E_WRONG_STATE;
     readers_.StartIndex();
-    if (HRESULT hr = readers_.UpdateFile_I(0, {}); FAILED(hr)) return hr;
+    if (HRESULT hr = readers_.Open(0, {}); FAILED(hr)) return hr;
     if (name->empty()) *name = NameFromTarget(target);
     // Its first frame has the next pass prepared: here we hold locks that such an opening takes in another order.
-    if (ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget()) NextRequestSet_I(NextRequest::Restart);
+    if (ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget()) SetNextRequest(NextRequest::Restart);
     LoadImageStub(ReadOption(Tree(), kImageStub, "file"));
     OpenOutput(peer, name);
     preview_.Connect(Identity(), *this, Tree());
@@ -389,8 +389,8 @@ HRESULT CCoZFile::PropsSet(const char16_t* name, const char16_t* value) {
     if (!name || std::u16string_view(name) != u"_fast_rewind_") return IZPropsImpl::PropsSet(name, value);
     return ComCall([&] {
         const bool on = ParseBoolText(ToUtf8(value));
-        FastRewindSet_I(on);
-        if (on) NextRequestSet_I(NextRequest::Restart);
+        SetFastRewind(on);
+        if (on) SetNextRequest(NextRequest::Restart);
         return S_OK;
     });
 }
@@ -432,7 +432,7 @@ void CCoZFile::PassToReader(const ComPtr<IZPacker_I>& reader, std::string_view o
 
 // What the target consists of can't change under its reader, apart from a network stream, which can't be opened twice.
 HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view value) {
-    const std::string target = FilePathGet_I();
+    const std::string target = TargetPath();
     if (SplitAndMatchKey(target, "udp"))
         PassToReader(readers_.Current(), option, value);
     else if (GetState() > eZS_Closed)    // else the next opening reads it
@@ -466,7 +466,7 @@ void CCoZFile::LoadImageStub(std::string_view path) {
     ComPtr<IZFFrame> picture;
     IZFFactory* factory = path.empty() ? nullptr : GetZFFactory();
     if (factory) factory->ZFFrameCreateFromFile(BStr(path), picture.Put(), nullptr);
-    ImageStubSet_I(std::move(picture));
+    SetImageStub(std::move(picture));
 }
 
 // ---- Documents ----
@@ -481,7 +481,7 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
     const Z_TIMECODE tcStart = TimeToTimecode(0);
 
     ReadGuard hold(PropsLock());
-    SaveFileNode(document, Tree(), MakeRelativePathText(basePath, WithItsFolder(FilePathGet_I())));
+    SaveFileNode(document, Tree(), MakeRelativePathText(basePath, WithItsFolder(TargetPath())));
     document->RemoveAttributes({"in", "out"});                      // one kind of points is written below
     const bool areKept = timecodes && !IsValidTimecode(tcStart);    // as they were given, until the rate is known
     if (!areKept) document->RemoveAttributes({"tc_in", "tc_out", "tc_start"});

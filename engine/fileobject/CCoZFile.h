@@ -128,8 +128,8 @@ private:
     HRESULT ChangeReader(NextRequest then, const XMLParse::XMLNodePtr& settings = nullptr,
                          IZPacker_I* successor = nullptr);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate);
-    std::string FilePathGet_I() override;
-    void FilePathSet_I(std::string path);
+    std::string TargetPath() override;
+    void SetTargetPath(std::string path);
 
     // ---- Playing (FilePlay.cpp) ----
     bool IsPlaying() { return GetState() > eZS_Stopped; }
@@ -162,7 +162,7 @@ private:
     void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time); }
     bool IsStreamTarget() override { return readers_.GetKind() == FileReaders::Kind::Stream; }
     bool HasNextReader() override { return readers_.Other() != nullptr; }
-    bool UpdateNext_I(bool anew) override;
+    bool PrepareNext(bool anew) override;
     void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) override {
         IZObjectImpl::FireFrame(channel, frame, sync, data);
     }

@@ -29,7 +29,7 @@ constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still g
 }    // namespace
 
 void CCoZFile::FireFileEvent(std::string_view event, std::string_view param) {
-    FireEvent(FilePathGet_I(), event, param, Identity(), options_->eventSync.Get());
+    FireEvent(TargetPath(), event, param, Identity(), options_->eventSync.Get());
 }
 
 // ---- What can be expected of it ----
@@ -86,13 +86,13 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
     if (GetState() < eZS_Stopped) return FILE_E_WRONG_STATE;    // closed again meanwhile
     if (ChangePlaying(seconds)) return S_FALSE;
     if (!readers_.Current())    // the last target didn't open, or was closed by force
-        if (HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex(), {}); FAILED(hr)) return hr;
+        if (HRESULT hr = readers_.Open(readers_.CurrentIndex(), {}); FAILED(hr)) return hr;
     ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader) return E_UNEXPECTED;
     if (endedIn_ == stretch_) RewindReader(reader.Get());    // it would have nothing more to give
     ++stretch_;
     if (auto file = reader.As<IZFile>()) file->FilePlayStart();
-    NextRequestSet_I(NextRequest::Restart);
+    SetNextRequest(NextRequest::Restart);
     PackerOpen_I(nullptr);
     {
         Hold hold(playLock_);
@@ -106,7 +106,7 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
 
 HRESULT CCoZFile::ConnectReader(const ComPtr<IZPacker_I>& reader) {
     return ComCall([&] {    // the caller has to undo what it has begun
-        PackerCurrentSourceSet_I(0, Identity(), reader.Get(), ToUtf16(FilePathGet_I()).c_str());
+        PackerCurrentSourceSet_I(0, Identity(), reader.Get(), ToUtf16(TargetPath()).c_str());
         return reader->PackerReceiverSet_I(Identity(), 0);
     });
 }
@@ -198,18 +198,19 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
 
 double CCoZFile::ClampPosition(double position) {
     const double in = options_->in.Get(), out = options_->out.Get();
-    if (rate_ <= 0 && position < 0) return Tree().Get("file::out", -0.001);
+    if (rate_ <= 0 && position < 0) return out > in ? out : -0.001;    // below 0: the reader knows where its end is
     position = std::max({position, in, 0.0});
     return out > in ? std::min(position, out) : position;
 }
 
 // Where play begins there may stand a reader already. False: there is none, or it isn't ready.
 bool CCoZFile::FastRewind() {
-    if (!FastRewindTake_I()) return false;
+    if (!TakeFastRewind()) return false;
     Turn turn(*this, "FastRewind");
     if (!turn || !IsPlaying() || !readers_.OtherIsAtStart()) return false;
     if (FAILED(ChangeReader(NextRequest::Restart))) return false;
-    position_ = rate_ < 0 ? Tree().Get("file::out", options_->duration.Get()) : options_->in.Get();
+    const double in = options_->in.Get(), out = options_->out.Get();
+    position_ = rate_ >= 0 ? in : out > in ? out : options_->duration.Get();
     return true;
 }
 
@@ -222,7 +223,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         Tree().GetPropsNode("file")->RemoveAttributes({"tc_in", "tc_out", "in_text", "out_text"});
     }
     readers_.StartHasMoved();
-    NextRequestSet_I(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
+    SetNextRequest(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
     const double position = position_;
     const bool forward = rate_ >= 0;
     const bool isBefore = in > position;
@@ -278,7 +279,7 @@ HRESULT CCoZFile::FileFrameGet(double position, double preroll, IZFrame** frame)
         const Z_VID_PROPS video = Formats().GetVideo(eZFT_Input);
         if (GetState() > eZS_Closed && !IsVideoPropsDefined(&video) && Tree().Get("file::info::video_tracks", 0) < 1)
             return FILE_E_NO_VIDEO;
-        return grabber_.GetFrame(FilePathGet_I(), position, preroll, frame);
+        return grabber_.GetFrame(TargetPath(), position, preroll, frame);
     });
 }
 
@@ -302,7 +303,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         }
         const bool turned = std::signbit(rate_.exchange(rate)) != std::signbit(rate);
         if (turned) ++stretch_;
-        if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(FilePathGet_I()), "Feature");
+        if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(TargetPath()), "Feature");
         PassRate();
         if (turned) {
             PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
@@ -348,7 +349,7 @@ void CCoZFile::PrepareNextAnew() {
         BStr path;
         next->FileNameGet(path.Put());
         const std::string target = path.Utf8();
-        readers_.UpdateFile_I(readers_.CurrentIndex() + 1, {}, &target);
+        readers_.Open(readers_.CurrentIndex() + 1, {}, &target);
     } else if (next && HasSideNode(kBreak)) {
         next->FileRateSet(rate_);    // a break interrupted it: it goes on from there
     }
@@ -387,10 +388,10 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
 }
 
 // The other slot belongs to what is queued or was interrupted.
-bool CCoZFile::UpdateNext_I(bool anew) {
+bool CCoZFile::PrepareNext(bool anew) {
     using Present = FileReaders::Present;
     return HasSideNode(kBreak) || HasSideNode(kNext) ||
-           readers_.UpdateNext_I(anew ? Present::IsReplaced : Present::Rewinds);
+           readers_.PrepareNext(anew ? Present::IsReplaced : Present::Rewinds);
 }
 
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
@@ -400,8 +401,8 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     AtEnd here(*this);
     const ComPtr<IZFile> reader = QueryFor<IZFile>(source);
     if (double now = 0; reader && SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)))
-        KeepTrueDuration(Tree(), FilePathGet_I(), now);
-    if (HRESULT hr = PluginsMediaEnd(source, direction); FAILED(hr)) return hr;
+        KeepTrueDuration(Tree(), TargetPath(), now);
+    PluginsMediaEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
     const bool isBreak = HasSideNode(kBreak), isNext = HasSideNode(kNext);

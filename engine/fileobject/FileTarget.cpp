@@ -38,12 +38,12 @@ XMLNodePtr SideNode(const XMLNodePtr& file, std::string_view name, bool create =
 
 }    // namespace
 
-std::string CCoZFile::FilePathGet_I() {
+std::string CCoZFile::TargetPath() {
     Hold hold(pathLock_);
     return path_;
 }
 
-void CCoZFile::FilePathSet_I(std::string path) {
+void CCoZFile::SetTargetPath(std::string path) {
     Hold hold(pathLock_);
     path_ = std::move(path);
 }
@@ -51,7 +51,7 @@ void CCoZFile::FilePathSet_I(std::string path) {
 HRESULT CCoZFile::FileNameGet(BSTR* path) {
     if (!path) return E_POINTER;
     return ComCall([&] {
-        *path = BStr(FilePathGet_I()).Detach();
+        *path = BStr(TargetPath()).Detach();
         return S_OK;
     });
 }
@@ -82,10 +82,12 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 }
 
 HRESULT CCoZFile::ChangeTarget(ChangeType type, const std::string& path, const XMLNodePtr& params, bool forceClose) {
-    const bool plays = IsPlaying(), hasEnded = Phase() == ePP_Ended;
+    const bool plays = IsPlaying();
+    const ePlayPhase phase = Phase();
     // With nothing else to play, what is queued comes at once.
-    if (IsQueued(type) && (FilePathGet_I().empty() || (plays && forceClose))) type = ChangeType::Normal;
-    NextRequestSet_I(NextRequest::None);
+    const bool isAlone = TargetPath().empty() || phase == ePP_Failed || (plays && forceClose);
+    if (IsQueued(type) && isAlone) type = ChangeType::Normal;
+    SetNextRequest(NextRequest::None);
     const bool again = type == ChangeType::Break && path.empty();
     if (again)
         type = ChangeType::Normal;    // the present target, from its start
@@ -111,7 +113,7 @@ HRESULT CCoZFile::ChangeTarget(ChangeType type, const std::string& path, const X
     // The reader that a break interrupts stays as it is, and goes on after it.
     if (type == ChangeType::Break) {
         interruptedAt_ = position_.load();
-        interruptedAtEnd_ = hasEnded;
+        interruptedAtEnd_ = phase == ePP_Ended;
     }
     return ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched, params);
 }
@@ -121,7 +123,7 @@ HRESULT CCoZFile::OpenTarget(ChangeType type, int32_t index) {
     const std::string queued = next ? GetNodeAttribute(next, "path", "") : "";
     const FileReaders::How how{.present = FileReaders::Present::IsReplaced,
                                .position = type == ChangeType::Replace ? position_.load() : -1};
-    return readers_.UpdateFile_I(index, how, next && IsPlaying() ? &queued : nullptr);
+    return readers_.Open(index, how, next && IsPlaying() ? &queued : nullptr);
 }
 
 void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNodePtr& params) {
@@ -140,7 +142,7 @@ void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNo
         if (type == ChangeType::Break) {
             XMLNodePtr interrupted = SideNode(file, kBreak, true);
             MergeNodes(file, interrupted, false, eZUT_Update);
-            SetNodeAttribute(interrupted, "path", FilePathGet_I());
+            SetNodeAttribute(interrupted, "path", TargetPath());
             KeepSettings(SideNode(interrupted, kSettings, true), params);
         } else if (queued) {
             target = SideNode(file, kNext, true);
@@ -152,8 +154,7 @@ void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNo
             {"tc_start", "tc_in", "tc_out", "in", "out", "in_text", "out_text", "duration", "start_timecode"});
         MergeAttributes(params, target, eZUT_Update, {}, kOfTheObject);
         ResolveItemTimecodes(target, GetNodeAttribute(params, "video::rate", 0.0));
-        const bool isExact = GetNodeAttribute(file, "in_text", "").empty();    // else the opening knows where it begins
-        if (!IsPlaying()) pendingIn_ = isExact ? GetNodeAttribute(file, "in", 0.0) : 0;
+        if (!IsPlaying()) pendingIn_ = -1;    // where it begins in its direction
     }
     if (queued) {
         SetNodeAttribute(target, "path", path);
@@ -162,7 +163,7 @@ void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNo
     file->RemoveAttribute("path");
     RemoveNode(file, "info");
     if (XMLNodePtr info = GetNode(params, "info")) MergeNodes(info, GetNode(file, "info", true), false, eZUT_Update);
-    FilePathSet_I(path);
+    SetTargetPath(path);
 }
 
 // Those that the parameters of a break are going to change.
@@ -176,7 +177,7 @@ void CCoZFile::KeepSettings(const XMLNodePtr& settings, const XMLNodePtr& params
 
 // What a target says about the object as a whole holds from here on: when it becomes the current one, not before.
 void CCoZFile::ApplyTarget(const XMLNodePtr& settings) {
-    const std::string path = FilePathGet_I();
+    const std::string path = TargetPath();
     Z_VID_PROPS correction{};
     VideoPropsFromNode(Tree().GetPropsNode("file"), &correction, true);
     if (FindNoCase(path, ".3dss") != path.npos)
@@ -244,7 +245,7 @@ XMLNodePtr CCoZFile::TakeSideNode() {
         if (!side) continue;
         MergeNodes(side, file, false, eZUT_ClearDest);
         file->RemoveObjectVal(name);
-        FilePathSet_I(GetNodeAttribute(file, "path", ""));
+        SetTargetPath(GetNodeAttribute(file, "path", ""));
         file->RemoveAttribute("path");
         return SideNode(side, kSettings);
     }
@@ -257,7 +258,7 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     Turn turn(*this, "SwitchToNext_Int", ended);
     if (!turn || !IsPlaying() || !PackerIsCurrentSource_I(ended)) return S_FALSE;
     const bool afterBreak = HasSideNode(kBreak);
-    const std::string present = FilePathGet_I();
+    const std::string present = TargetPath();
     const XMLNodePtr file = Tree().GetPropsNode("file"), before = XMLParse::CreateNode("file");
     MergeNodes(file, before, false, eZUT_Update);
     const XMLNodePtr settings = TakeSideNode();
@@ -266,13 +267,13 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
                                           : interruptedAtEnd_ ? Present::Rewinds    // shows its last frame again
                                                               : Present::GoesOn,
                                .position = afterBreak ? interruptedAt_.load() : -1,    // also if its server has died
-                               .whilePlaying = true};
-    const HRESULT hr = readers_.UpdateFile_I(readers_.CurrentIndex() + 1, how);
+                               .least = eZS_Paused};
+    const HRESULT hr = readers_.Open(readers_.CurrentIndex() + 1, how);
     if (SUCCEEDED(hr)) return ChangeReader(NextRequest::Restart, settings);
     if (settings) {
         LockGuard hold(PropsLock(), "SwitchToNext_Int");
         MergeNodes(before, file, false, eZUT_ClearDest);
-        FilePathSet_I(present);
+        SetTargetPath(present);
     }
     return hr;
 }
@@ -296,7 +297,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, const XMLNodePtr& settings, IZP
     if (IsPlaying())
         if (auto file = next.As<IZFile>())
             if (HRESULT hr = file->FilePlayStart(); FAILED(hr)) return hr;
-    NextRequestSet_I(then);
+    SetNextRequest(then);
     HRESULT hr = ConnectReader(next);
     return FAILED(hr) ? hr : S_OK;
 }
@@ -322,7 +323,7 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
         // Where a stream ends, only the client can tell.
         if (!isKnown) duration = GetNodeAttribute(next ? next : own, "duration", 0.0);
         if (duration <= 0) duration = kEndlessDuration;
-        if (!next) duration = TrueDuration(Tree(), FilePathGet_I(), duration);
+        if (!next) duration = TrueDuration(Tree(), TargetPath(), duration);
         SetNodeAttribute(next ? next : own, "duration", duration);
         ResolvePointTexts(next ? next : own, packer.Get());
         if (!next) readers_.FillFileInfoProps(reader);

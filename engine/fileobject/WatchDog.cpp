@@ -58,7 +58,7 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
         const bool hasNews = SignalOf(current) != signal_;
         const bool isBroken = file_.IsPlaying() && IsBroken(current);
         const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
-        if (IsBroken(other)) file_.NextRequestSet_I(NextRequest::Restart);    // a loop's next pass, in good time
+        if (IsBroken(other)) file_.SetNextRequest(NextRequest::Restart);    // a loop's next pass, in good time
         if (!(isBroken || isStuck || hasNews) || !file_.AddRefIfAlive()) continue;
         alive = ComPtr<CCoZFile>::Attach(&file_);
         ComCall([&] {    // without memory, again at the next check
@@ -71,7 +71,7 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
 }
 
 void CCoZFile::WatchDog::Fire(std::string_view what) {
-    file_.FireEvent(file_.FilePathGet_I(), "watch-dog", what, file_.Identity(), false);
+    file_.FireEvent(file_.TargetPath(), "watch-dog", what, file_.Identity(), false);
 }
 
 // The reader of a stream connects anew by itself.
@@ -93,7 +93,7 @@ bool CCoZFile::WatchDog::IsLockStuck(int32_t checkTime) {
     lockWait_ = moves ? 0 : lockWait_ + checkTime;
     if (moves) return false;
     const int64_t limit = ReadOption(file_.Tree(), kLockMaxTime, "object");
-    const bool isUrl = file_.FilePathGet_I().find("://") != std::string::npos;
+    const bool isUrl = file_.TargetPath().find("://") != std::string::npos;
     const int64_t opening =
         ReadOption(file_.Tree(), isUrl ? target_options::kOpenUrlWait : target_options::kOpenFileWait, "file");
     return limit >= 1 && opening >= 1 && lockWait_ >= limit + opening;
@@ -129,7 +129,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     LockGuard hold(file_.ObjectLock(), "WATCH_DOG", [] { return true; });
     if (!hold || !file_.IsPlaying() || file_.readers_.Current() != broken) return false;
     Fire("update");
-    if (std::string target = file_.FilePathGet_I(); std::exchange(target_, target) != target) places_ = {};
+    if (std::string target = file_.TargetPath(); std::exchange(target_, target) != target) places_ = {};
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();

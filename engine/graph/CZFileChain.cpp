@@ -20,12 +20,12 @@ HRESULT CZFileChain::Build(const std::string& fileName, std::shared_ptr<CThreadE
         if (SUCCEEDED(built) && ReadOption(options_, graph_options::kRegisterGraph)) RegisterGraph();
         return built;
     });
-    if (FAILED(hr)) ReleaseGraph_I();
+    if (FAILED(hr)) ReleaseGraph();
     return hr;
 }
 
 HRESULT CZFileChain::CreateGraph(const LoadTerms& terms) {
-    ReleaseGraph_I();
+    ReleaseGraph();
     const HRESULT hr = CoCreateInstance(CLSID_FilterGraph, nullptr, 0, IID_IGraphBuilder, graph_.PutVoid());
     if (const auto loading = graph_.As<IZLoadTerms_I>()) loading->LoadTermsSet_I(terms);
     return hr;
@@ -51,7 +51,7 @@ void CZFileChain::RegisterGraph() {
     RegisterRunning(name, graph_.Get(), &runningCookie_);
 }
 
-void CZFileChain::ReleaseGraph_I() {
+void CZFileChain::ReleaseGraph() {
     control_.Stop();
     if (runningCookie_ != 0) RevokeRunning(std::exchange(runningCookie_, 0));
     // A client that found the graph among the running objects may still hold it, which would keep the file open.

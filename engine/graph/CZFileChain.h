@@ -14,7 +14,7 @@ class CZFileChain {
 public:
     // `options` say how to build (GraphOptions.h), and become the sink's.
     explicit CZFileChain(XMLParse::XMLNodePtr options) : options_(std::move(options)) {}
-    ~CZFileChain() { ReleaseGraph_I(); }
+    ~CZFileChain() { ReleaseGraph(); }
 
     // From the description of the file's type, else by the manager's own choice, whose failure is the result. The graph
     // is stopped then, and with "register-graph" among the running objects. Nothing is left after a failure.
@@ -23,7 +23,7 @@ public:
                   std::stop_token abort = {});
 
     // Stops the graph and takes it apart.
-    void ReleaseGraph_I();
+    void ReleaseGraph();
 
     // Empty while nothing is built.
     const ComPtr<IGraphBuilder>& Graph() const { return graph_; }

@@ -65,7 +65,7 @@ void FileOutput::InitFileOutput() {
     buffer_.Init(
         Identity(), Tree(),
         [this](const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-            return FilterFrame_I(channel, source, frame);
+            return FilterFrame(channel, source, frame);
         },
         [this](const char16_t* channel, IUnknown* source, uint32_t flags) {
             return HandleEndOfStream(channel, source, flags);
@@ -88,7 +88,7 @@ HRESULT FileOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source
     return ComCall([&] {
         if (!frame) return E_INVALIDARG;
         const int32_t maximum = options_->buffers.Get();
-        if (maximum <= 0 && buffer_.GetCount() == 0) return FilterFrame_I(channel, source, frame);
+        if (maximum <= 0 && buffer_.GetCount() == 0) return FilterFrame(channel, source, frame);
         buffer_.SetLimits(0, maximum, false);
         Z_TIME time{};
         frame->FrameTimeGet(&time);
@@ -211,7 +211,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         if (delay_.ProcessFrame(source, &step->frame) == S_OK) step->Read();
         PrepareNextPass();
         step->Write();
-        hr = PutThroughTracks_I(channel, source, step->frame.Get());
+        hr = PutThroughTracks(channel, source, step->frame.Get());
         // A frame that comes again, as after a pause at the out point, must not pass for the last of its media.
         if (position == OutPoint::Last && !cameAsLast && GetInternalReceiver() > 0) {
             time.eFFlags &= ~eZFF_Last;
@@ -241,7 +241,7 @@ void FileOutput::PrepareNextPass() {
         nextRequest_.compare_exchange_strong(request, NextRequest::Taken);
     const bool asked = request == NextRequest::Restart || request == NextRequest::Switched;
     if (!asked && HasNextReader()) return;
-    if (!UpdateNext_I(request == NextRequest::Switched) && asked) nextRequest_ = request;
+    if (!PrepareNext(request == NextRequest::Switched) && asked) nextRequest_ = request;
 }
 
 }    // namespace nolvaret

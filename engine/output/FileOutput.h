@@ -30,13 +30,13 @@ public:
         Switched = 2,    // the other reader has just begun
         Taken = -1,      // the step has handled the request
     };
-    void NextRequestSet_I(NextRequest request) { nextRequest_ = request; }
+    void SetNextRequest(NextRequest request) { nextRequest_ = request; }
     // The pseudo option "_fast_rewind_": keeps the file ready to begin again, also without "loop".
-    void FastRewindSet_I(bool on) { fastRewind_ = on; }
-    bool FastRewindTake_I() { return fastRewind_.exchange(false); }    // true for one caller, which rewinds
+    void SetFastRewind(bool on) { fastRewind_ = on; }
+    bool TakeFastRewind() { return fastRewind_.exchange(false); }    // true for one caller, which rewinds
 
     // The picture that stands in for every picture of the file; null: none.
-    void ImageStubSet_I(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
+    void SetImageStub(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
 
     // Frames that wait when the option "experimental.buffers" is set.
     CDeqActive& FrameBuffer() { return buffer_; }
@@ -60,7 +60,7 @@ protected:
     virtual bool IsStreamTarget() = 0;    // from a network or another object: can't be opened again
     virtual bool HasNextReader() = 0;     // the other slot is taken
     // Has the file opened once more, in the other slot; `anew` also when its reader has this file. False: not now.
-    virtual bool UpdateNext_I(bool anew) = 0;
+    virtual bool PrepareNext(bool anew) = 0;
 
 private:
     struct Options;

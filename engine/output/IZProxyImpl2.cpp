@@ -160,7 +160,7 @@ HRESULT IZProxyImpl2::OnReceiverFlush(const char16_t* channel, IUnknown* source,
 
 // ---- Frames ----
 
-HRESULT IZProxyImpl2::FilterFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+HRESULT IZProxyImpl2::FilterFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     ComPtr<IZFFrame_I> current, filtered, first, second;
     if (FAILED(MakeLocalFrameObject(frame, current.Put()))) return E_INVALIDARG;
     AudioFilterApply(stages_->audioFilter.Get(), current.Get(), filtered.Put());
@@ -177,7 +177,7 @@ bool IZProxyImpl2::FiltersChanged() {
 
 HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!frame || (!stages_->usesConverter.Get() && !HasAttachedObject(frame)))
-        return RouteOutputFrame_I(channel, source, frame);
+        return RouteOutputFrame(channel, source, frame);
 
     Z_TIME time{};
     frame->FrameTimeGet(&time);
@@ -186,11 +186,11 @@ HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame
     if (stages_->converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
         frames = {ComPtr<IZFFrame_I>(frame)};    // nothing to do, or failed: our own conversion follows anyway
     for (const ComPtr<IZFFrame_I>& converted : frames)
-        if (HRESULT hr = RouteOutputFrame_I(channel, source, converted.Get()); FAILED(hr)) return hr;
+        if (HRESULT hr = RouteOutputFrame(channel, source, converted.Get()); FAILED(hr)) return hr;
     return S_OK;
 }
 
-HRESULT IZProxyImpl2::RouteOutputFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!frame) return E_UNEXPECTED;
     if (stopping_) return PACKER_E_STOPPED;
     const bool isItem = internalReceiver_ > 0;
@@ -209,7 +209,7 @@ HRESULT IZProxyImpl2::RouteOutputFrame_I(const char16_t* channel, IUnknown* sour
          (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(PlaybackRate() - 1) < 0.01))) {
         hr = PutUnconverted(channel, source, frame, output);
     } else {
-        if (hr = PauseFrame_I(channel, source, frame); hr != S_OK) return hr;
+        if (hr = PauseFrame(channel, source, frame); hr != S_OK) return hr;
         hr = converter_.ConvertAndOutputFrame(channel, source, frame);
     }
     // Also where the picture gives no output frame. One that was refused is offered again, with its cue.

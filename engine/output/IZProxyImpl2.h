@@ -108,9 +108,9 @@ protected:
     // ---- For the object's step ----
 
     // Runs the object's sound and picture filters, then ProcessFrame_I for what comes out of them.
-    HRESULT FilterFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT FilterFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     // Tracks, gains and meters, on a clone; then the hand-off.
-    HRESULT PutThroughTracks_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT PutThroughTracks(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     bool FiltersChanged();    // since the last frame passed them
     // The hand-off behind the step: converts if need be, and puts out.
     HRESULT PassOn(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
@@ -136,9 +136,9 @@ protected:
 private:
     struct Stages;
 
-    HRESULT RouteOutputFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT RouteOutputFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
-    HRESULT PauseFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     void FireCue(IZFFrame_I* frame);                              // "SCTE-35", if the frame carries one
     ComPtr<IZFFrame_I> InsertCapturedSound(IZFFrame_I* frame);    // the frame itself without a device

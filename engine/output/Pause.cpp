@@ -130,7 +130,7 @@ void Mute(IZFFrame_I* frame) {
 }    // namespace
 
 // S_OK: the frame goes on; S_FALSE: it was shown, or dropped; OUTPUT_E_HANDLED: a flush took it away.
-HRESULT IZProxyImpl2::PauseFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (pause_.Get() == eRS_Running) return S_OK;
     Z_TIME time{};
     frame->FrameTimeGet(&time);

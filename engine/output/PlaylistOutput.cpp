@@ -61,7 +61,7 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
                 return S_OK;
             OnDisconnected();
             if (IsBackgroundItem(source)) return S_OK;
-            SetRunState(0, eRS_WaitBreak);
+            SetRunState_I(0, eRS_WaitBreak);
             return OnReceiverEOS(nullptr, source, 0);
         }
         return PackerIsCurrentSource_I(source) ? EndItem(source, flags != 0) : EndOutgoing(source);

@@ -6,7 +6,7 @@ namespace nolvaret {
 
 ZExtAudioImpl& IZProxyImpl2::ExternalAudio() { return stages_->externalAudio; }
 
-HRESULT IZProxyImpl2::PutThroughTracks_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+HRESULT IZProxyImpl2::PutThroughTracks(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!stages_->audioEnabled.Get()) {
         // "audio_gain" and "audio_channels" change the frame in place, and would act twice on one that is offered
         // again.

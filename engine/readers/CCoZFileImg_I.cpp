@@ -33,7 +33,7 @@ HRESULT CCoZFileImg_I::FileInOutGet(double*, double*, double* duration) {
 }
 
 HRESULT CCoZFileImg_I::FileRateSet(double rate) {
-    source_.SetPlaybackRate_I(rate);
+    source_.SetPlaybackRate(rate);
     return S_OK;
 }
 

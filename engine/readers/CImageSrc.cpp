@@ -150,7 +150,7 @@ void CImageSrc::Resume() {
     thread_.Signal();
 }
 
-void CImageSrc::SetPlaybackRate_I(double rate) {
+void CImageSrc::SetPlaybackRate(double rate) {
     {
         Hold hold(lock_);
         rate_ = rate;

@@ -36,9 +36,9 @@ public:
     // Makes the picture anew when the reader's object wants another format than before.
     void ApplyOutputFormat(const Z_AV_PROPS& wanted);
 
-    void Resume();                          // after the end, or when the packer has another receiver
-    void SetPlaybackRate_I(double rate);    // negative: backwards
-    void SetPosition(double seconds);       // negative: where play in this direction begins
+    void Resume();                        // after the end, or when the packer has another receiver
+    void SetPlaybackRate(double rate);    // negative: backwards
+    void SetPosition(double seconds);     // negative: where play in this direction begins
 
     // The picture as it is shown then, for a grab. E_UNEXPECTED while closed.
     HRESULT FrameGet_I(double position, IZFrame** frame);

@@ -105,7 +105,7 @@ HRESULT FileReaders::Opening::Reuse() {
     const bool goesOn =
         how_.present == Present::GoesOn || (how_.present == Present::GoesOnAtStart && readers_.IsAtStart(state_));
     if (!goesOn) return OpenItem();
-    LockGuard props(readers_.owner_.PropsLock(), "UpdateFile_I");
+    LockGuard props(readers_.owner_.PropsLock(), "FileReaders::Reuse");
     readers_.FillFileInfoProps(slot_.Get().Get());
     return S_FALSE;
 }
@@ -207,11 +207,7 @@ void FileReaders::EndOpening() {
     if (reader) reader->PackerClose_I();
 }
 
-HRESULT FileReaders::UpdateFile_I(int32_t index, const How& how, const std::string* target) {
-    return Open(index, how, target, how.whilePlaying ? eZS_Paused : eZS_Error);
-}
-
-HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* target, eZState least) {
+HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* target) {
     return ComCall([&] {
         // A reader leaves its slot under the lock and is closed without it. The new one comes after that: it may need
         // what the old one holds.
@@ -219,22 +215,23 @@ HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* targ
         const Underway opening(openings_);
         std::optional<HRESULT> result;
         while (!result) {
-            result = OpenOrLeave(index, how, target, least, &left);
+            result = OpenOrLeave(index, how, target, &left);
             for (auto& reader : std::exchange(left, {})) owner_.CloseReader(reader.Get());
         }
-        const bool failed = FAILED(*result) && *result != E_ABORT && *result != Z_E_BUSY && *result != Z_E_TIMEOUT;
+        const bool failed = FAILED(*result) && *result != E_ABORT && *result != Z_E_TIMEOUT;
         retryFrom_ = failed ? std::chrono::steady_clock::now() + kRetryDelay : std::chrono::steady_clock::time_point();
         return *result;
     });
 }
 
-std::optional<HRESULT> FileReaders::OpenOrLeave(int32_t index, const How& how, const std::string* target, eZState least,
+std::optional<HRESULT> FileReaders::OpenOrLeave(int32_t index, const How& how, const std::string* target,
                                                 std::vector<ComPtr<IZPacker_I>>* left) {
-    LockGuard hold(owner_.ObjectLock(), "UpdateFile_I", [&] { return how.whilePlaying && owner_.GetState() < least; });
-    if (!hold || owner_.GetState() < least) return E_ABORT;
+    auto givesUp = [&] { return owner_.GetState() < how.least; };
+    LockGuard hold(owner_.ObjectLock(), "FileReaders::Open", givesUp);
+    if (!hold || givesUp()) return E_ABORT;
     if (IsPlaying(owner_.GetState()) && index <= current_) return Z_E_TIMEOUT;
 
-    const std::string path = target ? *target : owner_.FilePathGet_I();
+    const std::string path = target ? *target : owner_.TargetPath();
     if (path.empty()) return E_INVALIDARG;
     Opening opening(*this, index, how, path);
     if (opening.CanReuse()) return opening.Reuse();
@@ -247,18 +244,15 @@ std::optional<HRESULT> FileReaders::OpenOrLeave(int32_t index, const How& how, c
 
 // ---- The same target once more ----
 
-bool FileReaders::UpdateNext_I(Present present) {
-    LockGuard target(targetLock_, "UpdateNext_I", [] { return true; });
+bool FileReaders::PrepareNext(Present present) {
+    LockGuard target(targetLock_, "PrepareNext", [] { return true; });
     if (!target || HasJustFailed() || preparing_.exchange(true)) return false;
-    ComPtr<IUnknown> keep(owner_.Identity());
-    QueueWork([this, keep, index = current_ + 1, present] { UpdateFile_Thread(index, present); });
+    QueueWork([this, keep = ComPtr<IUnknown>(owner_.Identity()), index = current_ + 1, present] {
+        LockGuard turn(targetLock_, "PrepareNext");
+        Open(index, {.present = present, .least = eZS_Stopped});    // a failure shows when its turn comes
+        preparing_ = false;
+    });
     return true;
-}
-
-void FileReaders::UpdateFile_Thread(int32_t index, Present present) {
-    LockGuard target(targetLock_, "UpdateFile_Thread");
-    Open(index, {.present = present}, nullptr, eZS_Stopped);    // a failure shows when its turn comes
-    preparing_ = false;
 }
 
 // ---- What the reader knows of its file ----

@@ -24,8 +24,8 @@ public:
     virtual PropertyTree& Tree() = 0;
     virtual CRWSynchroLiteRW& ObjectLock() = 0;
     virtual CRWSynchroLiteRW& PropsLock() = 0;
-    virtual eZState GetState() = 0;             // as ObjectStateGet reports it; no lock
-    virtual std::string FilePathGet_I() = 0;    // the current target; empty when there is none
+    virtual eZState GetState() = 0;          // as ObjectStateGet reports it; no lock
+    virtual std::string TargetPath() = 0;    // the current target; empty when there is none
 
     // The last step of an opening: opens the reader's packer, positions it and starts it. A position below 0 is none.
     // Called with the object lock held for writing.
@@ -82,15 +82,15 @@ public:
     struct How {
         Present present = Present::Rewinds;
         double position = -1;         // seconds; below 0: where the item begins
-        bool whilePlaying = false;    // for a thread that delivers frames: E_ABORT once the object doesn't play
+        eZState least = eZS_Error;    // gives up with E_ABORT once the object is in a lower state
     };
     // Puts a reader for the target into the slot of `index` and starts it. No target: the object's current one.
     // S_FALSE: nothing had to be opened. Z_E_TIMEOUT: that reader is playing.
-    HRESULT UpdateFile_I(int32_t index, const How& how, const std::string* target = nullptr);
+    HRESULT Open(int32_t index, const How& how, const std::string* target = nullptr);
 
     // Has the current target opened once more on another thread, in the other slot. False when such an opening or a
     // change of target is under way, or when the last one has just failed.
-    bool UpdateNext_I(Present present);
+    bool PrepareNext(Present present);
     // Whether the last opening failed, less than a second ago. Loops ask, or they would try it again with every frame.
     bool HasJustFailed() const { return std::chrono::steady_clock::now() < retryFrom_.load(); }
 
@@ -118,12 +118,9 @@ private:
     bool IsAtStart(const SlotState& state) const { return state.start == start_; }
 
     const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[index & 1]; }
-    // `least`: gives up when the object is in a lower state.
-    HRESULT Open(int32_t index, const How& how, const std::string* target, eZState least);
     // Nothing when it only emptied the slot: once the reader that `left` is closed, it opens.
-    std::optional<HRESULT> OpenOrLeave(int32_t index, const How& how, const std::string* target, eZState least,
+    std::optional<HRESULT> OpenOrLeave(int32_t index, const How& how, const std::string* target,
                                        std::vector<ComPtr<IZPacker_I>>* left);
-    void UpdateFile_Thread(int32_t index, Present present);
 
     FileReadersOwner& owner_;
     FormatSlots& formats_;

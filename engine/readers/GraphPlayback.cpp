@@ -102,7 +102,7 @@ void GraphPlayback::Disconnect() {
 void GraphPlayback::Close() {
     chain_.Control().Stop();    // first: a seek may be waiting for the calling thread
     seekThread_.Stop(kSeekThreadEnd);
-    chain_.ReleaseGraph_I();
+    chain_.ReleaseGraph();
 }
 
 // ---- Playing ----

@@ -110,7 +110,8 @@ TEST(FilePhase, AFileThatWasClosedByForceStartsAgain) {
         EXPECT_EQ(player.Phase(), ePP_Failed);
         EXPECT_EQ(player.State(), eZS_Stopped);
         EXPECT_EQ(player.file->FilePlayStart(), Z_E_NO_ENTRY);
-        ASSERT_EQ(player.Load(TwentyFrames()), S_OK);
+        // With nothing else to play, it comes at once.
+        ASSERT_EQ(player.Load(TwentyFrames(), "change_type=next"), S_OK);
         player.record.Forget();
         EXPECT_EQ(player.Play(), S_OK);
         player.record.WaitForFrames(30);
@@ -140,4 +141,18 @@ TEST(FilePhase, AStartAfterAnEndBeginsAgain) {
     ASSERT_EQ(player.Play(), S_OK);
     player.record.WaitForEvent("EOF stop");
     EXPECT_EQ(player.record.Frames().size(), 10U);
+}
+
+TEST(FilePhase, APluginThatKnowsNoEndsDoesntHoldThemUp) {
+    struct Deaf : Plugin {
+        using Plugin::Plugin;
+        HRESULT OnMediaEnd(int64_t, IUnknown*, uint32_t) override { return E_NOTIMPL; }
+    };
+    for (const char* loop : {"false", "true"}) {
+        TestFile player;
+        player.Load(TwentyFrames(), std::string("loop=") + loop);
+        player.object.As<IZPlugins>()->PluginsAdd(MakeObject<Deaf>(Plugin::Frames).Get());
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForEvent(std::string("EOF ") + (loop == std::string("true") ? "loop" : "stop"));
+    }
 }

@@ -49,6 +49,17 @@ TEST(FilePosition, MovesWhenThePointsExcludeIt) {
     EXPECT_NEAR(duration, 30, 0.05);
 }
 
+TEST(FilePosition, AnOutPointBeforeTheInPointIsNone) {
+    TestFile player;
+    ASSERT_EQ(player.Load(LongClip(), "in=20 out=10"), S_OK);
+    player.file->FileRateSet(-1);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(1);
+    player.file->FilePosSet(-1, 0);    // where play begins
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(player.record.Frames().back().number, 500);
+}
+
 TEST(FilePosition, ANegativeInPointIsTheBeginning) {
     const std::function<HRESULT(TestFile&)> ways[] = {
         [](TestFile& player) { return player.Load(LongClip(), "in=-1 out=1"); },

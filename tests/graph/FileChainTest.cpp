@@ -119,7 +119,7 @@ TEST_F(FileChainTest, IsAmongTheRunningObjectsWhileItIsBuilt) {
     EXPECT_FALSE(chain.IsLive());
     ASSERT_THAT(ListRunning(), ElementsAre(MatchesRegex("FilterGraph [0-9a-f]{8} pid [0-9a-f]{8}")));
     const ComPtr<IFilterGraph> found = FindRunning(ListRunning().front()).As<IFilterGraph>();
-    chain.ReleaseGraph_I();
+    chain.ReleaseGraph();
     EXPECT_THAT(ListRunning(), IsEmpty());
     EXPECT_THAT(FiltersOf(found.Get()), IsEmpty());
 }

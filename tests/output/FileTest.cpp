@@ -98,7 +98,7 @@ TEST_F(File, PutsItsTimesOnOneLine) {
 
 TEST_F(File, ShowsAnotherPictureInsteadOfItsOwn) {
     ComPtr<IZFFrame> stub = StreamFrame(40).As<IZFFrame>();
-    file->ImageStubSet_I(stub);
+    file->SetImageStub(stub);
     ComPtr<IZFFrame_I> frame = StreamFrame(2);
     frame.As<IZFSideData>()->ZFStrSet(u"SCTE-104", u"cue");
     double rate = 0;
@@ -116,13 +116,13 @@ TEST_F(File, ShowsAnotherPictureInsteadOfItsOwn) {
     EXPECT_EQ(seen.audioBytes, 1920 * 4);
     EXPECT_EQ(rate, 25);
 
-    file->ImageStubSet_I(nullptr);
+    file->SetImageStub(nullptr);
     reader->Put(StreamFrame(3));
     EXPECT_EQ(record.Frames().back().brightness, 3);
 }
 
 TEST_F(File, AStreamWithoutRateTakesThatOfItsSound) {
-    file->ImageStubSet_I(StreamFrame(40).As<IZFFrame>());
+    file->SetImageStub(StreamFrame(40).As<IZFFrame>());
     struct {
         int32_t audioBytes;
         double want;
@@ -184,10 +184,10 @@ TEST_F(File, OpensItselfAgainInTimeForTheNextPass) {
     };
     for (auto& c : cases) {
         file->tree.Set("loop", c.loop);
-        file->FastRewindSet_I(c.fastRewind);
+        file->SetFastRewind(c.fastRewind);
         file->hasNext = c.hasNext;
         file->targetLocked = c.locked;
-        file->NextRequestSet_I(c.request);
+        file->SetNextRequest(c.request);
         reader->Put(StreamFrame(0));
         file->hasNext = true;
         file->targetLocked = false;

@@ -173,7 +173,7 @@ public:
     void StampFrameTimecode(Z_TIME* time) override { time->tcFrame = {10, 0, 0, 0, 0, 0}; }
     bool IsStreamTarget() override { return false; }
     bool HasNextReader() override { return hasNext; }
-    bool UpdateNext_I(bool anew) override {
+    bool PrepareNext(bool anew) override {
         record.Add(anew ? "next anew" : "next");
         return !targetLocked;
     }

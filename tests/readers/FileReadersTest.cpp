@@ -73,7 +73,7 @@ public:
     CRWSynchroLiteRW& ObjectLock() override { return lock; }
     CRWSynchroLiteRW& PropsLock() override { return propsLock; }
     eZState GetState() override { return state; }
-    std::string FilePathGet_I() override { return path; }
+    std::string TargetPath() override { return path; }
     HRESULT OpenItemFile(IUnknown* reader, double, double position) override {
         ++openings;
         if (HRESULT hr = QueryFor<IZPacker_I>(reader)->PackerOpen_I(nullptr); FAILED(hr)) return hr;
@@ -116,7 +116,7 @@ struct FileReadersTest : testing::Test {
         RegisterClasses({{CLSID_ZDecoderReader, there ? &CreateObject<FakeDecoder> : nullptr}});
     }
     HRESULT Open(const std::string& target, int32_t index = 0, FileReaders::How how = {}) {
-        return file->readers.UpdateFile_I(index, how, &target);
+        return file->readers.Open(index, how, &target);
     }
     void SetFileOptions(const char* options) { ParseAttributes(file->tree.GetPropsNode("file"), options); }
     std::string FileOption(const char* name) { return GetNodeAttribute(file->tree.GetPropsNode("file"), name, "-"); }
@@ -238,12 +238,12 @@ TEST_F(FileReadersTest, LeavesAPlayingReaderAlone) {
 TEST_F(FileReadersTest, WhoDeliversNeverHangsOnTheObjectLock) {
     file->state = eZS_Running;
     file->lock.LockWrite();
-    auto delivering = std::async(std::launch::async, [&] { return Open("blue", 1, {.whilePlaying = true}); });
+    auto delivering = std::async(std::launch::async, [&] { return Open("blue", 1, {.least = eZS_Paused}); });
     file->state = eZS_Stopped;
     EXPECT_EQ(delivering.get(), E_ABORT);
     file->lock.UnlockWrite();
     EXPECT_EQ(readers.Other(), nullptr);
-    EXPECT_EQ(Open("blue", 1, {.whilePlaying = true}), E_ABORT);
+    EXPECT_EQ(Open("blue", 1, {.least = eZS_Paused}), E_ABORT);
 }
 
 TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
@@ -254,9 +254,9 @@ TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
         opening.set_value();
         goOn.get_future().wait();
     };
-    EXPECT_TRUE(readers.UpdateNext_I(Present::Rewinds));
+    EXPECT_TRUE(readers.PrepareNext(Present::Rewinds));
     opening.get_future().wait();
-    EXPECT_FALSE(readers.UpdateNext_I(Present::Rewinds));    // one is enough
+    EXPECT_FALSE(readers.PrepareNext(Present::Rewinds));    // one is enough
     goOn.set_value();
     { LockGuard done(readers.TargetLock()); }
     EXPECT_TRUE(readers.Other());
@@ -266,8 +266,8 @@ TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
     file->state = eZS_Closed;
     for (auto& reader : readers.TakeAll())
         if (reader) reader->PackerClose_I();
-    while (!readers.UpdateNext_I(Present::Rewinds)) std::this_thread::yield();
-    while (!readers.UpdateNext_I(Present::Rewinds)) std::this_thread::yield();
+    while (!readers.PrepareNext(Present::Rewinds)) std::this_thread::yield();
+    while (!readers.PrepareNext(Present::Rewinds)) std::this_thread::yield();
     EXPECT_EQ(readers.Other(), nullptr);
 }
 
@@ -277,8 +277,8 @@ TEST_F(FileReadersTest, TriesAFileThatHasGoneOnceASecond) {
     file->path = "/bad.mp4";
     file->state = eZS_Running;
     const Time::time_point start = Time::now();
-    while (!readers.HasJustFailed()) readers.UpdateNext_I(Present::Rewinds);
-    for (int i = 0; i < 10'000; ++i) readers.UpdateNext_I(Present::Rewinds);
+    while (!readers.HasJustFailed()) readers.PrepareNext(Present::Rewinds);
+    for (int i = 0; i < 10'000; ++i) readers.PrepareNext(Present::Rewinds);
     { LockGuard done(readers.TargetLock()); }
     EXPECT_LE(file->openings, 1 + (Time::now() - start) / std::chrono::seconds(1));
     EXPECT_EQ(Open("/good.mp4", 1), S_OK);
