@@ -189,7 +189,7 @@ void BreakPlayer::MoveTo(const Item& item, const BreakList::PlayPoint& point) {
 
 BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::PlayPoint& point) {
     // The break that is left starts from its beginning the next time, also when a stop has left it in the middle.
-    if (const Item left = list_.GetPlayingItem(false); left && left != item && left != list_.items.Current())
+    if (const Item left = list_.GetPlayingItem(); left && left != item && left != list_.items.Current())
         left->Record()->cue.MarkMoved();
     MoveTo(item, point);
     if (!point.item) return RunDue(item, Occasion::ItemStart);

@@ -318,7 +318,7 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         if (turns) list_.items.SetForward(next > 0);
         const Item current = list_.items.Current();
         if (current) current->FollowRate(list_.Rate());
-        if (const Item playing = GetActiveItemRef(current); playing != current) {
+        if (const Item playing = ActiveForm(current); playing != current) {
             playing->FollowRate(list_.Rate());
             // The item waits with a frame from the other side of its break.
             if (turns) list_.position.GoBehindBreak(current);
@@ -502,7 +502,7 @@ HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
 }
 
 CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
-    const Item owner = GetHeldItem(list_.items.Current()), playing = GetActiveItemRef(owner);
+    const Item owner = GetHeldItem(list_.items.Current()), playing = ActiveForm(owner);
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
     if (playing->NeedsItemTime() && playing->GetItemInOut(time)) return ListEnd::Item;
     const double out = out_.Get();
@@ -551,13 +551,13 @@ void CCoZPlaylist::ResumeAfterPause_I() {
 
 // The item on air gets a new output format at once, the others when they are started.
 bool CCoZPlaylist::OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) {
-    const Item shown = list_.IsPlaying() ? list_.GetPlayingItem(false) : list_.items.Background();
+    const Item shown = list_.IsPlaying() ? list_.GetPlayingItem() : list_.items.Background();
     if (shown && type == eZFT_Convert) shown->FormatVideoSet(type, &props);
     return true;
 }
 
 bool CCoZPlaylist::OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) {
-    const Item shown = list_.IsPlaying() ? list_.GetPlayingItem(false) : list_.items.Background();
+    const Item shown = list_.IsPlaying() ? list_.GetPlayingItem() : list_.items.Background();
     if (shown && type == eZFT_Convert) shown->FormatAudioSet(type, &props);
     return true;
 }

@@ -67,7 +67,7 @@ void Conductor::TellOnly(Fact fact, IUnknown* source, Step step) { Put(fact, sou
 
 std::shared_ptr<Conductor::Entry> Conductor::Put(Fact fact, IUnknown* source, Step step) {
     const bool isPause = fact == Fact::PauseOver;    // over once, whatever plays by now
-    const ItemList::Item playing = isPause ? nullptr : list_.GetPlayingItem(true);
+    const ItemList::Item playing = isPause ? nullptr : list_.GetShownItem();
     const std::shared_ptr<ObjectRecord> record = playing ? playing->Record() : nullptr;
     const uint64_t seeks = record ? record->seeks.load() : 0;
     auto isKnown = [&](const std::shared_ptr<Entry>& known) {
@@ -145,7 +145,7 @@ void Conductor::Watch() {
 }
 
 void Conductor::Look() {
-    const ItemList::Item playing = list_.GetPlayingItem(false);
+    const ItemList::Item playing = list_.GetPlayingItem();
     bool isBusy = !playing || playing->IsCommand() || !list_.IsPlaying() || WaitsForItsTurn(list_.owner.Output());
     {
         Hold hold(shared_->lock);
@@ -163,7 +163,7 @@ void Conductor::Look() {
 
 HRESULT Conductor::EndSilence() {
     ApiHold api(list_.locks, "EndSilence");
-    const ItemList::Item playing = list_.GetPlayingItem(false);
+    const ItemList::Item playing = list_.GetPlayingItem();
     if (!api || !playing || playing->IsCommand() || !list_.IsPlaying() || list_.owner.Output().IsStopping() ||
         CanGiveFrames(list_.owner, playing))
         return S_FALSE;

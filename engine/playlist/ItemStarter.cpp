@@ -116,7 +116,7 @@ StartedItem ItemStarter::StartBreak(const Item& item, double position, When when
     StartedItem started(item);
     if (!started) return {};
     if (isInUse) {    // the switch seeks an object that it shares with the leaving item
-        if (item == list_.GetPlayingItem(false)) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
+        if (item == list_.GetPlayingItem()) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
         return started;
     }
     const HRESULT hr = TryStart(item, position > 0 ? From::Position : From::Start, position);
@@ -339,7 +339,7 @@ bool ItemStarter::KeepsItemsOpen() { return ReadOption(list_.owner.Tree(), list_
 
 bool ItemStarter::IsNeeded(const Item& item) const {
     const Item current = list_.items.Current();
-    for (const Item& needed : {current, GetActiveItemRef(current), list_.items.Next(), reserve_.Get()})
+    for (const Item& needed : {current, ActiveForm(current), list_.items.Next(), reserve_.Get()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
     const std::vector<Item> standIns = FindCandidates(list_.items.Next());    // for a next item that is missing
     return std::ranges::find(standIns, item) != standIns.end() || list_.breaks.IsPrepared(item);

@@ -208,7 +208,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
 void ListEditor::CloseRemoved(const Removed& removed) {
     for (const Item& item : removed.items) {
         // Its frame may be waiting for the object that plays this list, and the closing for that frame.
-        if (!IsCurrentItem(list_.items.Current(), GetActiveItemRef(item)->Identity())) list_.switcher.Drop(item);
+        if (!IsCurrentItem(list_.items.Current(), ActiveForm(item)->Identity())) list_.switcher.Drop(item);
         list_.starter.PlaylistItemDeactivate(item, true);
     }
     list_.starter.PlaylistItemDeactivate(removed.slots.old);

@@ -36,7 +36,7 @@ void NextItem::FireEndOfFile(IUnknown* source) {
 
 HRESULT NextItem::TakeEnd(IUnknown* source, bool endList) {
     if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
-    const Item owner = list_.items.Current(), ended = list_.GetPlayingItem(true);
+    const Item owner = list_.items.Current(), ended = list_.GetShownItem();
     if (!ended) return Z_E_INDEX;
     const std::shared_ptr<ObjectRecord> record = ended->Record();
     const uint64_t seeks = record->seeks;
@@ -125,7 +125,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
 }
 
 void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
-    const Item playing = list_.GetPlayingItem(false);
+    const Item playing = list_.GetPlayingItem();
     if (!playing || !list_.IsPlaying()) return;
     const Halt pause(playing, item_options::kPauseIn), stopIn(playing, item_options::kStopIn),
         stopOut(left, item_options::kStopOut);
@@ -238,7 +238,7 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
 // Sets the current item first: a "switch" handler may call back into the list. S_FALSE: it switched again.
 HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current(), left = GetHeldItem(previous);
-    Item leaving = GetActiveItemRef(previous);
+    Item leaving = ActiveForm(previous);
     list_.locks.HoldFrames();    // already here: an object that both items share stays current
     {
         ListHold hold(list_.locks, LockMode::Write, "NextItemCore");

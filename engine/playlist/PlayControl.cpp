@@ -69,7 +69,7 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
     }
     // A client may have paused the object on air by itself; a nested list does that too.
     eZState played = eZS_Closed;
-    if (const Item playing = list_.GetPlayingItem(false); pauseSeconds < 0 && playing)
+    if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing)
         if (SUCCEEDED(playing->ObjectStateGet(&played)) && played == eZS_Paused) playing->ItemFilePlayStart();
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
@@ -216,7 +216,7 @@ HRESULT PlayControl::PlaylistStop() {
         background->ItemFilePosSet(ToSeconds(background->Range().in));
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 
-    const Item leaving = GetActiveItemRef(current);
+    const Item leaving = ActiveForm(current);
     const bool staysInBreak = current && current->IsInBreak();    // the next start goes on in it
     const HRESULT hr =
         list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);

@@ -10,21 +10,18 @@ using Item = ItemList::Item;
 
 Item GetHeldItem(const Item& item) { return item && item->IsCommand() ? item->GetActiveItem() : item; }
 
-Item GetActiveItemRef(const Item& item) {
+Item ActiveForm(const Item& item) {
     Item held = GetHeldItem(item), active = held ? held->GetActiveItem() : Item();
     return active ? active : held;
 }
 
 bool IsCurrentItem(const Item& item, IUnknown* object) {
     if (!item) return false;
-    return IsSameItem(GetActiveItemRef(item)->Identity(), object) ||
+    return IsSameItem(ActiveForm(item)->Identity(), object) ||
            (item->IsCommand() && IsSameItem(item->Identity(), object));
 }
 
-Item PlaylistParts::GetPlayingItem(bool useBackground) {
-    if (useBackground && owner.ListState() == eZS_Stopped) return items.Background();
-    return GetActiveItemRef(items.Current());
-}
+Item PlaylistParts::GetShownItem() { return owner.ListState() == eZS_Stopped ? items.Background() : GetPlayingItem(); }
 
 bool PlaylistParts::PlaylistContainsItem(IUnknown* source) {
     return IsCurrentItem(IsPlaying() ? items.Current() : items.Background(), source);

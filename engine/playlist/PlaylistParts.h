@@ -44,6 +44,11 @@ protected:
     ~ListOwner() = default;
 };
 
+// The item that a command stands for, else the item itself.
+ItemList::Item GetHeldItem(const ItemList::Item& item);
+// What plays for the item: a break in it, or the item that a command stands for.
+ItemList::Item ActiveForm(const ItemList::Item& item);
+
 // A member of the playlist. Each part has one job and no COM in it; their order is that from the bottom up.
 class PlaylistParts {
 public:
@@ -72,8 +77,9 @@ public:
     CCoZItem::ListRate Rate() {
         return [this] { return owner.PlaybackRate(); };
     }
-    // The item, or the break in it, that plays now; the background while the list is stopped, if asked for.
-    ItemList::Item GetPlayingItem(bool useBackground);
+    // The item, or the break in it, that plays now or will first.
+    ItemList::Item GetPlayingItem() { return ActiveForm(items.Current()); }
+    ItemList::Item GetShownItem();    // the same, or the background while the list is stopped
     // Whether frames of this object belong to what is on air. It takes no lock.
     bool PlaylistContainsItem(IUnknown* source);
     // Whether a delivery from this source has no step to take any more: it isn't current, or the list closes.
@@ -86,10 +92,6 @@ public:
     void Later(std::chrono::milliseconds delay, std::function<void()> work);
 };
 
-// The item that a command stands for, else the item itself.
-ItemList::Item GetHeldItem(const ItemList::Item& item);
-// What plays for the item: a break in it, or the item that a command stands for.
-ItemList::Item GetActiveItemRef(const ItemList::Item& item);
 // Whether the object is this item or plays for it; never for an empty one.
 bool IsCurrentItem(const ItemList::Item& item, IUnknown* object);
 

@@ -27,7 +27,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     list_.locks.HoldFrames();
     list_.titles.Leave();
     if (count_ != number) return S_FALSE;
-    const Item leaving = GetActiveItemRef(from);
+    const Item leaving = ActiveForm(from);
     if (leaving) from->SetActive(nullptr);
     const bool mixes = BeginTransition(leaving, to, mode);
     if (leaving) {
@@ -42,7 +42,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     }
     if (to->IsCommand()) return S_OK;
 
-    const Item entering = GetActiveItemRef(to);
+    const Item entering = ActiveForm(to);
     if (entering != to && (leaving || !mixes)) Disconnect(to);
     if (entering != leaving) {
         const bool isShared = leaving && IsSameItem(leaving->Identity(), entering->Identity());
@@ -67,7 +67,7 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     if (!to || to->IsCommand() ||
         (mode == SwitchMode::Position && !ReadOption(options, list_options::kSetPosTransition)))
         return false;
-    const Item entering = GetActiveItemRef(to), source = leaving ? leaving : to, background = list_.items.Background();
+    const Item entering = ActiveForm(to), source = leaving ? leaving : to, background = list_.items.Background();
     if (IsSameItem(source->Identity(), entering->Identity()) || !IsOnAir(source)) return false;
     const bool fromBackground = source == background, toBackground = to == background;
     if ((fromBackground || toBackground) && !ReadOption(options, list_options::kBackgroundTransition)) return false;
@@ -95,7 +95,7 @@ HRESULT Switcher::Reconnect(const Item& playing) {
 }
 
 void Switcher::Drop(const Item& item) {
-    const Item leaving = GetActiveItemRef(item);
+    const Item leaving = ActiveForm(item);
     item->SetActive(nullptr);
     if (!list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get())) return;
     list_.owner.Output().Transition().TransitionRelease();
