@@ -23,6 +23,7 @@ constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
 // Streams without key frames do exist: after so many pictures any will do.
 constexpr int kMaxWithoutKey = 300;
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
+constexpr std::chrono::milliseconds kTryAgain{50};
 // A live playlist brings its next segment only when that is complete. It is read again once for each length of a
 // segment, then twice as often: after so many times without a new one its sender has stopped.
 constexpr double kSegmentWaitMs = 30000;
@@ -112,13 +113,22 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
     return S_OK;
 }
 
-HRESULT Demuxer::Connect() {
+HRESULT Demuxer::Connect(bool awaitsSender) {
     const Steps::WaitsForData waits;
+    SetDeadline(IsUrl(target_) ? options_->openUrlWait.Get() : options_->openFileWait.Get());
+    HRESULT hr = TryToConnect();
+    while (FAILED(hr) && awaitsSender && !IsCancelled(this)) {
+        std::this_thread::sleep_for(kTryAgain);
+        hr = TryToConnect();
+    }
+    return hr;
+}
+
+HRESULT Demuxer::TryToConnect() {
     input_.reset();
     if (file_) file_.reset();
     const std::string scheme = FoldCase(target_.substr(0, IsUrl(target_) ? target_.find(':') : 0));
     isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp" || scheme == "srt" || scheme == "rist";
-    SetDeadline(IsUrl(target_) ? options_->openUrlWait.Get() : options_->openFileWait.Get());
 
     MediaFilePtr input;
     if (HRESULT hr = OpenInput(&input); FAILED(hr)) return hr;
@@ -240,7 +250,7 @@ void Demuxer::Run() {
             readingMain_ = main_;
         }
         if (reconnect) {
-            const HRESULT hr = Connect();
+            const HRESULT hr = Connect(signal_ == StreamSignal::Connecting);
             Hold hold(lock_);
             connected_ = hr;
             reconnect_ = false;

@@ -31,7 +31,8 @@ public:
     Demuxer(std::string target, std::shared_ptr<ReaderOptions> options, bool waitsForGrowth);
 
     // ---- The reading thread ----
-    HRESULT Connect();
+    // `awaitsSender`: one that refuses the connection is asked again until the time for opening is over.
+    HRESULT Connect(bool awaitsSender = false);
     // Between Connect and Run: a stream keeps all its packets for Rewind, until they overflow its buffer.
     void KeepBeginning();
     // Reads until Stop. Needs a connection.
@@ -112,6 +113,7 @@ private:
     void SetDeadline(double milliseconds);
     double ReadLimit() const;    // ms
     AVDictionary* MakeOptions() const;
+    HRESULT TryToConnect();
     HRESULT OpenInput(MediaFilePtr* opened);
 
     // Reading

@@ -134,6 +134,20 @@ TEST(Stream, WithoutDataItConnectsOnceMoreAndGoesOn) {
     for (size_t i = 1; i < 150; ++i) EXPECT_GE(frames[i].start, frames[i - 1].end - 1) << i;
 }
 
+TEST(Stream, ASenderThatComesBackLateIsFound) {
+    const std::string film = "HTTP/1.1 200 OK\r\n\r\n" + Film();
+    std::atomic<int> calls{0};
+    Server server("", false, [&](const std::string&) {
+        const int call = ++calls;
+        return call == 2 || call == 3 ? "HTTP/1.1 503 Service Unavailable\r\nContent-Length: 0\r\n\r\n" : film;
+    });
+    Player player(server.Url("http"), "read_url.max_wait=200 network.buffer_min=0.1");
+    ASSERT_EQ(player.opened, S_OK);
+    player.Start();
+    player.receiver->WaitFor(150);
+    EXPECT_GE(calls, 4);
+}
+
 TEST(Stream, WithoutAReceiverThePictureStaysCurrent) {
     Server server(Film(), false);
     Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=60000");
