@@ -196,6 +196,7 @@ void EventQueue::ProcessEventQueue(const DelivererPtr& window, size_t most) {
 void EventQueue::Open() {
     Hold hold(lock_);
     closed_ = noWait_ = false;
+    WakeDeliverer();    // for what a close has left
 }
 
 void EventQueue::EndWaits() {

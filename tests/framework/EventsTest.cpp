@@ -260,6 +260,31 @@ TEST_F(Events, FramesThatHoldTooMuchMemoryGoBeforeEvents) {
     queue->Stop();
 }
 
+TEST_F(Events, WhatACloseHasLeftComesAtTheNextStart) {
+    auto audience = std::make_shared<EventAudience>();
+    auto queue = std::make_shared<EventQueue>(audience);
+    Gate gate;
+    audience->CallbackSet(MakeObject<Callback>([&](const std::string& line, IUnknown*) {
+                              if (line == "hold null null") gate.Pass();
+                              if (line == "left null null") journal.Add(line);
+                          }).Get(),
+                          0);
+    queue->Open();
+    auto put = [&](const char* name, bool wait) {
+        queue->Put({{EventItem::Event, BStr(name), nullptr, {}, {}}}, wait);
+    };
+    put("hold", false);
+    gate.WaitInside();
+    put("left", false);
+    std::thread closer([&] { queue->Stop(); });
+    put("waits for the close", true);
+    gate.Open();
+    closer.join();
+    queue->Open();
+    EXPECT_THAT(journal.WaitFor(1), ElementsAre("left null null"));
+    queue->Stop();
+}
+
 TEST_F(Events, AFrameArrivesAsItWasAskedFor) {
     struct {
         bool sync, data;
