@@ -70,19 +70,23 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
     }
 }
 
-void CCoZFile::WatchDog::Fire(std::string_view what) {
-    file_.FireEvent(file_.TargetPath(), "watch-dog", what, file_.Identity(), false);
+void CCoZFile::WatchDog::Fire(std::string_view what, bool sync) {
+    file_.FireEvent(file_.TargetPath(), "watch-dog", what, file_.Identity(), sync);
 }
+
+bool CCoZFile::WatchDog::IsOnAir() { return file_.GetInternalReceiver() <= 0 || file_.HasReceiver(); }
 
 // The reader of a stream connects anew by itself.
 void CCoZFile::WatchDog::TellSignal(const ComPtr<IZPacker_I>& reader, bool hasEnded) {
     if (thread_.GetState() != WorkerThread::State::Runs) return;
     StreamSignal now = SignalOf(reader);
     if (hasEnded && now != StreamSignal::Good) now = StreamSignal::Gone;
+    if (now == StreamSignal::Gone && !hasEnded && IsOnAir()) return;    // its end comes, and tells both in order
     const StreamSignal before = signal_.exchange(now);
     if (now == before || now < StreamSignal::Connecting) return;
-    if (before < StreamSignal::Connecting) Fire("update");
-    if (now == StreamSignal::Gone) Fire("update-failed");
+    const bool sync = hasEnded && file_.options_->eventSync.Get();    // as the "EOF" that follows
+    if (before < StreamSignal::Connecting) Fire("update", sync);
+    if (now == StreamSignal::Gone) Fire("update-failed", sync);
 }
 
 // ---- An object lock that stays taken while no frame passes ----
@@ -118,7 +122,7 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
         if (turn && Reopen(reader)) file_.CloseReader(reader.Get());
     }
     // A list doesn't listen to the end of an item that isn't on air yet.
-    if (endsOnAir_ == link && (file_.GetInternalReceiver() <= 0 || file_.HasReceiver())) {
+    if (endsOnAir_ == link && IsOnAir()) {
         endsOnAir_.Reset();
         hosted->StreamEnd_I();
     }

@@ -45,7 +45,8 @@ private:
     bool IsBeyondEnd(double place, double direction);
     ComPtr<IZPacker_I> OpenRed();
     void ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double place);
-    void Fire(std::string_view what);
+    bool IsOnAir();
+    void Fire(std::string_view what, bool sync = false);
 
     CCoZFile& file_;
     std::atomic<StreamSignal> signal_{StreamSignal::Good};

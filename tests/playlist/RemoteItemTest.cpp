@@ -1,9 +1,34 @@
 // Items whose frames come from a network, or from another list by its name.
 #include <filesystem>
 
+#include "tests/decoder/StreamServer.h"
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
+
+// It was ready, and lost its sender before its turn.
+TEST(RemoteItem, IsPassedOverWithoutItsSignal) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), false);
+    TestList list;
+    list.Set("object::background", "");    // whose frames may come first
+    list.Set("loop", "false");
+    list.Add("red", "duration=0.2");
+    const ComPtr<IZItem> stream = list.Add(sender.Url(), "read_url.max_wait=200 network.buffer_min=0.1");
+    list.Add("green", "duration=0.2");
+    Record signal;
+    const auto listener = ComPtr<Listener>::Attach(new Listener(signal));
+    stream.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+    list.listener->onFrame = [&, isFirst = true](const Record::Entry&) mutable {
+        if (!std::exchange(isFirst, false)) return;
+        sender.StopListening();
+        signal.WaitForEvent("watch-dog update");
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    const std::vector<std::string> events = list.record.Events();
+    EXPECT_EQ(std::count(events.begin(), events.end(), "EOF"), 2);
+    EXPECT_THAT(events, testing::Contains(testing::StartsWith("openfailed")));
+}
 
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;

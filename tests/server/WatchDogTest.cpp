@@ -202,6 +202,20 @@ TEST(WatchDog, ConnectsToAStreamAnew) {
     EXPECT_EQ(sender.Callers(), 2);
 }
 
+TEST(WatchDog, TellsOfALostSignalBeforeTheEnd) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), false);
+    TestFile player;
+    player.Load(sender.Url(), "network.buffer_min=0.1");
+    ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+    player.Set("file::read_url.max_wait", "200");
+    player.Set("file::open_url.max_wait", "400");
+    sender.StopListening();
+    player.Play();
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_THAT(WatchDogEvents(player.record), ElementsAre("update", "update-failed"));
+    EXPECT_EQ(player.record.Events().back(), "EOF stop");
+}
+
 TEST(WatchDog, AFilmThatHasGoneIsRedUntilItsEnd) {
     const std::string film = MakeFile("goes.mp4", ReadWholeFile(MakeClip({.rate = 50})));
     TestFile player;
