@@ -1,6 +1,9 @@
 // Items whose frames come from a network, or from another list by its name.
+#include <chrono>
 #include <filesystem>
+#include <thread>
 
+#include "fileobject/PlayPhase.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/ListTools.h"
 
@@ -20,8 +23,13 @@ TEST(RemoteItem, IsPassedOverWithoutItsSignal) {
     stream.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
     list.listener->onFrame = [&, isFirst = true](const Record::Entry&) mutable {
         if (!std::exchange(isFirst, false)) return;
+        signal.WaitForEvent("start");
         sender.StopListening();
-        signal.WaitForEvent("watch-dog update");
+        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        const auto player = ResolveInnerObject(stream.Get()).As<IZPlayPhase_I>();
+        for (ePlayPhase phase = ePP_Running; phase == ePP_Running && std::chrono::steady_clock::now() < limit;
+             std::this_thread::yield())
+            player->PlayPhaseGet_I(&phase, nullptr);
     };
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
