@@ -302,6 +302,8 @@ LiveItemTime::Range CCoZItem::LiveRange() {
     if (range.out <= range.in && told.out > told.in) {
         range.in = told.in;
         range.out = told.out;
+    } else if (range.in == 0 && range.out == 0) {
+        range.in = told.in;
     }
     if (range.duration <= 0) range.duration = told.duration;
     if (range.duration <= 0) range.duration = item_options::kLiveDuration.absent;

@@ -38,6 +38,22 @@ TEST(RemoteItem, IsPassedOverWithoutItsSignal) {
     EXPECT_THAT(events, testing::Contains(testing::StartsWith("openfailed")));
 }
 
+TEST(RemoteItem, PlaysTheRangeThatItIsGiven) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), false);
+    for (const char* range : {"in=1 out=2", "in=1 duration=2", "duration=1"}) {
+        TestList list;
+        list.Set("object::background", "");    // whose frames may come first
+        list.Set("loop", "false");
+        list.Add(sender.Url(), range);
+        double duration = 0;
+        list.playlist->PlaylistGetCount(nullptr, &duration);
+        EXPECT_NEAR(duration, 1, 0.001) << range;
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.FramesBetween("switch to", "EOF"), 25) << range;
+    }
+}
+
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;
     studio.object->ObjectNameSet(u"studio ring");
