@@ -88,7 +88,7 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
         if (!item || item != list_.items.Current() || list_.items.Count() < 2) continue;
         eZState state = eZS_Closed;    // round the list and back to what plays
         item->ObjectStateGet(&state);
-        return state <= eZS_Closed ? StartedItem() : StartedItem(item);
+        return state <= eZS_Closed || PhaseOf(item) == ePP_Failed ? StartedItem() : StartedItem(item);
     }
     return {};
 }

@@ -54,6 +54,7 @@ public:
     // item that is passed over because it can't be opened. An object that is on air is left as it is, for the switch.
     StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, bool wraps = true,
                             When when = When::Now);
+    void ReportOpenFailure(const ItemList::Item& item, HRESULT why);
     bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
     StartedItem StartBreak(const ItemList::Item& item, double position, When when);
@@ -98,7 +99,6 @@ private:
     void PrepareNext(const ItemList::Item& item);
     void Deactivate(const ItemList::Item& item, bool hasLeft);
     void CloseUnneeded(const ItemList::Item& item, bool hasLeft);
-    void ReportOpenFailure(const ItemList::Item& item, HRESULT why);
     void TakeNewDuration(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 

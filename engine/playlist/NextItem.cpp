@@ -230,8 +230,12 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
 
     const Begin begin{point, arrival.first.Get()};
     target->ItemFilePosSet(begin.InMedia(target, where));
-    if (list_.IsPlaying()) target->ItemFilePlayStart(target->IsPlaylistItem());
-    const HRESULT hr = SwitchTo(target, where, begin);
+    HRESULT hr = list_.IsPlaying() ? target->ItemFilePlayStart(target->IsPlaylistItem()) : S_OK;
+    if (FAILED(hr) && hr != Z_E_LOCK_GIVEN_UP && where.inTurn) {    // or the loop would go round without a picture
+        list_.starter.ReportOpenFailure(target, hr);
+        return hr;
+    }
+    hr = SwitchTo(target, where, begin);
     return FAILED(hr) ? hr : S_OK;
 }
 

@@ -276,3 +276,23 @@ TEST(RunningList, PassesAnItemThatIsItsBackgroundToo) {
     list.record.WaitForEvent("EOL");
     EXPECT_EQ(list.FramesBetween("start", "EOL"), 10);
 }
+
+TEST(RunningList, EndsALoopInWhichNothingCanPlayAnyMore) {
+    for (const int others : {0, 1}) {
+        OnePass list;
+        list.Set("loop", "true");
+        list.Set("object::file.check_at_add", "false");
+        const ComPtr<IZFile> film = list.Add(LongFilm(), Pictures(0, 49)).As<IZFile>();
+        for (int i = 0; i < others; ++i) list.Add("/nowhere/other.mp4");
+        AtPicture(list, 20, [film] {
+            std::thread([film] { film->FileNameSet(u"/nowhere/missing.mp4", u"force_close=true"); }).detach();
+        });
+        list.Play();
+        EXPECT_EQ(list.State(), eZS_Stopped);
+        EXPECT_GE(list.Count("openfailed 0x80070002"), 1);
+
+        EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(Pictures(100, 104))), S_OK);
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) { return entries.back().number == 104; });
+    }
+}
