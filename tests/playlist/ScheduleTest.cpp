@@ -341,17 +341,19 @@ TEST_F(Schedule, DoesNotSkipBackInAListThatEnds) {
 TEST_F(Schedule, PlaysABreakAtItsTimeOfDay) {
     Set("loop", "false");
     Set("rate_control", "1");
-    const std::string clip = MakeClip({.frames = 50});
-    const std::string film = "<list><file path='" + clip + "' out='1.2'><breaks><file path='" + clip +
-                             "' in='1.6' out='1.8' break_time='13:00:00'/><command break_time='13:00:00'>mark</command>"
+    const std::string clip = MakeClip({.frames = 250});
+    const std::string film = "<list><file path='" + clip + "' out='9'><breaks><file path='" + clip +
+                             "' in='9.6' out='9.8' break_time='13:00:00'/><command break_time='13:00:00'>mark</command>"
                              "</breaks></file></list>";
     ASSERT_EQ(playlist->PlaylistAdd(nullptr, BStr(film)), S_OK);
     ASSERT_EQ(Start(), S_OK);
     WaitForPicture(5);
     SetClock("13:00:00");
-    record.WaitForEvent("EOL");
+    record.WaitForEvent("mark");
+    record.WaitForEvent("break-done");
+    record.WaitUntil([](auto& entries) { return entries.back().event.empty() && entries.back().number < 240; });
     int last = 0, next = 0;
-    ASSERT_EQ(std::sscanf(Pictures().c_str(), "0-%d 40-44 %d-29", &last, &next), 2) << Pictures();
+    ASSERT_EQ(std::sscanf(Pictures().c_str(), "0-%d 240-244 %d-", &last, &next), 2) << Pictures();
     EXPECT_EQ(next, last + 1);
     EXPECT_THAT(record.Events(), testing::Contains("mark").Times(1));
 }
