@@ -7,6 +7,8 @@
 #include <limits>
 
 #include "formats/FrameDuration.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ListLocks.h"
@@ -21,6 +23,15 @@ using XMLParse::XMLNodePtr;
 namespace {
 
 constexpr int64_t kUsualFrame = 333667;
+
+// An option of the item's list.
+bool ChecksAtAdd(CCoZItem& owner) {
+    ComPtr<IZContainer_I> list;
+    std::string value;
+    owner.ContainerGet_I(list.Put());
+    const std::string name = "object::" + std::string(list_options::kCheckAtAdd.path);
+    return !list || FAILED(PropsGetAny(list.Get(), name, &value)) || value.empty() || ParseBoolText(value);
+}
 
 }    // namespace
 
@@ -47,8 +58,10 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
     return ComCall([&] {
         const ItemOrder order{object, path, params};
         ReportAdded("addbreak", order);
+        const bool mayTakeLong = ToUtf8(path).find("://") != std::string::npos;
+        const Opening opening = mayTakeLong && !ChecksAtAdd(Owner()) ? Opening::Closed : Opening::Open;
         Item made;
-        if (HRESULT hr = CreateItemObject(order, Opening::Open, Owner().Identity(), &made); FAILED(hr)) return hr;
+        if (HRESULT hr = CreateItemObject(order, opening, Owner().Identity(), &made); FAILED(hr)) return hr;
         made->UpdateRange(PlayRange::Scope::NewItem);
         made->Record()->cue.MarkMoved();    // the list may play backwards
         Insert(made, time);

@@ -113,6 +113,14 @@ bool ItemStarter::IsUsedByCurrent(const Item& item, From from, When when) const 
 StartedItem ItemStarter::StartBreak(const Item& item, double position, When when) {
     const bool isInUse = IsUsedByCurrent(item, From::Start, when);
     if ((isInUse && when == When::Ahead) || (item->TakeTimedOut() && when == When::InTurn)) return {};
+    if (!isInUse && IsMissing(item)) {
+        const bool wasTried = item->Record()->opening.Get().WasTried();
+        if (when == When::Ahead)
+            OpenOnPool(item);
+        else
+            item->Record()->opening.Restart();
+        if (when == When::Ahead || wasTried) return {};    // else nobody could open it ahead, as at a list's start
+    }
     StartedItem started(item);
     if (!started) return {};
     if (isInUse) {    // the switch seeks an object that it shares with the leaving item
@@ -261,7 +269,12 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request) {
 
 // A programme may begin long after the item before it.
 void ItemStarter::OpenNextAgain() {
-    for (const Item& item : FindCandidates(list_.items.Next())) {
+    std::vector<Item> coming = FindCandidates(list_.items.Next());
+    for (const Item& owner : {list_.items.Current(), list_.items.Next()})
+        for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
+            if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))
+                coming.push_back(entry.item);
+    for (const Item& item : coming) {
         const ItemOpening::State opening = item->Record()->opening.Get();
         const ePlayPhase phase = PhaseOf(item);
         const bool wasThere = phase == ePP_Opening || phase == ePP_Ended;

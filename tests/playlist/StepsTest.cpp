@@ -1,5 +1,6 @@
 // The list does one step at a time, for all threads; and items that share, borrow or copy their objects.
 #include <arpa/inet.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <barrier>
@@ -149,6 +150,21 @@ TEST(PlaylistSteps, AStreamThatDoesntAnswerIsPassedOverAtItsTurn) {
     EXPECT_EQ(list.Count("openfailed 0x800705B4"), 0);
     EXPECT_THAT(list.Play(), testing::EndsWith("4 20-24"));
     EXPECT_EQ(list.Count("openfailed 0x800705B4"), 1);
+}
+
+TEST(PlaylistSteps, AStreamThatDoesntAnswerHoldsNothingAsABreak) {
+    const SilentServer server;
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24));
+    ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+    // With such a limit each wait would last for the rest of the test.
+    EXPECT_EQ(film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(server.Url()), u"open_url.max_wait=3600000", nullptr),
+              S_OK);
+    pollfd called{server.socket, POLLIN, 0};
+    ASSERT_EQ(poll(&called, 1, 60000), 1);    // it is being opened
+    EXPECT_THAT(list.Play(), testing::EndsWith("0-24"));
+    EXPECT_EQ(list.Count("break-start error-start"), 1);
 }
 
 // Another thread holds the locks and waits for the frame's callback, as it does while it closes an item.
