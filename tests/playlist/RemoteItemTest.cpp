@@ -16,7 +16,7 @@ TEST(RemoteItem, IsPassedOverWithoutItsSignal) {
     list.Set("object::background", "");    // whose frames may come first
     list.Set("loop", "false");
     list.Add("red", "duration=0.2");
-    const ComPtr<IZItem> stream = list.Add(sender.Url(), "read_url.max_wait=200 network.buffer_min=0.1");
+    const ComPtr<IZItem> stream = list.Add(sender.Url(), "network.buffer_min=0.1");
     list.Add("green", "duration=0.2");
     Record signal;
     const auto listener = ComPtr<Listener>::Attach(new Listener(signal));
