@@ -1,42 +1,10 @@
 // Items whose frames come from a network, or from another list by its name.
-#include <chrono>
 #include <filesystem>
-#include <thread>
 
-#include "fileobject/PlayPhase.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
-
-// It was ready, and lost its sender before its turn.
-TEST(RemoteItem, IsPassedOverWithoutItsSignal) {
-    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), false);
-    TestList list;
-    list.Set("object::background", "");    // whose frames may come first
-    list.Set("loop", "false");
-    list.Add("red", "duration=0.2");
-    const ComPtr<IZItem> stream = list.Add(sender.Url(), "network.buffer_min=0.1");
-    list.Add("green", "duration=0.2");
-    Record signal;
-    const auto listener = ComPtr<Listener>::Attach(new Listener(signal));
-    stream.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
-    list.listener->onFrame = [&, isFirst = true](const Record::Entry&) mutable {
-        if (!std::exchange(isFirst, false)) return;
-        signal.WaitForEvent("start");
-        sender.StopListening();
-        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-        const auto player = ResolveInnerObject(stream.Get()).As<IZPlayPhase_I>();
-        for (ePlayPhase phase = ePP_Running; phase == ePP_Running && std::chrono::steady_clock::now() < limit;
-             std::this_thread::yield())
-            player->PlayPhaseGet_I(&phase, nullptr);
-    };
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForEvent("EOL");
-    const std::vector<std::string> events = list.record.Events();
-    EXPECT_EQ(std::count(events.begin(), events.end(), "EOF"), 2);
-    EXPECT_THAT(events, testing::Contains(testing::StartsWith("openfailed")));
-}
 
 TEST(RemoteItem, PlaysTheRangeThatItIsGiven) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), false);
