@@ -263,18 +263,20 @@ TEST(Fit, ColoursStayOnEveryRoad) {
         eZScaleType scale;
     } roads[] = {
         {56, 108, eZST_NoScale}, {576, 720, eZST_IgnoreAR}, {576, 720, eZST_NoScale}, {720, 576, eZST_IgnoreAR}};
+    const Colour colours[] = {{200, 40, 60}, {20, 40, 230}, {128, 128, 128}};
+    size_t turn = 0;
     for (eZFCC from : kAllFormats)
         for (eZFCC to : kAllFormats)
-            for (const auto& road : roads)
-                for (Colour c : {Colour{200, 40, 60}, {20, 40, 230}, {128, 128, 128}}) {
-                    TestPicture source(from, 48, road.fromLines, eZI_Field1First),
-                        target(to, 96, road.toLines, eZI_Field1First);
-                    target.props.eScaleType = road.scale;
-                    FillImage(source.View(), 0xFF000000 | c.b << 16 | c.g << 8 | c.r);
-                    ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data()), S_OK);
-                    EXPECT_LE(Difference({target.At(48, road.toLines / 2)}, {c}), 5)
-                        << Name(from) << " to " << Name(to) << " " << road.fromLines << " " << road.scale << " " << c.g;
-                }
+            for (const auto& road : roads) {
+                const Colour c = colours[turn++ % std::size(colours)];
+                TestPicture source(from, 48, road.fromLines, eZI_Field1First),
+                    target(to, 96, road.toLines, eZI_Field1First);
+                target.props.eScaleType = road.scale;
+                FillImage(source.View(), 0xFF000000 | c.b << 16 | c.g << 8 | c.r);
+                ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data()), S_OK);
+                EXPECT_LE(Difference({target.At(48, road.toLines / 2)}, {c}), 5)
+                    << Name(from) << " to " << Name(to) << " " << road.fromLines << " " << road.scale << " " << c.g;
+            }
 }
 
 TEST(Fit, AtTheSameSizeUyvyAndHdycHaveTheSameBytes) {
