@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kLongestSilence = 1s, kLongestHold = 3s;    // no pause or stop here is asked for longer
-constexpr auto kSoon = 200ms;
+constexpr auto kSoon = 200ms, kOwnHolds = 400ms;
 constexpr int kHandOvers = 10;    // threads that take part in a call, each of which may have to wait for its processor
 
 Watch watch;
@@ -354,7 +354,9 @@ private:
         const Time answered = Clock::now();
         while (lastFrame_.load() < answered && State() >= eZS_Paused && Clock::now() - begin < LongestSilence())
             std::this_thread::sleep_for(1ms);
-        TookEffect(name + " with its picture", begin);
+        // The list may have come to a pause or a stop of its own there.
+        const bool holds = story_.find("pause") != story_.npos || story_.find("<stop") != story_.npos;
+        TookEffect(name + " with its picture", begin + (holds ? kOwnHolds : 0ms));
         return isWell_;
     }
     bool Stop() {
@@ -363,9 +365,10 @@ private:
         std::this_thread::sleep_for(std::chrono::milliseconds(chance_.Below(300)));
         if (story_.find(".starts") != story_.npos) return isWell_;    // it may just have
         if (State() != eZS_Stopped) return Fail("a stop without effect");
-        BStr background;
-        list_->PlaylistBackgroundGet(background.Put(), nullptr);
-        if (background.View().empty() && lastFrame_.load() > begin + Soon()) return Fail("frames behind a stop");
+        BStr path;
+        ComPtr<IZItem> background;
+        list_->PlaylistBackgroundGet(path.Put(), background.Put());
+        if (!background && lastFrame_.load() > begin + Soon()) return Fail("frames behind a stop");
         return isWell_;
     }
     bool Close() {
