@@ -107,11 +107,12 @@ void Playback::DecodeNext(const Steering& steering) {
     if (status == ReadStatus::Ok) {
         if (std::exchange(startsStretch_, false)) SetFlags(next.frame.Get(), eZFF_Break);
         frameBytes_ = bytes;
-        ended_ = next.isLast;
+        end_ = next.isLast ? End::Reached : End::Ahead;
         if (!opened_) next.frame->FrameAVPropsGet(&format_);
         ready_.push_back(std::move(next));
     }
-    if (status == ReadStatus::End) (isBroken && awaitsSuccessor_ ? isStalled_ : ended_) = true;
+    if (status == ReadStatus::End && !HasEnded())
+        end_ = isBroken && awaitsSuccessor_ ? End::LeftToSuccessor : End::Reached;
     if (!opened_ && isBroken) opened_ = Z_E_PEER_FAILED;
     if (!opened_ && status != ReadStatus::Interrupted) opened_ = ready_.empty() ? MEDIA_E_NOT_PLAYABLE : S_OK;
     wake_.notify_all();
@@ -136,7 +137,8 @@ void Playback::GoTo(const SeekTarget& seek) {
     chooseStreams_ |= std::exchange(hasNewStreams_, false);
     ++stretch_;
     ready_.clear();
-    ended_ = isStalled_ = endTold_ = isShown_ = turns_ = false;
+    end_ = End::Ahead;
+    isShown_ = turns_ = false;
     startsStretch_ = true;
     source_->Interrupt(true);
     wake_.notify_all();
@@ -210,7 +212,7 @@ void Playback::ServePositions() {
             Hold hold(lock_);
             while (position_ && !closing_) {
                 const SeekTarget seek = MakeSeekTarget(*std::exchange(position_, std::nullopt));
-                if (source_->IsNetwork() && !ended_)
+                if (source_->IsNetwork() && !HasEnded())
                     MarkBreak();    // a live stream can't seek
                 else if (!SkipTo(seek))
                     GoTo(seek);
@@ -236,7 +238,8 @@ bool Playback::SkipTo(const SeekTarget& seek) {
     MarkBreak();
     from_ = seek;
     ++stretch_;
-    isShown_ = endTold_ = false;
+    isShown_ = false;
+    if (end_ == End::Told) end_ = End::Reached;
     return true;
 }
 
@@ -315,7 +318,7 @@ bool Playback::TakeNext(Delivery* next) {
             wake_.notify_all();
             continue;
         }
-        if (CanDeliver() && (!ready_.empty() || (ended_ && !endTold_))) break;
+        if (CanDeliver() && (!ready_.empty() || end_ == End::Reached)) break;
         if (playing_ && !hasReceiver_ && source_->IsNetwork())
             wake_.wait_for(hold, std::chrono::milliseconds(20));    // for what was read meanwhile
         else
@@ -394,7 +397,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
         shownStart_ = frame.start;
         shownEnd_ = frame.end;
     }
-    if (answer == Answer::HandledEnd && frame.isLast) endTold_ = true;
+    if (answer == Answer::HandledEnd && frame.isLast) end_ = End::Told;
     if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
     if (answer != Answer::NotTaken && !positioning_) pending_.reset();
     restsAtEnd_ = hr == OUTPUT_E_HANDLED;
@@ -416,7 +419,7 @@ void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
     else if (UnderstandAnswer(hr, true) == Answer::NotTaken)
         restsSince_ = delivery.events;
     else
-        endTold_ = true;
+        end_ = End::Told;
 }
 
 // ---- For the watch-dog ----
@@ -428,14 +431,14 @@ std::optional<double> Playback::PendingPosition() {
 
 bool Playback::IsAtEnd() {
     Hold hold(lock_);
-    return (ended_ && !turns_) || (restsAtEnd_ && restsSince_ == events_);
+    return (HasEnded() && !turns_) || (restsAtEnd_ && restsSince_ == events_);
 }
 
 void Playback::EndStream() {
     Hold hold(lock_);
     ready_.clear();
     pending_.reset();
-    ended_ = true;
+    if (!HasEnded()) end_ = End::Reached;
     ++events_;
     wake_.notify_all();
 }

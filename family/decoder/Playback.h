@@ -81,7 +81,8 @@ private:
 
     bool TakeSteering(Steering* steering);    // false when it is over
     void DecodeNext(const Steering& steering);
-    bool IsExhausted() REQUIRES(lock_) { return ended_ || isStalled_; }
+    bool IsExhausted() REQUIRES(lock_) { return end_ != End::Ahead; }
+    bool HasEnded() REQUIRES(lock_) { return end_ == End::Reached || end_ == End::Told; }
     size_t Room() REQUIRES(lock_);
     void GoTo(const SeekTarget& seek) REQUIRES(lock_);
     bool SkipTo(const SeekTarget& seek) REQUIRES(lock_);
@@ -113,8 +114,8 @@ private:
     bool chooseStreams_ GUARDED_BY(lock_) = false, hasNewStreams_ GUARDED_BY(lock_) = false;
     std::deque<ReadyFrame> ready_ GUARDED_BY(lock_);
     int64_t frameBytes_ GUARDED_BY(lock_) = 0;
-    bool ended_ GUARDED_BY(lock_) = false;         // the source has no more frames
-    bool isStalled_ GUARDED_BY(lock_) = false;     // the source is broken: no frames, and no end of stream
+    // Of the source: it has no more frames. One that is broken may have a successor, and then tells no end.
+    enum class End { Ahead, LeftToSuccessor, Reached, Told } end_ GUARDED_BY(lock_) = End::Ahead;
     bool isBuffered_ GUARDED_BY(lock_) = false;    // enough was read ahead to begin
     bool startsStretch_ GUARDED_BY(lock_) = true;
 
@@ -126,7 +127,6 @@ private:
     uint64_t events_ GUARDED_BY(lock_) = 0;      // starts, positions, receivers, turns: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     bool restsAtEnd_ GUARDED_BY(lock_) = false;
-    bool endTold_ GUARDED_BY(lock_) = false;
 
     // Rate and position
     bool isReverse_ GUARDED_BY(lock_) = false, keysOnly_ GUARDED_BY(lock_) = false, turns_ GUARDED_BY(lock_) = false;
