@@ -320,6 +320,7 @@ TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
         list.SetClock("12:59:59.000");
         list.WaitForPicture(23);
         if (isSkipped) list.playlist->PlaylistPosSet(2, 0, 0);
+        list.record.WaitForEvent("EOL");
         list.record.WaitForEvent("later");
         EXPECT_THAT(list.Pictures(), testing::MatchesRegex(isSkipped ? "0-9 20-[23]. 46-49" : "0-9 20-44 46-49"));
     }
