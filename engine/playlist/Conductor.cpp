@@ -36,11 +36,9 @@ bool WaitsForItsTurn(PlaylistOutput& output) {
 
 // Whether frames may come from it: it plays, and is connected.
 bool CanGiveFrames(ListOwner& owner, const ItemList::Item& playing) {
-    const ComPtr<IUnknown> object = playing->InnerObject();
-    const auto packer = object.As<IZPacker_I>();
-    ComPtr<IUnknown> receiver;    // another list that shares the object, perhaps
-    if (!packer || packer->PackerReceiverGet_I(nullptr, receiver.Put()) != S_OK ||
-        !IsSameObject(receiver.Get(), owner.Identity()) || !owner.Output().PackerIsCurrentSource_I(object.Get()))
+    const ComPtr<IUnknown> receiver = playing->ItemPackerReceiverGet();
+    if (!receiver || !IsSameObject(receiver.Get(), owner.Identity()) ||
+        !owner.Output().PackerIsCurrentSource_I(playing->InnerObject().Get()))
         return false;
     const ePlayPhase phase = PhaseOf(playing);
     return phase == ePP_Running || phase == ePP_Opening;

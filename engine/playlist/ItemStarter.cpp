@@ -95,10 +95,8 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
 
 // In another list, which may be on air.
 bool ItemStarter::PlaysElsewhere(const Item& item) const {
-    ComPtr<IUnknown> receiver;
-    const auto packer = item->InnerObject().As<IZPacker_I>();
-    return packer && packer->PackerReceiverGet_I(nullptr, receiver.Put()) == S_OK &&
-           !IsSameObject(receiver.Get(), list_.owner.Identity());
+    const ComPtr<IUnknown> receiver = item->ItemPackerReceiverGet();
+    return receiver && !IsSameObject(receiver.Get(), list_.owner.Identity());
 }
 
 // Whether the item's object plays for the current item, or waits for it where a stop has left it.
