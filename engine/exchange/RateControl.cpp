@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "packer/IZPackerImpl.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 namespace {
@@ -13,6 +14,8 @@ constexpr Undeclared<int32_t> kMode{"rate_control", RateControl::Clock};
 constexpr Undeclared<double> kSpeedUp{"object::speed_up", kUntouched};
 
 }    // namespace
+
+bool RateControl::IsOff(const PropertyTree& options) { return ReadOption(options, kMode) == Off; }
 
 void RateControl::Bind(PropertyTree& tree) {
     tree_ = &tree;

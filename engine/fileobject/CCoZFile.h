@@ -63,6 +63,7 @@ public:
     HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
 
     // ---- IZFileSuccessor_I ----
+    HRESULT CopyCreate_I(IZObject** copy) override;
     HRESULT SuccessorCreate_I(IZObject** successor) override;
 
     // ---- IZPlayPhase_I ----
@@ -96,6 +97,7 @@ private:
     };
 
     void SetItemOptions(int32_t mode);
+    HRESULT CreateCopy(ComPtr<CCoZFile>* copy);
     void InitStandAlone();
     void FinalRelease() override;
     void OwnersGone() override { EndDeliveries_I(); }

@@ -21,7 +21,7 @@ void CopyOptions(PropertyTree& from, PropertyTree& to) {
 
 }    // namespace
 
-HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
+HRESULT CCoZFile::CreateCopy(ComPtr<CCoZFile>* copy) {
     return ComCall([&] {
         BStr saved;
         if (HRESULT hr = PersistSaveToString(nullptr, saved.Put(), nullptr); FAILED(hr)) return hr;
@@ -29,11 +29,25 @@ HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
         CopyOptions(Tree(), made->Tree());    // a document holds only some of them
         made->SetItemOptions(0);              // this one may have stood alone
         if (HRESULT hr = made->PersistLoad(nullptr, saved, nullptr); FAILED(hr)) return hr;
-        made->TakeTracksOf(*this);
         made->Events().ShareListenersOf(Events());
-        *successor = made.Detach();
+        *copy = std::move(made);
         return S_OK;
     });
+}
+
+HRESULT CCoZFile::CopyCreate_I(IZObject** copy) {
+    ComPtr<CCoZFile> made;
+    const HRESULT hr = CreateCopy(&made);
+    *copy = made.Detach();
+    return hr;
+}
+
+HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
+    ComPtr<CCoZFile> made;
+    const HRESULT hr = CreateCopy(&made);
+    if (made) made->TakeTracksOf(*this);
+    *successor = made.Detach();
+    return hr;
 }
 
 }    // namespace nolvaret

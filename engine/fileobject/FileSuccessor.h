@@ -1,12 +1,13 @@
-// How a playlist item gets a new file object when a transition takes the one that plays.
+// How a playlist item gets another file object when a transition or another list has the one that it plays.
 #pragma once
 #include <nolvaret/Interfaces.h>
 
 Z_INTERFACE(IZFileSuccessor_I, "6C1E9B52-37D4-4A86-B0F3-8E52A7D4C19B")
 
 struct IZFileSuccessor_I : IUnknown {
-    // A closed file object for an item, with this one's target, range and options. The two share their callbacks and
-    // event sinks from now on, and the tracks go over with the handles that clients have of them. Plug-ins stay behind,
-    // as they leave at every close.
+    // A closed file object for an item, with this one's target, range, options and tracks. The two share their
+    // callbacks and event sinks from now on. Plug-ins stay behind, as they leave at every close.
+    virtual HRESULT CopyCreate_I(IZObject** copy) = 0;
+    // The same, and the handles that clients have of the tracks go over with them.
     virtual HRESULT SuccessorCreate_I(IZObject** successor) = 0;
 };

@@ -67,6 +67,8 @@ public:
     ZExtAudioImpl& ExternalAudio();    // the captured sound that joins each frame
     ZCSAnalyzer& Checksums();
 
+    void FireOwnEvent(std::string_view event, std::string_view param);    // under the object's name
+
     FormatSlots& Formats() final { return IZFormatImpl::Formats(); }
     bool IsStopping() final { return stopping_; }
 
@@ -120,7 +122,6 @@ protected:
         WaitShown_I();
         return !IsDeliveryRecalled();
     }
-    void FireOwnEvent(std::string_view event, std::string_view param);    // under the object's name
     void FinishPause(eZState next) {    // unless a client has asked for something else since
         if (pause_.Finish()) SetState(next);
     }

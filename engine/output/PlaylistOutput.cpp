@@ -128,13 +128,16 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
 
     if (IsBackgroundItem(source) && timedStop_.Count(content.time)) {
         WaitShown();
-        EndTimedStop();
+        OnStopOver();
     }
 
     ListEnd end = ListEnd::None;
     if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
     if (end != ListEnd::None) {
-        if (StandsAtEnd()) return RepeatLastPicture(channel, source);    // a live source runs on in a pause at its end
+        if (StandsAtEnd()) {    // a live source runs on in a pause at its end
+            if (!lastFrame_.Get()) lastFrame_.Set(current);
+            return RepeatLastPicture(channel, source);
+        }
         if (!WaitShown()) return E_ABORT;
         OnEndOfFile(source, end == ListEnd::List, false);
         return S_OK;
@@ -177,12 +180,6 @@ HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFra
     return hr == OUTPUT_E_HANDLED ? PACKER_E_NOT_NOW : hr;
 }
 
-void PlaylistOutput::EndTimedStop() {
-    timedStop_.Set(0);
-    FireOwnEvent("start", "stop-done");
-    if (ComPtr<IZFile> play = QueryFor<IZFile>(Identity())) play->FilePlayStart();
-}
-
 HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* source) {
     EndWaitForBreak();    // the source may have flushed behind this picture
     const ComPtr<IZFFrame_I> last = lastFrame_.Get();
@@ -191,11 +188,12 @@ HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* sou
     return S_OK;
 }
 
-void PlaylistOutput::HoldLastPicture(IUnknown* source, bool waits) {
+bool PlaylistOutput::HoldLastPicture(IUnknown* source, bool waits) {
+    if (!lastFrame_.Get()) return false;
     auto isOver = [&] { return GetState() != eZS_Paused || !MayDeliver(source); };
     DeliveryLock::Guard hold(frameLock_, [&] { return !waits || isOver(); });
-    if (!hold || isOver()) return;
-    RepeatLastPicture(PackerSourceNameGet_I().c_str(), source);
+    if (hold && !isOver()) RepeatLastPicture(PackerSourceNameGet_I().c_str(), source);
+    return true;
 }
 
 void PlaylistOutput::RepeatWhile(IUnknown* source, const std::function<bool()>& waits) {

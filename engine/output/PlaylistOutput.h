@@ -25,10 +25,10 @@ public:
     // current one.
     HRESULT PutEOSQuiet(IUnknown* source, uint32_t flags);
 
-    // Shows the background for that long in frame time, then plays on with the event "start". 0: no timed stop.
+    // Shows the background for that long in frame time, then tells OnStopOver. 0: no timed stop.
     void TimedStopSet_I(double seconds) { timedStop_.Set(seconds); }
     double TimedStopGet_I() { return timedStop_.Remaining(); }
-    void EndTimedStop();
+    bool TimedStopEnd_I() { return timedStop_.End(); }    // false: its frames have ended it
 
     TransitionSlot& Transition() { return transition_; }
 
@@ -36,7 +36,8 @@ public:
 
     // A pause for which no source offers a picture: the calling thread repeats the last one until the pause is over.
     // waits: for a frame that is still being delivered; else its thread may do it.
-    void HoldLastPicture(IUnknown* source, bool waits = true);
+    // False: there is none.
+    bool HoldLastPicture(IUnknown* source, bool waits);
     // The same while the list runs, and waits for what follows the source.
     void RepeatWhile(IUnknown* source, const std::function<bool()>& waits);
 
@@ -60,6 +61,7 @@ protected:
     virtual void OnOutgoingEnd(IUnknown* source) = 0;
     // The list pauses behind the last picture of the item on air.
     virtual bool StandsAtEnd() = 0;
+    virtual void OnStopOver() = 0;
     // Whether breaks are due behind a frame that has gone out, and their start. No lock but the frame lock is held.
     virtual bool UpdateBreakState(IUnknown* source, const Z_TIME& time) = 0;
     virtual void StartDueBreaks(IUnknown* source) = 0;

@@ -1,6 +1,7 @@
 #include "output/TimedStop.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace nolvaret {
 
@@ -22,6 +23,11 @@ bool TimedStop::Count(const Z_TIME& frame) {
     remaining_ -= std::max<int64_t>(frame.rtEndTime - countedTo_, 0);
     countedTo_ = frame.rtEndTime;
     return remaining_ <= 0;
+}
+
+bool TimedStop::End() {
+    Hold hold(lock_);
+    return std::exchange(remaining_, 0) > 0;
 }
 
 }    // namespace nolvaret

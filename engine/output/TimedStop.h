@@ -14,6 +14,7 @@ public:
     double Remaining();
     // True with the frame that ends it.
     bool Count(const Z_TIME& frame);
+    bool End();    // false: there was none any more
 
 private:
     Lock lock_;

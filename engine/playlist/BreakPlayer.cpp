@@ -52,9 +52,9 @@ void BreakPlayer::StartDueBreaks(IUnknown* source) {
 bool BreakPlayer::StartBreaksAtEnd(IUnknown* source) {
     const Item owner = list_.items.Current();
     if (!owner || owner->GetActiveItem() || !owner->Breaks().HasBreakAhead(IsForward())) return false;
-    const uint64_t seeks = owner->Record()->seeks;
+    const Stretch stretch(owner);
     ApiHold api(list_.locks, "StartBreaksAtEnd");
-    if (!api || list_.HasLeft(source) || seeks != owner->Record()->seeks) return true;
+    if (!api || list_.HasLeft(source) || stretch.IsOver()) return true;
     owner->Breaks().MarkOver(IsForward());
     return PlayDueBreaks(owner, Occasion::Frame);
 }

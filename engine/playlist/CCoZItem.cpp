@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "fileobject/FileSuccessor.h"
@@ -17,6 +18,7 @@
 #include "playlist/ItemCreation.h"
 #include "playlist/ListOptions.h"
 #include "proptree/XmlReader.h"
+#include "readers/OpenTargets.h"
 
 namespace nolvaret {
 
@@ -109,6 +111,16 @@ HRESULT CCoZItem::DetachItemObject() {
     return S_OK;
 }
 
+HRESULT CCoZItem::PlayCopy() {
+    if (ReadOption(Tree(), item_options::kExternalObject)) return E_NOTIMPL;
+    ComPtr<IZObject> copy;
+    if (HRESULT hr = CopyInnerObject(inner_.Get(), &copy); FAILED(hr)) return hr;
+    const int64_t position = Position();
+    const ComPtr<IUnknown> original = ReplaceInner(copy.Get());
+    if (!original_.Get()) original_ = original;
+    return ItemFilePosSet(ToSeconds(position));
+}
+
 std::shared_ptr<ObjectRecord> CCoZItem::Record() const {
     Hold hold(recordLock_);
     return record_;
@@ -136,6 +148,17 @@ bool CCoZItem::IsEmptyPlaylistItem() const {
     int32_t count = 0;
     auto list = inner_.Get().As<IZPlaylist>();
     return list && SUCCEEDED(list->PlaylistGetCount(&count, nullptr)) && count == 0;
+}
+
+ePlayPhase CCoZItem::Phase() const {
+    const ComPtr<IUnknown> inner = inner_.Get();
+    ePlayPhase phase = ePP_Closed;
+    eZState state = eZS_Closed;
+    if (const auto player = inner.As<IZPlayPhase_I>())
+        player->PlayPhaseGet_I(&phase, nullptr);
+    else if (const auto object = inner.As<IZObject>(); object && SUCCEEDED(object->ObjectStateGet(&state)))
+        phase = state > eZS_Closed ? ePP_Running : ePP_Closed;
+    return phase;
 }
 
 std::u16string CCoZItem::Path() {
@@ -192,6 +215,11 @@ HRESULT CCoZItem::ItemChanged_I(IUnknown*) {
 HRESULT CCoZItem::ContainerGet_I(IZContainer_I** outer) {
     *outer = container_.Get().Detach();
     return S_OK;
+}
+
+bool CCoZItem::IsClocked_I() {
+    const ComPtr<IZContainer_I> list = container_.Get();
+    return !list || list->IsClocked_I();
 }
 
 HRESULT CCoZItem::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
@@ -361,7 +389,7 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
 }
 
 void CCoZItem::CueToStart(const ListRate& listRate) {
-    auto start = [&] { return listRate() * rateFactor_ > 0 ? range_.Get().in : range_.Get().out; };
+    auto start = [&] { return RateIn(listRate) > 0 ? range_.Get().in : range_.Get().out; };
     const bool isThere = Record()->cue.ToStart([&] {
         FollowRate(listRate);
         SeekInner(ToSeconds(start()), true);
@@ -387,10 +415,16 @@ HRESULT CCoZItem::SeekInner(double position, bool precise) {
     return hr;
 }
 
+double CCoZItem::RateIn(const ListRate& listRate) {
+    const double rate = listRate() * rateFactor_;
+    const bool isForwardOnly = NeedsItemTime() || IsObjectUrl(ToUtf8(Path()));
+    return isForwardOnly ? std::abs(rate) : rate;
+}
+
 // The rate is read under the lock, so that of two concurrent calls the later one sets the newer rate.
 void CCoZItem::FollowRate(const ListRate& listRate) {
     Hold hold(rateLock_);
-    if (ComPtr<IZFile> file = InnerFile()) file->FileRateSet(listRate() * rateFactor_);
+    if (ComPtr<IZFile> file = InnerFile()) file->FileRateSet(RateIn(listRate));
 }
 
 HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {
@@ -428,7 +462,14 @@ HRESULT CCoZItem::CloseItem(bool full) {
     Record()->cue.MarkClosed();
     if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, feedsItem);
     if (times_->index < 0) UnbindInner();
+    if (const ComPtr<IUnknown> original = original_.Detach()) ReplaceInner(original.Get());
     return hr;
+}
+
+HRESULT CCoZItem::RestItem() {
+    if (!IsLiveItem()) return CloseItem();
+    if (const ComPtr<IZFile> live = InnerFile()) live->FilePlayStop(0);
+    return S_FALSE;
 }
 
 // ---- IZFile, for clients ----

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 
+#include "fileobject/PlayPhase.h"
 #include "foundation/AutoObj.h"
 #include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
@@ -89,6 +90,7 @@ public:
     HRESULT ItemRateChanged_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ItemPlay_I(IUnknown*) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
+    bool IsClocked_I() override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;
 
     // ================ For the playlist ================
@@ -101,6 +103,7 @@ public:
     bool IsEmptyPlaylistItem() const;    // a nested list without entries can't be played
     bool NeedsItemTime() const { return range_.Get().isLive || IsLiveItem(); }
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
+    ePlayPhase Phase() const;
     std::u16string Path();
     // To a client: the path, or the command, and a reference. Either pointer may be null.
     HRESULT HandOut(BSTR* pathOrCommand, IZItem** item);
@@ -125,19 +128,23 @@ public:
     // These ask the list for its rate when they need it: it may turn round at any time.
     using ListRate = std::function<double()>;
     void FollowRate(const ListRate& listRate);
-    double RateFactor() const { return rateFactor_; }
+    double RateIn(const ListRate& listRate);      // what it plays with: live sources and streams only run forwards
     void CueToStart(const ListRate& listRate);    // unless it is cued, was seeked, or is on air
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     ComPtr<IUnknown> ItemPackerReceiverGet() const;    // the list that the object plays for, which may be another one
     // It may be opened again. `full`: the list is closed for good, and a nested one loses its entries. A client's own
     // object stays open (S_FALSE), and is let go when the item leaves its list.
     HRESULT CloseItem(bool full = false);
+    // The same until its next turn. A live source runs on: a list never starts one.
+    HRESULT RestItem();
     // Shared with all items of the same object, and another one after ReplaceInner.
     std::shared_ptr<ObjectRecord> Record() const;
     // The item plays this object from now on. The old one is handed out as it is, running and connected; other items
     // may still play it. Inside a step of the list.
     ComPtr<IUnknown> ReplaceInner(IUnknown* object);
     HRESULT DetachItemObject() override;    // E_NOTIMPL for a nested list
+    // A copy, closed, plays in place of the object until CloseItem. Fails when there can be none.
+    HRESULT PlayCopy();
     // Its preparation has timed out: at its turn the list doesn't wait so long again.
     void SetTimedOut(bool timedOut) { timedOut_ = timedOut; }
     bool TakeTimedOut() { return timedOut_.exchange(false); }
@@ -215,6 +222,7 @@ private:
                           const XMLParse::XMLNodePtr& params) override;
 
     CAutoObj<IUnknown> inner_;
+    CAutoObj<IUnknown> original_;    // while a copy plays
     ContainerLink container_;
     std::atomic<bool> isBound_{false};    // the inner list has our container for its own, through us
     CAutoObj<CCoZItem> standsFor_;

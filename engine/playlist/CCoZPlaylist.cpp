@@ -8,6 +8,7 @@
 #include "audio/AudioOptions.h"
 #include "audio/ZExtAudioImpl.h"
 #include "exchange/ExchangeOptions.h"
+#include "exchange/RateControl.h"
 #include "fileobject/PlayerSetup.h"
 #include "formats/FormatNodes.h"
 #include "foundation/Paths.h"
@@ -200,7 +201,7 @@ HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
 HRESULT CCoZPlaylist::ObjectClose() {
     return ComCall([&] {
         Events().StopEventThread();
-        list_.starter.EndWaits();
+        list_.play.EndStarts();
         ApiHold api(list_.locks, "ObjectClose");
         // Another thread waits for this one and holds the API lock: the list is closed when that step is over.
         if (!api) {
@@ -366,6 +367,7 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
             if (!hold) return Z_E_LOCK_GIVEN_UP;
             for (const Item& changed : FindChanged(list_.items, item)) list_.items.ListChanged(changed, true);
         }
+        list_.play.EndVainWait();
         list_.breaks.Prepare();
         NotifyContainer_I();
         return S_OK;
@@ -414,6 +416,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
         if (HRESULT hr = list_.position.OpenTarget(item); FAILED(hr)) return hr;
         ApiHold api(list_.locks, "ItemPlay_I");
         if (!api) return Z_E_LOCK_GIVEN_UP;
+        if (list_.items.Count() == 0) return Z_E_INDEX;    // closed meanwhile
         const Item current = list_.items.Current();
         const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
         const bool isCurrent =
@@ -429,6 +432,11 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
 HRESULT CCoZPlaylist::ContainerGet_I(IZContainer_I** outer) {
     *outer = container_.Get().Detach();
     return S_OK;
+}
+
+bool CCoZPlaylist::IsClocked_I() {
+    const ComPtr<IZContainer_I> container = container_.Get();
+    return container ? container->IsClocked_I() : !RateControl::IsOff(Tree());
 }
 
 HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
@@ -519,7 +527,7 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     auto step = [this, ended, endList, isMediaEnd, isList] {
         const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, list_.next.TakeEnd(ended.Get(), endList));
         // No frame of a nested list comes any more that a pause could hold.
-        if (isList && StandsAtEnd()) list_.Later({}, [this, ended] { HoldLastPicture(ended.Get()); });
+        if (isList && StandsAtEnd()) list_.play.HoldLastPicture(ended.Get(), true);
         return hr;
     };
     if (!isList) return list_.conductor.Tell(fact, source, step);

@@ -59,6 +59,7 @@ public:
     HRESULT ItemRateChanged_I(IUnknown* item, double rate) override;
     HRESULT ItemPlay_I(IUnknown* item) override;
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
+    bool IsClocked_I() override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;
 
     // ---- IZContainerItem_I: from an item that plays this list ----
@@ -116,6 +117,7 @@ private:
     ListEnd CheckEnd(IUnknown* source, Z_TIME* time);
     HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) override;
     void OnOutgoingEnd(IUnknown* source) override;
+    void OnStopOver() override { list_.play.GoOnAfterStop(); }
     bool UpdateBreakState(IUnknown* source, const Z_TIME& time) override {
         return list_.breaks.UpdateBreakState(source, time);
     }

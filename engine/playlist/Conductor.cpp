@@ -3,7 +3,6 @@
 #include <chrono>
 #include <utility>
 
-#include "fileobject/PlayPhase.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
@@ -17,36 +16,17 @@ constexpr std::chrono::milliseconds kInterval{100};
 constexpr int kLooks = 2, kLooksAtEnd = 3;    // before a step: an end may just be on its way
 constexpr int kTries = 2;
 
-ePlayPhase PhaseOf(const ItemList::Item& playing) {
-    ePlayPhase phase = ePP_Closed;
-    const ComPtr<IUnknown> object = playing->InnerObject();
-    if (const auto player = object.As<IZPlayPhase_I>()) {
-        player->PlayPhaseGet_I(&phase, nullptr);
-        return phase;
-    }
-    eZState state = eZS_Closed;
-    playing->ObjectStateGet(&state);
-    return state > eZS_Closed ? ePP_Running : ePP_Closed;
-}
-
 // Its frames wait until the list around it comes to it.
 bool WaitsForItsTurn(PlaylistOutput& output) {
     return output.GetInternalReceiver() > 0 && output.PackerReceiverGet_I(nullptr, nullptr) != S_OK;
 }
 
-// Whether frames may come from it: it plays, and is connected.
-bool CanGiveFrames(ListOwner& owner, const ItemList::Item& playing) {
-    const ComPtr<IUnknown> receiver = playing->ItemPackerReceiverGet();
-    if (!receiver || !IsSameObject(receiver.Get(), owner.Identity()) ||
-        !owner.Output().PackerIsCurrentSource_I(playing->InnerObject().Get()))
-        return false;
-    const ePlayPhase phase = PhaseOf(playing);
-    return phase == ePP_Running || phase == ePP_Opening;
+bool CanGiveFrames(const Switcher& switcher, const ItemList::Item& playing) {
+    const ePlayPhase phase = playing->Phase();
+    return switcher.IsOnAir(playing) && (phase == ePP_Running || phase == ePP_Opening);
 }
 
 }    // namespace
-
-bool Conductor::Entry::IsOver() const { return record && seeks != record->seeks; }
 
 HRESULT Conductor::Tell(Fact fact, IUnknown* source, Step step) {
     if (list_.locks.IsInStep()) return step();
@@ -65,18 +45,16 @@ void Conductor::TellOnly(Fact fact, IUnknown* source, Step step) { Put(fact, sou
 
 std::shared_ptr<Conductor::Entry> Conductor::Put(Fact fact, IUnknown* source, Step step) {
     const bool isPause = fact == Fact::PauseOver;    // over once, whatever plays by now
-    const ItemList::Item playing = isPause ? nullptr : list_.GetShownItem();
-    const std::shared_ptr<ObjectRecord> record = playing ? playing->Record() : nullptr;
-    const uint64_t seeks = record ? record->seeks.load() : 0;
+    const Stretch stretch(isPause ? nullptr : list_.GetShownItem());
     auto isKnown = [&](const std::shared_ptr<Entry>& known) {
-        return known && !isPause && known->fact == fact && known->record == record && known->seeks == seeks &&
+        return known && !isPause && known->fact == fact && known->stretch == stretch &&
                IsSameObject(known->source.Get(), source);
     };
     Hold hold(shared_->lock);
     if (isKnown(shared_->taken)) return shared_->taken;
     for (const std::shared_ptr<Entry>& known : shared_->facts)
         if (isKnown(known)) return known;
-    auto entry = std::make_shared<Entry>(Entry{fact, ComPtr<IUnknown>(source), record, seeks, std::move(step)});
+    auto entry = std::make_shared<Entry>(Entry{fact, ComPtr<IUnknown>(source), stretch, std::move(step)});
     if (!shared_->runs) QueueWork(list_.UnlessGone([this] { Run(); }));    // may throw: then nothing was told
     shared_->runs = true;
     shared_->facts.push_back(entry);
@@ -91,14 +69,15 @@ void Conductor::Run() {
 
 HRESULT Conductor::Take(const Entry& entry) {
     const ItemList::Item current = list_.items.Current();
-    // Nothing is awaited inside a step: clients go on calling.
-    if ((entry.fact == Fact::End || entry.fact == Fact::Silence) && !entry.IsOver() &&
-        list_.owner.ListState() == eZS_Running)
-        list_.starter.WaitForNext([&] {
-            return entry.IsOver() || list_.items.Current() != current || list_.owner.ListState() != eZS_Running ||
-                   list_.owner.Output().IsStopping();
-        });
-    return entry.IsOver() ? E_ABORT : entry.step();
+    auto isOver = [&] {
+        return entry.stretch.IsOver() || list_.items.Current() != current || list_.owner.ListState() != eZS_Running ||
+               list_.owner.Output().IsStopping();
+    };
+    if (!isOver()) {    // nothing is awaited inside a step: clients go on calling
+        if (entry.fact == Fact::End || entry.fact == Fact::BreakDue) list_.starter.WaitForBreak(isOver);
+        if (entry.fact == Fact::End || entry.fact == Fact::Silence) list_.starter.WaitForNext(isOver);
+    }
+    return entry.stretch.IsOver() ? E_ABORT : entry.step();
 }
 
 void Conductor::Confirm() {
@@ -144,45 +123,48 @@ void Conductor::Watch() {
 
 void Conductor::Look() {
     const ItemList::Item playing = list_.GetPlayingItem();
-    bool isBusy = !playing || playing->IsCommand() || !list_.IsPlaying() || WaitsForItsTurn(list_.owner.Output());
+    const bool pausesOnCommand = playing && playing->IsCommand() && list_.owner.ListState() == eZS_Paused;
+    bool isBusy = !playing || pausesOnCommand || !list_.IsPlaying() || WaitsForItsTurn(list_.owner.Output());
     {
         Hold hold(shared_->lock);
         isBusy |= shared_->runs;
     }
-    if (isBusy || CanGiveFrames(list_.owner, playing)) {
+    if (isBusy || CanGiveFrames(list_.switcher, playing)) {
         silent_ = {};
         return;
     }
-    const Stretch now{playing->Record(), playing->Record()->seeks.load()};
+    const Stretch now(playing);
     looks_ = std::exchange(silent_, now) == now ? looks_ + 1 : 1;
-    if (looks_ >= (PhaseOf(playing) == ePP_Ended ? kLooksAtEnd : kLooks))
+    if (looks_ >= (playing->Phase() == ePP_Ended ? kLooksAtEnd : kLooks))
         TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return EndSilence(); });
 }
 
 HRESULT Conductor::EndSilence() {
     ApiHold api(list_.locks, "EndSilence");
     const ItemList::Item playing = list_.GetPlayingItem();
-    if (!api || !playing || playing->IsCommand() || !list_.IsPlaying() || list_.owner.Output().IsStopping() ||
-        CanGiveFrames(list_.owner, playing))
+    if (!api || !playing || !list_.IsPlaying() || list_.owner.Output().IsStopping() ||
+        CanGiveFrames(list_.switcher, playing))
         return S_FALSE;
+    if (playing->IsCommand()) return list_.play.SetPlayState_I(-1);
     const ComPtr<IUnknown> source = playing->InnerObject();
     if (!list_.play.StandsAtEnd() && BringBack(playing)) return S_OK;
     const HRESULT hr = list_.owner.ListState() == eZS_Running ? list_.next.TakeEnd(source.Get(), false) : S_OK;
     // Here nobody sends the pictures that a pause consists of.
-    if (list_.owner.ListState() == eZS_Paused)
-        list_.Later({}, [this, source] { list_.owner.Output().HoldLastPicture(source.Get(), false); });
+    if (list_.owner.ListState() == eZS_Paused) list_.play.HoldLastPicture(source.Get(), false);
     return hr;
 }
 
 // Twice in a stretch: a close has two parts, and the first time may fall between them.
 bool Conductor::BringBack(const ItemList::Item& playing) {
-    const Stretch now{playing->Record(), playing->Record()->seeks.load()};
+    const Stretch now(playing);
     if (now != broughtBack_) tries_ = 0;
-    if (PhaseOf(playing) == ePP_Ended || ++tries_ > kTries || ItemStarter::IsLate(playing)) return false;
+    if (playing->Phase() == ePP_Ended || ++tries_ > kTries || ItemStarter::IsLate(playing) ||
+        playing->IsEmptyPlaylistItem() || !list_.starter.LeaveToOthers(playing))
+        return false;
     const double position = ToSeconds(playing->Position());
     if (FAILED(playing->ItemFilePlayStart())) return false;
     if (!playing->IsPlaylistItem()) playing->ItemFilePosSet(position);
-    broughtBack_ = {playing->Record(), playing->Record()->seeks.load()};
+    broughtBack_ = Stretch(playing);
     return SUCCEEDED(list_.switcher.Reconnect(playing));
 }
 

@@ -9,14 +9,13 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <utility>
 
 #include "platform/system/Lock.h"
+#include "playlist/Stretch.h"
 
 namespace nolvaret {
 
 class CCoZItem;
-class ObjectRecord;
 class PlaylistParts;
 
 // A list that runs has a source that can give frames. The conductor looks after that too: what somebody else has closed
@@ -40,21 +39,19 @@ public:
     // For a thread that has its own list to look after.
     void TellOnly(Fact fact, IUnknown* source, Step step);
 
-    void Watch();      // the list plays
-    void Confirm();    // inside the step: the fact holds, whatever comes of it
-    void Forget();     // the list closes
+    void Watch();            // the list plays
+    HRESULT EndSilence();    // a step: brings back what is on air, or goes on without it. S_FALSE: frames come
+    void Confirm();          // inside the step: the fact holds, whatever comes of it
+    void Forget();           // the list closes
 
 private:
     struct Entry {
         Fact fact;
         ComPtr<IUnknown> source;
-        std::shared_ptr<ObjectRecord> record;    // of what was on air then,
-        uint64_t seeks;                          // and its stretch
+        Stretch stretch;    // of what was on air then
         Step step;
         bool isConfirmed = false;
         std::optional<HRESULT> answer{};
-
-        bool IsOver() const;
     };
     struct Shared {    // also for a thread that still waits when the list has gone
         Lock lock;
@@ -70,16 +67,14 @@ private:
     void Run();
     HRESULT Take(const Entry& entry);
     void Look();
-    HRESULT EndSilence();
     bool BringBack(const ComPtr<CCoZItem>& playing);
 
     PlaylistParts& list_;
     const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
     std::atomic<bool> watches_{false};
 
-    // What was silent when it was looked at last, and what has been brought back: a record and its stretch.
-    using Stretch = std::pair<std::shared_ptr<ObjectRecord>, uint64_t>;
-    Stretch silent_, broughtBack_;    // used by one look or step at a time
+    // What was silent when it was looked at last, and what has been brought back. Used by one look or step at a time.
+    Stretch silent_, broughtBack_;
     int looks_ = 0, tries_ = 0;
 };
 

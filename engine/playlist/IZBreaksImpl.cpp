@@ -128,7 +128,7 @@ void IZBreaksImpl::Breaks_Close(bool full) {
     breaks_.Rewind();
     for (const BreakList::Entry& entry : breaks_.Entries()) {
         entry.item->Breaks_Close(full);
-        entry.item->CloseItem(full);
+        full ? entry.item->CloseItem(true) : entry.item->RestItem();
     }
 }
 

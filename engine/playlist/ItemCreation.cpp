@@ -142,6 +142,15 @@ HRESULT CreateInnerObject(std::string_view kind, ComPtr<IZObject>* object) {
     return E_FAIL;
 }
 
+HRESULT CopyInnerObject(const ComPtr<IUnknown>& object, ComPtr<IZObject>* copy) {
+    if (const auto file = object.As<IZFileSuccessor_I>()) return file->CopyCreate_I(copy->Put());
+    if (!object.As<IZPlaylist>()) return E_NOTIMPL;
+    BStr saved;
+    if (HRESULT hr = object.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr); FAILED(hr)) return hr;
+    if (HRESULT hr = CreateZPlaylistInstance(copy->Put()); FAILED(hr)) return hr;
+    return copy->As<IZPersist>()->PersistLoad(nullptr, saved, nullptr);
+}
+
 HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item) {
     XMLNodePtr params = XMLParse::CreateNode("param");
     XMLParse::ParseAttributes(params, ToUtf8(order.params), {.bareNames = true});

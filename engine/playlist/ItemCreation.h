@@ -46,6 +46,9 @@ using SharedObjects = std::map<int32_t, SharedObject>;
 ComPtr<CCoZItem> LoadItemObject(const XMLParse::XMLNodePtr& element, std::string_view kind,
                                 const XMLParse::XMLNodePtr& params, IUnknown* container, SharedObjects* shared);
 
+// Another object that plays the same, and closed. E_NOTIMPL: there is no second one, as of a live source.
+HRESULT CopyInnerObject(const ComPtr<IUnknown>& object, ComPtr<IZObject>* copy);
+
 // The object that plays the items of an XML element of this name: "file", "playlist" or "live". E_FAIL for others.
 HRESULT CreateInnerObject(std::string_view kind, ComPtr<IZObject>* object);
 

@@ -1,4 +1,4 @@
-// The tries to open an object ahead of its turn, when its frames come from a network or another object.
+// The tries to open an object ahead of its turn, with the locks of its list free.
 #pragma once
 #include <nolvaret/Results.h>
 
@@ -22,6 +22,9 @@ public:
 
         bool WasTried() const { return since != Clock::time_point(); }
         bool IsOver(Clock::duration ago) const { return !isUnderWay && Clock::now() - ended >= ago; }
+        bool HasFailed(Clock::duration ago) const {
+            return WasTried() && !isUnderWay && !IsOver(ago) && FAILED(result) && result != E_ABORT;
+        }
     };
     State Get() {
         Hold hold(lock_);

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "fileobject/PlayPhase.h"
 #include "foundation/TextTools.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/system/WorkPool.h"
+#include "playlist/ItemCreation.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
@@ -24,25 +24,17 @@ constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before ano
 constexpr std::chrono::seconds kRetryDelay{2};
 constexpr std::chrono::milliseconds kRetryWhileWaiting{500};
 constexpr std::chrono::milliseconds kLookAgain{50};
+constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
+constexpr std::chrono::seconds kFailureCounts{1};      // then an item is tried again
 
 bool IsRemote(const Item& item) {
     const std::string path = item->IsCommand() || item->IsPlaylistItem() ? std::string() : ToUtf8(item->Path());
     return path.find("://") != std::string::npos && !path.starts_with("file:");
 }
 
-ePlayPhase PhaseOf(const Item& item) {
-    ePlayPhase phase = ePP_Closed;
-    eZState state = eZS_Closed;
-    if (auto file = item->InnerObject().As<IZPlayPhase_I>())
-        file->PlayPhaseGet_I(&phase, nullptr);
-    else if (SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed)
-        phase = ePP_Running;
-    return phase;
-}
-
 // A live one that has ended is to be opened anew: it can't be rewound.
 bool IsOpen(const Item& item) {
-    const ePlayPhase phase = PhaseOf(item);
+    const ePlayPhase phase = item->Phase();
     if (phase == ePP_Ended) return !item->Range().isLive && !IsObjectUrl(ToUtf8(item->Path()));
     if (phase != ePP_Opening) return phase == ePP_Stopped || phase == ePP_Running;
     eZState state = eZS_Closed;    // what plays and opens has lost its reader, and gets another one
@@ -51,8 +43,15 @@ bool IsOpen(const Item& item) {
 
 }    // namespace
 
-StartedItem::StartedItem(const Item& item) : record_(item ? item->Record() : nullptr) {
-    if (item && record_->use.Begin(IsDeliveringThread(item->InnerObject().Get()))) item_ = item;
+StartedItem::StartedItem(const Item& item) {
+    while (item && !item_) {
+        record_ = item->Record();
+        if (!record_->use.Begin(IsDeliveringThread(item->InnerObject().Get()))) return;
+        if (record_ == item->Record())
+            item_ = item;
+        else
+            record_->use.End();    // it has got another object meanwhile
+    }
 }
 
 StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool wraps, When when) {
@@ -63,14 +62,18 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
             if (attempts < 0) attempts = list_.items.Count();
         }
         if (attempts == 0) return {};
-        const bool isLate = IsMissing(item) && !IsUsedByCurrent(item, from, when);
+        const bool isFree = LeaveToOthers(item);
+        const bool isLate = isFree && (IsMissing(item) || (when != When::Ahead && HasJustFailed(item))) &&
+                            !IsUsedByCurrent(item, from, when);
         const ItemOpening::State opening = item->Record()->opening.Get();
         if (isLate && when == When::Ahead)
             OpenOnPool(item);
         else if (isLate)
             ReportOpenFailure(item, FAILED(opening.result) && !opening.isUnderWay ? opening.result : Z_E_TIMEOUT);
         if (when != When::Ahead) item->Record()->opening.Restart();
-        const bool isPassedOver = isLate || (item->TakeTimedOut() && when == When::InTurn);
+        const bool isTaken = !isFree && when != When::Ahead;
+        if (isTaken) ReportOpenFailure(item, Z_E_BUSY);
+        const bool isPassedOver = isLate || isTaken || (item->TakeTimedOut() && when == When::InTurn);
         if (StartedItem started(isPassedOver ? nullptr : item); started) {
             HRESULT hr = Z_E_PEER_FAILED;
             // A server may die for reasons of its own, which shouldn't cost the item.
@@ -88,15 +91,22 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
         if (!item || item != list_.items.Current() || list_.items.Count() < 2) continue;
         eZState state = eZS_Closed;    // round the list and back to what plays
         item->ObjectStateGet(&state);
-        return state <= eZS_Closed || PhaseOf(item) == ePP_Failed ? StartedItem() : StartedItem(item);
+        return state <= eZS_Closed || item->Phase() == ePP_Failed ? StartedItem() : StartedItem(item);
     }
     return {};
 }
 
-// In another list, which may be on air.
+// In another list, which has it on air.
 bool ItemStarter::PlaysElsewhere(const Item& item) const {
     const ComPtr<IUnknown> receiver = item->ItemPackerReceiverGet();
     return receiver && !IsSameObject(receiver.Get(), list_.owner.Identity());
+}
+
+bool ItemStarter::LeaveToOthers(const Item& item) const {
+    if (!PlaysElsewhere(item) || SUCCEEDED(item->PlayCopy())) return true;
+    const ComPtr<IUnknown> other = item->ItemPackerReceiverGet();    // one around us or inside takes turns with us
+    return !other || HoldsObject(other.Get(), list_.owner.Identity()) ||
+           HoldsObject(list_.owner.Identity(), other.Get());
 }
 
 // Whether the item's object plays for the current item, or waits for it where a stop has left it.
@@ -109,6 +119,7 @@ bool ItemStarter::IsUsedByCurrent(const Item& item, From from, When when) const 
 }
 
 StartedItem ItemStarter::StartBreak(const Item& item, double position, When when) {
+    if (!LeaveToOthers(item)) return {};
     const bool isInUse = IsUsedByCurrent(item, From::Start, when);
     if ((isInUse && when == When::Ahead) || (item->TakeTimedOut() && when == When::InTurn)) return {};
     if (!isInUse && IsMissing(item)) {
@@ -130,6 +141,10 @@ StartedItem ItemStarter::StartBreak(const Item& item, double position, When when
     return SUCCEEDED(hr) ? std::move(started) : StartedItem();
 }
 
+void ItemStarter::KeepStarted(const Item& item) {
+    if (PlaysElsewhere(item) && LeaveToOthers(item)) TryStart(item, From::WhereItIs, 0);
+}
+
 void ItemStarter::Restart(const Item& item, double position) {
     TryStart(item, position > 0 ? From::Position : From::Start, position);    // it has been running until now
 }
@@ -148,7 +163,6 @@ void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why) {
 HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     if (item->IsEmptyPlaylistItem()) return E_FAIL;
     const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
-    const double rate = list_.owner.PlaybackRate();
     item->FollowRate(list_.Rate());
     // What another object sends runs on while the item waits for its turn.
     if (IsObjectUrl(ToUtf8(item->Path())) || from == From::Position)
@@ -163,10 +177,11 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const HRESULT hr = item->ItemFilePlayStart();
     if (FAILED(hr)) return hr;
     if (item->GetItemPlayDuration() != duration) TakeNewDuration(item);
+    item->FollowRate(list_.Rate());    // whether it is a live stream is known only now
 
     // What was opened just now stands at its in point; a nested list keeps its position.
     const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
-    if (isFresh && from != From::Position && rate * item->RateFactor() > 0) item->Record()->cue.MarkAtStart(changes);
+    if (isFresh && from != From::Position && item->RateIn(list_.Rate()) > 0) item->Record()->cue.MarkAtStart(changes);
     if (from == From::Start) item->CueToStart(list_.Rate());
     // A nested list whose direction was reversed may have ended where it stood, before the seek above.
     return item->IsPlaylistItem() ? item->ItemFilePlayStart() : S_OK;
@@ -228,38 +243,49 @@ void ItemStarter::InitNextLater(const Item& item) {
     list_.Later(std::chrono::milliseconds(delay), [this, item] { InitNext(item); });
 }
 
-// ---- From a network or another object ----
+// ---- With the locks free ----
 
 bool ItemStarter::IsLate(const Item& item) { return IsRemote(item) && !IsOpen(item); }
 
 bool ItemStarter::IsMissing(const Item& item) const {
     if (!IsRemote(item)) return false;
     const bool isOnAir = list_.IsPlaying() && IsCurrentItem(list_.items.Current(), item->Identity());
-    return !IsOpen(item) || (!isOnAir && PhaseOf(item) == ePP_Opening);
+    return !IsOpen(item) || (!isOnAir && item->Phase() == ePP_Opening);
 }
 
 bool ItemStarter::CanPlay(const Item& item) const {
-    return !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsMissing(item) && PhaseOf(item) != ePP_Failed;
+    return !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsMissing(item) && item->Phase() != ePP_Failed;
 }
 
-void ItemStarter::OpenOnPool(const Item& item, uint64_t request) {
+bool ItemStarter::IsClosed(const Item& item) const {
+    if (item->IsCommand() || item->IsLiveItem() || item->IsEmptyPlaylistItem() || IsRemote(item)) return false;
+    const ePlayPhase phase = item->Phase();
+    return phase == ePP_Closed || phase == ePP_Opening || phase == ePP_Failed;
+}
+
+bool ItemStarter::HasJustFailed(const Item& item) const {
+    return item->Record()->opening.Get().HasFailed(kFailureCounts) && IsClosed(item);
+}
+
+void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, double position) {
     if (!item->Record()->opening.Begin()) return;
     // Ends also when the list has gone and nothing is opened.
     const std::shared_ptr<HRESULT> result(new HRESULT(E_ABORT), [record = item->Record()](HRESULT* ended) {
         record->opening.End(*ended);
         delete ended;
     });
-    list_.Later({}, [this, item, request, result] { *result = OpenNow(item, request); });
+    list_.Later({},
+                [this, item, request, from, position, result] { *result = OpenNow(item, request, from, position); });
 }
 
-HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request) {
+HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, double position) {
     if (request != requests_ && !IsNeeded(item)) return E_ABORT;    // the list has moved on
     StartedItem started(item);
     if (!started) return E_ABORT;
-    if (CanPlay(item)) return S_OK;
-    eZState state = eZS_Closed;
-    if (SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed) item->CloseItem();    // it has ended
-    const HRESULT hr = TryStart(item, From::Start, 0);
+    if (CanPlay(item) && !IsClosed(item)) return S_OK;
+    eZState state = eZS_Closed;    // what comes from a network has ended
+    if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed) item->CloseItem();
+    const HRESULT hr = TryStart(item, from, position);
     started = {};
     if (request != requests_) Deactivate(item, false);
     return hr;
@@ -274,24 +300,40 @@ void ItemStarter::OpenNextAgain() {
                 coming.push_back(entry.item);
     for (const Item& item : coming) {
         const ItemOpening::State opening = item->Record()->opening.Get();
-        const ePlayPhase phase = PhaseOf(item);
+        const ePlayPhase phase = item->Phase();
         const bool wasThere = phase == ePP_Opening || phase == ePP_Ended;
-        if ((wasThere || opening.WasTried()) && opening.IsOver(kRetryDelay) && !CanPlay(item)) OpenOnPool(item);
+        if (IsRemote(item) && (wasThere || opening.WasTried()) && opening.IsOver(kRetryDelay) && !CanPlay(item))
+            OpenOnPool(item);
     }
 }
 
-HRESULT ItemStarter::OpenRemote(Item item) {
+HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
     if (list_.locks.IsInStep()) return S_OK;
     const uint64_t request = ++requests_;
-    for (int32_t seen = 0; item && IsMissing(item) && seen < list_.items.Count(); ++seen) {
-        OpenOnPool(item, request);
-        for (; item->Record()->opening.Get().isUnderWay; SleepMillisecond())
-            if (requests_ != request || item->Times().index < 0) return E_ABORT;
-        if (!IsMissing(item)) break;
-        ListHold hold(list_.locks, LockMode::Read, "OpenRemote");
+    const BreakList::PlayPoint point =
+        item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
+    From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;
+    for (int32_t seen = 0; item && seen < list_.items.Count(); ++seen, from = From::Start) {
+        if (!item->IsCommand()) {
+            if (!LeaveToOthers(item) || !(IsMissing(item) || IsClosed(item))) break;
+            if (!OpenFor(request, item, from, ToSeconds(point.inItem))) return E_ABORT;
+            if (!IsMissing(item) && !IsClosed(item)) break;
+        }
+        ListHold hold(list_.locks, LockMode::Read, "OpenTarget");
         item = hold ? list_.items.FindNextPlayable(item, list_.IsLoop()) : Item();
     }
+    if (point.item && IsClosed(point.item) && !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak)))
+        return E_ABORT;
     return S_OK;    // the step looks what is open
+}
+
+bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double position) {
+    OpenOnPool(item, request, from, position);
+    auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
+    while (item->Record()->opening.Get().isUnderWay && isWanted()) SleepMillisecond();
+    if (!isWanted()) return false;
+    list_.Later(kFailureCounts, [this, item] { CloseUnneeded(item, false); });    // the call may go another way
+    return true;
 }
 
 // From `first` on, up to one that can play, if there is any.
@@ -325,11 +367,11 @@ bool ItemStarter::IsWorthWaiting(const Item& next) {
 
 void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     const Item current = list_.items.Current();
-    Item next;
-    {
+    auto findNext = [&](const Item& item) {
         ListHold hold(list_.locks, LockMode::Read, "WaitForNext");
-        if (hold && current) next = list_.items.FindNextPlayable(current, list_.IsLoop());
-    }
+        return hold && item ? list_.items.FindNextPlayable(item, list_.IsLoop()) : Item();
+    };
+    Item next = findNext(current);
     if (!next) return;
     ItemOpening::Clock::time_point lookAt{};
     bool waits = true;
@@ -342,6 +384,29 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     };
     if (goOn()) list_.owner.Output().RepeatWhile(current->InnerObject().Get(), goOn);
     while (goOn()) SleepMillisecond();
+
+    for (int32_t seen = 0; next && seen < list_.items.Count() && !isOver(); ++seen, next = findNext(next))
+        if (!next->IsCommand() && !WaitWhileOpening(next, isOver)) return;
+}
+
+void ItemStarter::WaitForBreak(const std::function<bool()>& isOver) {
+    const Item owner = list_.items.Current();
+    const auto due = owner ? owner->Breaks().FindDueBreak(list_.owner.PlaybackRate() > 0) : std::nullopt;
+    if (due && !due->isCommand) WaitWhileOpening(due->item, isOver);
+}
+
+// However long that takes, since a film would be lost. True: it can't be opened.
+bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver) {
+    if (!IsClosed(item) || PlaysElsewhere(item)) return false;
+    OpenOnPool(item, requests_);
+    const auto begin = ItemOpening::Clock::now();
+    auto goOn = [&] { return !isOver() && item->Record()->opening.Get().isUnderWay; };
+    while (goOn() && ItemOpening::Clock::now() - begin < kShortWait) SleepMillisecond();
+    const bool isClocked = QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I();
+    if (const Item playing = list_.GetPlayingItem(); playing && isClocked && goOn())
+        list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), goOn);
+    while (goOn()) SleepMillisecond();
+    return IsClosed(item);
 }
 
 // ---- Closing ----
@@ -384,19 +449,26 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
         if (!hold || IsNeeded(item) || !record->use.BeginClose()) return;
     }
     ListLocks::Closing waiting(list_.locks);    // also for a live source to stop
-    if (item->IsLiveItem() && !hasLeft) {
-        if (auto live = item->InnerObject().As<IZFile>()) live->FilePlayStop(0);
-    } else {
-        item->CloseItem();
-    }
+    hasLeft ? item->CloseItem() : item->RestItem();
     record->use.EndClose();
 }
 
 HRESULT ItemStarter::CloseItem(const Item& item, bool full) {
     if (!item) return E_POINTER;
+    if (full && item->Phase() == ePP_Opening) {    // a close doesn't wait for that
+        QueueWork([item] { item->CloseItem(true); });
+        return S_OK;
+    }
     ListLocks::Closing waiting(list_.locks);
     item->Breaks_Close(full);
     return item->CloseItem(full);
+}
+
+void ItemStarter::RestItem(const Item& item) {
+    if (!item) return;
+    ListLocks::Closing waiting(list_.locks);
+    item->Breaks_Close(false);
+    item->RestItem();
 }
 
 }    // namespace nolvaret

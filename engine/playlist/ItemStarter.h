@@ -58,6 +58,8 @@ public:
     bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
     StartedItem StartBreak(const ItemList::Item& item, double position, When when);
+    // For the switch: another list may have taken what was started here, or has waited under a break.
+    void KeepStarted(const ItemList::Item& item);
     // For the switch: the item's object has just left the air. `position`: seconds; 0 and below: its start.
     void Restart(const ItemList::Item& item, double position);
 
@@ -67,19 +69,23 @@ public:
     void InitNext(const ItemList::Item& item);         // when the locks are free
     void InitNextLater(const ItemList::Item& item);    // on another thread
 
-    // ---- What a network or another object sends, which may open late or never. No step waits for it ----
+    // ---- Opening may take long, and what a network or another object sends may never come. No step waits for it ----
 
-    // For a client that wants the item on air: opens it first, with every lock free. E_ABORT: another client wants
-    // something else by now.
-    HRESULT OpenRemote(ItemList::Item item);
-    // Before the step at the end of the current item: gives the one that follows its time to open. Without one that
-    // could play instead, the list waits for it until `isOver`.
+    // For a client that wants an item on air: opens it first, or else the next one that can be opened, with every lock
+    // free. `playTime`: 100 ns; below 0: where it is. E_ABORT: another client wants something else by now.
+    HRESULT OpenTarget(ItemList::Item item, int64_t playTime);
+    // Before the step at the end of the current item: gives the one that follows its time to open. What comes from a
+    // network has a second if another item can play instead.
     void WaitForNext(const std::function<bool()>& isOver);
-    void EndWaits() { ++requests_; }    // a client calls
+    void WaitForBreak(const std::function<bool()>& isOver);    // the one that is due
+    void EndWaits() { ++requests_; }                           // a client calls
     // From time to time while the list plays: tries those again that follow and aren't there yet, or not any more.
     void OpenNextAgain();
-    // It comes from there and isn't open, or has ended, and can't be rewound.
+    // It comes from a network or another object and isn't open, or has ended, and can't be rewound.
     static bool IsLate(const ItemList::Item& item);
+
+    // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.
+    bool LeaveToOthers(const ItemList::Item& item) const;
 
     // The option "playlist.init_next" above 1 keeps every item open.
     bool KeepsItemsOpen();
@@ -91,6 +97,7 @@ public:
     void DeactivateLater(const ItemList::Item& item);                              // on another thread
     // In any case, and at once. Waits for the threads that deliver its frames.
     HRESULT CloseItem(const ItemList::Item& item, bool full = false);
+    void RestItem(const ItemList::Item& item);    // until its next turn
 
 private:
     bool IsNeeded(const ItemList::Item& item) const;
@@ -104,9 +111,14 @@ private:
 
     // IsLate, or it waits for its turn and has lost its signal.
     bool IsMissing(const ItemList::Item& item) const;
+    // A film, a still or a nested list that isn't open.
+    bool IsClosed(const ItemList::Item& item) const;
+    bool HasJustFailed(const ItemList::Item& item) const;
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
-    void OpenOnPool(const ItemList::Item& item, uint64_t request = 0);
-    HRESULT OpenNow(const ItemList::Item& item, uint64_t request);
+    void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
+    HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
+    bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position);
+    bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver);
     bool CanPlay(const ItemList::Item& item) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
     bool IsWorthWaiting(const ItemList::Item& next);

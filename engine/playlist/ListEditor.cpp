@@ -213,6 +213,7 @@ void ListEditor::CloseRemoved(const Removed& removed) {
     }
     list_.starter.PlaylistItemDeactivate(removed.slots.old);
     list_.breaks.Prepare();
+    list_.play.EndVainWait();
     UpdateCountStatistic();
     list_.owner.NotifyContainer_I();
 }
@@ -283,6 +284,7 @@ void ListEditor::PlaylistClose(bool keepItems) {
     items.push_back(background);
     if (list_.items.IndexOf(current) < 0) items.push_back(current);
     if (list_.owner.ListState() > eZS_Closed) list_.owner.SetListState(eZS_Closed);    // nothing moves it on now
+    list_.play.AwaitStart(nullptr);
     list_.switcher.SwitchWithTransition(current, nullptr, SwitchMode::Onward);
     list_.switcher.SwitchWithTransition(background, nullptr, SwitchMode::Onward);
     if (!keepItems) {
@@ -291,7 +293,7 @@ void ListEditor::PlaylistClose(bool keepItems) {
     }
     list_.breaks.Prepare();
     // Inside the step: the next start must find them closed.
-    for (const Item& item : items) list_.starter.CloseItem(item, !keepItems);
+    for (const Item& item : items) keepItems ? list_.starter.RestItem(item) : void(list_.starter.CloseItem(item, true));
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);
     if (!keepItems) UpdateCountStatistic();
 }

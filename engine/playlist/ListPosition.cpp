@@ -59,12 +59,14 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
 }
 
 HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time) {
-    Item target;
-    if (ListHold hold(list_.locks, LockMode::Read, "OpenTarget"); hold)
-        target = object       ? list_.items.FindListItem(object)
-                 : index >= 0 ? list_.items.At(index)
-                              : FindItemAt(ToRefTime(std::max(time, 0.0))).item;
-    return list_.starter.OpenRemote(target);
+    ItemTime target{nullptr, ToRefTime(std::max(time, 0.0))};
+    if (ListHold hold(list_.locks, LockMode::Read, "OpenTarget"); !hold)
+        return S_OK;
+    else if (!object && index < 0)
+        target = FindItemAt(target.time);
+    else
+        target.item = object ? list_.items.FindListItem(object) : list_.items.At(index);
+    return list_.starter.OpenTarget(target.item, target.time);
 }
 
 HRESULT ListPosition::GoToBeginning() {
@@ -73,7 +75,8 @@ HRESULT ListPosition::GoToBeginning() {
     if (list_.owner.PlaybackRate() < 0) {
         if (list_.items.Count() == 0) return Z_E_INDEX;
         first = list_.items.Count() - 1;
-        time = ToSeconds(list_.items.At(first)->GetItemPlayDuration());
+        const Item last = list_.items.At(first);
+        if (last->RateIn(list_.Rate()) < 0) time = ToSeconds(last->GetItemPlayDuration());
     }
     const HRESULT hr = PlaylistPosSet(first, time);
     if (SUCCEEDED(hr)) return hr;
@@ -145,6 +148,8 @@ HRESULT ListPosition::Seek(const Item& item, double position) {
     list_.titles.Enter(item, ToRefTime(position));
     HRESULT hr = item->ItemFilePosSet(position);
     if (SUCCEEDED(hr)) hr = item->ItemFilePlayStart();
+    if (SUCCEEDED(hr) && list_.IsPlaying() && !list_.switcher.IsOnAir(item))    // a client had closed it
+        hr = list_.switcher.Reconnect(item);
     return FAILED(hr) ? hr : S_OK;
 }
 

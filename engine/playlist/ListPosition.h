@@ -19,7 +19,7 @@ public:
     // `starts`: see NextItem::Where. A step of its own, also inside another one.
     HRESULT PlaylistPosSet_I(IUnknown* item, double time, bool starts = false);
 
-    // First, with every lock free, when a client moves the list there; see ItemStarter::OpenRemote.
+    // First, with every lock free, when a client moves the list there; see ItemStarter::OpenTarget.
     HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0);
 
     // ---- Inside a step ----

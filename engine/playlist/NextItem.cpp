@@ -38,8 +38,7 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList) {
     if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
     const Item owner = list_.items.Current(), ended = list_.GetShownItem();
     if (!ended) return Z_E_INDEX;
-    const std::shared_ptr<ObjectRecord> record = ended->Record();
-    const uint64_t seeks = record->seeks;
+    const Stretch stretch(ended);
     // Some films tell only now how long they are.
     const int64_t duration = ended->GetItemPlayDuration();
     ended->UpdateRange();
@@ -52,7 +51,7 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList) {
 
     ApiHold api(list_.locks, "TakeEnd");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    if (seeks != record->seeks) return E_ABORT;
+    if (stretch.IsOver()) return E_ABORT;
     list_.conductor.Confirm();
     const HRESULT hr = PlaylistNext(source, endList);
     if (hr != PLAYLIST_E_END) return hr;
@@ -168,6 +167,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
         list_.play.PauseAtEnd(0);
     else
         list_.play.SetPlayState_I(0);
+    list_.play.AwaitStart(item);
     if (stays) return nullptr;
     list_.play.ForgetEnd();
     return item;
@@ -229,8 +229,9 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     if (arrival.hasMoved) return S_FALSE;
 
     const Begin begin{point, arrival.first.Get()};
-    target->ItemFilePosSet(begin.InMedia(target, where));
-    HRESULT hr = list_.IsPlaying() ? target->ItemFilePlayStart(target->IsPlaylistItem()) : S_OK;
+    HRESULT hr = list_.starter.LeaveToOthers(target) ? S_OK : Z_E_BUSY;
+    if (SUCCEEDED(hr)) target->ItemFilePosSet(begin.InMedia(target, where));
+    if (SUCCEEDED(hr) && list_.IsPlaying()) hr = target->ItemFilePlayStart(target->IsPlaylistItem());
     if (FAILED(hr) && hr != Z_E_LOCK_GIVEN_UP && where.inTurn) {    // or the loop would go round without a picture
         list_.starter.ReportOpenFailure(target, hr);
         return hr;

@@ -15,16 +15,18 @@ namespace {
 
 using Item = ItemList::Item;
 
-constexpr std::chrono::milliseconds kRewindDelay{50};    // "EOL" is out by then
-constexpr double kLongestTimer = 1e8;                    // seconds
+constexpr std::chrono::milliseconds kRewindDelay{50};         // "EOL" is out by then
+constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
 
 }    // namespace
 
 // ---- As clients ask for it ----
 
 HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
-    if (!list_.IsPlaying())
-        if (HRESULT hr = list_.starter.OpenRemote(FindFirst()); FAILED(hr)) return hr;
+    awaited_ = nullptr;
+    const uint64_t stop = stops_;
+    if (!list_.IsPlaying()) list_.starter.OpenTarget(FindFirst(), -1);
+    if (stop != stops_) return S_OK;    // it came behind this start
     ApiHold api(list_.locks, "SetPlayState_I");
     if (!api) {    // the step under way may be waiting for this thread
         list_.Later({}, [this, pauseSeconds] {
@@ -61,7 +63,9 @@ Item PlayControl::FindFirst() const {
 
 void PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();
-    if (pauseSeconds < 0 && before == eZS_Paused) {
+    const Item shown = list_.GetPlayingItem();
+    const bool hasNothing = shown && shown->IsCommand();    // what paused there has left the list
+    if (pauseSeconds < 0 && (before == eZS_Paused || hasNothing)) {
         // The output stays paused meanwhile, or the last picture of an item would go out, and end it, once more.
         list_.owner.SetListState(eZS_Running);
         MoveOnAfterPause();
@@ -71,6 +75,10 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
     eZState played = eZS_Closed;
     if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing)
         if (SUCCEEDED(playing->ObjectStateGet(&played)) && played == eZS_Paused) playing->ItemFilePlayStart();
+    if (pauseSeconds < 0 && before == eZS_Running && shown && !list_.switcher.IsOnAir(shown)) {
+        list_.conductor.EndSilence();
+        if (list_.owner.ListState() != eZS_Running) return;
+    }
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
     if (now != before)
@@ -84,20 +92,44 @@ void PlayControl::SetRunState(double pauseSeconds) {
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
 }
 
-void PlayControl::Stop(double seconds) {
+uint64_t PlayControl::EndStarts() {
+    const uint64_t stop = ++stops_;
     list_.starter.EndWaits();
+    return stop;
+}
+
+void PlayControl::Stop(double seconds) {
+    awaited_ = nullptr;
+    const uint64_t stop = EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     list_.owner.Output().TimedStopSet_I(seconds);
     PlaylistStop();
     list_.owner.Output().SetRunState_I(0, eRS_Running);
     list_.owner.FireListEvent(list_.owner.ListName(), "stop", FormatFixed(seconds, 3), list_.owner.Identity());
-    const uint64_t stop = ++stops_;
-    if (seconds <= 0 || list_.items.Background()) return;
-    list_.Later(std::chrono::milliseconds(std::lround(std::min(seconds, kLongestTimer) * 1000)), [this, stop] {
-        const bool isOver = stop != stops_ || list_.owner.ListState() != eZS_Stopped;
-        if (!isOver && list_.owner.Output().TimedStopGet_I() > 0) list_.owner.Output().EndTimedStop();
+    if (seconds > 0) WatchTimedStop(seconds, stop);
+}
+
+// Counts by the clock while no frames of a background do.
+void PlayControl::WatchTimedStop(double seconds, uint64_t stop) {
+    const double before = list_.owner.Output().TimedStopGet_I();
+    const auto delay = std::chrono::milliseconds(std::lround(std::min(seconds, kLongestTimer) * 1000));
+    list_.Later(delay, [this, before, stop] {
+        const double left = list_.owner.Output().TimedStopGet_I();
+        if (stop != stops_ || list_.owner.ListState() != eZS_Stopped || left <= 0) return;
+        if (list_.items.Background() && left < before) return WatchTimedStop(left + kLongestFrame, stop);
+        if (list_.owner.Output().TimedStopEnd_I()) GoOnAfterStop();
     });
+}
+
+void PlayControl::GoOnAfterStop() {
+    const uint64_t stop = stops_;
+    list_.starter.OpenTarget(FindFirst(), -1);
+    ApiHold api(list_.locks, "GoOnAfterStop");
+    if (!api) return list_.Later({}, [this] { GoOnAfterStop(); });
+    if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
+    list_.owner.Output().FireOwnEvent("start", "stop-done");
+    SetPlayState_I(-1);
 }
 
 // ---- At the end of an item ----
@@ -111,6 +143,24 @@ void PlayControl::StopAtEnd() {
     MarkEnded();
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     PlaylistStop();
+}
+
+void PlayControl::EndVainWait() {
+    if (!awaited_.Get()) return;
+    list_.Later({}, [this] {
+        ApiHold api(list_.locks, "EndVainWait");
+        const Item awaited = awaited_.Get();
+        if (!api || !awaited || (list_.items.IndexOf(awaited) >= 0 && list_.scheduler.UntilStart(awaited.Get()) > 0))
+            return;
+        SetPlayState_I(-1);
+    });
+}
+
+void PlayControl::HoldLastPicture(IUnknown* source, bool waits) {
+    list_.Later({}, [this, source = ComPtr<IUnknown>(source), waits] {
+        const bool isHeld = list_.owner.Output().HoldLastPicture(source.Get(), waits);
+        if (!isHeld && list_.owner.ListState() == eZS_Paused) SetPlayState_I(-1);    // nothing has been shown yet
+    });
 }
 
 HRESULT PlayControl::PlayPendingNext() {
@@ -135,6 +185,7 @@ HRESULT PlayControl::MoveOnAfterPause() {
 }
 
 void PlayControl::ListEnded() {
+    list_.owner.Output().TimedStopSet_I(0);    // of a command behind the last item
     end_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object") ? End::Rewinds : End::Stopped;
     PassEndUp();
     auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };

@@ -19,6 +19,9 @@ public:
     HRESULT SetPlayState_I(double pauseSeconds);
     // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock.
     void Stop(double seconds);
+    void GoOnAfterStop();    // its time is over
+    uint64_t
+    EndStarts();    // a stop or a close comes: those that still wait for an opening are over. Returns its number
     // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. PLAYLIST_E_END: the
     // list is over, and "EOL" has been fired.
     HRESULT PlayPendingNext();
@@ -31,11 +34,17 @@ public:
     void PauseAtEnd(double pauseSeconds);
     // Behind its last picture, without an event. A start comes to that end again.
     void StopAtEnd();
+    // For a pause behind a source that sends nothing more: on the pool, so that a client's next call needn't wait.
+    void HoldLastPicture(IUnknown* source, bool waits);
     void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
     bool HasEnded() const { return end_ > End::Paused; }
     void ForgetPendingNext() {
         if (end_ == End::Paused) end_ = End::None;
     }
+    // The list pauses or has stopped until the start time of this item.
+    void AwaitStart(const ItemList::Item& item) { awaited_ = item; }
+    // After a change of the list: goes on, on the pool, when that time has been taken away.
+    void EndVainWait();
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
     void ForgetEnd() { end_ = End::None; }
 
@@ -55,6 +64,7 @@ private:
     void ChangePlaying(double pauseSeconds);
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
+    void WatchTimedStop(double seconds, uint64_t stop);
     void RewindSoon();
     void RewindAfterEnd();
     void ExecuteFirstCommands();
@@ -70,6 +80,7 @@ private:
         Rewinds,    // behind the last: it is to go back to its start
     };
     std::atomic<End> end_{End::None};
+    CAutoObj<CCoZItem> awaited_;
     uint64_t endCount_ = 0;    // ends of the list
 };
 

@@ -27,6 +27,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     list_.locks.HoldFrames();
     list_.titles.Leave();
     if (count_ != number) return S_FALSE;
+    if (to && !to->IsCommand()) list_.starter.KeepStarted(ActiveForm(to));
     const Item leaving = ActiveForm(from);
     if (leaving) from->SetActive(nullptr);
     const bool mixes = BeginTransition(leaving, to, mode);
@@ -84,7 +85,9 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
 }
 
 bool Switcher::IsOnAir(const Item& item) const {
-    return item->ItemPackerReceiverGet() && list_.owner.Output().PackerIsCurrentSource_I(item->InnerObject().Get());
+    const ComPtr<IUnknown> receiver = item->ItemPackerReceiverGet();
+    return receiver && IsSameObject(receiver.Get(), list_.owner.Identity()) &&
+           list_.owner.Output().PackerIsCurrentSource_I(item->InnerObject().Get());
 }
 
 HRESULT Switcher::Reconnect(const Item& playing) {

@@ -34,12 +34,12 @@ public:
                                  double position = 0);
     // The playing item again, as it is, after somebody else has taken it off air.
     HRESULT Reconnect(const ItemList::Item& playing);
+    bool IsOnAir(const ItemList::Item& item) const;    // its frames come to us, if there are any
     // Takes an item that has left the list off air, without an event.
     void Drop(const ItemList::Item& item);
 
 private:
     bool BeginTransition(const ItemList::Item& leaving, const ItemList::Item& to, SwitchMode mode);
-    bool IsOnAir(const ItemList::Item& item) const;
     void Disconnect(const ItemList::Item& item);
     void PassFormats(const ItemList::Item& item);
     HRESULT Enter(const ItemList::Item& item);

@@ -33,7 +33,9 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
 
     double in = 0, out = 0, length = 0, breaks = 0;
     if (scope == Scope::NewItem) owner_.FileInOutGet(&in, &out, &length);
-    if (auto props = QueryFor<IZProps>(inner.Get()); props && !ReadBool(props.Get(), u"live", &next.isLive)) {
+    const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(inner.Get()));    // it would answer for its current item
+    if (auto props = QueryFor<IZProps>(inner.Get());
+        props && !isList && !ReadBool(props.Get(), u"live", &next.isLive)) {
         ReadBool(props.Get(), u"file::info::network", &next.isLive);
         next.isRecording = false;
         ReadBool(props.Get(), u"file::info::play_while_rec", &next.isRecording);

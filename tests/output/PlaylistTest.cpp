@@ -102,7 +102,7 @@ TEST_F(Playlist, PlaysOnAfterATimedStop) {
     item->Put(StreamFrame(1));
     EXPECT_TRUE(record.Events().empty());
     item->Put(StreamFrame(2));
-    EXPECT_EQ(record.Events(), Texts{"player:start stop-done"});
+    EXPECT_EQ(record.Events(), Texts{"stop over"});
 }
 
 TEST_F(Playlist, GoesOnAfterATimedPauseUnlessTheListIsOver) {

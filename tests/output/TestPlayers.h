@@ -203,6 +203,7 @@ public:
     }
     void OnOutgoingEnd(IUnknown*) override {}
     bool StandsAtEnd() override { return false; }
+    void OnStopOver() override { record.Add("stop over"); }
     void ResumeAfterPause_I() override {
         if (state == eZS_Paused) record.Add("pending next");
         FinishPause(stateAfterPause);

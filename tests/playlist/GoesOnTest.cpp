@@ -1,6 +1,7 @@
 // A list that plays goes on, whatever ends, and whoever closes or moves what is on air.
 #include <thread>
 
+#include "playlist/Stretch.h"
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -211,6 +212,19 @@ TEST(RunningList, EndsAPauseOnACommandThatItIsSentToAgain) {
     EXPECT_EQ(list.Play(), "0-4 100-104");
 }
 
+// A command that pauses the item itself, not the list.
+TEST(RunningList, GoesOnWithoutAnItemThatPausesOnACommand) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+    Command(list.playlist.Get(), u"pause_last", u"0.5", film.Get());
+    list.Add(LongFilm(), Pictures(100, 104));
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitUntil([](auto& entries) { return (entries.back().flags & eZFF_Pause) == eZFF_Pause; });
+    EXPECT_EQ(list.playlist->PlaylistRemove(film.Get()), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Runs(), "0-4 100-104");
+}
+
 TEST(RunningList, EndsATimedStopWithoutABackground) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 49));
@@ -218,6 +232,48 @@ TEST(RunningList, EndsATimedStopWithoutABackground) {
     const std::string runs = list.Play();
     EXPECT_TRUE(runs.ends_with("-49")) << runs;
     EXPECT_EQ(list.Count("start stop-done"), 1);
+}
+
+TEST(RunningList, EndsATimedStopWhoseBackgroundIsTakenAway) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 49));
+    list.playlist->PlaylistBackgroundSet(nullptr, u"red", nullptr, nullptr);
+    list.Set("rate_control", "1");
+    AtPicture(list, 20, [&] {
+        list.file->FilePlayStop(0.2);
+        list.playlist->PlaylistBackgroundSet(nullptr, nullptr, nullptr, nullptr);
+    });
+    const std::string runs = list.Play();
+    EXPECT_TRUE(runs.ends_with("-49")) << runs;
+}
+
+// The stop would start it again, and so on.
+TEST(ListEnd, EndsATimedStopBehindTheLastItem) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    Command(list.playlist.Get(), u"stop", u"0.05");
+    list.Play();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_EQ(list.Runs(), "0-4");
+    EXPECT_EQ(list.Count("EOL"), 1);
+}
+
+// A seek is counted behind it, and a short rest of the film may have ended by then.
+TEST(RunningList, TakesTheEndThatAPositionHasLedTo) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+    Stretch before;
+    std::vector<bool> isOver;
+    AtPicture(list, 2, [&] {
+        before = Stretch(CCoZItem::Of(film.Get()));
+        list.file->FilePosSet(0.32, 0);
+        isOver.push_back(before.IsOver());
+    });
+    list.listener->onEvent = [&](const std::string& event) {
+        if (event.starts_with("EOF")) isOver.push_back(before.IsOver());
+    };
+    EXPECT_EQ(list.Play(), "0-2 8-9");
+    EXPECT_EQ(isOver, (std::vector{true, false}));
 }
 
 TEST(RunningList, TurnsAnItemRoundBeforeItsTurn) {
@@ -294,5 +350,27 @@ TEST(RunningList, EndsALoopInWhichNothingCanPlayAnyMore) {
         EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(Pictures(100, 104))), S_OK);
         EXPECT_EQ(list.Start(), S_OK);
         list.record.WaitUntil([](auto& entries) { return entries.back().number == 104; });
+    }
+}
+
+TEST(RunningList, PlaysAnObjectThatAnotherListHasOnAir) {
+    for (const bool isNested : {false, true}) {
+        SCOPED_TRACE(isNested ? "a nested list" : "a film");
+        OnePass first, second;
+        for (OnePass* list : {&first, &second}) list->Set("rate_control", "1");
+        const ComPtr<IZItem> shared =
+            isNested ? first.Add(LongFilm(), "playlist") : first.Add(LongFilm(), Pictures(0, 49));
+        if (isNested) {
+            ComPtr<IZItem> film;
+            shared.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, film.Put());
+            film->FileInOutSet(0, 2);
+        }
+        second.Add(LongFilm(), Pictures(100, 104));
+        ASSERT_EQ(second.playlist->PlaylistAdd(shared.Get(), nullptr), S_OK);
+        second.Add(LongFilm(), Pictures(200, 204));
+        ASSERT_EQ(first.Start(), S_OK);
+        EXPECT_EQ(second.Play(), "100-104 0-49 200-204");
+        first.record.WaitForEvent("EOL");
+        EXPECT_EQ(first.Runs(), "0-49");
     }
 }

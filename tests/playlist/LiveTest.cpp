@@ -153,3 +153,39 @@ TEST(PlaylistLive, FadesInAndOut) {
     lumas.resize(13);
     EXPECT_THAT(lumas, testing::ElementsAre(235, 180, 126, 71, 16, 71, 126, 180, 235, 180, 126, 71, 16));
 }
+
+// A list never starts a source, so one that it needs again stays open, also with the nested list that has it.
+TEST(PlaylistLive, PlaysInEveryPassOfANestedList) {
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("rate_control", "1");
+    list.Add("red", "duration=0.2");
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    ComPtr<IZItem> item;
+    auto camera = MakeObject<Camera>();
+    ASSERT_EQ(nested.As<IZPlaylist>()->PlaylistAdd(camera->Identity(), nullptr, nullptr, nullptr, item.Put()), S_OK);
+    item->FileInOutSet(0, 0.4);
+    list.Add("red", "duration=0.2");
+    list.Add("red", "duration=0.2");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF", 8);
+    list.Close();
+    EXPECT_FALSE(camera->IsOpen());
+    const auto frames = list.record.Frames();
+    EXPECT_GT(std::ranges::count_if(frames, [](auto& frame) { return frame.flags & eZFF_Live; }), 12);    // 10 a pass
+}
+
+TEST(PlaylistLive, EndsAPauseBeforeItsFirstPicture) {
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("loop", "false");
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    ComPtr<IZItem> item;
+    nested.As<IZPlaylist>()->PlaylistAdd(MakeObject<Camera>()->Identity(), nullptr, nullptr, nullptr, item.Put());
+    item->FileInOutSet(0, 0.4);
+    item.As<IZProps>()->PropsSet(u"pause_out", u"0.2");
+    ASSERT_EQ(list.playlist->PlaylistPosSet(0, 0.4, 0), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_GT(list.record.Frames().size(), 4u);
+}

@@ -205,9 +205,9 @@ TEST(PlaylistPlay, BadFilesDontStopTheList) {
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
     EXPECT_THAT(list.record.Events(), Contains("openfailed 0x80070570"));
-    EXPECT_EQ(list.FramesBetween("switch to", "EOF"), 50);
-    std::vector<int> numbers;
-    for (const auto& frame : list.record.Frames()) numbers.push_back(frame.number);
+    std::vector<int> numbers;    // without the repeats while a file is tried
+    for (const auto& frame : list.record.Frames())
+        if ((frame.flags & eZFF_Pause) != eZFF_Pause) numbers.push_back(frame.number);
     for (int i = 0; i < 50; ++i) {
         EXPECT_EQ(numbers[i], i);
         EXPECT_EQ(std::count(numbers.begin() + 50, numbers.end(), i) >= 1, true) << i;
@@ -217,19 +217,20 @@ TEST(PlaylistPlay, BadFilesDontStopTheList) {
 // What a file waits for before it opens.
 std::function<void()> beforeOpening;
 
-class SlowFiles : public testing::TestWithParam<int> {
+class SlowFile : public testing::Test {
 protected:
-    SlowFiles() {
+    SlowFile() {
         RegisterClasses({{CLSID_ZDecoderReader, [](IUnknown* outer, const GUID& id, void** object) {
                               if (beforeOpening) beforeOpening();
                               return CreateObject<ZDecoderReader>(outer, id, object);
                           }}});
     }
-    ~SlowFiles() override {
+    ~SlowFile() override {
         beforeOpening = nullptr;
         RegisterClasses({{CLSID_ZDecoderReader, CreateObject<ZDecoderReader>}});
     }
 };
+class SlowFiles : public SlowFile, public testing::WithParamInterface<int> {};
 // The third file opens only when so many frames were seen: in the middle of the second one, and behind its end.
 INSTANTIATE_TEST_SUITE_P(PlaylistPlay, SlowFiles, testing::Values(80, 100));
 
@@ -246,6 +247,47 @@ TEST_P(SlowFiles, NeitherHoldUpTheListNorLoseFrames) {
     const auto frames = list.record.Frames();
     ASSERT_EQ(frames.size(), 150);
     for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i % 50);
+}
+
+// The client that wants the slow one waits, the others don't.
+TEST_F(SlowFile, HoldsUpNoOtherClient) {
+    const std::string clip = MakeClip({.frames = 50});
+    const std::pair<const char*, std::function<HRESULT(TestList&)>> calls[] = {
+        {"stop", [](TestList& list) { return list.file->FilePlayStop(0); }},
+        {"position", [](TestList& list) { return list.playlist->PlaylistPosSet(0, 0.2, 0); }},
+        {"pause", [](TestList& list) { return list.file->FilePlayPause(0); }},
+        {"remove", [](TestList& list) { return list.playlist->PlaylistRemoveByIndex(1, 0); }},
+        {"close", [](TestList& list) { return list.object->ObjectClose(); }},
+    };
+    enum Gate { Open, Closed, Used };
+    static std::atomic<Gate> gate{Open};    // an opening may outlive its list
+    beforeOpening = [] {
+        Gate closed = Closed;
+        if (gate.compare_exchange_strong(closed, Used)) gate.notify_all();
+        gate.wait(Used);
+    };
+    for (const bool isAtEnd : {false, true})    // the list itself waits there, and shows its last picture
+        for (auto& [name, call] : calls) {
+            SCOPED_TRACE(testing::Message() << name << (isAtEnd ? " at an end" : " while a client waits"));
+            TestList list;
+            list.Set("rate_control", "1");
+            list.Set("object::playlist.init_next", "0");
+            list.Add(clip, "out=0.4");
+            list.Add(clip);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(3);
+            gate = Closed;
+            std::future<HRESULT> client;
+            if (!isAtEnd)
+                client = std::async(std::launch::async, [&] { return list.playlist->PlaylistPosSet(1, 0, 0); });
+            gate.wait(Closed);
+            const size_t shown = list.record.Frames().size();
+            list.record.WaitForFrames(shown + 3);
+            EXPECT_EQ(call(list), S_OK);
+            gate = Open;
+            gate.notify_all();
+            if (client.valid()) client.get();
+        }
 }
 
 TEST(PlaylistPlay, CommandsStopAndMoveTheList) {

@@ -111,3 +111,19 @@ TEST(PlaylistRelay, AListThatStandsStillDoesntKeepTheOthersItemsOpen) {
     list.record.WaitForFrames(1);
     EXPECT_EQ(item.As<IZObject>()->ObjectClose(), S_OK);
 }
+
+TEST(PlaylistRelay, RunsForwardsInAListThatRunsBackwards) {
+    TestList cam, list;
+    cam.Set("rate_control", "3");
+    cam.Add("blue", "duration=5");
+    ASSERT_EQ(cam.Start(), S_OK);
+    list.Set("loop", "false");
+    list.Set("object::background", "");
+    list.Add("nr" + AddressOf(cam), "duration=0.4");
+    list.Add("red", "duration=0.2");
+    ASSERT_EQ(list.file->FileRateSet(-1), S_OK);
+    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0.2, 0), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_GE(list.record.Frames().size(), 14u);
+}

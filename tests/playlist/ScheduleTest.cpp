@@ -306,6 +306,28 @@ TEST_F(Schedule, StartsAnItemWhenTheClockIsSetPastItsTime) {
     EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
+TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop"})
+        for (const bool removes : {true, false}) {
+            SCOPED_TRACE(rule + (removes ? ", removed" : ", without a time"));
+            ScheduledList list;
+            list.Set("loop", "false");
+            list.Set("object::schedule_waitstart", rule);
+            list.AddPictures(0, 5);
+            const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
+            list.StartAt(awaited, "13:00:00");
+            list.AddPictures(20, 25);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+            if (removes)
+                list.playlist->PlaylistRemove(awaited.Get());
+            else
+                awaited->ItemStartTimeSet(nullptr, eZST_Off);
+            list.record.WaitForEvent("EOL");
+            EXPECT_TRUE(list.Pictures().ends_with(removes ? "20-24" : "10-14 20-24")) << list.Pictures();
+        }
+}
+
 TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
     for (bool isSkipped : {false, true}) {
         ScheduledList list;

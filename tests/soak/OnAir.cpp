@@ -340,7 +340,7 @@ private:
             return Fail("no frames in state " + std::to_string(state));
         if (state >= eZS_Running && now - std::max({lastMove_.load(), started_, heldSince_}) > kLongestHold)
             return Fail("a running list that stands");
-        if (state < eZS_Running && now - heldSince_ > kLongestHold)
+        if (state < eZS_Running && now - std::max(lastMove_.load(), heldSince_) > kLongestHold)
             return Fail("state " + std::to_string(state) + " for too long");
         // At its end, or where a position has put an end to a timed stop, a list waits for its operator.
         if (state == eZS_Stopped && remaining <= 0 && now - heldSince_ > 300ms) return Start();

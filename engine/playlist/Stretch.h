@@ -1,0 +1,27 @@
+// What an item has played since it was seeked last.
+#pragma once
+#include <cstdint>
+#include <memory>
+
+#include "playlist/CCoZItem.h"
+
+namespace nolvaret {
+
+// Taken when an end or a break is told, to see at the step that follows whether that still holds. Any thread may call.
+class Stretch {
+public:
+    Stretch() = default;
+    explicit Stretch(const ComPtr<CCoZItem>& item) : record_(item ? item->Record() : nullptr) {
+        if (record_) seeks_ = record_->seeks;
+    }
+    bool operator==(const Stretch&) const = default;
+
+    // The item was seeked and plays from there. A seek to its very end may be counted only after that has been told.
+    bool IsOver() const;
+
+private:
+    std::shared_ptr<ObjectRecord> record_;
+    uint64_t seeks_ = 0;
+};
+
+}    // namespace nolvaret
