@@ -16,6 +16,9 @@ constexpr std::chrono::milliseconds kInterval{100};
 constexpr int kLooks = 2, kLooksAtEnd = 3;    // before a step: an end may just be on its way
 constexpr int kTries = 2;
 
+// Whose facts this thread takes. While it waits it may repeat a picture, and a pause end with that.
+thread_local const Conductor* conducting = nullptr;
+
 // Its frames wait until the list around it comes to it.
 bool WaitsForItsTurn(PlaylistOutput& output) {
     return output.GetInternalReceiver() > 0 && output.PackerReceiverGet_I(nullptr, nullptr) != S_OK;
@@ -29,7 +32,7 @@ bool CanGiveFrames(const Switcher& switcher, const ItemList::Item& playing) {
 }    // namespace
 
 HRESULT Conductor::Tell(Fact fact, IUnknown* source, Step step) {
-    if (list_.locks.IsInStep()) return step();
+    if (list_.locks.IsInStep() || conducting == this) return step();
     const std::shared_ptr<Shared> shared = shared_;
     const std::shared_ptr<Entry> entry = Put(fact, source, std::move(step));
     Hold hold(shared->lock);
@@ -62,18 +65,20 @@ std::shared_ptr<Conductor::Entry> Conductor::Put(Fact fact, IUnknown* source, St
 }
 
 void Conductor::Run() {
+    conducting = this;
     HRESULT answer = S_OK;
     while (const std::shared_ptr<Entry> entry = shared_->TakeNext(answer))
         answer = ComCall([&] { return Take(*entry); });
+    conducting = nullptr;
 }
 
 HRESULT Conductor::Take(const Entry& entry) {
     const ItemList::Item current = list_.items.Current();
-    auto isOver = [&] {
-        return entry.stretch.IsOver() || list_.items.Current() != current || list_.owner.ListState() != eZS_Running ||
+    auto isOver = [&] {    // not by a pause, which holds the picture that is repeated
+        return entry.stretch.IsOver() || list_.items.Current() != current || !list_.IsPlaying() ||
                list_.owner.Output().IsStopping();
     };
-    if (!isOver()) {    // nothing is awaited inside a step: clients go on calling
+    if (list_.owner.ListState() == eZS_Running && !isOver()) {    // never inside a step: clients go on calling
         if (entry.fact == Fact::End || entry.fact == Fact::BreakDue) list_.starter.WaitForBreak(isOver);
         if (entry.fact == Fact::End || entry.fact == Fact::Silence) list_.starter.WaitForNext(isOver);
     }

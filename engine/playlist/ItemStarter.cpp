@@ -332,7 +332,9 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
     while (item->Record()->opening.Get().isUnderWay && isWanted()) SleepMillisecond();
     if (!isWanted()) return false;
-    list_.Later(kFailureCounts, [this, item] { CloseUnneeded(item, false); });    // the call may go another way
+    list_.Later(kFailureCounts, [this, item] {    // the call may go another way
+        item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false);
+    });
     return true;
 }
 
@@ -391,8 +393,10 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
 
 void ItemStarter::WaitForBreak(const std::function<bool()>& isOver) {
     const Item owner = list_.items.Current();
-    const auto due = owner ? owner->Breaks().FindDueBreak(list_.owner.PlaybackRate() > 0) : std::nullopt;
-    if (due && !due->isCommand) WaitWhileOpening(due->item, isOver);
+    if (!owner) return;
+    const BreakList::Search search = owner->IsInBreak() ? BreakList::Search::Chained : BreakList::Search::Ahead;
+    if (const Item due = owner->Breaks().FindNextBreak(list_.owner.PlaybackRate() > 0, search))
+        WaitWhileOpening(due, isOver);
 }
 
 // However long that takes, since a film would be lost. True: it can't be opened.

@@ -256,6 +256,12 @@ TEST_F(SlowFile, HoldsUpNoOtherClient) {
         {"stop", [](TestList& list) { return list.file->FilePlayStop(0); }},
         {"position", [](TestList& list) { return list.playlist->PlaylistPosSet(0, 0.2, 0); }},
         {"pause", [](TestList& list) { return list.file->FilePlayPause(0); }},
+        {"timed pause",
+         [](TestList& list) {
+             const HRESULT hr = list.file->FilePlayPause(0.1);
+             list.record.WaitForEvent("start pause-done");
+             return hr;
+         }},
         {"remove", [](TestList& list) { return list.playlist->PlaylistRemoveByIndex(1, 0); }},
         {"close", [](TestList& list) { return list.object->ObjectClose(); }},
     };
