@@ -15,7 +15,10 @@ constexpr Undeclared<double> kSpeedUp{"object::speed_up", kUntouched};
 
 }    // namespace
 
-bool RateControl::IsOff(const PropertyTree& options) { return ReadOption(options, kMode) == Off; }
+bool RateControl::SetsPace(const PropertyTree& options) {
+    const int32_t mode = ReadOption(options, kMode);
+    return mode != Off && mode != kWaitForReaders;
+}
 
 void RateControl::Bind(PropertyTree& tree) {
     tree_ = &tree;

@@ -14,7 +14,7 @@ public:
     // The option "rate_control". Even modes above 2 never wait here: with 4 the readers set the pace.
     enum Mode : int32_t { Off = 0, ForceClock = 1, Direct = 2, Clock = 3, kWaitForReaders = 4 };
     int32_t GetMode() const { return mode_.Get(); }
-    static bool IsOff(const PropertyTree& options);    // then nobody misses a frame that comes late
+    static bool SetsPace(const PropertyTree& options);    // else nobody misses a frame that comes late
 
     // Waits for the frame's time, or in mode Direct until a receiver sets the pace: then E_ABORT when a flush or a stop
     // ends it.

@@ -436,7 +436,7 @@ HRESULT CCoZPlaylist::ContainerGet_I(IZContainer_I** outer) {
 
 bool CCoZPlaylist::IsClocked_I() {
     const ComPtr<IZContainer_I> container = container_.Get();
-    return container ? container->IsClocked_I() : !RateControl::IsOff(Tree());
+    return container ? container->IsClocked_I() : RateControl::SetsPace(Tree());
 }
 
 HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
