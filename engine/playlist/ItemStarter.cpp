@@ -460,7 +460,10 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
 HRESULT ItemStarter::CloseItem(const Item& item, bool full) {
     if (!item) return E_POINTER;
     if (full && item->Phase() == ePP_Opening) {    // a close doesn't wait for that
-        QueueWork([item] { item->CloseItem(true); });
+        QueueWork([item] {
+            item->Breaks_Close(true);
+            item->CloseItem(true);
+        });
         return S_OK;
     }
     ListLocks::Closing waiting(list_.locks);
