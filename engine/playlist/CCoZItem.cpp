@@ -439,8 +439,9 @@ ComPtr<IUnknown> CCoZItem::ItemPackerReceiverGet() const {
 }
 
 HRESULT CCoZItem::CloseItem(bool full) {
+    const bool hasLeft = times_->index < 0;    // the list may just be closing, and needs the rest for that
     if (ReadOption(Tree(), item_options::kExternalObject)) {
-        if (full || times_->index < 0) ReplaceInner(nullptr);
+        if (full || hasLeft) ReplaceInner(nullptr);
         return S_FALSE;
     }
 
@@ -461,7 +462,7 @@ HRESULT CCoZItem::CloseItem(bool full) {
         hr = packer->PackerClose_I();
     Record()->cue.MarkClosed();
     if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, feedsItem);
-    if (times_->index < 0) UnbindInner();
+    if (hasLeft) UnbindInner();
     if (const ComPtr<IUnknown> original = original_.Detach()) ReplaceInner(original.Get());
     return hr;
 }

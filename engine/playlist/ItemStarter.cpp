@@ -313,7 +313,7 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
     const BreakList::PlayPoint point =
         item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
     From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;
-    for (int32_t seen = 0; item && seen < list_.items.Count(); ++seen, from = From::Start) {
+    for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
             if (!LeaveToOthers(item) || !(IsMissing(item) || IsClosed(item))) break;
             if (!OpenFor(request, item, from, ToSeconds(point.inItem))) return E_ABORT;
@@ -336,6 +336,11 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
         item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false);
     });
     return true;
+}
+
+int32_t ItemStarter::CountItems() const {
+    ListHold hold(list_.locks, LockMode::Read, "CountItems");
+    return hold ? list_.items.Count() : 0;
 }
 
 // From `first` on, up to one that can play, if there is any.
@@ -387,7 +392,7 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     if (goOn()) list_.owner.Output().RepeatWhile(current->InnerObject().Get(), goOn);
     while (goOn()) SleepMillisecond();
 
-    for (int32_t seen = 0; next && seen < list_.items.Count() && !isOver(); ++seen, next = findNext(next))
+    for (int32_t left = CountItems(); next && left > 0 && !isOver(); --left, next = findNext(next))
         if (!next->IsCommand() && !WaitWhileOpening(next, isOver)) return;
 }
 

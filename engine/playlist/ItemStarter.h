@@ -101,6 +101,7 @@ public:
 
 private:
     bool IsNeeded(const ItemList::Item& item) const;
+    int32_t CountItems() const;
     bool PlaysElsewhere(const ItemList::Item& item) const;
     bool IsUsedByCurrent(const ItemList::Item& item, From from, When when) const;
     void PrepareNext(const ItemList::Item& item);

@@ -75,17 +75,17 @@ TEST(PlaylistSteps, AStopDuringAStartComesBehindIt) {
     const ComPtr<IZItem> item = list.Add("red");
     list.object->ObjectStart();
     item.As<IZObject>()->ObjectClose();    // so that the start has to open it
-    std::future<HRESULT> stop;
+    std::promise<HRESULT> stop;
     const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
-    listener->onEvent = [&](const std::string& event) {
-        if (event != "start") return;
-        stop = std::async(std::launch::async, [&] { return list.file->FilePlayStop(0); });
-        stop.wait_for(std::chrono::milliseconds(200));    // its chance to come in between
+    listener->onEvent = [&, isStopped = false](const std::string& event) mutable {
+        if (event != "start" || std::exchange(isStopped, true)) return;
+        std::thread([&] { stop.set_value(list.file->FilePlayStop(0)); }).detach();
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));    // its chance to come in between
     };
     ResolveInnerObject(item.Get()).As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
     item.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
     ASSERT_EQ(list.Start(), S_OK);
-    ASSERT_EQ(stop.get(), S_OK);
+    ASSERT_EQ(stop.get_future().get(), S_OK);
     EXPECT_EQ(list.State(), eZS_Stopped);
     EXPECT_FALSE(IsOnAir(item));
 }

@@ -5,6 +5,7 @@
 
 #include "family/preview/XWindow.h"
 #include "fileobject/CCoZFile.h"
+#include "foundation/FrameFlags.h"
 #include "tests/playlist/KeptFrames.h"
 #include "tests/preview/TestDisplay.h"
 #include "tests/sound_devices/FakeSoundDevices.h"
@@ -250,7 +251,10 @@ TEST_F(Preview, ACardSetsThePaceAndItemsDontMakeTheListGainTime) {
         if (pace != "audio_out") pace = list.Get("stat::rate_control");
     });
     const Clock::time_point start = Clock::now();
-    EXPECT_EQ(list.PlayToEnd().size(), 25u);
+    auto isRepeat = [](const KeptFrame& frame) { return IsPauseRepeat(frame.time.eFFlags); };
+    std::vector<KeptFrame> frames = list.PlayToEnd();
+    std::erase_if(frames, isRepeat);    // for a film that is late
+    EXPECT_EQ(frames.size(), 25u);
     EXPECT_GE(Clock::now() - start, 1000ms - 120ms - 40ms);
     list.Close();
     EXPECT_EQ(pace, "audio_out");
