@@ -111,10 +111,11 @@ HRESULT CCoZItem::DetachItemObject() {
     return S_OK;
 }
 
-HRESULT CCoZItem::PlayCopy() {
+HRESULT CCoZItem::PlayCopy(const std::function<bool()>& isNeeded) {
     if (ReadOption(Tree(), item_options::kExternalObject)) return E_NOTIMPL;
     ComPtr<IZObject> copy;
     if (HRESULT hr = CopyInnerObject(inner_.Get(), &copy); FAILED(hr)) return hr;
+    if (!isNeeded()) return S_FALSE;
     const int64_t position = Position();
     const ComPtr<IUnknown> original = ReplaceInner(copy.Get());
     if (!original_.Get()) original_ = original;

@@ -143,8 +143,9 @@ public:
     // may still play it. Inside a step of the list.
     ComPtr<IUnknown> ReplaceInner(IUnknown* object);
     HRESULT DetachItemObject() override;    // E_NOTIMPL for a nested list
-    // A copy, closed, plays in place of the object until CloseItem. Fails when there can be none.
-    HRESULT PlayCopy();
+    // A copy, closed, plays in place of the object until CloseItem. Fails when there can be none. S_FALSE: when it was
+    // made it wasn't needed any more.
+    HRESULT PlayCopy(const std::function<bool()>& isNeeded);
     // Its preparation has timed out: at its turn the list doesn't wait so long again.
     void SetTimedOut(bool timedOut) { timedOut_ = timedOut; }
     bool TakeTimedOut() { return timedOut_.exchange(false); }
