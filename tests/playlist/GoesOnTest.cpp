@@ -369,7 +369,10 @@ TEST(RunningList, PlaysAnObjectThatAnotherListHasOnAir) {
         ASSERT_EQ(second.playlist->PlaylistAdd(shared.Get(), nullptr), S_OK);
         second.Add(LongFilm(), Pictures(200, 204));
         ASSERT_EQ(first.Start(), S_OK);
+        first.record.WaitForFrames(3);
+        first.file->FilePlayPause(0);    // so it keeps the object for as long as this takes
         EXPECT_EQ(second.Play(), "100-104 0-49 200-204");
+        ASSERT_EQ(first.Start(), S_OK);
         first.record.WaitForEvent("EOL");
         EXPECT_EQ(first.Runs(), "0-49");
     }
