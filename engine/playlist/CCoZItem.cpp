@@ -439,8 +439,9 @@ ComPtr<IUnknown> CCoZItem::ItemPackerReceiverGet() const {
     return receiver;
 }
 
-HRESULT CCoZItem::CloseItem(bool full) {
-    const bool hasLeft = times_->index < 0;    // the list may just be closing, and needs the rest for that
+HRESULT CCoZItem::CloseItem(bool full) { return CloseInner(full, times_->index < 0); }
+
+HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
     if (ReadOption(Tree(), item_options::kExternalObject)) {
         if (full || hasLeft) ReplaceInner(nullptr);
         return S_FALSE;
@@ -469,7 +470,7 @@ HRESULT CCoZItem::CloseItem(bool full) {
 }
 
 HRESULT CCoZItem::RestItem() {
-    if (!IsLiveItem()) return CloseItem();
+    if (!IsLiveItem()) return CloseInner(false, false);
     if (const ComPtr<IZFile> live = InnerFile()) live->FilePlayStop(0);
     return S_FALSE;
 }

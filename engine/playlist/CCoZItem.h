@@ -189,6 +189,7 @@ public:
 private:
     void FinalRelease() override;
     bool ExchangeInner(ComPtr<IUnknown>* object);
+    HRESULT CloseInner(bool full, bool hasLeft);    // a nested list that has left plays into this one no more
     int64_t GrownDuration();
     LiveItemTime::Range LiveRange();
     void BindInner();
