@@ -70,8 +70,9 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (ComesByItself(item)) return S_OK;
-    if (HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0); FAILED(hr)) return hr;
-    const Item current = list_.items.Current();    // another one when the item can't be opened
+    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0);
+    const Item current = list_.items.Current();      // another one when the item can't be opened
+    if (FAILED(hr) && current != item) return hr;    // a list that waits on it must go on all the same
     return current ? QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity()) : PLAYLIST_E_NO_CURRENT;
 }
 

@@ -328,6 +328,21 @@ TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
         }
 }
 
+TEST_F(Schedule, GoesOnWhenTheItemThatItPausesOnIsMissingByThen) {
+    Set("loop", "false");
+    Set("object::schedule_waitstart", "pause-in");
+    AddPictures(0, 5);
+    const ComPtr<IZItem> awaited = AddPictures(10, 15);
+    StartAt(awaited, "13:00:00");
+    AddPictures(20, 25);
+    ASSERT_EQ(Start(), S_OK);
+    WaitForPicture(10);
+    EXPECT_EQ(awaited->FileNameSet(u"/nowhere.mp4", u"force_close=true"), Z_E_NO_ENTRY);
+    SetClock("13:00:00");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 10 20-24");
+}
+
 TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
     for (bool isSkipped : {false, true}) {
         ScheduledList list;
