@@ -29,6 +29,7 @@ watch_dog.lock_maxtime = 120000
 const struct OwnSettings {
     OwnSettings() {
         setenv("NOLVARET_SETTINGS", (folder / "settings.ini").c_str(), 1);
+        std::filesystem::remove_all(folder);    // a test with our number may have been killed
         std::filesystem::create_directories(folder);
         std::ofstream(folder / "settings.ini") << kPatientSettings;
         if (kIsSanitized) CollectReports();
