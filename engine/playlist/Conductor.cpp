@@ -79,7 +79,8 @@ HRESULT Conductor::Take(const Entry& entry) {
                list_.owner.Output().IsStopping();
     };
     if (list_.owner.ListState() == eZS_Running && !isOver()) {    // never inside a step: clients go on calling
-        if (entry.fact == Fact::End || entry.fact == Fact::BreakDue) list_.starter.WaitForBreak(isOver);
+        if (entry.fact == Fact::End || entry.fact == Fact::BreakDue)
+            list_.starter.WaitForBreak(isOver, entry.fact == Fact::End);
         if (entry.fact == Fact::End || entry.fact == Fact::Silence) list_.starter.WaitForNext(isOver);
     }
     return entry.stretch.IsOver() ? E_ABORT : entry.step();

@@ -397,12 +397,17 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
         if (!next->IsCommand() && !WaitWhileOpening(next, isOver)) return;
 }
 
-void ItemStarter::WaitForBreak(const std::function<bool()>& isOver) {
+void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd) {
     const Item owner = list_.items.Current();
     if (!owner) return;
-    const BreakList::Search search = owner->IsInBreak() ? BreakList::Search::Chained : BreakList::Search::Ahead;
-    if (const Item due = owner->Breaks().FindNextBreak(list_.owner.PlaybackRate() > 0, search))
-        WaitWhileOpening(due, isOver);
+    const bool forward = list_.owner.PlaybackRate() > 0;
+    Item next;
+    if (isAtEnd)    // all that are left are due
+        next = owner->Breaks().FindNextBreak(
+            forward, owner->IsInBreak() ? BreakList::Search::Chained : BreakList::Search::Ahead);
+    else if (const auto due = owner->Breaks().FindDueBreak(forward); due && !due->isCommand)
+        next = due->item;
+    if (next) WaitWhileOpening(next, isOver);
 }
 
 // However long that takes, since a film would be lost. True: it can't be opened.

@@ -77,8 +77,8 @@ public:
     // Before the step at the end of the current item: gives the one that follows its time to open. What comes from a
     // network has a second if another item can play instead.
     void WaitForNext(const std::function<bool()>& isOver);
-    void WaitForBreak(const std::function<bool()>& isOver);    // the one that is due
-    void EndWaits() { ++requests_; }                           // a client calls
+    void WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd);    // the one that is due
+    void EndWaits() { ++requests_; }                                         // a client calls
     // From time to time while the list plays: tries those again that follow and aren't there yet, or not any more.
     void OpenNextAgain();
     // It comes from a network or another object and isn't open, or has ended, and can't be rewound.
