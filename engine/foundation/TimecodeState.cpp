@@ -30,7 +30,9 @@ void TimecodeState::CountStart() {
 
 double TimecodeState::TimecodeToSeconds(const Z_TIMECODE* timecode, double otherwise) const {
     if (!timecode || !IsValidTimecode(*timecode) || fps_ <= 0) return otherwise;
-    const int64_t frames = int64_t{TimecodeToFrames(*timecode, fps_)} - startFrame_;
+    // The film has one frame of that number, however the client writes it.
+    const DropFrame drop = mode_ == Mode::None ? DropFrame::FromTimecode : dropFrame_ ? DropFrame::Yes : DropFrame::No;
+    const int64_t frames = int64_t{TimecodeToFrames(*timecode, fps_, drop)} - startFrame_;
     return static_cast<double>(std::max<int64_t>(frames, 0)) / ExactRate(fps_);
 }
 

@@ -108,6 +108,16 @@ TEST(Timecode, FindsTheFrameOfATime) {
     EXPECT_EQ(FrameNumberAt(0.5, 100), 50);
 }
 
+TEST(TimecodeState, CountsAsItsFilmDoes) {
+    TimecodeState state;
+    state.SetRate(k2997);
+    state.SetStart("10:00:00;00", false);
+    for (uint32_t flags : {uint32_t{eZTCF_Rate_30_DF}, uint32_t{eZTCF_Rate_30}, 0u}) {
+        const Z_TIMECODE second{10, 0, 1, 0, flags, 0};
+        EXPECT_NEAR(state.TimecodeToSeconds(&second, -1), 1.001, 1e-6) << flags;
+    }
+}
+
 TEST(TimecodeState, ContinuesTheSourceOrTheClient) {
     auto frameAt = [](double seconds, uint32_t flags) {
         Z_TIME time{};
