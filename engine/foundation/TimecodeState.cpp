@@ -32,7 +32,9 @@ double TimecodeState::TimecodeToSeconds(const Z_TIMECODE* timecode, double other
     if (!timecode || !IsValidTimecode(*timecode) || fps_ <= 0) return otherwise;
     // The film has one frame of that number, however the client writes it.
     const DropFrame drop = mode_ == Mode::None ? DropFrame::FromTimecode : dropFrame_ ? DropFrame::Yes : DropFrame::No;
-    const int64_t frames = int64_t{TimecodeToFrames(*timecode, fps_, drop)} - startFrame_;
+    int64_t frames = int64_t{TimecodeToFrames(*timecode, fps_, drop)} - startFrame_;
+    const int64_t day = TimecodeToFrames({24, 0, 0, 0, timecode->eTCFlags, 0}, fps_, drop);
+    if (frames < -day / 2) frames += day;    // behind midnight
     return static_cast<double>(std::max<int64_t>(frames, 0)) / ExactRate(fps_);
 }
 
@@ -41,6 +43,7 @@ Z_TIMECODE TimecodeState::TimeToTimecode(double seconds) const {
     timecode.eTCFlags = eZTCF_Invalid;
     if (fps_ <= 0) return timecode;
     timecode = FpsTimeToTimecode(FrameNumberAt(seconds, fps_) + startFrame_, fps_, dropFrame_);
+    if (mode_ != Mode::None) timecode.nHours %= 24;    // else it is the time since the start
     if (mode_ == Mode::Source) timecode.eTCFlags |= eZTCF_SrcTC;
     if (mode_ == Mode::User) timecode.eTCFlags |= eZTCF_UserTC;
     return timecode;

@@ -584,6 +584,7 @@ HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
         const int64_t first = TimecodeToFrames(in, rate) - FrameNumberAt(ToSeconds(range.in), rate);
         *position =
             FpsTimeToTimecode(first + FrameNumberAt(ToSeconds(Position()), rate), rate, in.eTCFlags & eZTCF_DropFrame);
+        if (in.eTCFlags & (eZTCF_SrcTC | eZTCF_UserTC)) position->nHours %= 24;
         return S_OK;
     }
     return file->FilePosGetTC(position);

@@ -48,6 +48,7 @@ Z_TIMECODE SourceTimecode::At(int64_t time, double rate) const {
     timecode.eTCFlags = eZTCF_Invalid;
     if (start_.empty() || rate <= 0) return timecode;
     timecode = FpsTimeToTimecode(firstFrame_ + FrameAt(time, rate), rate, isDropFrame_);
+    timecode.nHours %= 24;
     timecode.eTCFlags |= eZTCF_SrcTC;
     return timecode;
 }

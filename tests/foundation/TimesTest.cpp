@@ -118,6 +118,15 @@ TEST(TimecodeState, CountsAsItsFilmDoes) {
     }
 }
 
+TEST(TimecodeState, BeginsAnewAtMidnight) {
+    TimecodeState state;
+    state.SetRate(25);
+    state.SetStart("23:59:59:00", false);
+    const Z_TIMECODE midnight = state.TimeToTimecode(1);
+    EXPECT_EQ(FormatTimecode(midnight), "00:00:00:00");
+    EXPECT_EQ(state.TimecodeToSeconds(&midnight, -1), 1);
+}
+
 TEST(TimecodeState, ContinuesTheSourceOrTheClient) {
     auto frameAt = [](double seconds, uint32_t flags) {
         Z_TIME time{};
