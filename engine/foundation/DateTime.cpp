@@ -144,7 +144,10 @@ std::optional<Z_DATETIME> ParseDateTimeText(std::string_view text) {
     time.nHour = n[0];
     time.nMinute = n[1];
     time.nSecond = n[2];
-    if (text.starts_with('.')) {
+    if (text.starts_with(':') || text.starts_with(';')) {    // frames, as traffic systems write them
+        text.remove_prefix(1);
+        ReadInt(text, 10);
+    } else if (text.starts_with('.')) {
         text.remove_prefix(1);
         time.nMilliseconds = ReadInt(text, 10);
         while (time.nMilliseconds > 999) time.nMilliseconds /= 10;    // of other programs: microseconds

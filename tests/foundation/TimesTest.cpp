@@ -189,6 +189,8 @@ TEST(DateTime, ReadsBackStartTimesOfPlaylists) {
         {"2027-07-01T20:15:00.123456", "2027/07/1 20:15:00.123"},
         {"01.07.2027 20:15", "2027/07/1 20:15:00"},
         {"25:30:00", "25:30:00"},
+        {"20:15:00:12", "20:15:00"},
+        {"2027/07/01 20:15:00;12", "2027/07/1 20:15:00"},
     };
     for (auto& c : cases) {
         const std::optional<Z_DATETIME> time = ParseDateTimeText(c.text);
