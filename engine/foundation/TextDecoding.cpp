@@ -52,10 +52,14 @@ std::optional<std::string> DecodeUtf7(std::string_view bytes) {
 
 enum class ByteOrder { None, Little, Big };
 
-// By the mark, or by the zero bytes of Latin letters. A few zeros are damage, and those at the very end don't count.
+// By the mark, the "<" of a document, or the zero bytes of Latin letters. A few zeros are damage, and those at the very
+// end don't count.
 ByteOrder DetectUtf16(std::string_view bytes) {
     if (bytes.starts_with("\xFF\xFE")) return ByteOrder::Little;
     if (bytes.starts_with("\xFE\xFF")) return ByteOrder::Big;
+    using namespace std::string_view_literals;
+    if (bytes.starts_with("<\0"sv)) return ByteOrder::Little;
+    if (bytes.starts_with("\0<"sv)) return ByteOrder::Big;
     size_t examined = bytes.size() - bytes.size() / 10, big = 0, little = 0;
     for (size_t at = 0; at + 2 < examined; at += 2) {
         big += bytes[at] == 0 && bytes[at + 1] != 0;

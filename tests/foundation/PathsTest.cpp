@@ -82,6 +82,8 @@ TEST(TextDecoding, ReadsWhatPeopleHave) {
         {"\xFE\xFF\0\xE9\0b"sv, "éb"},
         {"<\0a\0/\0>\0"sv, "<a/>"},
         {"\0<\0a\0/\0>"sv, "<a/>"},
+        {"<\0\x2D\x4E\x2D\x4E\x2D\x4E\x2D\x4E\x2D\x4E\x2D\x4E\x2D\x4E\x2D\x4E\x2D\x4E\x2D\x4E"sv,
+         "<中中中中中中中中中中"},
         {"caf\xC3\xA9"sv, "café"},
         {"caf\xE9 \x80\x81"sv, "café €\u0081"},
         {"<?xml encoding='UTF-8'?>\xE9"sv, "<?xml encoding='UTF-8'?>é"},    // it isn't
