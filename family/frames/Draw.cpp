@@ -156,11 +156,13 @@ HRESULT BlendEqual(ImageView target, ImageView layer) {
     format.eInterlace = eZI_Progressive;
     Picture fresh;
     if (HRESULT hr = MakePicture(format, &fresh); FAILED(hr)) return hr;
-    if (HRESULT hr = ConvertImage(layer, fresh.View()); FAILED(hr)) return hr;
+    ImageView samples = fresh.View();
+    samples.matrix = target.matrix;    // not by the size of a small layer
+    if (HRESULT hr = ConvertImage(layer, samples); FAILED(hr)) return hr;
     if (packed)
-        BlendPacked(target, fresh.View(), layer, *packed);
+        BlendPacked(target, samples, layer, *packed);
     else
-        BlendPlanar(target, fresh.View(), layer);
+        BlendPlanar(target, samples, layer);
     return S_OK;
 }
 

@@ -76,6 +76,15 @@ TEST(Draw, OverlayIsBlended) {
         }
 }
 
+TEST(Draw, OverlayKeepsItsColoursOnLargePictures) {
+    FramePtr logo = Paint(40, 24, Plain(0xFFC8283C));
+    for (eZFCC format : kDrawable) {
+        FramePtr frame = Clone(Paint(1280, 720, Plain(0xFF000000)), eZFC_Full, format);
+        EXPECT_EQ(frame.As<IZFFrame>()->ZFOverlay(logo.As<IZFFrame>().Get(), nullptr, 0, 0, 1, nullptr, nullptr), S_OK);
+        EXPECT_LE(Difference(Seen(frame)[10][20], 0xFFC8283C), 5) << std::hex << format;
+    }
+}
+
 TEST(Draw, OverlayMayLieOutside) {
     FramePtr white = Paint(40, 24, Plain(0xFFFFFFFF));
     for (auto [x, y] : {std::pair(-30, -20), {90, 40}, {-30, 40}, {500, 500}, {-500, 0}}) {
