@@ -13,10 +13,8 @@ struct YuvMatrix {
 };
 inline constexpr YuvMatrix kMatrix601{0.299, 0.114}, kMatrix709{0.2126, 0.0722}, kMatrix2020{0.2627, 0.0593};
 
-// "HDYC" is BT.709 and "UYVY" BT.601. The other formats don't tell: there it is the size of the whole picture.
-constexpr YuvMatrix MatrixOf(eZFCC format, bool isHd) {
-    return format == eZFCC_HDYC || (format != eZFCC_UYVY && isHd) ? kMatrix709 : kMatrix601;
-}
+// "HDYC" is BT.709. The other formats don't tell: there it is the size of the whole picture.
+constexpr YuvMatrix MatrixOf(eZFCC format, bool isHd) { return format == eZFCC_HDYC || isHd ? kMatrix709 : kMatrix601; }
 
 // What each sample gains, in 512ths of Cb - 128 and of Cr - 128. Grey stays as it is.
 struct MatrixChange {
