@@ -68,7 +68,8 @@ struct FitOptions {
 HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target, void* targetPixels,
                    const FitOptions& options = {});
 
-// The same after a quarter turn, for a target of the same pixel format. Letter-boxed unless a record says otherwise.
+// The same after a quarter turn, for a target of the same pixel format, or UYVY for HDYC and back. Letter-boxed unless
+// a record says otherwise.
 HRESULT RotatePicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target,
                       void* targetPixels, bool left);
 

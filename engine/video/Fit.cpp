@@ -163,8 +163,10 @@ HRESULT FitPicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_
 HRESULT RotatePicture(const Z_VID_PROPS& source, const void* sourcePixels, const Z_VID_PROPS& target,
                       void* targetPixels, bool left) {
     if (!sourcePixels || !targetPixels) return E_POINTER;
-    const ImageView from = MakeImageView(source, sourcePixels), to = MakeImageView(target, targetPixels);
-    if (!from || !to || from.format != to.format) return E_INVALIDARG;
+    ImageView from = MakeImageView(source, sourcePixels);
+    const ImageView to = MakeImageView(target, targetPixels);
+    if (!from || !to || !SameBytes(from.format, to.format)) return E_INVALIDARG;
+    from.format = to.format;
 
     Z_VID_PROPS turned = source, place = target;
     turned.nWidth = from.height;

@@ -11,6 +11,7 @@
 #include "foundation/TextLists.h"
 #include "video/FrameContent.h"
 #include "video/Geometry.h"
+#include "video/PixelPaths.h"
 
 namespace nolvaret {
 namespace {
@@ -23,7 +24,8 @@ Z_VID_PROPS TurnedProps(const Z_VID_PROPS& source, const Z_VID_PROPS* target) {
     const eZInterlace fields = order > 0 ? eZI_Field1First : order < 0 ? eZI_Field2First : eZI_Progressive;
     if (IsVideoPropsDefined(target)) {
         turned = *target;
-        turned.fccType = source.fccType;
+        // What has the target's size already gets no other matrix later.
+        if (!SameBytes(turned.fccType, source.fccType)) turned.fccType = source.fccType;
         if (turned.nWidth == 0 || turned.nHeight == 0) NormalizeVideoProps(&turned, true);
         if (order != 0 && order != GetFieldOrder(&turned)) {
             turned.eInterlace = fields;
