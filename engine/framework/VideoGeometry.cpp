@@ -41,6 +41,7 @@ bool ReadVideoGeometryOptions(GeometryCache* cache, IUnknown* object, const Z_VI
     same &= UpdateOption(options, picture_options::kCrop.path, &cache->crop);
     same &= UpdateOption(options, picture_options::kMirror.path, &cache->mirror);
     same &= UpdateOption(options, picture_options::kRotate.path, &cache->rotate);
+    same &= UpdateOption(options, picture_options::kScalingQuality.path, &cache->scalingQuality);
     return same;
 }
 

@@ -13,7 +13,7 @@ struct GeometryCache {
     bool hasFrame = false;
     int64_t pictureId = 0;    // instead of the frame, whose memory is soon needed again
     Z_VID_PROPS source{}, target{};
-    std::string crop, mirror, rotate;    // the options of those names
+    std::string crop, mirror, rotate, scalingQuality;    // the options of those names
 };
 
 // True when the frame shows the same picture as before, and neither its format, the target's nor an option has changed.

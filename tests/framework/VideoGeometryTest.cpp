@@ -33,6 +33,7 @@ TEST_F(VideoGeometry, EveryChangeCountsOnce) {
         {"crop", [&] { SetNodeAttribute(options, "crop", "10%"); }},
         {"mirror", [&] { SetNodeAttribute(options, "mirror", "horz"); }},
         {"rotate", [&] { SetNodeAttribute(options, "rotate", "left"); }},
+        {"scaling quality", [&] { SetNodeAttribute(options, "scaling_quality", "5"); }},
         {"crop removed", [&] { XMLParse::RemoveNodeAttribute(options, "crop"); }},
         {"all at once",
          [&] {
