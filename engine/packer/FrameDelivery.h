@@ -42,6 +42,10 @@ public:
         Hold hold(outlet_.lock_);
         return outlet_.stopped_ || outlet_.flushing_ || flushes != outlet_.waitsEnded_;
     }
+    bool IsClosedOn() const {
+        Hold hold(outlet_.lock_);
+        return outlet_.closers_ > 0;
+    }
     void ClearRecall(const FrameOutlet& outlet) {
         if (&outlet == &outlet_) recalls_ = outlet.recalls_;
     }

@@ -25,6 +25,12 @@ bool FrameOutlet::IsThreadAwaited() {
     return delivery != nullptr;
 }
 
+bool FrameOutlet::IsThreadClosedOn() {
+    const Delivery* delivery = Delivery::innermost;
+    while (delivery && !delivery->IsClosedOn()) delivery = delivery->outer;
+    return delivery != nullptr;
+}
+
 void FrameOutlet::Open() {
     Hold hold(lock_);
     stopped_ = false;

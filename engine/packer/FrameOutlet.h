@@ -63,6 +63,7 @@ public:
     // See IsDeliveringThread.
     static bool IsThreadDelivering(IUnknown* self);
     static bool IsThreadRecalled();    // see IsDeliveryRecalled
+    static bool IsThreadClosedOn();    // see IsDeliveryClosedOn
     static bool IsThreadAwaited();     // see IsDeliveryAwaited
 
 private:

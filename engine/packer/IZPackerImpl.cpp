@@ -120,6 +120,8 @@ void IZPackerImpl::PackerCourierSet_I(std::shared_ptr<FrameCourier> courier) {
 bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::IsThreadDelivering(QueryFor<IUnknown>(object).Get()); }
 
 bool IsDeliveryRecalled() { return FrameOutlet::IsThreadRecalled(); }
+bool IsDeliveryClosedOn() { return FrameOutlet::IsThreadClosedOn(); }
+
 bool IsDeliveryAwaited() { return FrameOutlet::IsThreadAwaited(); }
 
 }    // namespace nolvaret

@@ -92,5 +92,7 @@ bool IsDeliveryRecalled();
 // Whether other threads may be waiting for the calling thread's delivery to return: its source flushes, or is being
 // closed. A disconnection alone waits for nothing.
 bool IsDeliveryAwaited();
+// Whether a close waits for the calling thread's delivery to return.
+bool IsDeliveryClosedOn();
 
 }    // namespace nolvaret

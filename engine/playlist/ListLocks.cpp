@@ -60,7 +60,8 @@ private:
     bool wouldDeadlock_ = false;
 };
 
-bool ListLocks::MayBeWaitedFor() const { return closing_ > 0 && IsDeliveringThread(); }
+// Also by an object that closes by itself.
+bool ListLocks::MayBeWaitedFor() const { return (closing_ > 0 && IsDeliveringThread()) || IsDeliveryClosedOn(); }
 
 bool ListLocks::WritesHere() const { return list_.GetOwnerThreadId() == gettid(); }
 
