@@ -160,7 +160,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
         rule = WaitRule::Stop;
         mayStay = false;
     }
-    const bool stays = mayStay && rule != WaitRule::PauseIn;
+    const bool stays = mayStay && (rule != WaitRule::PauseIn || item->IsCommand());    // which has no picture to show
     if (rule == WaitRule::Stop && list_.items.Background())
         list_.play.StopAtEnd();
     else if (stays)

@@ -43,6 +43,7 @@ public:
     }
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item) { awaited_ = item; }
+    bool Awaits(const ItemList::Item& item) const { return item && awaited_.Get() == item; }
     // After a change of the list: goes on, on the pool, when that time has been taken away.
     void EndVainWait();
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.

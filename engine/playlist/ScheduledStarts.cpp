@@ -63,7 +63,9 @@ std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
 
 HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) {
     const Item item = EntryItem(entry);
-    if (kind != StartTime::Break && item->IsCommand()) return item->ItemCommandExecute(Identity());
+    // A list that waits for the command executes it as it goes on there.
+    if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item))
+        return item->ItemCommandExecute(Identity());
 
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;

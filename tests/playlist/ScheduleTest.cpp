@@ -328,6 +328,25 @@ TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
         }
 }
 
+TEST_F(Schedule, GoesOnBehindACommandThatItWaitsFor) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 5);
+        ComPtr<IZItem> command;
+        list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
+        list.StartAt(command, "13:00:00");
+        list.AddPictures(10, 15);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14");
+    }
+}
+
 TEST_F(Schedule, GoesOnWhenTheItemThatItPausesOnIsMissingByThen) {
     Set("loop", "false");
     Set("object::schedule_waitstart", "pause-in");
