@@ -89,7 +89,7 @@ HRESULT NextItem::MoveOn(bool endList) {
     const HRESULT hr = ScheduleWaitStart(next, {.wraps = Loops(rules), .inTurn = true});
     if (hr == PLAYLIST_S_WAITS) return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
     if (FAILED(hr)) return EndList(rules);
-    PauseOrStopAt(rules, current);
+    if (!list_.play.Awaits(list_.items.Current())) PauseOrStopAt(rules, current);    // a short halt would end that wait
     if (hr != S_FALSE) list_.PrepareRepeat();
     return hr;
 }

@@ -328,6 +328,22 @@ TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
         }
 }
 
+TEST_F(Schedule, AHaltOfTheItemThatItPausesOnDoesNotEndTheWait) {
+    Set("loop", "false");
+    Set("object::schedule_waitstart", "pause-in");
+    AddPictures(0, 5);
+    const ComPtr<IZItem> awaited = AddPictures(10, 15);
+    awaited.As<IZProps>()->PropsSet(u"pause_in", u"0.04");
+    StartAt(awaited, "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForPicture(10);
+    record.WaitForFrames(record.Frames().size() + 10);
+    EXPECT_EQ(Pictures(), "0-4 10");
+    SetClock("13:00:00");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 10-14");
+}
+
 TEST_F(Schedule, GoesOnBehindACommandThatItWaitsFor) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
         SCOPED_TRACE(rule);
