@@ -251,12 +251,11 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
 
 HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
     const std::string path = ToUtf8(order.path);
-    if (!path.empty() && HoldsObject(ResolveInnerObject(order.object).Get(), list_.owner.Identity()))
-        return E_INVALIDARG;
+    if (path.empty() && !order.object) return SetBackground(nullptr, {});
+    if (HoldsObject(ResolveInnerObject(order.object).Get(), list_.owner.Identity())) return E_INVALIDARG;
     Item item;
-    if (!path.empty())
-        if (HRESULT hr = CreateItemObject(order, Opening::Playing, nullptr, &item); FAILED(hr)) return hr;
-    return SetBackground(item, path);
+    if (HRESULT hr = CreateItemObject(order, Opening::Playing, nullptr, &item); FAILED(hr)) return hr;
+    return SetBackground(item, path.empty() ? ToUtf8(item->Path()) : path);
 }
 
 HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
