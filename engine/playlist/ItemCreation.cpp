@@ -13,6 +13,7 @@
 #include "playlist/CCoZPlaylist.h"
 #include "playlist/ListDocument.h"
 #include "playlist/ListOptions.h"
+#include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
 #include "readers/OpenTargets.h"
@@ -178,6 +179,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
 
     ComPtr<CCoZItem> made = MakeObject<CCoZItem>(object.Get(), container);
     if (pattern) {
+        MergeAttributes(params, pattern, eZUT_Update, {}, {"copy", "playlist", "live"});    // another range, say
         if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params, false); FAILED(hr)) return hr;
         made->StartTime().Set(eZST_Off);
         if (opening == Opening::Playing) made->ItemFilePlayStart();
