@@ -86,25 +86,30 @@ void ItemList::SetForward(bool forward) {
 }
 
 ItemList::Item ItemList::FindNextPlayable(const Item& start, bool wrap) const {
+    const int32_t index = IndexOf(start);
+    return index >= 0 ? FindPlayable(forward_ ? index + 1 : index - 1, wrap) : Item();
+}
+
+ItemList::Item ItemList::FindPlayable(int32_t index, bool wrap) const {
     const int32_t count = Count();
-    int32_t index = IndexOf(start);
-    if (index < 0) return nullptr;
+    Item found;
     for (int32_t seen = 0; seen < count; ++seen) {
-        index += forward_ ? 1 : -1;
         if (index < 0 || index >= count) {
             if (!wrap) return nullptr;
             index = (index + count) % count;
         }
-        if (!items_[index]->IsSkipped()) break;
+        found = items_[index];
+        if (!found->IsSkipped()) break;
+        index += forward_ ? 1 : -1;
     }
-    return items_[index];
+    return found;
 }
 
 void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
     const Item removed = items_[index], current = Current(), next = Next();
     Remove(index);
     if (removed == current || removed == removal->newCurrent) {
-        removal->newCurrent = index < Count() ? items_[index] : loop ? At(0) : Item();
+        removal->newCurrent = FindPlayable(forward_ ? index : index - 1, loop);
         removal->ended = !removal->newCurrent;
         if (!removal->old) removal->old = removal->ended ? current : next;
         if (removal->ended) SetCurrent(nullptr);

@@ -69,6 +69,7 @@ public:
 
 private:
     void Replace(CAutoObj<CCoZItem>& slot, Item item);
+    Item FindPlayable(int32_t index, bool wrap) const;    // as FindNextPlayable, from this index on
     void ReleaseLater(const Item& item) {
         if (item) locks_.ReleaseLater(item->Identity());
     }

@@ -91,6 +91,21 @@ TEST_F(PartsTest, RepairsItsSlotsAfterARemoval) {
     }
 }
 
+TEST_F(PartsTest, ARemovalGoesOnWithWhatWouldFollow) {
+    auto follows = [&](int removed) {
+        items.SetCurrent(items.At(removed));
+        ItemList::Removal removal;
+        items.ItemMapUpdate(removed, false, &removal);
+        return NameOf(removal.newCurrent);
+    };
+    items.At(2)->Tree().Set("skip", true);
+    EXPECT_EQ(follows(1), "3");
+    Fill();
+    items.SetForward(false);
+    EXPECT_EQ(follows(2), "1");
+    EXPECT_EQ(follows(0), "-");
+}
+
 TEST(ListLocks, WhatIsDroppedEndsWithTheLockFree) {
     CRWSynchroLiteRW lock;
     ListLocks locks(lock);
