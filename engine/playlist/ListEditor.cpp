@@ -186,6 +186,7 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
 void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     if (removed->restarts) list_.play.SetPlayState_I(-1);
     const Item next = removed->slots.newCurrent;
+    if (next) list_.play.ForgetPendingNext();    // it has come already
     if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {.given = true}))) {
         list_.items.SetCurrent(nullptr);
         removed->stops = true;

@@ -226,6 +226,19 @@ TEST(RunningList, GoesOnWithoutAnItemThatPausesOnACommand) {
     EXPECT_EQ(list.Runs(), "0-4 100-104");
 }
 
+TEST(RunningList, GoesOnWithoutAnItemInTheHaltAtItsEnd) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+    film.As<IZProps>()->PropsSet(u"pause_out", u"0.5");
+    list.Add(LongFilm(), Pictures(50, 54));
+    list.Add(LongFilm(), Pictures(100, 104));
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitUntil([](auto& entries) { return (entries.back().flags & eZFF_Pause) == eZFF_Pause; });
+    EXPECT_EQ(list.playlist->PlaylistRemove(film.Get()), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_TRUE(list.Runs().ends_with("50-54 100-104")) << list.Runs();
+}
+
 TEST(RunningList, EndsATimedStopWithoutABackground) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 49));
