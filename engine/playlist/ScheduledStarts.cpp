@@ -71,7 +71,7 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
-    if (ComesByItself(item)) return S_OK;
+    if (ComesByItself(item) || (item->IsSkipped() && !list_.play.Awaits(item))) return S_OK;
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0);
     const Item current = list_.items.Current();      // another one when the item can't be opened
     if (FAILED(hr) && current != item) return hr;    // a list that waits on it must go on all the same

@@ -281,6 +281,19 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
     }
 }
 
+TEST_F(Schedule, ASkippedItemCutsNothingAtItsTime) {
+    Set("loop", "false");
+    AddPictures(0, 20);
+    const ComPtr<IZItem> skipped = AddPictures(30, 35);
+    skipped.As<IZProps>()->PropsSet(u"skip", u"true");
+    StartAt(skipped, "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForPicture(5);
+    SetClock("13:00:00");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-19");
+}
+
 TEST_F(Schedule, PlaysAnItemWhoseTimeHasPassed) {
     for (const std::string time : {"2024/05/16 13:00:00", "11:55:00"}) {
         ScheduledList list;
