@@ -87,6 +87,7 @@ public:
     // ---- IZContainer_I: from its breaks ----
     HRESULT ItemChanged_I(IUnknown* item) override;
     HRESULT ItemPosSet_I(IUnknown*, double, double) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT ItemSkipped_I(IUnknown*) override { return S_FALSE; }    // a break always plays
     HRESULT ItemRateChanged_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ItemPlay_I(IUnknown*) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
@@ -118,6 +119,7 @@ public:
     int64_t ListOffset() const { return times_->offset; }    // 100 ns
     // 100 ns, with its breaks.
     int64_t GetItemPlayDuration() { return times_->isRecording ? GrownDuration() : times_->playDuration.load(); }
+    int64_t ListDuration() { return times_->isSkipped ? 0 : GetItemPlayDuration(); }    // what its list counts for it
     PlayRange::Values Range() const { return range_.Get(); }
     void UpdateRange(PlayRange::Scope scope = PlayRange::Scope::Range);
     void BreakChanged() { ItemChanged_I(nullptr); }

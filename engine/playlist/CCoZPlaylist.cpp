@@ -374,6 +374,16 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
     });
 }
 
+HRESULT CCoZPlaylist::ItemSkipped_I(IUnknown* item) {
+    if (HRESULT hr = ItemChanged_I(item); FAILED(hr)) return hr;
+    return ComCall([&] {
+        ApiHold api(list_.locks, "ItemSkipped_I");
+        if (!api) return Z_E_LOCK_GIVEN_UP;
+        if (list_.items.Current()) list_.next.SettleNext(nullptr);
+        return S_OK;
+    });
+}
+
 void CCoZPlaylist::NotifyContainer_I() {
     CallContainer([this](IZContainer_I& container) { container.ItemChanged_I(Identity()); });
 }

@@ -56,6 +56,7 @@ public:
     // ---- IZContainer_I: from its items, which pass it on to our own container ----
     HRESULT ItemChanged_I(IUnknown* item) override;
     HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) override;
+    HRESULT ItemSkipped_I(IUnknown* item) override;
     HRESULT ItemRateChanged_I(IUnknown* item, double rate) override;
     HRESULT ItemPlay_I(IUnknown* item) override;
     HRESULT ContainerGet_I(IZContainer_I** outer) override;

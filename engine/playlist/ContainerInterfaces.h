@@ -8,6 +8,7 @@ Z_INTERFACE(IZContainerItem_I, "7F366178-473F-4AD5-A5C2-428FE0C8E03E")
 // Items, breaks and nested lists report to what holds them. The item is an IZItem, or a nested list.
 struct IZContainer_I : IUnknown {
     virtual HRESULT ItemChanged_I(IUnknown* item) = 0;
+    virtual HRESULT ItemSkipped_I(IUnknown* item) = 0;    // or not any more
     virtual HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) = 0;
     virtual HRESULT ItemRateChanged_I(IUnknown* item, double rate) = 0;
     virtual HRESULT ItemPlay_I(IUnknown* item) = 0;

@@ -25,6 +25,7 @@ struct alignas(64) EntryTimes {
     std::atomic<int32_t> index{-1};          // in no list
     std::atomic<int64_t> playDuration{0};    // this and the next are copies from the item's PlayRange
     std::atomic<bool> isRecording{false};    // the file still grows, so the duration must be asked for
+    std::atomic<bool> isSkipped{false};      // the list counts nothing for it
 };
 
 }    // namespace nolvaret

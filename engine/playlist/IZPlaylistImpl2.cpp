@@ -114,8 +114,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByOffset(double offset, int32_t* index, doub
             ListHold hold(List().locks, LockMode::Read, "PlaylistGetByOffset");
             if (!hold) return Z_E_LOCK_GIVEN_UP;
             for (const Item& entry : List().items.Items())
-                if (time >= entry->ListOffset() && time < entry->ListOffset() + entry->GetItemPlayDuration())
-                    found = entry;
+                if (time >= entry->ListOffset() && time < entry->ListOffset() + entry->ListDuration()) found = entry;
             if (!found) return E_INVALIDARG;
             if (index) *index = List().items.IndexOf(found);
             if (fileTime) *fileTime = ToSeconds(time - found->ListOffset());

@@ -128,6 +128,7 @@ void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
 void ItemList::ListChanged(const Item& from, bool jumped) {
     const int32_t first = std::max(IndexOf(from), 0);
     if (from) from->UpdateRange();
+    if (from) from->Times().isSkipped = from->IsSkipped() && from != Current();    // which plays to its end
     // The items before the first specified start take their times from it.
     const bool isSpecified = from && from->StartTime().Get().type == eZST_Specified;
     const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
@@ -138,6 +139,7 @@ void ItemList::ListChanged(const Item& from, bool jumped) {
 
 int64_t ItemList::DurationAt(int32_t index) const {
     const EntryTimes& times = *times_[index];
+    if (times.isSkipped) return 0;
     return times.isRecording ? items_[index]->GetItemPlayDuration() : times.playDuration.load();
 }
 
@@ -164,7 +166,7 @@ int32_t ItemList::LeaderBefore(int32_t index) const {
 // what an edit costs: it takes no lock, and touches only the EntryTimes.
 void ItemList::UpdateTimesFrom(int32_t first, const Item& changed) {
     const Item before = At(first - 1);
-    int64_t offset = before ? before->ListOffset() + before->GetItemPlayDuration() : 0;
+    int64_t offset = before ? before->ListOffset() + before->ListDuration() : 0;
     int64_t listStart = before ? before->StartTime().Get().time - before->ListOffset() : FindListStart();
     const bool hasNewLeaders = !changed || changed->StartTime().Get().type == eZST_Specified;
     int32_t leader = -1;

@@ -13,7 +13,7 @@ HRESULT ListPosition::PlaylistGetCount(int32_t* count, double* duration) {
     ListHold hold(list_.locks, LockMode::Read, "PlaylistGetCount");
     if (!hold) return Z_E_LOCK_GIVEN_UP;
     int64_t total = 0;
-    for (const Item& item : list_.items.Items()) total += item->GetItemPlayDuration();
+    for (const Item& item : list_.items.Items()) total += item->ListDuration();
     if (count) *count = list_.items.Count();
     if (duration) *duration = ToSeconds(total);
     return S_OK;
@@ -116,7 +116,7 @@ ListPosition::ItemTime ListPosition::FindItemAt(int64_t listTime) const {
     int64_t before = 0;
     for (const Item& item : list_.items.Items()) {
         if (!item->IsCommand() || !goal.item) goal = {item, listTime - before};
-        before += item->GetItemPlayDuration();
+        before += item->ListDuration();
         if (listTime < before) break;
     }
     return goal;

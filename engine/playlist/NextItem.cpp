@@ -341,7 +341,6 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
     return hr;
 }
 
-// Chooses the item that follows the new current one, has it prepared, and closes those that are no longer needed.
 void NextItem::SettleNext(const Item& previous) {
     const Item current = list_.items.Current(), next = list_.items.Next();
     Item following = list_.items.FindNextPlayable(current, true);

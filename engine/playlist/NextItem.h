@@ -38,6 +38,8 @@ public:
     // The same for the item whose turn it is, unless it has a start time: then its rule decides, see WaitRule.
     // PLAYLIST_S_WAITS: the list has paused or stopped where it was.
     HRESULT ScheduleWaitStart(ItemList::Item target, Where where);
+    // Chooses the item that follows the current one, has it prepared, and closes those that are no longer needed.
+    void SettleNext(const ItemList::Item& previous);
     // Announces and executes a command that is reached on the way to an item.
     HRESULT ExecuteCommand(const ItemList::Item& command);
     HRESULT Run(const ItemList::Item& command);        // without an event
@@ -64,7 +66,6 @@ private:
     bool MovesInVain();
     void RemovePlayed(const ItemList::Item& item);
     HRESULT MakeCurrent(const ItemList::Item& item, Where where, const Begin& begin);
-    void SettleNext(const ItemList::Item& previous);
 
     PlaylistParts& list_;
     bool executing_ = false;    // a command that is reached meanwhile is passed over

@@ -94,6 +94,28 @@ TEST(PlaylistObject, FindsItemsByTimeAndSlot) {
     EXPECT_EQ(list.playlist->PlaylistGetByIndex(2, nullptr, nullptr, nullptr), Z_E_INDEX);
 }
 
+TEST(PlaylistObject, CountsNothingForASkippedItem) {
+    TestList list;
+    list.Add("red", "out=2");
+    const ComPtr<IZItem> skipped = list.Add("green", "out=30");
+    list.Add("blue", "out=2");
+    auto check = [&](double wanted, int next) {
+        double duration = 0, offset = 0;
+        int32_t nextIndex = -1;
+        list.playlist->PlaylistGetCount(nullptr, &duration);
+        EXPECT_DOUBLE_EQ(duration, wanted);
+        list.playlist->PlaylistGetByIndex(2, &offset, nullptr, nullptr);
+        EXPECT_DOUBLE_EQ(offset, wanted - 2);
+        list.playlist->PlaylistPosGet(nullptr, &nextIndex, nullptr, nullptr);
+        EXPECT_EQ(nextIndex, next);
+    };
+    check(34, 1);
+    skipped.As<IZProps>()->PropsSet(u"skip", u"true");
+    check(4, 2);
+    skipped.As<IZProps>()->PropsSet(u"skip", u"false");
+    check(34, 1);
+}
+
 TEST(PlaylistObject, RemovesRangesAndMovesItems) {
     TestList list;
     EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, -1), S_FALSE);
