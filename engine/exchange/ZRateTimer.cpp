@@ -39,7 +39,7 @@ HRESULT ZRateTimer::WaitTime(const Z_AV_PROPS* format, const Z_TIME* time, int64
     if (!time) return E_INVALIDARG;
     Z_TIME output = RebaseFrameTime(line_, format ? &format->vidProps : nullptr, *time, kJump);
     const double level = RateForLevel(time->eFFlags), rate = level ? level : rate_.load();
-    if (rate != GetRate()) clock_.SetRate(rate);
+    clock_.SetRate(rate);    // also after a start at 0, which takes it away
 
     Hold hold(lock_);
     int64_t wait = TimeUntil(output, lead);

@@ -21,6 +21,17 @@ TEST(ZRateTimer, FollowsTheSendersBuffer) {
     EXPECT_EQ(timer.WaitTime(nullptr, nullptr), E_INVALIDARG);
 }
 
+TEST(ZRateTimer, KeepsTheRateThatItHasBeforeTheFirstFrame) {
+    ZRateTimer timer;
+    timer.SetRate(10);
+    const auto begin = std::chrono::steady_clock::now();
+    for (int64_t start = 0; start < 2 * kSecond; start += kSecond / 10) {
+        const Z_TIME time{start, start + kSecond / 10, {}, 0};
+        timer.WaitTime(nullptr, &time);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+}
+
 // A frame an hour long: only a wake-up ends its wait.
 TEST(ZRateTimer, WaitsAreEnded) {
     std::function<void(ZRateTimer&)> ends[] = {[](ZRateTimer& timer) { timer.Reset(); },
