@@ -100,6 +100,8 @@ HRESULT IZSenderImpl::PaceFrame_I(IZFFrame_I* frame, int32_t internalReceiver) {
     return internalReceiver != 0 ? S_OK : sender_->PaceFrame(frame);
 }
 
+void IZSenderImpl::RestartClock_I() { sender_->RestartClock(); }
+
 HRESULT IZSenderImpl::ChannelsPutEOS_I(IUnknown* source, uint32_t flags, bool tellPlugins) {
     return sender_->PutEOS(Identity(), source, flags, tellPlugins);
 }

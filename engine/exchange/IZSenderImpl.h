@@ -52,6 +52,8 @@ public:
     HRESULT ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Serve serve, int32_t internalReceiver);
     // Waits as long as the frame would have taken, for one that is not delivered.
     HRESULT PaceFrame_I(IZFFrame_I* frame, int32_t internalReceiver);
+    // After a time without frames: the next one is on time, and no burst makes up for them.
+    void RestartClock_I();
     // flags: see IZReceiver_I; above 0 the channels leave.
     HRESULT ChannelsPutEOS_I(IUnknown* source, uint32_t flags, bool tellPlugins = true);
     HRESULT ChannelsPutFlush_I();

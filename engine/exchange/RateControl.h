@@ -19,6 +19,8 @@ public:
     // Waits for the frame's time, or in mode Direct until a receiver sets the pace: then E_ABORT when a flush or a stop
     // ends it.
     HRESULT RateControlWait(IUnknown* frame, int32_t mode);
+    // Nothing has gone out for a while: the next frame is on time, and not to be caught up with.
+    void Restart() { timer_.Reset(); }
     // The frame isn't paced here; `why` is shown.
     void Skip(std::string_view why);
 

@@ -26,6 +26,7 @@ public:
     // Readers, plug-ins, channels, then the clock.
     HRESULT PutFrame(const Frame& frame);
     HRESULT PaceFrame(IZFFrame_I* frame);    // only the clock
+    void RestartClock() { rate_.Restart(); }
     HRESULT PutEOS(IUnknown* object, IUnknown* source, uint32_t flags, bool tellPlugins);
     void PutFlush(IUnknown* object);
 

@@ -251,6 +251,7 @@ void PlayControl::ExecuteFirstCommands() {
 }
 
 HRESULT PlayControl::PutFirstOnAir(const Item& item) {
+    if (!list_.items.Background()) list_.owner.Output().RestartClock_I();
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
     const Halt pause(item, item_options::kPauseIn);
