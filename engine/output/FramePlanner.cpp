@@ -96,8 +96,10 @@ void FramePlanner::Restart(const Z_TIME& time, const Z_VID_PROPS& video) {
 // Puts the input behind the one before, and returns where it begins.
 double FramePlanner::Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate) {
     const int64_t own = time.rtEndTime - time.rtStartTime;
-    // A gap or an overlap becomes part of the frame. Repeats of a held one all have the same time.
-    int64_t length = IsHeldLast(time.eFFlags) ? own : time.rtEndTime - inputEnd_;
+    // A gap or an overlap becomes part of the frame. Repeats of a held one all have the same time, and in reverse the
+    // next one ends where this one begins.
+    const bool isAlone = IsHeldLast(time.eFFlags) || (time.eFFlags & eZFF_Reverse);
+    int64_t length = isAlone ? own : time.rtEndTime - inputEnd_;
     if (length > own + kLongestGap) length = own;
     const bool isUsable = length > kShortest;
     if (!isUsable) length = NominalDuration(video.dblRate);

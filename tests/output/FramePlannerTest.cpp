@@ -85,6 +85,14 @@ TEST_F(FramePlannerTest, BackwardsPlayRunsForwards) {
 }
 
 // A pause repeats one input; each repeat is as long as an output frame, and gives exactly one.
+// A film whose key frames alone are shown.
+TEST_F(FramePlannerTest, BackwardsEachPictureLastsAsLongAsItself) {
+    rate = -4;
+    planner.ScheduleOutputFrames({100'000'000, 104'000'000, {}, 1 | eZFF_Reverse}, input, output, rate);
+    EXPECT_EQ(
+        planner.ScheduleOutputFrames({90'000'000, 100'000'000, {}, eZFF_Reverse}, input, output, rate).jobs.size(), 7u);
+}
+
 TEST_F(FramePlannerTest, EachRepeatInAPauseIsOneFrame) {
     for (const auto& [from, to] : {std::pair(25, 50), std::pair(50, 25), std::pair(25, 25)})
         for (uint32_t flags : {uint32_t(eZFF_Pause), eZFF_Pause | uint32_t(eZFF_Last)}) {
