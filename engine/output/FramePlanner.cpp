@@ -133,8 +133,10 @@ void FramePlanner::PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& inp
         plan->jobs.push_back({Picture::Joined, kept_->time});
         kept_.reset();
     }
+    // Also between fields a picture that comes again shows first one of its own, then the other: 1 1 2 2, not 1 2 1 2.
+    const bool byFields = splits || (HasFields(input) && isBefore(position_ + duration, next_));
     while (!kept_ && isBefore(position_, next_)) {
-        const Job job{!splits                       ? Picture::Whole
+        const Job job{!byFields                     ? Picture::Whole
                       : isBefore(position_, middle) ? Picture::FirstField
                                                     : Picture::SecondField,
                       Slot(position_, position_ + duration, time)};
