@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "formats/FrameDuration.h"
+#include "formats/VideoFormats.h"
 #include "foundation/Clock.h"
 #include "foundation/DataTag.h"
 #include "foundation/FrameFlags.h"
@@ -25,6 +26,19 @@ constexpr auto kCallbackWait = 1s;
 int64_t Now() { return std::chrono::nanoseconds(OutputFeeder::Clock::now().time_since_epoch()).count() / 100; }
 OutputFeeder::Clock::time_point ToPoint(int64_t time) {
     return OutputFeeder::Clock::time_point(std::chrono::nanoseconds(time * 100));
+}
+
+// With both fields of a repeat, what moves would go back and forth. Setting eZI_DeinterlaceF2 turns the picture into
+// the field that was shown last.
+ComPtr<IZFFrame_I> MakeStill(const OutputPicture& picture) {
+    ComPtr<IZFFrame_I> still;
+    Z_AV_PROPS props{};
+    if (GetFieldOrder(&picture.format) == 0 || FAILED(CloneFrame(picture.frame.Get(), still.Put(), eZFC_Full)) ||
+        FAILED(still->FrameAVPropsGet(&props)))
+        return picture.frame;
+    props.vidProps.eInterlace = eZI_DeinterlaceF2;
+    still->FrameAVPropsSet(&props);
+    return still;
 }
 
 int64_t FrameDuration(const AVConvertContext& next) {
@@ -244,6 +258,11 @@ HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
     uint32_t& flags = next.time.eFFlags;
     if ((wasRepeat || !isNew) && !LeavesTimeline(flags)) flags |= eZFF_Dup;
     if (!isNew) flags |= eZFF_AddedFrame;
+    if (!isNew && !wasRepeat && next.picture.frame) {
+        next.picture.frame = MakeStill(next.picture);
+        Hold hold(lock_);
+        if (put_ == number) next_.picture.frame = next.picture.frame;
+    }
 
     ComPtr<IZFFrame_I> frame;
     const HRESULT hr = next.picture.frame ? ComCall([&] { return MakeFrame(next, &frame); }) : E_UNEXPECTED;
