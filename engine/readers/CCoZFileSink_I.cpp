@@ -110,14 +110,17 @@ HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* se
 }
 
 HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) {
-    // The sender holds locks of its own, and our list takes its next step in here.
-    if (flags & kWholeSenderEnds) {
-        QueueWork([this, self = ComPtr<IUnknown>(Identity())] { ReceiverPutEOS(u"", false); });
-        return S_OK;
-    }
+    constexpr uint32_t kLeaves = 2;
+    const uint32_t action = flags & 3;
     // A list tells an end whenever it goes from one item to the next.
-    if ((flags & 3) == 0 && QueryFor<IZPlaylist>(sender)) return S_OK;
-    return InputPutEOS_I(channel, AsConnected(sender).Get(), flags);
+    if (flags == 0 && QueryFor<IZPlaylist>(sender)) return S_OK;
+    if (flags == 0 || action >= kLeaves) return InputPutEOS_I(channel, AsConnected(sender).Get(), action);
+    if (action != 0)
+        if (HRESULT hr = InputPutEOS_I(channel, AsConnected(sender).Get(), kLeaves); FAILED(hr)) return hr;
+    // The sender holds locks of its own, or is in its last Release. Our list takes its next step in here, and off air
+    // it keeps the end until its turn.
+    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { ReceiverPutEOS(u"", false); });
+    return S_OK;
 }
 
 // What our channel knows a sender as that we have found by its name.
