@@ -201,8 +201,8 @@ bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatC
     if (!IsVideoPropsDefined(&input.props.vidProps) || IsDisabled(input.output) || HasAttachedObject(input.frame))
         return false;
     const PictureOptions& options = options_->Get();
-    return formatChanges || !options.crop.empty() || options.mirror || options.rotate ||
-           (input.mode == Mode::Steady && !input.props.bLocked) || (input.rate != 1 && !IsLive(input.time));
+    return formatChanges || !options.crop.empty() || options.mirror || options.rotate || input.mode == Mode::Steady ||
+           (input.rate != 1 && !IsLive(input.time));
 }
 
 // ---- Conversion: the picture or the frame rate changes ----
@@ -252,10 +252,10 @@ void CActiveAVConverter::State::Finish() {
     if (std::optional<KeptInput> rest = std::exchange(soundRest_, {})) SendBlocks(rest->Get(), true);
 }
 
-// A locked live source sets the pace itself; for an unlocked one the pacing thread does.
+// A locked live source sets the pace itself, unless frames are to come at any price; for an unlocked one the pacing
+// thread does.
 void CActiveAVConverter::State::ChooseMode(Input* input) {
-    if (IsLive(input->time) && input->mode != Mode::Direct)
-        input->mode = input->props.bLocked ? Mode::OnInput : Mode::Steady;
+    if (IsLive(input->time) && input->mode == Mode::OnInput && !input->props.bLocked) input->mode = Mode::Steady;
     WriteModeStatistic(static_cast<int32_t>(input->mode));
     wasConverted_ = true;
     if (!feeder->ActiveFrcStart(&input->mode)) return;
