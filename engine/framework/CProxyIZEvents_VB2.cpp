@@ -63,16 +63,19 @@ void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view ev
 
 void CProxyIZEvents_VB2::FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) {
     if (!HasSinks() && !audience_->HasCallbacks(EventItem::Frame)) return;
-    ComPtr<IZFFrame_I> told(frame);
-    if (!sync) {    // the frame itself changes on its way
-        ComPtr<IZFrame> clone;
-        frame->FrameClone(clone.Put(), data ? eZFC_Reference : eZFC_Props, eZFCC_Default);
-        told = clone.As<IZFFrame_I>();
-        if (!told) return;
-    }
-    EventQueue::Record record{{EventItem::Frame, Text(channel), told, {}, {}}};
+    EventQueue::Record record{{EventItem::Frame, Text(channel), ComPtr<IZFFrame_I>(frame), {}, {}}};
+    if (sync) audience_->CallCallbacks(record.item);
+    record.forCallbacks = !sync;
+    if (!HasSinks() && sync) return;
+    // The frame itself changes on its way. Nobody waits for the queue: a busy user interface may lose frames, not the
+    // channel.
+    ComPtr<IZFrame> clone;
+    frame->FrameClone(clone.Put(), sync || data ? eZFC_Reference : eZFC_Props, eZFCC_Default);
+    const ComPtr<IZFFrame_I> told = clone.As<IZFFrame_I>();
+    if (!told) return;
+    record.item.object = told;
     record.bytes = SizeOf(told.Get());
-    Tell(record, sync, true);
+    queue_->Put(std::move(record), false);
 }
 
 void CProxyIZEvents_VB2::Tell(EventQueue::Record& record, bool sync, bool wait) {
