@@ -96,6 +96,7 @@ private:
 
     void RetimeLive(Input* input);
     bool NeedsConversion(const Input& input, bool formatChanges);
+    bool HasOddLengths(const Input& input);
     void WriteInputStatistics();
 
     HRESULT Convert(Input& input);
@@ -132,8 +133,9 @@ private:
     RebaseState liveTimeline_;
     ZAverageTime inputTiming_, frameTiming_, pictureTiming_;
     bool wasConverted_ = false;    // the last frame was converted
-    bool breakNext_ = false;       // the next output is a Break frame
-    bool skippedNext_ = false;     // the input before the next one was skipped
+    bool hasOddLengths_ = false;
+    bool breakNext_ = false;      // the next output is a Break frame
+    bool skippedNext_ = false;    // the input before the next one was skipped
     Clock::time_point lastInput_;
     FramePlanner planner_;
     CaptionQueue captions_;
@@ -197,12 +199,23 @@ void CActiveAVConverter::State::WriteInputStatistics() {
     SetNodeAttribute(statistics, "fps_input", TimeStatsGetRate(inputTiming_, true));
 }
 
+// Whether frames come that last longer or shorter than the output's, as in films from phones: from the first of them to
+// the end of the stretch.
+bool CActiveAVConverter::State::HasOddLengths(const Input& input) {
+    const double rate = owner_.Formats().GetVideo(eZFT_Convert).dblRate;
+    const int64_t length = input.time.rtEndTime - input.time.rtStartTime;
+    const bool isOdd = std::abs(length - FpsToFrameDuration(rate, length)) > kMillisecond;
+    hasOddLengths_ =
+        rate > 0 && !IsLive(input.time) && (isOdd || (hasOddLengths_ && !StartsStretch(input.time.eFFlags)));
+    return hasOddLengths_;
+}
+
 bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatChanges) {
     if (!IsVideoPropsDefined(&input.props.vidProps) || IsDisabled(input.output) || HasAttachedObject(input.frame))
         return false;
     const PictureOptions& options = options_->Get();
-    return formatChanges || !options.crop.empty() || options.mirror || options.rotate || input.mode == Mode::Steady ||
-           (input.rate != 1 && !IsLive(input.time));
+    return HasOddLengths(input) || formatChanges || !options.crop.empty() || options.mirror || options.rotate ||
+           input.mode == Mode::Steady || (input.rate != 1 && !IsLive(input.time));
 }
 
 // ---- Conversion: the picture or the frame rate changes ----
