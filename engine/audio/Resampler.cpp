@@ -34,6 +34,8 @@ size_t Resampler::OutputRoom(size_t samples) const {
     return filter_ ? (held_ + samples + kAhead) * to_ / from_ + 2 : samples;
 }
 
+size_t Resampler::HeldAtStart() const { return filter_ && work_.empty() ? kAhead * to_ / from_ : 0; }
+
 size_t Resampler::Process(const void* const* input, size_t samples, void* const* output, size_t channels) {
     if (channels == 0) return 0;
     if (filter_) {

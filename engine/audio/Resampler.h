@@ -25,6 +25,9 @@ public:
     // stream begins with silence.
     size_t Process(const void* const* input, size_t samples, void* const* output, size_t channels);
 
+    // By so much the first block of a stream is shorter than it lasts. 0 once the stream runs.
+    size_t HeldAtStart() const;
+
     // The end of the stream: what was still held back. The next Process starts a new one.
     size_t Drain(void* const* output, size_t channels);
 

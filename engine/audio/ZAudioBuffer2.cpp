@@ -128,6 +128,8 @@ void ZAudioBuffer2::AppendIncoming(int32_t sourceRate, bool mixDown) {
     const int channels = channels_.GetChannels();
     if (mixDown && incoming_.GetChannels() > channels) incoming_.MixDown(channels, Type() == SampleType::Float);
     resampler_.Configure(sourceRate, format_.nSamplesPerSec, Type());
+    const size_t silence = fillsStarts_ ? resampler_.HeldAtStart() * SampleBytes() : 0;
+    if (silence > 0) channels_.SetLength(channels_.GetLength() + silence, -1, true);
     const size_t samples = incoming_.GetLength() / SampleBytes(), end = channels_.GetLength();
     const int used = std::min(incoming_.GetChannels(), channels);
     channels_.SetLength(end + resampler_.OutputRoom(samples) * SampleBytes(), -1, used < channels);

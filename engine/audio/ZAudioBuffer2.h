@@ -34,6 +34,9 @@ public:
     // Appends. Without data: silence. `adopt`: an empty buffer takes the source's format. `mixDown`: surplus channels
     // are folded into the others instead of dropped.
     HRESULT PutInterleaved(const Z_AUD_PROPS* source, const void* data, int64_t bytes, bool adopt, bool mixDown);
+    // From now on silence precedes a stream of another rate, as long as what that holds back: so each put gives as much
+    // as it lasts.
+    void FillStarts() { fillsStarts_ = true; }
     // The stream ends here: adds what a change of the sample rate still holds back. The next sound begins anew.
     void EndStream();
     // The planes must have the buffer's width already (E_NOTIMPL).
@@ -79,6 +82,7 @@ private:
     ZChannelsBuffer channels_;
     ZChannelsBuffer incoming_;    // sound on its way to another rate or fewer channels
     Resampler resampler_;
+    bool fillsStarts_ = false;
     std::vector<uint8_t> scratch_;
     std::vector<int32_t> marks_;
 };

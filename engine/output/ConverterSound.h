@@ -15,6 +15,8 @@ class ConverterSound {
 public:
     using Statistics = XMLParse::XMLNodePtr;
 
+    ConverterSound() { buffer_.FillStarts(); }
+
     // A new stretch of converted frames begins.
     void Restart();
     void Reset();
