@@ -32,6 +32,7 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
     next.isLive = false;
 
     double in = 0, out = 0, length = 0, breaks = 0;
+    bool isFilm = false;
     if (scope == Scope::NewItem) owner_.FileInOutGet(&in, &out, &length);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(inner.Get()));    // it would answer for its current item
     if (auto props = QueryFor<IZProps>(inner.Get());
@@ -39,6 +40,8 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
         ReadBool(props.Get(), u"file::info::network", &next.isLive);
         next.isRecording = false;
         ReadBool(props.Get(), u"file::info::play_while_rec", &next.isRecording);
+        BStr tracks;
+        isFilm = props->PropsGet(u"file::info::video_tracks", tracks.Put()) == S_OK;
     }
     auto file = QueryFor<IZFile>(inner.Get());
     if (scope != Scope::NewItem) {
@@ -48,6 +51,8 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
         owner_.Tree().Set("out", out);
     }
 
+    // Nothing of a film lies behind its end; a still or a list goes on there.
+    if (isFilm && length > 0 && !next.isLive && !next.isRecording) out = std::min(out, length);
     // A negative out point counts back from the end.
     double play = out > in ? out - in : length - in + std::min(out, 0.0);
     play = std::max(play, 0.0);

@@ -52,6 +52,14 @@ TEST(PlayRange, FollowsInAndOut) {
     }
 }
 
+TEST(PlayRange, OfAFilmEndsWithIt) {
+    Item item;
+    item.out = 30, item.length = 28.5;
+    EXPECT_EQ(item.range.CalcPlayRange(PlayRange::Scope::Range), ToRefTime(33));    // a still
+    item.inner->Tree().Set("file::info::video_tracks", 1);
+    EXPECT_EQ(item.range.CalcPlayRange(PlayRange::Scope::Range), ToRefTime(31.5));
+}
+
 TEST(PlayRange, KnowsLiveObjects) {
     Item item;
     PropertyTree& inner = item.inner->Tree();
