@@ -73,6 +73,11 @@ HRESULT CCoZFileImg_I::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     return hr;
 }
 
+HRESULT CCoZFileImg_I::OnPropsSet(std::string_view path, std::string_view) {
+    if (NamesOption(path, target_options::kOwnStillDuration)) source_.SetDuration(ReadOrder(FileTarget()).duration);
+    return S_OK;
+}
+
 // ---- Formats ----
 
 CImageSrc::Order CCoZFileImg_I::ReadOrder(const std::string& target) {

@@ -34,6 +34,7 @@ public:
 
 private:
     void FinalRelease() override { PackerClose_I(); }
+    HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
     bool OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) override;
     bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     CImageSrc::Order ReadOrder(const std::string& target);

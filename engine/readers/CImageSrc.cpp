@@ -172,6 +172,15 @@ void CImageSrc::SetPosition(double seconds) {
     });
 }
 
+void CImageSrc::SetDuration(double seconds) {
+    {
+        Hold hold(lock_);
+        order_.duration = seconds;
+        ++wakeUps_;
+    }
+    thread_.Signal();
+}
+
 HRESULT CImageSrc::FrameGet_I(double position, IZFrame** frame) {
     ComPtr<IZFFrame_I> picture;
     Z_VID_PROPS video;

@@ -39,6 +39,7 @@ public:
     void Resume();                        // after the end, or when the packer has another receiver
     void SetPlaybackRate(double rate);    // negative: backwards
     void SetPosition(double seconds);     // negative: where play in this direction begins
+    void SetDuration(double seconds);
 
     // The picture as it is shown then, for a grab. E_UNEXPECTED while closed.
     HRESULT FrameGet_I(double position, IZFrame** frame);
