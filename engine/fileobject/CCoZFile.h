@@ -147,6 +147,7 @@ private:
     void FireFileEvent(std::string_view event, std::string_view param);
 
     double ClampPosition(double position);
+    static double FromStart(double in, double out, double duration);
     bool FastRewind();
     HRESULT FileInOutSet_I(double in, double out) override;
     HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;

@@ -196,8 +196,15 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
     });
 }
 
+// A negative out point counts back from the end.
+double CCoZFile::FromStart(double in, double out, double duration) {
+    return out < 0 && duration > 0 ? std::max(duration + out, in + kMargin) : out;
+}
+
 double CCoZFile::ClampPosition(double position) {
-    const double in = options_->in.Get(), out = options_->out.Get();
+    const double in = options_->in.Get();
+    const double out = options_->stillRecorded.Get() ? options_->out.Get()
+                                                     : FromStart(in, options_->out.Get(), options_->duration.Get());
     if (rate_ <= 0 && position < 0) return out > in ? out : -0.001;    // below 0: the reader knows where its end is
     position = std::max({position, in, 0.0});
     return out > in ? std::min(position, out) : position;

@@ -348,6 +348,7 @@ double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double posit
         in = GetNodeAttribute(node, "in", 0.0);
         out = GetNodeAttribute(node, "out", 0.0);
         duration = GetNodeAttribute(node, "duration", 0.0);
+        out = FromStart(in, out, duration);
     }
     double seek, result;
     if (rate >= 0 || position >= 0) {
