@@ -433,7 +433,7 @@ void CCoZFile::PassToReader(const ComPtr<IZPacker_I>& reader, std::string_view o
 // What the target consists of can't change under its reader, apart from a network stream, which can't be opened twice.
 HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view value) {
     const std::string target = TargetPath();
-    if (SplitAndMatchKey(target, "udp"))
+    if (SplitAndMatchKey(target, "udp") || Tree().Get("file::info::network", false))
         PassToReader(readers_.Current(), option, value);
     else if (GetState() > eZS_Closed)    // else the next opening reads it
         FileNameSet(BStr(target), u"change_type=replace");
