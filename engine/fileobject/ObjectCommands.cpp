@@ -70,7 +70,7 @@ public:
         if (!file_) return S_OK;
         double position = 0;
         file_->FilePosGet(&position);
-        file_->FilePosSet(position + Number("time"), Preroll());
+        file_->FilePosSet(std::max(position + Number("time"), 0.0), Preroll());    // below 0 means the end in a rewind
         return PLAYLIST_E_MOVED;
     }
     HRESULT SeekList() {
