@@ -17,6 +17,11 @@ void PrintTimecode(IZFFrame_I* frame) {
     if (!canvas) return;
     Z_TIME time{};
     frame->FrameTimeGet(&time);
+    if (!IsValidTimecode(time.tcFrame)) {    // the film has none: its time
+        Z_AV_PROPS props{};
+        frame->FrameAVPropsGet(&props);
+        time.tcFrame = TimeToTimecodeAtRate(time.rtStartTime, props.vidProps.dblRate, false);
+    }
     constexpr ZF_RECT kCorner{1, 1, 0, 0, eZFRT_Fixed20};
     canvas->ZFPrint(BStr(FormatTimecode(time.tcFrame, true)), 1.0, &kCorner, eZFTF_TopLeft, u"bg-color=black(100)");
 }
