@@ -308,6 +308,29 @@ void ItemStarter::OpenNextAgain() {
     }
 }
 
+bool ItemStarter::LearnLength(int32_t* index, int64_t before) {
+    Item unknown;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "LearnLength");
+        for (; hold && !unknown && *index < list_.items.Count(); ++*index) {
+            const Item item = list_.items.At(*index);
+            if (item->ListOffset() > before) return false;
+            const bool isFilm = !item->IsCommand() && !item->IsLiveItem() && !item->IsPlaylistItem() && !IsRemote(item);
+            if (isFilm && item->GetItemPlayDuration() == 0 && item->Phase() == ePP_Closed) unknown = item;
+        }
+    }
+    if (!unknown) return false;
+    if (StartedItem started(unknown); started) TryStart(unknown, From::WhereItIs, 0);
+    Deactivate(unknown, false);
+    return true;
+}
+
+void ItemStarter::LearnLengths(int32_t index) {
+    list_.Later({}, [this, index]() mutable {
+        if (LearnLength(&index, INT64_MAX)) LearnLengths(index);
+    });
+}
+
 HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
     if (list_.locks.IsInStep()) return S_OK;
     const uint64_t request = ++requests_;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "foundation/FrameRuntime.h"
+#include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -66,6 +67,7 @@ HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
         if (index) *index = added;
         if (last) *last = item;
     }
+    if (ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object")) list_.starter.LearnLengths();
     return S_OK;
 }
 

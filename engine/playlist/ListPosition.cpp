@@ -60,6 +60,9 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
 
 HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time) {
     ItemTime target{nullptr, ToRefTime(std::max(time, 0.0))};
+    const bool isInStep = list_.locks.IsInStep();
+    for (int32_t i = 0; !object && index < 0 && !isInStep && list_.starter.LearnLength(&i, target.time);) {
+    }
     if (ListHold hold(list_.locks, LockMode::Read, "OpenTarget"); !hold)
         return S_OK;
     else if (!object && index < 0)
