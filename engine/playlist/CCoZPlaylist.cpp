@@ -338,6 +338,13 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
     });
 }
 
+// Of a stopped list that of the film to come: what comes in is the background.
+double CCoZPlaylist::InputRate() {
+    const Item current = ListState() <= eZS_Stopped ? list_.items.Current() : Item();
+    const double own = current ? current->Range().inputRate : 0;
+    return own > 0 ? own : Formats().GetVideo(eZFT_Input).dblRate;
+}
+
 HRESULT CCoZPlaylist::FileRateGet(double* rate) {
     if (!rate) return E_POINTER;
     *rate = rate_;

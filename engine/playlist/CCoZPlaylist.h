@@ -135,7 +135,7 @@ private:
     // Only after a timed pause, which a client may have ended otherwise at this moment.
     void SetState(eZState state) override { ChangeState(eZS_Paused, state); }
 
-    double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
+    double InputRate() override;
     HRESULT FileInOutSet_I(double in, double out) override;
 
     // ---- Formats, properties and documents ----
