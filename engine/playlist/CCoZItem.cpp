@@ -701,7 +701,7 @@ HRESULT CCoZItem::PropsSet(const char16_t* name, const char16_t* value) {
         const std::string path = ToUtf8(name);
         const ComPtr<IZContainer_I> list = container_.Get();
         if (list && NamesOption(path, item_options::kSkip)) list->ItemSkipped_I(Identity());
-        if (IsCommand())
+        if (IsCommand() && ItemCommand::IsParameter(path))
             command_.SetParamText({});    // from now on the properties are the parameters
         else if (NamesOption(path, item_options::kLiveDuration) || EqualNoCase(path, "file::duration"))
             RangeChanged();

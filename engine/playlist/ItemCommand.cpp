@@ -1,10 +1,16 @@
 #include "playlist/ItemCommand.h"
 
+#include <algorithm>
+
 #include "foundation/TextTools.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 
 namespace nolvaret {
+
+bool ItemCommand::IsParameter(std::string_view name) {
+    return std::ranges::none_of(kOfEveryItem, [name](std::string_view other) { return EqualNoCase(other, name); });
+}
 
 ItemCommand::Values ItemCommand::Get() const {
     Values values;

@@ -10,10 +10,14 @@
 
 namespace nolvaret {
 
-// A member of the item. Any thread may call. The parameters are one text, or the item's own properties, never both.
+// A member of the item. Any thread may call. The parameters are one text, or the item's own properties.
 class ItemCommand {
 public:
     explicit ItemCommand(PropertyTree& props) : props_(props) {}
+
+    // Properties that the list reads of every item. All others are parameters.
+    static constexpr std::string_view kOfEveryItem[] = {"skip", "schedule_waitstart", "target"};
+    static bool IsParameter(std::string_view name);
 
     struct Values {
         std::string name;     // empty: none

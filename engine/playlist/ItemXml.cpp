@@ -105,7 +105,10 @@ HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
     if (command.name.empty()) return E_UNEXPECTED;
     const std::string param = command_.ParamText();
     *element = XMLParse::AddNode(parent, "command");
-    if (param.empty()) CopyInto(Tree().GetPropsNode(), *element);
+    if (param.empty())
+        CopyInto(Tree().GetPropsNode(), *element);
+    else
+        MergeAttributes(Tree().GetPropsNode(), *element, eZUT_Update, ItemCommand::kOfEveryItem);
     (*element)->SetValue(command.name);
     if (!param.empty()) SetNodeAttribute(*element, "param", param);
     return S_OK;
@@ -162,8 +165,16 @@ HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element) {
     const std::string name = element->GetValueText();
     if (name.empty()) return E_UNEXPECTED;
     std::string param;
-    const bool isText = element->ListAttributeNames() == 1 && element->GetAttribute("param", &param);
-    if (!isText) CopyInto(element, Tree().GetPropsNode());
+    const bool hasText = element->GetAttribute("param", &param);
+    std::vector<std::string> names;
+    element->ListAttributeNames(&names);
+    const bool isText = hasText && std::ranges::count_if(names, ItemCommand::IsParameter) == 1;
+    const XMLNodePtr props = Tree().GetPropsNode();
+    CopyInto(element, props);
+    if (isText)
+        props->RemoveAttributes({"param"});
+    else
+        param.clear();
     command_.SetName(name);
     command_.SetParamText(param);
     return S_OK;
