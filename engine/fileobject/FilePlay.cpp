@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "audio/ZExtAudioImpl.h"
 #include "fileobject/FileTurn.h"
@@ -188,7 +189,9 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
                 pendingIn_ = target;
                 return S_FALSE;
             }
-            HRESULT hr = file->FilePosSet(target, preroll);
+            // No picture that plays begins at the out point.
+            const double last = ClampPosition(std::numeric_limits<double>::max()) - kMargin;
+            HRESULT hr = file->FilePosSet(rate_ >= 0 ? std::min(target, last) : target, preroll);
             if (readers_.Current() != reader) continue;    // it has just given way to another one
             if (SUCCEEDED(hr) && target >= 0) position_ = target;
             return hr;
