@@ -337,7 +337,8 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
         return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;
     }
     const HRESULT hr = SwitchTo(item, where, begin);
-    if (SUCCEEDED(hr) && previous && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(previous);
+    const bool hasPlayed = previous && list_.IsPlaying();    // else a client has only chosen where it begins
+    if (SUCCEEDED(hr) && hasPlayed && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(previous);
     return hr;
 }
 

@@ -676,6 +676,16 @@ TEST(PlaylistPlay, WhatHasPlayedLeavesADynamicList) {
     EXPECT_EQ(list.State(), eZS_Stopped);
 }
 
+TEST(PlaylistPlay, APositionBeforeTheStartTakesNothingFromADynamicList) {
+    TestList list;
+    list.Set("dynamic", "true");
+    for (const char* colour : {"red", "green", "blue"}) list.Add(colour, "out=1");
+    EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);
+    int32_t count = 0;
+    list.playlist->PlaylistGetCount(&count, nullptr);
+    EXPECT_EQ(count, 3);
+}
+
 TEST(PlaylistPlay, TellsWhenNothingCanBePlayed) {
     TestList list;
     list.Set("object::file.check_at_add", "false");
