@@ -90,6 +90,11 @@ TEST_F(FramePlannerTest, BackwardsPlayRunsForwards) {
 }
 
 // A pause repeats one input; each repeat is as long as an output frame, and gives exactly one.
+TEST_F(FramePlannerTest, BackwardsTheSecondFieldComesFirst) {
+    rate = -1, input = Video(25, eZI_Field1First), output = Video(50);
+    EXPECT_EQ(Put(2000, 40, 1 | eZFF_Reverse), "2000-2020 second break, 2020-2040 first");
+}
+
 // A film whose key frames alone are shown.
 TEST_F(FramePlannerTest, BackwardsEachPictureLastsAsLongAsItself) {
     rate = -4;
