@@ -452,7 +452,7 @@ Z_AV_PROPS Playback::Format() {
 
 int Playback::FramesWaiting() {
     Hold hold(lock_);
-    return static_cast<int>(ready_.size());
+    return positioning_ || !isBuffered_ ? 0 : static_cast<int>(ready_.size());
 }
 
 }    // namespace nolvaret
