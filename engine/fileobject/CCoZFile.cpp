@@ -24,6 +24,7 @@
 #include "packer/TargetOptions.h"
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
+#include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
 #include "proptree/TargetText.h"
 #include "proptree/XmlReader.h"
@@ -334,6 +335,7 @@ void CCoZFile::ObjectCloseBody() {
     ExternalAudio().Stop();
     ResetAudioState();
     LoadImageStub({});
+    EndInterruption();
 }
 
 void CCoZFile::CloseReader(IZPacker_I* reader) {
@@ -433,6 +435,7 @@ void CCoZFile::PassToReader(const ComPtr<IZPacker_I>& reader, std::string_view o
 // What the target consists of can't change under its reader, apart from a network stream, which can't be opened twice.
 HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view value) {
     const std::string target = TargetPath();
+    programme_.SetOption(option, value);
     if (SplitAndMatchKey(target, "udp") || Tree().Get("file::info::network", false))
         PassToReader(readers_.Current(), option, value);
     else if (GetState() > eZS_Closed)    // else the next opening reads it
@@ -471,8 +474,10 @@ void CCoZFile::LoadImageStub(std::string_view path) {
 
 // ---- Documents ----
 
+// The object's own film, also while something else plays.
 HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr&) {
-    const bool timecodes = InOutByTimecode();
+    const std::optional<WaitingTarget> film = programme_.Own();
+    const bool timecodes = !film && InOutByTimecode();
     double in = 0, out = 0;
     FileInOutGet(&in, &out, nullptr);
     Z_TIMECODE tcIn{}, tcOut{};
@@ -481,13 +486,23 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
     const Z_TIMECODE tcStart = TimeToTimecode(0);
 
     ReadGuard hold(PropsLock());
-    SaveFileNode(document, Tree(), MakeRelativePathText(basePath, WithItsFolder(TargetPath())));
+    SaveFileNode(document, Tree(), {});
+    if (film) {
+        MergeNodes(film->file, document, false, eZUT_ClearDest);
+        in = GetNodeAttribute(film->file, "in", 0.0);
+        out = GetNodeAttribute(film->file, "out", 0.0);
+    }
+    SetNodeAttribute(document, "path", MakeRelativePathText(basePath, WithItsFolder(film ? film->path : TargetPath())));
     document->RemoveAttributes({"in", "out"});                      // one kind of points is written below
     const bool areKept = timecodes && !IsValidTimecode(tcStart);    // as they were given, until the rate is known
     if (!areKept) document->RemoveAttributes({"tc_in", "tc_out", "tc_start"});
     SetNodeAttribute(document, output_options::kLoop.path, ReadOption(Tree(), output_options::kLoop));
-    SaveFormats(document, Formats());
-    SaveAudioSettings(document);
+    if (film) {
+        SaveSettings(document, *film);
+    } else {
+        SaveFormats(document, Formats());
+        SaveAudioSettings(document);
+    }
     SaveOptions(document, Tree());
     if (!timecodes) {
         if (out > in || out < 0) SetNodeAttribute(document, "out", out);
@@ -498,6 +513,19 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
         SetNodeAttribute(document, "tc_start", FormatPoint(tcStart));
     }
     return S_OK;
+}
+
+// As they were before the interruption.
+void CCoZFile::SaveSettings(const XMLNodePtr& document, const WaitingTarget& film) {
+    Z_VID_PROPS correction{};
+    VideoPropsFromNode(film.settings, &correction, true);
+    VideoPropsToNode(document, &correction, true);
+    VideoPropsToNode(GetNode(document, "video", true), &film.input.vidProps);
+    MergeAttributes(film.settings, document, eZUT_Update, {{output_options::kLoop.path}});
+    SaveAudioSettings(document);
+    if (const XMLNodePtr audio = GetNode(film.settings, "audio"))
+        MergeNodes(audio, GetNode(document, "audio", true), false, eZUT_ClearDest);
+    AudioPropsToNode(GetNode(document, "audio", true), &film.input.audProps);
 }
 
 HRESULT CCoZFile::PersistLoad_I(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr&) {

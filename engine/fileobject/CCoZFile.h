@@ -12,7 +12,9 @@
 #include "fileobject/IZFileImpl_TC.h"
 #include "fileobject/IZObjectImpl.h"
 #include "fileobject/ObjectCounts.h"
+#include "fileobject/OwnFilm.h"
 #include "fileobject/PlayPhase.h"
+#include "fileobject/Programme.h"
 #include "foundation/Clock.h"
 #include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
@@ -30,11 +32,11 @@ namespace nolvaret {
 // held.
 class CCoZFile final
     : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl,
-                       IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, IZPlayPhase_I, FileReadersOwner> {
+                       IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, IZPlayPhase_I, IZOwnFilm_I, FileReadersOwner> {
 public:
     using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I,
                                IZReceiver_I, IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer,
-                               IProvideClassInfo, IZAudio, IZAudio_I, IZFileSuccessor_I, IZPlayPhase_I>;
+                               IProvideClassInfo, IZAudio, IZAudio_I, IZFileSuccessor_I, IZPlayPhase_I, IZOwnFilm_I>;
 
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.
@@ -68,6 +70,10 @@ public:
 
     // ---- IZPlayPhase_I ----
     HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
+
+    // ---- IZOwnFilm_I ----
+    HRESULT FilmPosGet_I(double* position) override;
+    HRESULT FilmResume_I() override;
 
     // ---- One answer for all parts ----
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
@@ -117,19 +123,26 @@ private:
     static bool IsQueued(ChangeType type) { return type == ChangeType::Next || type == ChangeType::NextNoCache; }
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params);
     HRESULT ChangeTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params, bool forceClose);
-    HRESULT OpenTarget(ChangeType type, int32_t index);
-    void StoreTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params);
+    HRESULT PlayTarget(ChangeType type, const WaitingTarget& target, double position);
     void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
     void ApplyTarget(const XMLParse::XMLNodePtr& settings);
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
-    void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IZPacker_I* reader);
-    bool HasSideNode(std::string_view name);
-    void DropSideNode(std::string_view name);
-    XMLParse::XMLNodePtr TakeSideNode();
+    void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IUnknown* reader);
+    XMLParse::XMLNodePtr TargetNode(IUnknown* reader);
     HRESULT SwitchToNext_Int(IUnknown* ended);
-    HRESULT ChangeReader(NextRequest then, const XMLParse::XMLNodePtr& settings = nullptr,
-                         IZPacker_I* successor = nullptr);
+    HRESULT ChangeReader(NextRequest then, const WaitingTarget* target = nullptr, IZPacker_I* successor = nullptr);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate);
+    WaitingTarget MakeTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params);
+    WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
+    HRESULT QueueTarget(const WaitingTarget& target, bool opensNow);
+    HRESULT OpenWaiting(const WaitingTarget& target);
+    void PrepareWaiting();
+    void LinkTarget(const XMLParse::XMLNodePtr& waiting);
+    void MakePresent(const WaitingTarget& target);
+    HRESULT GoToNext();
+    void TellFilmChanged();
+    void AwaitPicture(bool takesOver);
+    void EndInterruption();
     std::string TargetPath() override;
     void SetTargetPath(std::string path);
 
@@ -192,10 +205,12 @@ private:
     CoClass GetCoClass() override { return {CLSID_ZFile, u"ZFile"}; }
     HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
+    void SaveSettings(const XMLParse::XMLNodePtr& document, const WaitingTarget& film);
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
 
     ObjectCounts counts_;
+    Programme programme_;
     FileReaders readers_{*this, Formats()};
     FrameGrabber grabber_;
 
@@ -206,10 +221,8 @@ private:
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
     std::atomic<double> rate_{1.0};
     std::atomic<bool> pausedByRate_{false};
-    std::atomic<double> position_{0};          // seconds; of the last frame, or where a client has sent us
-    std::atomic<double> pendingIn_{-1};        // where a reader will start that isn't open yet; below 0: none
-    std::atomic<double> interruptedAt_{-1};    // by a break
-    std::atomic<bool> interruptedAtEnd_{false};
+    std::atomic<double> position_{0};      // seconds; of the last frame, or where a client has sent us
+    std::atomic<double> pendingIn_{-1};    // where a reader will start that isn't open yet; below 0: none
 
     std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told

@@ -360,8 +360,8 @@ void CCoZFile::PrepareNextAnew() {
         next->FileNameGet(path.Put());
         const std::string target = path.Utf8();
         readers_.Open(readers_.CurrentIndex() + 1, {}, &target);
-    } else if (next && HasSideNode(kBreak)) {
-        next->FileRateSet(rate_);    // a break interrupted it: it goes on from there
+    } else if (next && programme_.Own()) {
+        next->FileRateSet(rate_);    // it was interrupted, and goes on from there
     }
 }
 
@@ -397,11 +397,10 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     return result;
 }
 
-// The other slot belongs to what is queued or was interrupted.
+// The other slot belongs to what waits.
 bool CCoZFile::PrepareNext(bool anew) {
     using Present = FileReaders::Present;
-    return HasSideNode(kBreak) || HasSideNode(kNext) ||
-           readers_.PrepareNext(anew ? Present::IsReplaced : Present::Rewinds);
+    return programme_.HasNext() || readers_.PrepareNext(anew ? Present::IsReplaced : Present::Rewinds);
 }
 
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
@@ -415,9 +414,8 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     PluginsMediaEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
-    const bool isBreak = HasSideNode(kBreak), isNext = HasSideNode(kNext);
-    if (isBreak || isNext) {
-        const std::string_view how = isBreak ? "break" : "next";
+    if (const std::optional<WaitingTarget> next = programme_.Next()) {
+        const std::string_view how = next->interruptedAt ? "break" : "next";
         FireFileEvent("EOF", how);
         const HRESULT hr = SwitchToNext_Int(source);
         if (hr == S_FALSE) return hr;

@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include <array>
+#include <chrono>
 #include <cmath>
 
 #include "fileobject/FileTurn.h"
@@ -10,15 +11,19 @@
 #include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
 #include "formats/FormatNodes.h"
+#include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
 #include "framework/SavedState.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
+#include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
 #include "proptree/TypedAccess.h"
 #include "proptree/XmlReader.h"
+#include "readers/ImageTarget.h"
 
 namespace nolvaret {
 
@@ -27,14 +32,12 @@ using XMLParse::XMLNodePtr;
 namespace {
 
 constexpr std::string_view kChangeTypes[] = {"normal", "next", "break", "replace", "next_no_cache"};
-constexpr double kEndlessDuration = 3600;    // seconds, for a reader that knows none
+constexpr double kEndlessDuration = 3600;                 // seconds, for a reader that knows none
+constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
+constexpr int kMostAims = 3;
 
-constexpr std::string_view kSettings = "settings";                   // of a side node: what ApplyTarget takes
+constexpr std::string_view kNext = "next";    // an object of the node "file": where readers find a waiting target's
 constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
-
-XMLNodePtr SideNode(const XMLNodePtr& file, std::string_view name, bool create = false) {
-    return file->PropsNodeGetOrCreate(name, create);
-}
 
 }    // namespace
 
@@ -83,87 +86,245 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 
 HRESULT CCoZFile::ChangeTarget(ChangeType type, const std::string& path, const XMLNodePtr& params, bool forceClose) {
     const bool plays = IsPlaying();
-    const ePlayPhase phase = Phase();
     // With nothing else to play, what is queued comes at once.
-    const bool isAlone = TargetPath().empty() || phase == ePP_Failed || (plays && forceClose);
+    const bool isAlone = TargetPath().empty() || Phase() == ePP_Failed || (plays && forceClose);
     if (IsQueued(type) && isAlone) type = ChangeType::Normal;
     SetNextRequest(NextRequest::None);
-    const bool again = type == ChangeType::Break && path.empty();
-    if (again)
-        type = ChangeType::Normal;    // the present target, from its start
-    else
-        StoreTarget(type, path, params);
     grabber_.TargetChanged();
+    const bool again = type == ChangeType::Break && path.empty();    // the present target, from its start
+    const WaitingTarget target = again ? PresentTarget(params) : MakeTarget(type, path, params);
     // It may hold what the new one needs.
     if (ComPtr<IZPacker_I> current = forceClose ? readers_.TakeCurrent() : nullptr) CloseReader(current.Get());
+    if (plays && IsQueued(type)) return QueueTarget(target, type == ChangeType::Next);
+    const double position = type == ChangeType::Replace ? position_.load() : -1;
+    if (plays) return PlayTarget(again ? ChangeType::Replace : type, target, position);
 
-    if (!plays) {
-        if (!again && (type == ChangeType::Normal || type == ChangeType::Replace)) LoadInputFormats(params, Formats());
-        if (!IsQueued(type)) ApplyTarget(params);
-        return GetState() == eZS_Stopped ? OpenTarget(type, readers_.CurrentIndex()) : S_OK;
+    if (IsQueued(type)) {
+        programme_.Queue(target);
+    } else if (!again) {
+        if (type == ChangeType::Normal) programme_.Clear();
+        if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(params));
+        if (type != ChangeType::Break) LoadInputFormats(params, Formats());
+        if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
+        MakePresent(target);
+        ApplyTarget(params);
     }
-    const HRESULT hr = type == ChangeType::NextNoCache ? S_OK : OpenTarget(type, readers_.CurrentIndex() + 1);
+    if (GetState() != eZS_Stopped) return S_OK;
+    LinkTarget(nullptr);
+    return readers_.Open(readers_.CurrentIndex(), {.present = FileReaders::Present::IsReplaced, .position = position});
+}
+
+// At once. Until its reader has taken over, the present target stays what it is.
+HRESULT CCoZFile::PlayTarget(ChangeType type, const WaitingTarget& target, double position) {
+    LinkTarget(target.file);
+    const HRESULT hr = readers_.Open(readers_.CurrentIndex() + 1,
+                                     {.present = FileReaders::Present::IsReplaced, .position = position}, &target.path);
     if (FAILED(hr)) {
-        if (IsQueued(type)) DropSideNode(kNext);
-        if (type == ChangeType::Break) TakeSideNode();    // it hasn't been interrupted
-        if (!readers_.Current()) StopPlaying();           // nothing is left that could give a frame
+        LinkTarget(nullptr);
+        if (type != ChangeType::Break) MakePresent(target);    // what is set stays set
+        if (!readers_.Current()) StopPlaying();                // nothing is left that could give a frame
+        PrepareWaiting();
         return hr;
     }
-    if (IsQueued(type)) return S_OK;
-    // The reader that a break interrupts stays as it is, and goes on after it.
-    if (type == ChangeType::Break) {
-        interruptedAt_ = position_.load();
-        interruptedAtEnd_ = phase == ePP_Ended;
-    }
-    return ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched, params);
+    AwaitPicture(position >= 0);
+    if (type == ChangeType::Normal) programme_.Clear();
+    // The reader that is interrupted stays as it is, and goes on after that.
+    if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(target.settings));
+    const HRESULT changed =
+        ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched, &target);
+    if (type == ChangeType::Replace) PrepareWaiting();
+    return changed;
 }
 
-HRESULT CCoZFile::OpenTarget(ChangeType type, int32_t index) {
-    const XMLNodePtr next = SideNode(Tree().GetPropsNode("file"), kNext);
-    const std::string queued = next ? GetNodeAttribute(next, "path", "") : "";
-    const FileReaders::How how{.present = FileReaders::Present::IsReplaced,
-                               .position = type == ChangeType::Replace ? position_.load() : -1};
-    return readers_.Open(index, how, next && IsPlaying() ? &queued : nullptr);
-}
-
-void CCoZFile::StoreTarget(ChangeType type, const std::string& path, const XMLNodePtr& params) {
-    const bool queued = IsQueued(type);
-    LockGuard hold(PropsLock(), "StoreTarget");
-    XMLNodePtr file = Tree().GetPropsNode("file");
-    file->RemoveObjectVal(kBreak);
-    file->RemoveObjectVal(kNext);
-
-    XMLNodePtr target = file;
-    if (type == ChangeType::Replace) {
-        file->RemoveNodes();
-        file->RemoveAttribute("duration");
-        MergeAttributes(params, file, eZUT_Update, {}, kOfTheObject);
-    } else {
-        if (type == ChangeType::Break) {
-            XMLNodePtr interrupted = SideNode(file, kBreak, true);
-            MergeNodes(file, interrupted, false, eZUT_Update);
-            SetNodeAttribute(interrupted, "path", TargetPath());
-            KeepSettings(SideNode(interrupted, kSettings, true), params);
-        } else if (queued) {
-            target = SideNode(file, kNext, true);
-            MergeAttributes(file, target, eZUT_Update);
-            MergeNodes(params, SideNode(target, kSettings, true), false, eZUT_Update);
-        }
-        target->RemoveNodes();
-        target->RemoveAttributes(
-            {"tc_start", "tc_in", "tc_out", "in", "out", "in_text", "out_text", "duration", "start_timecode"});
-        MergeAttributes(params, target, eZUT_Update, {}, kOfTheObject);
-        ResolveItemTimecodes(target, GetNodeAttribute(params, "video::rate", 0.0));
-        if (!IsPlaying()) pendingIn_ = -1;    // where it begins in its direction
-    }
-    if (queued) {
-        SetNodeAttribute(target, "path", path);
+// The present reader plays on until the other one has its first pictures: a stream fills its buffer first, and a film
+// is decoded from its last key frame. What takes over at its position is sent to where it will be by then.
+void CCoZFile::AwaitPicture(bool takesOver) {
+    using Clock = std::chrono::steady_clock;
+    const ComPtr<IZFile> reader = readers_.Other().As<IZFile>();
+    if (!reader || IsInside() || !HasReceiver()) return;
+    auto wait = [this](double longest, auto isOver) {
+        const auto begin = Clock::now();
+        auto waited = [&] { return std::chrono::duration<double>(Clock::now() - begin).count(); };
+        while (IsPlaying() && !isOver() && waited() < longest) SleepMillisecond();
+        return waited();
+    };
+    auto isReady = [&] {
+        std::string frames;
+        return PropsGetAny(reader.Get(), "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
+    };
+    double needed = wait(kLongestWait, isReady);
+    for (int tries = 0; tries < kMostAims && takesOver && GetState() == eZS_Running; ++tries) {
+        const double lead = kLeastLead + needed * 1.5, place = position_ + rate_ * lead;
+        const double in = options_->in.Get(), out = options_->out.Get(), duration = options_->duration.Get();
+        if (place <= in || place >= (out > in ? out : duration + std::min(out, 0.0))) return;
+        auto missing = [&] { return (place - position_) * (rate_ < 0 ? -1 : 1); };
+        reader->FilePosSet(place, 0);
+        needed = wait(kLongestWait, isReady);
+        if (missing() < 0) continue;    // the present one was faster
+        wait(2 * lead, [&] { return missing() < kLeastLead / 4; });
+        if (missing() >= kLeastLead / 4) reader->FilePosSet(position_, 0);    // it stands
         return;
     }
+}
+
+// ---- Targets with what belongs to them ----
+
+// The options of the present one hold for it too, but not what was said about that target itself.
+WaitingTarget CCoZFile::MakeTarget(ChangeType type, const std::string& path, const XMLNodePtr& params) {
+    WaitingTarget target{.path = path, .file = XMLParse::CreateNode("file"), .settings = XMLParse::CreateNode("file")};
+    const XMLNodePtr& node = target.file;
+    const std::optional<WaitingTarget> own = programme_.Own();
+    const bool replaces = type == ChangeType::Replace;
+    {
+        ReadGuard hold(PropsLock());
+        MergeAttributes(own && !replaces ? own->file : Tree().GetPropsNode("file"), node, eZUT_Update);
+    }
+    if (!replaces)
+        node->RemoveAttributes({"tc_start", "tc_in", "tc_out", "in", "out", "in_text", "out_text", "duration"});
+    else if (IsImageFileName(path) == ImageKind::None)    // a still's is the client's
+        node->RemoveAttribute("duration");
+    if (!replaces) node->RemoveAttribute("start_timecode");
+    MergeAttributes(params, node, eZUT_Update, {}, kOfTheObject);
+    if (!replaces) ResolveItemTimecodes(node, GetNodeAttribute(params, "video::rate", 0.0));
+    SetNodeAttribute(node, "path", path);
+    if (XMLNodePtr info = GetNode(params, "info")) MergeNodes(info, GetNode(node, "info", true), false, eZUT_Update);
+    MergeNodes(params, target.settings, false, eZUT_Update);
+    return target;
+}
+
+// As it stands. `params`: of what is going to interrupt it.
+WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
+    WaitingTarget present{.path = TargetPath(),
+                          .file = XMLParse::CreateNode("file"),
+                          .settings = XMLParse::CreateNode("file"),
+                          .interruptedAt = WaitingTarget::Place{.isAtEnd = Phase() == ePP_Ended},
+                          .input = Formats().GetSlot(eZFT_Input)};
+    const double position = position_;
+    // The next item of a list is open before its turn.
+    if (IsPlaying() && (HasReceiver() || position > options_->in.Get())) present.interruptedAt->position = position;
+    {
+        ReadGuard hold(PropsLock());
+        MergeNodes(Tree().GetPropsNode("file"), present.file, false, eZUT_Update);
+    }
+    SetNodeAttribute(present.file, "path", present.path);
+    KeepSettings(present.settings, params);
+    return present;
+}
+
+void CCoZFile::MakePresent(const WaitingTarget& target) {
+    LockGuard hold(PropsLock(), "MakePresent");
+    const XMLNodePtr file = Tree().GetPropsNode("file");
+    file->RemoveObjectVal(kNext);
+    MergeNodes(target.file, file, false, eZUT_ClearDest);
     file->RemoveAttribute("path");
-    RemoveNode(file, "info");
-    if (XMLNodePtr info = GetNode(params, "info")) MergeNodes(info, GetNode(file, "info", true), false, eZUT_Update);
-    SetTargetPath(path);
+    SetTargetPath(target.path);
+}
+
+// ---- What waits for its turn ----
+
+HRESULT CCoZFile::QueueTarget(const WaitingTarget& target, bool opensNow) {
+    std::optional<WaitingTarget> before = programme_.Queue(target);
+    // Behind an interruption it is opened only to see whether it can play: the interrupted film comes first.
+    const HRESULT hr = opensNow ? OpenWaiting(target) : S_OK;
+    if (FAILED(hr)) {
+        LinkTarget(nullptr);
+        programme_.Queue(std::move(before));
+    }
+    if (FAILED(hr) || programme_.Own()) PrepareWaiting();
+    return FAILED(hr) ? hr : S_OK;
+}
+
+// Into the other slot, unless it waits there already.
+HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
+    using Present = FileReaders::Present;
+    LinkTarget(target.file);
+    const auto place = target.interruptedAt;
+    return readers_.Open(readers_.CurrentIndex() + 1,
+                         {.present = !place           ? Present::GoesOnAtStart
+                                     : place->isAtEnd ? Present::Rewinds    // shows its last frame again
+                                                      : Present::GoesOn,
+                          .position = place ? place->position : -1,    // also if its server has died
+                          .least = eZS_Paused},
+                         &target.path);
+}
+
+// To the readers: whose options count for the other slot. Null: the present target's.
+void CCoZFile::LinkTarget(const XMLNodePtr& waiting) {
+    LockGuard hold(PropsLock(), "LinkTarget");
+    const XMLNodePtr file = Tree().GetPropsNode("file");
+    file->RemoveObjectVal(kNext);
+    if (waiting) file->SetObjectVal(kNext, waiting);
+}
+
+// After a change that has taken its slot. What can't be opened now is tried again at its turn.
+void CCoZFile::PrepareWaiting() {
+    if (!programme_.HasNext()) return;
+    QueueWork([this, self = ComPtr<IUnknown>(Identity())] {
+        Turn turn(*this, "PrepareWaiting");
+        const std::optional<WaitingTarget> next = programme_.Next();
+        if (turn && next && IsPlaying()) OpenWaiting(*next);
+    });
+}
+
+// In a turn, while it plays. One that can't be opened is dropped, and the present one stays.
+HRESULT CCoZFile::GoToNext() {
+    const std::optional<WaitingTarget> next = programme_.Next();
+    if (!next) return FILE_E_WRONG_STATE;
+    const HRESULT hr = OpenWaiting(*next);
+    programme_.TakeNext();
+    if (FAILED(hr)) {
+        LinkTarget(nullptr);
+        return hr;
+    }
+    const HRESULT changed = ChangeReader(NextRequest::Restart, &*next);
+    if (!next->interruptedAt) TellFilmChanged();
+    PrepareWaiting();
+    return changed;
+}
+
+void CCoZFile::TellFilmChanged() {
+    ComPtr<IUnknown> receiver;
+    PackerReceiverGet_I(nullptr, receiver.Put());
+    if (const auto player = receiver.As<IZFilmPlayer_I>()) player->FilmChanged_I(Identity());
+}
+
+HRESULT CCoZFile::FilmPosGet_I(double* position) {
+    const std::optional<WaitingTarget> own = programme_.Own();
+    if (own && position) *position = std::max(own->interruptedAt->position, GetNodeAttribute(own->file, "in", 0.0));
+    return own ? S_OK : S_FALSE;
+}
+
+HRESULT CCoZFile::FilmResume_I() {
+    auto hasBegun = [this] {
+        const std::optional<WaitingTarget> own = programme_.Own();
+        return own && own->interruptedAt->position >= 0;
+    };
+    return ComCall([&] {
+        if (!hasBegun()) return S_FALSE;
+        std::string left;
+        {
+            Turn turn(*this, "FilmResume");
+            if (!turn) return Z_E_LOCK_GIVEN_UP;
+            if (!hasBegun()) return S_FALSE;
+            if (!IsPlaying()) return EndInterruption(), S_OK;
+            left = TargetPath();
+            programme_.EndInterruptions();
+            if (const HRESULT hr = GoToNext(); FAILED(hr)) return hr;
+        }
+        FireEvent(left, "EOF", "break", Identity(), options_->eventSync.Get());
+        FireFileEvent("start", "break");
+        return S_OK;
+    });
+}
+
+// Without a reader: the next opening finds the film as its target.
+void CCoZFile::EndInterruption() {
+    programme_.EndInterruptions();
+    const std::optional<WaitingTarget> own = programme_.Own();
+    if (!own || own->interruptedAt->position < 0) return;
+    programme_.TakeNext();
+    MakePresent(*own);
+    ApplyTarget(own->settings);
 }
 
 // Those that the parameters of a break are going to change.
@@ -217,70 +378,44 @@ void CCoZFile::ResolveItemTimecodes(const XMLNodePtr& target, double rate) {
     }
 }
 
-// Points that were given as texts count at the rate of the file, which only its reader knows.
-void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IZPacker_I* reader) {
+// Points that were given as texts or timecodes count at the rate of the file, which only its reader knows.
+void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IUnknown* reader) {
     Z_VID_PROPS video{};
-    if (FAILED(reader->PackerFormatGet_I(&video, nullptr)) || video.dblRate <= 0) return;
+    if (FAILED(QueryFor<IZPacker_I>(reader)->PackerFormatGet_I(&video, nullptr)) || video.dblRate <= 0) return;
+    std::string start = GetNodeAttribute(target, "start_timecode", "");
+    if (start.empty()) PropsGetAny(reader, "info::start_timecode", &start);
+    TimecodeState timecodes;
+    timecodes.SetRate(video.dblRate);
+    timecodes.SetStart(start, false);
     for (std::string_view name : {"in", "out"}) {
         const std::string kept = std::string(name) + "_text";
         if (auto seconds = TimecodeTextToSeconds(GetNodeAttribute(target, kept, ""), video.dblRate))
             SetNodeAttribute(target, name, *seconds);
         target->RemoveAttribute(kept);
+        const Z_TIMECODE given = ParseTimeText(GetNodeAttribute(target, "tc_" + std::string(name), ""), video.dblRate);
+        if (IsValidTimecode(given)) SetNodeAttribute(target, name, timecodes.TimecodeToSeconds(&given, 0));
     }
 }
 
-bool CCoZFile::HasSideNode(std::string_view name) { return SideNode(Tree().GetPropsNode("file"), name) != nullptr; }
-
-void CCoZFile::DropSideNode(std::string_view name) {
-    LockGuard hold(PropsLock(), "DropSideNode");
-    Tree().GetPropsNode("file")->RemoveObjectVal(name);
+// The other slot is for what waits, unless the present target is being opened there.
+XMLNodePtr CCoZFile::TargetNode(IUnknown* reader) {
+    const XMLNodePtr file = Tree().GetPropsNode("file"), next = file->PropsNodeGetOrCreate(kNext, false);
+    return next && !IsSameObject(readers_.Current().Get(), reader) ? next : file;
 }
 
-// The target that a break interrupted, or else the one that is queued, becomes the current one. Gives its settings.
-XMLNodePtr CCoZFile::TakeSideNode() {
-    LockGuard hold(PropsLock(), "TakeSideNode");
-    XMLNodePtr file = Tree().GetPropsNode("file");
-    for (std::string_view name : {kBreak, kNext}) {
-        const XMLNodePtr side = SideNode(file, name);
-        if (!side) continue;
-        MergeNodes(side, file, false, eZUT_ClearDest);
-        file->RemoveObjectVal(name);
-        SetTargetPath(GetNodeAttribute(file, "path", ""));
-        file->RemoveAttribute("path");
-        return SideNode(side, kSettings);
-    }
-    return nullptr;
-}
-
-// At the end of a file, on the thread of its reader. S_FALSE: a client has just changed what plays. A queued or
-// interrupted target that fails to open is dropped, and the present one stays.
+// At the end of a file, on the thread of its reader. S_FALSE: a client has just changed what plays.
 HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
     Turn turn(*this, "SwitchToNext_Int", ended);
     if (!turn || !IsPlaying() || !PackerIsCurrentSource_I(ended)) return S_FALSE;
-    const bool afterBreak = HasSideNode(kBreak);
-    const std::string present = TargetPath();
-    const XMLNodePtr file = Tree().GetPropsNode("file"), before = XMLParse::CreateNode("file");
-    MergeNodes(file, before, false, eZUT_Update);
-    const XMLNodePtr settings = TakeSideNode();
-    using Present = FileReaders::Present;
-    const FileReaders::How how{.present = !afterBreak         ? Present::GoesOnAtStart
-                                          : interruptedAtEnd_ ? Present::Rewinds    // shows its last frame again
-                                                              : Present::GoesOn,
-                               .position = afterBreak ? interruptedAt_.load() : -1,    // also if its server has died
-                               .least = eZS_Paused};
-    const HRESULT hr = readers_.Open(readers_.CurrentIndex() + 1, how);
-    if (SUCCEEDED(hr)) return ChangeReader(NextRequest::Restart, settings);
-    if (settings) {
-        LockGuard hold(PropsLock(), "SwitchToNext_Int");
-        MergeNodes(before, file, false, eZUT_ClearDest);
-        SetTargetPath(present);
-    }
-    return hr;
+    if (programme_.HasNext()) return GoToNext();
+    const HRESULT hr = readers_.Open(readers_.CurrentIndex() + 1,
+                                     {.present = FileReaders::Present::GoesOnAtStart, .least = eZS_Paused});
+    return FAILED(hr) ? hr : ChangeReader(NextRequest::Restart);
 }
 
-// The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `settings`:
-// of its target, when that is another one.
-HRESULT CCoZFile::ChangeReader(NextRequest then, const XMLNodePtr& settings, IZPacker_I* successor) {
+// The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `target`:
+// its target, when that is another one.
+HRESULT CCoZFile::ChangeReader(NextRequest then, const WaitingTarget* target, IZPacker_I* successor) {
     ++stretch_;
     if (ComPtr<IZPacker_I> old = readers_.Current()) {
         PackerSourceAbort_I(old.Get());    // ends a pause and a wait for the object that plays us
@@ -291,8 +426,12 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, const XMLNodePtr& settings, IZP
         readers_.ReplaceCurrent(successor);
     else
         readers_.NextIndex();
-    if (settings) ApplyTarget(settings);
     ComPtr<IZPacker_I> next = readers_.Current();
+    if (target) {
+        MakePresent(*target);
+        if (LockGuard hold(PropsLock(), "ChangeReader"); next) readers_.FillFileInfoProps(next.Get());
+        ApplyTarget(target->settings);
+    }
     if (!next) return FILE_E_WRONG_STATE;
     if (IsPlaying())
         if (auto file = next.As<IZFile>())
@@ -319,14 +458,15 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
     const bool isKnown = SUCCEEDED(file->FileInOutGet(nullptr, nullptr, &duration));
     {
         LockGuard hold(PropsLock(), "OpenItemFile");
-        XMLNodePtr own = Tree().GetPropsNode("file"), next = SideNode(own, kNext);
+        const XMLNodePtr target = TargetNode(reader);
+        const bool isPresent = target == Tree().GetPropsNode("file");
         // Where a stream ends, only the client can tell.
-        if (!isKnown) duration = GetNodeAttribute(next ? next : own, "duration", 0.0);
+        if (!isKnown) duration = GetNodeAttribute(target, "duration", 0.0);
         if (duration <= 0) duration = kEndlessDuration;
-        if (!next) duration = TrueDuration(Tree(), TargetPath(), duration);
-        SetNodeAttribute(next ? next : own, "duration", duration);
-        ResolvePointTexts(next ? next : own, packer.Get());
-        if (!next) readers_.FillFileInfoProps(reader);
+        duration = TrueDuration(Tree(), GetNodeAttribute(target, "path", TargetPath()), duration);
+        SetNodeAttribute(target, "duration", duration);
+        ResolvePointTexts(target, reader);
+        if (isPresent) readers_.FillFileInfoProps(reader);
     }
     const double start = position < 0 ? pendingIn_.exchange(-1) : position;
     double rate;
@@ -343,8 +483,7 @@ double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double posit
     double in, out, duration;
     {
         ReadGuard hold(PropsLock());
-        XMLNodePtr own = Tree().GetPropsNode("file"), next = SideNode(own, kNext);
-        XMLNodePtr node = next ? next : own;
+        const XMLNodePtr node = TargetNode(reader);
         in = GetNodeAttribute(node, "in", 0.0);
         out = GetNodeAttribute(node, "out", 0.0);
         duration = GetNodeAttribute(node, "duration", 0.0);

@@ -9,9 +9,6 @@
 
 namespace nolvaret {
 
-// The queued and the interrupted target: objects of the node "file", hidden from clients.
-inline constexpr std::string_view kNext = "next", kBreak = "break";
-
 // Test it: a call from inside one of our deliveries gets no turn while another call waits for that delivery to end.
 // Such a call answers Z_E_LOCK_GIVEN_UP; a stop or close is deferred, and the next turn runs it first.
 class CCoZFile::Turn {

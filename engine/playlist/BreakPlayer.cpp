@@ -36,7 +36,7 @@ bool BreakPlayer::UpdateBreakState(IUnknown* source, const Z_TIME& time) {
         auto isStale = [&] { return list_.locks.HoldsFrames() || IsDeliveryRecalled() || list_.HasLeft(source); };
         ListHold hold(list_.locks, LockMode::Read, "UpdateBreakState", isStale);
         const Item owner = list_.items.Current();
-        if (!hold || isStale() || owner->GetActiveItem()) return false;
+        if (!hold || isStale() || owner->GetActiveItem() || owner->IsInterrupted()) return false;
         const bool isLast = (time.eFFlags & eZFF_Last) && !owner->IsPlaylistItem();
         progress = owner->Breaks().UpdateBreakState(time, IsForward(), isLast);
     }

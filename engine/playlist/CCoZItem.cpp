@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "fileobject/FileSuccessor.h"
+#include "fileobject/OwnFilm.h"
 #include "formats/FrameDuration.h"
 #include "foundation/DateTime.h"
 #include "foundation/FrameRuntime.h"
@@ -162,6 +163,17 @@ ePlayPhase CCoZItem::Phase() const {
     return phase;
 }
 
+bool CCoZItem::IsInterrupted() const {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmPosGet_I(nullptr) == S_OK;
+}
+
+std::optional<double> CCoZItem::InterruptedAt() {
+    double position = 0;
+    const auto film = IsPlaylistItem() ? nullptr : inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmPosGet_I(&position) == S_OK ? std::optional(position) : std::nullopt;
+}
+
 std::u16string CCoZItem::Path() {
     BStr path;
     FileNameGet(path.Put());
@@ -314,10 +326,12 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) {
         played = playing->ItemTimeWithBreaks(position, store);    // its offset counts in our play time
         position = Breaks().PlayingKey();
+    } else if (InterruptedAt()) {
+        return times_->offset + PlayPosition() + position;    // the list's time runs on, the film stands
     } else {
         played = std::max<int64_t>(position - range_.Get().in, 0) + Breaks().TimeBefore(position, true);
     }
-    if (store) SetPositions(position, played);
+    if (store && !IsInterrupted()) SetPositions(position, played);
     return times_->offset + played;
 }
 
@@ -404,6 +418,11 @@ void CCoZItem::CueToStart(const ListRate& listRate) {
 HRESULT CCoZItem::SeekInner(double position, bool precise) {
     if (IsCommand()) return E_NOINTERFACE;
     HRESULT hr = S_OK;
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) {
+        hr = film->FilmResume_I();
+        if (FAILED(hr)) return hr;
+        if (InterruptedAt()) position = -1;    // it begins with that
+    }
     if (ComPtr<IZFile> file = PositionedFile()) {
         hr = file->FilePosSet(position, precise ? 0 : -1);
         if (position < 0) file->FilePosGet(&position);
@@ -515,6 +534,7 @@ HRESULT CCoZItem::FileStateGet(eZState* state, double* remaining) {
 }
 
 HRESULT CCoZItem::FilePosSet(double position, double preroll) {
+    if (InterruptedAt()) return AskInner(inner_.Get(), &IZFile::FilePosSet, position, preroll);
     const ComPtr<IZContainer_I> list = container_.Get();
     if (!list) return ItemFilePosSet(position);
     return list->ItemPosSet_I(Identity(), ToSeconds(GetBreakPosition(ToRefTime(position))), preroll);
@@ -522,6 +542,7 @@ HRESULT CCoZItem::FilePosSet(double position, double preroll) {
 
 HRESULT CCoZItem::FilePosGet(double* position) {
     if (!position) return E_POINTER;
+    if (InterruptedAt()) return AskInner(inner_.Get(), &IZFile::FilePosGet, position);
     *position = ToSeconds(Position());
     return S_OK;
 }
@@ -578,7 +599,7 @@ HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
     if (!file) return E_NOINTERFACE;
     const PlayRange::Values range = range_.Get();
     Z_TIMECODE in{};
-    if (position && range.inputRate > 0 && SUCCEEDED(file->FileInOutGetTC(&in, nullptr, nullptr)) &&
+    if (position && range.inputRate > 0 && !InterruptedAt() && SUCCEEDED(file->FileInOutGetTC(&in, nullptr, nullptr)) &&
         IsValidTimecode(in)) {
         const double rate = range.inputRate;
         const int64_t first = TimecodeToFrames(in, rate) - FrameNumberAt(ToSeconds(range.in), rate);

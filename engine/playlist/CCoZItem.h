@@ -102,7 +102,11 @@ public:
     bool IsLiveItem() const;    // a live source of the family
     bool IsPlaylistItem() const;
     bool IsEmptyPlaylistItem() const;    // a nested list without entries can't be played
-    bool NeedsItemTime() const { return range_.Get().isLive || IsLiveItem(); }
+    bool NeedsItemTime() const { return (range_.Get().isLive && !IsInterrupted()) || IsLiveItem(); }
+    // Another target plays in place of its film, or of one in its list. The range, the breaks and the place in the list
+    // stay the film's; to a client IZFile speaks of what plays.
+    bool IsInterrupted() const;
+    std::optional<double> InterruptedAt() override;    // the position of the film
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     ePlayPhase Phase() const;
     std::u16string Path();
@@ -212,7 +216,7 @@ private:
     bool IsHeldBy(IUnknown* object) const;
 
     ComPtr<IZFile> InnerFile() const { return inner_.Get().As<IZFile>(); }
-    ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive ? nullptr : InnerFile(); }
+    ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive && !IsInterrupted() ? nullptr : InnerFile(); }
     HRESULT SeekInner(double position, bool precise);
     void SetPositions(int64_t position) { SetPositions(position, GetBreakPosition(position)); }
     void SetPositions(int64_t position, int64_t played);

@@ -531,7 +531,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
     if (playing->NeedsItemTime() && playing->GetItemInOut(time)) return ListEnd::Item;
     const double out = out_.Get();
-    if (out <= 0) return ListEnd::None;
+    if (out <= 0 || playing->IsInterrupted()) return ListEnd::None;
     const int64_t position = owner->ItemTimeWithBreaks(time->rtStartTime, false) + list_.items.LoopTime();
     return ToSeconds(position) >= out ? ListEnd::List : ListEnd::None;
 }
@@ -556,6 +556,20 @@ void CCoZPlaylist::OnOutgoingEnd(IUnknown* source) {
     list_.conductor.Tell(Conductor::Fact::OutgoingEnd, source, [this, ended = ComPtr<IUnknown>(source)] {
         return list_.next.PlaylistNext(ended.Get(), false);
     });
+}
+
+HRESULT CCoZPlaylist::FilmPosGet_I(double* position) {
+    const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item();
+    if (!playing || !playing->IsInterrupted()) return S_FALSE;
+    return position ? PlaylistPosGet(nullptr, nullptr, nullptr, position) : S_OK;
+}
+
+HRESULT CCoZPlaylist::FilmChanged_I(IUnknown* source) {
+    list_.Later({}, [this, changed = ComPtr<IUnknown>(source)] {
+        const Item playing = list_.GetPlayingItem();
+        if (IsCurrentItem(playing, changed.Get())) playing->BreakChanged();
+    });
+    return S_OK;
 }
 
 void CCoZPlaylist::StartDueBreaks(IUnknown* source) {

@@ -3,6 +3,7 @@
 #pragma once
 #include "fileobject/IZFileImpl_TC.h"
 #include "fileobject/IZObjectImpl.h"
+#include "fileobject/OwnFilm.h"
 #include "fileobject/PlayPhase.h"
 #include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
@@ -17,14 +18,15 @@ namespace nolvaret {
 //
 // As the inner object of an item it plays inside another list, its container: then its frames go there, and the
 // container is notified of its changes.
-class CCoZPlaylist final : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IPersistStreamImpl,
-                                            IProvideClassInfoImpl, IZPlaylistImpl2, IZSchedulerImpl, IZContainerItem_I,
-                                            IZContainer_I, IZFileImpl_TC, IZPreviewRedir, IZPlayPhase_I, ListOwner> {
+class CCoZPlaylist final
+    : public ComObject<CCoZPlaylist, IZPropsImpl, PlaylistOutput, IZObjectImpl, IPersistStreamImpl,
+                       IProvideClassInfoImpl, IZPlaylistImpl2, IZSchedulerImpl, IZContainerItem_I, IZContainer_I,
+                       IZFileImpl_TC, IZPreviewRedir, IZPlayPhase_I, IZOwnFilm_I, IZFilmPlayer_I, ListOwner> {
 public:
     using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZScheduler,
                                IZPacker_I, IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer,
                                IProvideClassInfo, IZPreview, IZPlugins_I, IZContainer_I, IZContainerItem_I, IZSource,
-                               IZShowing_I, IZAudio, IZAudio_I, IZPlayPhase_I>;
+                               IZShowing_I, IZAudio, IZAudio_I, IZPlayPhase_I, IZOwnFilm_I, IZFilmPlayer_I>;
 
     CCoZPlaylist();
 
@@ -49,6 +51,11 @@ public:
 
     // ---- IZPlayPhase_I: a list has no stretches of its own ----
     HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
+
+    // ---- IZOwnFilm_I, IZFilmPlayer_I ----
+    HRESULT FilmPosGet_I(double* position) override;
+    HRESULT FilmResume_I() override { return S_FALSE; }    // its items do that
+    HRESULT FilmChanged_I(IUnknown* source) override;
 
     // ---- IZProps ----
     HRESULT PropsGet(const char16_t* name, BSTR* value) override;

@@ -104,10 +104,7 @@ private:
 HRESULT FileReaders::Opening::Reuse() {
     const bool goesOn =
         how_.present == Present::GoesOn || (how_.present == Present::GoesOnAtStart && readers_.IsAtStart(state_));
-    if (!goesOn) return OpenItem();
-    LockGuard props(readers_.owner_.PropsLock(), "FileReaders::Reuse");
-    readers_.FillFileInfoProps(slot_.Get().Get());
-    return S_FALSE;
+    return goesOn ? S_FALSE : OpenItem();
 }
 
 HRESULT FileReaders::Opening::Run(std::vector<ComPtr<IZPacker_I>>* failed) {

@@ -29,9 +29,19 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
         return values_.duration;
     }
     Values next = Get();
+    double breaks = 0;
+    owner_.BreaksGetCount(nullptr, &breaks);
+    if (const std::optional<double> position = owner_.InterruptedAt()) {    // the inner object speaks of another target
+        next.position = ToRefTime(*position);
+        next.playPosition = owner_.GetBreakPosition(next.position);
+        next.duration = ToRefTime(breaks) + next.out - next.in;
+        Hold hold(lock_);
+        values_ = next;
+        return next.duration;
+    }
     next.isLive = false;
 
-    double in = 0, out = 0, length = 0, breaks = 0;
+    double in = 0, out = 0, length = 0;
     bool isFilm = false;
     if (scope == Scope::NewItem) owner_.FileInOutGet(&in, &out, &length);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(inner.Get()));    // it would answer for its current item
@@ -64,7 +74,6 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
         next.position = ToRefTime(position);
         next.playPosition = owner_.GetBreakPosition(next.position);
     }
-    owner_.BreaksGetCount(nullptr, &breaks);
     next.duration = ToRefTime(breaks + play);
 
     Z_VID_PROPS video{};

@@ -1,6 +1,7 @@
 // What a playlist item plays of the object inside it: from where to where, and how long with its breaks.
 #pragma once
 #include <cstdint>
+#include <optional>
 
 #include "platform/com/Object.h"
 #include "platform/system/Lock.h"
@@ -15,6 +16,8 @@ public:
     virtual ComPtr<IUnknown> InnerObject() = 0;    // empty for a command
     virtual bool HasCommand() = 0;
     virtual HRESULT FileInOutGet(double* in, double* out, double* duration) = 0;
+    // The position of the item's own film while another target interrupts it.
+    virtual std::optional<double> InterruptedAt() = 0;
     virtual HRESULT BreaksGetCount(int32_t* count, double* duration) = 0;
     // A position in the inner object as one in the item's play time. In 100 ns.
     virtual int64_t GetBreakPosition(int64_t position) = 0;

@@ -170,6 +170,27 @@ TEST(FilePlay, ComesBackFromABreak) {
     EXPECT_EQ(numbers.back(), 49);
 }
 
+TEST(FilePlay, AFilmWaitsWhateverHappensToWhatInterruptsIt) {
+    const std::function<void(TestFile&)> calls[] = {
+        [](TestFile& player) { EXPECT_TRUE(FAILED(player.Load("/no/such.mp4", "change_type=next"))); },
+        [](TestFile& player) { EXPECT_TRUE(FAILED(player.Load("/no/such.mp4"))); },
+        [](TestFile& player) { player.Set("file::audio_track", "0"); },
+        [](TestFile& player) { player.Load(ShortClip(), "change_type=break out=0.2"); }};
+    for (const auto& call : calls) {
+        TestFile player;
+        ASSERT_EQ(player.Load(ShortClip()), S_OK);
+        player.owner->onFrame = [&, count = 0](const Record::Entry&) mutable {
+            if (++count == 21) player.Load(OtherClip(), "change_type=break");
+            if (count == 31) call(player);
+            return S_OK;
+        };
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForEvent("EOF stop");
+        EXPECT_THAT(player.record.Events(), testing::Contains("start break"));
+        EXPECT_EQ(player.record.Frames().back().number, 49);
+    }
+}
+
 TEST(FilePlay, ReplacesTheTargetAtItsPosition) {
     TestFile player;
     ASSERT_EQ(player.Load(ShortClip()), S_OK);

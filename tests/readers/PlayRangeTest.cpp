@@ -24,12 +24,14 @@ struct Item : PlayRangeOwner {
     ComPtr<IUnknown> InnerObject() override { return QueryFor<IUnknown>(inner ? inner->Identity() : nullptr); }
     bool HasCommand() override { return !inner; }
     HRESULT FileInOutGet(double* i, double* o, double* d) override { return *i = in, *o = out, *d = length, S_OK; }
+    std::optional<double> InterruptedAt() override { return interruptedAt; }
     HRESULT BreaksGetCount(int32_t*, double* duration) override { return *duration = 3, S_OK; }
     int64_t GetBreakPosition(int64_t position) override { return position + 3 * kSecond; }
 
     PropertyTree tree;
     ComPtr<Inner> inner = MakeObject<Inner>();
     double in = 0, out = 0, length = 0;
+    std::optional<double> interruptedAt;
     PlayRange range{*this};
 };
 
@@ -58,6 +60,17 @@ TEST(PlayRange, OfAFilmEndsWithIt) {
     EXPECT_EQ(item.range.CalcPlayRange(PlayRange::Scope::Range), ToRefTime(33));    // a still
     item.inner->Tree().Set("file::info::video_tracks", 1);
     EXPECT_EQ(item.range.CalcPlayRange(PlayRange::Scope::Range), ToRefTime(31.5));
+}
+
+TEST(PlayRange, StaysThatOfAnInterruptedFilm) {
+    Item item;
+    item.in = 10, item.out = 30, item.length = 100;
+    item.range.CalcPlayRange(PlayRange::Scope::WithPosition);
+    item.in = 0, item.out = 0, item.length = 5;
+    item.interruptedAt = 14;
+    EXPECT_EQ(item.range.CalcPlayRange(PlayRange::Scope::WithPosition), ToRefTime(20 + 3));
+    EXPECT_EQ(item.range.Get().in, ToRefTime(10));
+    EXPECT_EQ(item.range.Get().position, ToRefTime(14));
 }
 
 TEST(PlayRange, KnowsLiveObjects) {

@@ -1,0 +1,20 @@
+// What an item asks about its film when other targets play in the same file object.
+#pragma once
+#include <nolvaret/Interfaces.h>
+
+Z_INTERFACE(IZOwnFilm_I, "5D0B6E13-84C7-4F29-A1E5-C96B37D2F048")
+Z_INTERFACE(IZFilmPlayer_I, "E2A94C70-1B36-4D85-B7F8-06D35A9CE14F")
+
+// IZFile speaks of the target that plays. An item's range, breaks and place in its list are those of its own film.
+struct IZOwnFilm_I : IUnknown {
+    // S_OK: another target interrupts the film, which waits at that position, in seconds; a list answers for its item
+    // on air. S_FALSE: the film plays. Any thread may ask; it never waits.
+    virtual HRESULT FilmPosGet_I(double* position) = 0;
+    // Interruptions are over, and the film goes on. S_FALSE: it does already, or it hasn't begun.
+    virtual HRESULT FilmResume_I() = 0;
+};
+
+struct IZFilmPlayer_I : IUnknown {    // what receives the frames
+    // The film that was queued is now the object's own, with another range. On the delivering thread.
+    virtual HRESULT FilmChanged_I(IUnknown* source) = 0;
+};

@@ -1,0 +1,68 @@
+#include "fileobject/Programme.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "proptree/TypedAccess.h"
+
+namespace nolvaret {
+namespace {
+
+bool IsQueued(const WaitingTarget& target) { return !target.interruptedAt; }
+
+}    // namespace
+
+std::optional<WaitingTarget> Programme::Next() const {
+    Hold hold(lock_);
+    return waiting_.empty() ? std::nullopt : std::optional(waiting_.front());
+}
+
+std::optional<WaitingTarget> Programme::Own() const {
+    Hold hold(lock_);
+    const auto queued = std::ranges::find_if(waiting_, IsQueued);
+    return queued == waiting_.begin() ? std::nullopt : std::optional(*std::prev(queued));
+}
+
+bool Programme::HasNext() const {
+    Hold hold(lock_);
+    return !waiting_.empty();
+}
+
+void Programme::Interrupt(WaitingTarget present) {
+    Hold hold(lock_);
+    waiting_.insert(waiting_.begin(), std::move(present));
+}
+
+std::optional<WaitingTarget> Programme::Queue(std::optional<WaitingTarget> target) {
+    std::optional<WaitingTarget> before;
+    Hold hold(lock_);
+    if (!waiting_.empty() && IsQueued(waiting_.back())) {
+        before = std::move(waiting_.back());
+        waiting_.pop_back();
+    }
+    if (target) waiting_.push_back(*std::move(target));
+    return before;
+}
+
+void Programme::TakeNext() {
+    Hold hold(lock_);
+    if (!waiting_.empty()) waiting_.erase(waiting_.begin());
+}
+
+void Programme::EndInterruptions() {
+    Hold hold(lock_);
+    const auto queued = std::ranges::find_if(waiting_, IsQueued);
+    if (queued != waiting_.begin()) waiting_.erase(waiting_.begin(), std::prev(queued));
+}
+
+void Programme::SetOption(std::string_view name, std::string_view value) {
+    Hold hold(lock_);
+    for (const WaitingTarget& target : waiting_) SetNodeAttribute(target.file, name, value);
+}
+
+void Programme::Clear() {
+    Hold hold(lock_);
+    waiting_.clear();
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,49 @@
+// What a file object plays behind its present target, in that order.
+#pragma once
+#include <nolvaret/Records.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/system/Lock.h"
+#include "proptree/Node.h"
+
+namespace nolvaret {
+
+// A target that doesn't play now, with all that it takes to play it.
+struct WaitingTarget {
+    std::string path;
+    XMLParse::XMLNodePtr file;        // as the node "file" will be
+    XMLParse::XMLNodePtr settings;    // what it says about the object as a whole
+    struct Place {
+        double position = -1;    // seconds; below 0: it hadn't begun
+        bool isAtEnd = false;    // its last frame has been shown
+    };
+    std::optional<Place> interruptedAt{};    // none: it was queued, and begins at its start
+    Z_AV_PROPS input{};                      // its formats, as far as they are known
+};
+
+// A member of the file object. The present target stands in the object's node "file". What interrupts comes in front of
+// it, what is queued behind the rest; so the object's own film is the last one that was interrupted, or else the
+// present one. It changes in a turn of the object; any thread may ask.
+class Programme {
+public:
+    std::optional<WaitingTarget> Next() const;    // plays when the present one has ended
+    std::optional<WaitingTarget> Own() const;     // the object's own film, while another target interrupts it
+    bool HasNext() const;
+
+    void Interrupt(WaitingTarget present);
+    // In place of the one that was queued, which is returned. Nothing: only drops that.
+    std::optional<WaitingTarget> Queue(std::optional<WaitingTarget> target);
+    void TakeNext();            // it is the present one now
+    void EndInterruptions();    // the own film is the next one
+    void Clear();
+    void SetOption(std::string_view name, std::string_view value);    // a client means all targets of the object
+
+private:
+    mutable Lock lock_;
+    std::vector<WaitingTarget> waiting_ GUARDED_BY(lock_);
+};
+
+}    // namespace nolvaret
