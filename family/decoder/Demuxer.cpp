@@ -291,7 +291,9 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     int errors = 0;
     bool hasResumed = false;
     if (AVIOContext* file = file_ ? file_->Context() : nullptr) {
-        file_->Follow(mayWait && waitsForGrowth_ ? ToRefTime(options_->readFileWait.Get() / 1000.0) : 0);
+        const int64_t wait = ToRefTime(options_->readFileWait.Get() / 1000.0);
+        file_->Follow(mayWait && waitsForGrowth_ ? wait : 0);
+        file_->Endure(wait);
         file->eof_reached = 0;    // there may be more by now
     }
     for (;;) {

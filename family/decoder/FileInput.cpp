@@ -86,16 +86,26 @@ bool FileInput::WaitForMore() {
     return false;
 }
 
+bool FileInput::WaitForDisk() {
+    const int64_t now = ProcessClock().GetTime();
+    if (failsSince_ == 0) failsSince_ = now;
+    if (interrupted_() || now - failsSince_ >= longestError_) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return true;
+}
+
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FileInput*>(self);
     for (;;) {
         Steps::Read();
         const ssize_t got = pread(input.file_, buffer, size, input.position_);
+        const int error = got < 0 ? errno : 0;
         if (got > 0) {
             input.position_ += got;
+            input.failsSince_ = 0;
             return static_cast<int>(got);
         }
-        if (got < 0 && errno != EINTR) return AVERROR(errno);
+        if (error && error != EINTR && !input.WaitForDisk()) return AVERROR(error);
         if (got == 0 && !input.WaitForMore()) return AVERROR_EOF;
     }
 }

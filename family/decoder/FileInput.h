@@ -23,6 +23,8 @@ public:
 
     // How long the next reads wait at the end of a growing file for more of it (100 ns); 0: it just ends there.
     void Follow(int64_t maxWait) { maxWait_ = maxWait; }
+    // How long the next reads try again when the disk or the network folder answers with an error.
+    void Endure(int64_t errors) { longestError_ = errors; }
 
     // ---- Any thread ----
     int64_t Size();
@@ -33,6 +35,7 @@ private:
     static int ReadBytes(void* self, uint8_t* buffer, int size);
     static int64_t SeekBytes(void* self, int64_t offset, int whence);
     bool WaitForMore();
+    bool WaitForDisk();
     void Look();
 
     std::function<bool()> interrupted_;
@@ -40,6 +43,8 @@ private:
     int file_ = -1;
     int64_t position_ = 0;
     int64_t maxWait_ = 0;
+    int64_t longestError_ = 0;
+    int64_t failsSince_ = 0;    // on the steady clock; 0: it doesn't
 
     std::atomic<int64_t> size_{0};
     std::atomic<int64_t> changed_{0};    // on the steady clock: when we saw it grow, or when it was last written before
