@@ -59,13 +59,22 @@ void BreakList::Insert(Entry entry) {
     entries_.insert(at, std::move(entry));
 }
 
-void BreakList::Add(Item item, double seconds) {
+int64_t BreakList::Cursor() const {
+    Hold hold(lock_);
+    return window_ ? window_->cursor : kFirst;
+}
+
+void BreakList::Add(Item item, double seconds, std::optional<int64_t> asOf) {
     Entry entry{.seconds = seconds,
                 .isCommand = item->IsCommand(),
                 .hasClockTime = item->StartTime().Get().type == eZST_Specified};
-    entry.item = std::move(item);
+    entry.item = item;
     Hold hold(lock_);
     Insert(std::move(entry));
+    if (!asOf || !window_ || !forward_) return;
+    const auto added = std::ranges::find(entries_, item, &Entry::item), next = added + 1;
+    const bool isLast = next == entries_.end() || next->key >= window_->cursor;    // else others have played since
+    if (added->key >= *asOf && added->key < window_->cursor && isLast) window_->cursor = added->key;
 }
 
 bool BreakList::SetTime(int32_t index, double seconds) {

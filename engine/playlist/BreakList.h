@@ -47,7 +47,10 @@ public:
     // A negative index counts from the end, and gives the first one when it reaches before that.
     std::optional<Entry> BreakAtIndex(int32_t index) const;
 
-    void Add(Item item, double seconds);    // behind those of the same time
+    // Behind those of the same time. `asOf`: the Cursor() when it was asked for: one that has come up since, while it
+    // was being opened, is due at once.
+    void Add(Item item, double seconds, std::optional<int64_t> asOf = {});
+    int64_t Cursor() const;
     bool SetTime(int32_t index, double seconds);
     // The codes of IZBreaks. The playing break stays.
     HRESULT Remove(IUnknown* identity, std::vector<Item>* removed);

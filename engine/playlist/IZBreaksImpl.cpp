@@ -57,6 +57,7 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
     if (std::isnan(time) || Owner().IsBreak()) return E_INVALIDARG;
     return ComCall([&] {
         const ItemOrder order{object, path, params};
+        const int64_t asOf = breaks_.Cursor();
         ReportAdded("addbreak", order);
         const bool mayTakeLong = ToUtf8(path).find("://") != std::string::npos;
         const Opening opening = mayTakeLong && !ChecksAtAdd(Owner()) ? Opening::Closed : Opening::Open;
@@ -64,7 +65,7 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
         if (HRESULT hr = CreateItemObject(order, opening, Owner().Identity(), &made); FAILED(hr)) return hr;
         made->UpdateRange(PlayRange::Scope::NewItem);
         made->Record()->cue.MarkMoved();    // the list may play backwards
-        Insert(made, time);
+        Insert(made, time, asOf);
         Owner().BreakChanged();
         Owner().BreakUnneeded_I(made->Identity(), false);
         return made->HandOut(nullptr, item);
@@ -84,9 +85,9 @@ HRESULT IZBreaksImpl::BreaksCommandAdd(double time, const char16_t* command, con
     });
 }
 
-void IZBreaksImpl::Insert(const Item& item, double time) {
+void IZBreaksImpl::Insert(const Item& item, double time, std::optional<int64_t> asOf) {
     if (breaks_.Count() == 0) breaks_.ResortBreak(GetBreakRange(), {});
-    breaks_.Add(item, time);
+    breaks_.Add(item, time, asOf);
 }
 
 HRESULT IZBreaksImpl::BreaksRemove(IZItem* item) {

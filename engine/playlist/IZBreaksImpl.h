@@ -36,7 +36,7 @@ protected:
 
 private:
     BreakList::Range GetBreakRange();
-    void Insert(const BreakList::Item& item, double time);
+    void Insert(const BreakList::Item& item, double time, std::optional<int64_t> asOf = {});
     HRESULT FinishRemoval(HRESULT result, const std::vector<BreakList::Item>& removed);
 
     BreakList breaks_;
