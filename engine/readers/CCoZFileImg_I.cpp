@@ -89,6 +89,7 @@ CImageSrc::Order CCoZFileImg_I::ReadOrder(const std::string& target) {
     order.scale = ReadScaleType(options, "img.scale").value_or(eZST_Default);
     order.duration = GetNodeAttribute(options, "duration", -1.0);
     if (order.duration <= 0) order.duration = ReadOption(options, target_options::kStillDuration);
+    order.openFileWait = ReadOption(options, target_options::kOpenFileWait);
     return order;
 }
 

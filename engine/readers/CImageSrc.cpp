@@ -15,6 +15,8 @@
 #include "packer/ReceiverAnswer.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
+#include "platform/system/Thread.h"
+#include "platform/system/WorkPool.h"
 #include "readers/ImageTarget.h"
 #include "readers/TestTone.h"
 
@@ -64,8 +66,7 @@ HRESULT CImageSrc::Open(const Order& order) {
         opening = openings_;
     }
     ComPtr<IZFFrame_I> picture;
-    if (HRESULT hr = BuildImage(order.target, &order.wanted.vidProps, order.scale, picture.Put()); FAILED(hr))
-        return hr;
+    if (HRESULT hr = Build(order, opening, &picture); FAILED(hr)) return hr;
     {
         Hold hold(lock_);
         if (opening != openings_) return E_ABORT;    // closed meanwhile
@@ -80,6 +81,36 @@ HRESULT CImageSrc::Open(const Order& order) {
     HRESULT hr = thread_.Start("still picture", this, &CImageSrc::FrameThread);
     if (FAILED(hr)) Close();
     return hr;
+}
+
+// A picture is read on the pool, where a disk that doesn't answer may keep a thread for good.
+HRESULT CImageSrc::Build(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* picture) {
+    auto build = [](const Order& order, ComPtr<IZFFrame_I>* made) {
+        return BuildImage(order.target, &order.wanted.vidProps, order.scale, made->Put());
+    };
+    if (IsImageFileName(order.target) != ImageKind::PictureFile) return build(order, picture);
+    struct Made {
+        ComPtr<IZFFrame_I> picture;
+        HRESULT result = E_OUTOFMEMORY;
+        std::atomic<bool> isDone{false};
+    };
+    const auto made = std::make_shared<Made>();
+    QueueWork([build, made, order] {
+        made->result = ComCall([&] { return build(order, &made->picture); });
+        made->isDone = true;
+    });
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::milliseconds(order.openFileWait);
+    auto isClosed = [&] {
+        Hold hold(lock_);
+        return opening != openings_;
+    };
+    while (!made->isDone) {
+        if (isClosed()) return E_ABORT;
+        if (std::chrono::steady_clock::now() >= limit) return Z_E_TIMEOUT;
+        SleepMillisecond();
+    }
+    *picture = std::move(made->picture);
+    return made->result;
 }
 
 void CImageSrc::Close() {

@@ -22,14 +22,15 @@ public:
         std::string target;
         Z_AV_PROPS wanted{};    // what the reader's object would like; zero: as the target has it
         eZScaleType scale = eZST_Default;
-        double duration = 0;    // seconds
+        double duration = 0;         // seconds
+        int32_t openFileWait = 0;    // ms
     };
 
     // Both belong to the reader. The options below "file" say where the tone and the out point are.
     CImageSrc(IZPackerImpl& packer, PropertyTree& options);
     ~CImageSrc() = default;    // close first
 
-    // Makes the picture. S_FALSE: it is open already. A failure leaves it closed.
+    // Makes the picture. S_FALSE: it is open already. A failure leaves it closed. Z_E_TIMEOUT: its disk doesn't answer.
     HRESULT Open(const Order& order);
     // Returns when the thread has ended, unless it is the caller.
     void Close();
@@ -61,6 +62,7 @@ private:
     };
     enum class Next { Frame, FrameLater, SameFrame, Rest };
 
+    HRESULT Build(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* picture);
     void FrameThread(ThreadControl& thread);
     bool EndFlush(ThreadControl& thread);
     bool TakeStep(Step* step);
