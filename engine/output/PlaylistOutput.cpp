@@ -113,6 +113,13 @@ HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
 // ---- The step ----
 
 HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    ++framesHere_;
+    const HRESULT hr = ComCall([&] { return TakeFrame(channel, source, frame); });
+    --framesHere_;
+    return hr;
+}
+
+HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     ComPtr<IZFFrame_I> current(frame);
     const HRESULT mixed = MixTransition(source, &current);
     if (mixed == S_FALSE) return S_OK;
@@ -206,6 +213,8 @@ void PlaylistOutput::RepeatWhile(IUnknown* source, const std::function<bool()>& 
         if (FAILED(CloneFrame(last.Get(), own.Put(), eZFC_Reference)) || FAILED(own->FrameTimeGet(&time))) return;
         time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
         own->FrameTimeSet(&time);
+        int32_t sound = 0;    // would hum
+        if (SUCCEEDED(own->FrameAudioGetBytes(&sound, nullptr)) && sound > 0) own->FrameAudioSet_I(sound, nullptr);
         PutOut(PackerSourceNameGet_I().c_str(), source, own.Get());
         SleepMillisecond();
     }

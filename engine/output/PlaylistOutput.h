@@ -32,7 +32,8 @@ public:
 
     TransitionSlot& Transition() { return transition_; }
 
-    uint64_t Pictures() const { return pictures_; }    // that the items have given so far
+    uint64_t Pictures() const { return pictures_; }          // that the items have given so far
+    bool IsGivenFrame() const { return framesHere_ > 0; }    // by an item: it is on its way through the list
 
     // A pause for which no source offers a picture: the calling thread repeats the last one until the pause is over.
     // waits: for a frame that is still being delivered; else its thread may do it.
@@ -77,6 +78,7 @@ private:
     struct Options;
 
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
+    HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame);
     HRESULT FreezeForTransition(IUnknown* source);
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);
@@ -89,6 +91,7 @@ private:
     CAutoObj<IZFFrame_I> lastFrame_;    // that a transition or a pause may go on with
     TimedStop timedStop_;
     std::atomic<uint64_t> pictures_{0};
+    std::atomic<int> framesHere_{0};
     TransitionSlot transition_;
 };
 

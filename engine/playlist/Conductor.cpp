@@ -3,10 +3,12 @@
 #include <chrono>
 #include <utility>
 
+#include "output/OutputFeeder.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/PlaylistParts.h"
+#include "proptree/TypedAccess.h"
 
 namespace nolvaret {
 
@@ -135,6 +137,7 @@ void Conductor::Look() {
         Hold hold(shared_->lock);
         isBusy |= shared_->runs;
     }
+    if (!isBusy) BridgeSilence(playing);
     if (isBusy || CanGiveFrames(list_.switcher, playing)) {
         silent_ = {};
         return;
@@ -143,6 +146,24 @@ void Conductor::Look() {
     looks_ = std::exchange(silent_, now) == now ? looks_ + 1 : 1;
     if (looks_ >= (playing->Phase() == ePP_Ended ? kLooksAtEnd : kLooks))
         TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return EndSilence(); });
+}
+
+// What is on air may give nothing for a while: its disk hangs, its decoder is being replaced, a feed fills its buffer.
+// The last picture goes out again until it does, unless the output repeats it by itself.
+void Conductor::BridgeSilence(const ItemList::Item& playing) {
+    if (GetNodeAttribute(list_.owner.Tree().GetStatisticsNode(), "active_frc", 0) == OutputFeeder::Steady) return;
+    PlaylistOutput& output = list_.owner.Output();
+    const bool hasMoved = std::exchange(pictures_, output.Pictures()) != pictures_;
+    auto isQuiet = [this, playing, &output] {
+        return list_.owner.ListState() == eZS_Running && list_.GetPlayingItem() == playing && !output.IsGivenFrame();
+    };
+    quietLooks_ = !hasMoved && isQuiet() ? quietLooks_ + 1 : 0;
+    if (quietLooks_ < kLooks || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return;
+    if (bridges_.exchange(true)) return;
+    list_.Later({}, [this, playing, isQuiet] {
+        list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), isQuiet);
+        bridges_ = false;
+    });
 }
 
 HRESULT Conductor::EndSilence() {

@@ -67,6 +67,7 @@ private:
     void Run();
     HRESULT Take(const Entry& entry);
     void Look();
+    void BridgeSilence(const ComPtr<CCoZItem>& playing);
     bool BringBack(const ComPtr<CCoZItem>& playing);
 
     PlaylistParts& list_;
@@ -76,6 +77,10 @@ private:
     // What was silent when it was looked at last, and what has been brought back. Used by one look or step at a time.
     Stretch silent_, broughtBack_;
     int looks_ = 0, tries_ = 0;
+
+    uint64_t pictures_ = 0;    // at the last look
+    int quietLooks_ = 0;
+    std::atomic<bool> bridges_{false};
 };
 
 }    // namespace nolvaret
