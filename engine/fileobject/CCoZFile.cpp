@@ -228,11 +228,7 @@ thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
 
 bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
 
-CCoZFile::Turn::Turn(CCoZFile& file, const char* label, Patience patience)
-    : Turn(file, label, [&, inside = file.IsInside()] {
-          if (patience == kEndsOpenings) file.readers_.EndOpening();
-          return patience == kOnlyIfFree || (inside && file.draining_ > 0);
-      }) {}
+CCoZFile::Turn::Turn(CCoZFile& file, const char* label) : Turn(file, label, [&] { return file.MustNotWait(); }) {}
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, IUnknown* ended)
     : Turn(file, label, [&] { return file.draining_ > 0 && !(file.IsPlaying() && file.MayDeliver(ended)); }) {}
@@ -261,13 +257,39 @@ void CCoZFile::RunDeferredEnding() {
 
 HRESULT CCoZFile::ObjectStart(IUnknown* peer) {
     HRESULT hr;
-    {
+    std::string target;
+    do {    // again when another target has come meanwhile
+        target = TargetPath();
+        const HRESULT opened = GetState() < eZS_Stopped ? OpenPresent() : S_FALSE;
         Turn turn(*this, "ObjectStart");
-        if (!turn) return Z_E_LOCK_GIVEN_UP;
-        hr = ObjectStart_I(peer);
-    }
+        if (!turn || opened == Z_E_LOCK_GIVEN_UP) return Z_E_LOCK_GIVEN_UP;
+        hr = SUCCEEDED(opened) ? ObjectStart_I(peer) : opened;
+        if (FAILED(opened) && GetState() < eZS_Stopped)
+            IZObjectImpl::SetState(opened == E_ABORT ? eZS_Closed : eZS_Error);
+    } while (hr == E_ABORT && target != TargetPath());
     if (FAILED(hr)) ComCall([&] { return CloseAfterFailedStart(); });
     return hr;
+}
+
+// The start of a target that isn't open begins with this. Who starts it at the same time, as a list that reaches the
+// item which it is still preparing, waits for the same opening. Who changes the target ends it, and the new one opens
+// instead.
+HRESULT CCoZFile::OpenPresent() {
+    const uint64_t openings = openings_;
+    for (;;) {
+        while (comingTargets_ > 0 && !MustNotWait()) SleepMillisecond();
+        Changing change(*this, "OpenPresent");
+        if (!change) return Z_E_LOCK_GIVEN_UP;
+        if (readers_.Current()) return S_FALSE;
+        if (openings != openings_ && FAILED(opened_)) return opened_;
+        if (TargetPath().empty()) return FILE_E_WRONG_STATE;
+        if (GetState() < eZS_Stopped) readers_.StartIndex();
+        const HRESULT hr = readers_.Open(readers_.CurrentIndex(), {});
+        if (hr == E_ABORT && comingTargets_ > 0) continue;
+        opened_ = hr;
+        ++openings_;
+        return hr;
+    }
 }
 
 // Not ObjectClose: since our turn ended another start may have succeeded, as when a list reaches the item that it is
@@ -283,11 +305,8 @@ HRESULT CCoZFile::CloseAfterFailedStart() {
 }
 
 HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
-    const std::string target = TargetPath();
-    if (target.empty()) return FILE_E_WRONG_STATE;
-    readers_.StartIndex();
-    if (HRESULT hr = readers_.Open(0, {}); FAILED(hr)) return hr;
-    if (name->empty()) *name = NameFromTarget(target);
+    if (!readers_.Current()) return E_ABORT;    // closed meanwhile
+    if (name->empty()) *name = NameFromTarget(TargetPath());
     // Its first frame has the next pass prepared: here we hold locks that such an opening takes in another order.
     if (ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget()) SetNextRequest(NextRequest::Restart);
     LoadImageStub(ReadOption(Tree(), kImageStub, "file"));
@@ -300,16 +319,17 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
 HRESULT CCoZFile::ObjectClose() {
     return ComCall([&] {
         HaltPlaying();    // first: now no delivering thread waits for anything of ours
+        readers_.EndOpenings();
         Events().SignalStop(true);
         SenderStop_I();
         grabber_.TargetChanged();
         FrameBuffer().Clear(false);
         Events().StopEventThread();
-        StopInTurn(true);
+        StopInTurn();
         FireFileEvent("stop", FormatFixed(0, 3));
         PluginsRemove(nullptr);
 
-        Turn turn(*this, "ObjectClose", Turn::kEndsOpenings);
+        Turn turn(*this, "ObjectClose");
         if (!turn) {
             DeferEnding(kClose);
             return S_OK;
@@ -320,6 +340,7 @@ HRESULT CCoZFile::ObjectClose() {
 }
 
 void CCoZFile::ObjectCloseBody() {
+    readers_.EndOpenings();    // also one that was only about to begin
     watchDog_->Stop();
     CloseOutput();
     std::array<ComPtr<IZPacker_I>, 2> readers;
@@ -418,8 +439,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
             const std::string own = tree.Get("file::start_timecode", "");
             ParseTimecodeText(own.empty() ? tree.Get("file::info::start_timecode", "") : own, !own.empty());
         } else {
-            PassToReader(readers_.Current(), option, value);
-            PassToReader(readers_.Other(), option, value);
+            PassToReaders(option, value);
         }
     } else if (NamesOption(path, output_options::kExternalAccess, "object") && IsPlaying()) {
         SenderRegister_I(ReadOption(tree, output_options::kExternalAccess, "object"));
@@ -428,8 +448,9 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     return preview_.SetOption(path, value).value_or(S_OK);
 }
 
-void CCoZFile::PassToReader(const ComPtr<IZPacker_I>& reader, std::string_view option, std::string_view value) {
-    if (auto props = reader.As<IZProps>()) props->PropsSet(BStr(option), BStr(value));
+void CCoZFile::PassToReaders(std::string_view option, std::string_view value) {
+    for (const ComPtr<IZPacker_I>& reader : readers_.All())
+        if (auto props = reader.As<IZProps>()) props->PropsSet(BStr(option), BStr(value));
 }
 
 // What the target consists of can't change under its reader, apart from a network stream, which can't be opened twice.
@@ -437,7 +458,7 @@ HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view valu
     const std::string target = TargetPath();
     programme_.SetOption(option, value);
     if (SplitAndMatchKey(target, "udp") || Tree().Get("file::info::network", false))
-        PassToReader(readers_.Current(), option, value);
+        PassToReaders(option, value);
     else if (GetState() > eZS_Closed)    // else the next opening reads it
         FileNameSet(BStr(target), u"change_type=replace");
 

@@ -27,9 +27,9 @@ namespace nolvaret {
 // Any thread may call, also from inside the object's own events and frames.
 //
 // What changes which reader plays (start, stop, close, another target) takes its turn: Turn > object lock > property
-// lock. A turn may wait for the threads that deliver our frames, so those never wait for such a turn; see Turn.
-// Pausing, positioning and asking take no turn. Listeners, plug-ins and receivers are called with none of these locks
-// held.
+// lock. A turn may wait for the threads that deliver our frames, so those never wait for such a turn; see Turn. A
+// reader is opened before the turn that needs it. Pausing, positioning and asking take no turn. Listeners, plug-ins and
+// receivers are called with none of these locks held.
 class CCoZFile final
     : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl,
                        IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, IZPlayPhase_I, IZOwnFilm_I, FileReadersOwner> {
@@ -90,6 +90,7 @@ public:
 
 private:
     class Turn;
+    class Changing;
     class Draining;
     class AtEnd;
     class WatchDog;
@@ -108,12 +109,14 @@ private:
     void FinalRelease() override;
     void OwnersGone() override { EndDeliveries_I(); }
     bool IsInside() const;    // whether this thread delivers for us
+    bool MustNotWait() override { return draining_ > 0 && IsInside(); }
     enum Ending : int { kStop = 1, kClose = 2 };
     void DeferEnding(Ending what);    // to the next turn, by a call that got none
     void RunDeferredEnding();
 
     // ---- Start and close ----
     HRESULT ObjectStartBody(IUnknown* peer, std::string* name) override;
+    HRESULT OpenPresent();
     HRESULT CloseAfterFailedStart();
     void ObjectCloseBody() override;
     ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
@@ -122,24 +125,28 @@ private:
     enum class ChangeType { Normal, Next, Break, Replace, NextNoCache };
     static bool IsQueued(ChangeType type) { return type == ChangeType::Next || type == ChangeType::NextNoCache; }
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params);
-    HRESULT ChangeTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params, bool forceClose);
-    HRESULT PlayTarget(ChangeType type, const WaitingTarget& target, double position);
+    struct Change;
+    HRESULT ChangeTarget(Change& change);
+    HRESULT BeginChange(Change& change);
+    HRESULT OpenTarget(const Change& change);
+    HRESULT EndChange(Change& change, HRESULT opened);
     void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
     void ApplyTarget(const XMLParse::XMLNodePtr& settings);
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
     void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IUnknown* reader);
-    XMLParse::XMLNodePtr TargetNode(IUnknown* reader);
     HRESULT SwitchToNext_Int(IUnknown* ended);
     HRESULT ChangeReader(NextRequest then, const WaitingTarget* target = nullptr, IZPacker_I* successor = nullptr);
-    double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate);
+    double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
+                            const XMLParse::XMLNodePtr& target);
     WaitingTarget MakeTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params);
     WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
-    HRESULT QueueTarget(const WaitingTarget& target, bool opensNow);
-    HRESULT OpenWaiting(const WaitingTarget& target);
+    HRESULT OpenNext(IUnknown* ended, std::optional<WaitingTarget>* next);
+    bool IsNext(const std::optional<WaitingTarget>& target) const;
     void PrepareWaiting();
     void LinkTarget(const XMLParse::XMLNodePtr& waiting);
     void MakePresent(const WaitingTarget& target);
-    HRESULT GoToNext();
+    HRESULT GoToNext(const WaitingTarget& next, HRESULT opened);
+    HRESULT ResumeFilm(std::string* left);
     void TellFilmChanged();
     void AwaitPicture(bool takesOver);
     void EndInterruption();
@@ -153,7 +160,7 @@ private:
     bool ChangePlaying(double seconds);
     HRESULT StartPlaying(double seconds);
     void HaltPlaying();
-    void StopInTurn(bool endsOpenings);
+    void StopInTurn();
     void StopPlaying();
     HRESULT ConnectReader(const ComPtr<IZPacker_I>& reader);
     void Disconnect(IZPacker_I* reader, uint32_t flags);
@@ -186,7 +193,7 @@ private:
     void SetState(eZState state) override;    // after a timed pause, unless a client has just ended it otherwise
 
     // ---- From the readers ----
-    HRESULT OpenItemFile(IUnknown* reader, double preroll, double position) override;
+    HRESULT TakeReader(IUnknown* reader, double preroll, double position, const XMLParse::XMLNodePtr& target) override;
     void CloseReader(IZPacker_I* reader) override;
     void SetInputAudio(const Z_AUD_PROPS& audio) override { SetInputProps(audio); }
     void SetStartTimecode(std::string_view text, bool fromUser) override { ParseTimecodeText(text, fromUser); }
@@ -201,7 +208,7 @@ private:
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
     void LoadImageStub(std::string_view path);
     HRESULT ReopenForOption(std::string_view option, std::string_view value);
-    static void PassToReader(const ComPtr<IZPacker_I>& reader, std::string_view option, std::string_view value);
+    void PassToReaders(std::string_view option, std::string_view value);
     CoClass GetCoClass() override { return {CLSID_ZFile, u"ZFile"}; }
     HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
@@ -230,8 +237,13 @@ private:
 
     ZClock durationAge_;    // since a file that still grows was asked for its length
 
-    std::atomic<int> deferredEnding_{0};    // Ending bits
-    std::atomic<int> draining_{0};          // scopes in which a turn waits for delivering threads
+    CRWSynchroLiteRW changeLock_;                      // see Changing
+    std::atomic<int> comingTargets_{0};                // of clients that wait for it
+    std::atomic<int> preparing_{0};                    // openings of what waits, ahead of its turn
+    std::atomic<uint64_t> openings_{0};                // for starts
+    HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;    // the last one's result
+    std::atomic<int> deferredEnding_{0};               // Ending bits
+    std::atomic<int> draining_{0};                     // scopes in which a turn waits for delivering threads
     static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;

@@ -12,6 +12,7 @@
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
 #include "foundation/FrameFlags.h"
+#include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
@@ -82,12 +83,12 @@ bool CCoZFile::ChangePlaying(double seconds) {
 HRESULT CCoZFile::StartPlaying(double seconds) {
     if (GetState() < eZS_Stopped)
         if (HRESULT hr = ObjectStart(nullptr); FAILED(hr)) return hr;
+    // The last target didn't open, or was closed by force.
+    if (HRESULT hr = readers_.Current() ? S_OK : OpenPresent(); FAILED(hr)) return hr;
     Turn turn(*this, "FilePlayStart_I");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
     if (GetState() < eZS_Stopped) return FILE_E_WRONG_STATE;    // closed again meanwhile
     if (ChangePlaying(seconds)) return S_FALSE;
-    if (!readers_.Current())    // the last target didn't open, or was closed by force
-        if (HRESULT hr = readers_.Open(readers_.CurrentIndex(), {}); FAILED(hr)) return hr;
     ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader) return E_UNEXPECTED;
     if (endedIn_ == stretch_) RewindReader(reader.Get());    // it would have nothing more to give
@@ -114,15 +115,16 @@ HRESULT CCoZFile::ConnectReader(const ComPtr<IZPacker_I>& reader) {
 
 HRESULT CCoZFile::FilePlayStop(double seconds) {
     return ComCall([&] {
-        StopInTurn(GetState() < eZS_Stopped);    // what is queued opens all the same
+        if (GetState() < eZS_Stopped) readers_.EndOpenings();    // what is queued opens all the same
+        StopInTurn();
         FireFileEvent("stop", FormatFixed(seconds, 3));
         return S_OK;
     });
 }
 
-void CCoZFile::StopInTurn(bool endsOpenings) {
-    HaltPlaying();    // at once, also while another file is being opened
-    if (Turn turn(*this, "FilePlayStop", endsOpenings ? Turn::kEndsOpenings : Turn::kWaits); turn)
+void CCoZFile::StopInTurn() {
+    HaltPlaying();    // at once
+    if (Turn turn(*this, "FilePlayStop"); turn)
         StopPlaying();
     else
         DeferEnding(kStop);
@@ -217,7 +219,7 @@ double CCoZFile::ClampPosition(double position) {
 bool CCoZFile::FastRewind() {
     if (!TakeFastRewind()) return false;
     Turn turn(*this, "FastRewind");
-    if (!turn || !IsPlaying() || !readers_.OtherIsAtStart()) return false;
+    if (!turn || !IsPlaying() || !readers_.OtherIsAtStart(TargetPath())) return false;
     if (FAILED(ChangeReader(NextRequest::Restart))) return false;
     const double in = options_->in.Get(), out = options_->out.Get();
     position_ = rate_ >= 0 ? in : out > in ? out : options_->duration.Get();
@@ -353,15 +355,15 @@ void CCoZFile::PrepareNextAnew() {
     if (!readers_.Other()) return;
     Turn turn(*this, "FileRateSet");
     if (!turn) return;
-    const bool isReady = readers_.OtherIsAtStart();
+    const bool isReady = readers_.OtherIsAtStart() && !readers_.OtherIsOpening();
     ComPtr<IZFile> next = readers_.Other().As<IZFile>();
     if (isReady && next) {
         BStr path;
         next->FileNameGet(path.Put());
         const std::string target = path.Utf8();
         readers_.Open(readers_.CurrentIndex() + 1, {}, &target);
-    } else if (next && programme_.Own()) {
-        next->FileRateSet(rate_);    // it was interrupted, and goes on from there
+    } else if (next && (programme_.Own() || readers_.OtherIsOpening())) {
+        next->FileRateSet(rate_);    // it was interrupted, and goes on from there, or takes over at its place
     }
 }
 
@@ -414,6 +416,9 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     PluginsMediaEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
+    // What a client is just opening in its place follows: this isn't the end.
+    while (readers_.OtherIsOpening() && IsPlaying() && MayDeliver(source)) SleepMillisecond();
+    if (!PackerIsCurrentSource_I(source)) return S_FALSE;
     if (const std::optional<WaitingTarget> next = programme_.Next()) {
         const std::string_view how = next->interruptedAt ? "break" : "next";
         FireFileEvent("EOF", how);
@@ -427,9 +432,9 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     if (direction < 0) return EndPlaying(channel, source, cameAsLast);
 
     FireFileEvent("EOF", "loop");
-    const HRESULT hr = IsStreamTarget() || readers_.HasJustFailed() ? E_NOTIMPL : SwitchToNext_Int(source);
+    const HRESULT hr = IsStreamTarget() ? E_NOTIMPL : SwitchToNext_Int(source);
     if (hr == S_FALSE) return hr;
-    // A stream can't be opened twice, and a file may have gone: then the same reader begins again.
+    // A stream can't be opened twice, and a file may have gone or open slowly: then the same reader begins again.
     if (FAILED(hr)) RewindReader(source);
     FireFileEvent("start", "loop");
     return S_OK;
@@ -454,7 +459,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
 }
 
 void CCoZFile::RewindReader(IUnknown* reader) {
-    position_ = GetNextItemInOut(reader, Tree().Get("file::in_preroll", 0.0), -1, rate_);
+    position_ = GetNextItemInOut(reader, Tree().Get("file::in_preroll", 0.0), -1, rate_, Tree().GetPropsNode("file"));
 }
 
 }    // namespace nolvaret

@@ -39,7 +39,23 @@ constexpr int kMostAims = 3;
 constexpr std::string_view kNext = "next";    // an object of the node "file": where readers find a waiting target's
 constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
 
+using Present = FileReaders::Present;
+
 }    // namespace
+
+// Another target on its way in.
+struct CCoZFile::Change {
+    ChangeType type;
+    std::string path;
+    XMLNodePtr params;
+    bool forceClose;
+
+    WaitingTarget target{};
+    bool plays = false, opens = false;    // as it began
+    double position = -1;                 // where it takes over; below 0: where it begins
+    std::optional<WaitingTarget> queuedBefore{};
+    std::optional<FileReaders::Claim> slot{};
+};
 
 std::string CCoZFile::TargetPath() {
     Hold hold(pathLock_);
@@ -72,68 +88,98 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
     const bool forceClose = GetNodeAttribute(params, "force_close", false);
     params->RemoveAttributes({"change_type", "force_close"});
     if (GetNodeAttribute(params, "in", 0.0) < 0) SetNodeAttribute(params, "in", 0.0);
-    {
-        Turn turn(*this, "FileNameSet");
-        if (!turn) return Z_E_LOCK_GIVEN_UP;
-        const bool wasPlaying = IsPlaying();
-        const HRESULT hr = ChangeTarget(type, path, params, forceClose);
-        if (FAILED(hr)) return path.empty() ? S_OK : hr;    // without a target what plays goes on
-        if (wasPlaying) return S_OK;
-    }
-    if (ReadOption(Tree(), player_options::kAutoStart)) FilePlayStart();
+    Change change{.type = type, .path = path, .params = params, .forceClose = forceClose};
+    if (HRESULT hr = ChangeTarget(change); FAILED(hr)) return path.empty() ? S_OK : hr;    // what plays goes on
+    if (!change.plays && ReadOption(Tree(), player_options::kAutoStart)) FilePlayStart();
     return S_OK;
 }
 
-HRESULT CCoZFile::ChangeTarget(ChangeType type, const std::string& path, const XMLNodePtr& params, bool forceClose) {
-    const bool plays = IsPlaying();
+// In three steps. What plays goes on during the second one, which may take long.
+HRESULT CCoZFile::ChangeTarget(Change& change) {
+    ++comingTargets_;
+    if (GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
+    Changing one(*this, "FileNameSet");
+    if (one) opened_ = S_OK;
+    const HRESULT hr = ComCall([&] { return one ? BeginChange(change) : Z_E_LOCK_GIVEN_UP; });
+    --comingTargets_;
+    if (FAILED(hr) || !change.opens) return hr;
+    return EndChange(change, OpenTarget(change));
+}
+
+HRESULT CCoZFile::BeginChange(Change& change) {
+    Turn turn(*this, "FileNameSet");
+    if (!turn) return Z_E_LOCK_GIVEN_UP;
+    ChangeType& type = change.type;
+    const bool plays = change.plays = IsPlaying();
     // With nothing else to play, what is queued comes at once.
-    const bool isAlone = TargetPath().empty() || Phase() == ePP_Failed || (plays && forceClose);
+    const bool isAlone = TargetPath().empty() || Phase() == ePP_Failed || (plays && change.forceClose);
     if (IsQueued(type) && isAlone) type = ChangeType::Normal;
     SetNextRequest(NextRequest::None);
     grabber_.TargetChanged();
-    const bool again = type == ChangeType::Break && path.empty();    // the present target, from its start
-    const WaitingTarget target = again ? PresentTarget(params) : MakeTarget(type, path, params);
-    // It may hold what the new one needs.
-    if (ComPtr<IZPacker_I> current = forceClose ? readers_.TakeCurrent() : nullptr) CloseReader(current.Get());
-    if (plays && IsQueued(type)) return QueueTarget(target, type == ChangeType::Next);
-    const double position = type == ChangeType::Replace ? position_.load() : -1;
-    if (plays) return PlayTarget(again ? ChangeType::Replace : type, target, position);
+    const bool again = type == ChangeType::Break && change.path.empty();    // the present target, from its start
+    change.target = again ? PresentTarget(change.params) : MakeTarget(type, change.path, change.params);
+    if (type == ChangeType::Replace) change.position = position_;
+    // It may hold what the new one needs, or a start has just opened it.
+    const bool leaves = change.forceClose || GetState() < eZS_Stopped;
+    if (ComPtr<IZPacker_I> current = leaves ? readers_.TakeCurrent() : nullptr) CloseReader(current.Get());
 
+    change.opens = plays ? type != ChangeType::NextNoCache : GetState() == eZS_Stopped;
+    if (change.opens) LinkTarget(plays ? change.target.file : nullptr);
+    if (change.opens && plays) change.slot.emplace(readers_);
     if (IsQueued(type)) {
-        programme_.Queue(target);
+        change.queuedBefore = programme_.Queue(change.target);
+    } else if (plays) {
+        if (again) type = ChangeType::Replace;
     } else if (!again) {
         if (type == ChangeType::Normal) programme_.Clear();
-        if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(params));
-        if (type != ChangeType::Break) LoadInputFormats(params, Formats());
+        if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(change.params));
+        if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
         if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
-        MakePresent(target);
-        ApplyTarget(params);
+        MakePresent(change.target);
+        ApplyTarget(change.params);
     }
-    if (GetState() != eZS_Stopped) return S_OK;
-    LinkTarget(nullptr);
-    return readers_.Open(readers_.CurrentIndex(), {.present = FileReaders::Present::IsReplaced, .position = position});
+    return S_OK;
 }
 
-// At once. Until its reader has taken over, the present target stays what it is.
-HRESULT CCoZFile::PlayTarget(ChangeType type, const WaitingTarget& target, double position) {
-    LinkTarget(target.file);
-    const HRESULT hr = readers_.Open(readers_.CurrentIndex() + 1,
-                                     {.present = FileReaders::Present::IsReplaced, .position = position}, &target.path);
-    if (FAILED(hr)) {
-        LinkTarget(nullptr);
-        if (type != ChangeType::Break) MakePresent(target);    // what is set stays set
-        if (!readers_.Current()) StopPlaying();                // nothing is left that could give a frame
-        PrepareWaiting();
-        return hr;
+HRESULT CCoZFile::OpenTarget(const Change& change) {
+    const FileReaders::How how{.present = Present::IsReplaced, .position = change.position};
+    if (!change.plays) return readers_.Open(readers_.CurrentIndex(), how);
+    const HRESULT hr = readers_.Open(readers_.CurrentIndex() + 1, how, &change.target.path);
+    if (IsQueued(change.type)) return hr;
+    if (SUCCEEDED(hr)) AwaitPicture(change.position >= 0);
+    return hr;
+}
+
+// Until its reader has taken over, the present target stays what it is.
+HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
+    if (!change.plays) return opened;
+    Turn turn(*this, "FileNameSet");
+    if (!turn) return Z_E_LOCK_GIVEN_UP;
+    change.slot.reset();
+    const ChangeType type = change.type;
+    const bool isClosed = GetState() < eZS_Stopped;
+    if (isClosed) opened = E_ABORT;
+    if (FAILED(opened)) LinkTarget(nullptr);
+    if (IsQueued(type)) {
+        // Behind an interruption it was opened only to see whether it can play: the interrupted film comes first.
+        if (FAILED(opened) && !isClosed) programme_.Queue(std::move(change.queuedBefore));
+        if (FAILED(opened) || programme_.Own()) PrepareWaiting();
+        return FAILED(opened) ? opened : S_OK;
     }
-    AwaitPicture(position >= 0);
+    if (FAILED(opened)) {
+        if (type != ChangeType::Break) MakePresent(change.target);    // what is set stays set
+        if (!isClosed && !readers_.Current()) StopPlaying();          // nothing is left that could give a frame
+        PrepareWaiting();
+        return opened;
+    }
     if (type == ChangeType::Normal) programme_.Clear();
     // The reader that is interrupted stays as it is, and goes on after that.
-    if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(target.settings));
-    const HRESULT changed =
-        ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched, &target);
+    if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(change.target.settings));
+    const HRESULT hr =
+        ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched, &change.target);
+    if (!IsPlaying()) HaltPlaying();    // stopped meanwhile: the new one waits for the next start
     if (type == ChangeType::Replace) PrepareWaiting();
-    return changed;
+    return hr;
 }
 
 // The present reader plays on until the other one has its first pictures: a stream fills its buffer first, and a film
@@ -222,32 +268,6 @@ void CCoZFile::MakePresent(const WaitingTarget& target) {
 
 // ---- What waits for its turn ----
 
-HRESULT CCoZFile::QueueTarget(const WaitingTarget& target, bool opensNow) {
-    std::optional<WaitingTarget> before = programme_.Queue(target);
-    // Behind an interruption it is opened only to see whether it can play: the interrupted film comes first.
-    const HRESULT hr = opensNow ? OpenWaiting(target) : S_OK;
-    if (FAILED(hr)) {
-        LinkTarget(nullptr);
-        programme_.Queue(std::move(before));
-    }
-    if (FAILED(hr) || programme_.Own()) PrepareWaiting();
-    return FAILED(hr) ? hr : S_OK;
-}
-
-// Into the other slot, unless it waits there already.
-HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
-    using Present = FileReaders::Present;
-    LinkTarget(target.file);
-    const auto place = target.interruptedAt;
-    return readers_.Open(readers_.CurrentIndex() + 1,
-                         {.present = !place           ? Present::GoesOnAtStart
-                                     : place->isAtEnd ? Present::Rewinds    // shows its last frame again
-                                                      : Present::GoesOn,
-                          .position = place ? place->position : -1,    // also if its server has died
-                          .least = eZS_Paused},
-                         &target.path);
-}
-
 // To the readers: whose options count for the other slot. Null: the present target's.
 void CCoZFile::LinkTarget(const XMLNodePtr& waiting) {
     LockGuard hold(PropsLock(), "LinkTarget");
@@ -259,25 +279,50 @@ void CCoZFile::LinkTarget(const XMLNodePtr& waiting) {
 // After a change that has taken its slot. What can't be opened now is tried again at its turn.
 void CCoZFile::PrepareWaiting() {
     if (!programme_.HasNext()) return;
+    ++preparing_;
     QueueWork([this, self = ComPtr<IUnknown>(Identity())] {
-        Turn turn(*this, "PrepareWaiting");
-        const std::optional<WaitingTarget> next = programme_.Next();
-        if (turn && next && IsPlaying()) OpenWaiting(*next);
+        std::optional<WaitingTarget> next;
+        OpenNext(nullptr, &next);
+        --preparing_;
     });
 }
 
-// In a turn, while it plays. One that can't be opened is dropped, and the present one stays.
-HRESULT CCoZFile::GoToNext() {
-    const std::optional<WaitingTarget> next = programme_.Next();
-    if (!next) return FILE_E_WRONG_STATE;
-    const HRESULT hr = OpenWaiting(*next);
-    programme_.TakeNext();
-    if (FAILED(hr)) {
-        LinkTarget(nullptr);
-        return hr;
+// Before the turn that goes on to it, if it isn't open yet. `ended`: whose thread this is, if it is a reader's.
+// E_ABORT: a client changes the target.
+HRESULT CCoZFile::OpenNext(IUnknown* ended, std::optional<WaitingTarget>* next) {
+    int32_t index;
+    {
+        Turn turn = ended ? Turn(*this, "OpenNext", ended) : Turn(*this, "OpenNext");
+        if (!turn || !IsPlaying() || readers_.OtherIsOpening()) return E_ABORT;
+        *next = programme_.Next();
+        if (!*next) return S_OK;
+        LinkTarget((*next)->file);
+        index = readers_.CurrentIndex() + 1;
     }
-    const HRESULT changed = ChangeReader(NextRequest::Restart, &*next);
-    if (!next->interruptedAt) TellFilmChanged();
+    const auto place = (*next)->interruptedAt;
+    const FileReaders::How how{.present = !place           ? Present::GoesOnAtStart
+                                          : place->isAtEnd ? Present::Rewinds    // shows its last frame again
+                                                           : Present::GoesOn,
+                               .position = place ? place->position : -1,    // also if its server has died
+                               .least = eZS_Paused,
+                               .givesWay = true};
+    return readers_.Open(index, how, &(*next)->path);
+}
+
+bool CCoZFile::IsNext(const std::optional<WaitingTarget>& target) const {
+    const std::optional<WaitingTarget> next = programme_.Next();
+    return next ? target && target->file == next->file : !target;
+}
+
+// In a turn, while it plays. One that couldn't be opened is dropped, and the present one stays.
+HRESULT CCoZFile::GoToNext(const WaitingTarget& next, HRESULT opened) {
+    programme_.TakeNext();
+    if (FAILED(opened)) {
+        LinkTarget(nullptr);
+        return opened;
+    }
+    const HRESULT changed = ChangeReader(NextRequest::Restart, &next);
+    if (!next.interruptedAt) TellFilmChanged();
     PrepareWaiting();
     return changed;
 }
@@ -295,26 +340,41 @@ HRESULT CCoZFile::FilmPosGet_I(double* position) {
 }
 
 HRESULT CCoZFile::FilmResume_I() {
-    auto hasBegun = [this] {
-        const std::optional<WaitingTarget> own = programme_.Own();
-        return own && own->interruptedAt->position >= 0;
-    };
     return ComCall([&] {
-        if (!hasBegun()) return S_FALSE;
         std::string left;
-        {
-            Turn turn(*this, "FilmResume");
-            if (!turn) return Z_E_LOCK_GIVEN_UP;
-            if (!hasBegun()) return S_FALSE;
-            if (!IsPlaying()) return EndInterruption(), S_OK;
-            left = TargetPath();
-            programme_.EndInterruptions();
-            if (const HRESULT hr = GoToNext(); FAILED(hr)) return hr;
-        }
+        if (const HRESULT hr = ResumeFilm(&left); hr != S_OK || left.empty()) return hr;
         FireEvent(left, "EOF", "break", Identity(), options_->eventSync.Get());
         FireFileEvent("start", "break");
         return S_OK;
     });
+}
+
+// `left`: what it takes over from, if the object plays.
+HRESULT CCoZFile::ResumeFilm(std::string* left) {
+    auto waits = [this] {
+        const std::optional<WaitingTarget> own = programme_.Own();
+        return own && own->interruptedAt->position >= 0;
+    };
+    if (!waits()) return S_FALSE;
+    Changing one(*this, "ResumeFilm");
+    if (!one) return Z_E_LOCK_GIVEN_UP;
+    for (;;) {
+        {
+            Turn turn(*this, "ResumeFilm");
+            if (!turn) return Z_E_LOCK_GIVEN_UP;
+            if (!waits()) return S_FALSE;
+            if (!IsPlaying()) return EndInterruption(), S_OK;
+            programme_.EndInterruptions();
+        }
+        while (preparing_ > 0 && IsPlaying() && !MustNotWait()) SleepMillisecond();
+        std::optional<WaitingTarget> film;
+        const HRESULT opened = OpenNext(nullptr, &film);
+        Turn turn(*this, "ResumeFilm");
+        if (!turn) return Z_E_LOCK_GIVEN_UP;
+        if (opened == E_ABORT || !IsPlaying() || !film || !IsNext(film)) continue;
+        *left = TargetPath();
+        return GoToNext(*film, opened);
+    }
 }
 
 // Without a reader: the next opening finds the film as its target.
@@ -397,20 +457,19 @@ void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IUnknown* reader) {
     }
 }
 
-// The other slot is for what waits, unless the present target is being opened there.
-XMLNodePtr CCoZFile::TargetNode(IUnknown* reader) {
-    const XMLNodePtr file = Tree().GetPropsNode("file"), next = file->PropsNodeGetOrCreate(kNext, false);
-    return next && !IsSameObject(readers_.Current().Get(), reader) ? next : file;
-}
-
 // At the end of a file, on the thread of its reader. S_FALSE: a client has just changed what plays.
 HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
-    Turn turn(*this, "SwitchToNext_Int", ended);
-    if (!turn || !IsPlaying() || !PackerIsCurrentSource_I(ended)) return S_FALSE;
-    if (programme_.HasNext()) return GoToNext();
-    const HRESULT hr = readers_.Open(readers_.CurrentIndex() + 1,
-                                     {.present = FileReaders::Present::GoesOnAtStart, .least = eZS_Paused});
-    return FAILED(hr) ? hr : ChangeReader(NextRequest::Restart);
+    for (;;) {
+        while ((readers_.OtherIsOpening() || preparing_ > 0) && IsPlaying() && MayDeliver(ended)) SleepMillisecond();
+        std::optional<WaitingTarget> next;
+        const HRESULT opened = OpenNext(ended, &next);
+        Turn turn(*this, "SwitchToNext_Int", ended);
+        if (!turn || !IsPlaying() || !PackerIsCurrentSource_I(ended)) return S_FALSE;
+        if (opened == E_ABORT || readers_.OtherIsOpening() || !IsNext(next)) continue;
+        if (next) return GoToNext(*next, opened);
+        // A short film may be over before its next pass is open.
+        return readers_.OtherIsAtStart(TargetPath()) ? ChangeReader(NextRequest::Restart) : E_NOTIMPL;
+    }
 }
 
 // The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `target`:
@@ -443,22 +502,15 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, const WaitingTarget* target, IZ
 
 // ---- From the readers: the last step of an opening ----
 
-HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position) {
+HRESULT CCoZFile::TakeReader(IUnknown* reader, double preroll, double position, const XMLNodePtr& target) {
     ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(reader);
     ComPtr<IZFile> file = QueryFor<IZFile>(reader);
     if (!packer || !file) return E_NOINTERFACE;
     if (QueryFor<IZHosted_I>(reader)) watchDog_->StartWatchDogThread();
-    if (HRESULT hr = packer->PackerOpen_I(nullptr); FAILED(hr)) {
-        BStr path;
-        file->FileNameGet(path.Put());
-        ReportAnalyticsEvent("openfailed", FindFileExtension(path.Utf8()), "Feature");
-        return hr;
-    }
     double duration = 0;
     const bool isKnown = SUCCEEDED(file->FileInOutGet(nullptr, nullptr, &duration));
     {
-        LockGuard hold(PropsLock(), "OpenItemFile");
-        const XMLNodePtr target = TargetNode(reader);
+        LockGuard hold(PropsLock(), "TakeReader");
         const bool isPresent = target == Tree().GetPropsNode("file");
         // Where a stream ends, only the client can tell.
         if (!isKnown) duration = GetNodeAttribute(target, "duration", 0.0);
@@ -473,20 +525,20 @@ HRESULT CCoZFile::OpenItemFile(IUnknown* reader, double preroll, double position
     do {    // again when it is turned round meanwhile
         rate = rate_;
         file->FileRateSet(rate);
-        GetNextItemInOut(reader, preroll, start, rate);
+        GetNextItemInOut(reader, preroll, start, rate, target);
     } while (rate != rate_);
     return file->FilePlayStart();
 }
 
 // Positions a reader where its target begins, or further on. Returns that time.
-double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate) {
+double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
+                                  const XMLNodePtr& target) {
     double in, out, duration;
     {
         ReadGuard hold(PropsLock());
-        const XMLNodePtr node = TargetNode(reader);
-        in = GetNodeAttribute(node, "in", 0.0);
-        out = GetNodeAttribute(node, "out", 0.0);
-        duration = GetNodeAttribute(node, "duration", 0.0);
+        in = GetNodeAttribute(target, "in", 0.0);
+        out = GetNodeAttribute(target, "out", 0.0);
+        duration = GetNodeAttribute(target, "duration", 0.0);
         out = FromStart(in, out, duration);
     }
     double seek, result;

@@ -9,20 +9,36 @@
 
 namespace nolvaret {
 
+// No turn lasts as long as an opening: what is to play is opened first, see Changing.
+//
 // Test it: a call from inside one of our deliveries gets no turn while another call waits for that delivery to end.
 // Such a call answers Z_E_LOCK_GIVEN_UP; a stop or close is deferred, and the next turn runs it first.
 class CCoZFile::Turn {
 public:
-    enum Patience { kWaits, kOnlyIfFree, kEndsOpenings };    // the last one waits, but for no target that opens
-    Turn(CCoZFile& file, const char* label, Patience patience = kWaits);
+    Turn(CCoZFile& file, const char* label);
     // For the end of a file. Also waits while another reader is being closed: giving up would repeat the last frame.
     Turn(CCoZFile& file, const char* label, IUnknown* ended);
+    Turn(CCoZFile& file, const char* label, const std::function<bool()>& giveUp);
     explicit operator bool() const { return bool(hold_); }
 
 private:
-    Turn(CCoZFile& file, const char* label, const std::function<bool()>& giveUp);
-
     const bool isNested_;
+    LockGuard hold_;
+};
+
+// Around a start, a change of the target or the way back to an interrupted film, with its opening and before any turn:
+// they come one after the other, and nobody else waits for them. Test it, as a turn.
+class SCOPED_CAPABILITY CCoZFile::Changing {
+public:
+    Changing(CCoZFile& file, const char* label) ACQUIRE(file.changeLock_) NO_THREAD_SAFETY_ANALYSIS
+        : hold_(file.changeLock_, label, [&] { return file.MustNotWait(); }) {}
+    ~Changing() RELEASE() NO_THREAD_SAFETY_ANALYSIS {}
+    Changing(const Changing&) = delete;
+    Changing& operator=(const Changing&) = delete;
+
+    explicit operator bool() const { return bool(hold_); }
+
+private:
     LockGuard hold_;
 };
 

@@ -118,8 +118,7 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
     if (endsOnAir_ != link) {
         // One that has all its frames plays them out; another would tell the end a second time.
         if (!PendingPosition(*hosted) && hosted->AtEndGet_I() == S_OK) return;
-        Turn turn(file_, "WATCH_DOG", Turn::kOnlyIfFree);
-        if (turn && Reopen(reader)) file_.CloseReader(reader.Get());
+        if (Reopen(reader)) file_.CloseReader(reader.Get());
     }
     // A list doesn't listen to the end of an item that isn't on air yet.
     if (endsOnAir_ == link && IsOnAir()) {
@@ -130,15 +129,20 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
 
 // True: the broken reader has left its slot.
 bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
-    LockGuard hold(file_.ObjectLock(), "WATCH_DOG", [] { return true; });
-    if (!hold || !file_.IsPlaying() || file_.readers_.Current() != broken) return false;
+    auto isOver = [&] { return !file_.IsPlaying() || file_.readers_.Current() != broken; };
+    if (isOver()) return false;
     Fire("update");
     if (std::string target = file_.TargetPath(); std::exchange(target_, target) != target) places_ = {};
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
     auto [successor, isSecondTry] = OpenSuccessor(*hosted);
-    if (!file_.IsPlaying()) return false;    // stopped meanwhile: again after the next start
+    Turn turn(file_, "WATCH_DOG", isOver);
+    LockGuard hold(file_.ObjectLock(), "WATCH_DOG", isOver);
+    if (!turn || !hold || isOver()) {    // stopped meanwhile: again after the next start
+        if (successor) successor->PackerClose_I();
+        return false;
+    }
 
     const double direction = file_.rate_ < 0 ? -1 : 1;
     const std::optional<double> pending = PendingPosition(*hosted);
@@ -165,8 +169,9 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
     for (int refusals = 0, deaths = 0; refusals < kMostRefusals && deaths < kMostDeaths && file_.IsPlaying();) {
         ComPtr<IZPacker_I> reader;
         HRESULT hr = broken.SuccessorCreate_I(reader.Put());
-        if (SUCCEEDED(hr)) hr = reader->PackerOpen_I(nullptr);
+        if (SUCCEEDED(hr)) hr = file_.readers_.OpenSuccessor(reader);
         if (SUCCEEDED(hr)) return {reader, refusals > 0};
+        if (hr == Z_E_TIMEOUT) break;    // a disk that doesn't answer
         ++(hr == Z_E_PEER_FAILED ? deaths : refusals);
     }
     return {};

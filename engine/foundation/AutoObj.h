@@ -52,6 +52,10 @@ public:
     }
     void Set(ComPtr<T> object) { Exchange(std::move(object)); }
     void Release() { Exchange(nullptr); }
+    bool ReleaseIf(const ComPtr<T>& object) {    // false: it holds another one
+        std::lock_guard hold(lock_);
+        return held_ == object && std::exchange(held_, nullptr);
+    }
     ComPtr<T> Detach() { return Exchange(nullptr); }
 
     // Puts in another object and returns the old one.

@@ -160,7 +160,7 @@ void BreakPlayer::Execute(const Item& owner, const Item& command, Occasion occas
 
 StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double position) {
     const int64_t duration = item->GetItemPlayDuration();
-    StartedItem started = list_.starter.StartBreak(item, position, ItemStarter::When::InTurn);
+    StartedItem started = list_.starter.StartBreak(item, position, ItemStarter::When::Now);
     if (!started) Fire(owner, item, "error-start");
     if (item->GetItemPlayDuration() != duration) owner->BreakChanged();    // known only now that it is open
     return started;

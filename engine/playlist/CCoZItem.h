@@ -152,9 +152,6 @@ public:
     // A copy, closed, plays in place of the object until CloseItem. Fails when there can be none. S_FALSE: when it was
     // made it wasn't needed any more.
     HRESULT PlayCopy(const std::function<bool()>& isNeeded);
-    // Its preparation has timed out: at its turn the list doesn't wait so long again.
-    void SetTimedOut(bool timedOut) { timedOut_ = timedOut; }
-    bool TakeTimedOut() { return timedOut_.exchange(false); }
 
     // It lies in another item, not in a list.
     bool IsBreak() const { return static_cast<bool>(container_.Get().As<IZItem>()); }
@@ -241,7 +238,6 @@ private:
     std::atomic<bool> targetDefault_{false};
     mutable Lock recordLock_;
     std::shared_ptr<ObjectRecord> record_ GUARDED_BY(recordLock_);
-    std::atomic<bool> timedOut_{false};
 
     std::atomic<double> rateFactor_{1.0};
     Lock rateLock_;    // while the object inside is given its rate

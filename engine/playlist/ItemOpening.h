@@ -22,8 +22,10 @@ public:
 
         bool WasTried() const { return since != Clock::time_point(); }
         bool IsOver(Clock::duration ago) const { return !isUnderWay && Clock::now() - ended >= ago; }
-        bool HasFailed(Clock::duration ago) const {
-            return WasTried() && !isUnderWay && !IsOver(ago) && FAILED(result) && result != E_ABORT;
+        // Not long ago: it isn't tried again at once. What has timed out lies on a disk that doesn't answer.
+        bool HasFailed() const {
+            const Clock::duration counts = std::chrono::seconds(result == Z_E_TIMEOUT ? 15 : 1);
+            return WasTried() && !isUnderWay && !IsOver(counts) && FAILED(result) && result != E_ABORT;
         }
     };
     State Get() {

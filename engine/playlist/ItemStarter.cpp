@@ -25,7 +25,7 @@ constexpr std::chrono::seconds kRetryDelay{2};
 constexpr std::chrono::milliseconds kRetryWhileWaiting{500};
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
-constexpr std::chrono::seconds kFailureCounts{1};      // then an item is tried again
+constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
 
 bool IsRemote(const Item& item) {
     const std::string path = item->IsCommand() || item->IsPlaylistItem() ? std::string() : ToUtf8(item->Path());
@@ -73,15 +73,15 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool
         if (when != When::Ahead) item->Record()->opening.Restart();
         const bool isTaken = !isFree && when != When::Ahead;
         if (isTaken) ReportOpenFailure(item, Z_E_BUSY);
-        const bool isPassedOver = isLate || isTaken || (item->TakeTimedOut() && when == When::InTurn);
-        if (StartedItem started(isPassedOver ? nullptr : item); started) {
+        if (StartedItem started(isLate || isTaken ? nullptr : item); started) {
+            const bool isOpened = when == When::Ahead && IsClosed(item) && item->Record()->opening.Begin();
             HRESULT hr = Z_E_PEER_FAILED;
             // A server may die for reasons of its own, which shouldn't cost the item.
             for (int tries = 0; hr == Z_E_PEER_FAILED && tries < kTriesWhileServersDie; ++tries)
                 hr = IsUsedByCurrent(item, from, when) ? S_OK : TryStart(item, from, position);
+            if (isOpened) item->Record()->opening.End(hr);
             if (SUCCEEDED(hr)) return started;
             started = {};
-            item->SetTimedOut(when == When::Ahead && hr == Z_E_TIMEOUT);
             ReportOpenFailure(item, hr);
         }
 
@@ -122,7 +122,8 @@ bool ItemStarter::IsUsedByCurrent(const Item& item, From from, When when) const 
 StartedItem ItemStarter::StartBreak(const Item& item, double position, When when) {
     if (!LeaveToOthers(item)) return {};
     const bool isInUse = IsUsedByCurrent(item, From::Start, when);
-    if ((isInUse && when == When::Ahead) || (item->TakeTimedOut() && when == When::InTurn)) return {};
+    if (isInUse && when == When::Ahead) return {};
+    if (when != When::Ahead && HasJustFailed(item)) return {};
     if (!isInUse && IsMissing(item)) {
         const bool wasTried = item->Record()->opening.Get().WasTried();
         if (when == When::Ahead)
@@ -137,8 +138,9 @@ StartedItem ItemStarter::StartBreak(const Item& item, double position, When when
         if (item == list_.GetPlayingItem()) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
         return started;
     }
+    const bool isOpened = when == When::Ahead && IsClosed(item) && item->Record()->opening.Begin();
     const HRESULT hr = TryStart(item, position > 0 ? From::Position : From::Start, position);
-    item->SetTimedOut(when == When::Ahead && hr == Z_E_TIMEOUT);
+    if (isOpened) item->Record()->opening.End(hr);
     return SUCCEEDED(hr) ? std::move(started) : StartedItem();
 }
 
@@ -206,12 +208,19 @@ void ItemStarter::TakeNewDuration(const Item& item) {
 
 void ItemStarter::InitCur(const Item& item) {
     if (!item || item->IsCommand()) return;
-    if (IsRemote(item)) return OpenOnPool(item);
+    if (IsRemote(item) || IsClosed(item)) return OpenOnPool(item);
     if (StartedItem started = StartItem_I(item, From::Start)) list_.items.SetCurrent(started.Get());
 }
 
+// A client doesn't wait for what isn't open.
 void ItemStarter::InitNext(const Item& item) {
-    if (item) list_.locks.WhenFree([this, item] { PrepareNext(item); });
+    if (!item) return;
+    list_.locks.WhenFree([this, item] {
+        if (IsClosed(item))
+            list_.Later({}, [this, item] { PrepareNext(item); });
+        else
+            PrepareNext(item);
+    });
 }
 
 // Outside any step: the list may move on meanwhile.
@@ -258,14 +267,52 @@ bool ItemStarter::CanPlay(const Item& item) const {
     return !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsMissing(item) && item->Phase() != ePP_Failed;
 }
 
-bool ItemStarter::IsClosed(const Item& item) const {
+bool ItemStarter::IsClosed(const Item& item) {
     if (item->IsCommand() || item->IsLiveItem() || item->IsEmptyPlaylistItem() || IsRemote(item)) return false;
     const ePlayPhase phase = item->Phase();
     return phase == ePP_Closed || phase == ePP_Opening || phase == ePP_Failed;
 }
 
 bool ItemStarter::HasJustFailed(const Item& item) const {
-    return item->Record()->opening.Get().HasFailed(kFailureCounts) && IsClosed(item);
+    return item->Record()->opening.Get().HasFailed() && IsClosed(item);
+}
+
+// While one item takes long to open, the one behind it opens too, and then the next: a disk that doesn't answer costs
+// its time once, and not for each film that lies there.
+class ItemStarter::Behind {
+public:
+    Behind(ItemStarter& starter, Item item) : starter_(starter), item_(std::move(item)) {}
+    ~Behind() {
+        for (const Item& item : opened_)
+            starter_.list_.Later(kStaysOpen, [&starter = starter_, item] { starter.Deactivate(item, false); });
+    }
+    Behind(const Behind&) = delete;
+    Behind& operator=(const Behind&) = delete;
+
+    void Look() {    // call it while something opens
+        const auto now = ItemOpening::Clock::now();
+        if (!item_ || now < next_) return;
+        next_ = now + kTimeToOpen;
+        do item_ = starter_.FindNext(item_);
+        while (item_ && item_->IsCommand());
+        if (!item_ || !IsClosed(item_) || std::ranges::find(opened_, item_) != opened_.end()) {
+            item_ = nullptr;    // one that can play, or round the list
+            return;
+        }
+        starter_.OpenOnPool(item_, starter_.requests_);
+        opened_.push_back(item_);
+    }
+
+private:
+    ItemStarter& starter_;
+    Item item_;
+    std::vector<Item> opened_;
+    ItemOpening::Clock::time_point next_ = ItemOpening::Clock::now() + kTimeToOpen;
+};
+
+Item ItemStarter::FindNext(const Item& item) const {
+    ListHold hold(list_.locks, LockMode::Read, "FindNext");
+    return hold && item ? list_.items.FindNextPlayable(item, list_.IsLoop()) : Item();
 }
 
 void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, double position) {
@@ -337,26 +384,30 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
     const BreakList::PlayPoint point =
         item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
     From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;
+    Behind behind(*this, item);
     for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
             if (!LeaveToOthers(item) || !(IsMissing(item) || IsClosed(item))) break;
-            if (!OpenFor(request, item, from, ToSeconds(point.inItem))) return E_ABORT;
+            if (!OpenFor(request, item, from, ToSeconds(point.inItem), &behind)) return E_ABORT;
             if (!IsMissing(item) && !IsClosed(item)) break;
         }
-        ListHold hold(list_.locks, LockMode::Read, "OpenTarget");
-        item = hold ? list_.items.FindNextPlayable(item, list_.IsLoop()) : Item();
+        item = FindNext(item);
     }
-    if (point.item && IsClosed(point.item) && !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak)))
+    if (point.item && IsClosed(point.item) &&
+        !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
         return E_ABORT;
     return S_OK;    // the step looks what is open
 }
 
-bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double position) {
-    OpenOnPool(item, request, from, position);
+bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double position, Behind* behind) {
+    if (!HasJustFailed(item)) OpenOnPool(item, request, from, position);
     auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
-    while (item->Record()->opening.Get().isUnderWay && isWanted()) SleepMillisecond();
+    while (item->Record()->opening.Get().isUnderWay && isWanted()) {
+        if (behind) behind->Look();
+        SleepMillisecond();
+    }
     if (!isWanted()) return false;
-    list_.Later(kFailureCounts, [this, item] {    // the call may go another way
+    list_.Later(kStaysOpen, [this, item] {    // the call may go another way
         item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false);
     });
     return true;
@@ -398,11 +449,7 @@ bool ItemStarter::IsWorthWaiting(const Item& next) {
 
 void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     const Item current = list_.items.Current();
-    auto findNext = [&](const Item& item) {
-        ListHold hold(list_.locks, LockMode::Read, "WaitForNext");
-        return hold && item ? list_.items.FindNextPlayable(item, list_.IsLoop()) : Item();
-    };
-    Item next = findNext(current);
+    Item next = FindNext(current);
     if (!next) return;
     ItemOpening::Clock::time_point lookAt{};
     bool waits = true;
@@ -416,8 +463,9 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     if (goOn()) list_.owner.Output().RepeatWhile(current->InnerObject().Get(), goOn);
     while (goOn()) SleepMillisecond();
 
-    for (int32_t left = CountItems(); next && left > 0 && !isOver(); --left, next = findNext(next))
-        if (!next->IsCommand() && !WaitWhileOpening(next, isOver)) return;
+    Behind behind(*this, next);
+    for (int32_t left = CountItems(); next && left > 0 && !isOver(); --left, next = FindNext(next))
+        if (!next->IsCommand() && !WaitWhileOpening(next, isOver, &behind)) return;
 }
 
 void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd) {
@@ -430,15 +478,18 @@ void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd
             forward, owner->IsInBreak() ? BreakList::Search::Chained : BreakList::Search::Ahead);
     else if (const auto due = owner->Breaks().FindDueBreak(forward); due && !due->isCommand)
         next = due->item;
-    if (next) WaitWhileOpening(next, isOver);
+    if (next) WaitWhileOpening(next, isOver, nullptr);
 }
 
 // However long that takes, since a film would be lost. True: it can't be opened.
-bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver) {
+bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind) {
     if (!IsClosed(item) || PlaysElsewhere(item)) return false;
-    OpenOnPool(item, requests_);
+    if (!HasJustFailed(item)) OpenOnPool(item, requests_);
     const auto begin = ItemOpening::Clock::now();
-    auto goOn = [&] { return !isOver() && item->Record()->opening.Get().isUnderWay; };
+    auto goOn = [&] {
+        if (behind) behind->Look();
+        return !isOver() && item->Record()->opening.Get().isUnderWay;
+    };
     while (goOn() && ItemOpening::Clock::now() - begin < kShortWait) SleepMillisecond();
     const bool isClocked = QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I();
     if (const Item playing = list_.GetPlayingItem(); playing && isClocked && goOn())

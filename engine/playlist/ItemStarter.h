@@ -47,8 +47,7 @@ public:
     };
     enum class When {
         Now,
-        Ahead,     // of its turn
-        InTurn,    // an item whose preparation has timed out is passed over
+        Ahead,    // of its turn
     };
     // Starts the item, or else the next one that can be started. Empty when none can. "openfailed" is fired for each
     // item that is passed over because it can't be opened. An object that is on air is left as it is, for the switch.
@@ -87,6 +86,7 @@ public:
     void OpenNextAgain();
     // It comes from a network or another object and isn't open, or has ended, and can't be rewound.
     static bool IsLate(const ItemList::Item& item);
+    static bool IsClosed(const ItemList::Item& item);    // a film, a still or a nested list that isn't open
 
     // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.
     bool LeaveToOthers(const ItemList::Item& item) const;
@@ -104,6 +104,8 @@ public:
     void RestItem(const ItemList::Item& item);    // until its next turn
 
 private:
+    class Behind;
+
     bool IsNeeded(const ItemList::Item& item) const;
     int32_t CountItems() const;
     bool PlaysElsewhere(const ItemList::Item& item) const;
@@ -116,15 +118,14 @@ private:
 
     // IsLate, or it waits for its turn and has lost its signal.
     bool IsMissing(const ItemList::Item& item) const;
-    // A film, a still or a nested list that isn't open.
-    bool IsClosed(const ItemList::Item& item) const;
     bool HasJustFailed(const ItemList::Item& item) const;
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
-    bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position);
-    bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver);
+    bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
+    bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind);
     bool CanPlay(const ItemList::Item& item) const;
+    ItemList::Item FindNext(const ItemList::Item& item) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
     bool IsWorthWaiting(const ItemList::Item& next);
 

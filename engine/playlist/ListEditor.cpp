@@ -110,7 +110,7 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
 }
 
 void ListEditor::PrepareFirst(const Item& item) {
-    const bool isLate = ItemStarter::IsLate(item);
+    const bool isLate = ItemStarter::IsLate(item) || ItemStarter::IsClosed(item);
     StartedItem started = isLate ? StartedItem() : list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
     ApiHold api(list_.locks, "PlaylistAdd_I");
     if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(started ? started.Get() : item);
@@ -131,7 +131,21 @@ void ListEditor::UpdateCountStatistic() {
 
 // ---- Removing ----
 
+// Before the step that removes the item on air: other clients' calls go on while what follows it opens.
+void ListEditor::OpenBehind(const std::function<Item()>& findRemoved) {
+    Item next;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "OpenBehind");
+        const Item removed = hold && list_.IsPlaying() ? findRemoved() : Item();
+        if (!removed || removed != list_.items.Current()) return;
+        next = list_.items.FindNextPlayable(removed, true);
+        if (next == removed) return;
+    }
+    if (next) list_.starter.OpenTarget(next, -1);
+}
+
 HRESULT ListEditor::PlaylistRemove(IZItem* item) {
+    OpenBehind([&] { return list_.items.FindListItem(item); });
     ApiHold api(list_.locks, "PlaylistRemove");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (list_.items.Count() == 0) return Z_E_EMPTY;
@@ -142,6 +156,7 @@ HRESULT ListEditor::PlaylistRemove(IZItem* item) {
 }
 
 HRESULT ListEditor::PlaylistRemoveByIndex(int32_t index, int32_t extraCount) {
+    if (extraCount == 0) OpenBehind([&] { return list_.items.At(index < 0 ? list_.items.Count() + index : index); });
     ApiHold api(list_.locks, "PlaylistRemoveByIndex");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     const int64_t count = list_.items.Count(), start = index >= 0 ? index : count + index;

@@ -1,5 +1,7 @@
 // Changes the list, also while it plays.
 #pragma once
+#include <functional>
+
 #include "playlist/ItemCreation.h"
 #include "playlist/ItemList.h"
 
@@ -36,6 +38,7 @@ private:
     HRESULT InsertItem(const ItemList::Item& item, Inserted* inserted);
     void PrepareFirst(const ItemList::Item& item);
     void BeginWith(const ItemList::Item& item);
+    void OpenBehind(const std::function<ItemList::Item()>& findRemoved);
     void RemoveRange(int32_t first, int32_t last, std::string_view eventParam);
     void Remove(int32_t index, Removed* removed);
     void PlayWithout(Removed* removed, const ItemList::Item& wasCurrent);

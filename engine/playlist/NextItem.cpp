@@ -191,11 +191,9 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
     if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();
     using From = ItemStarter::From;
-    using When = ItemStarter::When;
     BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.seconds > 0 ? where.seconds : -1);
     const From from = point.inItem > 0 ? From::Position : From::Start;
-    const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem), where.wraps,
-                                                          where.inTurn ? When::InTurn : When::Now);
+    const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem), where.wraps);
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
 
     if (started.Get() != target) point = {.isStart = true, .inItem = point.inItem};

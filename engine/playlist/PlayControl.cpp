@@ -15,6 +15,7 @@ namespace {
 
 using Item = ItemList::Item;
 
+constexpr std::chrono::seconds kBackgroundDelay{1};
 constexpr std::chrono::milliseconds kRewindDelay{50};         // "EOL" is out by then
 constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
 
@@ -25,7 +26,7 @@ constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
 HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     awaited_ = nullptr;
     const uint64_t stop = stops_;
-    if (!list_.IsPlaying()) list_.starter.OpenTarget(FindFirst(), -1);
+    if (!list_.IsPlaying()) OpenFirst();
     if (stop != stops_) return S_OK;    // it came behind this start
     ApiHold api(list_.locks, "SetPlayState_I");
     if (!api) {    // the step under way may be waiting for this thread
@@ -53,6 +54,18 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     if (SUCCEEDED(hr)) return S_OK;
     PlaylistStop();
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
+}
+
+// Before the start of a closed list. If that takes long the background comes on air meanwhile.
+void PlayControl::OpenFirst() {
+    const uint64_t stop = stops_;
+    ++openingFirst_;
+    list_.Later(kBackgroundDelay, [this, stop] {
+        if (openingFirst_ > 0 && stop == stops_ && list_.owner.ListState() == eZS_Closed)
+            QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
+    });
+    list_.starter.OpenTarget(FindFirst(), -1);
+    --openingFirst_;
 }
 
 Item PlayControl::FindFirst() const {

@@ -61,6 +61,7 @@ public:
     ItemList::Item StartBackground(HRESULT* result);
 
 private:
+    void OpenFirst();
     ItemList::Item FindFirst() const;
     void ChangePlaying(double pauseSeconds);
     HRESULT MoveOnAfterPause();
@@ -83,6 +84,7 @@ private:
     std::atomic<End> end_{End::None};
     CAutoObj<CCoZItem> awaited_;
     uint64_t endCount_ = 0;    // ends of the list
+    std::atomic<int> openingFirst_{0};
 };
 
 }    // namespace nolvaret

@@ -8,6 +8,7 @@
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "foundation/Timecode.h"
+#include "framework/UsageRecords.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
@@ -30,17 +31,6 @@ constexpr std::chrono::seconds kRetryDelay{1};
 
 bool IsPlaying(eZState state) { return state > eZS_Stopped; }
 
-class Underway {
-public:
-    explicit Underway(std::atomic<int>& count) : count_(count) { ++count_; }
-    ~Underway() { --count_; }
-    Underway(const Underway&) = delete;
-    Underway& operator=(const Underway&) = delete;
-
-private:
-    std::atomic<int>& count_;
-};
-
 std::u16string FileNameOf(IZPacker_I* reader) {
     BStr name;
     if (auto file = QueryFor<IZFile>(reader)) file->FileNameGet(name.Put());
@@ -54,113 +44,154 @@ void FileReaders::NextIndex() {
     for (SlotState& state : states_) state.start = 0;    // one plays from now on, the other has played
 }
 
+bool FileReaders::OtherIsAtStart(const std::string& target) const {
+    return OtherIsAtStart() && !OtherIsOpening() && FileNameOf(Other().Get()) == ToUtf16(target);
+}
+
 std::array<ComPtr<IZPacker_I>, 2> FileReaders::TakeAll() { return {slots_[0].Detach(), slots_[1].Detach()}; }
 
 // ---- Opening ----
 
-// One target on its way into a slot, with the object lock held.
+// One target on its way into a slot. Only the first and the last step hold the locks: the one looks what is there, the
+// other puts the open reader to use.
 class FileReaders::Opening {
 public:
-    Opening(FileReaders& readers, int32_t index, const How& how, std::string target)
+    Opening(FileReaders& readers, int32_t index, const How& how, const std::string* target)
         : readers_(readers),
+          owner_(readers.owner_),
+          index_(index),
           slot_(readers.slots_[index & 1]),
           state_(readers.states_[index & 1]),
           how_(how),
-          target_(std::move(target)),
-          options_(FindTargetOptions(readers.owner_.Tree().GetPropsNode(), target_)) {}
-
-    // Whether the slot's reader has this target already.
-    bool CanReuse() const {
-        return how_.present != Present::IsReplaced && FileNameOf(slot_.Get().Get()) == ToUtf16(target_);
+          given_(target) {
+        if (!how_.givesWay) ++state_.openings;
     }
-    HRESULT Reuse();
-    // Into an empty slot. It is empty again after a failure; readers that couldn't open the target go to `failed`.
-    HRESULT Run(std::vector<ComPtr<IZPacker_I>>* failed);
+    ~Opening() {
+        if (!how_.givesWay) --state_.openings;
+    }
+    Opening(const Opening&) = delete;
+    Opening& operator=(const Opening&) = delete;
+
+    HRESULT Run();
 
 private:
     using Create = HRESULT (Opening::*)(ComPtr<IZPacker_I>* reader);
 
     enum class Attempt { First, Fallback };    // a fallback isn't told the wanted formats
 
-    HRESULT TryReader(Create create, std::vector<ComPtr<IZPacker_I>>* failed, Attempt attempt = Attempt::First);
-    HRESULT TryWithFallback(Create first, Create second, std::vector<ComPtr<IZPacker_I>>* failed);
+    bool GivesUp() const { return owner_.GetState() < how_.least || owner_.MustNotWait(); }
+    std::optional<HRESULT> Begin(std::array<ComPtr<IZPacker_I>, 2>* before);
+    bool CanReuse() const;
+    HRESULT Reuse();
+    HRESULT TryReaders();
+    HRESULT TryReader(Create create, Attempt attempt = Attempt::First);
+    HRESULT TryWithFallback(Create first, Create second);
     HRESULT CreateImage(ComPtr<IZPacker_I>* reader) { return CreateImageReader(Root(), reader); }
     HRESULT CreateSink(ComPtr<IZPacker_I>* reader) { return CreateSinkReader(Root(), reader); }
     HRESULT CreateDecoder(ComPtr<IZPacker_I>* reader);
     HRESULT CreateGraphReader(ComPtr<IZPacker_I>* reader) { return CreateDSReader(reader); }
     void HandOver(IZPacker_I* reader, Create create, Attempt attempt);
-    HRESULT OpenItem();
+    HRESULT PutToUse(const ComPtr<IZPacker_I>& reader);
+    HRESULT Take(IZPacker_I* reader);
     void LimitPicture();
-    XMLNodePtr Root() const { return readers_.owner_.Tree().GetPropsNode(); }
+    XMLNodePtr Root() const { return owner_.Tree().GetPropsNode(); }
 
     FileReaders& readers_;
+    FileReadersOwner& owner_;
+    const int32_t index_;
     CAutoObj<IZPacker_I>& slot_;
     SlotState& state_;
     const How& how_;
-    const std::string target_;
-    const XMLNodePtr options_;
+    const std::string* const given_;
+    std::string target_;
+    XMLNodePtr options_;
+    uint64_t request_ = 0;
 };
 
-HRESULT FileReaders::Opening::Reuse() {
-    const bool goesOn =
-        how_.present == Present::GoesOn || (how_.present == Present::GoesOnAtStart && readers_.IsAtStart(state_));
-    return goesOn ? S_FALSE : OpenItem();
+HRESULT FileReaders::Opening::Run() {
+    std::array<ComPtr<IZPacker_I>, 2> before;
+    if (const std::optional<HRESULT> hr = Begin(&before)) return *hr;
+    for (const auto& reader : before)    // first: the new one may need what they hold
+        if (reader) owner_.CloseReader(reader.Get());
+    before = {};
+    return TryReaders();
 }
 
-HRESULT FileReaders::Opening::Run(std::vector<ComPtr<IZPacker_I>>* failed) {
+// Nothing when the slot is empty now, and a reader is to be opened.
+std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>, 2>* before) {
+    LockGuard turn(readers_.targetLock_, "FileReaders::Open", [this] { return GivesUp(); });
+    if (!turn) return E_ABORT;
+    LockGuard hold(owner_.ObjectLock(), "FileReaders::Open", [this] { return GivesUp(); });
+    if (!hold || GivesUp() || (how_.givesWay && state_.openings > 0)) return E_ABORT;
+    if (IsPlaying(owner_.GetState()) && index_ <= readers_.current_) return Z_E_TIMEOUT;
+    target_ = given_ ? *given_ : owner_.TargetPath();
+    if (target_.empty()) return E_INVALIDARG;
+    options_ = given_ ? FindTargetOptions(Root(), target_) : GetNode(Root(), "file");
+    if (CanReuse()) return Reuse();
+    request_ = ++state_.request;
+    *before = {slot_.Detach(), state_.opening.Detach()};
+    return std::nullopt;
+}
+
+// Whether the slot's reader has this target already.
+bool FileReaders::Opening::CanReuse() const {
+    return how_.present != Present::IsReplaced && FileNameOf(slot_.Get().Get()) == ToUtf16(target_);
+}
+
+HRESULT FileReaders::Opening::Reuse() {
+    const ComPtr<IZPacker_I> reader = slot_.Get();
+    const bool goesOn =
+        how_.present == Present::GoesOn || (how_.present == Present::GoesOnAtStart && readers_.IsAtStart(state_));
+    return goesOn ? S_FALSE : Take(reader.Get());
+}
+
+HRESULT FileReaders::Opening::TryReaders() {
     if (IsObjectUrl(target_)) {
         state_.kind = Kind::Stream;
-        return TryWithFallback(&Opening::CreateSink, &Opening::CreateDecoder, failed);
+        return TryWithFallback(&Opening::CreateSink, &Opening::CreateDecoder);
     }
     if (IsImageFileName(target_) == ImageKind::PictureFile && IsSpecialFile(target_)) return FILE_E_BAD_IMAGE;
     if (IsImageFileName(target_) == ImageKind::None || GetNodeAttribute(options_, "image.force_ffmpeg", false)) {
         state_.kind = IsStreamUrl(target_) ? Kind::Stream : Kind::File;
         if (WantsFilterGraph(options_, target_))
-            return TryWithFallback(&Opening::CreateGraphReader, &Opening::CreateDecoder, failed);
-        return TryWithFallback(&Opening::CreateDecoder, &Opening::CreateGraphReader, failed);
+            return TryWithFallback(&Opening::CreateGraphReader, &Opening::CreateDecoder);
+        return TryWithFallback(&Opening::CreateDecoder, &Opening::CreateGraphReader);
     }
     state_.kind = Kind::Image;
-    HRESULT hr = TryReader(&Opening::CreateImage, failed);
-    if (SUCCEEDED(hr) || !IsDecoderAvailable()) return hr;
-    hr = TryReader(&Opening::CreateDecoder, failed);    // it knows more kinds of pictures
+    HRESULT hr = TryReader(&Opening::CreateImage);
+    // The decoder knows more kinds of pictures, but no way round a disk that doesn't answer.
+    if (SUCCEEDED(hr) || hr == E_ABORT || hr == Z_E_TIMEOUT || !IsDecoderAvailable()) return hr;
+    hr = TryReader(&Opening::CreateDecoder);
     if (SUCCEEDED(hr)) LimitPicture();
     return hr;
 }
 
-HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second, std::vector<ComPtr<IZPacker_I>>* failed) {
-    const HRESULT hr = TryReader(first, failed);
-    if (SUCCEEDED(hr) || !IsDecoderAvailable() || !ReadOption(options_, target_options::kOtherDecoderToo)) return hr;
+HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second) {
+    const HRESULT hr = TryReader(first);
+    if (SUCCEEDED(hr) || hr == E_ABORT || !IsDecoderAvailable()) return hr;
+    if (!ReadOption(options_, target_options::kOtherDecoderToo)) return hr;
     // What has killed or hung a server would do the same to this process, where the graph runs.
-    const bool wasHosted = first == &Opening::CreateDecoder &&
-                           ReadOption(readers_.owner_.Tree(), server_options::kExternalProcess, "object");
+    const bool wasHosted =
+        first == &Opening::CreateDecoder && ReadOption(owner_.Tree(), server_options::kExternalProcess, "object");
     if (wasHosted && (hr == Z_E_PEER_FAILED || hr == Z_E_TIMEOUT)) return hr;
-    return TryReader(second, failed, Attempt::Fallback);
+    return TryReader(second, Attempt::Fallback);
 }
 
-HRESULT FileReaders::Opening::TryReader(Create create, std::vector<ComPtr<IZPacker_I>>* failed, Attempt attempt) {
+HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
     ComPtr<IZPacker_I> reader;
     if (HRESULT hr = (this->*create)(&reader); FAILED(hr)) return hr;
-    slot_.Set(reader);
     HandOver(reader.Get(), create, attempt);
-    {
-        Hold hold(readers_.openingLock_);
-        readers_.opening_ = reader;
-        readers_.isEnded_ = false;
-    }
-    HRESULT hr = OpenItem();
-    {
-        Hold hold(readers_.openingLock_);
-        readers_.opening_.Reset();
-        if (readers_.isEnded_) hr = E_ABORT;    // also when it was too late
-    }
-    if (FAILED(hr)) failed->push_back(slot_.Detach());
+    HRESULT hr = state_.request == request_ ? OpenReader(reader, &state_.opening) : E_ABORT;
+    if (FAILED(hr) && hr != E_ABORT) ReportAnalyticsEvent("openfailed", FindFileExtension(target_), "Feature");
+    if (SUCCEEDED(hr)) hr = PutToUse(reader);
+    if (FAILED(hr)) owner_.CloseReader(reader.Get());
     return hr;
 }
 
 HRESULT FileReaders::Opening::CreateDecoder(ComPtr<IZPacker_I>* reader) {
-    if (EqualNoCase(FindFileExtension(target_), ".sbe")) readers_.owner_.Tree().Set("object::external_process", false);
+    if (EqualNoCase(FindFileExtension(target_), ".sbe")) owner_.Tree().Set("object::external_process", false);
     const HRESULT hr = CoCreateInstance(CLSID_ZDecoderReader, nullptr, 0, IID_IZPacker_I, reader->PutVoid());
-    if (SUCCEEDED(hr)) LaunchServerProcess(reader->Get(), readers_.owner_.Tree());
+    if (SUCCEEDED(hr)) LaunchServerProcess(reader->Get(), owner_.Tree());
     return hr;
 }
 
@@ -177,11 +208,21 @@ void FileReaders::Opening::HandOver(IZPacker_I* reader, Create create, Attempt a
     }
 }
 
-HRESULT FileReaders::Opening::OpenItem() {
-    FileReadersOwner& owner = readers_.owner_;
+HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
+    auto isTooLate = [this] { return GivesUp() || state_.request != request_; };
+    LockGuard turn(readers_.targetLock_, "FileReaders::Open", isTooLate);
+    if (!turn) return E_ABORT;
+    LockGuard hold(owner_.ObjectLock(), "FileReaders::Open", isTooLate);
+    if (!hold || isTooLate()) return E_ABORT;
+    const HRESULT hr = Take(reader.Get());
+    if (SUCCEEDED(hr)) slot_.Set(reader);
+    return hr;
+}
+
+HRESULT FileReaders::Opening::Take(IZPacker_I* reader) {
     const double preroll = ReadOption(options_, target_options::kPrerollIn);
     const uint64_t start = readers_.start_;    // it may move meanwhile
-    const HRESULT hr = owner.OpenItemFile(slot_.Get().Get(), preroll, how_.position);
+    const HRESULT hr = owner_.TakeReader(reader, preroll, how_.position, options_);
     state_.start = SUCCEEDED(hr) ? start : 0;
     return hr;
 }
@@ -194,49 +235,33 @@ void FileReaders::Opening::LimitPicture() {
     if (found && !hasOutPoint) SetNodeAttribute(options_, "out", GetNodeAttribute(options_, "duration", usual));
 }
 
-void FileReaders::EndOpening() {
-    ComPtr<IZPacker_I> reader;
-    {
-        Hold hold(openingLock_);
-        reader = opening_;
-        isEnded_ = true;
-    }
-    if (reader) reader->PackerClose_I();
-}
-
 HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* target) {
     return ComCall([&] {
-        // A reader leaves its slot under the lock and is closed without it. The new one comes after that: it may need
-        // what the old one holds.
-        std::vector<ComPtr<IZPacker_I>> left;
-        const Underway opening(openings_);
-        std::optional<HRESULT> result;
-        while (!result) {
-            result = OpenOrLeave(index, how, target, &left);
-            for (auto& reader : std::exchange(left, {})) owner_.CloseReader(reader.Get());
-        }
-        const bool failed = FAILED(*result) && *result != E_ABORT && *result != Z_E_TIMEOUT;
+        const HRESULT hr = Opening(*this, index, how, target).Run();
+        const bool failed = FAILED(hr) && hr != E_ABORT && hr != Z_E_TIMEOUT;
         retryFrom_ = failed ? std::chrono::steady_clock::now() + kRetryDelay : std::chrono::steady_clock::time_point();
-        return *result;
+        return hr;
     });
 }
 
-std::optional<HRESULT> FileReaders::OpenOrLeave(int32_t index, const How& how, const std::string* target,
-                                                std::vector<ComPtr<IZPacker_I>>* left) {
-    auto givesUp = [&] { return owner_.GetState() < how.least; };
-    LockGuard hold(owner_.ObjectLock(), "FileReaders::Open", givesUp);
-    if (!hold || givesUp()) return E_ABORT;
-    if (IsPlaying(owner_.GetState()) && index <= current_) return Z_E_TIMEOUT;
+HRESULT FileReaders::OpenReader(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPacker_I>* place) {
+    place->Set(reader);
+    const HRESULT hr = reader->PackerOpen_I(nullptr);
+    return place->ReleaseIf(reader) ? hr : E_ABORT;
+}
 
-    const std::string path = target ? *target : owner_.TargetPath();
-    if (path.empty()) return E_INVALIDARG;
-    Opening opening(*this, index, how, path);
-    if (opening.CanReuse()) return opening.Reuse();
-    if (ComPtr<IZPacker_I> reader = slots_[index & 1].Detach()) {
-        left->push_back(std::move(reader));
-        return std::nullopt;
-    }
-    return opening.Run(left);
+void FileReaders::EndOpenings() {
+    for (SlotState& state : states_) ++state.request;
+    for (CAutoObj<IZPacker_I>* place : {&states_[0].opening, &states_[1].opening, &successor_})
+        if (const ComPtr<IZPacker_I> reader = place->Detach()) reader->PackerClose_I();
+}
+
+std::vector<ComPtr<IZPacker_I>> FileReaders::All() const {
+    std::vector<ComPtr<IZPacker_I>> all;
+    for (const CAutoObj<IZPacker_I>* place :
+         {&slots_[0], &slots_[1], &states_[0].opening, &states_[1].opening, &successor_})
+        if (ComPtr<IZPacker_I> reader = place->Get()) all.push_back(std::move(reader));
+    return all;
 }
 
 // ---- The same target once more ----
@@ -245,8 +270,8 @@ bool FileReaders::PrepareNext(Present present) {
     LockGuard target(targetLock_, "PrepareNext", [] { return true; });
     if (!target || HasJustFailed() || preparing_.exchange(true)) return false;
     QueueWork([this, keep = ComPtr<IUnknown>(owner_.Identity()), index = current_ + 1, present] {
-        LockGuard turn(targetLock_, "PrepareNext");
-        Open(index, {.present = present, .least = eZS_Stopped});    // a failure shows when its turn comes
+        Open(index,
+             {.present = present, .least = eZS_Stopped, .givesWay = true});    // a failure shows when its turn comes
         preparing_ = false;
     });
     return true;

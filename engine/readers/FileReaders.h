@@ -24,12 +24,15 @@ public:
     virtual PropertyTree& Tree() = 0;
     virtual CRWSynchroLiteRW& ObjectLock() = 0;
     virtual CRWSynchroLiteRW& PropsLock() = 0;
-    virtual eZState GetState() = 0;          // as ObjectStateGet reports it; no lock
-    virtual std::string TargetPath() = 0;    // the current target; empty when there is none
+    virtual eZState GetState() = 0;                 // as ObjectStateGet reports it; no lock
+    virtual std::string TargetPath() = 0;           // the current target; empty when there is none
+    virtual bool MustNotWait() { return false; }    // the calling thread, for a lock: others wait for it
 
-    // The last step of an opening: opens the reader's packer, positions it and starts it. A position below 0 is none.
-    // Called with the object lock held for writing.
-    virtual HRESULT OpenItemFile(IUnknown* reader, double preroll, double position) = 0;
+    // The last step of an opening: takes over what the open reader knows, positions it and starts it. A position below
+    // 0 is none; `target`: the node with its target's options. Called with the target lock and the object lock held for
+    // writing, so it never waits for a file.
+    virtual HRESULT TakeReader(IUnknown* reader, double preroll, double position,
+                               const XMLParse::XMLNodePtr& target) = 0;
     // Closes a reader that has left its slot. Called without the object lock: it waits for the reader's thread, which
     // may be inside a call of the object's listeners.
     virtual void CloseReader(IZPacker_I* reader) = 0;
@@ -45,8 +48,8 @@ protected:
 
 // A member of the file object, named `readers_` there.
 //
-// Target lock > object lock > property lock. An opening holds the object lock throughout; readers are released with all
-// locks free.
+// Target lock > object lock > property lock. A reader opens with none of them held, which may take long, and gets into
+// its slot when it is open: a slot never holds one that can't play yet. Readers are released with all locks free.
 class FileReaders {
 public:
     FileReaders(FileReadersOwner& owner, FormatSlots& formats) : owner_(owner), formats_(formats) {}
@@ -68,6 +71,8 @@ public:
     ComPtr<IZPacker_I> Other() const { return Slot(current_ + 1).Get(); }
     // And hasn't played yet.
     bool OtherIsAtStart() const { return Other() && IsAtStart(states_[(current_ + 1) & 1]); }
+    // With the next pass of this target; not for another thread's change of the target.
+    bool OtherIsAtStart(const std::string& target) const;
     void StartHasMoved() { ++start_; }    // the target's: what is prepared stands elsewhere
     // Empties both slots, for a close. Call with the object lock held; close and release what comes out without it.
     std::array<ComPtr<IZPacker_I>, 2> TakeAll();
@@ -83,10 +88,28 @@ public:
         Present present = Present::Rewinds;
         double position = -1;         // seconds; below 0: where the item begins
         eZState least = eZS_Error;    // gives up with E_ABORT once the object is in a lower state
+        bool givesWay = false;        // the same while anything else opens for the slot
     };
-    // Puts a reader for the target into the slot of `index` and starts it. No target: the object's current one.
-    // S_FALSE: nothing had to be opened. Z_E_TIMEOUT: that reader is playing.
+    // Puts a reader for the target into the slot of `index` and starts it. No target: the object's current one. Call it
+    // without a lock, since it lasts as long as the opening.
+    // S_FALSE: nothing had to be opened. Z_E_TIMEOUT: that reader is playing. E_ABORT: another opening for the slot has
+    // begun meanwhile, or EndOpenings was called.
     HRESULT Open(int32_t index, const How& how, const std::string* target = nullptr);
+
+    // Keeps the other slot for a change of the target: what is opened ahead of its turn stays out of it. Made in a
+    // turn.
+    class Claim {
+    public:
+        explicit Claim(FileReaders& readers) : openings_(readers.states_[(readers.current_ + 1) & 1].openings) {
+            ++openings_;
+        }
+        ~Claim() { --openings_; }
+        Claim(const Claim&) = delete;
+        Claim& operator=(const Claim&) = delete;
+
+    private:
+        std::atomic<int>& openings_;
+    };
 
     // Has the current target opened once more on another thread, in the other slot. False when such an opening or a
     // change of target is under way, or when the last one has just failed.
@@ -94,13 +117,18 @@ public:
     // Whether the last opening failed, less than a second ago. Loops ask, or they would try it again with every frame.
     bool HasJustFailed() const { return std::chrono::steady_clock::now() < retryFrom_.load(); }
 
-    // Any thread may ask; it never waits.
-    bool IsOpening() const { return openings_ > 0; }
-    // The opening that is under way gives E_ABORT. Its reader may only be about to open, so call this until it has
-    // ended. Any thread; takes no lock of the object.
-    void EndOpening();
+    // For what was asked for, and not ahead of its turn. Any thread may ask; it never waits.
+    bool IsOpening() const { return states_[0].openings > 0 || states_[1].openings > 0; }
+    bool OtherIsOpening() const { return states_[(current_ + 1) & 1].openings > 0; }
+    // What is being opened comes too late: it gives E_ABORT, at once, and gets into no slot. Any thread; takes no lock.
+    void EndOpenings();
 
-    // Held while the target changes and while the other slot is being prepared. A thread that delivers only tries it.
+    // Opens a reader that is to follow the current one in its slot. The caller puts it there.
+    HRESULT OpenSuccessor(const ComPtr<IZPacker_I>& reader) { return OpenReader(reader, &successor_); }
+    // With those that are being opened: what is set now is for them too.
+    std::vector<ComPtr<IZPacker_I>> All() const;
+
+    // Held while it changes which reader plays, and never while one opens. A thread that delivers only tries it.
     CRWSynchroLiteRW& TargetLock() { return targetLock_; }
 
     // Takes over what an opened reader knows of its file: formats, the node "file::info", timecodes. Call with the
@@ -110,17 +138,20 @@ public:
 private:
     class Opening;
 
-    // What is known of the reader in a slot.
+    // What is known of the reader in a slot, and the one that is to get there.
     struct SlotState {
         std::atomic<Kind> kind{Kind::File};
         std::atomic<uint64_t> start{0};    // at whose first frame it waits; 0: it doesn't
+        std::atomic<uint64_t> request{
+            0};                          // the last one to open something; an opening for an earlier one is too late
+        std::atomic<int> openings{0};    // without those that give way
+        CAutoObj<IZPacker_I> opening;
     };
     bool IsAtStart(const SlotState& state) const { return state.start == start_; }
 
     const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[index & 1]; }
-    // Nothing when it only emptied the slot: once the reader that `left` is closed, it opens.
-    std::optional<HRESULT> OpenOrLeave(int32_t index, const How& how, const std::string* target,
-                                       std::vector<ComPtr<IZPacker_I>>* left);
+    // `place`: where EndOpenings finds it meanwhile.
+    static HRESULT OpenReader(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPacker_I>* place);
 
     FileReadersOwner& owner_;
     FormatSlots& formats_;
@@ -129,13 +160,9 @@ private:
     std::atomic<int32_t> current_{0};
     std::atomic<uint64_t> start_{1};    // raised when it moves
     std::atomic<bool> preparing_{false};
-    std::atomic<int> openings_{0};
     std::atomic<std::chrono::steady_clock::time_point> retryFrom_{};
     CRWSynchroLiteRW targetLock_;
-
-    Lock openingLock_;
-    ComPtr<IZPacker_I> opening_ GUARDED_BY(openingLock_);    // the reader that opens now
-    bool isEnded_ GUARDED_BY(openingLock_) = false;          // that opening, by a client
+    CAutoObj<IZPacker_I> successor_;    // while it opens
 };
 
 }    // namespace nolvaret

@@ -74,9 +74,8 @@ public:
     CRWSynchroLiteRW& PropsLock() override { return propsLock; }
     eZState GetState() override { return state; }
     std::string TargetPath() override { return path; }
-    HRESULT OpenItemFile(IUnknown* reader, double, double position) override {
+    HRESULT TakeReader(IUnknown* reader, double, double position, const XMLParse::XMLNodePtr&) override {
         ++openings;
-        if (HRESULT hr = QueryFor<IZPacker_I>(reader)->PackerOpen_I(nullptr); FAILED(hr)) return hr;
         auto file = QueryFor<IZFile>(reader);
         file->FilePosSet(std::max(position, 0.0));
         return file->FilePlayStart();
@@ -246,6 +245,31 @@ TEST_F(FileReadersTest, WhoDeliversNeverHangsOnTheObjectLock) {
     EXPECT_EQ(Open("blue", 1, {.least = eZS_Paused}), E_ABORT);
 }
 
+// Its disk may never answer.
+TEST_F(FileReadersTest, NobodyWaitsForAReaderThatOpens) {
+    const std::function<void()> endings[] = {[&] { readers.EndOpenings(); }, [&] { EXPECT_EQ(Open("/b.mp4"), S_OK); }};
+    for (const auto& end : endings) {
+        std::promise<void> opens, goesOn;
+        std::atomic<bool> isFirst{true};
+        FakeDecoder::onOpen = [&] {
+            if (!isFirst.exchange(false)) return;
+            opens.set_value();
+            goesOn.get_future().wait();
+        };
+        auto opened = std::async(std::launch::async, [&] { return Open("/a.mp4"); });
+        opens.get_future().wait();
+        EXPECT_TRUE(readers.IsOpening());
+        EXPECT_TRUE(LockGuard(readers.TargetLock(), nullptr, [] { return true; }));
+        EXPECT_TRUE(LockGuard(file->lock, nullptr, [] { return true; }));
+        end();
+        goesOn.set_value();
+        EXPECT_EQ(opened.get(), E_ABORT);    // too late
+    }
+    BStr name;
+    readers.Current().As<IZFile>()->FileNameGet(name.Put());
+    EXPECT_EQ(name.Utf8(), "/b.mp4");
+}
+
 TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
     file->path = "/a.mp4";
     file->state = eZS_Running;
@@ -258,8 +282,7 @@ TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
     opening.get_future().wait();
     EXPECT_FALSE(readers.PrepareNext(Present::Rewinds));    // one is enough
     goOn.set_value();
-    { LockGuard done(readers.TargetLock()); }
-    EXPECT_TRUE(readers.Other());
+    while (!readers.Other()) std::this_thread::yield();
 
     // An object that closes meanwhile gets no reader.
     FakeDecoder::onOpen = nullptr;
