@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Enums.h>
 
+#include "family/FieldMarks.h"
 #include "family/decoder/FFmpeg.h"
 
 namespace nolvaret {
@@ -9,9 +10,9 @@ namespace nolvaret {
 class InterlaceDetector {
 public:
     eZInterlace Take(const AVFrame& picture) {
-        const eZInterlace seen = !picture.interlaced_frame ? eZI_Progressive
-                                 : picture.top_field_first ? eZI_Field1First
-                                                           : eZI_Field2First;
+        const eZInterlace seen = !IsInterlaced(picture)     ? eZI_Progressive
+                                 : IsTopFieldFirst(picture) ? eZI_Field1First
+                                                            : eZI_Field2First;
         if (seen != candidate_) inRow_ = 0;
         candidate_ = seen;
         if (++inRow_ >= kToBelieve || known_ == eZI_Default) known_ = seen;

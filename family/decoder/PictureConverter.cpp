@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "family/FieldMarks.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/PlanarRows.h"
 #include "formats/PixelFormats.h"
@@ -140,7 +141,7 @@ Z_VID_PROPS PictureConverter::Describe(const AVFrame& picture, eZFCC wanted) {
 
 HRESULT PictureConverter::Convert(const AVFrame& picture, ImageView target) {
     if (!target) return E_INVALIDARG;
-    target.fieldOrder = picture.interlaced_frame ? 1 : 0;    // how its colours lie, whatever the film around it says
+    target.fieldOrder = IsInterlaced(picture) ? 1 : 0;    // how its colours lie, whatever the film around it says
     const bool toRgb = IsRGBFourCC(target.format), isRgb = IsRGBFourCC(NaturalFormat(picture));
     const bool isNear = SameBytes(target.format, eZFCC_UYVY) || SourceMatrix(picture) == target.matrix;
     if (toRgb == isRgb && (toRgb || isNear) && !IsPlanarFourCC(target.format))

@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "family/FieldMarks.h"
+
 namespace nolvaret {
 namespace {
 
@@ -76,7 +78,7 @@ void PictureTimeline::MeasureRate(const Shown& first, const Shown& second) {
         isRateKnown_ = true;
         return;
     }
-    const bool countsFields = first.picture->interlaced_frame && isAbout(2 * duration);
+    const bool countsFields = IsInterlaced(*first.picture) && isAbout(2 * duration);
     if ((isRateKnown_ && !countsFields && sameSteps_ < kStepsToBelieve) || step > kSecond) return;
     const AVRational measured = ToStandardRate({static_cast<int>(kSecond), static_cast<int>(step)});
     if (measured.num <= 0) return;

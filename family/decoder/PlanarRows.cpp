@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "family/FieldMarks.h"
+
 extern "C" {
 #include <libavutil/pixdesc.h>
 }
@@ -64,7 +66,7 @@ PlanarRows::Samples PlanarRows::SamplesOf(int plane, int row) const {
     if (plane > 0) {
         count = AV_CEIL_RSHIFT(width_, chromaX_);
         // Fields have their own rows of colour.
-        if (chromaY_) row = picture_->interlaced_frame ? row / 4 * 2 + row % 2 : row / 2;
+        if (chromaY_) row = IsInterlaced(*picture_) ? row / 4 * 2 + row % 2 : row / 2;
         row = std::min(row, AV_CEIL_RSHIFT(picture_->height, chromaY_) - 1);
     }
     return {picture_->data[plane] + ptrdiff_t{picture_->linesize[plane]} * row, count};

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "family/FieldMarks.h"
 #include "formats/AudioProps.h"
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"
@@ -55,8 +56,7 @@ FilterFramePtr LendPicture(IZFFrame_I* frame, const FrameContent& content) {
     picture->width = view.width;
     picture->height = view.height;
     picture->sample_aspect_ratio = PixelAspectOf(format);
-    picture->interlaced_frame = view.fieldOrder != 0;
-    picture->top_field_first = view.fieldOrder >= 0;
+    MarkFields(*picture, view.fieldOrder != 0, view.fieldOrder >= 0);
     return picture;
 }
 
@@ -67,9 +67,9 @@ Z_VID_PROPS Describe(const AVFrame& picture, const Z_VID_PROPS& input, int pictu
     format.nHeight = isRgb ? -picture.height : picture.height;
     format.nRowBytes = GetFourCCRowBytes(format.fccType, format.nWidth);
     format.dblRate *= picturesPerInput;
-    format.eInterlace = !picture.interlaced_frame ? eZI_Progressive
-                        : picture.top_field_first ? eZI_Field1First
-                                                  : eZI_Field2First;
+    format.eInterlace = !IsInterlaced(picture)     ? eZI_Progressive
+                        : IsTopFieldFirst(picture) ? eZI_Field1First
+                                                   : eZI_Field2First;
     const double pixel = picture.sample_aspect_ratio.num > 0 ? av_q2d(picture.sample_aspect_ratio) : 1;
     const AVRational aspect = av_d2q(pixel * picture.width / picture.height, 1000);
     format.nAspectX = static_cast<int16_t>(aspect.num);

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "family/FieldMarks.h"
 #include "family/decoder/PictureConverter.h"
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"
@@ -53,7 +54,7 @@ std::vector<uint8_t> Convert(const AVFrame& picture, eZFCC wanted, Z_VID_PROPS* 
 TEST(PictureConverter, KeepsTheColoursOfFieldsApart) {
     for (auto [pixels, bits] : {std::pair{AV_PIX_FMT_YUV420P, 8}, {AV_PIX_FMT_YUV420P10, 10}}) {
         PicturePtr picture = MakeDecoded(pixels, 64, 32);
-        picture->interlaced_frame = 1;
+        MarkFields(*picture, true, false);
         for (int row = 0; row < 32; ++row) FillPlane(*picture, 0, row, 64, row % 2 ? kBlue.y : kRed.y, bits);
         for (int row = 0; row < 16; ++row) {
             FillPlane(*picture, 1, row, 32, row % 2 ? kBlue.cb : kRed.cb, bits);
