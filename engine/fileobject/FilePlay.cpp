@@ -44,7 +44,8 @@ ePlayPhase CCoZFile::Phase() {
     if (state == eZS_Stopped) return ePP_Stopped;
     if (endedIn_ == stretch_) return ePP_Ended;
     // The watch-dog opens another one, or a stream connects anew.
-    return WatchDog::IsBroken(reader) || WatchDog::IsSilent(reader) ? ePP_Opening : ePP_Running;
+    const bool isComing = WatchDog::IsBroken(reader) || (IsStreamTarget() && WatchDog::IsSilent(reader));
+    return isComing ? ePP_Opening : ePP_Running;
 }
 
 HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {

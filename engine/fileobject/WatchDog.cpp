@@ -136,7 +136,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
-    auto [successor, isSecondTry] = OpenSuccessor(*hosted);
+    auto [successor, isSecondTry, isLate] = OpenSuccessor(*hosted);
     Turn turn(file_, "WATCH_DOG", isOver);
     LockGuard hold(file_.ObjectLock(), "WATCH_DOG", isOver);
     if (!turn || !hold || isOver()) {    // stopped meanwhile: again after the next start
@@ -144,6 +144,13 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
         return false;
     }
 
+    // A list goes on to its next item, or comes to this one later: then the disk may be there again.
+    if (isLate && file_.GetInternalReceiver() > 0) {
+        if (!IsOnAir()) return false;
+        Fire("update-failed");
+        endsOnAir_ = broken.As<IZLink_I>();
+        return false;
+    }
     const double direction = file_.rate_ < 0 ? -1 : 1;
     const std::optional<double> pending = PendingPosition(*hosted);
     const double position = pending.value_or(file_.position_);
@@ -171,7 +178,7 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
         HRESULT hr = broken.SuccessorCreate_I(reader.Put());
         if (SUCCEEDED(hr)) hr = file_.readers_.OpenSuccessor(reader);
         if (SUCCEEDED(hr)) return {reader, refusals > 0};
-        if (hr == Z_E_TIMEOUT) break;    // a disk that doesn't answer
+        if (hr == Z_E_TIMEOUT) return {.isLate = true};
         ++(hr == Z_E_PEER_FAILED ? deaths : refusals);
     }
     return {};

@@ -30,8 +30,9 @@ public:
 
 private:
     struct Successor {
-        ComPtr<IZPacker_I> reader;    // null: the file doesn't open any more
+        ComPtr<IZPacker_I> reader{};    // null: the file doesn't open any more
         bool isSecondTry = false;
+        bool isLate = false;    // its disk doesn't answer
     };
 
     void WatchDogThreadProc(ThreadControl& thread, int32_t checkTime);

@@ -275,6 +275,7 @@ void Demuxer::End() {
     if (seek_ || reconnect_) return;
     StreamSignal before = StreamSignal::Good;    // else it is being opened anew, or that has failed
     if (isNetwork_ && wasBroken_) signal_.compare_exchange_strong(before, StreamSignal::Lost);
+    if (!isNetwork_) signal_ = wasBroken_ ? StreamSignal::Gone : StreamSignal::Good;
     ended_ = true;
     isSearching_ = false;
     arrived_.notify_all();
@@ -294,7 +295,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         const int64_t wait = ToRefTime(options_->readFileWait.Get() / 1000.0);
         file_->Follow(mayWait && waitsForGrowth_ ? wait : 0);
         file_->Endure(wait);
-        file->eof_reached = 0;    // there may be more by now
+        file->eof_reached = file->error = 0;    // there may be more by now
     }
     for (;;) {
         if (stop_ || hasCommand_) return AVERROR_EXIT;
@@ -308,6 +309,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         if (isUrl && IsCancelled(this) && !std::exchange(hasResumed, true) && Resume()) {
             av_packet_unref(packet);
             continue;
+        }
+        if (error < 0 && file_ && file_->Fails()) {
+            wasBroken_ = true;
+            return error;
         }
         if (error == AVERROR_EOF || (error < 0 && ++errors > kMaxErrors)) return AVERROR_EOF;
         if (error < 0 && IsCancelled(this)) {
@@ -493,6 +498,7 @@ void Demuxer::Found() {
 
 bool Demuxer::Jump(int64_t time, bool toStart) {
     if (file_) file_->Follow(0);    // looking for a time reads near the end
+    if (!isNetwork_) wasBroken_ = false;
     SetDeadline(ReadLimit());
     const bool timesAreWrong = options_->bytesSeek.Get() || clock_.HasJumped(readingMain_);
     progress_.assign(progress_.size(), {});

@@ -25,6 +25,7 @@ public:
     void Follow(int64_t maxWait) { maxWait_ = maxWait; }
     // How long the next reads try again when the disk or the network folder answers with an error.
     void Endure(int64_t errors) { longestError_ = errors; }
+    bool Fails() const { return failsSince_ != 0; }    // the last read has failed for good
 
     // ---- Any thread ----
     int64_t Size();

@@ -142,7 +142,7 @@ bool RemoteSource::AwaitAnswer(uint32_t number, Message* answer) {
 bool RemoteSource::IsOverdue(Clock::time_point lastStep) {
     const Clock::time_point now = Clock::now();
     const std::chrono::milliseconds limit(host_->HangLimit());
-    if (limit >= 1ms && now - lastStep > limit) return true;
+    if (limit >= 1ms && now - lastStep > limit) return hasHung_ = true;
     Hold hold(lock_);
     return closeBy_ && now > *closeBy_;
 }

@@ -33,6 +33,7 @@ public:
     // ---- Any thread ----
     uint32_t ProcessId();    // 0 once it is broken or closed
     void Kill();
+    bool HasHung() const { return hasHung_; }    // it is broken, since its server made no more step
     // After an opening that broke: the file may not be to blame, since the server had served others or never began.
     bool DeservesAnotherTry() const { return wasUsed_ || !wasHeard_; }
 
@@ -52,7 +53,7 @@ private:
     const std::shared_ptr<const ReaderHost> host_;
     const std::shared_ptr<ReaderOptions> options_;
     const bool wasUsed_;
-    std::atomic<bool> isNetwork_{false}, isBroken_{false}, wasHeard_{false};
+    std::atomic<bool> isNetwork_{false}, isBroken_{false}, hasHung_{false}, wasHeard_{false};
 
     Lock listening_;    // held for a whole request; others only try it. listening_ > lock_
     Message opening_ GUARDED_BY(listening_);

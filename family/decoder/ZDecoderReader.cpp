@@ -170,7 +170,7 @@ HRESULT ZDecoderReader::Open(Opening& opening) {
         playback->Close();
         const bool triesAgain = hr == Z_E_PEER_FAILED && isFirstTry && remote && remote->DeservesAnotherTry();
         server = triesAgain ? opening.host->Launch(true, opening.isClosed) : nullptr;
-        if (!server) return hr;
+        if (!server) return remote && remote->HasHung() ? Z_E_TIMEOUT : hr;
     }
 }
 
@@ -394,6 +394,10 @@ HRESULT ZDecoderReader::SuccessorCreate_I(IZPacker_I** reader) {
     return ComCall([&] {
         ComPtr<ZDecoderReader> next = MakeObject<ZDecoderReader>();
         next->options_->FromList(options_->ToList());
+        // A disk that doesn't answer the reading isn't given the time of an opening again.
+        const auto playback = Current();
+        if (const RemoteSource* remote = RemoteOf(playback); remote && remote->HasHung())
+            next->options_->openFileWait.Set(std::min(options_->openFileWait.Get(), options_->readFileWait.Get()));
         const Z_AV_PROPS wanted = Formats().GetSlot(eZFT_Convert);
         next->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
         next->FormatAudioSet(eZFT_Convert, &wanted.audProps);

@@ -1,5 +1,7 @@
 // Everything that isn't a plain film: sound, stills, odd tracks, broken and growing files.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cmath>
@@ -9,7 +11,9 @@
 
 #include "family/decoder/DecoderThreads.h"
 #include "family/decoder/ReaderOptions.h"
+#include "family/decoder/Steps.h"
 #include "foundation/Timecode.h"
+#include "packer/ReaderHost.h"
 #include "platform/system/LocalTime.h"
 #include "platform/system/ParallelFor.h"
 #include "proptree/PropertyTree.h"
@@ -491,6 +495,51 @@ TEST(Media, AGrowingFileIsOverWhenNothingMoreComes) {
     EXPECT_TRUE(frames[199].flags & eZFF_Last);
     EXPECT_LT(before, 7.9);
     EXPECT_NEAR(player.Duration(), 8, 0.1);
+}
+
+// What this process has open of the file can be read no more, or again.
+void SetReadable(const std::string& path, bool isReadable) {
+    std::vector<int> files;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code gone;
+        if (std::filesystem::read_symlink(entry.path(), gone) == path)
+            files.push_back(std::stoi(entry.path().filename()));
+    }
+    const int other = open(path.c_str(), (isReadable ? O_RDONLY : O_WRONLY) | O_CLOEXEC);
+    for (int file : files) dup3(other, file, O_CLOEXEC);
+    close(other);
+}
+
+TEST(Media, AReadErrorThatPassesCostsNothingAndOneThatStaysIsTold) {
+    if (Player::beforeOpening) GTEST_SKIP() << "a server has the file open";
+    const std::string film = MakeClip({.name = "errors.ts",
+                                       .frames = 200,
+                                       .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M",
+                                       .more = "-muxrate 3M"});
+    for (bool passes : {true, false}) {
+        Player player(film, std::string("file.buffer_max=0.1 read_file.max_wait=") + (passes ? "600000" : "100"));
+        std::thread disk;
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (frame.number != 20 || disk.joinable()) return S_OK;
+            SetReadable(film, false);
+            disk = std::thread([&] {
+                // Decoding waits for it when it is read again and again, and no frame comes.
+                auto isMissed = [&] {
+                    const size_t frames = player.receiver->Frames().size();
+                    for (const uint64_t steps = Steps::Count(); Steps::Count() < steps + 20;) std::this_thread::yield();
+                    return player.receiver->Frames().size() == frames;
+                };
+                while (passes && !isMissed()) continue;
+                if (passes) SetReadable(film, true);
+            });
+            return S_OK;
+        };
+        const size_t played = player.PlayToEnd().size();
+        disk.join();
+        const StreamSignal signal = player.packer.As<IZHosted_I>()->SignalGet_I();
+        EXPECT_EQ(signal, passes ? StreamSignal::Good : StreamSignal::Gone);
+        EXPECT_EQ(played == 200, passes) << played;
+    }
 }
 
 TEST(Media, AFilmThatIsDatedInTheFutureEnds) {

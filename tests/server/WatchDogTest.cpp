@@ -46,6 +46,11 @@ void At(TestFile& player, int number, std::function<void()> act) {
 
 CRWSynchroLiteRW& ObjectLockOf(TestFile& player) { return static_cast<CCoZFile*>(player.object.Get())->ObjectLock(); }
 
+void PointTo(const std::string& link, const std::string& target) {
+    std::filesystem::remove(link);
+    std::filesystem::create_symlink(target, link);
+}
+
 TEST(ReopenPlaces, JumpFurtherWhileTheDecoderDiesAtOnePlace) {
     ReopenPlaces places;
     const struct {
@@ -165,28 +170,55 @@ TEST(WatchDog, AFilmThatWaitsForItsTurnLosesNothingToRepeatedDeaths) {
 TEST(WatchDog, ServersThatDieInTheReopeningCostNoPicture) {
     EndlessOpening pipe;
     const std::string film = MakeClip({}), link = MakeFile("link.mp4", "");
-    const auto pointTo = [&](const std::string& target) {
-        std::filesystem::remove(link);
-        std::filesystem::create_symlink(target, link);
-    };
-    pointTo(film);
+    PointTo(link, film);
     TestFile player;
     player.Load(link, "open_file.max_wait=60000");
     At(player, 10, [&] {
-        pointTo(pipe.path);
+        PointTo(link, pipe.path);
         KillServer(player.object.Get());
     });
     player.Play();
     for (std::set<pid_t> killed; killed.size() < 4;) {
         pid_t server = 0;
         WaitUntil([&] { return (server = pipe.Server()) != 0 && killed.insert(server).second; });
-        if (killed.size() == 4) pointTo(film);
+        if (killed.size() == 4) PointTo(link, film);
         kill(server, SIGKILL);
     }
     player.record.WaitForEvent("EOF stop");
     player.record.WaitForEvent("watch-dog update");
     EXPECT_EQ(Shown(player.record), Count(0, 99));
     EXPECT_THAT(WatchDogEvents(player.record), ElementsAre("error-access", "update"));
+}
+
+TEST(WatchDog, AListLeavesAFilmWhoseDiskDoesntAnswer) {
+    EndlessOpening pipe;
+    const std::string link = MakeFile("hangs.mp4", "");
+    PointTo(link, MakeClip({}));
+    TestList list;
+    list.Set("loop", "false");
+    ComPtr<IZItem> hangs = list.Add(link, "open_file.max_wait=600000 read_file.max_wait=100");
+    list.Add(MakeClip({.frames = 50}), "in=0.4");
+    Record heard;
+    const auto listener = ComPtr<Listener>::Attach(new Listener(heard));
+    hangs.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+    auto setHangLimit = [&](const char16_t* limit) {
+        hangs.As<IZProps>()->PropsSet(u"object::watch_dog.lock_maxtime", limit);
+    };
+    listener->onEvent = [&](const std::string& event) {
+        if (event == "watch-dog error-access") setHangLimit(u"600000");
+    };
+    AtPicture(list, 20, [&] {
+        PointTo(link, pipe.path);
+        setHangLimit(u"300");
+        SignalServer(hangs.Get(), SIGSTOP);
+    });
+    list.Start();
+    heard.WaitForEvent("watch-dog update-failed");
+    list.record.WaitUntil([](auto& entries) { return !entries.empty() && entries.back().number == 49; });
+    const std::vector<int> shown = Shown(list.record);
+    const auto next = std::is_sorted_until(shown.begin(), shown.end());
+    EXPECT_GE(next - shown.begin(), 20);
+    EXPECT_EQ(std::vector(next, shown.end()), Count(10, 49));
 }
 
 TEST(WatchDog, ConnectsToAStreamAnew) {
