@@ -9,6 +9,7 @@
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
+#include "packer/IZPackerImpl.h"
 #include "platform/com/ClassTable.h"
 #include "playlist/CCoZPlaylist.h"
 #include "playlist/ListDocument.h"
@@ -71,6 +72,15 @@ HRESULT Open(IZObject* object, Opening opening) {
     if (opening == Opening::Open) return object->ObjectStart();
     ComPtr<IZFile> file = QueryFor<IZFile>(object);
     return file ? file->FilePlayStart() : E_UNEXPECTED;
+}
+
+// A list that has it already may be closing it just now, since it doesn't need it yet.
+HRESULT StartGiven(const ComPtr<IZObject>& object) {
+    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(object.As<IUnknown>().Get());
+    const bool isInUse = record && record->use.Begin(IsDeliveringThread(object.Get()));
+    const HRESULT hr = object->ObjectStart();
+    if (isInUse) record->use.End();
+    return hr;
 }
 
 // Whether a file object plays, by its name, a list that holds the part.
@@ -163,7 +173,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
 
     if (isGiven) {
         if (HoldsObject(object.Get(), container) || IsSameItem(object.Get(), container)) return E_INVALIDARG;
-        if (HRESULT hr = object->ObjectStart(); FAILED(hr)) return hr;
+        if (HRESULT hr = StartGiven(object); FAILED(hr)) return hr;
     } else if (!pattern || KindOf(order.object) != "command") {
         auto isKind = [&](std::string_view kind) { return pattern ? KindOf(order.object) == kind : Has(params, kind); };
         auto isList = [&] { return isKind("playlist") || (!pattern && ReadPlaylistText(ToUtf8(order.path))); };

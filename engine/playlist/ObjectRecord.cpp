@@ -42,6 +42,13 @@ bool ObjectRecord::Leave(IZLink_I* item) {
     return true;
 }
 
+std::shared_ptr<ObjectRecord> ObjectRecord::Find(IUnknown* object) {
+    Table& table = AllRecords();
+    Hold hold(table.lock);
+    const auto found = table.records.find(object);
+    return found == table.records.end() ? nullptr : found->second;
+}
+
 std::vector<ComPtr<IUnknown>> ObjectRecord::Items() const {
     std::vector<ComPtr<IUnknown>> alive;
     Hold hold(AllRecords().lock);

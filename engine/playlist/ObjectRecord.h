@@ -16,7 +16,8 @@ class ObjectRecord {
 public:
     // `object` is an identity, and alive until the item leaves. A command has none, and gets a record of its own.
     static std::shared_ptr<ObjectRecord> Join(IUnknown* object, IZLink_I* item);
-    bool Leave(IZLink_I* item);    // true: no other item plays the object
+    bool Leave(IZLink_I* item);                                     // true: no other item plays the object
+    static std::shared_ptr<ObjectRecord> Find(IUnknown* object);    // null: no item plays it
 
     int32_t Number() const { return number_; }      // a running one, never 0
     std::vector<ComPtr<IUnknown>> Items() const;    // those that are still alive
