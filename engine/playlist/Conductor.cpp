@@ -80,7 +80,10 @@ HRESULT Conductor::Take(const Entry& entry) {
         return entry.stretch.IsOver() || list_.items.Current() != current || !list_.IsPlaying() ||
                list_.owner.Output().IsStopping();
     };
-    if (list_.owner.ListState() == eZS_Running && !isOver()) {    // never inside a step: clients go on calling
+    // Never inside a step: clients go on calling.
+    const ItemList::Item lost = entry.fact == Fact::Silence && !isOver() ? list_.GetPlayingItem() : ItemList::Item();
+    const bool returns = lost && MayComeBack(lost) && list_.starter.OpenAgain(lost, isOver);
+    if (list_.owner.ListState() == eZS_Running && !returns && !isOver()) {
         if (entry.fact == Fact::End || entry.fact == Fact::BreakDue)
             list_.starter.WaitForBreak(isOver, entry.fact == Fact::End);
         if (entry.fact == Fact::End || entry.fact == Fact::Silence) list_.starter.WaitForNext(isOver);
@@ -145,7 +148,7 @@ void Conductor::Look() {
     const Stretch now(playing);
     looks_ = std::exchange(silent_, now) == now ? looks_ + 1 : 1;
     if (looks_ >= (playing->Phase() == ePP_Ended ? kLooksAtEnd : kLooks))
-        TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return EndSilence(); });
+        TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return GoOn(); });
 }
 
 // What is on air may give nothing for a while: its disk hangs, its decoder is being replaced, a feed fills its buffer.
@@ -166,15 +169,23 @@ void Conductor::BridgeSilence(const ItemList::Item& playing) {
     });
 }
 
-HRESULT Conductor::EndSilence() {
-    ApiHold api(list_.locks, "EndSilence");
+void Conductor::EndSilence() {
+    if (list_.owner.ListState() != eZS_Running || list_.locks.IsInStep()) return;
+    const ItemList::Item playing = list_.GetPlayingItem();
+    if (!playing || playing->IsCommand() || list_.switcher.IsOnAir(playing)) return;
+    Tell(Fact::Silence, playing->InnerObject().Get(), [this] { return GoOn(); });
+}
+
+// Brings back what is on air, or goes on without it. S_FALSE: frames come.
+HRESULT Conductor::GoOn() {
+    ApiHold api(list_.locks, "Conductor");
     const ItemList::Item playing = list_.GetPlayingItem();
     if (!api || !playing || !list_.IsPlaying() || list_.owner.Output().IsStopping() ||
         CanGiveFrames(list_.switcher, playing))
         return S_FALSE;
     if (playing->IsCommand()) return list_.play.SetPlayState_I(-1);
     const ComPtr<IUnknown> source = playing->InnerObject();
-    if (!list_.play.StandsAtEnd() && BringBack(playing)) return S_OK;
+    if (BringBack(playing)) return S_OK;
     const HRESULT hr = list_.owner.ListState() == eZS_Running ? list_.next.TakeEnd(source.Get(), false) : S_OK;
     // Here nobody sends the pictures that a pause consists of.
     if (list_.owner.ListState() == eZS_Paused) list_.play.HoldLastPicture(source.Get(), false);
@@ -182,12 +193,16 @@ HRESULT Conductor::EndSilence() {
 }
 
 // Twice in a stretch: a close has two parts, and the first time may fall between them.
+bool Conductor::MayComeBack(const ItemList::Item& playing) {
+    if (Stretch(playing) != broughtBack_) tries_ = 0;
+    return tries_ < kTries && playing->Phase() != ePP_Ended && !list_.play.StandsAtEnd() && !playing->IsCommand() &&
+           !ItemStarter::IsLate(playing) && !playing->IsEmptyPlaylistItem() && list_.starter.LeaveToOthers(playing);
+}
+
+// It has been opened before this step.
 bool Conductor::BringBack(const ItemList::Item& playing) {
-    const Stretch now(playing);
-    if (now != broughtBack_) tries_ = 0;
-    if (playing->Phase() == ePP_Ended || ++tries_ > kTries || ItemStarter::IsLate(playing) ||
-        playing->IsEmptyPlaylistItem() || !list_.starter.LeaveToOthers(playing))
-        return false;
+    if (!MayComeBack(playing) || ItemStarter::IsClosed(playing)) return false;
+    ++tries_;
     const double position = ToSeconds(playing->Position());
     if (FAILED(playing->ItemFilePlayStart())) return false;
     if (!playing->IsPlaylistItem()) playing->ItemFilePosSet(position);

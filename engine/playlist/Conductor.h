@@ -39,10 +39,10 @@ public:
     // For a thread that has its own list to look after.
     void TellOnly(Fact fact, IUnknown* source, Step step);
 
-    void Watch();            // the list plays
-    HRESULT EndSilence();    // a step: brings back what is on air, or goes on without it. S_FALSE: frames come
-    void Confirm();          // inside the step: the fact holds, whatever comes of it
-    void Forget();           // the list closes
+    void Watch();         // the list plays
+    void EndSilence();    // a client starts it: what is on air gives frames again, or the list has gone on without it
+    void Confirm();       // inside the step: the fact holds, whatever comes of it
+    void Forget();        // the list closes
 
 private:
     struct Entry {
@@ -67,7 +67,9 @@ private:
     void Run();
     HRESULT Take(const Entry& entry);
     void Look();
+    HRESULT GoOn();
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
+    bool MayComeBack(const ComPtr<CCoZItem>& playing);
     bool BringBack(const ComPtr<CCoZItem>& playing);
 
     PlaylistParts& list_;

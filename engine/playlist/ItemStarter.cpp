@@ -269,8 +269,7 @@ bool ItemStarter::CanPlay(const Item& item) const {
 
 bool ItemStarter::IsClosed(const Item& item) {
     if (item->IsCommand() || item->IsLiveItem() || item->IsEmptyPlaylistItem() || IsRemote(item)) return false;
-    const ePlayPhase phase = item->Phase();
-    return phase == ePP_Closed || phase == ePP_Opening || phase == ePP_Failed;
+    return !IsOpen(item);
 }
 
 bool ItemStarter::HasJustFailed(const Item& item) const {
@@ -481,18 +480,23 @@ void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd
     if (next) WaitWhileOpening(next, isOver, nullptr);
 }
 
+bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
+    return !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs);
+}
+
 // However long that takes, since a film would be lost. True: it can't be opened.
-bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind) {
+bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind, From from) {
     if (!IsClosed(item) || PlaysElsewhere(item)) return false;
-    if (!HasJustFailed(item)) OpenOnPool(item, requests_);
+    if (!HasJustFailed(item)) OpenOnPool(item, requests_, from);
     const auto begin = ItemOpening::Clock::now();
     auto goOn = [&] {
         if (behind) behind->Look();
         return !isOver() && item->Record()->opening.Get().isUnderWay;
     };
     while (goOn() && ItemOpening::Clock::now() - begin < kShortWait) SleepMillisecond();
-    const bool isClocked = QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I();
-    if (const Item playing = list_.GetPlayingItem(); playing && isClocked && goOn())
+    const bool repeats =
+        list_.owner.ListState() == eZS_Running && QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I();
+    if (const Item playing = list_.GetPlayingItem(); playing && repeats && goOn())
         list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), goOn);
     while (goOn()) SleepMillisecond();
     return IsClosed(item);

@@ -81,7 +81,9 @@ public:
     // network has a second if another item can play instead.
     void WaitForNext(const std::function<bool()>& isOver);
     void WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd);    // the one that is due
-    void EndWaits() { ++requests_; }                                         // a client calls
+    // Before the step that brings back what somebody else has closed on air. False: it can't be opened.
+    bool OpenAgain(const ItemList::Item& item, const std::function<bool()>& isOver);
+    void EndWaits() { ++requests_; }    // a client calls
     // From time to time while the list plays: tries those again that follow and aren't there yet, or not any more.
     void OpenNextAgain();
     // It comes from a network or another object and isn't open, or has ended, and can't be rewound.
@@ -123,7 +125,8 @@ private:
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
-    bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind);
+    bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,
+                          From from = From::Start);
     bool CanPlay(const ItemList::Item& item) const;
     ItemList::Item FindNext(const ItemList::Item& item) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;

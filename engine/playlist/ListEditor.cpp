@@ -132,50 +132,63 @@ void ListEditor::UpdateCountStatistic() {
 // ---- Removing ----
 
 // Before the step that removes the item on air: other clients' calls go on while what follows it opens.
-void ListEditor::OpenBehind(const std::function<Item()>& findRemoved) {
+void ListEditor::OpenBehind(const std::function<Range()>& findRemoved) {
     Item next;
     {
         ListHold hold(list_.locks, LockMode::Read, "OpenBehind");
-        const Item removed = hold && list_.IsPlaying() ? findRemoved() : Item();
-        if (!removed || removed != list_.items.Current()) return;
-        next = list_.items.FindNextPlayable(removed, true);
-        if (next == removed) return;
+        if (!hold || !list_.IsPlaying()) return;
+        const Range removed = findRemoved();
+        auto leaves = [&](const Item& item) {
+            const int32_t index = list_.items.IndexOf(item);
+            return index >= 0 && index >= removed.first && index <= removed.last;
+        };
+        next = list_.items.Current();
+        if (!leaves(next)) return;
+        for (int32_t left = list_.items.Count(); left > 0 && leaves(next); --left)
+            next = list_.items.FindNextPlayable(next, list_.IsLoop());
+        if (leaves(next)) return;
     }
     if (next) list_.starter.OpenTarget(next, -1);
 }
 
 HRESULT ListEditor::PlaylistRemove(IZItem* item) {
-    OpenBehind([&] { return list_.items.FindListItem(item); });
+    auto findIndex = [&] { return list_.items.IndexOf(list_.items.FindListItem(item)); };
+    OpenBehind([&] { return Range{findIndex(), findIndex()}; });
     ApiHold api(list_.locks, "PlaylistRemove");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (list_.items.Count() == 0) return Z_E_EMPTY;
-    const int32_t index = list_.items.IndexOf(list_.items.FindListItem(item));
+    const int32_t index = findIndex();
     if (index < 0) return Z_E_NO_ENTRY;
-    RemoveRange(index, index, std::to_string(list_.items.Count() - 1));
+    RemoveRange({index, index}, std::to_string(list_.items.Count() - 1));
     return S_OK;
+}
+
+ListEditor::Range ListEditor::FindRange(int32_t index, int32_t extraCount) const {
+    const int64_t count = list_.items.Count(), start = index >= 0 ? index : count + index;
+    if (index == 0 && extraCount < 0) return {0, list_.items.Count() - 1};
+    const int64_t last = std::min<int64_t>(start + std::max(extraCount, 0), count - 1);
+    const int64_t first = std::clamp<int64_t>(start + std::min(extraCount, 0), 0, std::max<int64_t>(last, 0));
+    return {static_cast<int32_t>(first), static_cast<int32_t>(last)};
 }
 
 HRESULT ListEditor::PlaylistRemoveByIndex(int32_t index, int32_t extraCount) {
-    if (extraCount == 0) OpenBehind([&] { return list_.items.At(index < 0 ? list_.items.Count() + index : index); });
+    OpenBehind([&] { return FindRange(index, extraCount); });
     ApiHold api(list_.locks, "PlaylistRemoveByIndex");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    const int64_t count = list_.items.Count(), start = index >= 0 ? index : count + index;
     const bool all = index == 0 && extraCount < 0;
-    if (count == 0) return all ? S_FALSE : Z_E_EMPTY;
-    const int64_t high = all ? count - 1 : std::min<int64_t>(start + std::max(extraCount, 0), count - 1);
-    if (high < 0) return S_FALSE;
-    const int64_t low = all ? 0 : std::clamp<int64_t>(start + std::min(extraCount, 0), 0, high);
-    RemoveRange(static_cast<int32_t>(low), static_cast<int32_t>(high),
-                "[" + std::to_string(low) + ".." + std::to_string(high) + "]");
+    if (list_.items.Count() == 0) return all ? S_FALSE : Z_E_EMPTY;
+    const Range removed = FindRange(index, extraCount);
+    if (removed.last < 0) return S_FALSE;
+    RemoveRange(removed, "[" + std::to_string(removed.first) + ".." + std::to_string(removed.last) + "]");
     return S_OK;
 }
 
-void ListEditor::RemoveRange(int32_t first, int32_t last, std::string_view eventParam) {
+void ListEditor::RemoveRange(const Range& range, std::string_view eventParam) {
     Removed removed;
     const Item current = list_.items.Current();
     {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistRemove");
-        for (int32_t i = first; i <= last; ++i) Remove(first, &removed);
+        for (int32_t i = range.first; i <= range.last; ++i) Remove(range.first, &removed);
         list_.items.ListChanged(nullptr, true);
     }
     list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove", eventParam, removed.items[0]->Identity());

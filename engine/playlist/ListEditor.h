@@ -38,8 +38,12 @@ private:
     HRESULT InsertItem(const ItemList::Item& item, Inserted* inserted);
     void PrepareFirst(const ItemList::Item& item);
     void BeginWith(const ItemList::Item& item);
-    void OpenBehind(const std::function<ItemList::Item()>& findRemoved);
-    void RemoveRange(int32_t first, int32_t last, std::string_view eventParam);
+    struct Range {    // of entries; none when the last lies before the first
+        int32_t first, last;
+    };
+    Range FindRange(int32_t index, int32_t extraCount) const;
+    void OpenBehind(const std::function<Range()>& findRemoved);
+    void RemoveRange(const Range& range, std::string_view eventParam);
     void Remove(int32_t index, Removed* removed);
     void PlayWithout(Removed* removed, const ItemList::Item& wasCurrent);
     void CloseRemoved(const Removed& removed);

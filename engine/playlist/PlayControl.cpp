@@ -26,7 +26,10 @@ constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
 HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     awaited_ = nullptr;
     const uint64_t stop = stops_;
-    if (!list_.IsPlaying()) OpenFirst();
+    if (!list_.IsPlaying())
+        OpenFirst();
+    else if (pauseSeconds < 0)
+        list_.conductor.EndSilence();
     if (stop != stops_) return S_OK;    // it came behind this start
     ApiHold api(list_.locks, "SetPlayState_I");
     if (!api) {    // the step under way may be waiting for this thread
@@ -88,10 +91,6 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
     eZState played = eZS_Closed;
     if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing)
         if (SUCCEEDED(playing->ObjectStateGet(&played)) && played == eZS_Paused) playing->ItemFilePlayStart();
-    if (pauseSeconds < 0 && before == eZS_Running && shown && !list_.switcher.IsOnAir(shown)) {
-        list_.conductor.EndSilence();
-        if (list_.owner.ListState() != eZS_Running) return;
-    }
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
     if (now != before)
