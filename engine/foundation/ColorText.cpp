@@ -56,7 +56,7 @@ uint32_t ParseColorNumber(std::string_view name, uint32_t alpha, uint32_t otherw
     std::string_view rest = number;
     auto color = static_cast<uint32_t>(std::clamp<int64_t>(ReadInteger(rest), 0, UINT32_MAX));
     size_t length = number.size() - rest.size();
-    if (length == 0) return otherwise;
+    if (length == 0 || !rest.empty()) return otherwise;    // "#12G" is a slip, and "12.mov" a film
     if (length <= 5) color = ExpandShortColor(color);
     color = SwapRedBlue(color);
     return number.size() <= 8 ? WithAlpha(color, alpha) : color;    // eight digits bring their own alpha

@@ -1,4 +1,4 @@
-// A client's character generator: a plug-in that the engine only calls.
+// A client's character generator: a plug-in that the engine only calls. It answers both interfaces.
 #pragma once
 #include <nolvaret/Interfaces.h>
 

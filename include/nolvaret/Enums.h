@@ -50,7 +50,7 @@ enum eZFCC : uint32_t {
     eZFCC_YUY2 = 0x32595559,
     eZFCC_YVYU = 0x55595659,
     eZFCC_v210 = 0x30313276,    // 48 pixels in 128 bytes
-    eZFCC_r210 = 0x30313272,    // 64 pixels in 256 bytes
+    eZFCC_r210 = 0x30313272,    // 64 pixels in 256 bytes; from the lowest bit 2 free ones, then 10 each of blue, green, red
     eZFCC_NV12 = 0x3231564E,
     eZFCC_I420 = 0x30323449,
     eZFCC_YV12 = 0x32315659,

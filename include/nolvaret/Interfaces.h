@@ -103,7 +103,7 @@ struct IZEventsFrame : IDispatch {
 struct IZObject : IUnknown {
     virtual HRESULT ObjectNameSet(const char16_t* name) = 0;
     virtual HRESULT ObjectNameGet(BSTR* name) = 0;
-    virtual HRESULT ObjectStart(IUnknown* peer = nullptr) = 0;    // who gets the frames (a preview: who gives them)
+    virtual HRESULT ObjectStart(IUnknown* peer = nullptr) = 0;    // a client gives none: peers are the engine's own
     virtual HRESULT ObjectClose() = 0;
     virtual HRESULT ObjectStateGet(eZState* state) = 0;
     virtual HRESULT ObjectCallbackSet(IZCallback* callback, int64_t userData = 0) = 0;
@@ -274,7 +274,7 @@ struct IZPlugin : IUnknown {
     virtual HRESULT OnMediaFlush(int64_t userData, IUnknown* sender, uint32_t flags) = 0;
 };
 
-// ---- Frames between objects ----
+// ---- Frames between objects: the engine's own parts answer the first two, and a client only takes from IZSource ----
 
 struct IZReceiver : IUnknown {    // channel of the first two: in and out
     virtual HRESULT ReceiverChannelAdd(IUnknown* sender, BSTR* channel, const char16_t* params) = 0;

@@ -105,7 +105,7 @@ struct Z_PACKET_INFO {
 static_assert(sizeof(Z_PACKET_INFO) == 72);
 
 struct ZF_FRAME_INFO {
-    int64_t llVideoID;          // equal for frames that show the same picture
+    int64_t llVideoID;          // equal for frames that share the picture's memory
     Z_TIME time;
     Z_AV_PROPS avProps;
     int64_t lpVideo, lpAudio;   // addresses; audio interleaved

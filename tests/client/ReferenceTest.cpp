@@ -113,8 +113,9 @@ std::string ReadText(const std::filesystem::path& path) {
 // So all of it is compiled, and run by a test.
 TEST(Reference, ItsCodeStandsInTheExamples) {
     const std::filesystem::path page = REFERENCE_PAGE, project = page.parent_path().parent_path();
-    const std::string examples =
-        ReadText(project / "examples" / "first_client.cpp") + ReadText(project / "examples" / "encoder.cpp");
+    std::string examples;
+    for (const auto& entry : std::filesystem::directory_iterator(project / "examples"))
+        if (entry.path().extension() == ".cpp") examples += ReadText(entry.path());
     int blocks = 0;
     for (const auto& path : {page, project / "README.md"}) {
         const std::string text = ReadText(path);

@@ -133,6 +133,7 @@ TEST(ColorText, ReadsEveryForm) {
         {"FF8000", 0xFF0080FF},       {"0xFF8000", 0xFF0080FF},     {"ff8000", kDefault},
         {"Default", kDefault},        {"Default(255)", 0xFF223344}, {"(128)", 0x80223344},
         {"no colour", kDefault},      {"/media/red.png", kDefault}, {"", kDefault},
+        {"#12G", kDefault},           {"#GGGGGG", kDefault},        {"12.mov", kDefault},
     };
     for (auto& c : cases) EXPECT_EQ(ParseColorText(c.text, kDefault), c.want) << c.text;
 }

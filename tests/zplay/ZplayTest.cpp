@@ -2,8 +2,10 @@
 #include <stdlib.h>
 #include <sys/wait.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <set>
 #include <sstream>
 #include <string>
@@ -11,6 +13,7 @@
 
 namespace {
 
+using namespace std::string_literals;
 using testing::AllOf;
 using testing::Contains;
 using testing::Each;
@@ -173,6 +176,30 @@ TEST_F(Zplay, TheEncoderExampleRecordsEveryFrameWithItsLogo) {
         pictures.insert(recorded.front());
     }
     EXPECT_THAT(pictures, SizeIs(2));
+}
+
+TEST_F(Zplay, TheStationExampleIsOnAirAgainAfterItWasKilled) {
+    Play("-o film.mkv red -p duration=0.4");
+    const std::string waitFor = "until grep -q '^1 ' day/place && [ $(grep -c 'to white' day/as-run.log) = ";
+    std::ofstream(folder_ / "day.sh") << "mkfifo typed\n"
+                                      << STATION " day film.mkv white <typed & exec 3>typed\n"
+                                      << "echo 'news film.mkv' >&3; echo back >&3\n"
+                                      << waitFor << "1 ]; do sleep 0.05; done\n"
+                                      << "kill -9 $!; wait $!\n"
+                                      << STATION " day <typed & exec 3>typed\n"
+                                      << waitFor << "2 ]; do sleep 0.05; done\n"
+                                      << "echo end >&3; wait $! && cat day/as-run.log\n";
+    const Texts onAir = Run("/bin/bash", "day.sh").All(" to ");
+    EXPECT_EQ(std::count(onAir.begin(), onAir.end(), "film.mkv"), 1) << testing::PrintToString(onAir);
+}
+
+TEST_F(Zplay, TheMonitorsExampleShowsAllChannels) {
+    Run(MONITORS, "out.ppm red white");
+    std::ifstream file(folder_ / "out.ppm", std::ios::binary);
+    const std::string picture{std::istreambuf_iterator<char>(file), {}}, head = "P6 640 180 255\n";
+    ASSERT_EQ(picture.size(), head.size() + 640 * 180 * 3);
+    EXPECT_EQ(picture.substr(head.size(), 3), "\xFF\0\0"s);
+    EXPECT_EQ(picture.substr(picture.size() - 3), "\xFF\xFF\xFF");
 }
 
 }    // namespace

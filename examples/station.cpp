@@ -1,0 +1,114 @@
+// A small channel that takes breaking news, logs what it has sent, and is on air again after a restart:
+// station FOLDER ITEM... then reads lines: "news ITEM" interrupts the film on air, "back" returns to it, "end" ends.
+// The folder keeps the list, the place in it, and the log. If it has a list already, that goes on.
+#include <nolvaret/nolvaret.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <string>
+#include <thread>
+
+using namespace nolvaret;
+
+static void Check(HRESULT hr, const std::string& what) {
+    if (SUCCEEDED(hr)) return;
+    std::fprintf(stderr, "%s: error 0x%08X\n", what.c_str(), static_cast<unsigned>(hr));
+    std::exit(1);
+}
+
+class Station {
+public:
+    explicit Station(const std::filesystem::path& folder)
+        : document_(folder / "list.xml"), place_(folder / "place"), log_(folder / "as-run.log", std::ios::app) {
+        Check(CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, list_.PutVoid()), "the engine");
+        Check(list_.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true"), "an option");
+        Check(list_.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, nullptr, reinterpret_cast<int64_t>(this)), "events");
+    }
+    ~Station() { list_.As<IZObject>()->ObjectClose(); }
+
+    void Begin(int count, char** items) {
+        if (std::filesystem::exists(document_)) {
+            Resume();
+        } else {
+            for (int i = 0; i < count; ++i) Check(list_->PlaylistAdd(nullptr, BStr(items[i])), items[i]);
+            Save();
+        }
+        Check(list_.As<IZFile>()->FilePlayStart(), "start");
+    }
+
+    // After each change of the list.
+    void Save() {
+        Check(list_.As<IZPersist>()->PersistSaveToFile(nullptr, BStr(document_.string()), nullptr), "saving");
+    }
+
+    // Now and then.
+    void SavePlace() {
+        int32_t index = 0;
+        double time = 0;
+        if (FAILED(list_->PlaylistPosGet(&index, nullptr, &time, nullptr))) return;
+        std::ofstream(place_.string() + ".new") << index << ' ' << time << '\n';
+        std::filesystem::rename(place_.string() + ".new", place_);
+    }
+
+    void Resume() {
+        Check(list_.As<IZPersist>()->PersistLoad(nullptr, BStr(document_.string()), nullptr), "the saved list");
+        int32_t index = 0;
+        double time = 0;
+        if (std::ifstream(place_) >> index >> time) Check(list_->PlaylistPosSet(index, time, 0), "the place");
+    }
+
+    void BreakIn(const std::string& news) {
+        ComPtr<IZItem> film = OnAir();
+        if (film) Check(film->FileNameSet(BStr(news), u"change_type=break"), news);
+    }
+
+    // Before the news end by themselves. Their out point is where they are.
+    void GoBack() {
+        ComPtr<IZItem> film = OnAir();
+        double position = 0;
+        if (film && film->FilePosGet(&position) == S_OK) film->FileInOutSet(0, position);
+    }
+
+private:
+    ComPtr<IZItem> OnAir() {
+        ComPtr<IZItem> item;
+        list_->PlaylistGetByIndex(-1, nullptr, nullptr, item.Put());
+        return item;
+    }
+
+    static HRESULT OnEvent(int64_t station, const char16_t* path, const char16_t* event, const char16_t* param,
+                           IUnknown*) {
+        if (ToUtf8(event) != "switch") return S_OK;
+        const std::time_t now = std::time(nullptr);
+        char time[32];
+        std::strftime(time, sizeof time, "%F %T", std::localtime(&now));
+        reinterpret_cast<Station*>(station)->log_ << time << ' ' << ToUtf8(param) << ' ' << ToUtf8(path) << std::endl;
+        return S_OK;
+    }
+
+    const std::filesystem::path document_, place_;
+    std::ofstream log_;
+    ComPtr<IZPlaylist> list_;
+};
+
+int main(int argc, char** argv) {
+    if (argc < 2) return std::fputs("station FOLDER ITEM...\n", stderr), 1;
+    std::filesystem::create_directories(argv[1]);
+    Station station(argv[1]);
+    station.Begin(argc - 2, argv + 2);
+    std::jthread keeper([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            station.SavePlace();
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        }
+    });
+    for (std::string line; std::getline(std::cin, line) && line != "end";) {
+        if (line.starts_with("news ")) station.BreakIn(line.substr(5));
+        if (line == "back") station.GoBack();
+    }
+}
