@@ -25,7 +25,7 @@ namespace nolvaret {
 // An item plays nothing itself: it wraps the object that does, or, without one, a command. To that it adds what belongs
 // to the entry: its own properties, its offset and index in the list, its in and out of a live source.
 //
-// Any thread may call. The item's own locks are never held while another object is called.
+// Any thread may call.
 class CCoZItem final
     : public ComObject<CCoZItem, IZItem, IZPropsImpl, ItemFormat, IZBreaksImpl, IZObject, ItemDevice, IZPreviewRedir,
                        ItemPlaylist, ItemAudio, ItemPlugins, IPersistStreamImpl, IProvideClassInfoImpl, IZContainer_I,

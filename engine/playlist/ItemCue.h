@@ -25,7 +25,7 @@ private:
     enum State { Anywhere, AtStart, Seeked, OnAir };
     void SetState(State state) REQUIRES(lock_);
 
-    Lock lock_;    // also while the item is being seeked to its start, which doesn't wait
+    Lock lock_;    // also while the item is being seeked to its start
     State state_ GUARDED_BY(lock_) = Anywhere;
     uint64_t changes_ GUARDED_BY(lock_) = 0;
 };

@@ -20,8 +20,8 @@ public:
     // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock.
     void Stop(double seconds);
     void GoOnAfterStop();    // its time is over
-    uint64_t
-    EndStarts();    // a stop or a close comes: those that still wait for an opening are over. Returns its number
+    // A stop or a close comes: starts that still wait for an opening are over. Returns its number.
+    uint64_t EndStarts();
     // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. PLAYLIST_E_END: the
     // list is over, and "EOL" has been fired.
     HRESULT PlayPendingNext();

@@ -49,7 +49,7 @@ ItemList::Item GetHeldItem(const ItemList::Item& item);
 // What plays for the item: a break in it, or the item that a command stands for.
 ItemList::Item ActiveForm(const ItemList::Item& item);
 
-// A member of the playlist. Each part has one job and no COM in it; their order is that from the bottom up.
+// A member of the playlist. Each part has one job and no COM in it, and may call all others.
 class PlaylistParts {
 public:
     PlaylistParts(ListOwner& owner, CRWSynchroLiteRW& listLock) : owner(owner), locks(listLock) {}

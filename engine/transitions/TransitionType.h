@@ -21,7 +21,7 @@ bool IsCrossFade(std::string_view type);
 // What stands in the parentheses of "fade(...)", without its quotes.
 std::optional<std::string> ThroughPictureText(std::string_view type);
 
-// Empty when the name is none of the twelve, or a setting has a value that the wipe doesn't take. Settings that it
+// Empty when the name is none of these, or a setting has a value that the wipe doesn't take. Settings that it
 // doesn't have are ignored.
 Wipe CreateDXTransform(std::string_view type);
 

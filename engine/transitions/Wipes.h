@@ -1,4 +1,4 @@
-// The twelve wipes: which pixels of two pictures show at a given progress. No frames, no COM, no state.
+// The wipes: which pixels of two pictures show at a given progress. No frames, no COM, no state.
 #pragma once
 #include <cstdint>
 #include <functional>

@@ -65,7 +65,6 @@ protected:
         return run;
     }
 
-private:
     std::filesystem::path folder_;
 };
 
