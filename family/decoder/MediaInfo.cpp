@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <cstring>
 #include <string_view>
 
@@ -45,12 +46,14 @@ void AddToProgram(const MediaInfo& info, int streamIndex, MediaProgram* program)
     if (codec.codec_id == AV_CODEC_ID_SCTE_35) program->cues.push_back(streamIndex);
 }
 
-// The times of Opus in Matroska lie ahead by the decoder's run-in, and FFmpeg takes that off again. But its own muxer
-// hasn't put it there.
+// The times of Opus in Matroska lie ahead by the decoder's run-in, and FFmpeg takes that off again. But up to FFmpeg 5
+// its own muxer hasn't put it there.
 int64_t MissingDelay(const AVFormatContext& file, const AVCodecParameters& codec) {
-    const bool isOwn =
-        std::strstr(file.iformat->name, "matroska") && TagOf(file.metadata, "encoder").starts_with("Lavf");
-    return isOwn && codec.codec_id == AV_CODEC_ID_OPUS ? av_rescale(codec.initial_padding, kSecond, 48000) : 0;
+    constexpr int kFirstRight = 60;    // of libavformat
+    if (codec.codec_id != AV_CODEC_ID_OPUS || !std::strstr(file.iformat->name, "matroska")) return 0;
+    int writer = kFirstRight;
+    std::sscanf(TagOf(file.metadata, "encoder").c_str(), "Lavf%d", &writer);
+    return writer < kFirstRight ? av_rescale(codec.initial_padding, kSecond, 48000) : 0;
 }
 
 MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
