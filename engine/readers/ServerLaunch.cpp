@@ -9,6 +9,7 @@
 
 #include "framework/ProcessProps.h"
 #include "platform/com/Registration.h"
+#include "platform/link/SharedMemory.h"
 #include "readers/ServerKeeper.h"
 
 namespace nolvaret {
@@ -44,11 +45,13 @@ public:
           isWatched_(ReadOption(owner, kCheckTime, "object") >= 1) {}
 
     ServerLease Launch(bool unused, const std::function<bool()>& givesUp) override {
-        ServerLease server = DecoderServers().Lend(launchWait_, unused, givesUp);
+        const bool canShare = !SharedMemory::IsForbidden();    // else a server could decode, but not hand over pictures
+        ServerLease server = canShare ? DecoderServers().Lend(launchWait_, unused, givesUp) : nullptr;
         static std::atomic<bool> hasWarned{false};
         if (!server && !givesUp() && !hasWarned.exchange(true))
-            std::fprintf(stderr, "nolvaret: %s doesn't start; media is decoded without its protection\n",
-                         GetServerExePath().c_str());
+            std::fprintf(
+                stderr, "nolvaret: %s; media is decoded without the protection of a server\n",
+                canShare ? (GetServerExePath() + " doesn't start").c_str() : "this system forbids memfd_create");
         return server;
     }
     int32_t HangLimit() const override { return hangLimit_.Get(); }

@@ -29,11 +29,13 @@ bool CanShareMemory(xcb_connection_t* connection) {
 
 XImage::XImage(xcb_connection_t* connection, int width, int height)
     : connection_(connection), width_(width), height_(height) {
-    const int memory = memfd_create("preview", MFD_CLOEXEC);
+    const int memory = memfd_create("preview", MFD_CLOEXEC);    // some containers forbid it
     void* mapped = MAP_FAILED;
-    if (memory >= 0 && ftruncate(memory, MappedBytes()) == 0)
+    if (memory < 0)
+        mapped = mmap(nullptr, MappedBytes(), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    else if (ftruncate(memory, MappedBytes()) == 0)
         mapped = mmap(nullptr, MappedBytes(), PROT_READ | PROT_WRITE, MAP_SHARED, memory, 0);
-    if (mapped != MAP_FAILED && CanShareMemory(connection))
+    if (memory >= 0 && mapped != MAP_FAILED && CanShareMemory(connection))
         Share(memory);
     else if (memory >= 0)
         close(memory);

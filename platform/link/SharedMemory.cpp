@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <sys/vfs.h>
 
+#include <cerrno>
 #include <new>
 
 namespace nolvaret {
@@ -14,6 +15,11 @@ namespace {
 constexpr int kSeals = F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
 
 }    // namespace
+
+bool SharedMemory::IsForbidden() {
+    if (Descriptor(memfd_create("nolvaret-picture", MFD_CLOEXEC | MFD_ALLOW_SEALING))) return false;
+    return errno == EPERM || errno == EACCES || errno == ENOSYS;
+}
 
 std::shared_ptr<SharedMemory> SharedMemory::Make(size_t size, Descriptor* forPeer) {
     Descriptor memory(memfd_create("nolvaret-picture", MFD_CLOEXEC | MFD_ALLOW_SEALING));

@@ -12,6 +12,8 @@ namespace nolvaret {
 // that the first reader doesn't pay for them. The mapping needs no descriptor to stay.
 class SharedMemory {
 public:
+    // Whether the system keeps this process from making any, as the rules of some containers do.
+    static bool IsForbidden();
     // Zeros, and the descriptor for the peer. Throws std::bad_alloc.
     static std::shared_ptr<SharedMemory> Make(size_t size, Descriptor* forPeer);
     // What a peer has made; null when that isn't sealed memory of at most `mostBytes`, or can't be mapped.

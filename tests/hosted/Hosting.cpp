@@ -1,5 +1,11 @@
 // Gives every Player of this program a server.
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+
+#include <thread>
 
 #include "readers/ServerLaunch.h"
 #include "tests/decoder/Player.h"
@@ -25,6 +31,27 @@ TEST(Hosting, ThePlayersOfThisProgramDecodeInAServer) {
     player.file->FileNameSet(BStr(MakeClip({})), nullptr);
     ASSERT_EQ(player.packer->PackerOpen_I(nullptr), S_OK);
     EXPECT_NE(GetServerProcessId(player.packer.Get()), 0);
+}
+
+// As the rules of a container do, for this thread and those that it starts.
+void ForbidMemfdCreate() {
+    sock_filter steps[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, __NR_memfd_create, 0, 1),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog program{std::size(steps), steps};
+    ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+}
+
+TEST(Hosting, WhereNoPictureCanBeSharedThisProcessDecodes) {
+    std::thread([] {
+        ForbidMemfdCreate();
+        Player player(MakeClip({}));
+        EXPECT_EQ(player.opened, S_OK);
+        EXPECT_EQ(GetServerProcessId(player.packer.Get()), 0);
+        EXPECT_EQ(player.PlayToEnd().size(), 100);
+    }).join();
 }
 
 }    // namespace
