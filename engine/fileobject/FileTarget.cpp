@@ -32,6 +32,7 @@ using XMLParse::XMLNodePtr;
 namespace {
 
 constexpr std::string_view kChangeTypes[] = {"normal", "next", "break", "replace", "next_no_cache"};
+constexpr double kLongestFilm = 1e9;                      // seconds
 constexpr double kEndlessDuration = 3600;                 // seconds, for a reader that knows none
 constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
 constexpr int kMostAims = 3;
@@ -87,6 +88,8 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
     const auto type = PropsGetEnum(params, "change_type", kChangeTypes, ChangeType::Normal);
     const bool forceClose = GetNodeAttribute(params, "force_close", false);
     params->RemoveAttributes({"change_type", "force_close"});
+    for (std::string_view name : {"in", "out", "duration"})    // no film is so long: a slip in a document
+        if (std::abs(GetNodeAttribute(params, name, 0.0)) > kLongestFilm) params->RemoveAttribute(name);
     if (GetNodeAttribute(params, "in", 0.0) < 0) SetNodeAttribute(params, "in", 0.0);
     Change change{.type = type, .path = path, .params = params, .forceClose = forceClose};
     if (HRESULT hr = ChangeTarget(change); FAILED(hr)) return path.empty() ? S_OK : hr;    // what plays goes on

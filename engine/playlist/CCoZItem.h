@@ -176,6 +176,9 @@ public:
     // ---- XML ----
     HRESULT SaveToXml(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params,
                       XMLParse::XMLNodePtr* element = nullptr);
+    // What follows for the list from a result of that. An item that has no saved form is left out; a nested list that
+    // gave up its lock has one, and so has a film that an export couldn't copy.
+    static bool EndsSaving(HRESULT result, const XMLParse::XMLNodePtr& params);
     // keepInner: the inner object is that of another item, and loaded already. S_FALSE: its start time can't be read,
     // and it has none.
     HRESULT LoadFromXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params,

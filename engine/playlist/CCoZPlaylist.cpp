@@ -659,6 +659,10 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
     SaveFileNode(document, Tree(), path);
     SaveFormats(document, Formats());
     SaveAudioSettings(document);
+    if (GetInternalReceiver() != 0) {    // what a client sets on an item is the item's, also if that is a list
+        SetNodeAttribute(document, list_options::kLoop.path, ReadOption(Tree(), list_options::kLoop));
+        SaveOptions(document, Tree());
+    }
     return list_.document.SavePlaylistItems(document, params);
 }
 
@@ -681,6 +685,10 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
     if (HRESULT hr = BeginLoad(document, basePath, GetNodeAttribute(params, "add", false)); FAILED(hr)) return hr;
     std::string scaleType;
     if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
+    if (document->IsNamed("playlist")) {    // a nested list
+        LoadOptions(document, Tree());
+        WriteOption(Tree(), list_options::kLoop, GetNodeAttribute(document, list_options::kLoop.path, false));
+    }
     LoadInputFormats(document, Formats());
     LoadAudioSettings(document);
     if (HRESULT hr = content.PutIntoList(); FAILED(hr)) return hr;

@@ -168,7 +168,7 @@ HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePt
     for (const BreakList::Entry& entry : breaks_.Entries()) {
         XMLNodePtr saved;
         const HRESULT hr = entry.item->SaveToXml(XMLParse::GetNode(element, "breaks", true), params, &saved);
-        if (hr == Z_E_LOCK_GIVEN_UP) return hr;
+        if (CCoZItem::EndsSaving(hr, params)) return hr;
         if (FAILED(hr)) continue;
         std::string clockTime;
         if (entry.hasClockTime && saved->GetAttribute("start_time", &clockTime))

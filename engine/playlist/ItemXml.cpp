@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <vector>
 
+#include "foundation/LockGivenUp.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
+#include "platform/system/File.h"
 #include "playlist/CCoZItem.h"
 #include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
@@ -48,21 +50,29 @@ bool IsCopyOf(const fs::path& original, const fs::path& other) {
     return fs::last_write_time(original, error) == fs::last_write_time(other, error) && !error;
 }
 
-// Copies a media file to the folder of the document, and gives the copy's name; its own when that fails. A different
-// file that has the name already stays as it is, since another item may play it: the copy then gets a number.
-std::string CopyBeside(const std::string& document, const std::string& path, std::string_view name) {
+// Copies a media file to the folder of the document, and gives the copy's name. A different file that has the name
+// already stays as it is, since another item may play it: the copy then gets a number.
+HRESULT CopyBeside(const std::string& document, const std::string& path, std::string_view name, std::string* saved) {
     const fs::path wanted = MakeAbsolutePathText(document, name);
     fs::path copy = wanted;
     std::error_code error;
-    const fs::file_time_type modified = fs::last_write_time(path, error);
-    for (int number = 2; !fs::copy_file(path, copy, error); ++number) {
-        if (error != std::errc::file_exists) return path;
-        if (IsCopyOf(path, copy)) return copy.string();
+    for (int number = 2; fs::exists(copy, error) && !IsCopyOf(path, copy); ++number)
         copy = wanted.parent_path() /
                (FormatIndexedName(wanted.stem().string(), number, '(') + wanted.extension().string());
+    if (!fs::exists(copy, error)) {
+        fs::path draft = copy;    // a film that is cut off must not look like a whole one
+        draft += ".part";
+        fs::copy_file(path, draft, fs::copy_options::overwrite_existing, error);
+        if (!error) fs::last_write_time(draft, fs::last_write_time(path), error);    // tells the next export
+        if (!error) fs::rename(draft, copy, error);
+        if (error) {
+            std::error_code ignored;
+            fs::remove(draft, ignored);
+            return ResultOfErrno(error.value());
+        }
     }
-    fs::last_write_time(copy, modified, error);    // without it the next export makes another copy
-    return copy.string();
+    *saved = copy.string();
+    return S_OK;
 }
 
 // A document from elsewhere may name any file, and an export must not carry off those that are no media.
@@ -75,12 +85,16 @@ bool IsMedia(const XMLNodePtr& element, const ComPtr<IUnknown>& inner) {
 }
 
 // As the saved document is to name the media; to export it, a copy beside the document.
-std::string SavedPath(const std::string& path, const XMLNodePtr& params, bool exports) {
+HRESULT SavePath(const XMLNodePtr& element, const XMLNodePtr& params, bool exports) {
     const std::string document = GetNodeAttribute(params, "path", "");
-    if (path.empty() || document.empty() || path.find("://") != path.npos) return path;
-    const std::string_view name = GetFileNamePart(path);
-    const std::string saved = exports && !name.empty() ? CopyBeside(document, path, name) : path;
-    return GetNodeAttribute(params, "relative_path", false) ? MakeRelativePathText(document, saved) : saved;
+    std::string path = GetNodeAttribute(element, "path", "");
+    if (path.empty() || document.empty() || path.find("://") != path.npos) return S_OK;
+    std::error_code error;
+    if (const std::string name(GetFileNamePart(path)); exports && !name.empty() && fs::exists(path, error))
+        if (HRESULT hr = CopyBeside(document, path, name, &path); FAILED(hr)) return hr;
+    if (GetNodeAttribute(params, "relative_path", false)) path = MakeRelativePathText(document, path);
+    element->SetAttributeT("path", path);
+    return S_OK;
 }
 
 void CopyInto(const XMLNodePtr& from, const XMLNodePtr& to) {
@@ -98,6 +112,12 @@ HRESULT CCoZItem::SaveToXml(const XMLNodePtr& parent, const XMLNodePtr& params, 
     times_->start.Save(made);
     if (element) *element = std::move(made);
     return S_OK;
+}
+
+bool CCoZItem::EndsSaving(HRESULT result, const XMLNodePtr& params) {
+    if (SUCCEEDED(result) || result == Z_E_LOCK_GIVEN_UP) return FAILED(result);
+    const bool hasNoForm = result == E_UNEXPECTED || result == E_NOINTERFACE || result == E_NOTIMPL;
+    return !hasNoForm && GetNodeAttribute(params, "export_playlist", false);
 }
 
 HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
@@ -140,8 +160,7 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
         SetNodeAttribute(made, "ref_id", Record()->Number());
         CopyInto(Tree().GetPropsNode(), XMLParse::GetNode(made, kOwnProps, true));
     }
-    std::string path;
-    if (made->GetAttribute("path", &path)) made->SetAttributeT("path", SavedPath(path, params, exports));
+    if (HRESULT hr = SavePath(made, params, exports); FAILED(hr)) return hr;
     if (HRESULT hr = SaveBreaksToXml(made, params); FAILED(hr)) return hr;
     parent->InsertChild(made);
     *element = std::move(made);

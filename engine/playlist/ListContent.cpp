@@ -14,10 +14,10 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
-// A saved list may be empty. The documents of other objects look alike, but have options.
+// A saved list may be empty. The documents of other objects look alike, but have options; a nested list has them too.
 bool IsEmptyList(const XMLNodePtr& document) {
-    return document->FindNameInList({"m_config", "playlist", "list", "z-props"}) >= 0 &&
-           !XMLParse::GetNode(document, "object");
+    return document->IsNamed("playlist") ||
+           (document->FindNameInList({"m_config", "list", "z-props"}) >= 0 && !XMLParse::GetNode(document, "object"));
 }
 
 }    // namespace

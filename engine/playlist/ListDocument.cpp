@@ -71,11 +71,12 @@ HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNod
         if (!hold) return Z_E_LOCK_GIVEN_UP;
         items = list_.items.Items();
     }
-    if (const Item background = list_.items.Background())
-        background->SaveToXml(XMLParse::GetNode(document, "background", true), params);
-    // An item that has no saved form is left out. A nested list that gave up its lock has one.
+    if (const Item background = list_.items.Background()) {
+        const HRESULT hr = background->SaveToXml(XMLParse::GetNode(document, "background", true), params);
+        if (CCoZItem::EndsSaving(hr, params)) return hr;
+    }
     for (const Item& item : items)
-        if (item->SaveToXml(document, params) == Z_E_LOCK_GIVEN_UP) return Z_E_LOCK_GIVEN_UP;
+        if (const HRESULT hr = item->SaveToXml(document, params); CCoZItem::EndsSaving(hr, params)) return hr;
     std::map<int32_t, int32_t> numbers;
     Renumber(XMLParse::GetNode(document, "background"), &numbers);
     Renumber(document, &numbers);

@@ -128,7 +128,8 @@ size_t FindTagEnd(std::string_view text, size_t start) {
 struct Tag {
     enum class Kind { Start, Empty, End, Section };
     Kind kind;
-    std::string name;            // in lower case; without one the tag means nothing
+    std::string name;    // in lower case; without one the tag means nothing
+    std::string_view written;
     std::string_view content;    // its attributes, or the text of a section
 };
 
@@ -152,7 +153,9 @@ public:
 private:
     XMLNodePtr ReadElement(const Tag& start, int depth) {
         if (depth > kMaxDepth) return nullptr;
-        XMLNodePtr node = CreateNode(DecodeName(start.name));
+        // A character generator knows its titles by the names that the client gave them.
+        const bool isTitle = std::find(open_.begin(), open_.end(), "cg") != open_.end();
+        XMLNodePtr node = CreateNode(DecodeName(isTitle ? start.written : std::string_view(start.name)));
         ParseAttributes(node, start.content);
         if (start.kind == Tag::Kind::Empty) return node;
         open_.push_back(start.name);
@@ -254,7 +257,8 @@ private:
         }
         size_t nameEnd = std::min(text_.find_first_of(kNoNameCharacters, at), end);
         if (nameEnd <= at) return;
-        tag->name = FoldCase(text_.substr(at, nameEnd - at));
+        tag->written = text_.substr(at, nameEnd - at);
+        tag->name = FoldCase(tag->written);
         if (tag->name == "br" || tag->name == "tab") {    // never have content, not even when written as end tags
             tag->kind = Tag::Kind::Empty;
         } else if (tag->kind == Tag::Kind::Start) {

@@ -1,4 +1,7 @@
 // A saved list as a target, and the media that it names.
+#include <sys/resource.h>
+
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -259,4 +262,60 @@ TEST_F(SavedList, AsksItsItemsForTheirProcess) {
     list.Add("green");
     for (const char* name : {"object::zserver_pid", "Object::ZServer_PID.loop", "object::zserver_pid.next"})
         EXPECT_EQ(list.Get(name), "0") << name;
+}
+
+TEST_F(SavedList, KeepsWhatWasSetOnANestedList) {
+    const ComPtr<IZItem> nested = saved.Add("<l><file path='red' out='0.2'/></l>", "playlist");
+    const std::pair<const char*, const char*> options[] = {
+        {"object::audio_gain", "-20"}, {"object::crop", "10,0,10,0"}, {"object::mirror", "horz"}, {"loop", "true"}};
+    for (auto& [name, value] : options) nested.As<IZProps>()->PropsSet(BStr(name), BStr(value));
+    Save(saved, folder / "list.zpl");
+    ASSERT_EQ(Load((folder / "list.zpl").string()), S_OK);
+    for (auto& [name, value] : options) {
+        BStr loaded;
+        EXPECT_EQ(At(list, 0).As<IZProps>()->PropsGet(BStr(name), loaded.Put()), S_OK) << name;
+        EXPECT_EQ(loaded.Utf8(), value) << name;
+    }
+    EXPECT_EQ(PathsOf(At(list, 0).As<IZPlaylist>().Get()).size(), 1u);
+}
+
+// As on a stick that takes no large file.
+TEST_F(SavedList, TellsWhenAFilmCannotBeTakenAlong) {
+    saved.Add(MakeClip({.frames = 50}));
+    const fs::path there = folder / "there";
+    fs::create_directories(there);
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{1000, before.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const HRESULT result = saved.playlist.As<IZPersist>()->PersistSaveToFile(nullptr, BStr((there / "a.zpl").string()),
+                                                                             u"export_playlist=1");
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_LT(result, 0);
+    EXPECT_TRUE(fs::is_empty(there));
+}
+
+TEST_F(SavedList, KeepsTitlesAsTheyAreWritten) {
+    saved.Add("red").As<IZProps>()->PropsSet(u"cg", u"<cg><Lower:Title cg-time-in='1'>Hello</Lower:Title></cg>");
+    Save(saved, folder / "list.zpl");
+    ASSERT_EQ(Load((folder / "list.zpl").string()), S_OK);
+    BStr title;
+    At(list, 0).As<IZProps>()->PropsGet(u"cg", title.Put());
+    EXPECT_THAT(title.Utf8(), testing::HasSubstr(">Hello</Lower:Title>"));
+
+    ReplaceFile(folder / "damaged.xml",
+                "<l><file path='red'><zitem_props><cg><Name>Ann</cg></zitem_props></file><file path='blue'/></l>");
+    ASSERT_EQ(Load((folder / "damaged.xml").string()), S_OK);
+    At(list, 0).As<IZProps>()->PropsGet(u"cg::Name", title.Put());
+    EXPECT_EQ(title.Utf8(), "Ann");
+    EXPECT_EQ(PathsOf(list.playlist.Get()).size(), 2u);
+}
+
+TEST_F(SavedList, PassesOverPointsThatAreNoTimes) {
+    ASSERT_EQ(Load("<l><file path='red' in='nan' out='1e400' duration='2'/></l>"), S_OK);
+    double length = 0;
+    list.playlist->PlaylistGetCount(nullptr, &length);
+    EXPECT_DOUBLE_EQ(length, 2);
 }
