@@ -92,8 +92,11 @@ void CCoZFile::WatchDog::TellSignal(const ComPtr<IZPacker_I>& reader, bool hasEn
 // ---- An object lock that stays taken while no frame passes ----
 
 bool CCoZFile::WatchDog::IsLockStuck(int32_t checkTime) {
-    const bool moves = file_.frameProgress_.exchange(false) || file_.ObjectLock().GetOwnerThreadId() == 0 ||
-                       !DeliveryLock::Guard(file_.frameLock_, [] { return true; });
+    bool moves = file_.frameProgress_.exchange(false) || file_.ObjectLock().GetOwnerThreadId() == 0;
+    if (!moves) {
+        DeliveryLock::Guard hold(file_.frameLock_, [] { return true; });
+        moves = !hold;    // a frame is on its way
+    }
     lockWait_ = moves ? 0 : lockWait_ + checkTime;
     if (moves) return false;
     const int64_t limit = ReadOption(file_.Tree(), kLockMaxTime, "object");
