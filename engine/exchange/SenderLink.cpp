@@ -65,8 +65,7 @@ bool SenderLink::Read(Message& message, Answer* answer) {
 
 HRESULT SenderLink::Describe(Deadline deadline, SenderDescription* description) {
     Answer answer;
-    const HRESULT hr = Ask(
-        uint32_t(SenderMessage::Describe), [](Message&) {}, deadline, &answer);
+    const HRESULT hr = Ask(uint32_t(SenderMessage::Describe), [](Message&) {}, deadline, &answer);
     if (SUCCEEDED(hr)) *description = std::move(answer.description);
     return hr;
 }

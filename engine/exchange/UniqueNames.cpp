@@ -77,8 +77,7 @@ Claims& AllClaims() {
 
 std::string UniqueName::Key(std::string_view name) {
     std::string key = FoldCase(name);
-    std::replace_if(
-        key.begin(), key.end(), [](char c) { return c == '\\' || c == '/'; }, '|');
+    std::replace_if(key.begin(), key.end(), [](char c) { return c == '\\' || c == '/'; }, '|');
     return key;
 }
 

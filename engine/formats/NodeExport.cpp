@@ -45,8 +45,7 @@ void AppendText(const XMLNodePtr& node, const MarkupSigns& signs, std::string* o
     for (const XMLNodePtr& child : node->GetChildren()) {
         if (child->IsText()) {
             std::string text = child->GetTextRef();
-            std::replace_if(
-                text.begin(), text.end(), [](char c) { return c == '\r' || c == '\n' || c == '\t'; }, ' ');
+            std::replace_if(text.begin(), text.end(), [](char c) { return c == '\r' || c == '\n' || c == '\t'; }, ' ');
             *out += text;
             continue;
         }

@@ -31,8 +31,7 @@ public:
     void CallbackSet(IZCallback* callback, int64_t userData);
     void CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData);
     bool HasCallbacks(EventItem::Kind kind) const;
-    void CallCallbacks(
-        const EventItem& item, const GoesOn& goesOn = [] { return true; }) const;
+    void CallCallbacks(const EventItem& item, const GoesOn& goesOn = [] { return true; }) const;
 
     // One list for each interface that a sink may answer, whichever connection point it was given to.
     HRESULT Advise(IUnknown* sink, uint32_t* cookie);

@@ -60,8 +60,7 @@ std::string FilterDataText(DeviceKind kind) {
 std::string SanitizeName(std::string_view name) {
     constexpr std::string_view kNotInKeys = "\\/?*|<>\"':";
     std::string plain(name);
-    std::replace_if(
-        plain.begin(), plain.end(), [&](char c) { return kNotInKeys.find(c) != kNotInKeys.npos; }, '_');
+    std::replace_if(plain.begin(), plain.end(), [&](char c) { return kNotInKeys.find(c) != kNotInKeys.npos; }, '_');
     return plain;
 }
 

@@ -95,9 +95,7 @@ constexpr struct {
                              t.Choice("motion", {"forward", "reverse"}) == 1);
      }},
     {"radialwipe",
-     [](TypeText& t) {
-         return RadialWipe(t.Choice<RadialStyle>("wipeStyle", {"clock", "wedge", "radial"}));
-     }},
+     [](TypeText& t) { return RadialWipe(t.Choice<RadialStyle>("wipeStyle", {"clock", "wedge", "radial"})); }},
     {"slide",
      [](TypeText& t) {
          return SlideWipe(t.Count("bands", 1), t.Choice<SlideStyle>("slideStyle", {"hide", "push", "swap"}));
@@ -105,14 +103,10 @@ constexpr struct {
     {"spiral", [](TypeText& t) { return SpiralWipe(t.Count("gridSizeX", 16), t.Count("gridSizeY", 16)); }},
     {"zigzag", [](TypeText& t) { return ZigzagWipe(t.Count("gridSizeX", 16), t.Count("gridSizeY", 16)); }},
     {"stretch",
-     [](TypeText& t) {
-         return StretchWipe(t.Choice<StretchStyle>("stretchStyle", {"spin", "hide", "push"}));
-     }},
+     [](TypeText& t) { return StretchWipe(t.Choice<StretchStyle>("stretchStyle", {"spin", "hide", "push"})); }},
     {"pixelate", [](TypeText& t) { return PixelateWipe(t.Count("maxSquare", 50)); }},
     {"randombars",
-     [](TypeText& t) {
-         return RandomBarsWipe(t.Choice("orientation", {"horizontal", "vertical"}) == 1);
-     }},
+     [](TypeText& t) { return RandomBarsWipe(t.Choice("orientation", {"horizontal", "vertical"}) == 1); }},
     {"strips",
      [](TypeText& t) {
          const int motion = t.Choice("motion", {"leftdown", "leftup", "rightdown", "rightup"});

@@ -27,8 +27,7 @@ const char kUsage[] =
 
 namespace {
 
-#define FORMAT(name) \
-    { #name, eZVF_##name }
+#define FORMAT(name) {#name, eZVF_##name}
 constexpr std::pair<std::string_view, eZVideoFormat> kFormats[] = {
     FORMAT(NTSC),         FORMAT(NTSC_2398),    FORMAT(NTSC_16x9),    FORMAT(PAL),          FORMAT(PAL_16x9),
     FORMAT(HD720_50p),    FORMAT(HD720_5994p),  FORMAT(HD720_60p),    FORMAT(HD1080_2398p), FORMAT(HD1080_24p),

@@ -34,7 +34,7 @@ int64_t AgeOf(const struct stat& info) {
 }    // namespace
 
 HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupted) {
-    struct stat info {};
+    struct stat info{};
     if (stat(path.c_str(), &info) != 0) return errno == EACCES ? E_ACCESSDENIED : Z_E_NO_ENTRY;
     if (S_ISDIR(info.st_mode)) return E_ACCESSDENIED;
     if (!S_ISREG(info.st_mode)) return S_FALSE;
@@ -58,7 +58,7 @@ FileInput::~FileInput() {
 }
 
 void FileInput::Look() {
-    struct stat info {};
+    struct stat info{};
     if (fstat(file_, &info) != 0 || info.st_size == size_.load()) return;
     size_ = info.st_size;
     changed_ = ProcessClock().GetTime();

@@ -45,7 +45,7 @@ HRESULT CheckListed(HRESULT (*list)(DeviceNames*), const std::string& name) {
 
 struct ZLive::DeviceType {
     std::string_view name;
-    std::string Choice::*chosen;
+    std::string Choice::* chosen;
     HRESULT (*list)(std::vector<std::string>*);
     std::string_view unlisted;    // valid all the same
 };

@@ -34,9 +34,9 @@ std::shared_ptr<SharedMemory> SharedMemory::Make(size_t size, Descriptor* forPee
 std::shared_ptr<SharedMemory> SharedMemory::Map(const Descriptor& memory, size_t mostBytes) {
     const int seals = fcntl(memory.Get(), F_GET_SEALS);
     if (seals < 0 || (seals & kSeals) != kSeals) return nullptr;
-    struct statfs system {};    // huge pages can be sealed too, and can run out under a reader
+    struct statfs system{};    // huge pages can be sealed too, and can run out under a reader
     if (fstatfs(memory.Get(), &system) != 0 || system.f_type != TMPFS_MAGIC) return nullptr;
-    struct stat file {};
+    struct stat file{};
     if (fstat(memory.Get(), &file) != 0 || file.st_size <= 0 || size_t(file.st_size) > mostBytes) return nullptr;
 
     std::shared_ptr<SharedMemory> mapped(new SharedMemory);

@@ -70,7 +70,7 @@ UserFolder::UserFolder(Missing missing) {
             MakeOwnFolder(path);
     }
     Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    struct stat found {};
+    struct stat found{};
     if (folder && fstat(folder.Get(), &found) == 0 && found.st_uid == geteuid() && (found.st_mode & 0077) == 0)
         folder_ = std::move(folder);
     static std::atomic<bool> hasWarned{false};
@@ -95,7 +95,7 @@ HRESULT UserFolder::Claim(const std::string& entry, std::unique_ptr<NameClaim>* 
             openat(folder_.Get(), (entry + kLock).c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
         if (!lock) return ResultOfErrno(errno);
         if (flock(lock.Get(), LOCK_EX | LOCK_NB) != 0) return errno == EWOULDBLOCK ? Z_E_EXISTS : E_FAIL;
-        struct stat file {};
+        struct stat file{};
         if (fstat(lock.Get(), &file) != 0) return ResultOfErrno(errno);
         if (file.st_nlink == 0) continue;    // its owner removed it just now
         Descriptor folder(fcntl(folder_.Get(), F_DUPFD_CLOEXEC, 0));

@@ -13,7 +13,9 @@ namespace {
 TEST(SpliceSound, LeavesNoJumpInATone) {
     const Z_AUD_PROPS format{1, 48000, 16, 0};
     auto tone = [](int i) { return static_cast<int16_t>(10000 * std::cos(i * 0.017)); };
-    const struct { int from, to; } cases[] = {{320, 0}, {0, 550}, {550, 0}};
+    const struct {
+        int from, to;
+    } cases[] = {{320, 0}, {0, 550}, {550, 0}};
     for (const auto& c : cases) {
         std::vector<int16_t> samples(1200);
         for (int i = 0; i < 1200; ++i) samples[i] = tone(i);

@@ -11,8 +11,7 @@ namespace {
 constexpr uint32_t kC608 = 0x38303643;
 
 TEST(Frame, HasAnIdentityForWhatItShows) {
-    FramePtr frame = Paint(
-        16, 8, [](int x, int y) { return 0xFF000000 + uint32_t(x * 10 + y); }, eZI_Field1First);
+    FramePtr frame = Paint(16, 8, [](int x, int y) { return 0xFF000000 + uint32_t(x * 10 + y); }, eZI_Field1First);
     const int64_t id = IdOf(frame);
     EXPECT_NE(id, 0);
     EXPECT_EQ(IdOf(Clone(frame, eZFC_Reference)), id);

@@ -151,8 +151,7 @@ TEST(Picture, FieldOneIsTheOneShownFirst) {
             const bool oddFirst = interlace == eZI_Field2First;
             for (int field : {1, 2}) {
                 FramePtr cut = Cut(frame, field);
-                ExpectSeen(
-                    cut, 48, 8, [&](int, int) { return stripes(0, (field == 2) != oddFirst); }, 3);
+                ExpectSeen(cut, 48, 8, [&](int, int) { return stripes(0, (field == 2) != oddFirst); }, 3);
                 EXPECT_EQ(cut->FrameDataGet(0x38303643, nullptr, nullptr), S_OK);
             }
         }
@@ -169,15 +168,13 @@ TEST(Picture, DeinterlacingLeavesOneField) {
     EXPECT_EQ(PropsOf(frame).vidProps.eInterlace, eZI_Field1First);
     EXPECT_EQ(frame->FrameAVPropsSet(&old), S_OK);
     EXPECT_EQ(PropsOf(frame).vidProps.nHeight, 16);
-    ExpectSeen(
-        frame, 48, 16, [](int, int) { return 0xFF404040; }, 3);
+    ExpectSeen(frame, 48, 16, [](int, int) { return 0xFF404040; }, 3);
     ExpectSeen(other, 48, 16, stripes, 3);
 
     first = old;
     first.vidProps.eInterlace = eZI_DeinterlaceF2;
     EXPECT_EQ(other->FrameAVPropsSet(&first), S_OK);
-    ExpectSeen(
-        other, 48, 16, [](int, int) { return 0xFFC0C0C0; }, 3);
+    ExpectSeen(other, 48, 16, [](int, int) { return 0xFFC0C0C0; }, 3);
 }
 
 TEST(Picture, IsFittedIntoAnotherFormat) {

@@ -160,7 +160,7 @@ TEST_F(Stored, EveryOptionIsWrittenAndThenWins) {
     EXPECT_EQ(Values()["word"], SettingsValue(42u));
 
     auto inode = [&] {
-        struct stat info {};
+        struct stat info{};
         stat(file.c_str(), &info);
         return info.st_ino;
     };

@@ -57,9 +57,8 @@ void InstallTestFilters() {
     InstallFilter("Test Video Decoder", GUID{1, 0, 0, {}}, FilterRole::Decoder, [] { return MakeDecoder('v', 'y'); });
     InstallFilter("Other Video Decoder", GUID{2, 0, 0, {}}, FilterRole::Decoder, [] { return MakeDecoder('v', 'y'); });
     InstallFilter("Test Audio Decoder", GUID{3, 0, 0, {}}, FilterRole::Decoder, [] { return MakeDecoder('a', 'p'); });
-    InstallFilter("DV Splitter", GUID{4, 0, 0, {}}, FilterRole::Other, [] {
-        return MakeFilter({TypeOfLetter('i')}, {{"DV", PictureType()}});
-    });
+    InstallFilter("DV Splitter", GUID{4, 0, 0, {}}, FilterRole::Other,
+                  [] { return MakeFilter({TypeOfLetter('i')}, {{"DV", PictureType()}}); });
 }
 
 }    // namespace nolvaret

@@ -136,13 +136,12 @@ TEST_F(SettingsTest, AFileOfAnotherKindIsLeftAlone) {
 
 // Several stores on one file stand for several processes.
 TEST_F(SettingsTest, NothingIsLostWhenManyWriteAtOnce) {
-    EXPECT_EQ(
-        ParallelFor(
-            24,
-            [&](int part) {
-                return Settings(path_).Write(kKey, {{"value" + std::to_string(part), static_cast<uint32_t>(part)}});
-            }),
-        S_OK);
+    EXPECT_EQ(ParallelFor(24,
+                          [&](int part) {
+                              return Settings(path_).Write(
+                                  kKey, {{"value" + std::to_string(part), static_cast<uint32_t>(part)}});
+                          }),
+              S_OK);
     EXPECT_EQ(Settings(path_).Read(kKey)->size(), 24u);
 }
 

@@ -302,7 +302,9 @@ TEST_F(FileReadersTest, TriesAFileThatHasGoneOnceASecond) {
     const Time::time_point start = Time::now();
     while (!readers.HasJustFailed()) readers.PrepareNext(Present::Rewinds);
     for (int i = 0; i < 10'000; ++i) readers.PrepareNext(Present::Rewinds);
-    { LockGuard done(readers.TargetLock()); }
+    {
+        LockGuard done(readers.TargetLock());
+    }
     EXPECT_LE(file->openings, 1 + (Time::now() - start) / std::chrono::seconds(1));
     EXPECT_EQ(Open("/good.mp4", 1), S_OK);
     EXPECT_FALSE(readers.HasJustFailed());

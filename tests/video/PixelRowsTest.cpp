@@ -20,7 +20,7 @@ constexpr Plane k422{2, 4}, kV210{6, 16}, kFour{1, 4}, kThree{1, 3}, kTwo{1, 2},
 
 struct Case {
     const char* name;
-    RowFn RowFunctions::*function;
+    RowFn RowFunctions::* function;
     std::vector<Plane> in, out;
 };
 const Case kCases[] = {
