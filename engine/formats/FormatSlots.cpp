@@ -92,9 +92,12 @@ eZFCC WithoutLabel(eZFCC format) {
     return format == eZFCC_HDYC ? eZFCC_UYVY : format == eZFCC_RGB32 ? eZFCC_ARGB32 : format;
 }
 
-// Whether a frame of format `input` can go out as `output` with the same pixels.
+// Whether a frame of format `input` can go out as `output` with the same pixels. In smaller pictures than HD "HDYC"
+// means other colours than "UYVY".
 bool SamePicture(Z_VID_PROPS input, const Z_VID_PROPS& output) {
-    if (WithoutLabel(input.fccType) == WithoutLabel(output.fccType)) input.fccType = output.fccType;
+    constexpr int kHdLines = 720;
+    const bool isLabel = WithoutLabel(input.fccType) != eZFCC_UYVY || std::abs(input.nHeight) >= kHdLines;
+    if (isLabel && WithoutLabel(input.fccType) == WithoutLabel(output.fccType)) input.fccType = output.fccType;
     return VideoPropsEqual(&input, &output);
 }
 

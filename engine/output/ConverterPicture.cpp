@@ -4,7 +4,9 @@
 
 #include "formats/FormatCompare.h"
 #include "foundation/FrameRuntime.h"
+#include "video/Convert.h"
 #include "video/FlipConvert.h"
+#include "video/FrameContent.h"
 
 namespace nolvaret {
 namespace {
@@ -30,6 +32,25 @@ bool HasOutputPixels(const Z_VID_PROPS& source, Z_VID_PROPS output) {
     output.dblRate = source.dblRate;
     output.eScaleType = source.eScaleType;
     return VideoPropsEqual(&source, &output);
+}
+
+// Where only the name of the pixel format would change, that may stand for other colours, as "HDYC" does at SD size.
+// The list's output has one meaning: then the frame is replaced by one with the right samples.
+HRESULT MatchColours(const Z_VID_PROPS& output, ComPtr<IZFFrame_I>* frame) {
+    FrameContent content;
+    if (!*frame || FAILED(content.Read(frame->Get()))) return S_OK;
+    const Z_VID_PROPS& source = content.props.vidProps;
+    if (source.fccType == output.fccType || !HaveSameBytes(source.fccType, output.fccType)) return S_OK;
+    if (source.nWidth != output.nWidth || std::abs(source.nHeight) != std::abs(output.nHeight)) return S_OK;
+    Z_VID_PROPS named = source;
+    named.fccType = output.fccType;
+    const YuvMatrix from = MakeImageView(source, content.video).matrix, to = MakeImageView(named, content.video).matrix;
+    if (from == to) return S_OK;
+    ComPtr<IZFFrame_I> own;
+    if (HRESULT hr = CloneFrame(frame->Get(), own.Put(), eZFC_Full, output.fccType); FAILED(hr)) return hr;
+    if (HRESULT hr = content.Read(own.Get()); FAILED(hr)) return hr;
+    *frame = own;
+    return ChangeImageMatrix(MakeImageView(content.props.vidProps, content.video), from, to);
 }
 
 // The output format, with the size and row layout that the picture really has.
@@ -66,8 +87,11 @@ HRESULT CutField(const PictureJob& job, const Z_VID_PROPS* target, eZFCC pixelFo
 
 }    // namespace
 
-HRESULT MakeOutputPicture(const PictureJob& job, const Z_VID_PROPS& output, bool scale, const PictureOptions& options,
-                          OutputPicture* picture) {
+HRESULT MakeOutputPicture(const PictureJob& wanted, const Z_VID_PROPS& output, bool scale,
+                          const PictureOptions& options, OutputPicture* picture) {
+    PictureJob job = wanted;
+    for (ComPtr<IZFFrame_I>* frame : {&job.frame, &job.second})
+        if (HRESULT hr = MatchColours(output, frame); FAILED(hr)) return hr;
     Z_AV_PROPS source{};
     if (HRESULT hr = job.frame->FrameAVPropsGet(&source); FAILED(hr)) return hr;
     const bool fits = HasOutputPixels(source.vidProps, output);

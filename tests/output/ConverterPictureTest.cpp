@@ -34,7 +34,12 @@ TEST(ConverterPicture, OnlyPixelsThatDontFitAreConverted) {
     } cases[] = {
         {"another rate", progressive, Video(25), {}, true},
         {"into fields", progressive, fields, {}, true},
-        {"another name of the same bytes", progressive, With(Video(25), eZFCC_HDYC), {}, true},
+        {"another name that means other colours", progressive, With(Video(25), eZFCC_HDYC), {}, false},
+        {"another name of the same bytes",
+         Video(50, eZI_Progressive, 1280, 720),
+         With(Video(25, eZI_Progressive, 1280, 720), eZFCC_HDYC),
+         {},
+         true},
         {"without fields", fields, Video(25), {}, false},
         {"another pixel format", progressive, With(Video(50), eZFCC_YUY2), {}, false},
         {"another size", progressive, Video(50, eZI_Progressive, 128, 64), {}, false},
