@@ -67,6 +67,18 @@ HRESULT SetTarget(std::string_view kind, IZObject* object, const ItemOrder& orde
     return file ? file->FileNameSet(order.path, order.params) : E_UNEXPECTED;
 }
 
+// Before it is opened: films are decoded into the format that the list is to give.
+void PassFormats(IUnknown* container, IZObject* object) {
+    const auto from = QueryFor<IZFormat>(container), to = QueryFor<IZFormat>(object);
+    if (!from || !to) return;
+    Z_VID_PROPS video{};
+    Z_AUD_PROPS audio{};
+    if (SUCCEEDED(from->FormatVideoGet(eZFT_Convert, &video, nullptr, nullptr)))
+        to->FormatVideoSet(eZFT_Convert, &video);
+    if (SUCCEEDED(from->FormatAudioGet(eZFT_Convert, &audio, nullptr, nullptr)))
+        to->FormatAudioSet(eZFT_Convert, &audio);
+}
+
 HRESULT Open(IZObject* object, Opening opening) {
     if (opening == Opening::Closed) return S_OK;
     if (opening == Opening::Open) return object->ObjectStart();
@@ -180,6 +192,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
         const std::string_view kind = isKind("live") ? "live" : isList() ? "playlist" : "file";
         if (HRESULT hr = CreateInnerObject(kind, &object); FAILED(hr)) return hr;
         if (!pattern) {
+            PassFormats(container, object.Get());
             if (HRESULT hr = SetTarget(kind, object.Get(), order); FAILED(hr)) return hr;
             if (kind == "file" && ClosesRing(object.Get(), container)) return E_INVALIDARG;
             if (kind != "live")
