@@ -15,7 +15,7 @@ namespace {
 using namespace overlay_options;
 using XMLParse::XMLNodePtr;
 
-constexpr double kLeastSpan = 0.1, kShortestBar = 2;
+constexpr double kLeastSpan = 0.1, kShortestBar = 2, kShortestInV210 = 12;    // that holds a whole group of pixels
 constexpr double kBarOpacity = 0.5, kBoxOpacity = 0.3;
 constexpr double kRightMargin = 0.05;
 
@@ -27,7 +27,7 @@ int32_t NearestPixel(double value) { return Pixels(std::round(value)); }
 
 // Empty when no overlay is drawn on this frame.
 ImageView Canvas(const FrameContent& frame) {
-    if (frame.props.ancData.audOutput.nValidChannels <= 0 || frame.props.vidProps.fccType == eZFCC_v210) return {};
+    if (frame.props.ancData.audOutput.nValidChannels <= 0) return {};
     return MakeImageView(frame.props.vidProps, frame.video);
 }
 
@@ -51,9 +51,10 @@ void DrawRmsOverlay(const FrameContent& frame, const XMLNodePtr& options) {
     const int32_t room = Pixels((1 - position) * canvas.height / channels / 2);
     const int32_t thickness = (std::min(Pixels(canvas.height * ReadOption(options, kBarThickness)), room) + 1) & ~1;
 
+    const double shortest = canvas.format == eZFCC_v210 ? kShortestInV210 : kShortestBar;
     const int32_t left = canvas.width / 20;
     for (int i = 0; i < channels && thickness > 0; ++i) {
-        const double length = std::max(kShortestBar, (levels.arrRMS[i] + span) / span * canvas.width * 9 / 10);
+        const double length = std::max(shortest, (levels.arrRMS[i] + span) / span * canvas.width * 9 / 10);
         const int32_t top = Pixels(canvas.height * position + 2.0 * i * thickness);
         if (const ImageView bar = RegionView(canvas, {left, top, left + NearestPixel(length), top + thickness}))
             FillImage(bar, colour, kBarOpacity);

@@ -41,7 +41,7 @@ HRESULT WeaveImages(const ImageView& first, const ImageView& second, const Image
 
 // ---- In place ----
 
-// A colour is 0xAABBGGRR. Opacity below 1 blends it over the picture, alpha included, where the format has 8 bits.
+// A colour is 0xAABBGGRR. Opacity below 1 blends it over the picture, alpha included.
 // S_FALSE: too transparent to change anything.
 HRESULT FillImage(const ImageView& image, uint32_t colour, double opacity = 1.0);
 inline constexpr uint32_t kOpaqueBlack = 0xFF000000;

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "video/Blend.h"
 #include "video/Convert.h"
 #include "video/PixelPaths.h"
 #include "video/Scratch.h"
@@ -47,7 +48,10 @@ bool MakeColourRow(const ImageView& image, uint32_t colour, const RowPointers& r
     return static_cast<bool>(path);
 }
 
-void Blend(const uint8_t* colour, int opacity, uint8_t* out, int bytes) {
+void Blend(eZFCC format, const uint8_t* colour, int opacity, uint8_t* out, int bytes) {
+    static const BlendLoops loops = ChooseBlendLoops();
+    if (format == eZFCC_v210) return loops.mixV210(colour, opacity, out, bytes);
+    if (format == eZFCC_r210) return loops.mixR210(colour, opacity, out, bytes);
     for (int i = 0; i < bytes; ++i) {
         const int sum = ((out[i] * (128 - opacity) + 64) >> 7) + (colour[i] * opacity >> 7);
         out[i] = static_cast<uint8_t>(std::min(sum, 255));
@@ -60,7 +64,6 @@ HRESULT FillImage(const ImageView& image, uint32_t colour, double opacity) {
     if (!image) return E_INVALIDARG;
     const int share = static_cast<int>(std::clamp(opacity, 0.0, 1.0) * 128);
     if (share < 1) return S_FALSE;
-    if (share < 128 && (image.format == eZFCC_v210 || image.format == eZFCC_r210)) return E_NOTIMPL;
 
     const size_t rowBytes = (4 * size_t(image.width) + 64 + 127) / 64 * 64;
     uint8_t* buffer = ThreadScratch(4 * rowBytes);
@@ -74,7 +77,7 @@ HRESULT FillImage(const ImageView& image, uint32_t colour, double opacity) {
             if (share == 128)
                 std::memcpy(out, row.planes[i], plane.rowBytes);
             else
-                Blend(row.planes[i], share, out, plane.rowBytes);
+                Blend(image.format, row.planes[i], share, out, plane.rowBytes);
         }
     }
     return S_OK;

@@ -123,6 +123,15 @@ TEST_F(Overlays, DrawOnOneCloneThatPluginsChangeInPlace) {
         EXPECT_NE(Changed(result.Get(), place), Edges()) << place.nLeft;
 }
 
+TEST_F(Overlays, LevelBarsInTenBits) {
+    ComPtr<IZFFrame_I> seen;
+    CloneFrame(MakeSoundingPicture(1, 16).Get(), frame.Put(), eZFC_Full, eZFCC_v210);
+    tree.Set("object::overlay_rms", true);
+    Pass();
+    CloneFrame(result.Get(), seen.Put(), eZFC_Full, eZFCC_UYVY);
+    EXPECT_EQ(Changed(seen.Get(), kWholePicture), (Edges{96, 54, 960, 86}));
+}
+
 TEST_F(Overlays, ALevelBarForEachChannel) {
     const struct {
         const char* options;

@@ -17,7 +17,7 @@ TEST(Blend, FastRowsEqualPlainRows) {
         return row;
     };
     ForEachProcessor([&](const char* processor) {
-        for (auto loop : {&BlendLoops::mix, &BlendLoops::over})
+        for (auto loop : {&BlendLoops::mix, &BlendLoops::over, &BlendLoops::mixV210, &BlendLoops::mixR210})
             for (int bytes : {4, 60, 64, 68, 3844})
                 for (int share : {0, 1, 37, 64, 127, 128}) {
                     const std::vector<uint8_t> source = noise(bytes);
@@ -44,8 +44,8 @@ TEST(Blend, WeighsBytesOfOneMeaning) {
         {eZFCC_ARGB32, eZFCC_ARGB32, 255, 0.5, S_OK, 178},
         {eZFCC_ARGB32, eZFCC_RGB32, 0, 1, S_OK, 100},    // transparent
         {eZFCC_UYVY, eZFCC_YUY2, 200, 0.5, FORMAT_E_NOT_ACCEPTED, 100},
-        {eZFCC_YV12, eZFCC_YV12, 200, 0.5, FORMAT_E_NOT_ACCEPTED, 100},
-        {eZFCC_v210, eZFCC_v210, 200, 0.5, FORMAT_E_NOT_ACCEPTED, 100},
+        {eZFCC_YV12, eZFCC_I420, 200, 0.5, S_OK, 150},
+        {eZFCC_NV12, eZFCC_I420, 200, 0.5, FORMAT_E_NOT_ACCEPTED, 100},
     };
     for (const auto& c : cases) {
         TestPicture source(Props(c.source, 96, 10), c.sourceByte), target(Props(c.target, 48, 20), 100);
@@ -55,6 +55,18 @@ TEST(Blend, WeighsBytesOfOneMeaning) {
         EXPECT_EQ(plane.data[plane.pitch * 9 + plane.rowBytes - 1], c.mixed) << Name(c.source);
         EXPECT_EQ(plane.data[plane.pitch * 10], 100) << Name(c.source);
         EXPECT_EQ(source.bytes, before);
+    }
+}
+
+TEST(Blend, MixesEveryFormat) {
+    for (eZFCC format : kAllFormats) {
+        const TestPicture source = SmoothPicture(format, 96, 32);
+        TestPicture target(format, 96, 32);
+        FillImage(target.View(), kOpaqueBlack);
+        ASSERT_EQ(BlendVideoFrames(target.View(), source.View(), 0.5), S_OK) << Name(format);
+        std::vector<Colour> half = source.Colours();
+        for (Colour& colour : half) colour = {colour.r / 2, colour.g / 2, colour.b / 2};
+        EXPECT_LE(Difference(target.Colours(), half), 3) << Name(format);
     }
 }
 
