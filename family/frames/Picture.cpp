@@ -13,6 +13,7 @@
 #include "formats/VideoFormats.h"
 #include "video/Convert.h"
 #include "video/Geometry.h"
+#include "video/PixelPaths.h"
 
 namespace nolvaret {
 namespace {
@@ -107,6 +108,23 @@ HRESULT CopyView(const ImageView& view, const Z_VID_PROPS& format, Picture* pict
     // A row may lack the second half of its last pixel pair.
     if (view.width < target.width) FillImage(target, kOpaqueBlack);
     if (HRESULT hr = ConvertImage(view, target); FAILED(hr)) return hr;
+    *picture = std::move(copy);
+    return S_OK;
+}
+
+// What rows of this format mean when they follow each other without a gap.
+YuvMatrix MatrixOfCompact(Z_VID_PROPS format, const void* pixels) {
+    format.nRowBytes = 0;
+    return MakeImageView(format, pixels).matrix;
+}
+
+// A copy whose rows lie further apart than they are long, as those of a part of a larger picture do.
+HRESULT CopyPart(const ImageView& part, Z_VID_PROPS format, Picture* picture) {
+    constexpr int kGap = 128;    // as v210 has its rows aligned
+    format.nRowBytes = GetFourCCRowBytes(format.fccType, format.nWidth) + kGap;
+    Picture copy = MakePicture(int64_t{format.nRowBytes} * part.height);
+    if (HRESULT hr = SetFormat(&copy, format); FAILED(hr)) return hr;
+    if (HRESULT hr = ConvertImage(part, copy.View()); FAILED(hr)) return hr;
     *picture = std::move(copy);
     return S_OK;
 }
@@ -236,7 +254,12 @@ HRESULT CutPicture(const Picture& source, int field, const Z_RECT* part, Picture
     } else {
         cut.pixels = rows.data + std::min<ptrdiff_t>(0, rows.pitch * (rows.height - 1));
         format.nRowBytes = int32_t(std::abs(rows.pitch));
+        // By its size a part of an HD picture may count as SD. It keeps its colours, also in a copy.
+        if (IsYuv422(format.fccType) && whole.matrix != MatrixOfCompact(format, cut.pixels))
+            format.fccType = eZFCC_HDYC;
         if (HRESULT hr = SetFormat(&cut, format); FAILED(hr)) return hr;
+        if (FamilyOf(format.fccType) == PixelFamily::Yuv && cut.View().matrix != whole.matrix)
+            if (HRESULT hr = CopyPart(view, format, &cut); FAILED(hr)) return hr;
     }
     cut.id = PartId(source.id, {rows.data - whole.planes[0].data, rows.pitch, view.width, view.height});
     *picture = std::move(cut);

@@ -123,6 +123,21 @@ TEST(Picture, CutShowsThePartThatWasAskedFor) {
     }
 }
 
+// By its size alone a band counts as SD.
+TEST(Picture, APartOfAnHdPictureKeepsItsColours) {
+    const uint32_t colour = 0xFFC8283C;
+    const FramePtr whole = Paint(
+        1280, 720, [=](int, int) { return colour; }, eZI_Field1First);
+    for (eZFCC format : kFormats)
+        for (const auto& [field, part] :
+             {std::pair(-1, Z_RECT{0, 96, 1280, 480}), {-1, Z_RECT{96, 96, 192, 192}}, {1, Z_RECT{0, 0, 1280, 720}}}) {
+            const FramePtr cut = Cut(Clone(whole, eZFC_Full, format), field, &part);
+            for (const FramePtr& shown : {cut, Clone(cut, eZFC_Full)})
+                EXPECT_LE(Difference(Seen(shown)[20][20], colour), 5)
+                    << std::hex << format << std::dec << ", " << part.nRight << ", field " << field;
+        }
+}
+
 TEST(Picture, CutKeepsTheShapeOfItsPixels) {
     Z_AV_PROPS props = Props(eZFCC_UYVY, 720, 576, eZI_Field1First);
     props.vidProps.nAspectX = 16;
