@@ -1,5 +1,6 @@
 #include "family/effects/EffectGraph.h"
 
+#include <functional>
 #include <new>
 #include <utility>
 
@@ -41,6 +42,22 @@ AVFilterContext* AppendFilter(AVFilterGraph* graph, AVFilterContext* last, const
     return !last || Library().avfilter_link(last, 0, filter, 0) >= 0 ? filter : nullptr;
 }
 
+bool MovesRows(const FilterStep& step) {
+    return step.name == "vflip" || step.name == "crop" || step.name == "pad" || step.name == "scale";
+}
+
+// Left to themselves these take the two fields for one picture.
+void TellOfFields(std::vector<FilterStep>* steps) {
+    bool isWhole = false;
+    for (auto step = steps->begin(); step != steps->end(); ++step) {
+        isWhole |= step->name == "yadif" || step->name == "bwdif";
+        if (step->name == "scale" && step->arguments.find("interl") == step->arguments.npos)
+            step->arguments += step->arguments.empty() ? "interl=-1" : ":interl=-1";
+        if (step->name != "transpose" || std::exchange(isWhole, true)) continue;
+        step = steps->insert(step, {"yadif", "deint=interlaced"}) + 1;
+    }
+}
+
 }    // namespace
 
 FilterFramePtr NewFilterFrame() {
@@ -69,6 +86,8 @@ HRESULT EffectGraph::Build() {
     std::vector<FilterStep> steps = ParseFilterChain(recipe_.chain, recipe_.medium);
     if (steps.empty()) return E_INVALIDARG;
     if (!Library().library.IsComplete()) return REGDB_E_CLASSNOTREG;
+    if (recipe_.onlyMovesRows) std::erase_if(steps, std::not_fn(MovesRows));
+    if (recipe_.isInterlaced) TellOfFields(&steps);
     const bool isSound = recipe_.medium == FilterMedium::Sound;
     const std::string prefix = isSound ? "a" : "";
     steps.insert(steps.begin(), {prefix + "buffer", recipe_.input});

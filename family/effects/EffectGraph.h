@@ -24,6 +24,8 @@ public:
         FilterMedium medium;
         std::string chain;            // the client's text
         std::string input, output;    // as arguments of FFmpeg's source filter, and of its format filter
+        bool isInterlaced = false;
+        bool onlyMovesRows = false;    // leaves out all filters but those that give a row another place
 
         bool operator==(const Recipe&) const = default;
     };

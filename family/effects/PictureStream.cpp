@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <new>
+#include <numeric>
 
 #include "family/FieldMarks.h"
 #include "formats/AudioProps.h"
@@ -38,7 +40,34 @@ EffectGraph::Recipe RecipeFor(const std::string& chain, const Z_VID_PROPS& forma
         FilterMedium::Picture, chain,
         FormatText("video_size=%dx%d:pix_fmt=%s:time_base=%d/%d:frame_rate=%d/%d:pixel_aspect=%d/%d", format.nWidth,
                    std::abs(format.nHeight), pixels, rate.den, rate.num, rate.num, rate.den, aspect.num, aspect.den),
-        pixels};
+        pixels, GetFieldOrder(&format) != 0};
+}
+
+// Whether what was an even row becomes an odd one, as in a picture that is turned upside down or cut at an odd row. A
+// picture of stripes shows it.
+bool SwapsRows(EffectGraph::Recipe recipe, const Z_VID_PROPS& format) {
+    recipe.onlyMovesRows = true;
+    EffectGraph graph;
+    if (FAILED(graph.Prepare(recipe))) return false;
+    const FilterFramePtr stripes = NewFilterFrame();
+    stripes->format = PixelFormatOf(format.fccType);
+    stripes->width = format.nWidth;
+    stripes->height = std::abs(format.nHeight);
+    if (av_frame_get_buffer(stripes.get(), 0) < 0) throw std::bad_alloc();
+    for (int y = 0; y < stripes->height; ++y)
+        std::memset(stripes->data[0] + ptrdiff_t{stripes->linesize[0]} * y, y % 2 ? 16 : 235, stripes->linesize[0]);
+    MarkFields(*stripes, true, true);
+
+    std::vector<FilterFramePtr> outputs;
+    if (FAILED(graph.Run(*stripes, &outputs)) || outputs.empty()) return false;
+    const AVFrame& moved = *outputs[0];
+    int64_t balance = 0;    // of even rows against odd ones
+    for (int y = 0; y < moved.height / 2 * 2; ++y) {
+        const uint8_t* row = moved.data[0] + ptrdiff_t{moved.linesize[0]} * y;
+        const int64_t sum = std::accumulate(row, row + 2 * moved.width, int64_t{0});
+        balance += y % 2 ? -sum : sum;
+    }
+    return balance < 0;
 }
 
 // The frame's own pixels, read-only: a filter that writes takes a copy, and one that keeps them holds the frame.
@@ -60,16 +89,16 @@ FilterFramePtr LendPicture(IZFFrame_I* frame, const FrameContent& content) {
     return picture;
 }
 
-Z_VID_PROPS Describe(const AVFrame& picture, const Z_VID_PROPS& input, int picturesPerInput) {
+Z_VID_PROPS Describe(const AVFrame& picture, const Z_VID_PROPS& input, int picturesPerInput, bool swapsFields) {
     Z_VID_PROPS format = input;
     const bool isRgb = format.fccType == eZFCC_ARGB32;
     format.nWidth = isRgb ? picture.width : picture.width & ~1;
     format.nHeight = isRgb ? -picture.height : picture.height;
     format.nRowBytes = GetFourCCRowBytes(format.fccType, format.nWidth);
     format.dblRate *= picturesPerInput;
-    format.eInterlace = !IsInterlaced(picture)     ? eZI_Progressive
-                        : IsTopFieldFirst(picture) ? eZI_Field1First
-                                                   : eZI_Field2First;
+    format.eInterlace = !IsInterlaced(picture)                    ? eZI_Progressive
+                        : IsTopFieldFirst(picture) != swapsFields ? eZI_Field1First
+                                                                  : eZI_Field2First;
     const double pixel = picture.sample_aspect_ratio.num > 0 ? av_q2d(picture.sample_aspect_ratio) : 1;
     const AVRational aspect = av_d2q(pixel * picture.width / picture.height, 1000);
     format.nAspectX = static_cast<int16_t>(aspect.num);
@@ -107,8 +136,10 @@ HRESULT PictureStream::Filter(const std::string& chain, IZFFrame_I* frame, Frame
     // The picture that is held back belongs to the stretch before.
     if (holdsBack_ && StartsStretch(input.time.eFFlags) && !isOfferedAgain) graph_.Reset();
 
-    const HRESULT prepared = graph_.Prepare(RecipeFor(chain, input.props.vidProps));
+    const EffectGraph::Recipe recipe = RecipeFor(chain, input.props.vidProps);
+    const HRESULT prepared = graph_.Prepare(recipe);
     if (FAILED(prepared)) return prepared;
+    if (prepared == S_OK) swapsFields_ = recipe.isInterlaced && SwapsRows(recipe, input.props.vidProps);
     if (prepared == S_OK || !isOfferedAgain)
         if (HRESULT hr = RunGraph(frame, input, prepared == S_OK); FAILED(hr)) return hr;
 
@@ -140,7 +171,8 @@ HRESULT PictureStream::RunGraph(IZFFrame_I* frame, const FrameContent& content, 
 
     Frames pictures(outputs.size());
     for (size_t i = 0; i < outputs.size(); ++i) {
-        const Z_VID_PROPS format = Describe(*outputs[i], input.props.vidProps, static_cast<int>(outputs.size()));
+        const Z_VID_PROPS format =
+            Describe(*outputs[i], input.props.vidProps, static_cast<int>(outputs.size()), swapsFields_);
         if (HRESULT hr = CopyPicture(*outputs[i], format, &pictures[i]); FAILED(hr)) return hr;
     }
     pictures_ = std::move(pictures);

@@ -16,7 +16,8 @@ private:
     EffectGraph graph_;
     int64_t count_ = 0;         // of the pictures put in, which is their time
     bool holdsBack_ = false;    // the chain gives a picture only when it has the next
-    Frames pictures_;           // what the last frame gave
+    bool swapsFields_ = false;
+    Frames pictures_;    // what the last frame gave
 };
 
 }    // namespace nolvaret

@@ -4,6 +4,7 @@
 
 #include "family/effects/FilterChain.h"
 #include "family/effects/ZFilters.h"
+#include "formats/VideoFormats.h"
 #include "tests/effects/MissingLibrary.h"
 #include "tests/playlist/KeptFrames.h"
 
@@ -164,6 +165,34 @@ TEST(PictureFilter, TheFormatIsTheChains) {
                   std::tie(c.format, c.width, c.height, c.aspectX, c.aspectY, c.interlace))
             << ToUtf8(c.chain);
     }
+}
+
+// The field shown first is white, the other one black.
+TEST(PictureFilter, KnowsFields) {
+    const char16_t* const chains[] = {u"vflip",         u"vflip,vflip", u"crop=64:40:0:3",        u"crop=64:46",
+                                      u"pad=64:60:0:5", u"scale=64:30", u"crop=64:46,scale=32:20"};
+    for (eZFCC format : {eZFCC_UYVY, eZFCC_ARGB32})
+        for (const char16_t* chain : chains) {
+            const ComPtr<IZFFrame_I> frame = MakePicture(format);
+            const int bytes = format == eZFCC_ARGB32 ? 256 : 128;
+            const int white = format == eZFCC_ARGB32 ? 0 : 1;    // these rows lie bottom-up
+            uint8_t* video = nullptr;
+            frame->FrameVideoGetBytes(nullptr, &video);
+            for (int y = 0; y < 48; ++y)
+                for (int x = 0; x < bytes; ++x)
+                    video[y * bytes + x] = x % 2 == 0 && format == eZFCC_UYVY ? 128 : y % 2 == white ? 235 : 16;
+            const auto filter = MakeObject<ZVideoFilter>();
+            filter->PropsSet(u"vfilter", chain);
+            const std::vector<KeptFrame> results = Pass(filter, frame.Get());
+            ASSERT_THAT(results, SizeIs(1)) << ToUtf8(chain);
+            const Z_VID_PROPS& got = results[0].props.vidProps;
+            ASSERT_NE(GetFieldOrder(&got), 0) << ToUtf8(chain);
+            const int first = GetFieldOrder(&got) > 0 ? 0 : 1, middle = std::abs(got.nHeight) / 4 * 2;
+            for (int y = middle; y < middle + 4; ++y) {
+                const int luma = results[0].video[size_t(y) * got.nRowBytes + 33];
+                EXPECT_NEAR(luma, y % 2 == first ? 235 : 16, 6) << ToUtf8(chain) << ", row " << y;
+            }
+        }
 }
 
 TEST(PictureFilter, GivesNoResultWithoutItsLibrary) {
