@@ -123,7 +123,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     ComPtr<IZFFrame_I> current(frame);
     const HRESULT mixed = MixTransition(source, &current);
     if (mixed == S_FALSE) return S_OK;
-    if (mixed == E_ABORT) return mixed;
+    if (mixed == E_ABORT || mixed == PACKER_E_NOT_NOW) return mixed;
     FrameContent content;
     if (HRESULT hr = content.Read(current.Get()); FAILED(hr)) return hr;
 
@@ -164,11 +164,12 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
 HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame) {
     if (!transition_.IsRunning()) return TRANSITION_E_NONE;
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
-    Z_AV_PROPS input{}, output{};
+    Z_AV_PROPS input{};
+    MixOutput output{{}, Formats().GetAudio(eZFT_Convert).nChannels};
     (*frame)->FrameAVPropsGet(&input);
-    Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output);
-    if (IsBackgroundItem(source) && output.vidProps.eScaleType == eZST_IgnoreAR)
-        output.vidProps.eScaleType = eZST_Default;
+    Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props);
+    if (IsBackgroundItem(source) && output.props.vidProps.eScaleType == eZST_IgnoreAR)
+        output.props.vidProps.eScaleType = eZST_Default;
     const HRESULT hr = transition_.TransitionMixVideo(source, frame->Get(), output);
     if (hr == TRANSITION_E_OTHER_SOURCE) return transition_.TransitionMixAudio(source, frame, output);
     return SUCCEEDED(hr) ? S_FALSE : hr;

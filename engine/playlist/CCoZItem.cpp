@@ -23,6 +23,12 @@
 
 namespace nolvaret {
 
+namespace {
+
+constexpr double kMargin = 0.003;    // seconds: a rounded time still falls into its frame
+
+}    // namespace
+
 bool IsSameItem(IUnknown* a, IUnknown* b) {
     if (!a || !b) return a == b;
     auto playing = [](IUnknown* object) {
@@ -413,6 +419,18 @@ void CCoZItem::CueToStart(const ListRate& listRate) {
     // Also when it was opened there, or an item that shares the object has done the seek.
     SetPositions(start());
     live_.SetPosition(range_.Get().in);
+}
+
+// Its position stays what it was: nothing of this is on air.
+void CCoZItem::GoBack() {
+    const std::shared_ptr<ObjectRecord> record = Record();
+    record->cue.ToWhereLeft([&](int64_t time) {
+        const ComPtr<IZFile> file = PositionedFile();
+        if (!file || IsInterrupted() || IsObjectUrl(ToUtf8(Path()))) return;    // runs on
+        ++record->seeks;
+        file->FilePosSet(ToSeconds(time) + kMargin, 0);
+        if (IsPlaylistItem()) file->FilePlayStart();    // it may have ended
+    });
 }
 
 HRESULT CCoZItem::SeekInner(double position, bool precise) {

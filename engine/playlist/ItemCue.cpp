@@ -5,6 +5,7 @@ namespace nolvaret {
 void ItemCue::SetState(State state) {
     state_ = state;
     ++changes_;
+    leftAt_ = kNoTime;
 }
 
 uint64_t ItemCue::Changes() {
@@ -38,6 +39,11 @@ void ItemCue::MarkClosed() {
 void ItemCue::MarkSeeked() {
     Hold hold(lock_);
     if (state_ != OnAir) SetState(Seeked);
+}
+
+void ItemCue::ToWhereLeft(const std::function<void(int64_t time)>& seek) {
+    Hold hold(lock_);
+    if (const int64_t time = leftAt_.exchange(kNoTime); time != kNoTime) seek(time);
 }
 
 void ItemCue::MarkOnAir() {

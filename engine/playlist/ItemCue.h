@@ -1,7 +1,9 @@
 // Whether the object of an item stands at its start, ready to go on air.
 #pragma once
+#include <atomic>
 #include <functional>
 
+#include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
@@ -21,6 +23,11 @@ public:
     void MarkOnAir();
     void MarkOffAir();
 
+    // Off air it has given pictures to a transition, from this time on. It takes no lock.
+    void LeaveAt(int64_t time) { leftAt_ = time; }
+    // It is to go on with those, unless it has been seeked since.
+    void ToWhereLeft(const std::function<void(int64_t time)>& seek);
+
 private:
     enum State { Anywhere, AtStart, Seeked, OnAir };
     void SetState(State state) REQUIRES(lock_);
@@ -28,6 +35,7 @@ private:
     Lock lock_;    // also while the item is being seeked to its start
     State state_ GUARDED_BY(lock_) = Anywhere;
     uint64_t changes_ GUARDED_BY(lock_) = 0;
+    std::atomic<int64_t> leftAt_{kNoTime};
 };
 
 }    // namespace nolvaret

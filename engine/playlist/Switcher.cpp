@@ -31,6 +31,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     const Item leaving = ActiveForm(from);
     if (leaving) from->SetActive(nullptr);
     const bool mixes = BeginTransition(leaving, to, mode);
+    if (!mixes) list_.owner.Output().Transition().TransitionRelease();
     if (leaving) {
         if (!mixes) Disconnect(leaving);
         RepeatShared(leaving, false);
@@ -62,8 +63,6 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
 
 // False: the switch is a cut.
 bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode mode) {
-    TransitionSlot& slot = list_.owner.Output().Transition();
-    slot.TransitionRelease();
     PropertyTree& options = list_.owner.Tree();
     if (!to || to->IsCommand() ||
         (mode == SwitchMode::Position && !ReadOption(options, list_options::kSetPosTransition)))
@@ -75,12 +74,17 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
 
     // What goes on later from where it is keeps its object: the background, an item under its break or before a stop.
     const bool goesOn = fromBackground || source == to || mode == SwitchMode::Stop;
-    const TransitionSlot::Begin how{
+    const std::shared_ptr<ObjectRecord> record = source->Record();
+    TransitionSlot::Begin how{
         .keepOutgoing = goesOn || (toBackground && source->IsPlaylistItem()),
         .outgoingFirst = mode == SwitchMode::Return || toBackground || (leaving && entering != to)};
-    const std::shared_ptr<ObjectRecord> record = source->Record();
-    if (slot.TransitionBegin(*source.Get(), *entering.Get(), how) != S_OK) return false;
+    if (goesOn && !fromBackground) how.onFirstOutgoing = [record](int64_t time) { record->cue.LeaveAt(time); };
+    TransitionSlot& slot = list_.owner.Output().Transition();
+    const ComPtr<IUnknown> object = source->InnerObject();
+    if (slot.TransitionBegin(*source.Get(), *entering.Get(), std::move(how)) != S_OK) return false;
     record->cue.MarkOffAir();
+    if (goesOn && !fromBackground)
+        slot.AfterTransitionFrom(object.Get(), list_.UnlessGone([source] { source->GoBack(); }));
     return true;
 }
 
@@ -120,6 +124,7 @@ void Switcher::PassFormats(const Item& item) {
 
 HRESULT Switcher::Enter(const Item& item) {
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
+    item->GoBack();
     item->Record()->cue.MarkOnAir();
     RepeatShared(item, true);
     const int64_t position = item->Position();

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <utility>
 
+#include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/IZPackerImpl.h"
@@ -32,8 +33,11 @@ ComPtr<IZFFrame_I> StillOf(IZFFrame_I* frame) {
 
 }    // namespace
 
-RunningTransition::RunningTransition(TransitionDescription description, bool mutesOutgoing)
-    : description_(std::move(description)), mutesOutgoing_(mutesOutgoing), pictures_(description_.Type()) {}
+RunningTransition::RunningTransition(TransitionDescription description, bool mutesOutgoing, OnFirst onFirstOutgoing)
+    : description_(std::move(description)),
+      mutesOutgoing_(mutesOutgoing),
+      onFirstOutgoing_(std::move(onFirstOutgoing)),
+      pictures_(description_.Type()) {}
 
 void RunningTransition::End() {
     Hold hold(lock_);
@@ -43,26 +47,33 @@ void RunningTransition::End() {
 
 // ---- The outgoing side ----
 
-void RunningTransition::PutOutgoing(IZFFrame_I* frame) {
+bool RunningTransition::PutOutgoing(IZFFrame_I* frame) {
     FrameContent content;
-    if (FAILED(content.Read(frame))) return;
+    if (FAILED(content.Read(frame))) return true;
 
     Hold hold(lock_);
-    if (!WaitUntilWanted(hold)) return;    // only the first frame waits here, to learn the formats
-    // While a whole frame of its sound is left over, the picture that belongs to that sound stays.
-    const bool isAhead = outgoing_.frame && sound_.OutgoingAhead() > 0 && sound_.OutgoingLasts(PlayedDuration(content));
-    if (HasPicture(content) && !isAhead) {
-        const MixFormat format = mixFormat_;
-        hold.unlock();
-        OutgoingPicture picture{ComPtr<IZFFrame_I>(frame), FitToMixFormat(frame, format)};
-        hold.lock();
-        outgoing_ = std::move(picture);
+    // Only the first frame waits here, to learn the formats.
+    if (!WaitUntilWanted(hold) || outgoing_.isFrozen) return false;
+    if (!std::exchange(hasOutgoing_, true) && onFirstOutgoing_) onFirstOutgoing_(content.time.rtStartTime);
+    if (HasPicture(content)) {
+        // While whole frames of its sound are left over, the picture that belongs to that sound stays.
+        coming_.emplace_back(frame);
+        const size_t ahead = sound_.OutgoingFramesAhead(PlayedDuration(content));
+        while (coming_.size() > ahead + 1) coming_.pop_front();
+        if (const ComPtr<IZFFrame_I> shown = coming_.front(); shown != outgoing_.frame) {
+            const MixFormat format = mixFormat_;
+            hold.unlock();
+            OutgoingPicture picture{shown, FitToMixFormat(shown.Get(), format)};
+            hold.lock();
+            if (outgoing_.isFrozen) return false;    // meanwhile
+            outgoing_ = std::move(picture);
+        }
     }
-    outgoing_.isFrozen = false;
     sound_.PutOutgoing(content, mutesOutgoing_);
     isWanted_ = false;
     wake_.notify_all();
     WaitUntilWanted(hold);
+    return true;
 }
 
 bool RunningTransition::WaitUntilWanted(Hold& hold) {
@@ -72,7 +83,7 @@ bool RunningTransition::WaitUntilWanted(Hold& hold) {
 
 void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
     Hold hold(lock_);
-    const ComPtr<IZFFrame_I> last = outgoing_.frame ? outgoing_.frame : ComPtr<IZFFrame_I>(lastFrame);
+    const ComPtr<IZFFrame_I> last = coming_.empty() ? ComPtr<IZFFrame_I>(lastFrame) : coming_.back();
     hold.unlock();
     OutgoingPicture still{StillOf(last.Get()), nullptr, true};
     hold.lock();
@@ -82,7 +93,7 @@ void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
 
 // ---- The incoming side ----
 
-HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PROPS& output) {
+HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutput& output) {
     FrameContent content;
     if (HRESULT hr = content.Read(frame->Get()); FAILED(hr)) return hr;
 
@@ -92,9 +103,11 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PR
     const int64_t start = startTime_ == kNoTime ? content.time.rtStartTime : startTime_;
     const std::optional<TransitionPositions> positions =
         description_.PositionsAt(content.time.rtStartTime - start, content.time.rtEndTime - start);
-    const MixFormat format = TransitionGetMixFormat(content.props.vidProps, output);
+    const MixFormat format = TransitionGetMixFormat(content.props.vidProps, output.props.vidProps);
     mixFormat_ = format;
-    sound_.UseFormatOf(content);
+    incoming_ = *frame;
+    output_ = output;
+    sound_.UseFormatOf(content, output.channelsAskedFor);
 
     const Supply supply = positions ? WaitForOutgoing(hold, content) : Supply::Enough;
     if (supply == Supply::Recalled) return E_ABORT;
@@ -111,6 +124,23 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PR
 
     MixPicture(frame, std::move(outgoing), positions->video, format);
     return S_OK;
+}
+
+HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame) {
+    Hold hold(lock_);
+    const ComPtr<IZFFrame_I> last = incoming_;
+    const MixOutput output = output_;
+    hold.unlock();
+    *frame = StillOf(last.Get());
+    if (!*frame) return S_FALSE;
+    Z_TIME time = FrameTimeGet(frame->Get());
+    time.rtStartTime = std::exchange(time.rtEndTime, 2 * time.rtEndTime - time.rtStartTime);
+    time.eFFlags &= ~(eZFF_Dup | eZFF_Pause | eZFF_Last);
+    (*frame)->FrameTimeSet(&time);
+    int32_t sound = 0;
+    if (SUCCEEDED((*frame)->FrameAudioGetBytes(&sound, nullptr)) && sound > 0)
+        (*frame)->FrameAudioSet_I(sound, nullptr);
+    return MixIncoming(frame, output);
 }
 
 RunningTransition::Supply RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming) {

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <deque>
+#include <functional>
 
 #include "exchange/FrameTimeline.h"
 #include "platform/system/Lock.h"
@@ -11,6 +13,11 @@
 
 namespace nolvaret {
 
+struct MixOutput {
+    Z_AV_PROPS props{};              // of the list's output, for an incoming frame
+    int32_t channelsAskedFor = 0;    // of the list; 0: as they come
+};
+
 // The incoming side sets the pace. The outgoing side leaves a frame here and waits until more is wanted; each incoming
 // frame waits until enough is there, and goes on mixed. Pictures are converted and mixed with `lock_` free, so the next
 // outgoing picture is made ready while the last one is being mixed.
@@ -18,18 +25,23 @@ namespace nolvaret {
 // Neither side may hold a lock that End's caller needs.
 class RunningTransition {
 public:
-    RunningTransition(TransitionDescription description, bool mutesOutgoing);
+    using OnFirst = std::function<void(int64_t startTime)>;
+
+    // onFirstOutgoing: called once, with the first frame that the outgoing side gives away. It takes no lock.
+    RunningTransition(TransitionDescription description, bool mutesOutgoing, OnFirst onFirstOutgoing = {});
 
     // On the outgoing side's thread. Returns when its next frame is wanted, the transition has ended, or the delivery
-    // is recalled: in a pause, or behind a slow client, that may take any time.
-    void PutOutgoing(IZFFrame_I* frame);
+    // is recalled: in a pause, or behind a slow client, that may take any time. False: the frame was not taken.
+    bool PutOutgoing(IZFFrame_I* frame);
     // No more will come: the last picture stands still. `lastFrame` serves when none has come at all.
     void FreezeOutgoing(IZFFrame_I* lastFrame);
 
     // On the incoming side's thread, with a frame that is the caller's own; another one may take its place. S_FALSE:
     // the transition is over, or its outgoing side has stalled, and the frame goes on unmixed. E_ABORT: it was
     // recalled.
-    HRESULT MixIncoming(ComPtr<IZFFrame_I>* frame, const Z_VID_PROPS& output);
+    HRESULT MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutput& output);
+    // The same for an incoming side that has no more: with its last picture, in silence. S_FALSE, too: it had none.
+    HRESULT MixRepeated(ComPtr<IZFFrame_I>* frame);
 
     void End();    // any thread; ends both waits
 
@@ -46,6 +58,7 @@ private:
 
     const TransitionDescription description_;
     const bool mutesOutgoing_;
+    const OnFirst onFirstOutgoing_;
 
     Lock pictureLock_;    // > lock_
     PictureMix pictures_ GUARDED_BY(pictureLock_);
@@ -54,9 +67,13 @@ private:
     std::condition_variable_any wake_;    // one of the two flags has changed, or the outgoing side has frozen
     bool isOver_ GUARDED_BY(lock_) = false;
     bool isWanted_ GUARDED_BY(lock_) = false;    // the next outgoing frame
+    bool hasOutgoing_ GUARDED_BY(lock_) = false;
+    std::deque<ComPtr<IZFFrame_I>> coming_ GUARDED_BY(lock_);    // outgoing frames, from the one that is shown on
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
     SoundFade sound_ GUARDED_BY(lock_);
-    MixFormat mixFormat_ GUARDED_BY(lock_);    // of the last incoming frame
+    MixFormat mixFormat_ GUARDED_BY(lock_);            // of the last incoming frame
+    ComPtr<IZFFrame_I> incoming_ GUARDED_BY(lock_);    // that frame
+    MixOutput output_ GUARDED_BY(lock_);
     RebaseState incomingTimeState_ GUARDED_BY(lock_);
     int64_t startTime_ GUARDED_BY(lock_) = kNoTime;
 };

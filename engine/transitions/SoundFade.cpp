@@ -1,6 +1,9 @@
 #include "transitions/SoundFade.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
+#include <vector>
 
 #include "audio/MixAudioBuffers.h"
 #include "formats/AudioProps.h"
@@ -12,19 +15,13 @@ namespace nolvaret {
 namespace {
 
 constexpr int64_t kMargin = 16 * kSecond / 48000;    // frames of one rate differ by a sample or two
+constexpr int64_t kHeldBack = kMillisecond;          // by a change of the sample rate
 constexpr int64_t kMaxAudioGap = 10 * kMillisecond;
 constexpr int64_t kUsualDuration = 333667;
 constexpr int32_t kNoSound = 4;    // bytes; as many or fewer are none
 
 bool HasSound(const FrameContent& frame) {
     return frame.audio && frame.audioBytes > kNoSound && AudioPropsIsValid(&frame.props.audProps);
-}
-
-// A paused source repeats its sound with its picture.
-void Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) {
-    const bool isPaused = IsPauseRepeat(frame.time.eFFlags);
-    buffer.PutInterleaved(&frame.props.audProps, muted || isPaused ? nullptr : frame.audio, frame.audioBytes, false,
-                          true);
 }
 
 void AppendSilence(ZAudioBuffer2& buffer, int64_t samples) {
@@ -42,18 +39,74 @@ int64_t PlayedDuration(const FrameContent& frame) {
     return duration > 0 ? duration : FpsToFrameDuration(frame.props.vidProps.dblRate, kUsualDuration);
 }
 
-void SoundFade::UseFormatOf(const FrameContent& incoming) {
-    if (HasSound(incoming)) outgoingAudio_.SetFormat(&incoming.props.audProps);
+void SoundFade::UseFormatOf(const FrameContent& incoming, int32_t outputChannels) {
+    outputChannels_ = outputChannels;
+    if (!HasSound(incoming)) return;
+    const Z_AUD_PROPS format = FormatFor(incoming.props.audProps);
+    outgoingAudio_.SetFormat(&format);
+}
+
+Z_AUD_PROPS SoundFade::FormatFor(const Z_AUD_PROPS& side) const {
+    const Z_AUD_PROPS& other = outgoingAudio_.Format();
+    Z_AUD_PROPS format = side;
+    if (outputChannels_ > 0) {
+        format.nChannels = outputChannels_;
+    } else if (other.nChannels > side.nChannels) {
+        format.nChannels = other.nChannels;
+        format.nTrackSplitBits = other.nTrackSplitBits;
+    }
+    return format;
+}
+
+// A paused source repeats its sound with its picture.
+void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) const {
+    const bool isPaused = IsPauseRepeat(frame.time.eFFlags);
+    const int32_t held = buffer.GetLengthSamples();
+    buffer.PutInterleaved(&frame.props.audProps, muted || isPaused ? nullptr : frame.audio, frame.audioBytes, false,
+                          true);
+    // Alone it would be heard on both sides.
+    if (outputChannels_ > 0 || frame.props.audProps.nChannels != 1 || buffer.Format().nChannels < 2) return;
+    const size_t added = size_t(buffer.GetLengthSamples() - held) * buffer.SampleBytes();
+    if (added > 0) std::memcpy(buffer.GetChannelPtrAt(1, held), buffer.GetChannelPtrAt(0, held), added);
 }
 
 void SoundFade::PutOutgoing(const FrameContent& frame, bool muted) {
-    if (HasSound(frame))
-        Append(outgoingAudio_, frame, muted);
-    else
+    if (!HasSound(frame)) {
         silentAhead_ += PlayedDuration(frame);
+        return;
+    }
+    Z_AUD_PROPS format = outgoingAudio_.Format();
+    if (outputChannels_ == 0 && format.nChannels > 0 && format.nChannels < frame.props.audProps.nChannels) {
+        format.nChannels = frame.props.audProps.nChannels;
+        format.nTrackSplitBits = frame.props.audProps.nTrackSplitBits;
+        outgoingAudio_.SetFormat(&format);
+    }
+    const bool begins = !std::exchange(hasOutgoing_, true) && !muted;
+    const int32_t lead = begins ? LeadIn(frame) : 0;
+    Append(outgoingAudio_, frame, muted);
+    outgoingAudio_.Remove(lead);
+}
+
+// A change of the sample rate begins as if nothing but silence had been before. So the sound is led up to by its own
+// beginning, played backwards. Returns how many samples that gives.
+int32_t SoundFade::LeadIn(const FrameContent& frame) {
+    constexpr int64_t kSamples = 147;    // at 44.1 kHz these are 160 at 48
+    const Z_AUD_PROPS &from = frame.props.audProps, &to = outgoingAudio_.Format();
+    const int64_t samples = std::min(kSamples, AudioPropsBytesToSamples(&from, frame.audioBytes));
+    if (!AudioPropsIsValid(&to) || from.nSamplesPerSec == to.nSamplesPerSec || samples < kSamples) return 0;
+    const auto block = size_t(AudioBlockAlign(&from));
+    std::vector<uint8_t> backwards(size_t(samples) * block);
+    for (size_t i = 0; i < size_t(samples); ++i)
+        std::memcpy(&backwards[(size_t(samples) - 1 - i) * block], frame.audio + i * block, block);
+    outgoingAudio_.PutInterleaved(&from, backwards.data(), int64_t(backwards.size()), false, true);
+    return static_cast<int32_t>((samples * to.nSamplesPerSec + from.nSamplesPerSec / 2) / from.nSamplesPerSec);
 }
 
 int64_t SoundFade::OutgoingAhead() const { return outgoingAudio_.GetDuration() + silentAhead_; }
+
+size_t SoundFade::OutgoingFramesAhead(int64_t duration) const {
+    return duration > 0 ? static_cast<size_t>((OutgoingAhead() + kHeldBack) / duration) : 0;
+}
 
 bool SoundFade::OutgoingLasts(int64_t duration) const { return OutgoingAhead() + kMargin >= duration; }
 
@@ -64,7 +117,8 @@ int64_t SoundFade::NeededFor(const FrameContent& incoming) const {
 void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
     const Z_AUD_PROPS outgoingFormat = outgoingAudio_.Format();
     if (HasSound(frame)) {
-        incomingAudio_.SetFormat(&frame.props.audProps);
+        const Z_AUD_PROPS format = FormatFor(frame.props.audProps);
+        incomingAudio_.SetFormat(&format);
         incomingAudio_.SetFloatWidth(frame.props.audProps.nBitsPerSample);
         Append(incomingAudio_, frame, false);
     } else if ((outgoingAudio_.GetLengthSamples() > 0 || outgoingEnded) && AudioPropsIsValid(&outgoingFormat)) {

@@ -7,14 +7,19 @@
 
 namespace nolvaret {
 
-// It also tells how far the outgoing side is ahead, which keeps two sides of different frame rates in step. The mix has
-// the incoming side's format. One thread at a time.
+// It also tells how far the outgoing side is ahead, which keeps two sides of different frame rates in step. One thread
+// at a time.
+//
+// The mix has the incoming side's format, but the channels that the output has. So both sides sound as they do without
+// a transition. Where the output takes any, the mix has as many as the side with more of them.
 class SoundFade {
 public:
     // Best before any outgoing sound is put: what is converted afterwards has a seam.
-    void UseFormatOf(const FrameContent& incoming);
+    // outputChannels: 0 if the output takes any number.
+    void UseFormatOf(const FrameContent& incoming, int32_t outputChannels);
     void PutOutgoing(const FrameContent& frame, bool muted);
-    int64_t OutgoingAhead() const;    // 100 ns that were put and aren't mixed yet
+    // That were put and aren't mixed yet, if each lasts so long.
+    size_t OutgoingFramesAhead(int64_t duration) const;
 
     // Whether what was put lasts for so long, give or take a few samples.
     bool OutgoingLasts(int64_t duration) const;
@@ -28,10 +33,16 @@ public:
     void Finish(IZFFrame_I* frame, const FrameContent& content);
 
 private:
+    int64_t OutgoingAhead() const;
+    int32_t LeadIn(const FrameContent& frame);
+    Z_AUD_PROPS FormatFor(const Z_AUD_PROPS& side) const;
+    void Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) const;
     void PutIncoming(const FrameContent& frame, bool outgoingEnded);
     void MoveIntoFrame(IZFFrame_I* frame, int32_t samples);
 
     ZAudioBuffer2 outgoingAudio_, incomingAudio_;
+    bool hasOutgoing_ = false;
+    int32_t outputChannels_ = 0;
     ZAudioCalc audioCalc_;       // for incoming frames without sound
     int64_t silentAhead_ = 0;    // the duration of outgoing frames without sound that aren't mixed yet
 };

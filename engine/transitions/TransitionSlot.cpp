@@ -50,7 +50,8 @@ void CloseObject(const ComPtr<IZPacker_I>& packer) {
 
 // Each side holds the Run that it works on, so it never meets the state of a later transition.
 struct TransitionSlot::Run {
-    Run(TransitionDescription description, bool mutesOutgoing) : sides(std::move(description), mutesOutgoing) {}
+    Run(TransitionDescription description, bool mutesOutgoing, RunningTransition::OnFirst onFirstOutgoing)
+        : sides(std::move(description), mutesOutgoing, std::move(onFirstOutgoing)) {}
 
     bool IsFrom(IUnknown* object) const { return IsSameObject(outgoingSource.Get(), object); }
     bool IsInto(IUnknown* object) const { return IsSameObject(incomingSource.Get(), object); }
@@ -59,7 +60,18 @@ struct TransitionSlot::Run {
     ComPtr<IZPacker_I> outgoingSource;
     ComPtr<IUnknown> incomingSource;
     bool keepSource = false;
+    std::shared_ptr<Run> under;           // still leads into our outgoing side
+    std::atomic<bool> hasLetGo{false};    // of its outgoing object
+    std::atomic<bool> hasStandIn{false};
     std::vector<std::function<void()>> afterwards;    // under the slot's lock
+
+    // The outgoing object has ended before the transition underneath: that goes on into its last picture.
+    void StandInForOutgoing(IZFFrame_I* lastFrame) {
+        ComPtr<IZFFrame_I> frame;
+        while (under->sides.MixRepeated(&frame) == S_OK && sides.PutOutgoing(frame.Get())) {
+        }
+        sides.FreezeOutgoing(lastFrame);
+    }
 };
 
 TransitionSlot::TransitionSlot() = default;
@@ -72,23 +84,38 @@ std::shared_ptr<TransitionSlot::Run> TransitionSlot::Current() const {
     return run_;
 }
 
+std::shared_ptr<TransitionSlot::Run> TransitionSlot::FindFrom(IUnknown* object) const {
+    std::shared_ptr<Run> run = Current();
+    while (run && (run->hasLetGo || !run->IsFrom(object))) run = run->under;
+    return run;
+}
+
 // ---- Around a switch ----
 
 HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem& incoming, Begin how) {
-    TransitionRelease();
     const XMLParse::XMLNodePtr from = outgoing.Tree().GetPropsNode(), to = incoming.Tree().GetPropsNode();
     std::optional<TransitionDescription> description =
         TransitionDescription::TransitionChooseDescription(from, to, how.outgoingFirst);
     if (!description) return S_FALSE;
     to->RemoveAttribute("trans_pos");
 
-    auto run = std::make_shared<Run>(std::move(*description), GetNodeAttribute(from, "audio", -1) == 0);
+    auto run = std::make_shared<Run>(std::move(*description), GetNodeAttribute(from, "audio", -1) == 0,
+                                     std::move(how.onFirstOutgoing));
     run->incomingSource = incoming.InnerObject();
     run->outgoingSource = outgoing.InnerObject().As<IZPacker_I>();
     if (!run->outgoingSource) return E_NOINTERFACE;
+    run->under = Current();
+    if (run->under && !run->under->IsInto(run->outgoingSource.Get())) {
+        TransitionRelease();
+        run->under = nullptr;
+    }
     const HRESULT detached = how.keepOutgoing ? S_FALSE : outgoing.DetachItemObject();
     if (FAILED(detached)) return detached;
     run->keepSource = detached == S_FALSE;
+    // Of what lies deeper only the pictures stay: each film that plays on takes a decoder. And an object that stays
+    // with its item may come back on air.
+    for (std::shared_ptr<Run> under = run->under; under; under = under->under)
+        if (under != run->under || under->keepSource) Rest(under);
 
     Hold hold(lock_);
     run_ = std::move(run);
@@ -98,7 +125,7 @@ HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem
 
 void TransitionSlot::TransitionRelease() { End(nullptr); }
 
-// Ends this transition if it still runs; null ends the one that runs.
+// Ends this transition if it still runs, and those underneath it; null ends the one that runs.
 void TransitionSlot::End(const std::shared_ptr<Run>& run) {
     Hold ending(endLock_);
     std::shared_ptr<Run> ended;
@@ -108,49 +135,67 @@ void TransitionSlot::End(const std::shared_ptr<Run>& run) {
         ended = std::move(run_);
         isRunning_ = false;
     }
-    ended->outgoingSource->PackerReceiverSet_I(nullptr, kWithoutEnd);
-    ended->sides.End();
+    for (; ended; ended = ended->under) {
+        LetGo(ended);
+        ended->sides.End();
+    }
+}
+
+void TransitionSlot::LetGo(const std::shared_ptr<Run>& run) {
+    std::vector<std::function<void()>> afterwards;
+    {
+        Hold hold(lock_);
+        if (run->hasLetGo.exchange(true)) return;
+        std::swap(afterwards, run->afterwards);
+    }
+    run->outgoingSource->PackerReceiverSet_I(nullptr, kWithoutEnd);
     // A close waits for the object's threads, and this may be one of them. So may the last Release.
-    QueueWork([ended = std::move(ended)] {
-        if (!ended->keepSource) CloseObject(ended->outgoingSource);
-        for (const std::function<void()>& work : ended->afterwards) work();
+    QueueWork([run, afterwards = std::move(afterwards)] {
+        if (!run->keepSource) CloseObject(run->outgoingSource);
+        for (const std::function<void()>& work : afterwards) work();
     });
+}
+
+// Goes on with the last picture of its outgoing object, which is free.
+void TransitionSlot::Rest(const std::shared_ptr<Run>& run) {
+    run->sides.FreezeOutgoing(nullptr);
+    Hold ending(endLock_);
+    LetGo(run);
 }
 
 // ---- Per frame ----
 
-HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output) {
-    const std::shared_ptr<Run> run = Current();
-    if (!run) return TRANSITION_E_NONE;
-    if (!run->IsFrom(source)) return TRANSITION_E_OTHER_SOURCE;
-    ComPtr<IZFFrame_I> conformed(frame);
-    ConformFrameToProps(&conformed, output);    // else it is mixed with what it has
-    run->sides.PutOutgoing(conformed.Get());
-    return S_OK;
+HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) {
+    if (!Current()) return TRANSITION_E_NONE;
+    const std::shared_ptr<Run> run = FindFrom(source);
+    if (!run) return TRANSITION_E_OTHER_SOURCE;
+    ComPtr<IZFFrame_I> shown(frame);
+    ConformFrameToProps(&shown, output.props);    // else it is mixed with what it has
+    if (run->under && run->under->sides.MixIncoming(&shown, output) == E_ABORT) return E_ABORT;
+    return run->sides.PutOutgoing(shown.Get()) ? S_OK : PACKER_E_NOT_NOW;
 }
 
-HRESULT TransitionSlot::TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const Z_AV_PROPS& output) {
+HRESULT TransitionSlot::TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const MixOutput& output) {
     const std::shared_ptr<Run> run = Current();
     if (!run) return TRANSITION_E_NONE;
     if (!run->IsInto(source)) return TRANSITION_E_OTHER_SOURCE;
-    ConformFrameToProps(frame, output);    // as above
-    const HRESULT hr = run->sides.MixIncoming(frame, output.vidProps);
+    ConformFrameToProps(frame, output.props);    // as above
+    const HRESULT hr = run->sides.MixIncoming(frame, output);
     if (hr != S_FALSE) return hr;
     End(run);
     return S_OK;
 }
 
 HRESULT TransitionSlot::TransitionPutLastFrame(IUnknown* endingSource, IZFFrame_I* lastFrame) {
-    const std::shared_ptr<Run> run = Current();
-    if (!run) return TRANSITION_E_NONE;
-    if (run->IsInto(endingSource)) {
-        End(run);
-        return S_OK;
-    }
-    if (!run->IsFrom(endingSource)) return TRANSITION_E_OTHER_SOURCE;
-    run->sides.FreezeOutgoing(lastFrame);
+    const std::shared_ptr<Run> current = Current(), run = FindFrom(endingSource);
+    if (!current) return TRANSITION_E_NONE;
+    if (!run) return current->IsInto(endingSource) ? S_OK : TRANSITION_E_OTHER_SOURCE;
+    if (!run->under)
+        run->sides.FreezeOutgoing(lastFrame);
+    else if (!run->hasStandIn.exchange(true))
+        QueueWork([run, last = ComPtr<IZFFrame_I>(lastFrame)] { run->StandInForOutgoing(last.Get()); });
     Hold ending(endLock_);
-    if (Current() != run) return TRANSITION_E_NONE;
+    if (!Current()) return TRANSITION_E_NONE;
     run->outgoingSource->PackerReceiverSet_I(nullptr, kWithoutEnd);
     return S_FALSE;
 }
@@ -166,16 +211,16 @@ bool TransitionSlot::TransitionLoseSide() {
 // ---- What runs ----
 
 TransitionSlot::Outgoing TransitionSlot::TransitionHasItem(IUnknown* object) const {
-    const std::shared_ptr<Run> run = Current();
-    if (!run || !run->IsFrom(object)) return Outgoing::None;
+    const std::shared_ptr<Run> run = FindFrom(object);
+    if (!run) return Outgoing::None;
     return run->keepSource ? Outgoing::Kept : Outgoing::Detached;
 }
 
 bool TransitionSlot::AfterTransitionFrom(IUnknown* object, std::function<void()> work) {
-    const std::shared_ptr<Run> run = Current();
-    if (!run || !run->IsFrom(object)) return false;
+    const std::shared_ptr<Run> run = FindFrom(object);
+    if (!run) return false;
     Hold hold(lock_);
-    if (run_ != run) return false;
+    if (run->hasLetGo) return false;
     run->afterwards.push_back(std::move(work));
     return true;
 }

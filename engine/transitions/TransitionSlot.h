@@ -9,6 +9,7 @@
 
 #include "foundation/FrameInterfaces.h"
 #include "platform/system/Lock.h"
+#include "transitions/RunningTransition.h"
 #include "transitions/TransitionItem.h"
 
 namespace nolvaret {
@@ -18,6 +19,9 @@ inline constexpr std::string_view kBeginsTransition = "transition.begins";
 
 // A list has one item on air, so one transition at most. Its outgoing object stays connected to the list, which hands
 // its frames to the slot, until the transition ends: then it is disconnected, and closed if it was detached.
+//
+// The item that it leads into may be left before it is over. Then it goes on underneath the next one, whose outgoing
+// side is the mix that is on air, and ends with that.
 //
 // Any thread may call. Locks: those of the list > the slot's > those of a packer. The two per-frame calls wait for each
 // other, so their callers hold no lock of the list.
@@ -31,9 +35,11 @@ public:
     struct Begin {
         bool keepOutgoing = false;     // its object stays with the item, and is only disconnected in the end
         bool outgoingFirst = false;    // its "transition_out" comes before the other item's "transition_in"
+        // Takes the time of the first frame that the outgoing object gives away. Any thread, and no lock.
+        RunningTransition::OnFirst onFirstOutgoing{};
     };
-    // Ends what runs and begins the next. S_FALSE: neither item describes a transition. After that or a failure the
-    // switch is a cut, and the caller disconnects the outgoing item.
+    // S_FALSE: neither item describes a transition. After that or a failure the switch is a cut: the caller ends what
+    // runs, and disconnects the outgoing item.
     HRESULT TransitionBegin(TransitionItem& outgoing, TransitionItem& incoming, Begin how);
     // When it returns, the outgoing object is disconnected and neither side waits any more.
     void TransitionRelease();
@@ -41,15 +47,15 @@ public:
     // ---- Per frame. The frame is the caller's own; `output` says what a frame without picture or sound gets ----
 
     // Takes a frame of the outgoing object, and returns when the next one is wanted. TRANSITION_E_OTHER_SOURCE: it is
-    // another object's. TRANSITION_E_NONE: no transition runs.
-    HRESULT TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
+    // another object's. TRANSITION_E_NONE: no transition runs. PACKER_E_NOT_NOW, E_ABORT: the frame was not taken.
+    HRESULT TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const MixOutput& output);
     // Mixes the outgoing side into a frame of the incoming object, and ends the transition when its time is over or the
     // outgoing side has stalled for a second. TRANSITION_E_OTHER_SOURCE: the frame is another object's. E_ABORT: it
     // was recalled while it waited, and must not be shown.
-    HRESULT TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const Z_AV_PROPS& output);
+    HRESULT TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const MixOutput& output);
 
     // An object has no more frames. S_FALSE: it is the outgoing one, which is disconnected; its last picture stands
-    // still, or else `lastFrame`. S_OK: it is the incoming one, and the transition has ended with it.
+    // still, or else `lastFrame`. S_OK: it is the incoming one, and the switch that follows decides.
     HRESULT TransitionPutLastFrame(IUnknown* endingSource, IZFFrame_I* lastFrame);
     // An object that doesn't name itself has been disconnected by a client: the transition ends. True: that was the
     // outgoing one, and the incoming one plays on.
@@ -68,7 +74,10 @@ private:
     struct Run;
 
     std::shared_ptr<Run> Current() const;
+    std::shared_ptr<Run> FindFrom(IUnknown* object) const;
     void End(const std::shared_ptr<Run>& run);
+    void LetGo(const std::shared_ptr<Run>& run) REQUIRES(endLock_);
+    void Rest(const std::shared_ptr<Run>& run);
 
     // Held while an outgoing object is disconnected, or the next switch might connect it just before that.
     Lock endLock_;         // > lock_

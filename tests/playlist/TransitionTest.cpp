@@ -210,6 +210,37 @@ TEST(Transition, KeepsFilmsOfDifferentFormatsInStep) {
     }
 }
 
+// As loud as without a transition: in a stereo list a mono film is on the left.
+TEST(Transition, EachSoundKeepsItsLevel) {
+    auto film = [](const char* sound, int channels) {
+        return MakeClip({.name = "levels.mkv",
+                         .frames = 40,
+                         .width = 64,
+                         .height = 48,
+                         .channels = channels,
+                         .sound = std::string("-af 'aeval=") + sound + "' -c:a pcm_s16le"});
+    };
+    const std::string mono = film("6000/32768", 1), stereo = film("8000/32768|4000/32768", 2);
+    const struct {
+        const std::string &from, &to;
+        int output;                  // channels; 0: any
+        std::vector<int> halfway;    // in each
+    } cases[] = {{stereo, mono, 0, {7000, 5000}}, {stereo, mono, 1, {9000}}, {stereo, mono, 2, {7000, 2000}},
+                 {mono, stereo, 0, {7000, 5000}}, {mono, stereo, 1, {9000}}, {mono, stereo, 2, {7000, 2000}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << (&c.from == &mono ? "from mono, " : "to mono, ") << c.output);
+        MixingList list;
+        const Z_AUD_PROPS audio{c.output, 48000, 16, 0};
+        if (c.output) list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+        list.Add(c.from, "out=0.4");
+        list.AddFading(c.to);
+        list.PlayToEnd();
+        const std::vector<int16_t> sound = list.From(-1)[10].sound;
+        ASSERT_EQ(sound.size(), 1920 * c.halfway.size());
+        for (size_t i = 0; i < c.halfway.size(); ++i) EXPECT_NEAR(sound[i], c.halfway[i], 8) << i;
+    }
+}
+
 TEST(Transition, ASideMayLackSoundOrPicture) {
     const std::string silent = MakeClip({.name = "silent.mkv",
                                          .frames = 30,
@@ -302,6 +333,41 @@ TEST(Transition, AnItemMayEndBeforeItsTransitionDoes) {
     }
 }
 
+// The last item is as dark as the first: a jump to the one between would be seen.
+TEST(Transition, ThatFollowsAnotherBeginsWithWhatIsOnAir) {
+    using Act = void (*)(MixingList&);
+    const struct {
+        const char* name;
+        int between;    // frames of the second item
+        Act act;        // in the middle of its transition
+    } cases[] = {
+        {"a short item", 5, [](MixingList&) {}},
+        {"a second jump", 50, [](MixingList& l) { l.playlist->PlaylistPosSet(2, 0, 0); }},
+        {"an item is removed", 50, [](MixingList& l) { l.playlist->PlaylistRemoveByIndex(1, 0); }},
+    };
+    for (const auto& c : cases) {
+        MixingList list;
+        list.Set("setpos_transition", "true");
+        list.Add(Grey(60, 8000, 75), "out=0.2");
+        list.AddFading(Grey(200, 0, c.between));
+        list.AddFading(Grey(60, 0, 30));
+        list.onShown = [&](size_t number) {
+            if (number == 10) c.act(list);
+        };
+        list.PlayToEnd();
+        const std::vector<Shown> frames = list.From(0);
+        int largest = 0, brightest = 0;
+        for (size_t i = 1; i < frames.size(); ++i) {
+            largest = std::max(largest, std::abs(frames[i].edge - frames[i - 1].edge));
+            brightest = std::max(brightest, frames[i].edge);
+        }
+        EXPECT_LE(largest, 9) << c.name;
+        EXPECT_GE(brightest, 75) << c.name;
+        EXPECT_EQ(frames.back().edge, 60) << c.name;
+        EXPECT_LE(LargestStep(frames), 24) << c.name;
+    }
+}
+
 TEST(Transition, FromTheBackgroundAndBackAtAStopAndAtTheEnd) {
     for (const bool stops : {true, false}) {
         MixingList list;
@@ -345,7 +411,7 @@ TEST(Transition, LeadsIntoANestedListButNotOutOfOne) {
     EXPECT_EQ(list.Lumas(-1), std::vector<int>(5, 200));
 }
 
-// The item plays on while it fades out, and goes on from there.
+// The item plays on while it fades out, yet nothing of it is lost.
 TEST(Transition, IntoBreaksFromOneToTheNextAndBack) {
     MixingList list;
     list.Set("loop", "true");
@@ -364,8 +430,8 @@ TEST(Transition, IntoBreaksFromOneToTheNextAndBack) {
         EXPECT_THAT(list.Lumas(pass + 2), ElementsAre(100, 85, 70, 55, 40));
         EXPECT_THAT(list.Lumas(pass + 3), ElementsAre(40, 80, 120, 160, 200));
         const auto length = [&](int n) { return list.entries[n + 1] - list.entries[n]; };
-        // 21 frames went into the mix, and the next one may have been asked for.
-        EXPECT_THAT(length(pass) + length(pass + 3), testing::AnyOf(75u - 21, 75u - 22)) << length(pass);
+        EXPECT_EQ(length(pass), 11u);
+        EXPECT_EQ(length(pass + 3), 75u - 11);
     }
 }
 
@@ -379,7 +445,8 @@ TEST(Transition, AnItemMayEndWhileItFadesIntoItsBreak) {
         list.Add(Grey(50, 0, 5));
         list.PlayToEnd();
         EXPECT_EQ(list.Lumas(1), kDown) << atOutPoint;
-        EXPECT_EQ(list.From(-1).size(), 5u);
+        EXPECT_EQ(list.From(-2).size(), 4u + 5) << "what follows the break in the item, and the next one";
+        EXPECT_EQ(list.From(-2).front().edge, 200);
         EXPECT_EQ(list.From(-1).back().edge, 50);
     }
 }
