@@ -733,8 +733,27 @@ HRESULT CCoZItem::ObjectGetInternal(const char16_t* classId, IUnknown** object) 
 
 // ---- IZProps ----
 
+// Titles are elements, yet a client sets them like options: all of them as "cg", or one as "cg::name". True: it is
+// done.
+bool CCoZItem::SetTitles(const std::string& path, const std::string& value) {
+    constexpr std::string_view kTitles = "cg", kOne = "cg::";
+    if (IsCommand()) return false;    // its properties are parameters
+    if (EqualNoCase(path, kTitles)) {
+        const XMLParse::XMLNodePtr titles = XMLParse::CreateNode(kTitles);
+        if (FAILED(XMLParse::ParseText(titles, value)) || !EqualNoCase(titles->GetName(), kTitles)) return false;
+        LockGuard hold(PropsLock(), "SetTitles");
+        return SUCCEEDED(XMLParse::ParseText(Tree().GetPropsNode(kTitles), value));
+    }
+    const bool isOne = path.size() > kOne.size() && EqualNoCase(path.substr(0, kOne.size()), kOne);
+    if (!isOne || path.find("::", kOne.size()) != path.npos) return false;
+    LockGuard hold(PropsLock(), "SetTitles");
+    Tree().GetPropsNode(path);    // takes the text, which would else be an attribute
+    return false;
+}
+
 HRESULT CCoZItem::PropsSet(const char16_t* name, const char16_t* value) {
-    HRESULT hr = IZPropsImpl::PropsSet(name, value);
+    HRESULT hr = ComCall([&] { return SetTitles(ToUtf8(name), ToUtf8(value)) ? S_FALSE : S_OK; });
+    if (hr == S_OK) hr = IZPropsImpl::PropsSet(name, value);
     if (FAILED(hr)) return hr;
     return ComCall([&] {
         const std::string path = ToUtf8(name);

@@ -202,6 +202,7 @@ private:
     void BindInner();
     void UnbindInner();
     void InitAttributes();
+    bool SetTitles(const std::string& path, const std::string& value);
     void DeclareHalts();
 
     ItemCommand::Values Command() const;

@@ -65,6 +65,21 @@ TEST_F(TitledList, FollowPositionsStopsAndRemovals) {
     EXPECT_EQ(engine->Take(), Calls{"Hide(a, 0, 0)"});
 }
 
+TEST_F(TitledList, AreSetLikeOptions) {
+    Set("loop", "false");
+    Set("object::CG.File-Time", "false");
+    const ComPtr<IZProps> one = Add("red", "out=0.2").As<IZProps>(), all = Add("red", "out=0.2").As<IZProps>();
+    EXPECT_EQ(one->PropsSet(u"cg::title", u"Hello"), S_OK);
+    EXPECT_EQ(all->PropsSet(u"cg", u"<cg><a>x</a></cg>"), S_OK);
+    EXPECT_EQ(all->PropsSet(u"cg", u"<cg><b>y</b></cg>"), S_OK);
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForEvent("EOL");
+    Close();
+    const Calls calls = engine->Take();
+    EXPECT_THAT(calls, testing::IsSupersetOf({"Set(title, text, Hello, 0)", "Set(b, text, y, 0)"}));
+    EXPECT_THAT(calls, testing::Not(testing::Contains("Set(a, text, x, 0)")));
+}
+
 TEST_F(TitledList, SurviveAGeneratorThatThrows) {
     Set("loop", "false");
     Title(Add("red", "out=0.2"), "a", "x");
