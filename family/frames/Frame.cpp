@@ -44,8 +44,10 @@ bool NamesAnyFormat(const Z_AV_PROPS& props) {
            props.audProps.nSamplesPerSec || props.audProps.nBitsPerSample;
 }
 
-// Signs say how rows lie; these numbers have no opposite.
-bool HasSigns(const Z_VID_PROPS& format) { return format.nHeight != INT32_MIN && format.nRowBytes != INT32_MIN; }
+// The sign of a height or a row says how the rows lie: these two have no opposite, and a width has no sign.
+bool HasSigns(const Z_VID_PROPS& format) {
+    return format.nHeight != INT32_MIN && format.nRowBytes != INT32_MIN && format.nWidth >= 0;
+}
 
 template <class Field>
 void Fill(Field* field, Field value) {
@@ -504,12 +506,14 @@ HRESULT Frame::FrameCut(IZFrame** cut, int32_t field, const Z_RECT* rect) {
     });
 }
 
+// S_FALSE: the sound stays at its sample rate.
 HRESULT Frame::ZFConvert(IZFFrame** converted, const Z_AV_PROPS* target) {
     if (!converted) return E_POINTER;
     *converted = nullptr;
     if (!target || !HasSigns(target->vidProps)) return E_INVALIDARG;
     return ComCall([&] {
         ComPtr<Frame> made = MakeObject<Frame>(*this, eZFC_Reference);
+        bool isWhole = true;
         {
             Hold hold(made->lock_);
             if (made->picture_) {
@@ -517,18 +521,19 @@ HRESULT Frame::ZFConvert(IZFFrame** converted, const Z_AV_PROPS* target) {
                 if (HRESULT hr = ConvertPicture(made->picture_, target->vidProps, &picture); FAILED(hr)) return hr;
                 made->SetPicture(std::move(picture));
             }
-            made->ConvertSound(target->audProps);
+            isWhole = made->ConvertSound(target->audProps);
         }
         *converted = made.Detach();
-        return S_OK;
+        return isWhole ? S_OK : S_FALSE;
     });
 }
 
 // Another width or number of channels. Another sample rate needs the sound before and after: then it stays as it is.
-void Frame::ConvertSound(const Z_AUD_PROPS& target) {
+bool Frame::ConvertSound(const Z_AUD_PROPS& target) {
     const Z_AUD_PROPS old = props_.audProps, next = AudioPropsResolve(&target, &old);
     const size_t samples = Samples();
-    if (!AudioPropsIsValid(&next) || next.nSamplesPerSec != old.nSamplesPerSec || AudioPropsMatch(&old, &next)) return;
+    if (!AudioPropsIsValid(&next) || AudioPropsMatch(&old, &next)) return true;
+    if (next.nSamplesPerSec != old.nSamplesPerSec) return samples == 0;
     if (samples > 0) {
         const int64_t size = AudioPropsSamplesToBytes(&next, int64_t(samples));
         ComPtr<Buffer> block = Buffer::Make(size, kSoundSpare);
@@ -536,6 +541,7 @@ void Frame::ConvertSound(const Z_AUD_PROPS& target) {
         SetSound(std::move(block), size);
     }
     props_.audProps = next;
+    return true;
 }
 
 // ---- Drawing ----

@@ -97,7 +97,7 @@ private:
     void SetSound(ComPtr<Buffer> sound, int64_t size) REQUIRES(lock_);
     void CopySound(int64_t size, const void* sound) REQUIRES(lock_);
     void RemapSound(const Z_AUD_PROPS& old, const std::vector<int>& map) REQUIRES(lock_);
-    void ConvertSound(const Z_AUD_PROPS& target) REQUIRES(lock_);
+    bool ConvertSound(const Z_AUD_PROPS& target) REQUIRES(lock_);    // false: it has another sample rate
     void DropPlanes() REQUIRES(lock_);
 
     mutable Lock lock_;

@@ -129,6 +129,12 @@ TEST(Frame, RecordWithoutAFormatChangesOnlyWhatItNames) {
     EXPECT_EQ(now.audProps.nChannels, 2);
 }
 
+TEST(Frame, ThereIsNoNegativeWidth) {
+    const Z_AV_PROPS props = Props(eZFCC_UYVY, -16, 8);
+    ComPtr<IZFFrame> frame;
+    EXPECT_EQ(Factory()->ZFFrameCreateFromMem(&props, nullptr, 0, nullptr, frame.Put(), nullptr), E_INVALIDARG);
+}
+
 TEST(Frame, PictureWithoutBytesKeepsItsRecord) {
     Z_AV_PROPS props = Props(eZFCC_HDYC, 1920, 1080);
     ComPtr<IZFFrame> frame;

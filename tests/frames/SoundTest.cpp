@@ -161,6 +161,11 @@ TEST(FrameSound, IsConvertedWithTheFrame) {
     EXPECT_NEAR(floats[0], 0.5, 1e-4);
     EXPECT_EQ(floats[1], 0);
     EXPECT_NEAR(floats[2], -0.5, 1e-4);
+
+    target.audProps.nSamplesPerSec = 44100;
+    ComPtr<IZFFrame> asItWas;
+    EXPECT_EQ(frame.As<IZFFrame>()->ZFConvert(asItWas.Put(), &target), S_FALSE);
+    EXPECT_EQ(PropsOf(asItWas.As<IZFFrame_I>()).audProps.nSamplesPerSec, 48000);
 }
 
 }    // namespace
