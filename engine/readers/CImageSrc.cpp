@@ -8,6 +8,7 @@
 #include "formats/AudioProps.h"
 #include "formats/FormatCompare.h"
 #include "formats/FrameDuration.h"
+#include "formats/VideoFormats.h"
 #include "foundation/DataTag.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
@@ -47,6 +48,21 @@ Z_AV_PROPS FormatOf(IZFFrame_I* picture, const Z_AV_PROPS& wanted) {
     return format;
 }
 
+// A large photo is scaled when it is opened, not when its first frame is due.
+std::unique_ptr<PreparedPicture> PrepareLarge(IZFFrame_I* picture, const Z_AV_PROPS& format,
+                                              const Z_VID_PROPS& wanted) {
+    constexpr int64_t kTimes = 2;    // as many pixels as the output
+    if (!IsVideoPropsDefined(&wanted)) return nullptr;
+    Z_VID_PROPS target = MergeVideoProps(&wanted, &format.vidProps);
+    NormalizeVideoProps(&target);
+    auto pixels = [](const Z_VID_PROPS& video) { return int64_t{video.nWidth} * std::abs(video.nHeight); };
+    ComPtr<IZFFrame_I> frame;
+    if (pixels(format.vidProps) < kTimes * pixels(target) || FAILED(CloneFrame(picture, frame.Put(), eZFC_VideoRef)) ||
+        FAILED(frame->FrameAVPropsSet(&format)))
+        return nullptr;
+    return std::make_unique<PreparedPicture>(frame.Get(), target);
+}
+
 }    // namespace
 
 CImageSrc::CImageSrc(IZPackerImpl& packer, PropertyTree& options)
@@ -67,13 +83,16 @@ HRESULT CImageSrc::Open(const Order& order) {
     }
     ComPtr<IZFFrame_I> picture;
     if (HRESULT hr = Build(order, opening, &picture); FAILED(hr)) return hr;
+    const Z_AV_PROPS format = FormatOf(picture.Get(), order.wanted);
+    std::unique_ptr<PreparedPicture> prepared = PrepareLarge(picture.Get(), format, order.wanted.vidProps);
     {
         Hold hold(lock_);
         if (opening != openings_) return E_ABORT;    // closed meanwhile
         ++openings_;
         order_ = order;
-        format_ = FormatOf(picture.Get(), order.wanted);
+        format_ = format;
         picture_ = std::move(picture);
+        std::swap(prepared, prepared_);
         position_ = 0;
         ++breaks_;
         restsSince_.reset();
@@ -115,10 +134,12 @@ HRESULT CImageSrc::Build(const Order& order, uint64_t opening, ComPtr<IZFFrame_I
 
 void CImageSrc::Close() {
     ComPtr<IZFFrame_I> picture;
+    std::unique_ptr<PreparedPicture> prepared;
     {
         Hold hold(lock_);
         ++openings_;
         std::swap(picture, picture_);
+        std::swap(prepared, prepared_);
     }
     if (picture) Flush(true);
     thread_.Stop();
@@ -139,11 +160,14 @@ void CImageSrc::ApplyOutputFormat(const Z_AV_PROPS& wanted) {
     }
     // What can't be made in this format goes on in the old one: the file object converts the frames too.
     if (!picture && FAILED(BuildImage(order.target, &wanted.vidProps, order.scale, picture.Put()))) return;
+    const Z_AV_PROPS format = FormatOf(picture.Get(), wanted);
+    std::unique_ptr<PreparedPicture> prepared = PrepareLarge(picture.Get(), format, wanted.vidProps);
     StartStretch([&]() REQUIRES(lock_) {
         if (opening != openings_) return;
         order_.wanted = wanted;
-        format_ = FormatOf(picture.Get(), wanted);
+        format_ = format;
         std::swap(picture, picture_);
+        std::swap(prepared, prepared_);
     });
 }
 

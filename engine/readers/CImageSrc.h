@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/ComPtr.h>
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "packer/IZPackerImpl.h"
 #include "platform/system/Lock.h"
 #include "proptree/Option.h"
+#include "video/FlipConvert.h"
 
 namespace nolvaret {
 
@@ -80,6 +82,7 @@ private:
     Lock lock_;
     Order order_ GUARDED_BY(lock_);
     ComPtr<IZFFrame_I> picture_ GUARDED_BY(lock_);    // null: closed
+    std::unique_ptr<PreparedPicture> prepared_ GUARDED_BY(lock_);
     Z_AV_PROPS format_ GUARDED_BY(lock_){};
     double rate_ GUARDED_BY(lock_) = 1.0;
     double position_ GUARDED_BY(lock_) = 0;      // of the next frame, in 100 ns

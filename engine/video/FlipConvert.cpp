@@ -1,11 +1,13 @@
 #include "video/FlipConvert.h"
 
 #include <cstdlib>
+#include <vector>
 
 #include "formats/FormatCompare.h"
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
+#include "platform/system/Lock.h"
 #include "video/FrameContent.h"
 #include "video/Geometry.h"
 
@@ -73,9 +75,43 @@ HRESULT CloneInto(const Z_VID_PROPS& target, bool copy, Step* step) {
     return S_OK;
 }
 
+struct PreparedPictures {
+    Lock lock;
+    std::vector<const PreparedPicture*> all GUARDED_BY(lock);
+};
+PreparedPictures& Prepared() {
+    static auto& pictures = *new PreparedPictures;
+    return pictures;
+}
+
+// With the source's time and loudness. Null: nobody has prepared it.
+ComPtr<IZFFrame_I> FindPrepared(IZFFrame_I* frame, const FrameContent& source, const Z_VID_PROPS& target, int quality) {
+    ComPtr<IZFFrame_I> result, found;
+    int64_t id = 0;
+    frame->FrameVideoIdGet_I(&id);
+    {
+        PreparedPictures& prepared = Prepared();
+        Hold hold(prepared.lock);
+        for (const PreparedPicture* picture : prepared.all)
+            if (picture->Suits(source, id, target, quality)) result = picture->Result();
+    }
+    Z_AV_PROPS props{};
+    if (!result || FAILED(CloneFrame(result.Get(), found.Put(), eZFC_VideoRef))) return nullptr;
+    if (FAILED(found->FrameAVPropsGet(&props))) return nullptr;
+    props.ancData = source.props.ancData;
+    found->FrameAVPropsSet(&props);
+    found->FrameTimeSet(&source.time);
+    return found;
+}
+
 HRESULT FitInto(const Z_VID_PROPS& target, int field, int quality, Step* step) {
     FrameContent source;
     if (HRESULT hr = source.Read(step->frame.Get()); FAILED(hr)) return hr;
+    if (field != 0 && field != 1)
+        if (ComPtr<IZFFrame_I> found = FindPrepared(step->frame.Get(), source, target, quality)) {
+            *step = {found, false};
+            return S_OK;
+        }
     Z_AV_PROPS props{};
     props.vidProps = target;
     props.vidProps.nRowBytes = GetFourCCRowBytes(target.fccType, target.nWidth);
@@ -120,6 +156,29 @@ HRESULT FlipConvert(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* t
     return S_OK;
 } catch (...) {
     return VIDEO_E_EXCEPTION;
+}
+
+PreparedPicture::PreparedPicture(IZFFrame_I* source, const Z_VID_PROPS& target) : target_(target) {
+    FrameContent content;
+    if (FAILED(content.Read(source)) || FAILED(source->FrameVideoIdGet_I(&id_))) return;
+    source_ = content.props.vidProps;
+    if (FAILED(FlipConvert(source, nullptr, &target, -1, {}, fitted_.Put()))) return;
+    PreparedPictures& prepared = Prepared();
+    Hold hold(prepared.lock);
+    prepared.all.push_back(this);
+}
+
+PreparedPicture::~PreparedPicture() {
+    PreparedPictures& prepared = Prepared();
+    Hold hold(prepared.lock);
+    std::erase(prepared.all, this);
+}
+
+bool PreparedPicture::Suits(const FrameContent& source, int64_t id, const Z_VID_PROPS& target, int quality) const {
+    const Z_VID_PROPS& video = source.props.vidProps;
+    return id == id_ && quality == PictureOptions{}.scalingQuality && VideoPropsEqual(&target, &target_) &&
+           VideoPropsEqual(&video, &source_, kCompareSizeFormat) && video.eScaleType == source_.eScaleType &&
+           video.nAspectX == source_.nAspectX && video.nAspectY == source_.nAspectY;
 }
 
 }    // namespace nolvaret

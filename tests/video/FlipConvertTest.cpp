@@ -52,6 +52,26 @@ PictureOptions Options(const char* xml) {
     return ReadPictureOptions(tree.GetPropsNode());
 }
 
+TEST_F(FlipConvertTest, FindsWhatWasPrepared) {
+    const FramePtr photo = MakeFrame(Quarters(1440, 1152));
+    const Z_VID_PROPS target = Quarters(720, 576).props;
+    auto fit = [&](const char* options) {
+        FramePtr fitted;
+        int64_t id = 0;
+        EXPECT_EQ(FlipConvert(photo.Get(), nullptr, &target, -1, Options(options), fitted.Put()), S_OK);
+        fitted->FrameVideoIdGet_I(&id);
+        return id;
+    };
+    int64_t id = 0;
+    {
+        const PreparedPicture prepared(photo.Get(), target);
+        prepared.Result()->FrameVideoIdGet_I(&id);
+        EXPECT_EQ(fit("<p/>"), id);
+        EXPECT_NE(fit("<p crop='10%'/>"), id);
+    }
+    EXPECT_NE(fit("<p/>"), id);
+}
+
 TEST_F(FlipConvertTest, GeometryOptions) {
     const TestPicture source = Quarters(720, 576);
     struct {
