@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <tuple>
 
 #include "tests/video/TestPicture.h"
 
@@ -217,6 +218,20 @@ TEST(RotateImage, FourTurnsGiveThePictureBack) {
         ASSERT_EQ(RotateImage(turned.View(), upright.View(), true), S_OK);
         const size_t step = format == eZFCC_UYVY ? 2 : 1;    // the brightness
         for (size_t i = step - 1; i < source.bytes.size(); i += step) ASSERT_EQ(upright.bytes[i], source.bytes[i]) << i;
+    }
+}
+
+TEST(RotatePicture, KeepsItsColoursBetweenHdAndSd) {
+    constexpr uint32_t kRed = 0xFF3C28C8;    // 200, 40, 60
+    for (auto [fromFormat, fromHeight, toFormat, toHeight] :
+         {std::tuple(eZFCC_HDYC, 720, eZFCC_UYVY, 576), {eZFCC_UYVY, 576, eZFCC_HDYC, 720}}) {
+        TestPicture source(fromFormat, 960, fromHeight), target(toFormat, 640, toHeight);
+        FillImage(source.View(), kRed);
+        ASSERT_EQ(RotatePicture(source.props, source.bytes.data(), target.props, target.bytes.data(), true), S_OK);
+        const Colour seen = target.At(320, toHeight / 2);
+        EXPECT_NEAR(seen.r, 200, 4) << toHeight;
+        EXPECT_NEAR(seen.g, 40, 4) << toHeight;
+        EXPECT_NEAR(seen.b, 60, 4) << toHeight;
     }
 }
 
