@@ -226,7 +226,11 @@ void CCoZItem::RangeChanged() {
     }
 }
 
-HRESULT CCoZItem::ItemChanged_I(IUnknown*) {
+// Also from a list that plays as a break: it doesn't know the break's item, whose length follows.
+HRESULT CCoZItem::ItemChanged_I(IUnknown* changed) {
+    if (changed)
+        for (const BreakList::Entry& entry : Breaks().Entries())
+            if (!entry.isCommand && IsSameItem(entry.item->Identity(), changed)) entry.item->UpdateRange();
     UpdateRange();
     return container_.Get() ? NotifyContainer_I() : S_OK;
 }

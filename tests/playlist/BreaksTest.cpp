@@ -97,6 +97,13 @@ TEST(Breaks, EveryChangeReachesTheList) {
     EXPECT_EQ(breaks->BreaksRemove(last.Get()), S_OK);
     EXPECT_EQ(offsetAfter(), 6.4);
     EXPECT_EQ(StateOf(last), eZS_Closed);
+
+    ComPtr<IZItem> block, inner;    // one in a list that is a break
+    ASSERT_EQ(breaks->BreaksAdd(2, nullptr, nullptr, u"playlist", block.Put()), S_OK);
+    block.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), u"out=0.6", nullptr, inner.Put());
+    EXPECT_EQ(offsetAfter(), 7);
+    inner->FileInOutSet(0, 1.6);
+    EXPECT_EQ(offsetAfter(), 8);
 }
 
 TEST(Breaks, AreFoundAndRemovedByIndex) {
