@@ -17,6 +17,7 @@ using Item = ItemList::Item;
 
 constexpr std::chrono::seconds kBackgroundDelay{1};
 constexpr std::chrono::milliseconds kRewindDelay{50};         // "EOL" is out by then
+constexpr double kInPicture = 0.001;                          // seconds: at 0 a list begins, also backwards
 constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
 
 }    // namespace
@@ -49,14 +50,21 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     list_.owner.Output().TimedStopSet_I(0);
     RewindAfterEnd();
     // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on.
-    if (const Item last = list_.items.Current(); end_.exchange(End::None) == End::Stopped && last)
-        last->ItemFilePosSet(ToSeconds(last->Position()));
+    const bool standsAtEnd = end_.exchange(End::None) == End::Stopped;
+    if (const Item last = list_.items.Current(); last && (standsAtEnd || HasEndedOffAir(last)))
+        last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     SetRunState(pauseSeconds);
     HRESULT hr = PlaylistStart();
     if (hr == S_OK) list_.owner.FireListEvent(list_.owner.ListName(), "start", {}, list_.owner.Identity());
     if (SUCCEEDED(hr)) return S_OK;
     PlaylistStop();
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
+}
+
+// A nested list whose last picture was on air when this one was stopped: its end came too late, and it has rewound.
+bool PlayControl::HasEndedOffAir(const Item& item) const {
+    eZState state = eZS_Running;
+    return stoppedIn_ == Stretch(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state == eZS_Stopped;
 }
 
 // Before the start of a closed list. If that takes long the background comes on air meanwhile.
@@ -274,6 +282,8 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
 
 HRESULT PlayControl::PlaylistStop() {
     ForgetPendingNext();
+    if (const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item())
+        stoppedIn_ = playing->IsPlaylistItem() ? Stretch(playing) : Stretch();
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = list_.items.Current();
     if (background && ReadOption(list_.owner.Tree(), list_options::kBackgroundRewind))

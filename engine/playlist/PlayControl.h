@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "playlist/ItemStarter.h"
+#include "playlist/Stretch.h"
 
 namespace nolvaret {
 
@@ -63,6 +64,7 @@ public:
 private:
     void OpenFirst();
     ItemList::Item FindFirst() const;
+    bool HasEndedOffAir(const ItemList::Item& item) const;
     void ChangePlaying(double pauseSeconds);
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
@@ -84,6 +86,7 @@ private:
     std::atomic<End> end_{End::None};
     CAutoObj<CCoZItem> awaited_;
     uint64_t endCount_ = 0;    // ends of the list
+    Stretch stoppedIn_;        // of a nested list that was on air
     std::atomic<int> openingFirst_{0};
 };
 
