@@ -131,12 +131,12 @@ void ListEditor::UpdateCountStatistic() {
 
 // ---- Removing ----
 
-// Before the step that removes the item on air: other clients' calls go on while what follows it opens.
+// Before the step that removes the current item: other clients' calls go on while what follows it opens.
 void ListEditor::OpenBehind(const std::function<Range()>& findRemoved) {
     Item next;
     {
         ListHold hold(list_.locks, LockMode::Read, "OpenBehind");
-        if (!hold || !list_.IsPlaying()) return;
+        if (!hold) return;
         const Range removed = findRemoved();
         auto leaves = [&](const Item& item) {
             const int32_t index = list_.items.IndexOf(item);
