@@ -32,8 +32,10 @@ double TimecodeState::TimecodeToSeconds(const Z_TIMECODE* timecode, double other
     if (!timecode || !IsValidTimecode(*timecode) || fps_ <= 0) return otherwise;
     // The film has one frame of that number, however the client writes it.
     const DropFrame drop = mode_ == Mode::None ? DropFrame::FromTimecode : dropFrame_ ? DropFrame::Yes : DropFrame::No;
-    int64_t frames = int64_t{TimecodeToFrames(*timecode, fps_, drop)} - startFrame_;
-    const int64_t day = TimecodeToFrames({24, 0, 0, 0, timecode->eTCFlags, 0}, fps_, drop);
+    auto framesOf = [&](const Z_TIMECODE& code) { return int64_t{TimecodeToFrames(code, fps_, drop)}; };
+    const uint32_t flags = timecode->eTCFlags;
+    const int64_t day = framesOf({24, 0, 0, 0, flags, 0}) - framesOf({0, 0, 0, 0, flags, 0});
+    int64_t frames = framesOf(*timecode) - startFrame_;
     if (frames < -day / 2) frames += day;    // behind midnight
     return static_cast<double>(std::max<int64_t>(frames, 0)) / ExactRate(fps_);
 }

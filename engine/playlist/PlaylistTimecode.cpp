@@ -86,6 +86,7 @@ Z_TIMECODE PlaylistTimecode::OwnTimecode() {
         startText_ = std::move(start);
     }
     Z_TIMECODE own = timecodes_.TimeToTimecode(ToSeconds(listTime_));
+    own.nHours %= 24;    // a list may run for days
     own.eTCFlags |= eZTCF_UserTC;
     return own;
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "foundation/DateTime.h"
 #include "foundation/RefTime.h"
 #include "foundation/TimecodeState.h"
@@ -119,12 +121,16 @@ TEST(TimecodeState, CountsAsItsFilmDoes) {
 }
 
 TEST(TimecodeState, BeginsAnewAtMidnight) {
-    TimecodeState state;
-    state.SetRate(25);
-    state.SetStart("23:59:59:00", false);
-    const Z_TIMECODE midnight = state.TimeToTimecode(1);
-    EXPECT_EQ(FormatTimecode(midnight), "00:00:00:00");
-    EXPECT_EQ(state.TimecodeToSeconds(&midnight, -1), 1);
+    for (double rate : {24.0, 25.0, k2997, 50.0, 2 * k2997})
+        for (int frame : {0, 1, 2, 3}) {
+            TimecodeState state;
+            state.SetRate(rate);
+            state.SetStart("23:59:59:00", false);
+            const double second = std::lround(rate) / rate;
+            const Z_TIMECODE behind = state.TimeToTimecode(second + frame / rate);
+            EXPECT_EQ(FormatPoint(behind), FormatPoint(FpsTimeToTimecode(frame, rate, false))) << rate;
+            EXPECT_NEAR(state.TimecodeToSeconds(&behind, -1), second + frame / rate, 1e-6) << rate;
+        }
 }
 
 TEST(TimecodeState, ContinuesTheSourceOrTheClient) {
