@@ -21,6 +21,13 @@ public:
         return options_;
     }
 
+    // Since the last Get.
+    bool HaveChanged() const {
+        for (int i = 0; i < 4; ++i)
+            if (uint64_t seen = seen_[i]; texts_[i].Changed(seen)) return true;
+        return false;
+    }
+
 private:
     PropertyTree& tree_;
     Bound<std::string> texts_[4];

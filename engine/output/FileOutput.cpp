@@ -9,6 +9,7 @@
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "output/OutputOptions.h"
+#include "packer/Passage.h"
 #include "platform/system/ComCall.h"
 #include "video/FrameContent.h"
 
@@ -141,6 +142,12 @@ HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZ
 
     if (options_->noBreaks.Get())
         step.Time() = RebaseFrameTime(timeline_, &step.content.props.vidProps, step.Time(), kMaxTimeGap);
+    struct Stub final : Passage {
+        explicit Stub(CAutoObj<IZFFrame>& stub) : stub(stub), shown(stub.Get()) {}
+        bool HasNewLook() override { return stub.Get() != shown; }
+        CAutoObj<IZFFrame>& stub;
+        const ComPtr<IZFFrame> shown;
+    } passed(imageStub_);
     if (HRESULT hr = ReplaceWithImageStub(&step); FAILED(hr)) return hr;
     if (GetInternalReceiver() > 0)
         if (HRESULT hr = WaitForReceiver(source, step); hr != S_OK) return hr;

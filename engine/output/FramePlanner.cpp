@@ -135,11 +135,10 @@ void FramePlanner::PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& inp
     }
     // Also between fields a picture that comes again shows first one of its own, then the other: 1 1 2 2, not 1 2 1 2.
     const bool byFields = splits || (HasFields(input) && isBefore(position_ + duration, next_));
-    const bool isReverse = time.eFFlags & eZFF_Reverse;
     while (!kept_ && isBefore(position_, next_)) {
-        const Job job{!byFields                                  ? Picture::Whole
-                      : isBefore(position_, middle) != isReverse ? Picture::FirstField
-                                                                 : Picture::SecondField,
+        const Job job{!byFields                     ? Picture::Whole
+                      : isBefore(position_, middle) ? Picture::FirstField
+                                                    : Picture::SecondField,
                       Slot(position_, position_ + duration, time)};
         if (joins && !isBefore(position_ + shownFor, next_)) {
             kept_ = job;

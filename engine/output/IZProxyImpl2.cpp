@@ -13,6 +13,7 @@
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
 #include "output/ProxyStages.h"
+#include "packer/Passage.h"
 #include "video/FrameGeometry.h"
 
 namespace nolvaret {
@@ -161,6 +162,11 @@ HRESULT IZProxyImpl2::OnReceiverFlush(const char16_t* channel, IUnknown* source,
 // ---- Frames ----
 
 HRESULT IZProxyImpl2::FilterFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    struct Filters final : Passage {
+        explicit Filters(Stages& stages) : stages(stages) {}
+        bool HasNewLook() override { return stages.FiltersChanged(); }
+        Stages& stages;
+    } passed(*stages_);
     ComPtr<IZFFrame_I> current, filtered, first, second;
     if (FAILED(MakeLocalFrameObject(frame, current.Put()))) return E_INVALIDARG;
     AudioFilterApply(stages_->audioFilter.Get(), current.Get(), filtered.Put());
@@ -171,9 +177,7 @@ HRESULT IZProxyImpl2::FilterFrame(const char16_t* channel, IUnknown* source, IZF
     return FAILED(hr) || !second ? hr : ProcessFrame_I(channel, source, second.Get());
 }
 
-bool IZProxyImpl2::FiltersChanged() {
-    return stages_->audioFilter.ChangedSinceGet() || stages_->videoFilter.ChangedSinceGet();
-}
+bool IZProxyImpl2::FiltersChanged() { return stages_->FiltersChanged(); }
 
 HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!frame || (!stages_->usesConverter.Get() && !HasAttachedObject(frame)))
@@ -219,13 +223,23 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
 
 HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,
                                      const Z_AV_PROPS& output) {
+    struct Geometry final : Passage {
+        explicit Geometry(IZProxyImpl2& object) : object(object), correction(Correction()) {}
+        bool HasNewLook() override {
+            const Z_VID_PROPS now = Correction();
+            return object.stages_->picture.HaveChanged() || !VideoPropsEqual(&now, &correction);
+        }
+        Z_VID_PROPS Correction() { return object.Formats().GetVideo(eZFT_Override); }
+        IZProxyImpl2& object;
+        const Z_VID_PROPS correction;
+    } passed(*this);
     Z_TIME time{};
     frame->FrameTimeGet(&time);
     if (time.eFFlags & eZFF_Break) pause_.BreakFrameCame();
 
     Z_AV_PROPS props{};
     frame->FrameAVPropsGet(&props);
-    ApplyOverride(&props.vidProps, Formats().GetVideo(eZFT_Override));
+    ApplyOverride(&props.vidProps, passed.correction);
     props.vidProps.e3DFormat = output.vidProps.e3DFormat;
     frame->FrameAVPropsSet(&props);
 

@@ -17,6 +17,7 @@
 #include "foundation/RefTime.h"
 #include "output/FrameTimes.h"
 #include "output/ProxyStages.h"
+#include "packer/Passage.h"
 #include "video/FrameContent.h"
 
 namespace nolvaret {
@@ -40,14 +41,26 @@ public:
 
     int64_t Duration() const { return duration_; }
     bool StepsByField() const { return fields_ == Fields::OneAfterAnother; }
-    // Shows the other field. False when this picture has been shown whole.
-    bool NextField() {
-        if (!StepsByField() || isOnSecondField_) return false;
-        isOnSecondField_ = true;
+    // Shows the other field. False when this picture has been shown whole, or in the other direction from its first
+    // one.
+    bool NextField(bool backwards) {
+        const bool hasTurned = backwards != backwards_;
+        if (!StepsByField() || isOnSecondField_ != hasTurned) return false;
+        isOnSecondField_ = !hasTurned;
         isFirstRepeat_ = true;
         picture_ = nullptr;
         return true;
     }
+
+    // A frame that comes again because it looks different now goes on where it stood.
+    HeldPicture Place() const { return {content_.time.rtStartTime, isOnSecondField_}; }
+    void GoOnFrom(const HeldPicture& before) {
+        if (before.start != content_.time.rtStartTime) return;
+        isOnSecondField_ = before.isOnSecondField;
+        isFirstRepeat_ = false;
+        RemoveCaptionsAndCues(frame_);
+    }
+    bool IsLive() const { return content_.time.eFFlags & (eZFF_Live | eZFF_Net); }
 
     HRESULT MakeRepeat(bool byReference, ComPtr<IZFFrame_I>* repeat) {
         if (!picture_) picture_ = MakePicture();
@@ -148,17 +161,25 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     frame->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(&input, &output);
     HeldFrame held(frame, output.vidProps, stages_->pauseFields.Get(), PlaybackRate() < 0);
-    bool wasShown = false;
+    if (const std::optional<HeldPicture> before = std::exchange(stages_->redrawn, {})) held.GoOnFrom(*before);
+    bool wasShown = false, steps = false;
     auto unlessShown = [&](HRESULT answer) { return wasShown ? S_FALSE : answer; };
     eRunState state = eRS_Paused;
     while (PackerIsCurrentSource_I(source)) {
         if (stopping_) return PACKER_E_STOPPED;
         if (IsDeliveryRecalled()) return unlessShown(E_ABORT);    // a seek, whose flush may have overtaken this frame
-        state = pause_.TakeStep();
-        if (state == eRS_Step && held.NextField())
+        if (wasShown && !held.IsLive() && Passage::AnyHasNewLook()) {
+            stages_->redrawn = held.Place();
+            return E_ABORT;    // it is offered again
+        }
+        state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
+        if (state == eRS_Step && !steps && held.NextField(PlaybackRate() < 0))
             wasShown = false;
+        else if (state == eRS_Step)
+            steps = true;
         else if (state != eRS_Paused)
             break;
+        if (steps && (!wasShown || Passage::AllHaveNext())) break;
         ComPtr<IZFFrame_I> repeat;
         if (HRESULT hr = held.MakeRepeat(stages_->pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
         if (IsMutedInPause()) Mute(repeat.Get());
@@ -178,7 +199,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
 }
 
 void IZProxyImpl2::EndTimedPause() {
-    WaitShown();
+    converter_.WaitShown();    // sound alone goes on: its rest isn't filled up with silence
     FireEvent(ToUtf8(PackerSourceNameGet_I()), "start", "pause-done", Identity(), stages_->eventSync.Get());
     ResumeAfterPause_I();
 }

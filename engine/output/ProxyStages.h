@@ -1,5 +1,7 @@
 // What a frame passes on its way out of an object, with the options that each stage reads.
 #pragma once
+#include <optional>
+
 #include "audio/FrameLoudness.h"
 #include "audio/ZExtAudioImpl.h"
 #include "output/BoundPictureOptions.h"
@@ -12,6 +14,12 @@
 
 namespace nolvaret {
 
+// What a pause shows.
+struct HeldPicture {
+    int64_t start;    // of its frame
+    bool isOnSecondField;
+};
+
 struct IZProxyImpl2::Stages {
     Stages(PropertyTree& tree, PluginList& plugins);
 
@@ -19,7 +27,9 @@ struct IZProxyImpl2::Stages {
     Bound<int32_t> pauseFields;
     Bound<bool> pauseByReference;
     LatestText audioFilter, videoFilter;
+    bool FiltersChanged() { return audioFilter.ChangedSinceGet() || videoFilter.ChangedSinceGet(); }
     BoundPictureOptions picture;
+    std::optional<HeldPicture> redrawn;    // in a pause: that frame comes again, with new options
     FrameLoudness loudness;
     ZExtAudioImpl externalAudio;
     OutputOverlays overlays;

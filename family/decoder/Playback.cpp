@@ -5,6 +5,7 @@
 
 #include "family/decoder/MediaResults.h"
 #include "foundation/FrameRuntime.h"
+#include "packer/Passage.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 
@@ -133,12 +134,12 @@ size_t Playback::Room() {
 }
 
 void Playback::GoTo(const SeekTarget& seek) {
-    seek_ = from_ = seek;
+    seek_ = place_.from = seek;
     chooseStreams_ |= std::exchange(hasNewStreams_, false);
     ++stretch_;
     ready_.clear();
     end_ = End::Ahead;
-    isShown_ = turns_ = false;
+    place_.isShown = turns_ = false;
     startsStretch_ = true;
     source_->Interrupt(true);
     wake_.notify_all();
@@ -166,20 +167,45 @@ void Playback::SetRate(double rate) {
         // The delivery thread turns round: only it knows which frame was the last to be taken.
         turns_ = true;
         ++events_;
+        if (put_ && !positioning_) TurnAhead();
         wake_.notify_all();
     }
     if (output_) output_->EndWaits();
 }
 
 void Playback::Turn() {
-    SeekTarget next{isReverse_ ? shownStart_ : shownEnd_, 0, isReverse_, keysOnly_, true};
-    if (!isShown_) {
-        next.time = from_.time;
+    const bool isShown = place_.isShown;
+    SeekTarget next{isReverse_ ? place_.start : place_.end, 0, isReverse_, keysOnly_, true};
+    if (!isShown) {
+        next.time = place_.from.time;
         next.isNeighbour = false;
     }
-    const bool isShown = isShown_;
     GoTo(next);
-    isShown_ = isShown;    // it may turn once more before the next one comes
+    place_.isShown = isShown;    // it may turn once more before the next one comes
+}
+
+// A pause may hold the frame that is being put for long: what comes behind it in the new direction is decoded
+// meanwhile.
+void Playback::TurnAhead() {
+    if (!put_->turnedAt) put_->turnedAt = place_;
+    place_.isShown = true;
+    place_.start = put_->start;
+    place_.end = put_->end;
+    Turn();
+    put_->turnedTo = stretch_;
+}
+
+// After such a put. One that wasn't taken is no picture to go on from.
+bool Playback::TakeTurn(const ReadyFrame& frame, Answer answer) {
+    const std::optional<Put> put = std::exchange(put_, std::nullopt);
+    if (!put || !put->turnedAt || put->turnedTo != stretch_) return false;
+    if (answer == Answer::NotTaken && !frame.isLast) {
+        place_ = *put->turnedAt;
+        turns_ = true;
+    } else if (!positioning_) {
+        pending_.reset();
+    }
+    return true;
 }
 
 SeekTarget Playback::MakeSeekTarget(const Position& position) {
@@ -229,16 +255,17 @@ void Playback::ServePositions() {
 
 // A seek to a frame that is decoded already, as the seek to 0 after every opening, only drops the frames before it.
 bool Playback::SkipTo(const SeekTarget& seek) {
-    if (seek.isReverse || seek.keysOnly || turns_ || seek_ || from_.isReverse || from_.keysOnly) return false;
+    if (seek.isReverse || seek.keysOnly || turns_ || seek_ || place_.from.isReverse || place_.from.keysOnly)
+        return false;
     auto found = std::find_if(ready_.begin(), ready_.end(), [&](const ReadyFrame& frame) {
         return frame.start <= seek.time + kEarly && seek.time + kEarly < frame.end;
     });
     if (found == ready_.end()) return false;
     ready_.erase(ready_.begin(), found);
     MarkBreak();
-    from_ = seek;
+    place_.from = seek;
     ++stretch_;
-    isShown_ = false;
+    place_.isShown = false;
     if (end_ == End::Told) end_ = End::Reached;
     return true;
 }
@@ -333,12 +360,18 @@ bool Playback::TakeNext(Delivery* next) {
     } else {
         next->frame = std::move(ready_.front());
         ready_.pop_front();
+        put_ = Put{next->frame.start, next->frame.end};
     }
     wake_.notify_all();
     return true;
 }
 
 void Playback::Deliver() {
+    struct Ahead final : Passage {
+        explicit Ahead(Playback& playback) : playback(playback) {}
+        bool HasNext() override { return playback.HasNext(); }
+        Playback& playback;
+    } passed(*this);
     for (;;) {
         Delivery next;
         if (!TakeNext(&next)) return;
@@ -390,12 +423,12 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     const Answer answer = UnderstandAnswer(hr, frame.isLast);
     Hold hold(lock_);
     EndPut();
-    if (delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
+    if (TakeTurn(frame, answer) || delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
     // A pause at the end shows the last frame and refuses it all the same.
     if (answer != Answer::NotTaken || (turns_ && frame.isLast)) {
-        isShown_ = true;
-        shownStart_ = frame.start;
-        shownEnd_ = frame.end;
+        place_.isShown = true;
+        place_.start = frame.start;
+        place_.end = frame.end;
     }
     if (answer == Answer::HandledEnd && frame.isLast) end_ = End::Told;
     if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
@@ -448,6 +481,11 @@ void Playback::EndStream() {
 Z_AV_PROPS Playback::Format() {
     Hold hold(lock_);
     return format_;
+}
+
+bool Playback::HasNext() {
+    Hold hold(lock_);
+    return turns_ || positioning_ || closing_ || !ready_.empty() || IsExhausted();
 }
 
 int Playback::FramesWaiting() {

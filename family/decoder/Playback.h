@@ -88,6 +88,9 @@ private:
     bool SkipTo(const SeekTarget& seek) REQUIRES(lock_);
     void MarkBreak() REQUIRES(lock_);
     void Turn() REQUIRES(lock_);
+    void TurnAhead() REQUIRES(lock_);
+    bool HasNext();
+    bool TakeTurn(const ReadyFrame& frame, Answer answer) REQUIRES(lock_);
     SeekTarget MakeSeekTarget(const Position& position) REQUIRES(lock_);
 
     bool CanDeliver() REQUIRES(lock_);
@@ -131,9 +134,18 @@ private:
     // Rate and position
     bool isReverse_ GUARDED_BY(lock_) = false, keysOnly_ GUARDED_BY(lock_) = false, turns_ GUARDED_BY(lock_) = false;
     uint64_t stretch_ GUARDED_BY(lock_) = 0;    // raised by each jump
-    SeekTarget from_ GUARDED_BY(lock_);         // where this stretch began
-    bool isShown_ GUARDED_BY(lock_) = false;    // a frame of it was taken; the last one had these times:
-    int64_t shownStart_ GUARDED_BY(lock_) = 0, shownEnd_ GUARDED_BY(lock_) = 0;
+    struct Place {
+        SeekTarget from;         // where the stretch began
+        bool isShown = false;    // a frame of it was taken; the last one had these times:
+        int64_t start = 0, end = 0;
+    };
+    Place place_ GUARDED_BY(lock_);
+    struct Put {
+        int64_t start, end;                 // of the frame that is being put
+        std::optional<Place> turnedAt{};    // from there the source was turned round meanwhile,
+        uint64_t turnedTo = 0;              // which began this stretch
+    };
+    std::optional<Put> put_ GUARDED_BY(lock_);
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for
     std::optional<double> pending_ GUARDED_BY(lock_);       // the same, until a frame of it is taken
     bool positioning_ GUARDED_BY(lock_) = false;

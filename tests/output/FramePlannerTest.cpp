@@ -89,12 +89,6 @@ TEST_F(FramePlannerTest, BackwardsPlayRunsForwards) {
     EXPECT_THAT(PutRow(3, 2000, 40, -40), ElementsAre("2000-2040 whole break", "2040-2080 whole", "2080-2120 whole"));
 }
 
-// A pause repeats one input; each repeat is as long as an output frame, and gives exactly one.
-TEST_F(FramePlannerTest, BackwardsTheSecondFieldComesFirst) {
-    rate = -1, input = Video(25, eZI_Field1First), output = Video(50);
-    EXPECT_EQ(Put(2000, 40, 1 | eZFF_Reverse), "2000-2020 second break, 2020-2040 first");
-}
-
 // A film whose key frames alone are shown.
 TEST_F(FramePlannerTest, BackwardsEachPictureLastsAsLongAsItself) {
     rate = -4;
@@ -103,6 +97,7 @@ TEST_F(FramePlannerTest, BackwardsEachPictureLastsAsLongAsItself) {
         planner.ScheduleOutputFrames({90'000'000, 100'000'000, {}, eZFF_Reverse}, input, output, rate).jobs.size(), 7u);
 }
 
+// A pause repeats one input; each repeat is as long as an output frame, and gives exactly one.
 TEST_F(FramePlannerTest, EachRepeatInAPauseIsOneFrame) {
     for (const auto& [from, to] : {std::pair(25, 50), std::pair(50, 25), std::pair(25, 25)})
         for (uint32_t flags : {uint32_t(eZFF_Pause), eZFF_Pause | uint32_t(eZFF_Last)}) {
