@@ -7,6 +7,7 @@
 
 #include "audio/ZExtAudioImpl.h"
 #include "fileobject/FileTurn.h"
+#include "fileobject/PlayRangeEnd.h"
 #include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
 #include "formats/FrameDuration.h"
@@ -27,6 +28,18 @@ namespace {
 constexpr double kMargin = 0.003;                      // seconds: rounded times still fall into their frame
 constexpr double kSlowest = 0.01;                      // a lower rate is a pause
 constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
+
+// Also in a pause of a list around it.
+bool StandsInPause(IUnknown* object) {
+    eZState state = eZS_Closed;
+    for (ComPtr<IUnknown> player(object); player && state != eZS_Paused;) {
+        if (const auto asked = player.As<IZObject>()) asked->ObjectStateGet(&state);
+        ComPtr<IUnknown> outer;
+        if (const auto packer = player.As<IZPacker_I>()) packer->PackerReceiverGet_I(nullptr, outer.Put());
+        player = std::move(outer);
+    }
+    return state == eZS_Paused;
+}
 
 }    // namespace
 
@@ -192,9 +205,8 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
                 pendingIn_ = target;
                 return S_FALSE;
             }
-            // No picture that plays begins at the out point.
-            const double last = ClampPosition(std::numeric_limits<double>::max()) - kMargin;
-            HRESULT hr = file->FilePosSet(rate_ >= 0 ? std::min(target, last) : target, preroll);
+            const double last = LastPlace(options_->in.Get(), ClampPosition(std::numeric_limits<double>::max()));
+            HRESULT hr = file->FilePosSet(std::min(target, last), preroll);
             if (readers_.Current() != reader) continue;    // it has just given way to another one
             if (SUCCEEDED(hr) && target >= 0) position_ = target;
             return hr;
@@ -239,8 +251,12 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     SetNextRequest(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
     const double position = position_;
     const bool forward = rate_ >= 0;
-    const bool isBefore = in > position;
-    if (isBefore || (position > out && out > in)) {
+    if (!options_->stillRecorded.Get()) out = FromStart(in, out, options_->duration.Get());
+    const bool isBefore = in > position, isBehind = position > out && out > in;
+    // What runs has left its range and ends with its next frame: a jump would show an old picture first.
+    const bool runsOut = (forward ? isBehind : isBefore) && IsPlaying() && !StandsInPause(Identity());
+    if (runsOut && endedIn_ == stretch_) return S_OK;
+    if ((isBefore || isBehind) && !runsOut) {
         const double nearest = isBefore ? (forward ? in : in + kMargin) : (forward ? out - kMargin : out);
         HRESULT hr = FilePosSet(nearest, 0);
         return FAILED(hr) ? hr : S_OK;
@@ -310,7 +326,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         const bool resume = pausedByRate_;
         if (std::abs(rate_ - rate) < 0.001 && !resume) return S_FALSE;
         if (std::abs(rate) < kSlowest) {
-            FilePlayPause(0);
+            if (GetState() != eZS_Paused) FilePlayPause(0);    // which would be a step
             pausedByRate_ = true;
             return S_OK;
         }

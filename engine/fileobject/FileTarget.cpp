@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "fileobject/FileTurn.h"
+#include "fileobject/PlayRangeEnd.h"
 #include "fileobject/PlayerSetup.h"
 #include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
@@ -548,8 +549,9 @@ double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double posit
     if (rate >= 0 || position >= 0) {
         seek = result = position <= 0 ? in : std::max(position, in);
     } else {
-        seek = out > in && out > 0 ? out : -0.001;    // below 0: the reader knows where its end is
-        result = seek >= 0 ? seek : duration;
+        const bool hasOut = out > in && out > 0;
+        seek = hasOut ? LastPlace(in, out) : -0.001;    // below 0: the reader knows where its end is
+        result = hasOut ? out : duration;
     }
     if (auto file = QueryFor<IZFile>(reader)) file->FilePosSet(seek, std::abs(preroll));
     return result;

@@ -36,16 +36,13 @@ void IZFileImpl_TC::StampTimecode(Z_TIME* time) {
     WithTimecodes([&](TimecodeState& state) { state.StampFrame(*time); });
 }
 
-// A time inside the frame, for a position: rounding must not lead to the one before, and backwards the frame that
-// begins at a position isn't shown.
+// A time inside the frame: rounding must not lead to the one before.
 HRESULT IZFileImpl_TC::FindFrame(const Z_TIMECODE* timecode, double* seconds) {
     constexpr double kInside = 0.003;
     const double fps = InputRate();
     if (IsGiven(timecode) && fps <= 0) return FILE_E_WRONG_STATE;
-    double rate = 1;
-    FileRateGet(&rate);
     *seconds = TimecodeToSeconds(timecode, 0);
-    if (IsGiven(timecode) && (rate < 0 || fps - std::floor(fps) > 0.001)) *seconds += kInside;
+    if (IsGiven(timecode) && fps - std::floor(fps) > 0.001) *seconds += kInside;
     return S_OK;
 }
 

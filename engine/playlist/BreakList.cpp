@@ -184,7 +184,7 @@ BreakList::PlayPoint BreakList::MapPlayPosToBreak(int64_t playTime, bool forward
 BreakList::PlayPoint BreakList::PointInBreak(const Entry& entry, int64_t inBreak, bool forward) const {
     const int64_t offset = entry.key - range_.in, length = range_.out - range_.in;
     const bool isAtIn = offset < kSameTime;
-    // Backwards a position between two frames shows the earlier one.
+    // Backwards that frame is the next one, and rounding mustn't lead to the one before it.
     const int64_t goesOn = isAtIn ? 0 : forward ? offset + range_.frame : offset + kSameTime;
     return {.item = entry.item,
             .inBreak = inBreak,

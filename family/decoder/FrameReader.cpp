@@ -75,9 +75,13 @@ HRESULT FrameReader::Start(const SeekTarget& seek) {
     seek_ = seek;
     segment_.clear();
     builder_.Restart();
-    before_ = seek.time;
+    before_ = seek.isNeighbour ? seek.time : seek.time + kEarly + 1;
     latestEnd_ = seek.isReverse && seek.isNeighbour ? seek.time : kEndOfTime;
-    return seek.isReverse ? S_OK : StartSpans(seek);
+    beginsWithOwn_ = seek.keysOnly && spans_.HasPictures() && !demuxer_.IsNetwork() &&
+                     !(seek.isReverse && seek.isNeighbour);    // there the key frame before is as good
+    standing_.reset();
+    key_.reset();
+    return seek.isReverse ? S_OK : StartSpans({.time = seek.time, .lead = seek.lead, .keysOnly = false});
 }
 
 HRESULT FrameReader::StartSpans(const SeekTarget& seek) {
@@ -107,6 +111,13 @@ ReadStatus FrameReader::Next(ReadyFrame* next) {
             segment_.pop_back();
             shown.span.isLast = shown.span.start <= 0;
             TurnRound(&shown.sound, AudioBlockAlign(&Sound().Format()));
+        } else if (beginsWithOwn_ || standing_) {
+            if (!standing_)
+                if (ReadStatus status = ReadOwnPicture(); status != ReadStatus::Ok) return status;
+            shown = TakeStanding();
+        } else if (key_) {
+            shown = std::move(*key_);
+            key_.reset();
         } else {
             if (ReadStatus status = ReadSpan(&shown); status != ReadStatus::Ok) return status;
             if (seek_.isNeighbour && shown.span.start < seek_.time - kMillisecond) continue;
@@ -117,6 +128,42 @@ ReadStatus FrameReader::Next(ReadyFrame* next) {
     }
 }
 
+// Key frames alone would begin somewhere before the place that was asked for. So its own picture comes first, and
+// stands until the next key frame or the end.
+ReadStatus FrameReader::ReadOwnPicture() {
+    Shown own, key;
+    do {
+        if (ReadStatus status = ReadSpan(&own); status != ReadStatus::Ok) return status;
+    } while (seek_.isNeighbour && own.span.start < seek_.time - kMillisecond);
+    beginsWithOwn_ = false;
+    bool hasKey = !own.span.isLast;
+    if (hasKey && FAILED(StartSpans({.time = own.span.end, .keysOnly = true}))) return ReadStatus::End;
+    for (PicturePtr before; hasKey;) {
+        const ReadStatus status = ReadSpan(&key);
+        if (status == ReadStatus::Interrupted) return status;
+        hasKey = status == ReadStatus::Ok;
+        if (key.span.start >= own.span.end - kMillisecond && key.span.picture != before) break;
+        before = key.span.picture;    // it may come in several spans
+    }
+    own.span.end = hasKey ? key.span.start : std::max(own.span.end, spans_.Duration());
+    own.span.isLast = !hasKey;
+    standing_ = std::move(own);
+    if (hasKey) key_ = std::move(key);
+    return ReadStatus::Ok;
+}
+
+FrameReader::Shown FrameReader::TakeStanding() {
+    Shown shown = *standing_;
+    Span& rest = standing_->span;
+    shown.span.end = std::min(rest.end, rest.start + kLongestKeySpan);
+    shown.span.isLast = rest.isLast && shown.span.end == rest.end;
+    if (Sound().HasSound()) shown.sound = Sound().Silence(shown.span.start, shown.span.end);
+    rest.start = shown.span.end;
+    rest.isAfterGap = false;
+    if (rest.start == rest.end) standing_.reset();
+    return shown;
+}
+
 HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
     uint32_t flags = 0;
     if (shown.span.isLast) flags |= eZFF_Last;
@@ -124,7 +171,7 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
     if (shown.span.isAfterGap) flags |= eZFF_SkippedFrame;
     if (demuxer_.IsNetwork()) flags |= eZFF_Net;
     if (builder_.timecode.Start().empty() && !builder_.takesMpegTimecode)
-        builder_.timecode.SetStart(demuxer_.Info()->timecode, av_q2d(shown.span.rate));
+        builder_.timecode.Set(demuxer_.Info()->timecode, spans_.FirstPicture(), av_q2d(shown.span.rate));
     if (!builder_.hasOwnCaptions && !seek_.isReverse)
         captions_.Feed(shown.span.start, shown.span.end, builder_.timecode.StartTime(av_q2d(shown.span.rate)),
                        builder_.captions);
@@ -163,6 +210,17 @@ size_t FrameReader::SegmentFrames(const Span& span) const {
 // Decodes the stretch before the last one. Of a long way from the key frame only the end is kept.
 ReadStatus FrameReader::FillSegment() {
     const int64_t end = std::min(before_, std::max<int64_t>(spans_.Duration(), 0));
+    if (std::exchange(beginsWithOwn_, false)) {
+        Shown own;
+        if (FAILED(StartSpans({.time = std::min(end, seek_.time), .lead = seek_.lead}))) return ReadStatus::End;
+        const ReadStatus status = ReadSpan(&own);
+        if (status == ReadStatus::Interrupted) return status;
+        if (status == ReadStatus::Ok) {
+            before_ = latestEnd_ = own.span.start;
+            segment_.push_back(std::move(own));
+            return status;
+        }
+    }
     const int64_t room = static_cast<int64_t>(mostFrames_) * frameDuration_;
     for (int64_t length = seek_.keysOnly ? kKeySegment : std::min(kSegment, room);; length *= 2) {
         if (before_ <= 0) return ReadStatus::End;

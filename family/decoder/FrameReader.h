@@ -16,11 +16,11 @@ struct ReadyFrame {
 
 // Where and how reading goes on after a seek.
 struct SeekTarget {
-    int64_t time = 0;    // forwards the frame at that time comes first, backwards the one that starts before it
+    int64_t time = 0;    // the frame at that time comes first, in either direction
     int64_t lead = 0;    // decoding begins at least so much earlier
     bool isReverse = false;
-    bool keysOnly = false;       // only key frames, silent
-    bool isNeighbour = false;    // nothing from before the time, even if it is shown then
+    bool keysOnly = false;       // behind the first frame only key frames; silent
+    bool isNeighbour = false;    // the time is the edge of what was shown: the frame behind that, or before it
 };
 
 struct WantedFormat {
@@ -53,6 +53,8 @@ private:
     void OpenCompanions();
     HRESULT StartSpans(const SeekTarget& seek);
     ReadStatus ReadSpan(Shown* shown);
+    ReadStatus ReadOwnPicture();
+    Shown TakeStanding();
     ReadStatus FillSegment();
     size_t SegmentFrames(const Span& span) const;
     HRESULT Build(Shown& shown, ReadyFrame* next);
@@ -69,6 +71,9 @@ private:
     CaptionFile captions_;
 
     SeekTarget seek_;
+    bool beginsWithOwn_ = false;        // the picture that was asked for comes next, then key frames
+    std::optional<Shown> standing_;     // that picture, until the first key frame
+    std::optional<Shown> key_;          // which was read with it
     std::deque<Shown> segment_;         // decoded forwards, to be given out from the end
     int64_t before_ = 0;                // where the segment before it ends
     int64_t latestEnd_ = kEndOfTime;    // of its frames: damaged files tell other times when they are read again

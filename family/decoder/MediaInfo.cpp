@@ -166,6 +166,7 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
     info.isOneWay = IsOneWay(file);
     info.canSeek = info.isOneWay || CanSeek(file);
     info.isStill = IsStillFormat(*file.iformat);
+    info.isCut = file.iformat->flags & AVFMT_TS_DISCONT;
     return info;
 }
 

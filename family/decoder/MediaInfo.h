@@ -51,6 +51,7 @@ struct MediaInfo {
     bool canSeek = false;
     bool isOneWay = false;    // it can, but only by reading from its beginning
     bool isStill = false;     // a single picture
+    bool isCut = false;       // perhaps, anywhere in a broadcast: its first pictures can't be decoded
 
     // The nearest one when there is no such number.
     const MediaProgram& Program(int number) const {

@@ -10,7 +10,7 @@ namespace nolvaret {
 namespace {
 
 // Longer pictures are given out in pieces, because they carry their sound.
-constexpr int64_t kLongestSpan = kSecond, kLongestKeySpan = 10 * kSecond;
+constexpr int64_t kLongestSpan = kSecond;
 constexpr int kStepsToBelieve = 5;
 
 }    // namespace
@@ -36,20 +36,20 @@ void PictureTimeline::DropPictures() {
     next_.reset();
 }
 
-void PictureTimeline::Put(DecodedPicture decoded, int64_t origin) {
+void PictureTimeline::Put(DecodedPicture decoded, int64_t origin, bool isLong) {
     const int64_t start = PlaceInTime(decoded.time == kNoTime ? kNoTime : decoded.time - origin);
-    Add({std::move(decoded.picture), start, decoded.isAfterGap});
+    Add({std::move(decoded.picture), start, decoded.isAfterGap, isLong});
 }
 
-void PictureTimeline::PutAt(PicturePtr picture, int64_t time) {
+void PictureTimeline::PutAt(PicturePtr picture, int64_t time, bool isLong) {
     lastStart_ = time;
-    Add({std::move(picture), time, false});
+    Add({std::move(picture), time, false, isLong});
 }
 
 void PictureTimeline::Add(Shown shown) {
     (current_ ? next_ : current_) = std::move(shown);
     // On the way to a position pictures are left out.
-    if (next_ && wanted_ == kNoTime) MeasureRate(*current_, *next_);
+    if (next_ && wanted_ == kNoTime && !current_->isInPieces) MeasureRate(*current_, *next_);
 }
 
 // Missing and impossible times are made from the rate. Files with a coarse time base round theirs: those that lie that
@@ -99,7 +99,7 @@ bool PictureTimeline::Next(Span* span) {
 
     const int64_t duration = keysOnly_ ? kLongestKeySpan : FrameDuration();
     const bool isLong =
-        current_->isRepeated || next_->start - current_->start > (keysOnly_ ? kLongestKeySpan : kLongestSpan);
+        current_->isInPieces || next_->start - current_->start > (keysOnly_ ? kLongestKeySpan : kLongestSpan);
     if (isLong && wanted_ != kNoTime)
         current_->start += std::max<int64_t>(0, (wanted_ + kEarly - current_->start) / duration) * duration;
     span->start = std::max<int64_t>(0, current_->start);    // damaged files have pictures before their first one
@@ -110,7 +110,7 @@ bool PictureTimeline::Next(Span* span) {
     if (isLong && !next_->isAfterGap && span->end - span->start > duration + kEarly) {
         current_->start = span->end = span->start + duration;
         current_->isAfterGap = false;
-        current_->isRepeated = true;
+        current_->isInPieces = true;
     } else {
         current_ = std::exchange(next_, std::nullopt);
     }

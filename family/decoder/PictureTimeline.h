@@ -6,6 +6,8 @@
 
 namespace nolvaret {
 
+inline constexpr int64_t kLongestKeySpan = 10 * kSecond;    // where only key frames are read
+
 // Times are media times in 100 ns: the first picture is shown at 0.
 struct Span {
     int64_t start = 0, end = 0;
@@ -24,7 +26,7 @@ public:
         PicturePtr picture;
         int64_t start = 0;
         bool isAfterGap = false;
-        bool isRepeated = false;    // it is long, and some of it was given out
+        bool isInPieces = false;    // it is long
     };
 
     // Takes the rate from the stream, which must stay; null where there are no pictures.
@@ -34,8 +36,9 @@ public:
     void DropPictures();
 
     // The next picture, once Next has said false. `origin` is media time 0 in the file's time.
-    void Put(DecodedPicture decoded, int64_t origin);
-    void PutAt(PicturePtr picture, int64_t time);    // the first one of a connection
+    // isLong: it is given out in pieces, however long it is.
+    void Put(DecodedPicture decoded, int64_t origin, bool isLong = false);
+    void PutAt(PicturePtr picture, int64_t time, bool isLong = false);    // the first one of a connection
     // False: it takes another picture to tell.
     bool Next(Span* span);
     // Completes a span whose times are set, which also ends a seek.

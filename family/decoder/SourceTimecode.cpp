@@ -14,12 +14,13 @@ int64_t FrameAt(int64_t time, double rate) { return RoundToInt64(ToSeconds(time)
 
 }    // namespace
 
-void SourceTimecode::SetStart(const std::string& text, double rate) {
-    const Z_TIMECODE start = ParseTimeText(text, rate);
-    if (!IsValidTimecode(start)) return;
-    firstFrame_ = TimecodeToFrames(start, rate);
-    isDropFrame_ = start.eTCFlags & eZTCF_DropFrame;
-    start_ = FormatTimecode(start);
+void SourceTimecode::Set(const std::string& text, int64_t time, double rate) {
+    const Z_TIMECODE known = ParseTimeText(text, rate);
+    if (!IsValidTimecode(known)) return;
+    firstFrame_ = std::max<int64_t>(0, TimecodeToFrames(known, rate) - FrameAt(time, rate));
+    isDropFrame_ = known.eTCFlags & eZTCF_DropFrame;
+    start_ = FormatTimecode(known);
+    if (time > 0) start_ = FormatTimecode(At(0, rate));
 }
 
 void SourceTimecode::TakeFrom(const AVFrame& picture, int64_t time, double rate, bool mpegHeaders) {
@@ -37,10 +38,7 @@ void SourceTimecode::TakeFrom(const AVFrame& picture, int64_t time, double rate,
         std::memcpy(&code, data->data, sizeof code);
         av_timecode_make_mpeg_tc_string(text, static_cast<uint32_t>(code));
     }
-    if (!text[0]) return;
-    SetStart(text, rate);
-    firstFrame_ = std::max<int64_t>(0, firstFrame_ - FrameAt(time, rate));
-    if (time > 0) start_ = FormatTimecode(At(0, rate));
+    if (text[0]) Set(text, time, rate);
 }
 
 Z_TIMECODE SourceTimecode::At(int64_t time, double rate) const {

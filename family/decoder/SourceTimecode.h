@@ -9,8 +9,8 @@ namespace nolvaret {
 
 class SourceTimecode {
 public:
-    // What the file says about its first frame, as "10:00:00:00"; empty: nothing.
-    void SetStart(const std::string& text, double rate);
+    // What the file says about the picture at that time, as "10:00:00:00"; empty: nothing.
+    void Set(const std::string& text, int64_t time, double rate);
     // The file says nothing: pictures may. Only the first one that does counts. `mpegHeaders`: those of MPEG count too.
     void TakeFrom(const AVFrame& picture, int64_t time, double rate, bool mpegHeaders);
 

@@ -73,8 +73,10 @@ HRESULT SpanReader::FindOrigin(int64_t time) {
         DecodedPicture decoded;
         status = video_->Next(&decoded);
         if (status == ReadStatus::Ok) {
-            origin_ = (decoded.time == kNoTime ? 0 : decoded.time) - time;
-            timeline_.PutAt(std::move(decoded.picture), time);
+            const int64_t first = decoded.time == kNoTime ? 0 : decoded.time;
+            firstPicture_ = SoundBefore(first);
+            origin_ = first - firstPicture_ - time;
+            timeline_.PutAt(std::move(decoded.picture), time, firstPicture_ > 0);
         }
     } else {
         status = sound_.FindStart(time, &origin_);
@@ -82,6 +84,18 @@ HRESULT SpanReader::FindOrigin(int64_t time) {
     sound_.SetOrigin(origin_);
     if (status == ReadStatus::Interrupted) return E_ABORT;
     return status == ReadStatus::Ok ? S_OK : demuxer_.WasBroken() ? Z_E_TIMEOUT : MEDIA_E_NOT_PLAYABLE;
+}
+
+// How long the sound plays before the first picture. What is cut from a broadcast begins with that: the pictures that
+// belong to the sound before it are missing.
+int64_t SpanReader::SoundBefore(int64_t firstPicture) const {
+    if (!sound_.HasSound() || isStill_ || info_->isCut || demuxer_.IsNetwork()) return 0;
+    const int64_t before = firstPicture - info_->start;
+    const auto isFirst = [&](int streamIndex) {
+        const int64_t packet = info_->streams[streamIndex].firstPacket;
+        return packet != kNoTime && packet < firstPicture - kShortestTail;
+    };
+    return before > kShortestTail && std::ranges::any_of(sound_.Streams(), isFirst) ? before : 0;
 }
 
 HRESULT SpanReader::Reconnect(int64_t time, bool isLost) {
@@ -142,7 +156,9 @@ ReadStatus SpanReader::ReadPicture() {
     const ReadStatus status = video_->Next(&decoded);
     if (status == ReadStatus::Ok) {
         reconnected_ = false;
-        timeline_.Put(std::move(decoded), origin_);
+        const bool isFirst = firstPicture_ > 0 && decoded.time <= origin_ + firstPicture_ + kEarly;
+        if (isFirst) decoded.time = origin_;    // it stands from the beginning
+        timeline_.Put(std::move(decoded), origin_, isFirst);
     }
     if (status != ReadStatus::End || !demuxer_.IsNetwork() || !demuxer_.WasBroken() || reconnected_) return status;
     reconnected_ = true;
@@ -177,7 +193,7 @@ ReadStatus SpanReader::FindEnd(int64_t time, int64_t* end) {
     const int64_t slideEnd = std::min(piecesFrom_ + timeline_.SlideLength(), Duration());
     const int64_t pictures = video_ ? std::max(piecesFrom_ + timeline_.FrameDuration(), slideEnd) : 0;
     *end = std::min(time, pictures);
-    if (video_ && (!sound_.HasSound() || keysOnly_ || demuxer_.IsNetwork())) return ReadStatus::Ok;
+    if (video_ && (!sound_.HasSound() || demuxer_.IsNetwork())) return ReadStatus::Ok;
     int64_t sound = 0;
     const int64_t tail = video_ ? pictures + kShortestTail : 0;
     const ReadStatus status = sound_.FindEnd(std::max(time, tail), &sound);
@@ -185,7 +201,22 @@ ReadStatus SpanReader::FindEnd(int64_t time, int64_t* end) {
     return status;
 }
 
+// The last key frame stands until the end.
+ReadStatus SpanReader::NextOfLastKey(Span* span) {
+    const int64_t end = std::max(Duration(), piecesFrom_ + timeline_.FrameDuration());
+    if (timeline_.Wanted() != kNoTime) {
+        const int64_t wanted = std::min(timeline_.Wanted() + kEarly, end - 1);
+        piece_ = std::max(piece_, (wanted - piecesFrom_) / kLongestKeySpan);
+    }
+    span->start = piecesFrom_ + piece_++ * kLongestKeySpan;
+    span->end = std::min(span->start + kLongestKeySpan, end);
+    span->isLast = ended_ = span->end == end;
+    timeline_.Finish(span, lastPicture_);
+    return ReadStatus::Ok;
+}
+
 ReadStatus SpanReader::NextPiece(Span* span) {
+    if (keysOnly_ && !isStill_) return NextOfLastKey(span);
     int64_t end = 0;
     if (timeline_.Wanted() != kNoTime) {
         const int64_t reached = timeline_.Wanted() + kEarly;

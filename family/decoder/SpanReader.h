@@ -28,6 +28,8 @@ public:
     int64_t Origin() const { return origin_; }    // time 0 in the file's time
     // How long it all lasts, 0 when that can't be told.
     int64_t Duration() const;
+    // When the first picture comes, which is shown from time 0: the sound may begin before it.
+    int64_t FirstPicture() const { return firstPicture_; }
     const std::vector<int>& Cues() const { return program_->cues; }    // indexes into MediaInfo::streams
     bool HasPictures() const { return video_ != nullptr; }
     bool IsMute() const { return isMute_; }    // no track is chosen; the first is decoded for its length only
@@ -38,12 +40,14 @@ private:
     // Gives the first picture that comes, or the first sound, this time.
     HRESULT FindOrigin(int64_t time);
     HRESULT Reconnect(int64_t time, bool isLost = false);
+    int64_t SoundBefore(int64_t firstPicture) const;
     void ShowCover();
 
     ReadStatus ReadPicture();
 
     // Where there are no more pictures, time goes on in equal pieces.
     ReadStatus NextPiece(Span* span);
+    ReadStatus NextOfLastKey(Span* span);
     ReadStatus FindEnd(int64_t time, int64_t* end);
 
     Demuxer& demuxer_;
@@ -56,7 +60,7 @@ private:
     int wantedBits_ = 0;
     bool isStill_ = false, ownSound_ = true, isMute_ = false;
 
-    int64_t origin_ = 0;
+    int64_t origin_ = 0, firstPicture_ = 0;
     PictureTimeline timeline_;
     bool keysOnly_ = false;
     bool picturesEnded_ = false, ended_ = false, reconnected_ = false;

@@ -265,6 +265,24 @@ TEST(Media, TheLastPictureStaysWhileThereIsSound) {
     EXPECT_EQ(there.number, 0);
 }
 
+TEST(Media, SoundBeforeALateFirstPictureIsHeard) {
+    Player player(MakeClip({.name = "late.mp4",
+                            .video = "-c:v libx264 -preset ultrafast -g 50 -pix_fmt yuv420p -vf setpts=PTS+0.72/TB "
+                                     "-fps_mode passthrough"}));
+    player.receiver->keepsSound = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 118u);
+    EXPECT_EQ(frames[18].number, 0);    // it stands from the beginning
+    EXPECT_EQ(frames[19].number, 1);
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 1));
+
+    player.receiver->Forget();
+    player.file->FilePosSet(0.2, 0);
+    const Taken there = player.receiver->WaitFor(1);
+    EXPECT_EQ(there.start, 5 * 400000);
+    EXPECT_EQ(there.number, 0);
+}
+
 TEST(Media, ASinglePictureLastsAsLongAsItIsTold) {
     const std::string picture =
         MakeClip({.name = "still.png", .frames = 1, .video = "-pix_fmt rgb24", .soundSeconds = 0});

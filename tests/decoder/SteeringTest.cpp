@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "packer/Passage.h"
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
 
@@ -149,13 +150,40 @@ TEST(Steering, TurnsRoundWithoutLosingAFrame) {
     EXPECT_LT(std::abs(sound[2 * (second + 200)]), 3000);
 }
 
-TEST(Steering, APositionCountsInTheDirectionThatHolds) {
-    Player player(Film());
-    player.file->FilePosSet(2, 0);
-    player.file->FileRateSet(-1);
-    const std::vector<Taken> frames = player.PlayToEnd();
-    EXPECT_EQ(Numbers(frames), Range(49, 0));
-    EXPECT_TRUE(frames[0].IsBreak());
+// While a pause holds a frame, what comes before it is decoded already. If the frame isn't taken after all, it was
+// never shown.
+TEST(Steering, TurnsRoundWhileAFrameIsHeld) {
+    for (HRESULT answer : {S_OK, E_ABORT}) {
+        Player player(Film());
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (frame.number != 60 || (frame.flags & eZFF_Reverse)) return S_OK;
+            for (double rate : {-1, 1, -1}) player.file->FileRateSet(rate);
+            while (!Passage::AllHaveNext()) std::this_thread::yield();
+            return answer;
+        };
+        std::vector<int> expected = Range(0, answer == S_OK ? 60 : 59);
+        for (int i : Range(expected.back() - 1, 0)) expected.push_back(i);
+        player.Start();
+        player.receiver->WaitForEnd();
+        std::vector<int> taken = Numbers(player.receiver->Frames());
+        if (answer != S_OK) std::erase(taken, 60);    // offered, and refused
+        EXPECT_EQ(taken, expected);
+    }
+}
+
+TEST(Steering, APositionIsTheSamePictureAtEveryRate) {
+    const std::pair<double, std::vector<int>> cases[] = {
+        {1, Range(60, 99)}, {-1, Range(60, 0)}, {8, {60}}, {-8, {60, 50, 0}}};    // behind it only key frames
+    for (const auto& [rate, expected] : cases)
+        for (double position : {2.4, 2.42}) {
+            Player player(Film());
+            player.file->FilePosSet(position, 0);
+            player.file->FileRateSet(rate);
+            const std::vector<Taken> frames = player.PlayToEnd();
+            EXPECT_EQ(Numbers(frames), expected) << rate;
+            EXPECT_TRUE(frames[0].IsBreak());
+            EXPECT_EQ(frames.back().end, rate > 0 ? 4 * kSecond : frames.back().end);
+        }
 }
 
 TEST(Steering, FastRatesShowOnlyKeyFrames) {
@@ -167,7 +195,7 @@ TEST(Steering, FastRatesShowOnlyKeyFrames) {
     EXPECT_EQ(frames[3].samples, 19200);
     Player backward(film, {}, -4);
     backward.file->FilePosSet(-1, 0);
-    EXPECT_EQ(Numbers(backward.PlayToEnd()), (std::vector<int>{90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
+    EXPECT_EQ(Numbers(backward.PlayToEnd()), (std::vector<int>{99, 90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
 }
 
 // Their times are their own, also where the file doesn't tell them, and nothing of what lies between them is shown.
@@ -190,6 +218,7 @@ TEST(Steering, KeyFramesStandAloneInEveryFile) {
             player.file->FilePosSet(rate < 0 ? -1 : 0, 0);
             std::vector<int> expected = c.numbers;
             if (rate < 0) std::reverse(expected.begin(), expected.end());
+            if (rate < 0) expected.insert(expected.begin(), 99);    // where it begins
             const std::vector<Taken> frames = player.PlayToEnd();
             EXPECT_EQ(Numbers(frames), expected) << c.clip.name;
             for (const Taken& frame : frames) EXPECT_NEAR(frame.start, frame.number * 400000, 1) << c.clip.name;
@@ -203,13 +232,13 @@ TEST(Steering, TurnsRoundWhereNoKeyFrameFollows) {
         return S_OK;
     };
     player.receiver->onEnd = [&] {
-        if (player.receiver->Frames().size() == 61) player.file->FileRateSet(-1);
+        if (player.receiver->Frames().size() == 62) player.file->FileRateSet(-1);
         return S_OK;
     };
     player.Start();
     player.receiver->WaitForEnd(2);
-    std::vector<int> expected = Range(0, 60);
-    for (int i : Range(59, 0)) expected.push_back(i);
+    std::vector<int> expected = Range(0, 61);    // which stands until the end
+    for (int i : Range(60, 0)) expected.push_back(i);
     EXPECT_EQ(Numbers(player.receiver->Frames()), expected);
 }
 
