@@ -12,16 +12,33 @@
 #include "foundation/DateTime.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
-#include "foundation/Timecode.h"
+#include "foundation/TimecodeState.h"
 #include "output/OutputOptions.h"
 #include "packer/PackerInterfaces.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ListOptions.h"
 #include "proptree/XmlReader.h"
+#include "readers/GraphChoice.h"
 #include "readers/OpenTargets.h"
 
 namespace nolvaret {
+namespace {
+
+// A filter graph plays forwards only.
+bool PlaysThroughGraph(IUnknown* inner) {
+    const auto props = QueryFor<IZProps>(inner);
+    const auto file = QueryFor<IZFile>(inner);
+    BStr decoder, path;
+    if (!props || !file || props->PropsGet(u"file::decode", decoder.Put()) != S_OK) return false;
+    file->FileNameGet(path.Put());
+    const XMLParse::XMLNodePtr options = XMLParse::CreateNode("file");
+    SetNodeAttribute(options, target_options::kDecoder.path, decoder.Utf8());
+    return WantsFilterGraph(options, path.Utf8());
+}
+
+}    // namespace
 
 namespace {
 
@@ -459,7 +476,8 @@ HRESULT CCoZItem::SeekInner(double position, bool precise) {
 
 double CCoZItem::RateIn(const ListRate& listRate) {
     const double rate = listRate() * rateFactor_;
-    const bool isForwardOnly = NeedsItemTime() || IsObjectUrl(ToUtf8(Path()));
+    const bool isForwardOnly =
+        NeedsItemTime() || IsObjectUrl(ToUtf8(Path())) || (rate < 0 && PlaysThroughGraph(inner_.Get().Get()));
     return isForwardOnly ? std::abs(rate) : rate;
 }
 
@@ -611,8 +629,29 @@ HRESULT CCoZItem::FileFrameGet(double position, double preroll, IZFrame** frame)
                 : AskInner(inner_.Get(), &IZObject::ObjectFrameGet, frame, u"pixel_format=ARGB32");
 }
 
+// As any other position it takes the list to this item.
 HRESULT CCoZItem::FilePosSetTC(const Z_TIMECODE* position) {
-    return AskInner(inner_.Get(), &IZFile::FilePosSetTC, position);
+    const ComPtr<IZFile> film = IsPlaylistItem() ? nullptr : PositionedFile();
+    if (!film || !container_.Get() || InterruptedAt() || !position || !IsValidTimecode(*position))
+        return AskInner(inner_.Get(), &IZFile::FilePosSetTC, position);
+    return ComCall([&] {
+        if (range_.Get().inputRate <= 0) {    // it is known only when the film is open
+            if (HRESULT hr = ObjectStart(nullptr); FAILED(hr)) return hr;
+            UpdateRange();
+        }
+        Z_TIMECODE in{};
+        double start = 0;
+        if (HRESULT hr = film->FileInOutGetTC(&in, nullptr, nullptr); FAILED(hr)) return hr;
+        if (!IsValidTimecode(in)) return FILE_E_WRONG_STATE;
+        TimecodeState timecodes;
+        timecodes.SetRate(range_.Get().inputRate);
+        if (in.eTCFlags & (eZTCF_SrcTC | eZTCF_UserTC)) {    // else it counts from the film's beginning
+            film->FileInOutGet(&start, nullptr, nullptr);
+            timecodes.SetStart(FormatPoint(in), true);
+        }
+        constexpr double kInside = 0.002;    // seconds: rounding must not lead to the frame before
+        return FilePosSet(start + timecodes.TimecodeToSeconds(position, 0) + kInside, 0);
+    });
 }
 
 // Counted from the in point's timecode, because the inner object may be some frames ahead.

@@ -9,6 +9,8 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
+constexpr double kMargin = 0.003;    // seconds
+
 HRESULT ListPosition::PlaylistGetCount(int32_t* count, double* duration) {
     ListHold hold(list_.locks, LockMode::Read, "PlaylistGetCount");
     if (!hold) return Z_E_LOCK_GIVEN_UP;
@@ -42,8 +44,9 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     if (!api) return Z_E_LOCK_GIVEN_UP;
     PropertyTree& options = list_.owner.Tree();
     if (index < 0) {
-        const double duration = ToSeconds(list_.items.Duration());
-        if (ReadOption(options, list_options::kOut) > 0 && duration > 0 && time > 0) {
+        const double duration = ToSeconds(list_.items.Duration()), out = ReadOption(options, list_options::kOut);
+        if (out > 0) time = std::min(time, out - kMargin);    // no picture that plays begins there
+        if (out > 0 && duration > 0 && time > 0) {
             const auto passes = static_cast<int32_t>(std::min(time / duration, 1e9));
             time -= passes * duration;
             list_.items.SetLoopCount(passes);
@@ -93,9 +96,13 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (list_.items.Count() == 0 || (time < 0 && !object)) return S_FALSE;
     // A command that skips over the end lets the list end, or begin again: at its last picture the same one would
     // follow.
-    if (!object && list_.next.IsExecuting() && ToRefTime(time) >= list_.items.Duration()) return S_FALSE;
+    const bool isBackwards = list_.owner.PlaybackRate() < 0;
+    const bool isOverEnd = isBackwards ? ToRefTime(time) <= 0 : ToRefTime(time) >= list_.items.Duration();
+    if (!object && isOverEnd && list_.next.IsExecuting()) return S_FALSE;
     ItemTime goal = object ? ItemTime{list_.items.FindListItem(object), ToRefTime(time)} : FindItemAt(ToRefTime(time));
     if (!goal.item) return Z_E_INDEX;
+    // A place in the list is one picture in both directions: 0 would stand for where the item begins, its end.
+    if (!object && isBackwards) goal.time = std::max<int64_t>(goal.time, 1);
 
     const Item current = list_.items.Current();
     if (time < 0) {

@@ -264,7 +264,7 @@ private:
         player_.file->FilePosSet(seconds, preroll);
         // Whoever turns round before a frame came does so there.
         after_ = seconds < 0 ? 0 : std::min(At(seconds), count_ - 1);
-        number_ = seconds < 0 ? count_ : std::min(static_cast<int>(std::ceil(seconds / step_ - 1e-4)), count_);
+        number_ = seconds < 0 ? count_ : after_ + 1;
         next_ = isReverse_ ? number_ - 1 : after_;
     }
 
@@ -284,7 +284,7 @@ private:
                         places_.push_back(number);
                         isRacing_ = i > 0;
                     }
-                    player_.file->FilePosSet((number + (isReverse_ ? 0.5 : 0)) * step_, 0);
+                    player_.file->FilePosSet(number * step_, 0);
                 }
                 if (what == 1) player_.file->FilePlayStop(0);
                 if (what == 2) player_.packer->PackerReceiverSet_I(nullptr, 0);

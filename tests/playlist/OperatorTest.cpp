@@ -1,0 +1,121 @@
+// An operator's hands on a list: pause, jog, shuttle, marks. Whatever the order of the calls, the picture that was
+// asked for is the one that stands.
+#include "foundation/Timecode.h"
+#include "tests/playlist/PictureRuns.h"
+
+using namespace nolvaret;
+
+namespace {
+
+struct Operator : OnePass {
+    // A pause shows the picture. It comes at all: else the test's time runs out.
+    void Stands(int number, const std::string& where) {
+        SCOPED_TRACE(where);
+        record.WaitUntil([&](const std::vector<Record::Entry>& entries) {
+            const size_t count = entries.size();
+            auto isIt = [&](const Record::Entry& entry) {
+                return entry.event.empty() && entry.number == number && (entry.flags & eZFF_Pause) == eZFF_Pause;
+            };
+            return count > 1 && isIt(entries[count - 1]) && isIt(entries[count - 2]);
+        });
+        EXPECT_EQ(Count("EOF"), 0);
+        EXPECT_EQ(State(), eZS_Paused);
+    }
+    void PauseAt(int number) {
+        AtPicture(*this, number, [this] { file->FilePlayPause(0); });
+        ASSERT_EQ(Start(), S_OK);
+        record.WaitUntil([&](auto& entries) { return entries.back().number > number; });
+    }
+};
+
+struct FilmKind {
+    Clip clip;
+    double Frame() const { return double(clip.rateDivisor) / clip.rate; }
+};
+
+const FilmKind kFilms[] = {
+    {{.name = "rare.mp4", .video = "-c:v libx264 -preset ultrafast -g 999 -bf 2 -pix_fmt yuv420p"}},
+    {{.name = "mpeg2.ts",
+      .rate = 30000,
+      .rateDivisor = 1001,
+      .video = "-c:v mpeg2video -q:v 3 -g 12 -bf 2",
+      .sound = "-c:a mp2"}},
+    {{.name = "intra.mov", .rate = 24000, .rateDivisor = 1001, .video = "-c:v prores_ks", .sound = "-c:a pcm_s16le"}},
+    {{.name = "fast.mkv", .rate = 60000, .rateDivisor = 1001, .video = "-c:v mpeg2video -q:v 3 -g 12 -bf 2"}},
+};
+
+}    // namespace
+
+TEST(Operator, APositionInAPauseIsTheSamePictureAtEveryRate) {
+    for (const FilmKind& film : kFilms) {
+        Operator list;
+        list.Add(MakeClip(film.clip));
+        list.PauseAt(5);
+        for (double rate : {1, -1, 8, -8}) {
+            list.file->FileRateSet(rate);
+            for (int number : {60, 0, 99, 33}) {
+                list.file->FilePosSet(number * film.Frame(), 0);
+                list.Stands(number, film.clip.name + " at " + std::to_string(rate));
+            }
+        }
+    }
+}
+
+TEST(Operator, AMarkThatIsGoneToStaysOnAir) {
+    for (const FilmKind& film : kFilms) {
+        const double frame = film.Frame();
+        Operator list;
+        const ComPtr<IZItem> item = list.Add(MakeClip(film.clip));
+        list.Add(MakeClip({.name = "next.mp4"}));
+        list.PauseAt(25);
+        item->FileInOutSet(20 * frame, 80 * frame);
+        for (double rate : {1, -1}) {
+            list.file->FileRateSet(rate);
+            item->FilePosSet(80 * frame, 0);
+            list.Stands(79, film.clip.name + ", out");
+            item->FilePosSet(20 * frame, 0);
+            list.Stands(20, film.clip.name + ", in");
+        }
+    }
+}
+
+TEST(Operator, WhatIsSetOnAnItemInAPauseIsSeenAtOnce) {
+    for (const char* byReference : {"false", "true"}) {
+        Operator list;
+        list.Set("object::pause.use_reference", byReference);
+        const auto item = list.Add(LongFilm()).As<IZProps>();
+        list.PauseAt(30);
+        list.file->FilePosSet(4, 0);
+        list.Stands(100, "before");
+        item->PropsSet(u"object::mirror", u"horz");
+        list.record.WaitUntil([](auto& entries) { return entries.back().number != 100; });
+        item->PropsSet(u"object::mirror", u"");
+        list.Stands(100, "after");
+    }
+}
+
+// The picture before the new mark isn't shown once more.
+TEST(Operator, AMarkBehindThePictureOnAirEndsTheItem) {
+    for (double rate : {1, -1}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 199));
+        list.file->FileRateSet(rate);
+        AtPicture(list, 100, [&] { rate > 0 ? item->FileInOutSet(0, 2) : item->FileInOutSet(6, 8); });
+        EXPECT_EQ(list.Play(), rate > 0 ? "0-100" : "199-100");
+    }
+}
+
+TEST(Operator, ATimecodeTakesTheListToItsItem) {
+    for (const char* opensAtOnce : {"true", "false"}) {
+        Operator list;
+        list.Set("object::file.check_at_add", opensAtOnce);
+        list.Add(LongFilm());
+        list.Add("red", "out=1");
+        const ComPtr<IZItem> item = list.Add(LongFilm(), "start_timecode=10:00:00:00");
+        list.PauseAt(10);
+        const Z_TIMECODE position = ParseTimeText("10:00:03:05", 25);
+        ASSERT_EQ(item->FilePosSetTC(&position), S_OK);
+        list.Stands(80, opensAtOnce);
+        EXPECT_EQ(list.Index(), 2);
+    }
+}
