@@ -12,13 +12,14 @@
 namespace {
 thread_local int allocations = 0;
 }
-void* operator new(size_t size) {
+// Inlined, one of them would look to g++ 14 as if it didn't fit the other.
+[[gnu::noinline]] void* operator new(size_t size) {
     ++allocations;
     if (void* memory = std::malloc(size)) return memory;
     throw std::bad_alloc();
 }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace nolvaret {
 namespace {
