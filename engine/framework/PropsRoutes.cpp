@@ -28,10 +28,14 @@ constexpr Names kPreviewValues = {
 constexpr Names kReaderStatistics = {"file::stat"};
 constexpr Names kReaderDecoder = {"file::ffm"};
 constexpr Names kReaderValues = {
-    "file::info::kbps_avg",     "file::info::kbps_avg_audio", "file::info::kbps_avg_video", "file::info::kbps_avg_data",
-    "file::info::buffer_video", "file::info::buffer_audio",   "file::info::cc_type",        "file::buffer.audio",
-    "file::buffer.video",       "file::buffer.data",          "file::buffer.sub",           "file::buffer.frames",
-    "file::ts_program",
+    "file::info::kbps_avg",       "file::info::kbps_avg_audio",
+    "file::info::kbps_avg_video", "file::info::kbps_avg_data",
+    "file::info::buffer_video",   "file::info::buffer_audio",
+    "file::info::cc_type",        "file::buffer.audio",
+    "file::buffer.video",         "file::buffer.data",
+    "file::buffer.sub",           "file::buffer.frames",
+    "file::ts_program",           "file::info::audio_tracks",
+    "file::info::video_tracks",   "file::info::subtitle_tracks",
 };
 constexpr LiveValues kFileValues[] = {{kPreviewValues, Preview}, {kReaderValues, Reader, Length("file::")}};
 constexpr PropsRoute kFileRoutes[] = {

@@ -25,7 +25,8 @@ public:
     };
 
     void Open(const Source& source);
-    void Restart();    // after a seek
+    void SetStreams(size_t count) { lines_.resize(count); }    // more have come up
+    void Restart();                                            // after a seek
     // The packet that comes next has this time, though it tells another, and so has its whole clock.
     void SetTime(int64_t time, int64_t told);
 

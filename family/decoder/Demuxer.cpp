@@ -24,6 +24,7 @@ constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
 constexpr int kMaxWithoutKey = 300;
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
 constexpr std::chrono::milliseconds kTryAgain{50};
+constexpr int64_t kLongestSearch = 3 * AV_TIME_BASE;    // for the formats of a live feed, in its own time
 // A live playlist brings its next segment only when that is complete. It is read again once for each length of a
 // segment, then twice as often: after so many times without a new one its sender has stopped.
 constexpr double kSegmentWaitMs = 30000;
@@ -134,6 +135,11 @@ HRESULT Demuxer::TryToConnect() {
     if (HRESULT hr = OpenInput(&input); FAILED(hr)) return hr;
     // This FFmpeg format would show any text file as a film.
     if (std::strcmp(input->iformat->name, "tty") == 0) return MEDIA_E_NOT_PLAYABLE;
+    // What a live feed doesn't bring by then joins in later. It would lag behind its sender by all the time that the
+    // search takes.
+    const bool isLive = input->pb && !(input->pb->seekable & AVIO_SEEKABLE_NORMAL) && avio_size(input->pb) <= 0;
+    if (isLive && std::strcmp(input->iformat->name, "mpegts") == 0 && input->max_analyze_duration == 0)
+        input->max_analyze_duration = kLongestSearch;
     if (int error = avformat_find_stream_info(input.get(), nullptr); error < 0)
         return IsCancelled(this) && !stop_ ? Z_E_TIMEOUT : ToResult(error);
 
@@ -154,11 +160,12 @@ HRESULT Demuxer::TryToConnect() {
     const std::vector<Progress> before = std::exchange(progress_, std::vector<Progress>(info->streams.size()));
     if (goesOn && before.size() == progress_.size())
         for (size_t i = 0; i < progress_.size(); ++i) progress_[i].known = before[i].read;
+    lateStreams_.Open(*input);
     input_ = std::move(input);
 
     Hold hold(lock_);
     info_ = std::move(info);
-    queues_ = std::vector<Queue>(info_->streams.size());
+    queues_ = std::deque<Queue>(info_->streams.size());
     bytes_ = 0;
     main_ = -1;
     ended_ = isDropping_ = false;
@@ -175,11 +182,14 @@ std::shared_ptr<const MediaInfo> Demuxer::Info() const {
 }
 
 void Demuxer::Select(const std::vector<int>& streamIndexes) {
+    const int main = streamIndexes.front();
     Hold hold(lock_);
+    const bool isReadAlready = queues_[main].isWanted;
     for (Queue& queue : queues_) queue.isWanted = false;
     for (int streamIndex : streamIndexes) queues_[streamIndex].isWanted = true;
-    if (main_ == streamIndexes.front()) return;
-    main_ = streamIndexes.front();
+    for (Queue& queue : queues_)
+        while (!isNetwork_ && !queue.isWanted && !queue.packets.empty()) GiveOut(queue);
+    if (std::exchange(main_, main) == main || isReadAlready) return;
     isSearching_ = true;
     seek_ = SeekTo{kNoTime, 0};    // no jump: on to the next key frame
     Command();
@@ -329,7 +339,9 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             continue;
         }
         errors = 0;
-        *streamIndex = packet->stream_index;    // streams that came up later aren't in the info
+        *streamIndex = packet->stream_index;
+        if (lateStreams_.Learn(*input_, *packet)) TakeLateStream(*streamIndex);
+        // Of later streams that aren't known yet there is nothing in the info.
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
             !CameBefore(*packet, *streamIndex)) {
             clock_.Correct(*packet, *streamIndex, readingMain_, input_->streams[*streamIndex]->time_base,
@@ -388,6 +400,17 @@ bool Demuxer::Drops(const AVPacket& packet, int streamIndex) {
     if (!isDropping_) return isDropping_ = !hasRoom;
     isDropping_ = !(hasRoom && streamIndex == main_ && (packet.flags & AV_PKT_FLAG_KEY));
     return isDropping_;
+}
+
+// Kept from its first packet on, until the decoding thread chooses.
+void Demuxer::TakeLateStream(int streamIndex) {
+    auto info = std::make_shared<const MediaInfo>(ReadMediaInfoAgain(*input_, *Info()));
+    progress_.resize(info->streams.size());
+    clock_.SetStreams(info->streams.size());
+    Hold hold(lock_);
+    queues_.resize(info->streams.size());
+    queues_[streamIndex].isWanted = true;
+    info_.swap(info);
 }
 
 void Demuxer::Take(PacketPtr packet, int streamIndex) {
@@ -605,6 +628,12 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
 int64_t Demuxer::EndOf(int streamIndex) const {
     Hold hold(lock_);
     return queues_[streamIndex].end;
+}
+
+int64_t Demuxer::NextTime(int streamIndex) const {
+    Hold hold(lock_);
+    const Queue& queue = queues_[streamIndex];
+    return queue.packets.empty() ? kNoTime : queue.packets.front().time;
 }
 
 MediaPacket Demuxer::GiveOut(Queue& queue) {

@@ -12,6 +12,7 @@
 
 #include "family/decoder/ClockRepair.h"
 #include "family/decoder/FileInput.h"
+#include "family/decoder/LateStreams.h"
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/PacketTape.h"
 #include "family/decoder/ReaderOptions.h"
@@ -39,6 +40,7 @@ public:
     void Run();
 
     // ---- The decoding thread, once connected ----
+    // Another one after each stream that comes up later. The streams keep their indexes.
     std::shared_ptr<const MediaInfo> Info() const override;
     // Which streams are wanted: their indexes, first the main one, which makes the time line.
     void Select(const std::vector<int>& streamIndexes);
@@ -57,6 +59,8 @@ public:
     ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) override;
     // Where the last packet ends that was read of a selected stream since the last seek; no time without one.
     int64_t EndOf(int streamIndex) const;
+    // When the next packet of a stream is decoded; no time while none is there.
+    int64_t NextTime(int streamIndex) const;
     // A packet of that stream which is there already and is due before the time.
     bool TakeDue(int streamIndex, int64_t before, MediaPacket* packet);
     // Returns once so much was read ahead, or no more comes.
@@ -121,6 +125,7 @@ private:
     bool Resume();
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
+    void TakeLateStream(int streamIndex);
     void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
     void End();
@@ -147,6 +152,7 @@ private:
     std::unique_ptr<FileInput> file_;    // before what reads from it
     MediaFilePtr input_;
     PacketTape tape_;
+    LateStreams lateStreams_;
     std::vector<Progress> progress_;
     ClockRepair clock_;
     std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
@@ -166,7 +172,7 @@ private:
     std::condition_variable_any arrived_;    // packets, an end, an answer: for the decoding thread
     std::condition_variable_any wanted_;     // room or a command: for the reading thread
     std::shared_ptr<const MediaInfo> info_ GUARDED_BY(lock_);
-    std::vector<Queue> queues_ GUARDED_BY(lock_);
+    std::deque<Queue> queues_ GUARDED_BY(lock_);
     int main_ GUARDED_BY(lock_) = -1;    // index of the stream that makes the time line
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool isFull_ GUARDED_BY(lock_) = false;

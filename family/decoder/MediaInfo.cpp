@@ -27,8 +27,7 @@ bool BelongTogether(const MediaStream& a, const MediaStream& b) {
 
 void AddSound(const MediaInfo& info, int streamIndex, MediaProgram* program) {
     const MediaStream& stream = info.streams[streamIndex];
-    const int channels = stream.codec->ch_layout.nb_channels;
-    if (channels < 1 || channels > kMaxAudioChannels || stream.codec->sample_rate < 1) return;
+    if (stream.codec->ch_layout.nb_channels > kMaxAudioChannels) return;
     SoundTrack* last = program->sound.empty() ? nullptr : &program->sound.back();
     if (last && last->streams.size() < kMaxAudioChannels && BelongTogether(info.streams[last->streams.back()], stream))
         last->streams.push_back(streamIndex);
@@ -39,7 +38,8 @@ void AddSound(const MediaInfo& info, int streamIndex, MediaProgram* program) {
 void AddToProgram(const MediaInfo& info, int streamIndex, MediaProgram* program) {
     const MediaStream& stream = info.streams[streamIndex];
     const AVCodecParameters& codec = *stream.codec;
-    if (codec.codec_type == AVMEDIA_TYPE_VIDEO && codec.width > 0 && codec.height > 0)
+    if (!HasFormat(codec)) return;
+    if (codec.codec_type == AVMEDIA_TYPE_VIDEO)
         (stream.cover ? program->covers : program->pictures).push_back(streamIndex);
     if (codec.codec_type == AVMEDIA_TYPE_AUDIO) AddSound(info, streamIndex, program);
     if (codec.codec_type == AVMEDIA_TYPE_SUBTITLE) program->subtitles.push_back(streamIndex);
@@ -125,6 +125,11 @@ bool CanSeek(const AVFormatContext& file) {
 
 }    // namespace
 
+bool HasFormat(const AVCodecParameters& codec) {
+    if (codec.codec_type == AVMEDIA_TYPE_VIDEO) return codec.width > 0 && codec.height > 0;
+    return codec.codec_type != AVMEDIA_TYPE_AUDIO || (codec.ch_layout.nb_channels > 0 && codec.sample_rate > 0);
+}
+
 AVRational ToStandardRate(AVRational rate) {
     if (rate.num <= 0 || rate.den <= 0) return {0, 1};
     const double fps = av_q2d(rate);
@@ -167,6 +172,19 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
     info.canSeek = info.isOneWay || CanSeek(file);
     info.isStill = IsStillFormat(*file.iformat);
     info.isCut = file.iformat->flags & AVFMT_TS_DISCONT;
+    return info;
+}
+
+MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before) {
+    MediaInfo info = ReadMediaInfo(file);
+    const auto wasKnown = [&](int streamIndex) {
+        return streamIndex < std::ssize(before.streams) && HasFormat(*before.streams[streamIndex].codec);
+    };
+    for (MediaProgram& program : info.programs) {
+        std::ranges::stable_partition(program.pictures, wasKnown);
+        std::ranges::stable_partition(program.sound,
+                                      [&](const SoundTrack& track) { return wasKnown(track.streams.front()); });
+    }
     return info;
 }
 

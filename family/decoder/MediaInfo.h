@@ -60,6 +60,11 @@ struct MediaInfo {
 };
 
 MediaInfo ReadMediaInfo(AVFormatContext& file);
+// The same after a stream has come up. Tracks keep their numbers, and those that are new follow them.
+MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before);
+
+// Of pictures and sound: whether it is known enough to decode them.
+bool HasFormat(const AVCodecParameters& codec);
 
 // 29.97 as 30000/1001, also when it was measured.
 AVRational ToStandardRate(AVRational rate);

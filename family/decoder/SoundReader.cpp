@@ -22,30 +22,36 @@ int SoundBitsOf(const AVCodecParameters& codec) {
     return isPcm && bits == 24 ? 24 : 16;
 }
 
-HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptions& options) {
+SoundReader::Choice SoundReader::Choose(const std::string& tracks, int bits, const ReaderOptions& options) const {
     const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
     const std::vector<SoundTrack>& all = info->Program(options.program.Get()).sound;
-    streams_.clear();
-    streamIndexes_.clear();
-    Z_AUD_PROPS found{};
+    Choice choice;
+    Z_AUD_PROPS& found = choice.format;
     for (int number : ParseIntList(tracks.empty() ? "0" : tracks, nullptr, true)) {
         if (number < 0 || number >= static_cast<int>(all.size())) continue;
         int channels = 0;
         for (int streamIndex : all[number].streams) channels += ChannelsOf(*info, streamIndex);
         if (found.nChannels + channels > kMaxAudioChannels) continue;
         const std::vector<int>& streams = all[number].streams;
-        if (streamIndexes_.empty()) {
+        if (choice.streams.empty()) {
             found.nSamplesPerSec = info->streams[streams[0]].codec->sample_rate;
             found.nBitsPerSample = bits ? bits : SoundBitsOf(*info->streams[streams[0]].codec);
         }
-        streamIndexes_.insert(streamIndexes_.end(), streams.begin(), streams.end());
+        choice.streams.insert(choice.streams.end(), streams.begin(), streams.end());
         found.nChannels += channels;
         found.nTrackSplitBits |= static_cast<int32_t>(1u << (found.nChannels - 1));
     }
     if (found.nTrackSplitBits == static_cast<int32_t>(1u << std::max(0, found.nChannels - 1)))
         found.nTrackSplitBits = 0;
-    if (format_.nChannels == 0) format_ = found;
+    return choice;
+}
 
+HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptions& options) {
+    const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
+    const Choice choice = Choose(tracks, bits, options);
+    streams_.clear();
+    streamIndexes_ = choice.streams;
+    if (format_.nChannels == 0) format_ = choice.format;
     for (int streamIndex : streamIndexes_) {
         Z_AUD_PROPS own = format_;
         own.nTrackSplitBits = 0;
@@ -62,6 +68,13 @@ HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptio
         streams_.push_back(std::move(stream));
     }
     return S_OK;
+}
+
+bool SoundReader::OpenLate(const std::string& tracks, int bits, const ReaderOptions& options) {
+    if (Choose(tracks, bits, options).streams == streamIndexes_) return false;
+    format_ = {};
+    Open(tracks, bits, options);
+    return true;
 }
 
 void SoundReader::SetOrigin(int64_t origin) {

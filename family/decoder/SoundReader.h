@@ -20,6 +20,9 @@ public:
     // Opens the tracks that a list names ("0,1"; -1: none). The first opening decides the format, which then stays;
     // `bits` other than 0 are wanted. No tracks is no failure.
     HRESULT Open(const std::string& tracks, int bits, const ReaderOptions& options);
+    // After a stream has come up: opens the tracks again if the list names others by now, in their own format. False:
+    // all stays.
+    bool OpenLate(const std::string& tracks, int bits, const ReaderOptions& options);
 
     bool HasSound() const { return format_.nChannels > 0; }
     const Z_AUD_PROPS& Format() const { return format_; }
@@ -38,6 +41,11 @@ public:
     ReadStatus FindStart(int64_t time, int64_t* origin);
 
 private:
+    struct Choice {
+        std::vector<int> streams;    // indexes into MediaInfo::streams
+        Z_AUD_PROPS format{};
+    };
+    Choice Choose(const std::string& tracks, int bits, const ReaderOptions& options) const;
     int64_t SampleAt(int64_t time) const;
 
     Demuxer& demuxer_;

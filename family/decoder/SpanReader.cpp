@@ -6,6 +6,16 @@
 
 namespace nolvaret {
 
+namespace {
+
+// Index of the stream; below 0: none.
+int ChoosePictures(const MediaProgram& program, const ReaderOptions& options) {
+    const int number = options.videoTrack.Get(), count = static_cast<int>(program.pictures.size());
+    return number < 0 || count == 0 ? -1 : program.pictures[std::min(number, count - 1)];
+}
+
+}    // namespace
+
 // ---- Opening ----
 
 HRESULT SpanReader::Open(int wantedBits, bool showCover, bool ownSound) {
@@ -30,14 +40,12 @@ HRESULT SpanReader::OpenAgain() {
 }
 
 HRESULT SpanReader::OpenStreams() {
-    info_ = demuxer_.Info();
+    info_ = latest_ = demuxer_.Info();
     program_ = &info_->Program(options_->program.Get());
     video_.reset();
     stream_ = nullptr;
-    const int number = options_->videoTrack.Get();
-    const int count = static_cast<int>(program_->pictures.size());
-    if (number >= 0 && count > 0) {
-        const int streamIndex = program_->pictures[std::min(number, count - 1)];
+    latePictures_ = -1;
+    if (const int streamIndex = ChoosePictures(*program_, *options_); streamIndex >= 0) {
         video_ = std::make_unique<VideoReader>(demuxer_, streamIndex);
         stream_ = &info_->streams[streamIndex];
         if (FAILED(video_->Open(*options_))) video_.reset();
@@ -59,8 +67,9 @@ void SpanReader::SelectStreams() {
     if (video_) streamIndexes.push_back(static_cast<int>(stream_ - info_->streams.data()));
     if (!keysOnly_)
         for (int streamIndex : sound_.Streams()) streamIndexes.push_back(streamIndex);
+    if (latePictures_ >= 0) streamIndexes.push_back(latePictures_);
     for (int streamIndex : program_->cues) streamIndexes.push_back(streamIndex);
-    demuxer_.Select(streamIndexes);
+    if (!streamIndexes.empty()) demuxer_.Select(streamIndexes);
 }
 
 HRESULT SpanReader::FindOrigin(int64_t time) {
@@ -113,6 +122,36 @@ void SpanReader::ShowCover() {
     avcodec_send_packet(codec.get(), cover.cover.get());
     avcodec_send_packet(codec.get(), nullptr);
     if (picture && avcodec_receive_frame(codec.get(), picture.get()) == 0) lastPicture_ = std::move(picture);
+}
+
+// Sound or pictures that begin after the opening join in, and time goes on.
+void SpanReader::TakeLateStreams() {
+    std::shared_ptr<const MediaInfo> latest = demuxer_.Info();
+    if (latest == latest_) return;
+    const bool hadPictures = ChoosePictures(*program_, *options_) >= 0;
+    latest_ = std::move(latest);
+    program_ = &latest_->Program(options_->program.Get());
+    if (ownSound_ && !isMute_ && sound_.OpenLate(options_->audioTrack.Get(), wantedBits_, *options_))
+        sound_.SetOrigin(origin_);
+    if (!hadPictures && demuxer_.IsNetwork()) latePictures_ = ChoosePictures(*program_, *options_);
+    SelectStreams();
+}
+
+void SpanReader::TakeLatePictures() {
+    const int64_t next = timeline_.PieceStart(piecesFrom_, piece_), first = demuxer_.NextTime(latePictures_);
+    if (first == kNoTime || first - origin_ > next) return;
+    auto video = std::make_unique<VideoReader>(demuxer_, latePictures_);
+    DecodedPicture decoded;
+    if (SUCCEEDED(video->Open(*options_)) && video->Next(&decoded) == ReadStatus::Ok) {
+        video_ = std::move(video);
+        info_ = latest_;
+        stream_ = &info_->streams[latePictures_];
+        timeline_.Open(stream_);
+        timeline_.PutAt(std::move(decoded.picture), next);
+        inPieces_ = false;
+    }
+    latePictures_ = -1;
+    SelectStreams();
 }
 
 int64_t SpanReader::Duration() const {
@@ -169,6 +208,8 @@ ReadStatus SpanReader::ReadPicture() {
 ReadStatus SpanReader::Next(Span* span) {
     *span = {};
     if (ended_) return ReadStatus::End;
+    TakeLateStreams();
+    if (latePictures_ >= 0) TakeLatePictures();
     while (!inPieces_) {
         if (timeline_.Next(span)) return ReadStatus::Ok;
         const ReadStatus status = ReadPicture();

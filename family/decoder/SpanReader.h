@@ -36,6 +36,8 @@ public:
 
 private:
     HRESULT OpenStreams();
+    void TakeLateStreams();
+    void TakeLatePictures();
     void SelectStreams();
     // Gives the first picture that comes, or the first sound, this time.
     HRESULT FindOrigin(int64_t time);
@@ -53,10 +55,11 @@ private:
     Demuxer& demuxer_;
     SoundReader& sound_;
     const std::shared_ptr<ReaderOptions> options_;
-    std::shared_ptr<const MediaInfo> info_;
+    std::shared_ptr<const MediaInfo> info_, latest_;    // from the opening of the pictures, and with what came later
     std::unique_ptr<VideoReader> video_;
-    const MediaProgram* program_ = nullptr;
-    const MediaStream* stream_ = nullptr;    // of the pictures
+    const MediaProgram* program_ = nullptr;    // the latest
+    const MediaStream* stream_ = nullptr;      // of the pictures
+    int latePictures_ = -1;                    // index of a stream that is shown as soon as its time comes
     int wantedBits_ = 0;
     bool isStill_ = false, ownSound_ = true, isMute_ = false;
 

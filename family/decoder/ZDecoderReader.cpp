@@ -426,9 +426,6 @@ void ZDecoderReader::DescribeMedia(Playback& playback) {
 
     PropertyTree& tree = Tree();
     RemoveNode(tree.GetPropsNode(), "info");
-    tree.Set("info::video_tracks", static_cast<int32_t>(media.videoTracks));
-    tree.Set("info::audio_tracks", static_cast<int32_t>(media.audioTracks));
-    tree.Set("info::subtitle_tracks", static_cast<int32_t>(media.subtitleTracks));
     tree.Set("info::ts_programs", static_cast<int32_t>(media.programs));
     tree.Set("info::network", media.isNetwork != 0);
     RefreshProps();
@@ -439,6 +436,9 @@ void ZDecoderReader::RefreshProps() {
     if (!playback) return;
     PropertyTree& tree = Tree();
     const MediaStatus media = playback->Source().Status();
+    tree.Set("info::video_tracks", static_cast<int32_t>(media.videoTracks));
+    tree.Set("info::audio_tracks", static_cast<int32_t>(media.audioTracks));
+    tree.Set("info::subtitle_tracks", static_cast<int32_t>(media.subtitleTracks));
     tree.Set("info::play_while_rec", media.grows != 0);
     tree.Set("info::start_timecode", media.timecode);
     tree.Set("info::cc_type", media.captionType);

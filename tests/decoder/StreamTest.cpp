@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -101,6 +102,41 @@ TEST(Stream, AFileFromASimpleServerWaitsForItsReceiver) {
     const std::vector<Taken> frames = player.PlayToEnd();
     ASSERT_EQ(frames.size(), 100u);
     EXPECT_EQ(frames[0].number, 0);
+}
+
+// The film without the packets of one stream before that share of it: the tables name it all the same.
+std::string WithLateStream(std::string film, int id, double share) {
+    constexpr size_t kPacket = 188;
+    std::string late;
+    for (size_t at = 0; at + kPacket <= film.size(); at += kPacket) {
+        const int packetId = (film[at + 1] & 0x1F) << 8 | static_cast<uint8_t>(film[at + 2]);
+        if (packetId != id || double(at) >= share * double(film.size())) late.append(film, at, kPacket);
+    }
+    return late;
+}
+
+// A studio switches its sound on when the stream plays already; or its camera.
+TEST(Stream, WhatBeginsLaterJoinsIn) {
+    constexpr int kPictures = 0x100, kSound = 0x101;
+    for (const auto& [id, isFile] : {std::pair(kSound, false), {kPictures, false}, {kSound, true}}) {
+        SCOPED_TRACE(testing::Message() << id << isFile);
+        const std::string film = WithLateStream(Film(), id, 0.5);    // from its third second on
+        Server server(film);
+        Player player(isFile ? MakeFile("late.ts", film) : server.Url(), "::analyzeduration=500000");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = true;
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_GT(frames.size(), 90u);
+        const Taken& last = frames[frames.size() - 3];
+        EXPECT_NEAR(last.number, frames.size() - 3, 2);
+        EXPECT_EQ(frames[0].number, id == kPictures ? -2 : 0);
+        // A beep begins each second.
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        const auto isLoud = [](int16_t sample) { return std::abs(sample) > 3000; };
+        const auto lastPart = sound.end() - std::min<ptrdiff_t>(std::ssize(sound), 2 * 48000 * 3 / 2);
+        EXPECT_TRUE(std::any_of(lastPart, sound.end(), isLoud));
+        EXPECT_EQ(std::any_of(sound.begin(), sound.begin() + 48000, isLoud), id == kPictures);
+    }
 }
 
 TEST(Stream, ASilentServerIsGivenUp) {
