@@ -35,6 +35,7 @@ public:
 
     inline static thread_local Delivery* innermost = nullptr;    // of this thread
     IUnknown* const self;
+    IUnknown* to = nullptr;    // the receiver, while it is in the call
     Delivery* const outer;
 
     bool IsRecalled() const { return recalls_ != outlet_.recalls_; }
@@ -42,7 +43,9 @@ public:
         Hold hold(outlet_.lock_);
         return outlet_.stopped_ || outlet_.flushing_ || flushes != outlet_.waitsEnded_;
     }
-    bool IsClosedOn() const {
+    bool IsClosedOn(const std::vector<ComPtr<IUnknown>>& closing) const {
+        for (const ComPtr<IUnknown>& object : closing)
+            if (IsSameObject(object.Get(), self) || IsSameObject(object.Get(), to)) return true;
         Hold hold(outlet_.lock_);
         return outlet_.closers_ > 0;
     }

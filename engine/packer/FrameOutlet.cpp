@@ -25,9 +25,9 @@ bool FrameOutlet::IsThreadAwaited() {
     return delivery != nullptr;
 }
 
-bool FrameOutlet::IsThreadClosedOn() {
+bool FrameOutlet::IsThreadClosedOn(const std::vector<ComPtr<IUnknown>>& closing) {
     const Delivery* delivery = Delivery::innermost;
-    while (delivery && !delivery->IsClosedOn()) delivery = delivery->outer;
+    while (delivery && !delivery->IsClosedOn(closing)) delivery = delivery->outer;
     return delivery != nullptr;
 }
 
@@ -244,6 +244,7 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
             time.eFFlags = WithBreak(time.eFFlags);
             frame->FrameTimeSet(&time);
         }
+        delivery.to = target.receiver.Get();
         hr = target.receiver->ReceiverPutFrame_I(target.Name(), target.owner.Get(), frame);
         if (hr != PACKER_E_NOT_NOW) return hr;
         target = {};
@@ -264,6 +265,7 @@ HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bo
         }
         if (hr != S_OK) return source ? hr : PACKER_E_NO_RECEIVER;
         if (isAgain && IsThreadRecalled()) return E_ABORT;
+        delivery.to = target.receiver.Get();
         hr = target.receiver->ReceiverPutEOS_I(source ? target.Name() : nullptr, target.owner.Get(), flags);
         if (hr != PACKER_E_NOT_NOW || !source) return hr;
         target = {};
@@ -279,6 +281,7 @@ HRESULT FrameOutlet::PutFlush(IUnknown* self, uint32_t flags) {
         Hold hold(lock_);
         if (Wait(hold, true, nullptr, self, 0, &target, nullptr) != S_OK) return S_OK;
     }
+    delivery.to = target.receiver.Get();
     target.receiver->ReceiverPutFlush_I(nullptr, target.owner.Get(), flags);
     return S_OK;
 }

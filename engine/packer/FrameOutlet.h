@@ -63,8 +63,9 @@ public:
     // See IsDeliveringThread.
     static bool IsThreadDelivering(IUnknown* self);
     static bool IsThreadRecalled();    // see IsDeliveryRecalled
-    static bool IsThreadClosedOn();    // see IsDeliveryClosedOn
-    static bool IsThreadAwaited();     // see IsDeliveryAwaited
+    // See IsDeliveryClosedOn; `closing`: what is being closed.
+    static bool IsThreadClosedOn(const std::vector<ComPtr<IUnknown>>& closing);
+    static bool IsThreadAwaited();    // see IsDeliveryAwaited
 
 private:
     class Delivery;

@@ -1,9 +1,24 @@
 #include "packer/IZPackerImpl.h"
 
+#include <algorithm>
+
 #include "packer/FrameIntake.h"
 #include "packer/FrameOutlet.h"
 
 namespace nolvaret {
+namespace {
+
+// What is being closed in this process, once for each scope.
+struct Closings {
+    static Closings& All() {
+        static Closings& all = *new Closings;    // objects may be closed while the process ends
+        return all;
+    }
+    Lock lock;
+    std::vector<ComPtr<IUnknown>> objects GUARDED_BY(lock);
+};
+
+}    // namespace
 
 // A receiver may release this object, and with it `outlet_` and `intake_`: calls that reach one copy the pointer first.
 
@@ -120,8 +135,32 @@ void IZPackerImpl::PackerCourierSet_I(std::shared_ptr<FrameCourier> courier) {
 bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::IsThreadDelivering(QueryFor<IUnknown>(object).Get()); }
 
 bool IsDeliveryRecalled() { return FrameOutlet::IsThreadRecalled(); }
-bool IsDeliveryClosedOn() { return FrameOutlet::IsThreadClosedOn(); }
 
 bool IsDeliveryAwaited() { return FrameOutlet::IsThreadAwaited(); }
+
+bool IsDeliveryClosedOn() {
+    if (!IsDeliveringThread()) return false;
+    std::vector<ComPtr<IUnknown>> closing;
+    {
+        Closings& closings = Closings::All();
+        Hold hold(closings.lock);
+        closing = closings.objects;
+    }
+    return FrameOutlet::IsThreadClosedOn(closing);
+}
+
+ClosingScope::ClosingScope(std::vector<ComPtr<IUnknown>> objects) : objects_(std::move(objects)) {
+    std::erase_if(objects_, [](const ComPtr<IUnknown>& object) { return !object; });
+    Closings& closings = Closings::All();
+    Hold hold(closings.lock);
+    closings.objects.insert(closings.objects.end(), objects_.begin(), objects_.end());
+}
+
+ClosingScope::~ClosingScope() {
+    Closings& closings = Closings::All();
+    Hold hold(closings.lock);    // ours hold the references, so none ends here
+    for (const ComPtr<IUnknown>& object : objects_)
+        closings.objects.erase(std::find(closings.objects.begin(), closings.objects.end(), object));
+}
 
 }    // namespace nolvaret

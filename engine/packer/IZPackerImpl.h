@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "packer/PackerInterfaces.h"
 
@@ -92,7 +93,21 @@ bool IsDeliveryRecalled();
 // Whether other threads may be waiting for the calling thread's delivery to return: its source flushes, or is being
 // closed. A disconnection alone waits for nothing.
 bool IsDeliveryAwaited();
-// Whether a close waits for the calling thread's delivery to return.
+// Whether somebody closes an object on the way of the calling thread's delivery, and waits for that to return. He may
+// hold any lock meanwhile, so this thread waits for none.
 bool IsDeliveryClosedOn();
+
+// In its scope the calling thread closes objects and counts as waiting for what they deliver, and for what is delivered
+// to them. A packer that is being closed says so by itself; this is for closes that take other locks on the way.
+class ClosingScope {
+public:
+    explicit ClosingScope(std::vector<ComPtr<IUnknown>> objects);    // null: nothing to close
+    ~ClosingScope();
+    ClosingScope(const ClosingScope&) = delete;
+    ClosingScope& operator=(const ClosingScope&) = delete;
+
+private:
+    std::vector<ComPtr<IUnknown>> objects_;
+};
 
 }    // namespace nolvaret

@@ -208,7 +208,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
             list_.Later({}, [this] { ObjectClose(); });
             return S_OK;
         }
-        ListLocks::Closing waiting(list_.locks);
+        const ClosingScope closing({ComPtr<IUnknown>(Identity())});
         return ObjectClose_I();
     });
 }

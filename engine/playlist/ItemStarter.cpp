@@ -41,6 +41,13 @@ bool IsOpen(const Item& item) {
     return SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped;
 }
 
+// Also those of its breaks.
+std::vector<ComPtr<IUnknown>> ObjectsOf(const Item& item) {
+    std::vector<ComPtr<IUnknown>> objects{item->InnerObject()};
+    for (const BreakList::Entry& entry : item->Breaks().Entries()) objects.push_back(entry.item->InnerObject());
+    return objects;
+}
+
 }    // namespace
 
 StartedItem::StartedItem(const Item& item) {
@@ -541,7 +548,7 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
         ListHold hold(list_.locks, LockMode::Read, "PlaylistItemDeactivate");
         if (!hold || IsNeeded(item) || !record->use.BeginClose()) return;
     }
-    ListLocks::Closing waiting(list_.locks);    // also for a live source to stop
+    const ClosingScope closing({item->InnerObject()});
     hasLeft ? item->CloseItem() : item->RestItem();
     record->use.EndClose();
 }
@@ -555,14 +562,14 @@ HRESULT ItemStarter::CloseItem(const Item& item, bool full) {
         });
         return S_OK;
     }
-    ListLocks::Closing waiting(list_.locks);
+    const ClosingScope closing(ObjectsOf(item));
     item->Breaks_Close(full);
     return item->CloseItem(full);
 }
 
 void ItemStarter::RestItem(const Item& item) {
     if (!item) return;
-    ListLocks::Closing waiting(list_.locks);
+    const ClosingScope closing(ObjectsOf(item));
     item->Breaks_Close(false);
     item->RestItem();
 }

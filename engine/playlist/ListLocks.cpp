@@ -60,9 +60,6 @@ private:
     bool wouldDeadlock_ = false;
 };
 
-// Also by an object that closes by itself.
-bool ListLocks::MayBeWaitedFor() const { return (closing_ > 0 && IsDeliveringThread()) || IsDeliveryClosedOn(); }
-
 bool ListLocks::WritesHere() const { return list_.GetOwnerThreadId() == gettid(); }
 
 bool ListLocks::IsInStep() const { return api_.GetOwnerThreadId() == gettid(); }
@@ -83,7 +80,7 @@ ListHold::ListHold(ListLocks& locks, LockMode mode, const char* label) : ListHol
     if (!IsDeliveringThread() || locks.IsInStep())
         Take(label, true);
     else
-        TryUntil([&] { return Take(label, false); }, [&] { return locks.MayBeWaitedFor(); });
+        TryUntil([&] { return Take(label, false); }, IsDeliveryClosedOn);
 }
 
 ListHold::~ListHold() {
@@ -108,7 +105,7 @@ ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), isOutermo
     const ListLocks::Waiter waiter(locks);
     if (waiter.WouldDeadlock()) return;
     if (IsDeliveringThread())
-        TryUntil(take, [&] { return locks.MayBeWaitedFor(); });
+        TryUntil(take, IsDeliveryClosedOn);
     else
         held_ = locks.api_.LockWrite(true, label);
 }

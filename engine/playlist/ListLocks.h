@@ -19,27 +19,15 @@ namespace nolvaret {
 // threads outside a step, and is held only while they are read or changed. So a step reads them without it.
 //
 // A thread that delivers frames may be in a client's call while another thread closes the item that they come from, and
-// waits for that delivery with one of these locks held. So such a thread doesn't wait without end: while something is
-// being closed it only tries, every millisecond, and gives up with Z_E_LOCK_GIVEN_UP. That is why holds are tested
-// before use; only the list lock inside a step always comes.
+// waits for that delivery with one of these locks held. So such a thread doesn't wait without end: it only tries, every
+// millisecond, and gives up with Z_E_LOCK_GIVEN_UP once its own delivery is waited for (IsDeliveryClosedOn). That is
+// why holds are tested before use; only the list lock inside a step always comes.
 //
 // A command or handler of one list may call another list, against the order too. A thread whose wait for an API lock
 // would complete a deadlock gives up.
 class ListLocks {
 public:
     explicit ListLocks(CRWSynchroLiteRW& list) : list_(list) {}    // the object lock of the playlist
-
-    // Around every wait for threads that deliver.
-    class Closing {
-    public:
-        explicit Closing(ListLocks& locks) : locks_(locks) { ++locks_.closing_; }
-        ~Closing() { --locks_.closing_; }
-        Closing(const Closing&) = delete;
-        Closing& operator=(const Closing&) = delete;
-
-    private:
-        ListLocks& locks_;
-    };
 
     // Runs the work when this thread has neither lock: at once, or at the end of the hold that it is in. For closing
     // and preparing items, and for every call up to a container, whose locks come before ours.
@@ -61,12 +49,10 @@ private:
     friend class ListHold;
     friend class ApiHold;
     class Waiter;
-    bool MayBeWaitedFor() const;
     bool WritesHere() const;
 
     CRWSynchroLiteRW& list_;
     CRWSynchroLiteRW api_;
-    std::atomic<int> closing_{0};
     std::atomic<bool> holdsFrames_{false};
     Works afterList_, afterApi_;    // each is changed with its lock held for writing
 };

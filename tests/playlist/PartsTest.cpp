@@ -135,7 +135,7 @@ TEST(ListLocks, ADeliveryDoesntWaitForWhoWaitsForIt) {
     file.file->FilePlayStart();
     file.object.As<IZPacker_I>()->PackerReceiverSet_I(player.Get(), 0);
     inside.wait();
-    ListLocks::Closing waits(locks);
+    const ClosingScope waits({ComPtr<IUnknown>(player->Identity())});
     file.object->ObjectClose();    // returns when the delivery has
 }
 

@@ -201,7 +201,7 @@ TEST(PlaylistSteps, ACallThatGivesUpItsLockFailsAndChangesNothing) {
                 ListLocks& locks = static_cast<CCoZPlaylist*>(locked.Get())->List().locks;
                 const ApiHold api(locks, "test");
                 const ListHold hold(locks, LockMode::Write, "test");
-                const ListLocks::Closing closing(locks);
+                const ClosingScope closing({ComPtr<IUnknown>(list.object.Get())});
                 isLocked.count_down();
                 isAnswered.wait();
             });
