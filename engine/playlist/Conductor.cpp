@@ -3,8 +3,11 @@
 #include <chrono>
 #include <utility>
 
+#include "foundation/FrameRuntime.h"
+#include "foundation/ValueText.h"
 #include "output/OutputFeeder.h"
 #include "packer/IZPackerImpl.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/PlaylistParts.h"
@@ -140,7 +143,11 @@ void Conductor::Look() {
         Hold hold(shared_->lock);
         isBusy |= shared_->runs;
     }
-    if (!isBusy) BridgeSilence(playing);
+    if (!isBusy) {
+        CountQuietLooks(playing);
+        BridgeSilence(playing);
+        LeaveLostFeed(playing);
+    }
     if (isBusy || CanGiveFrames(list_.switcher, playing)) {
         silent_ = {};
         return;
@@ -151,21 +158,48 @@ void Conductor::Look() {
         TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return GoOn(); });
 }
 
+void Conductor::CountQuietLooks(const ItemList::Item& playing) {
+    const bool hasMoved = std::exchange(pictures_, list_.owner.Output().Pictures()) != pictures_;
+    const bool isQuiet = !hasMoved && IsQuiet(playing);
+    quietLooks_ = isQuiet ? quietLooks_ + 1 : 0;
+    // A decoder that is given up brings its last pictures late: they don't say that the feed is back.
+    movingLooks_ = isQuiet ? 0 : movingLooks_ + 1;
+    if (movingLooks_ > kLooksAtEnd || feed_ != playing.Get())
+        lostLooks_ = 0;
+    else if (isQuiet)
+        ++lostLooks_;
+    feed_ = playing.Get();
+}
+
+bool Conductor::IsQuiet(const ItemList::Item& playing) {
+    return list_.owner.ListState() == eZS_Running && list_.GetPlayingItem() == playing &&
+           !list_.owner.Output().IsGivenFrame();
+}
+
 // What is on air may give nothing for a while: its disk hangs, its decoder is being replaced, a feed fills its buffer.
 // The last picture goes out again until it does, unless the output repeats it by itself.
 void Conductor::BridgeSilence(const ItemList::Item& playing) {
     if (GetNodeAttribute(list_.owner.Tree().GetStatisticsNode(), "active_frc", 0) == OutputFeeder::Steady) return;
-    PlaylistOutput& output = list_.owner.Output();
-    const bool hasMoved = std::exchange(pictures_, output.Pictures()) != pictures_;
-    auto isQuiet = [this, playing, &output] {
-        return list_.owner.ListState() == eZS_Running && list_.GetPlayingItem() == playing && !output.IsGivenFrame();
-    };
-    quietLooks_ = !hasMoved && isQuiet() ? quietLooks_ + 1 : 0;
     if (quietLooks_ < kLooks || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return;
     if (bridges_.exchange(true)) return;
-    list_.Later({}, [this, playing, isQuiet] {
-        list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), isQuiet);
+    list_.Later({}, [this, playing] {
+        list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), [this, playing] { return IsQuiet(playing); });
         bridges_ = false;
+    });
+}
+
+// What a network or another object sends may stay away. After the time that one of its reads has, the list goes on
+// without it, if it has something else to play. Else the item connects anew as long as it may.
+void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
+    if (quietLooks_ < kLooks || !list_.starter.HasSubstitute(playing)) return;
+    const ComPtr<IUnknown> source = playing->InnerObject();
+    std::string wait;
+    PropsGetAny(source.Get(), std::string("file::").append(target_options::kReadUrlWait.path), &wait);
+    if (lostLooks_ * kInterval < std::chrono::milliseconds(ParseIntOrBool(wait, target_options::kReadUrlWait.declared)))
+        return;
+    TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
+        const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
+        return isBack ? E_ABORT : list_.next.TakeEnd(source.Get(), false);
     });
 }
 

@@ -68,7 +68,10 @@ private:
     HRESULT Take(const Entry& entry);
     void Look();
     HRESULT GoOn();
+    void CountQuietLooks(const ComPtr<CCoZItem>& playing);
+    bool IsQuiet(const ComPtr<CCoZItem>& playing);
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
+    void LeaveLostFeed(const ComPtr<CCoZItem>& playing);
     bool MayComeBack(const ComPtr<CCoZItem>& playing);
     bool BringBack(const ComPtr<CCoZItem>& playing);
 
@@ -80,8 +83,10 @@ private:
     Stretch silent_, broughtBack_;
     int looks_ = 0, tries_ = 0;
 
-    uint64_t pictures_ = 0;    // at the last look
-    int quietLooks_ = 0;
+    uint64_t pictures_ = 0;                   // at the last look
+    int quietLooks_ = 0, movingLooks_ = 0;    // in a row, without a new picture and with one
+    const void* feed_ = nullptr;              // the item on air at the last look
+    int lostLooks_ = 0;                       // since it has really played
     std::atomic<bool> bridges_{false};
 };
 

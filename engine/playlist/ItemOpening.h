@@ -16,8 +16,8 @@ public:
 
     struct State {
         bool isUnderWay = false;
-        Clock::time_point since{};    // the first try for its next turn; no time: there was none
-        Clock::time_point ended{};    // the last one
+        Clock::time_point since{};             // the first try for its next turn; no time: there was none
+        Clock::time_point began{}, ended{};    // the last one
         HRESULT result = Z_E_TIMEOUT;
 
         bool WasTried() const { return since != Clock::time_point(); }
@@ -37,7 +37,8 @@ public:
     bool Begin() {
         Hold hold(lock_);
         if (std::exchange(state_.isUnderWay, true)) return false;
-        if (!state_.WasTried()) state_.since = Clock::now();
+        state_.began = Clock::now();
+        if (!state_.WasTried()) state_.since = state_.began;
         return true;
     }
     void End(HRESULT result) {

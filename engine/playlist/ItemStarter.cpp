@@ -21,8 +21,8 @@ namespace {
 
 constexpr int kTriesWhileServersDie = 4;
 constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before another one plays in its place
-constexpr std::chrono::seconds kRetryDelay{2};
-constexpr std::chrono::milliseconds kRetryWhileWaiting{500};
+constexpr std::chrono::milliseconds kRetryDelay{500};
+constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
@@ -274,6 +274,14 @@ bool ItemStarter::CanPlay(const Item& item) const {
     return !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsMissing(item) && item->Phase() != ePP_Failed;
 }
 
+bool ItemStarter::HasSubstitute(const Item& playing) const {
+    if (!IsRemote(playing)) return false;
+    const Item current = list_.items.Current();
+    if (playing->IsBreak()) return true;    // its item goes on
+    const std::vector<Item> candidates = FindCandidates(FindNext(current));
+    return !candidates.empty() && candidates.back() != current && CanPlay(candidates.back());
+}
+
 bool ItemStarter::IsClosed(const Item& item) {
     if (item->IsCommand() || item->IsLiveItem() || item->IsEmptyPlaylistItem() || IsRemote(item)) return false;
     return !IsOpen(item);
@@ -437,17 +445,18 @@ std::vector<Item> ItemStarter::FindCandidates(const Item& first) const {
 }
 
 // Opens them all when nothing else can play.
-bool ItemStarter::IsWorthWaiting(const Item& next) {
+bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_point turn) {
     const std::vector<Item> candidates = FindCandidates(next);
     if (!candidates.empty() && CanPlay(candidates.back())) {
         if (!next->Record()->opening.Get().WasTried()) OpenOnPool(next);
         const ItemOpening::State opening = next->Record()->opening.Get();
-        return opening.isUnderWay && ItemOpening::Clock::now() - opening.since < kTimeToOpen;
+        const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
+        return opening.isUnderWay && ItemOpening::Clock::now() - since < kTimeToOpen;
     }
     bool isOpening = false;
     for (const Item& item : candidates) {
         if (item->IsCommand() || item->IsEmptyPlaylistItem()) continue;
-        if (item->Record()->opening.Get().IsOver(kRetryWhileWaiting)) OpenOnPool(item, requests_);
+        if (item->Record()->opening.Get().IsOver(kRetryDelay)) OpenOnPool(item, requests_);
         isOpening |= item->Record()->opening.Get().isUnderWay;
     }
     return isOpening || list_.IsLoop();
@@ -457,12 +466,13 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     const Item current = list_.items.Current();
     Item next = FindNext(current);
     if (!next) return;
+    const auto turn = ItemOpening::Clock::now();
     ItemOpening::Clock::time_point lookAt{};
     bool waits = true;
     auto goOn = [&] {
         if (isOver() || !IsMissing(next)) return false;
         if (ItemOpening::Clock::now() < lookAt) return waits;
-        waits = IsWorthWaiting(next);
+        waits = IsWorthWaiting(next, turn);
         lookAt = ItemOpening::Clock::now() + kLookAgain;
         return waits;
     };

@@ -93,6 +93,9 @@ public:
     // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.
     bool LeaveToOthers(const ItemList::Item& item) const;
 
+    // Something else can play in place of an item that a network or another object sends.
+    bool HasSubstitute(const ItemList::Item& playing) const;
+
     // The option "playlist.init_next" above 1 keeps every item open.
     bool KeepsItemsOpen();
 
@@ -130,7 +133,7 @@ private:
     bool CanPlay(const ItemList::Item& item) const;
     ItemList::Item FindNext(const ItemList::Item& item) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
-    bool IsWorthWaiting(const ItemList::Item& next);
+    bool IsWorthWaiting(const ItemList::Item& next, ItemOpening::Clock::time_point turn);
 
     PlaylistParts& list_;
     std::atomic<int> pendingFailureEvents_{0};

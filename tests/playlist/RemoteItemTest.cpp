@@ -22,6 +22,36 @@ TEST(RemoteItem, PlaysTheRangeThatItIsGiven) {
     }
 }
 
+// Though it would wait for its sender for an hour.
+TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("loop", "false");
+    list.Add(sender.Url(), "read_url.max_wait=300 open_url.max_wait=3600000");
+    list.Add("red", "duration=0.2");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    sender.StopListening();
+    list.record.WaitForEvent("EOL");
+}
+
+// A second connection would begin somewhere else, and many senders take only one.
+TEST(RemoteItem, GetsAnotherLanguageOverTheSameConnection) {
+    stream_server::Server sender(
+        ReadWholeFile(MakeClip({.name = "languages.ts", .more = "-map 0:v -map 1:a -map 1:a"})), false);
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("rate_control", "3");
+    const ComPtr<IZItem> item = list.Add(sender.Url());
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    const int callers = sender.Callers();
+    EXPECT_EQ(item.As<IZProps>()->PropsSet(u"file::audio_track", u"1"), S_OK);
+    list.record.WaitForFrames(30);
+    EXPECT_EQ(sender.Callers(), callers);
+}
+
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;
     studio.object->ObjectNameSet(u"studio ring");
