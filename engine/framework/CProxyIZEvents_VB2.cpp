@@ -1,6 +1,7 @@
 #include "framework/CProxyIZEvents_VB2.h"
 
 #include "platform/system/ComCall.h"
+#include "platform/system/Thread.h"
 
 namespace nolvaret {
 namespace {
@@ -54,7 +55,7 @@ void CProxyIZEvents_VB2::ShareListenersOf(const CProxyIZEvents_VB2& other) {
 
 void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view event, std::string_view param,
                                    IUnknown* object, bool sync, bool wait) {
-    if (!HasSinks() && !audience_->HasCallbacks(EventItem::Event)) return;
+    if (!audience_->HasSinks(EventItem::Event) && !audience_->HasCallbacks(EventItem::Event)) return;
     EventQueue::Record record{{EventItem::Event, Text(channel), object, Text(event), Text(param)}};
     if (!event.empty() && !record.item.event) return;    // no memory for it, and a client would read its name
     if (object && IsSameObject(object, owner_)) record.owner = QueryFor<IZLink_I>(owner_);
@@ -62,13 +63,14 @@ void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view ev
 }
 
 void CProxyIZEvents_VB2::FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) {
-    if (!HasSinks() && !audience_->HasCallbacks(EventItem::Frame)) return;
+    const bool hasCallbacks = audience_->HasCallbacks(EventItem::Frame);
+    if (!hasCallbacks && !audience_->HasSinks(EventItem::Frame)) return;
     EventQueue::Record record{{EventItem::Frame, Text(channel), ComPtr<IZFFrame_I>(frame), {}, {}}};
     if (sync) audience_->CallCallbacks(record.item);
     record.forCallbacks = !sync;
-    if (!HasSinks() && sync) return;
-    // The frame itself changes on its way. Nobody waits for the queue: a busy user interface may lose frames, not the
-    // channel.
+    if (!audience_->HasSinks(EventItem::Frame) && (sync || !hasCallbacks)) return;
+    // The frame itself changes on its way. The engine doesn't wait for the queue: a busy user interface loses frames,
+    // and the channel none.
     ComPtr<IZFrame> clone;
     frame->FrameClone(clone.Put(), sync || data ? eZFC_Reference : eZFC_Props, eZFCC_Default);
     const ComPtr<IZFFrame_I> told = clone.As<IZFFrame_I>();
@@ -80,10 +82,10 @@ void CProxyIZEvents_VB2::FireFrame(std::string_view channel, IZFFrame_I* frame, 
 
 void CProxyIZEvents_VB2::Tell(EventQueue::Record& record, bool sync, bool wait) {
     if (sync) audience_->CallCallbacks(record.item);
-    if (!HasSinks() && (sync || !audience_->HasCallbacks(record.item.kind))) return;
+    if (!audience_->HasSinks(EventItem::Event) && (sync || !audience_->HasCallbacks(EventItem::Event))) return;
     record.forCallbacks = !sync;
     if (record.owner) record.item.object.Reset();
-    queue_->Put(std::move(record), sync && wait);
+    queue_->Put(std::move(record), sync && wait && !IsOwnThread());    // or the next item would wait for a sink
 }
 
 void CProxyIZEvents_VB2::ClearStop() { queue_->Open(); }

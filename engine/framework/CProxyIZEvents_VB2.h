@@ -38,11 +38,12 @@ public:
     // ---- Firing ----
 
     // A text without data (std::string_view()) arrives as null. `sync`: the callback and the functions run here and
-    // now, and the sinks get it within this call, which waits for them 1000 ms at most. A caller that holds a lock
-    // which a sink may need passes `wait` false.
+    // now, and the sinks get it within this call, which waits for them 1000 ms at most, and not at all on a thread of
+    // the engine. A caller that holds a lock which a sink may need passes `wait` false.
     void FireEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object,
                    bool sync, bool wait = true);
-    // Asynchronous frames arrive as clones, which have picture and sound only with `data`.
+    // Asynchronous frames arrive as clones, which have picture and sound only with `data`. `sync`: the callback and the
+    // functions get the frame itself, and sinks a clone later.
     void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data);
 
     // ---- Life: nothing is queued before the first start and after a close ----

@@ -99,11 +99,14 @@ std::vector<Connection> EventAudience::ConnectionsOf(const GUID& point) const {
     return connections;
 }
 
-bool EventAudience::HasSinks() const {
+bool EventAudience::HasSinks() const { return HasSinks(EventItem::Event) || HasSinks(EventItem::Frame); }
+
+bool EventAudience::HasSinks(EventItem::Kind kind) const {
     Hold hold(sinkLock_);
-    return std::any_of(sinks_.begin(), sinks_.end(), [](const Sinks& sinks) {
-        return std::any_of(sinks.begin(), sinks.end(), [](auto& sink) { return bool(sink); });
-    });
+    auto isFilled = [&](List list) REQUIRES(sinkLock_) {
+        return std::ranges::any_of(sinks_[list], [](const ComPtr<IDispatch>& sink) { return bool(sink); });
+    };
+    return isFilled(Events) || isFilled(kind == EventItem::Event ? EventsEvent : EventsFrame);
 }
 
 void EventAudience::CallSinks(const EventItem& item, const GoesOn& goesOn) const {

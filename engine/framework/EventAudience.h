@@ -38,6 +38,7 @@ public:
     HRESULT Unadvise(uint32_t cookie);
     std::vector<Connection> ConnectionsOf(const GUID& point) const;
     bool HasSinks() const;
+    bool HasSinks(EventItem::Kind kind) const;    // those that want it
     void CallSinks(const EventItem& item, const GoesOn& goesOn) const;
 
 private:

@@ -5,8 +5,16 @@
 #include <string>
 
 namespace nolvaret {
+namespace {
+
+thread_local bool isOwn = false;
+
+}    // namespace
+
+bool IsOwnThread() { return isOwn; }
 
 void NameThread(const char* name) {
+    isOwn = true;
     // A longer name would be refused whole.
     pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
 }

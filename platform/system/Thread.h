@@ -7,6 +7,7 @@ namespace nolvaret {
 
 // The calling thread's name in gdb and top: 15 characters are shown.
 void NameThread(const char* name);
+bool IsOwnThread();    // the calling thread has such a name, so no client made it
 
 inline void SleepMillisecond() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
 

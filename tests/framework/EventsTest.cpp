@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <nolvaret/BStr.h>
+#include <nolvaret/ClientObjects.h>
 #include <nolvaret/MessageQueue.h>
 #include <poll.h>
 
@@ -298,6 +299,23 @@ TEST_F(Events, AFrameArrivesAsItWasAskedFor) {
         player->events.FireFrame("c", MakeObject<TestFrame>().Get(), c.sync, c.data);
         EXPECT_THAT(journal.WaitFor(1), ElementsAre(std::to_string(c.clone)));
     }
+}
+
+// They get it later, when the frame itself has changed on its way: nobody waits for them.
+TEST_F(Events, SinksGetACloneOfWhatASynchronousCallbackGets) {
+    struct FrameSink : EventSink {
+        explicit FrameSink(Journal& journal) : journal(journal) {}
+        void OnFrame(std::string_view, IUnknown* frame) override {
+            journal.Add("sink " + std::to_string(static_cast<TestFrame*>(frame)->cloneKind));
+        }
+        Journal& journal;
+    };
+    uint32_t cookie = 0;
+    player->events.Advise(MakeObject<FrameSink>(journal).Get(), &cookie);
+    player->events.CallbackSet(NoteCallback().Get(), 0);
+    player->events.FireFrame("c", MakeObject<TestFrame>().Get(), true, false);
+    EXPECT_THAT(journal.WaitFor(2),
+                ElementsAre("callback: c frame", "sink " + std::to_string(int64_t{eZFC_Reference})));
 }
 
 TEST_F(Events, NothingIsQueuedOutsideOfPlay) {
