@@ -29,10 +29,7 @@ public:
     uint32_t Release() override { return 1; }
 
     HRESULT CreateInstance(IUnknown* outer, const GUID& id, void** object) override {
-        if (!object) return E_POINTER;
-        *object = nullptr;
-        CreateFunction create = FindClass(CLSID_ZPlaylist);
-        return create ? create(outer, id, object) : REGDB_E_CLASSNOTREG;
+        return CoCreateInstance(CLSID_ZPlaylist, outer, 0, id, object);
     }
     HRESULT LockServer(int32_t lock) override {
         if (lock)

@@ -21,20 +21,11 @@ using namespace server_options;
 // Found while the module is loaded: its name may be relative to a folder that the program leaves later.
 const std::string& kServerPath = *new std::string(std::filesystem::path(GetModulePath()).replace_filename("ZServer"));
 
-// A process that was forked has the links to its parent's servers, but they aren't its own: it begins without any.
 ServerKeeper& DecoderServers() {
-    struct Keeper {
-        const pid_t process = getpid();
-        const std::shared_ptr<ServerKeeper> servers = std::make_shared<ServerKeeper>(
-            GetServerExePath(), std::vector<std::string>{ToText(CLSID_ZDecoderReader), std::to_string(process)});
-    };
-    static std::atomic<const Keeper*> current{nullptr};    // never destroyed: readers may close while the process ends
-    const Keeper* keeper = current;
-    if (!keeper || keeper->process != getpid()) {
-        auto made = std::make_unique<const Keeper>();
-        if (current.compare_exchange_strong(keeper, made.get())) keeper = made.release();
-    }
-    return *keeper->servers;
+    // Never destroyed: readers may close while the process ends.
+    static const auto& keeper = *new std::shared_ptr<ServerKeeper>(std::make_shared<ServerKeeper>(
+        GetServerExePath(), std::vector<std::string>{ToText(CLSID_ZDecoderReader), std::to_string(getpid())}));
+    return *keeper;
 }
 
 class FileObjectHost final : public ReaderHost {

@@ -31,6 +31,7 @@ constexpr HRESULT HRESULT_FROM_WIN32(uint32_t error) { return HRESULT(error ? 0x
 
 // Everywhere the same
 inline constexpr HRESULT Z_E_NO_ENTRY = HRESULT(0x80070002);        // no such file, channel, item or track
+inline constexpr HRESULT Z_E_FORKED = HRESULT(0x8007000A);          // this process is a copy of one that uses the engine
 inline constexpr HRESULT Z_E_EXISTS = HRESULT(0x80070050);          // the name is taken, the thread runs already
 inline constexpr HRESULT Z_E_NO_PROCEDURE = HRESULT(0x8007007F);    // a module without DllGetClassObject
 inline constexpr HRESULT Z_E_BUSY = HRESULT(0x800700AA);

@@ -226,6 +226,7 @@ private:
                                                   std::memory_order_acq_rel)) {
         }
         if (count != share) return OwnersIn(count - share);
+        if (Forks::IsCopy()) return 0;
         FinalRelease();
         delete static_cast<Derived*>(this);
         return 0;

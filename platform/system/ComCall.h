@@ -4,10 +4,13 @@
 
 #include <new>
 
+#include "platform/system/Forks.h"
+
 namespace nolvaret {
 
 template <class Body>
 HRESULT ComCall(Body&& body) noexcept {
+    if (Forks::IsCopy()) return Z_E_FORKED;
     try {
         return body();
     } catch (const std::bad_alloc&) {

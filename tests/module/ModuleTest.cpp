@@ -4,6 +4,8 @@
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Frames.h>
 #include <nolvaret/Interfaces.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <thread>
@@ -52,6 +54,26 @@ TEST(Module, ItsFactoryMakesListsThatTellAnAdvisedSink) {
     stays->starts.wait(0);
     EXPECT_EQ(list.As<IZObject>()->ObjectClose(), S_OK);
     EXPECT_EQ(leaves->starts, 0);
+}
+
+// As the workers of Python's multiprocessing are.
+TEST(Module, RefusesAForkedCopyOfAProcessThatPlays) {
+    ComPtr<IZPlaylist> list, other;
+    ASSERT_EQ(CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, list.PutVoid()), S_OK);
+    ASSERT_EQ(list->PlaylistAdd(nullptr, u"red"), S_OK);
+    ASSERT_EQ(list.As<IZFile>()->FilePlayStart(), S_OK);
+    const pid_t copy = fork();
+    if (copy == 0) {
+        const bool isRefused =
+            CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, other.PutVoid()) == Z_E_FORKED &&
+            list->PlaylistAdd(nullptr, u"blue") == Z_E_FORKED && list.As<IZFile>()->FilePlayStart() == Z_E_FORKED;
+        list.Reset();    // ends nothing, and waits for no thread
+        _exit(isRefused ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(copy, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(list.As<IZObject>()->ObjectClose(), S_OK);
 }
 
 TEST(Module, MakesTheClassesOfItsTable) {
