@@ -1,4 +1,5 @@
-// Linked into every test program: it neither reads nor changes the settings of the user who runs it. And it fails when
+// Linked into every test program: it neither reads nor changes the settings of the user who runs it, nor finds
+// his lists. And it fails when
 // a sanitizer has reported in a process that it started: a server has no terminal, and the watch-dog would hide its
 // end.
 #include <unistd.h>
@@ -29,6 +30,7 @@ watch_dog.lock_maxtime = 120000
 const struct OwnSettings {
     OwnSettings() {
         setenv("NOLVARET_SETTINGS", (folder / "settings.ini").c_str(), 1);
+        setenv("NOLVARET_RUNNING", (folder / "running").c_str(), 1);
         std::filesystem::remove_all(folder);    // a test with our number may have been killed
         std::filesystem::create_directories(folder);
         std::ofstream(folder / "settings.ini") << kPatientSettings;

@@ -14,22 +14,18 @@
 #include <filesystem>
 
 #include "platform/system/File.h"
+#include "platform/system/Thread.h"
 
 namespace nolvaret {
 namespace {
 
 constexpr char kLock[] = ".lock", kSocket[] = ".socket";
+constexpr int kTries = 3;    // another program may just be clearing a dead one's name away
 
-std::string Variable(const char* name) {
-    const char* value = std::getenv(name);
-    return value ? value : "";
-}
-
-std::filesystem::path FolderPath() {
-    if (const std::string settings = Variable("NOLVARET_SETTINGS"); !settings.empty()) return settings + ".running";
-    if (const std::string runtime = Variable("XDG_RUNTIME_DIR"); !runtime.empty()) return runtime + "/nolvaret";
-    const std::string temporary = Variable("TMPDIR");
-    return (temporary.empty() ? "/tmp" : temporary) + "/nolvaret-" + std::to_string(geteuid());
+// A service and its operator's shell have other variables, homes and settings. Nothing but the user may decide.
+std::string FolderPath() {
+    const char* own = std::getenv("NOLVARET_RUNNING");
+    return own && *own ? own : "/tmp/nolvaret-" + std::to_string(geteuid());
 }
 
 // Through the descriptor: it is the folder that was checked, and a socket's path has only 107 bytes.
@@ -62,13 +58,8 @@ Descriptor NameClaim::Listen() {
 }
 
 UserFolder::UserFolder(Missing missing) {
-    const std::filesystem::path path = FolderPath();
-    if (missing == kMake) {    // a failure shows in the opening
-        if (Variable("NOLVARET_SETTINGS").empty())
-            mkdir(path.c_str(), 0700);
-        else
-            MakeOwnFolder(path);
-    }
+    const std::string path = FolderPath();
+    if (missing == kMake) mkdir(path.c_str(), 0700);    // a failure shows in the opening
     Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat found{};
     if (folder && fstat(folder.Get(), &found) == 0 && found.st_uid == geteuid() && (found.st_mode & 0077) == 0)
@@ -90,11 +81,16 @@ std::string UserFolder::EntryOf(std::string_view name) {
 
 HRESULT UserFolder::Claim(const std::string& entry, std::unique_ptr<NameClaim>* claim) const {
     if (!folder_) return E_ACCESSDENIED;
-    for (;;) {
+    for (int triesLeft = kTries;;) {
         Descriptor lock(
             openat(folder_.Get(), (entry + kLock).c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
         if (!lock) return ResultOfErrno(errno);
-        if (flock(lock.Get(), LOCK_EX | LOCK_NB) != 0) return errno == EWOULDBLOCK ? Z_E_EXISTS : E_FAIL;
+        if (flock(lock.Get(), LOCK_EX | LOCK_NB) != 0) {
+            if (errno != EWOULDBLOCK) return E_FAIL;
+            if (--triesLeft == 0) return Z_E_EXISTS;
+            SleepMillisecond();
+            continue;
+        }
         struct stat file{};
         if (fstat(lock.Get(), &file) != 0) return ResultOfErrno(errno);
         if (file.st_nlink == 0) continue;    // its owner removed it just now
@@ -115,7 +111,12 @@ std::vector<std::string> UserFolder::ListEntries() const {
 }
 
 Descriptor UserFolder::Connect(const std::string& entry) const {
-    return folder_ ? MakeSocket(folder_, entry, connect) : Descriptor();
+    if (!folder_) return {};
+    Descriptor socket = MakeSocket(folder_, entry, connect);
+    if (socket || errno != ECONNREFUSED) return socket;
+    std::unique_ptr<NameClaim> left;    // by a process that has ended: goes with this claim
+    Claim(entry, &left);
+    return {};
 }
 
 }    // namespace nolvaret

@@ -29,8 +29,9 @@ private:
     const Descriptor lock_;
 };
 
-// "nolvaret" in XDG_RUNTIME_DIR, else "nolvaret-<user id>" in the temporary folder; with NOLVARET_SETTINGS beside that
-// file. It has to be the user's own, closed to all others, and no link: else nothing is shared, and nothing is found.
+// "/tmp/nolvaret-<user id>", whatever the environment of a program; only NOLVARET_RUNNING names another one, for
+// programs that keep to themselves. It has to be the user's own, closed to all others, and no link: else nothing is
+// shared, and nothing is found.
 class UserFolder {
 public:
     enum Missing { kLeave, kMake };
@@ -43,7 +44,8 @@ public:
     HRESULT Claim(const std::string& entry, std::unique_ptr<NameClaim>* claim) const;
 
     std::vector<std::string> ListEntries() const;
-    // Doesn't wait; none when no process listens. The caller checks the peer (Link::PeerOfSameUser).
+    // Doesn't wait; none when no process listens, and then clears what a dead one has left. The caller checks the peer
+    // (Link::PeerOfSameUser).
     Descriptor Connect(const std::string& entry) const;
 
 private:

@@ -124,13 +124,18 @@ TEST(OtherProgram, ShowsFormatAndPictureTakesNoOrdersAndHangsNobodyWhenStopped) 
     EXPECT_EQ(next(60 * kSecond), S_OK);
     cam.Kill();
     WaitUntil([&] { return next(kMillisecond) == Z_E_END_OF_MEDIA; });
+    // Whoever looks next clears away what it has left.
+    WaitUntil([&] {
+        SenderList(options, nullptr).SendersGetCount(nullptr);
+        return std::filesystem::is_empty(getenv("NOLVARET_RUNNING"));
+    });
 }
 
 TEST(OtherProgram, NothingIsSharedThroughAFolderThatOthersCanEnter) {
     OtherProgram cam;
     PropertyTree options;
     Find(options, "cam");
-    const std::string folder = getenv("NOLVARET_SETTINGS") + std::string(".running");
+    const std::string folder = getenv("NOLVARET_RUNNING");
     EXPECT_EQ(std::filesystem::status(folder).permissions(), std::filesystem::perms::owner_all);
     chmod(folder.c_str(), 0750);
     EXPECT_EQ(SenderList(options, nullptr).SendersGet("cam", nullptr), Z_E_NO_ENTRY);
@@ -160,7 +165,7 @@ bool CallAsUser(uid_t user, Call call) {
 TEST(OtherProgram, APeerOfAnotherUserIsRefusedAtBothEnds) {
     TestList list;
     StartedName(list, u"own");
-    const std::string folder = getenv("NOLVARET_SETTINGS") + std::string(".running");
+    const std::string folder = getenv("NOLVARET_RUNNING");
     sockaddr_un gate{AF_UNIX, {}};
     (UserFolder::EntryOf("own") + ".socket").copy(gate.sun_path, sizeof gate.sun_path);
 
