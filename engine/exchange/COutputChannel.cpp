@@ -136,9 +136,9 @@ std::shared_ptr<const COutputChannel::Options> COutputChannel::GetOptions() cons
     return post_->options;
 }
 
-bool COutputChannel::Paces() const {
+bool COutputChannel::IsOffAir() const {
     Hold hold(post_->answers->lock_);
-    return post_->options->paces && post_->result != EXCHANGE_S_OFF_AIR;
+    return post_->result == EXCHANGE_S_OFF_AIR;
 }
 
 uint32_t COutputChannel::Unstarted() const {

@@ -57,8 +57,7 @@ public:
     ComPtr<IZReceiver_I> Receiver() const;
     std::shared_ptr<const Options> GetOptions() const;
 
-    // The options say so, and the receiver's last answer wasn't EXCHANGE_S_OFF_AIR.
-    bool Paces() const;
+    bool IsOffAir() const;    // the receiver's last answer
 
     static constexpr uint32_t kVideo = 1, kAudio = 2;    // media of a frame
     // Those that the receiver has not yet been given with success.

@@ -87,7 +87,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
             reader = std::make_unique<Reader>(source);
         ComPtr<IZFrame> frame;
-        HRESULT hr = reader->source->SourceFrameGetEx(&reader->id, kMaxWait, frame.Put(), eFGT_Normal);
+        HRESULT hr = reader->source->SourceFrameGetEx(&reader->id, kMaxWait, frame.Put(), link.owner->ReaderFlags_I());
         if (hr == Z_E_NOT_FOUND) {    // the source has forgotten us
             reader->id = 0;
             continue;

@@ -19,6 +19,7 @@ public:
     public:
         virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;    // Z_E_END_OF_MEDIA: no more until the next Connect
         virtual void PutEnd_I() = 0;
+        virtual int32_t ReaderFlags_I() { return eFGT_Normal; }
         virtual bool TakesEnd_I() { return true; }    // false: no receiver would get it yet
         // Without a frame for longer a source counts as ended, if the receiver would get that.
         virtual std::chrono::milliseconds MaxSilence_I() { return std::chrono::hours(24); }

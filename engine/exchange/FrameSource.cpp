@@ -15,6 +15,7 @@ namespace nolvaret {
 namespace {
 
 constexpr int32_t kAsTheCallerSays = std::numeric_limits<int32_t>::min();
+enum : int32_t { kForReaders = 1, kForLive = 2, kNotForTheFirst = 4 };    // of "pull_mode.put_wait"
 
 constexpr Undeclared<int32_t> kBuffers{"output.buffers", 3};
 constexpr Undeclared<int32_t> kPutWait{"pull_mode.put_wait", kAsTheCallerSays};
@@ -104,7 +105,7 @@ HRESULT FrameSource::Remove(int64_t reader) {
     return S_FALSE;
 }
 
-HRESULT FrameSource::Put(IUnknown* object, bool wait) {
+HRESULT FrameSource::Put(IUnknown* object, bool wait, bool hasNoPace) {
     ComPtr<IZFFrame> frame = QueryFor<IZFFrame>(object);
     Z_TIME time{};
     if (frame) frame->ZFTimeGet(&time);
@@ -114,7 +115,8 @@ HRESULT FrameSource::Put(IUnknown* object, bool wait) {
         aborted_ = ended_ = false;
     else if (aborted_ || ended_)
         return EXCHANGE_E_CLOSED;
-    WaitForReaders(hold, time, wait);
+    const int32_t mode = putWait_.Get();
+    WaitForReaders(hold, time, mode != kAsTheCallerSays ? mode : wait ? kForReaders : hasNoPace ? kNotForTheFirst : 0);
     if (aborted_) return EXCHANGE_E_CLOSED;    // it would take the place of one that still counts
     sincePut_.SetTime(0);
     if (readers_.empty()) return S_FALSE;
@@ -125,10 +127,7 @@ HRESULT FrameSource::Put(IUnknown* object, bool wait) {
     return S_OK;
 }
 
-void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, bool wait) {
-    enum { kForReaders = 1, kForLive = 2, kNotForTheFirst = 4 };
-    int32_t mode = putWait_.Get();
-    if (mode == kAsTheCallerSays) mode = wait ? kForReaders : 0;
+void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, int32_t mode) {
     bool live = time.eFFlags & eZFF_Live, pause = IsPauseRepeat(time.eFFlags);
     if (live && outputType_.Get() > 1) mode |= kForLive;
     if (live && mode <= 1) return;

@@ -27,9 +27,10 @@ public:
 
     // ---- The object ----
     // Gives the frame to every reader. With `wait` set it first waits for readers that hold the object back, and for
-    // one to come when there is none. S_FALSE: there is no reader; EXCHANGE_E_CLOSED: only a pure Break frame opens the
+    // one to come when there is none. `hasNoPace`: else only readers with eFGT_Sync can hold the object back, and it
+    // gives them the same time. S_FALSE: there is no reader; EXCHANGE_E_CLOSED: only a pure Break frame opens the
     // source again.
-    HRESULT Put(IUnknown* frame, bool wait);
+    HRESULT Put(IUnknown* frame, bool wait, bool hasNoPace = false);
     void Flush();    // readers get what is queued, then E_ABORT
     void End();      // the same with Z_E_END_OF_MEDIA
     void Stop();     // no more waits in Put until Start
@@ -43,7 +44,7 @@ private:
     std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
     HRESULT WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue, int64_t maxWait)
         REQUIRES(lock_);
-    void WaitForReaders(Hold& hold, const Z_TIME& time, bool wait) REQUIRES(lock_);
+    void WaitForReaders(Hold& hold, const Z_TIME& time, int32_t mode) REQUIRES(lock_);
 
     Bound<int32_t> buffers_, putWait_, outputType_, lostBeforeDisconnect_, waitTillGet_;
 

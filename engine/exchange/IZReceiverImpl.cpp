@@ -186,6 +186,7 @@ HRESULT IZReceiverImpl::ReceiverPutFrame(const char16_t*, IZFrame* frame) {
 }
 
 HRESULT IZReceiverImpl::ReceiverPutFlush(const char16_t*) {
+    BeginStretch();
     return Packer().IZPackerImpl::ReceiverPutFlush_I(InputTarget().c_str(), Identity(), 0);
 }
 
@@ -194,6 +195,7 @@ HRESULT IZReceiverImpl::ReceiverPutEOS(const char16_t* channel, int32_t removeCh
 }
 
 HRESULT IZReceiverImpl::PutEndOfStream() {
+    BeginStretch();
     return Packer().PackerDeliverEOS_I(Identity(), 0, true);    // doesn't wait for a receiver
 }
 
@@ -248,6 +250,12 @@ void IZReceiverImpl::TimelineReset_I(int64_t start) {
     lastWasTaken_ = false;
 }
 
+// The next frame is a Break, and its time goes on.
+void IZReceiverImpl::BeginStretch() {
+    Hold hold(timeLock_);
+    line_.offset = kNoTime;
+}
+
 HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     if (!frame) return E_POINTER;
     bool pullMode = pullMode_.Get();
@@ -273,6 +281,9 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     }
     time.rtStartTime = output.rtStartTime;
     time.rtEndTime = output.rtEndTime;
+    // The sender's cuts are none for us: at each new stretch a change of the frame rate would round anew, and sound and
+    // pictures drift apart.
+    if (StartsStretch(time.eFFlags)) time.eFFlags &= ~eZFF_Break;
     if (reason == RebaseReason::First) time.eFFlags = WithBreak(time.eFFlags);
     time.eFFlags &= ~eZFF_Last;
     int64_t duration = ToRefTime(duration_.Get());
@@ -280,7 +291,8 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
         time.eFFlags |= eZFF_Last | eZFF_Pause;
     else if (duration < 2 * time.rtEndTime - time.rtStartTime)    // the next one would be too long
         time.eFFlags |= eZFF_Last;
-    if (pullMode) time.eFFlags = liveFlag_.Get() ? time.eFFlags | eZFF_Live : time.eFFlags & ~eZFF_Live;
+    if (pullMode)
+        time.eFFlags = liveFlag_.Get() && !leadsSender_ ? time.eFFlags | eZFF_Live : time.eFFlags & ~eZFF_Live;
 
     props.bLocked = 1;
     copy->FrameAVPropsSet(&props);

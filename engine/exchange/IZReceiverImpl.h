@@ -62,13 +62,19 @@ protected:
     virtual IZPackerImpl& Packer() = 0;          // the reader's own
     virtual std::u16string InputTarget() = 0;    // the reader's file name, by which the packer knows its frames
 
-private:
-    using Channel = std::shared_ptr<CInputChannel>;
-
+    // CPullImpl::Owner, also for a reader whose sender pushes
     void PutEnd_I() override { PutEndOfStream(); }
     bool TakesEnd_I() override;
     std::chrono::milliseconds MaxSilence_I() override { return std::chrono::milliseconds(maxSilence_.Get()); }
+    int32_t ReaderFlags_I() override { return leadsSender_ ? eFGT_Sync : eFGT_Normal; }
+    // Of a sender that we pull from: it goes as fast as it is read. So it waits for us, and we have a pace of our own.
+    std::atomic<bool> leadsSender_{false};
+
+private:
+    using Channel = std::shared_ptr<CInputChannel>;
+
     HRESULT PutEndOfStream();
+    void BeginStretch();
     Channel Find(std::u16string_view id);
     HRESULT FindFor(const char16_t* channel, IUnknown* sender, Channel* found);
     bool IsConnected(IUnknown* sender);

@@ -42,7 +42,7 @@ void OutputChannels::Add(IUnknown* sender, std::u16string_view id, IZReceiver_I*
         Channel channel = found != channels_.end() ? *found : std::make_shared<COutputChannel>(id, answers_);
         if (found == channels_.end()) channels_.push_back(channel);
         previous = channel->SetReceiver(receiver, options);
-        if (options->paces) rate_.SetPacedByReceiver(true);
+        if (options->paces) rate_.SetReceiver(RateControl::Receiver::OnAir);
     }
     if (previous && !IsSameObject(previous.Get(), receiver))
         previous->ReceiverPutEOS_I(std::u16string(id).c_str(), sender, options->endFlags);
@@ -68,8 +68,12 @@ void OutputChannels::RemoveEnded(const Channel& channel, const ComPtr<IZReceiver
 }
 
 void OutputChannels::UpdatePace() {
-    rate_.SetPacedByReceiver(
-        std::any_of(channels_.begin(), channels_.end(), [](const Channel& channel) { return channel->Paces(); }));
+    RateControl::Receiver receiver = RateControl::Receiver::None;
+    for (const Channel& channel : channels_)
+        if (channel->GetOptions()->paces)
+            receiver =
+                std::max(receiver, channel->IsOffAir() ? RateControl::Receiver::OffAir : RateControl::Receiver::OnAir);
+    rate_.SetReceiver(receiver);
 }
 
 int OutputChannels::GetCount() {

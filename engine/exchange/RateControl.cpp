@@ -15,10 +15,7 @@ constexpr Undeclared<double> kSpeedUp{"object::speed_up", kUntouched};
 
 }    // namespace
 
-bool RateControl::SetsPace(const PropertyTree& options) {
-    const int32_t mode = ReadOption(options, kMode);
-    return mode != Off && mode != kWaitForReaders;
-}
+bool RateControl::SetsPace(const PropertyTree& options) { return SetsPace(ReadOption(options, kMode)); }
 
 void RateControl::Bind(PropertyTree& tree) {
     tree_ = &tree;
@@ -27,24 +24,28 @@ void RateControl::Bind(PropertyTree& tree) {
 }
 
 HRESULT RateControl::RateControlWait(IUnknown* frame, int32_t mode) {
+    if (mode == Direct && !AwaitReceiver()) return E_ABORT;
     if (mode == Off) {
         Skip("off");
     } else if (IsPacedByReceiver() && mode != ForceClock) {
         Skip("direct_out");
-    } else if (mode == Direct) {
-        timer_.Reset();
-        {
-            Hold hold(lock_);
-            while (!paced_ && !flushed_ && !stopped_ && !IsDeliveryRecalled()) changed_.wait(hold);
-            if (!paced_) return E_ABORT;
-        }
-        ShowPacing("direct_wait");
     } else {
         bool forced = IsPacedByReceiver();
-        WaitForClock(frame, mode);
+        WaitForClock(frame, mode == Direct ? Clock : mode);
         ShowPacing(forced ? "clock_force" : "clock");
     }
     return S_OK;
+}
+
+bool RateControl::AwaitReceiver() {
+    Hold hold(lock_);
+    if (receiver_ != Receiver::None) return true;
+    hold.unlock();
+    timer_.Reset();
+    ShowPacing("direct_wait");
+    hold.lock();
+    while (receiver_ == Receiver::None && !flushed_ && !stopped_ && !IsDeliveryRecalled()) changed_.wait(hold);
+    return receiver_ != Receiver::None;
 }
 
 void RateControl::WaitForClock(IUnknown* frame, int32_t mode) {
@@ -67,15 +68,15 @@ void RateControl::ShowPacing(std::string_view how) {
     SetNodeAttribute(tree_->GetStatisticsNode("stat"), "rate_control", how);
 }
 
-void RateControl::SetPacedByReceiver(bool paced) {
+void RateControl::SetReceiver(Receiver receiver) {
     Hold hold(lock_);
-    paced_ = paced;
+    receiver_ = receiver;
     changed_.notify_all();
 }
 
 bool RateControl::IsPacedByReceiver() {
     Hold hold(lock_);
-    return paced_;
+    return receiver_ == Receiver::OnAir;
 }
 
 // Ends the wait for a receiver, but none for the clock: a flush comes with every new item of a list, whose first frame

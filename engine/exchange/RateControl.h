@@ -14,17 +14,20 @@ public:
     // The option "rate_control". Even modes above 2 never wait here: with 4 the readers set the pace.
     enum Mode : int32_t { Off = 0, ForceClock = 1, Direct = 2, Clock = 3, kWaitForReaders = 4 };
     int32_t GetMode() const { return mode_.Get(); }
+    static bool SetsPace(int32_t mode) { return mode != Off && mode != kWaitForReaders; }
     static bool SetsPace(const PropertyTree& options);    // else nobody misses a frame that comes late
 
-    // Waits for the frame's time, or in mode Direct until a receiver sets the pace: then E_ABORT when a flush or a stop
-    // ends it.
+    // Waits for the frame's time. In mode Direct there has to be a receiver that could set the pace, on air or off:
+    // until then it waits for one, and E_ABORT when a flush or a stop ends that.
     HRESULT RateControlWait(IUnknown* frame, int32_t mode);
     // Nothing has gone out for a while: the next frame is on time, and not to be caught up with.
     void Restart() { timer_.Reset(); }
     // The frame isn't paced here; `why` is shown.
     void Skip(std::string_view why);
 
-    void SetPacedByReceiver(bool paced);
+    // Of those that would set the pace. Off air one doesn't, but a frame has to come for it to say so, or no longer.
+    enum class Receiver : uint8_t { None, OffAir, OnAir };
+    void SetReceiver(Receiver receiver);
     bool IsPacedByReceiver();
 
     // A flush or the end of the stream; it lasts until a Break frame.
@@ -37,6 +40,7 @@ public:
     void Wake();    // a wait with a recalled frame gives up
 
 private:
+    bool AwaitReceiver();
     void WaitForClock(IUnknown* frame, int32_t mode);
     void ShowPacing(std::string_view how);    // the statistic "rate_control"
 
@@ -46,7 +50,7 @@ private:
 
     Lock lock_;
     std::condition_variable_any changed_;
-    bool paced_ GUARDED_BY(lock_) = false;
+    Receiver receiver_ GUARDED_BY(lock_) = Receiver::None;
     bool flushed_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
 

@@ -109,7 +109,9 @@ public:
     HRESULT ObjectNameGet(BSTR* name) override { return SenderNameGet_I(name); }
     HRESULT ObjectFrameGet(IZFrame** frame, const char16_t* params) override;
     HRESULT PropsGet(const char16_t* name, BSTR* value) override {
-        return EqualNoCase(ToUtf8(name), "duration") ? GiveText(found_.duration, value) : E_ACCESSDENIED;
+        const std::string option = ToUtf8(name);
+        if (EqualNoCase(option, "duration")) return GiveText(found_.duration, value);
+        return EqualNoCase(option, "rate_control") ? GiveText(found_.rateControl, value) : E_ACCESSDENIED;
     }
 
 private:

@@ -29,7 +29,8 @@ HRESULT Sender::PutFrame(const Frame& frame) {
 HRESULT Sender::Deliver(const Frame& frame) {
     int32_t mode = frame.internalReceiver > 0 ? RateControl::Off : rate_.GetMode();
     if (frame.toOthers) {
-        source_.Put(frame.frame, frame.internalReceiver < 0 || (mode & RateControl::kWaitForReaders));
+        source_.Put(frame.frame, frame.internalReceiver < 0 || (mode & RateControl::kWaitForReaders),
+                    mode == RateControl::Off && frame.internalReceiver == 0);
         if (frame.internalReceiver < 0) return S_OK;
     }
     if (frame.onRead) frame.onRead();

@@ -12,6 +12,7 @@
 #include <thread>
 #include <utility>
 
+#include "exchange/RateControl.h"
 #include "exchange/SenderMessages.h"
 #include "foundation/FrameTransfer.h"
 #include "proptree/PropertyTree.h"
@@ -116,13 +117,15 @@ private:
         answer.PutText(name.Utf8());
         answer.PutText(offered_.entry);
         answer.PutText(offered_.options->Get("duration", ""));
+        answer.PutText(offered_.options->Get("rate_control", ""));
         answer.Put(video);
         answer.Put(audio);
     }
 
     HRESULT NextFrame(Message& request, IZFrame** frame) {
         const int64_t wait = std::clamp<int64_t>(request.Take<int64_t>(), 0, kLongestWait);
-        const int32_t flags = request.TakeFlag() ? eFGT_FlushBuffers : eFGT_Normal;
+        const int32_t order = request.TakeFlag() ? eFGT_FlushBuffers : eFGT_Normal;
+        const int32_t flags = order | (RateControl::SetsPace(*offered_.options) ? eFGT_Normal : eFGT_Sync);
         if (keepsTooMuchSince_) {
             std::this_thread::sleep_for(ToDuration(wait));
             return Z_E_TIMEOUT;

@@ -55,7 +55,8 @@ HRESULT SenderLink::AwaitAnswer(Deadline deadline, Answer* answer) {
 bool SenderLink::Read(Message& message, Answer* answer) {
     if (message.Is(SenderMessage::Describe)) {
         SenderDescription& told = answer->description;
-        for (std::string* text : {&told.name, &told.entry, &told.duration}) *text = message.TakeText();
+        for (std::string* text : {&told.name, &told.entry, &told.duration, &told.rateControl})
+            *text = message.TakeText();
         return SUCCEEDED(frames_->TakeFormats(message, &told.video, &told.audio)) && message.IsTakenWhole();
     }
     answer->result = message.Take<HRESULT>();

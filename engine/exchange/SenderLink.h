@@ -14,8 +14,8 @@ namespace nolvaret {
 
 struct SenderDescription {
     std::string name;
-    std::string entry;    // in its table of running objects
-    std::string duration;
+    std::string entry;                    // in its table of running objects
+    std::string duration, rateControl;    // its options
     Z_VID_PROPS video{};
     Z_AUD_PROPS audio{};
 };

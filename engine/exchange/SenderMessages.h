@@ -7,7 +7,8 @@ namespace nolvaret {
 
 // Contents, and behind the arrow those of the answer.
 enum class SenderMessage : uint32_t {
-    Describe = 1,    // -> name, entry in the table of running objects, "duration", Z_VID_PROPS, Z_AUD_PROPS
+    // -> name, entry in the table of running objects, "duration", "rate_control", Z_VID_PROPS, Z_AUD_PROPS
+    Describe = 1,
     CurrentFrame,    // returned pictures -> HRESULT, with S_OK a frame
     NextFrame,       // returned pictures, wait in 100 ns, only the newest -> the same. The link is the reader
 };

@@ -4,9 +4,11 @@
 
 #include "exchange/ExchangeOptions.h"
 #include "exchange/LentSender.h"
+#include "exchange/RateControl.h"
 #include "exchange/SenderEnd.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
+#include "foundation/ValueText.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
@@ -17,6 +19,12 @@
 namespace nolvaret {
 
 using XMLParse::XMLNodePtr;
+
+namespace {
+
+constexpr std::chrono::milliseconds kListenEvery{200};
+
+}    // namespace
 
 CCoZFileSink_I::CCoZFileSink_I(const XMLNodePtr& ownerRoot) {
     InitPacker(true);
@@ -104,7 +112,11 @@ HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* se
     if (HRESULT hr = CloneFrame(frame, pushed.Put(), eZFC_Reference); FAILED(hr)) return hr;
     const uint8_t mark = 1;
     pushed->FrameDataSet(kPushedTag, sizeof mark, &mark);
+    ++hearing_.frames;
     const HRESULT hr = InputPutFrame_I(channel, AsConnected(sender).Get(), pushed.Get());
+    hearing_.last = std::chrono::steady_clock::now();
+    hearing_.hasEnded = false;
+    --hearing_.frames;
     const bool ends = hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE;
     return hr == S_OK || ends ? hr : EXCHANGE_S_OFF_AIR;
 }
@@ -151,6 +163,7 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     const XMLNodePtr root = Tree().GetPropsNode();
     MergeAttributes(FindTargetOptions(root, FileTarget()), root, eZUT_Update);
     const bool pushed = GetNodeAttribute(root, "rate_control", false);
+    hearing_.last = std::chrono::steady_clock::now();
     SetNodeAttribute(root, exchange_options::kPullMode.path, !pushed);
 
     ComPtr<IUnknown> sender;
@@ -159,6 +172,9 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     if (QueryFor<IZProps>(sender.Get()) && SUCCEEDED(PropsGetAny(sender.Get(), "duration", &duration)) &&
         !duration.empty())
         SetNodeAttribute(root, "duration", duration);
+    std::string pace;
+    leadsSender_ = QueryFor<IZProps>(sender.Get()) && SUCCEEDED(PropsGetAny(sender.Get(), "rate_control", &pace)) &&
+                   !RateControl::SetsPace(ParseIntOrBool(pace, RateControl::Clock));
     if (ComPtr<IUnknown> lent = LendSender(sender.Get())) sender = std::move(lent);
     const std::string parameters = SaveToStream(root);
     BStr channel;
@@ -168,10 +184,34 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
         Hold hold(lock_);
         sender_ = sender;
         channel_ = channel.View();
-        if (releases == releases_) return S_OK;
+        if (releases == releases_) {
+            if (pushed) ListenLater(releases);
+            return S_OK;
+        }
     }
     ReaderReleaseSource();    // closed meanwhile
     return E_ABORT;
+}
+
+// A sender that pushes may hang. Then its stream has ended, as it has for a reader that pulls.
+void CCoZFileSink_I::ListenLater(uint64_t releases) {
+    QueueWorkAfter(kListenEvery, [this, releases, link = QueryFor<IZLink_I>(Identity())] {
+        const ComPtr<IUnknown> self = ComPtr<IUnknown>::Attach(link->LinkedObject_I());
+        if (self && Listen(releases)) ListenLater(releases);
+    });
+}
+
+bool CCoZFileSink_I::Listen(uint64_t releases) {
+    {
+        Hold hold(lock_);
+        if (releases != releases_) return false;
+    }
+    const auto now = std::chrono::steady_clock::now();
+    if (hearing_.frames > 0 || !TakesEnd_I())
+        hearing_.last = now;
+    else if (now - hearing_.last.load() > MaxSilence_I() && !hearing_.hasEnded.exchange(true))
+        PutEnd_I();
+    return true;
 }
 
 // One that has the name now, when ours has ended before we were on air.

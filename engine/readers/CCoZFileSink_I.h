@@ -1,5 +1,8 @@
 // The reader of another object's frames: it plays "nr://studio 1" as if that were a file.
 #pragma once
+#include <atomic>
+#include <chrono>
+
 #include "exchange/IZReceiverImpl.h"
 #include "framework/IZPropsImpl.h"
 #include "readers/ReaderFile.h"
@@ -38,6 +41,13 @@ public:
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
 
 private:
+    // Of a sender that pushes: when its last frame came, and how many are being taken now.
+    struct Hearing {
+        std::atomic<std::chrono::steady_clock::time_point> last{};
+        std::atomic<int> frames{0};
+        std::atomic<bool> hasEnded{false};
+    };
+
     void FinalRelease() override { PackerClose_I(); }
     IZPackerImpl& Packer() override { return *this; }
     std::u16string InputTarget() override;
@@ -46,6 +56,8 @@ private:
     ComPtr<IUnknown> AsConnected(IUnknown* sender);
     ComPtr<IZSource> FindSuccessor_I() override;
     HRESULT SetupPullModeSource();
+    void ListenLater(uint64_t releases);
+    bool Listen(uint64_t releases);
     // What still has to end, when the result is dropped: a thread that may be inside a call, and the sender.
     std::shared_ptr<void> ReaderReleaseSource();
 
@@ -54,6 +66,7 @@ private:
     ComPtr<IUnknown> sender_ GUARDED_BY(lock_);    // while connected
     std::u16string channel_ GUARDED_BY(lock_);     // its channel to us; empty when we pull
     uint64_t releases_ GUARDED_BY(lock_) = 0;
+    Hearing hearing_;
 };
 
 }    // namespace nolvaret

@@ -6,6 +6,7 @@
 
 #include "exchange/COutputChannel.h"
 #include "exchange/UniqueNames.h"
+#include "foundation/FrameFlags.h"
 #include "platform/com/RunningObjects.h"
 #include "tests/exchange/ExchangeTools.h"
 
@@ -46,6 +47,18 @@ struct SenderTest : testing::Test {
     Journal journal;
     ComPtr<TestSender> sender = MakeObject<TestSender>();
 };
+
+// Only its answer to a frame tells that a receiver is on air by now.
+TEST_F(SenderTest, InDirectModeFramesAlsoComeToAReceiverOffAir) {
+    sender->tree.Set("rate_control", 2);
+    auto relay = Connect(u"relay");
+    relay->onFrame = [](IUnknown*, IZFFrame_I*) { return EXCHANGE_S_OFF_AIR; };
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(sender->Put(i), S_OK);
+    relay->onFrame = nullptr;
+    EXPECT_EQ(sender->Put(3), S_OK);
+    EXPECT_EQ(sender->Put(4), S_OK);
+    EXPECT_EQ(sender->Stat("rate_control"), "direct_out");
+}
 
 TEST_F(SenderTest, FirstFrameIsABreakAndEndedReceiversLeave) {
     auto a = Connect(u"a"), b = Connect(u"b");

@@ -125,12 +125,19 @@ TEST_F(SinkReaderTest, EndsWithItsSender) {
 
 // Its program hangs, or it plays us.
 TEST_F(SinkReaderTest, EndsWhenNoFrameComesForTooLong) {
-    owner.Set("file::rate_control", false);
-    owner.Set("file::read_url.max_wait", 200);
-    SetTarget("nr://");
-    ASSERT_EQ(packer->PackerOpen_I(receiver.Get()), S_OK);
-    Play(3);
-    receiver->WaitForEnd();
+    for (const bool isPushed : {false, true}) {
+        SCOPED_TRACE(isPushed);
+        owner.Set("file::rate_control", isPushed);
+        owner.Set("file::read_url.max_wait", 200);
+        SetTarget("nr://");
+        auto relay = MakeObject<FrameReceiver>();
+        ASSERT_EQ(packer->PackerOpen_I(relay.Get()), S_OK);
+        std::atomic<bool> plays{false};
+        relay->OnFrame([&](const Taken&, IUnknown*) { return plays = true, S_OK; });
+        for (int i = 0; !plays; ++i) sender->Put(i, i == 0 ? uint32_t{eZFF_Break} : 0);
+        relay->WaitForEnd();
+        packer->PackerClose_I();
+    }
 }
 
 // It was prepared for another one of that name.
