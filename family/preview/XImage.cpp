@@ -2,6 +2,7 @@
 
 #include <sys/mman.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -51,11 +52,17 @@ XImage::~XImage() {
 // With the padding that vector loops may touch.
 size_t XImage::MappedBytes() const { return RowBytes() * (height_ + 2) + 64; }
 
-// XCB closes the descriptor.
+// XCB closes the descriptor when it has sent it. When the connection ends before, as that of a preview that is switched
+// off at once, it forgets it.
 void XImage::Share(int memory) {
+    struct stat ours {
+    }, now{};
+    fstat(memory, &ours);
     const xcb_shm_seg_t segment = xcb_generate_id(connection_);
     if (!Own(xcb_request_check(connection_, xcb_shm_attach_fd_checked(connection_, segment, memory, true))))
         segment_ = segment;
+    const bool isLost = xcb_connection_has_error(connection_) != 0;
+    if (isLost && fstat(memory, &now) == 0 && now.st_dev == ours.st_dev && now.st_ino == ours.st_ino) close(memory);
 }
 
 void XImage::Put(xcb_window_t window, xcb_gcontext_t context) {
