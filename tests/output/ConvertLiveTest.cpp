@@ -8,6 +8,20 @@ namespace {
 
 constexpr uint32_t kLive = eZFF_Live;
 
+// Also one that keeps an even pace while it is there, as another list does.
+TEST(ConvertLive, OutputGoesOnWithoutALockedSource) {
+    auto player = MakeObject<Player>();
+    player->tree.Set("active_frc", 2);
+    const ComPtr<IZFFrame_I> frame = Source(Video(25)).Next(kLive);
+    Z_AV_PROPS props{};
+    frame->FrameAVPropsGet(&props);
+    props.bLocked = 1;
+    frame->FrameAVPropsSet(&props);
+    player->Put(frame.Get());
+    for (const Sent& sent : player->WaitFor(5)) EXPECT_EQ(sent.Picture(), 0);
+    player->Close();
+}
+
 TEST(ConvertLive, OutputGoesOnWithoutInput) {
     auto player = MakeObject<Player>();
     player->tree.Set("active_frc", 2);    // also when nothing changes
