@@ -55,8 +55,7 @@ size_t XImage::MappedBytes() const { return RowBytes() * (height_ + 2) + 64; }
 // XCB closes the descriptor when it has sent it. When the connection ends before, as that of a preview that is switched
 // off at once, it forgets it.
 void XImage::Share(int memory) {
-    struct stat ours {
-    }, now{};
+    struct stat ours{}, now{};
     fstat(memory, &ours);
     const xcb_shm_seg_t segment = xcb_generate_id(connection_);
     if (!Own(xcb_request_check(connection_, xcb_shm_attach_fd_checked(connection_, segment, memory, true))))
