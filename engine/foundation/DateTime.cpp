@@ -106,6 +106,35 @@ int64_t DateToFileTime(int32_t yearNumber, int32_t monthNumber, int32_t dayNumbe
     return kUnixEpoch + day.time_since_epoch().count() * kDay;
 }
 
+// "Z", "+02:00", "-0530": how far the clock that is meant is ahead of UTC.
+std::optional<std::chrono::minutes> ReadZone(std::string_view& text) {
+    const char sign = text[0];
+    text.remove_prefix(1);
+    if (FoldCase(sign) == 'z') return std::chrono::minutes(0);
+    const size_t digits = text.size();
+    int n[3] = {};
+    const int count = ReadNumbers(text, ':', n);
+    if (count == 1 && digits == 4) {
+        n[1] = n[0] % 100;
+        n[0] /= 100;
+    }
+    const bool isZone =
+        (sign == '+' || sign == '-') && (count == 1 || count == 2) && n[0] >= 0 && n[0] < 24 && n[1] >= 0 && n[1] < 60;
+    if (!isZone) return std::nullopt;
+    const std::chrono::minutes ahead(n[0] * 60 + n[1]);
+    return sign == '+' ? ahead : -ahead;
+}
+
+// What the clock here shows then. A time of day is one of today.
+Z_DATETIME ToLocal(const Z_DATETIME& time, std::chrono::minutes zone) {
+    const int64_t seconds = (ScheduleTimeToFileTime(time, GetLocalFileTime()) - kUnixEpoch) / kSecond;
+    const std::chrono::sys_seconds moment(std::chrono::seconds(seconds) - zone);
+    const int64_t shown = (moment.time_since_epoch() + AheadOfUtc(moment)).count() * kSecond + kUnixEpoch;
+    Z_DATETIME local = FileTimeToDateTime(shown + time.nMilliseconds * kMillisecond);
+    if (IsTimeOfDay(time)) local.nYear = local.nMonth = local.nDay = 0;
+    return local;
+}
+
 }    // namespace
 
 Z_DATETIME ParseTimeValueText(std::string_view text, bool timeOnly) {
@@ -152,7 +181,9 @@ std::optional<Z_DATETIME> ParseDateTimeText(std::string_view text) {
         time.nMilliseconds = ReadInt(text, 10);
         while (time.nMilliseconds > 999) time.nMilliseconds /= 10;    // of other programs: microseconds
     }
-    return text.empty() && IsDateTime(time) ? std::optional(time) : std::nullopt;
+    if (text.empty()) return IsDateTime(time) ? std::optional(time) : std::nullopt;
+    const std::optional<std::chrono::minutes> zone = ReadZone(text);
+    return zone && text.empty() && IsDateTime(time) ? std::optional(ToLocal(time, *zone)) : std::nullopt;
 }
 
 bool IsDateTime(const Z_DATETIME& time) {

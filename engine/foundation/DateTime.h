@@ -14,8 +14,9 @@ namespace nolvaret {
 Z_DATETIME ParseTimeValueText(std::string_view text, bool timeOnly = false);
 std::string FormatTimeValueText(const Z_DATETIME& time, bool timeOnly = false);    // "2024-05-17 10:20:30.250"
 
-// Start times in playlists: "2024/05/7 10:20:30.250", "2024-05-07T10:20:30", "07.05.2024 10:20". Slashes are read in
-// this order here, and the digits behind the point are milliseconds as they stand. Empty: it is no time.
+// Start times in playlists: "2024/05/7 10:20:30.250", "2024-05-07T10:20:30", "07.05.2024 10:20", "10:20:30:12" with
+// frames, which don't count. Slashes are read in this order here, and the digits behind the point are milliseconds as
+// they stand. Behind the time, "Z" or "+02:00" says which clock is meant. Empty: it is no time.
 std::optional<Z_DATETIME> ParseDateTimeText(std::string_view text);
 // Whether a client's record is one: the 31st of June isn't. Hours go on to 47, for broadcast days that end in the
 // night.

@@ -13,5 +13,6 @@ void SetWallClock(WallTime (*read)());
 
 // Now, in the time zone of this process, which also jumps when summer time begins or ends.
 std::chrono::local_time<std::chrono::nanoseconds> LocalNow();
+std::chrono::seconds AheadOfUtc(std::chrono::sys_seconds moment);    // that zone, then
 
 }    // namespace nolvaret

@@ -203,9 +203,28 @@ TEST(DateTime, ReadsBackStartTimesOfPlaylists) {
         ASSERT_TRUE(time) << c.text;
         EXPECT_EQ(FormatSystemTime(*time), c.want);
     }
-    for (const char* text : {"", "rubbish", "13:00 or so", "12:60", "48:00:00", "2027/02/29 12:00", "2027/13/01 12:00",
-                             "07/01 12:00", "2027-07-01T", "2027-07-01T20:15:00+02:00", "-1:00", "20.15"})
+    for (const char* text :
+         {"", "rubbish", "13:00 or so", "12:60", "48:00:00", "2027/02/29 12:00", "2027/13/01 12:00", "07/01 12:00",
+          "2027-07-01T", "2027-07-01T20:15:00+02:00Z", "20:15+", "20:15+2:75", "-1:00", "20.15"})
         EXPECT_FALSE(ParseDateTimeText(text)) << text;
+}
+
+TEST(DateTime, ReadsTimesOfOtherZones) {
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    const struct {
+        const char *text, *want;
+    } cases[] = {{"2031-05-17T20:15:00Z", "2031/05/17 22:15:00"},
+                 {"2031-01-17T23:15:00.250z", "2031/01/18 00:15:00.250"},
+                 {"2031-05-17T20:15:00+02:00", "2031/05/17 20:15:00"},
+                 {"2031/05/17 20:15:00:12-0530", "2031/05/18 03:45:00"},
+                 {"9999-01-01T12:00:00+01", "9999/01/1 12:00:00"}};
+    for (auto& c : cases) {
+        const std::optional<Z_DATETIME> time = ParseDateTimeText(c.text);
+        EXPECT_EQ(time ? FormatSystemTime(*time) : "none", c.want) << c.text;
+    }
+    unsetenv("TZ");
+    tzset();
 }
 
 TEST(DateTime, ConvertsFileTimes) {
