@@ -36,13 +36,18 @@ public:
     HRESULT Start() {
         return file_ ? file_->FilePlayStart() : object_ ? object_->ObjectStart(receiver_) : E_NOINTERFACE;
     }
-    HRESULT Pause() { return file_ ? file_->FilePlayPause(Number("time")) : E_NOINTERFACE; }
+    HRESULT Pause() {
+        if (!IsTimeKnown()) return E_INVALIDARG;
+        return file_ ? file_->FilePlayPause(Number("time")) : E_NOINTERFACE;
+    }
     HRESULT PauseLast() {
+        if (!IsTimeKnown()) return E_INVALIDARG;
         if (!file_) return E_NOINTERFACE;
         file_->FilePlayPause(Number("time"));
         return PLAYLIST_S_STAY;
     }
     HRESULT Stop() {
+        if (!IsTimeKnown()) return E_INVALIDARG;
         if (file_)
             file_->FilePlayStop(Number("time"));
         else if (object_)
@@ -131,6 +136,15 @@ private:
     int32_t Integer(std::string_view key) const {
         return isPlain_ ? ParseInt(plain_) : GetNodeAttribute(values_, key, 0);
     }
+    // Else it would be 0, and the halt have no end. "1:30" isn't one second either.
+    bool IsTimeKnown() const {
+        const std::string text = isPlain_ ? std::string(plain_) : GetNodeAttribute(values_, "time", "");
+        std::string_view rest = TrimText(text);
+        if (rest.empty() || EqualNoCase(rest, "true")) return true;
+        const size_t size = rest.size();
+        ReadDouble(rest);
+        return rest.size() < size && !rest.starts_with(':') && !rest.starts_with(',');
+    }
     double Preroll() const { return GetNodeAttribute(values_, "preroll", kPreroll); }
 
     void SetTrack(IZAudioTrack& track) {
@@ -171,7 +185,7 @@ constexpr struct {
 
 HRESULT ExecuteObjectCommand(IUnknown* object, std::string_view command, std::string_view param, IUnknown* receiver) {
     for (const auto& entry : kCommands)
-        if (EqualNoCase(entry.name, command)) return (Command(object, command, param, receiver).*entry.run)();
+        if (EqualNoCase(entry.name, TrimText(command))) return (Command(object, command, param, receiver).*entry.run)();
     return S_OK;
 }
 
