@@ -37,9 +37,13 @@ void CopyChild(const XMLNodePtr& source, std::string_view name, const XMLNodePtr
         MergeNodes(child, GetNode(target, path, true), false, eZUT_Update);
 }
 
+// An editor that indents a text puts white space on both sides. Blanks behind it alone are a parameter.
+std::string_view WithoutIndent(std::string_view text) { return text.starts_with(' ') ? TrimText(text) : text; }
+
 // "KEYWORD parameters" as a command; empty for any other line. Documents count on a keyword alone doing nothing.
-XMLNodePtr ConvertLine(std::string_view line) {
-    const size_t blank = line.find(' ');
+XMLNodePtr ConvertLine(std::string_view text) {
+    const std::string_view line = WithoutIndent(text);
+    const size_t blank = line.find_first_of(kWhiteSpace);
     if (blank == line.npos) return nullptr;
     const std::string_view keyword = line.substr(0, blank), rest = line.substr(blank + 1);
     const auto row = std::find_if(std::begin(kKeywords), std::end(kKeywords),
@@ -74,7 +78,7 @@ public:
             if (entry->IsNamed("file")) converted.push_back(ConvertFile(entry));
             if (!entry->IsNamed("item")) continue;
             const std::string line = entry->GetValueText();
-            if (EqualNoCase(line, "END-LIST")) break;
+            if (EqualNoCase(TrimText(line), "END-LIST")) break;
             if (XMLNodePtr command = ConvertLine(line)) converted.push_back(std::move(command));
         }
         open_.pop_back();
@@ -116,7 +120,7 @@ private:
     // The entry behind the one that has the name as its text.
     std::optional<size_t> FindPlayoutSublist(std::string_view name) const {
         for (size_t index = 0; index < entries_.size() && !name.empty(); ++index)
-            if (EqualNoCase(entries_[index]->GetValueText(), name)) return index + 1;
+            if (EqualNoCase(TrimText(entries_[index]->GetValueText()), TrimText(name))) return index + 1;
         return std::nullopt;
     }
 

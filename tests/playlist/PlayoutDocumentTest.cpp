@@ -29,6 +29,11 @@ TEST(PlayoutDocument, BecomesAList) {
         {"<FILE path='a' in='1'><video rate='25'/><other/><user-props><t>x</t></user-props></FILE>",
          "<file path='a' in='1'><video rate='25'/><zitem_props><cg><t>x</t></cg></zitem_props></file>"},
         {"<item>loop 1</item><item>LOOP</item><item>DANCE 1</item>", "<command param='1'>loop</command>"},
+        {"<file path='a'/><item>\n  STOP\n </item><item>\n  CG  \n</item><item>\n  LOOP 1\n </item><item>\n  "
+         "END-LIST\n "
+         "</item><file path='b'/>",
+         "<file path='a'/><command param='1'>LOOP</command>"},
+        {"<item>LOOP  </item>", "<command param=''>LOOP</command>"},
         {"<item>PAUSE-NEXT a=1</item><item>cue-out 2</item>",
          "<command a='1'>pause</command><command param='2'>pause-out</command>"},
         {"<file path='a'><breaks><cg time='3' display='L'/><break sublist='none'/><break/></breaks></file>" + end +
