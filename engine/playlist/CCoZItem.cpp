@@ -171,8 +171,13 @@ bool CCoZItem::IsPlaylistItem() const { return static_cast<bool>(inner_.Get().As
 
 bool CCoZItem::IsEmptyPlaylistItem() const {
     int32_t count = 0;
-    auto list = inner_.Get().As<IZPlaylist>();
-    return list && SUCCEEDED(list->PlaylistGetCount(&count, nullptr)) && count == 0;
+    const auto list = inner_.Get().As<IZPlaylist>();
+    if (!list || FAILED(list->PlaylistGetCount(&count, nullptr))) return false;
+    ComPtr<IZItem> entry;
+    while (--count >= 0)
+        if (FAILED(list->PlaylistGetByIndex(count, nullptr, nullptr, entry.Put())) || !Of(entry.Get())->IsSkipped())
+            return false;
+    return true;
 }
 
 ePlayPhase CCoZItem::Phase() const {
@@ -797,19 +802,27 @@ bool CCoZItem::SetTitles(const std::string& path, const std::string& value) {
 HRESULT CCoZItem::PropsSet(const char16_t* name, const char16_t* value) {
     HRESULT hr = ComCall([&] { return SetTitles(ToUtf8(name), ToUtf8(value)) ? S_FALSE : S_OK; });
     if (hr == S_OK) hr = IZPropsImpl::PropsSet(name, value);
-    if (FAILED(hr)) return hr;
-    return ComCall([&] {
-        const std::string path = ToUtf8(name);
-        const ComPtr<IZContainer_I> list = container_.Get();
-        if (list && NamesOption(path, item_options::kSkip)) list->ItemSkipped_I(Identity());
-        if (IsCommand() && ItemCommand::IsParameter(path))
-            command_.SetParamText({});    // from now on the properties are the parameters
-        else if (NamesOption(path, item_options::kLiveDuration) || EqualNoCase(path, "file::duration"))
-            RangeChanged();
-        else if (NamesOption(path, item_options::kRelativeBreaks))
-            BreakChanged();
-        return S_OK;
-    });
+    if (SUCCEEDED(hr)) ComCall([&] { return PropsChanged(ToUtf8(name)); });
+    return FAILED(hr) ? hr : S_OK;
+}
+
+HRESULT CCoZItem::PropsRemove(const char16_t* name) {
+    const HRESULT hr = IZPropsImpl::PropsRemove(name);
+    if (hr == S_OK) ComCall([&] { return PropsChanged(ToUtf8(name)); });
+    return hr;
+}
+
+HRESULT CCoZItem::PropsChanged(std::string_view path) {
+    const bool isAll = path.empty() || EqualNoCase(path, "_all_props_");
+    auto isOneOf = [&](const auto&... options) { return isAll || (NamesOption(path, options) || ...); };
+    if (IsCommand())
+        command_.PropsChanged();
+    else if (isOneOf(item_options::kLiveDuration, list_options::kIn, list_options::kOut) ||
+             FindNameIndex({"file::in", "file::out", "file::duration"}, path) >= 0)
+        RangeChanged();
+    if (!IsCommand() && isOneOf(item_options::kRelativeBreaks)) BreakChanged();
+    const ComPtr<IZContainer_I> list = container_.Get();
+    return list && isOneOf(item_options::kSkip) ? list->ItemSkipped_I(Identity()) : S_OK;
 }
 
 }    // namespace nolvaret

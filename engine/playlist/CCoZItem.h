@@ -83,6 +83,7 @@ public:
 
     // ---- IZProps ----
     HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
+    HRESULT PropsRemove(const char16_t* name) override;
 
     // ---- IZContainer_I: from its breaks ----
     HRESULT ItemChanged_I(IUnknown* item) override;
@@ -101,7 +102,7 @@ public:
     bool IsCommand() const { return !inner_.Get(); }
     bool IsLiveItem() const;    // a live source of the family
     bool IsPlaylistItem() const;
-    bool IsEmptyPlaylistItem() const;    // a nested list without entries can't be played
+    bool IsEmptyPlaylistItem() const;    // a nested list without entries, or only with skipped ones, can't be played
     bool NeedsItemTime() const { return (range_.Get().isLive && !IsInterrupted()) || IsLiveItem(); }
     // Another target plays in place of its film, or of one in its list. The range, the breaks and the place in the list
     // stay the film's; to a client IZFile speaks of what plays.
@@ -212,6 +213,7 @@ private:
     HRESULT LoadCommand(const XMLParse::XMLNodePtr& element);
     HRESULT LoadInner(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner);
 
+    HRESULT PropsChanged(std::string_view path);    // all of them when it is empty
     HRESULT NotifyContainer_I();
     void RangeChanged() override;
     CCoZItem& Owner() override { return *this; }

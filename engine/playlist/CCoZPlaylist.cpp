@@ -122,6 +122,7 @@ CCoZPlaylist::CCoZPlaylist() {
     listName_ = FindFileExtension(name).empty() ? name + ".xml" : name;
 
     InitPlaylistOutput();
+    list_.items.Bind(Tree());
     list_.timecode.Bind(Tree());
     eventSync_.Bind(Tree(), output_options::kEventSync, "object");
     out_.Bind(Tree(), list_options::kOut);
@@ -225,7 +226,7 @@ void CCoZPlaylist::ObjectCloseBody() {
 
 HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
-        if (HRESULT hr = list_.editor.PlaylistRemoveByIndex(0, -1); FAILED(hr)) return hr;
+        if (HRESULT hr = list_.editor.RemoveAll(); FAILED(hr)) return hr;
         return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
     });
 }
@@ -531,9 +532,11 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
     if (playing->NeedsItemTime() && playing->GetItemInOut(time)) return ListEnd::Item;
     const double out = out_.Get();
-    if (out <= 0 || playing->IsInterrupted()) return ListEnd::None;
-    const int64_t position = owner->ItemTimeWithBreaks(time->rtStartTime, false) + list_.items.LoopTime();
-    return ToSeconds(position) >= out ? ListEnd::List : ListEnd::None;
+    const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
+    if ((out <= 0 && in <= 0) || playing->IsInterrupted()) return ListEnd::None;
+    const int64_t position = owner->ItemTimeWithBreaks(time->rtStartTime, false);
+    if (position < in) return ListEnd::Item;    // backwards a pass ends there
+    return out > 0 && ToSeconds(position + list_.items.LoopTime()) >= out ? ListEnd::List : ListEnd::None;
 }
 
 // What ends, and what is due, leads to a step of the conductor.
@@ -672,7 +675,7 @@ HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std:
     if (!api) return Z_E_LOCK_GIVEN_UP;
     const std::string saved = GetNodeAttribute(document, "path", "");
     if (const std::string& path = saved.empty() ? basePath : saved; !path.empty()) SetListName(path);
-    return keepItems ? S_OK : list_.editor.PlaylistRemoveByIndex(0, -1);
+    return keepItems ? S_OK : list_.editor.RemoveAll();
 }
 
 HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const std::string& basePath,
@@ -691,15 +694,16 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
     }
     LoadInputFormats(document, Formats());
     LoadAudioSettings(document);
-    if (HRESULT hr = content.PutIntoList(); FAILED(hr)) return hr;
+    HRESULT result = content.PutIntoList();
+    if (FAILED(result)) return result;
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
     if (const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule"))
-        list_.document.SchedulerLoadTask(tasks, params);
+        if (list_.document.SchedulerLoadTask(tasks, params) == S_FALSE) result = S_FALSE;
     if (!basePath.empty() && ReadOption(Tree(), output_options::kChecksums, "object"))
         WriteOption(Tree(), output_options::kChecksumPath, basePath, "object");
     else
         Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
-    return S_OK;
+    return result;
 }
 
 }    // namespace nolvaret

@@ -106,6 +106,7 @@ private:
     eZState ListState() override { return IZObjectImpl::GetState(); }
     void SetListState(eZState state) override {
         IZObjectImpl::SetState(state);
+        list_.items.SetPlaying(state > eZS_Stopped);
         if (state > eZS_Stopped) list_.conductor.Watch();
     }
     std::string ListName() override;

@@ -25,7 +25,9 @@ struct alignas(64) EntryTimes {
     std::atomic<int32_t> index{-1};          // in no list
     std::atomic<int64_t> playDuration{0};    // this and the next are copies from the item's PlayRange
     std::atomic<bool> isRecording{false};    // the file still grows, so the duration must be asked for
-    std::atomic<bool> isSkipped{false};      // the list counts nothing for it
+    std::atomic<bool> isSkipped{false};      // it isn't there: no time counts for it, and its start time does nothing
+    std::atomic<bool> leads{false};          // its own start time counts, also for those behind it
+    std::atomic<bool> follows{false};        // an automatic start that doesn't rest
 };
 
 }    // namespace nolvaret

@@ -157,7 +157,7 @@ void IZBreaksImpl::ResortBreak() {
     breaks_.ResortBreak(GetBreakRange(), entries);
     for (int32_t index = 0; const BreakList::Entry& entry : breaks_.Entries()) {
         entry.item->SetOffsetAndIndex(entry.playPosition, index++);
-        entry.item->StartTime().Follow(entry.playPosition, false);
+        entry.item->StartTime().Follow(entry.playPosition);
     }
 }
 
@@ -179,25 +179,28 @@ HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePt
     return S_OK;
 }
 
-void IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params) {
+bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params) {
     BreaksRemoveByIndex(0, std::numeric_limits<int32_t>::max());
-    if (Owner().IsBreak()) return;    // they would count, but never play
-    SharedObjects shared;
+    if (Owner().IsBreak()) return true;    // they would count, but never play
+    ItemLoading loading;
     std::vector<Item> loaded;
     for (const XMLNodePtr& element : breaks->GetChildren()) {
-        const Item item = LoadItemObject(element, element->GetName(), params, Owner().Identity(), &shared);
+        const Item item = LoadItemObject(element, element->GetName(), params, Owner().Identity(), &loading);
         if (!item) continue;
         bool hasPosition = false;
         const double time = GetNodeAttribute(element, "break_pos", 0.0, &hasPosition);
         item->StartTime().Set(eZST_Off);
         if (!hasPosition && XMLParse::NodeAttributeExists(element, "break_time") &&
-            (!item->StartTime().Load(element, "break_time") || item->StartTime().Get().type != eZST_Specified))
+            (!item->StartTime().Load(element, "break_time") || item->StartTime().Get().type != eZST_Specified)) {
+            loading.hasUnknownTime = true;
             continue;
+        }
         Insert(item, std::isnan(time) ? 0 : time);
         loaded.push_back(item);
     }
     Owner().BreakChanged();
     for (const Item& item : loaded) Owner().BreakUnneeded_I(item->Identity(), false);
+    return !loading.hasUnknownTime;
 }
 
 }    // namespace nolvaret

@@ -29,8 +29,8 @@ protected:
 
     // The child "breaks" of the item's element. A break that has no saved form is left out.
     HRESULT SaveBreaksToXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
-    // Replaces the breaks by those of such a child. One that can't be made is left out.
-    void LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params);
+    // Replaces the breaks by those of such a child. One that can't be made is left out; false: for its time, perhaps.
+    bool LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params);
 
     virtual CCoZItem& Owner() = 0;
 

@@ -1,24 +1,37 @@
 #include "playlist/ItemCommand.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "foundation/TextTools.h"
+#include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 
 namespace nolvaret {
 
-bool ItemCommand::IsParameter(std::string_view name) {
-    return std::ranges::none_of(kOfEveryItem, [name](std::string_view other) { return EqualNoCase(other, name); });
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+constexpr std::string_view kOfTheList[] = {"skip", "schedule_waitstart"};
+
+bool IsParameter(std::string_view name) {
+    return std::ranges::none_of(ItemCommand::kOfEveryItem,
+                                [name](std::string_view other) { return EqualNoCase(other, name); });
 }
+
+}    // namespace
 
 ItemCommand::Values ItemCommand::Get() const {
     Values values;
+    std::optional<std::string> text;
     {
         Hold hold(lock_);
-        values = {name_, param_, target_};
+        values = {name_, {}, target_};
+        text = text_;
     }
-    if (values.param.empty()) values.param = TrimText(XMLParse::SaveToStream(props_.FindPropsNode()));
+    values.param = text ? *text : TrimText(SaveToStream(props_.FindPropsNode(), {.exclude = kOfTheList}));
     return values;
 }
 
@@ -27,9 +40,9 @@ bool ItemCommand::IsSet() const {
     return !name_.empty();
 }
 
-std::string ItemCommand::ParamText() const {
+std::optional<std::string> ItemCommand::ParamText() const {
     Hold hold(lock_);
-    return param_;
+    return text_;
 }
 
 void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* target) {
@@ -37,23 +50,39 @@ void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* t
     ComPtr<IUnknown> next(target);    // the old one goes with the lock free
     {
         Hold hold(lock_);
-        name_ = name;
-        param_ = isList ? std::string_view() : param;
+        name_ = TrimText(name);
+        text_ = isList ? std::nullopt : std::optional<std::string>(param);
         std::swap(target_, next);
     }
-    XMLParse::XMLNodePtr props = props_.GetPropsNode();
+    XMLNodePtr props = props_.GetPropsNode();
     props->RemoveAttributes();
     if (isList) XMLParse::ParseAttributes(props, param);
 }
 
-void ItemCommand::SetName(std::string_view name) {
-    Hold hold(lock_);
-    name_ = name;
+bool ItemCommand::HasParameters() const {
+    std::vector<std::string> names;
+    props_.FindPropsNode()->ListAttributeNames(&names);
+    return std::ranges::any_of(names, IsParameter);
 }
 
-void ItemCommand::SetParamText(std::string_view param) {
+void ItemCommand::PropsChanged() {
+    if (!HasParameters()) return;
     Hold hold(lock_);
-    param_ = param;
+    text_.reset();
+}
+
+void ItemCommand::Load(const XMLNodePtr& element) {
+    const XMLNodePtr props = props_.GetPropsNode();
+    props->RemoveAttributes();
+    MergeNodes(element, props, false, eZUT_Update);
+    std::string param;
+    props->GetAttribute("param", &param);
+    props->RemoveAttributes({"param"});
+    const bool isText = !HasParameters();
+    if (!isText && element->GetAttribute("param", nullptr)) props->SetAttributeT("param", param);
+    Hold hold(lock_);
+    name_ = TrimText(element->GetValueText());
+    text_ = isText ? std::optional(param) : std::nullopt;
 }
 
 }    // namespace nolvaret

@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/ComPtr.h>
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -15,9 +16,8 @@ class ItemCommand {
 public:
     explicit ItemCommand(PropertyTree& props) : props_(props) {}
 
-    // Properties that the list reads of every item. All others are parameters.
+    // Properties that say how the item is played. All others are parameters.
     static constexpr std::string_view kOfEveryItem[] = {"skip", "schedule_waitstart", "target"};
-    static bool IsParameter(std::string_view name);
 
     struct Values {
         std::string name;     // empty: none
@@ -26,19 +26,23 @@ public:
     };
     Values Get() const;
     bool IsSet() const;
-    // The parameter text alone; empty when the properties are the parameters.
-    std::string ParamText() const;
+    // The parameter as one text; none when the properties are the parameters.
+    std::optional<std::string> ParamText() const;
 
     // A list of attributes as `param` replaces the item's properties; any other text removes them.
     void Set(std::string_view name, std::string_view param, IUnknown* target);
-    void SetName(std::string_view name);
-    // Leaves the properties alone; an empty text makes them the parameters.
-    void SetParamText(std::string_view param);
+    // After a change of the properties: with a parameter among them they replace the text.
+    void PropsChanged();
+    // From an element, whose text is the name. Its attribute "param" is a text as long as it has no other parameter.
+    void Load(const XMLParse::XMLNodePtr& element);
 
 private:
+    bool HasParameters() const;
+
     PropertyTree& props_;
     mutable Lock lock_;
-    std::string name_ GUARDED_BY(lock_), param_ GUARDED_BY(lock_);
+    std::string name_ GUARDED_BY(lock_);
+    std::optional<std::string> text_ GUARDED_BY(lock_);
     ComPtr<IUnknown> target_ GUARDED_BY(lock_);
 };
 

@@ -144,17 +144,19 @@ bool ClosesRing(IUnknown* object, IUnknown* container) {
 }
 
 ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,
-                                IUnknown* container, SharedObjects* shared) {
+                                IUnknown* container, ItemLoading* loading) {
     const int32_t id = kind == "command" ? 0 : GetNodeAttribute(element, "ref_id", 0);
     const std::string path = GetNodeAttribute(element, "path", "");
     // Elements that were put together from several documents may have one number by chance.
-    const SharedObject& known = (*shared)[id];
+    const SharedObject& known = loading->objects[id];
     const bool isShared = known.object && (path.empty() || path == known.path);
     ComPtr<IZObject> object = isShared ? known.object : nullptr;
     if (kind != "command" && !object && FAILED(CreateInnerObject(kind, &object))) return nullptr;
     ComPtr<CCoZItem> item = MakeObject<CCoZItem>(object.Get(), container);
-    if (FAILED(LoadNewItem(*item.Get(), element, params, isShared))) return nullptr;
-    if (id && !isShared) (*shared)[id] = {object, path};
+    const HRESULT hr = LoadNewItem(*item.Get(), element, params, isShared);
+    if (FAILED(hr)) return nullptr;
+    loading->hasUnknownTime |= hr == S_FALSE;
+    if (id && !isShared) loading->objects[id] = {object, path};
     return item;
 }
 

@@ -40,11 +40,14 @@ struct SharedObject {
     ComPtr<IZObject> object;
     std::string path;
 };
-using SharedObjects = std::map<int32_t, SharedObject>;
+struct ItemLoading {
+    std::map<int32_t, SharedObject> objects;
+    bool hasUnknownTime = false;    // a start time can't be read, and doesn't count
+};
 
 // The item of an XML element; `kind` is "command", or see CreateInnerObject. Empty when it can't be made.
 ComPtr<CCoZItem> LoadItemObject(const XMLParse::XMLNodePtr& element, std::string_view kind,
-                                const XMLParse::XMLNodePtr& params, IUnknown* container, SharedObjects* shared);
+                                const XMLParse::XMLNodePtr& params, IUnknown* container, ItemLoading* loading);
 
 // Another object that plays the same, and closed. E_NOTIMPL: there is no second one, as of a live source.
 HRESULT CopyInnerObject(const ComPtr<IUnknown>& object, ComPtr<IZObject>* copy);

@@ -11,6 +11,14 @@ void ItemList::Replace(CAutoObj<CCoZItem>& slot, Item item) {
     ReleaseLater(slot.Exchange(std::move(item)));
 }
 
+void ItemList::SetCurrent(Item item) {
+    const Item left = Current();
+    Replace(current_, item);
+    if (left == item) return;
+    RecountSkipped(left);
+    RecountSkipped(item);
+}
+
 ItemList::Item ItemList::At(int32_t index) const { return index >= 0 && index < Count() ? items_[index] : Item(); }
 
 int32_t ItemList::IndexOf(const Item& item) const {
@@ -54,6 +62,7 @@ void ItemList::Remove(int32_t index) {
 // Its offset stays, for the frames of it that are still on their way.
 void ItemList::MarkRemoved(const Item& item) {
     item->SetOffsetAndIndex(item->ListOffset(), -1);
+    item->Times().follows = false;
     scheduler_.SchedulerRemoveEntry(item.Get());
     ReleaseLater(item);
 }
@@ -90,19 +99,30 @@ ItemList::Item ItemList::FindNextPlayable(const Item& start, bool wrap) const {
     return index >= 0 ? FindPlayable(forward_ ? index + 1 : index - 1, wrap) : Item();
 }
 
+ItemList::Item ItemList::FindPlayableFrom(const Item& start, bool wrap) const {
+    const int32_t index = IndexOf(start);
+    return index >= 0 ? FindPlayable(index, wrap) : Item();
+}
+
 ItemList::Item ItemList::FindPlayable(int32_t index, bool wrap) const {
-    const int32_t count = Count();
-    Item found;
-    for (int32_t seen = 0; seen < count; ++seen) {
-        if (index < 0 || index >= count) {
+    const int32_t first = FirstOfPass(), last = Count() - 1;
+    for (int32_t left = Count(); left > 0; --left) {
+        if (forward_ ? index > last : index < first) {
             if (!wrap) return nullptr;
-            index = (index + count) % count;
+            index = forward_ ? first : last;
         }
-        found = items_[index];
-        if (!found->IsSkipped()) break;
+        if (!items_[index]->IsSkipped()) return items_[index];
         index += forward_ ? 1 : -1;
     }
-    return found;
+    return nullptr;
+}
+
+// The entry in which the list's in point lies.
+int32_t ItemList::FirstOfPass() const {
+    const int64_t in = InPoint();
+    int32_t index = 0;
+    while (in > 0 && index < Count() && times_[index]->offset + DurationAt(index) <= in) ++index;
+    return index < Count() ? index : 0;
 }
 
 void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
@@ -127,14 +147,31 @@ void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
 
 void ItemList::ListChanged(const Item& from, bool jumped) {
     const int32_t first = std::max(IndexOf(from), 0);
-    if (from) from->UpdateRange();
-    if (from) from->Times().isSkipped = from->IsSkipped() && from != Current();    // which plays to its end
-    // The items before the first specified start take their times from it.
-    const bool isSpecified = from && from->StartTime().Get().type == eZST_Specified;
-    const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
-    if (from) Reschedule(from);    // first: others may follow it
-    UpdateTimesFrom(reachesBack ? 0 : first, from);
+    bool led = false, leads = false;
+    if (from) {
+        EntryTimes& times = from->Times();
+        from->UpdateRange();
+        times.isSkipped = !Counts(from);
+        leads = !times.isSkipped && times.start.Get().type == eZST_Specified;
+        led = times.leads.exchange(leads);
+        Reschedule(from, led);    // first: others may follow it
+    }
+    // The items before the first one that leads take their times from it.
+    const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || leads);
+    UpdateTimesFrom(reachesBack ? 0 : first, from, !from || led || leads);
     if (jumped) MarkJump();
+}
+
+bool ItemList::Counts(const Item& item) const { return !item->IsSkipped() || (plays_ && item == Current()); }
+
+void ItemList::RecountSkipped(const Item& item) {
+    if (!item || item->Times().isSkipped == !Counts(item)) return;
+    ListHold hold(locks_, LockMode::Write, "RecountSkipped");
+    if (hold && IndexOf(item) >= 0) ListChanged(item, true);
+}
+
+void ItemList::SetPlaying(bool plays) {
+    if (plays_.exchange(plays) != plays) RecountSkipped(Current());
 }
 
 int64_t ItemList::DurationAt(int32_t index) const {
@@ -143,32 +180,31 @@ int64_t ItemList::DurationAt(int32_t index) const {
     return times.isRecording ? items_[index]->GetItemPlayDuration() : times.playDuration.load();
 }
 
-// Notes the first entry that has a time of its own, and gives the time at which the list must start for it; else 0.
+// Notes the first entry that leads, and gives the time at which the list must start for it; else 0.
 int64_t ItemList::FindListStart() {
     int64_t offset = 0;
     for (firstSpecified_ = 0; firstSpecified_ < Count(); ++firstSpecified_) {
-        const ItemStartTime::Value start = times_[firstSpecified_]->start.Get();
-        if (start.type == eZST_Specified) return start.time - offset;
+        const EntryTimes& times = *times_[firstSpecified_];
+        if (times.leads) return times.start.Get().time - offset;
         offset += DurationAt(firstSpecified_);
     }
     firstSpecified_ = kNone;
     return 0;
 }
 
-// The last entry before this one that has a time of its own; -1 when there is none.
+// The last entry before this one that leads; -1 when there is none.
 int32_t ItemList::LeaderBefore(int32_t index) const {
-    while (--index >= 0 && times_[index]->start.Get().type != eZST_Specified) {
+    while (--index >= 0 && !times_[index]->leads) {
     }
     return index;
 }
 
 // Each item starts when the one before it ends, unless it has a time of its own. With thousands of items this loop is
 // what an edit costs: it takes no lock, and touches only the EntryTimes.
-void ItemList::UpdateTimesFrom(int32_t first, const Item& changed) {
+void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLeaders) {
     const Item before = At(first - 1);
     int64_t offset = before ? before->ListOffset() + before->ListDuration() : 0;
-    int64_t listStart = before ? before->StartTime().Get().time - before->ListOffset() : FindListStart();
-    const bool hasNewLeaders = !changed || changed->StartTime().Get().type == eZST_Specified;
+    int64_t listStart = before ? before->StartTime().Followed() - before->ListOffset() : FindListStart();
     int32_t leader = -1;
     std::vector<Scheduler::Follower> followers;
     const auto moveFollowers = [&] {
@@ -181,17 +217,21 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed) {
         CCoZItem* item = items_[index].Get();
         EntryTimes& times = *times_[index];
         times.SetOffsetAndIndex(offset, index);
-        const bool isAfterSpecified = index > firstSpecified_;
-        const ItemStartTime::Value was = times.start.Follow(listStart + offset, isAfterSpecified);
-        if (was.type == eZST_Specified) {
+        const ItemStartTime::Value start = times.start.Get();
+        if (times.leads) {
             moveFollowers();
             leader = index;
-            listStart = was.time - offset;
+            listStart = start.time - offset;
         }
         const int64_t time = listStart + offset;
-        if (was.type == eZST_Auto && !isAfterSpecified) scheduler_.SchedulerRemoveEntry(item);
-        if (was.type == eZST_Auto && isAfterSpecified && (hasNewLeaders || item == changed.Get() || was.time != time))
+        const bool hasMoved = times.start.Follow(time) != time;
+        const bool follows = start.type == eZST_Auto && !times.isSkipped && index > firstSpecified_;
+        const bool followed = times.follows;
+        if (follows != followed) times.follows = follows;
+        if (follows && (hasMoved || !followed || hasNewLeaders || item == changed.Get()))
             followers.push_back({item, time});
+        else if (followed && !follows && start.type == eZST_Auto)
+            scheduler_.SchedulerRemoveEntry(item);
         offset += DurationAt(index);
     }
     duration_ = offset;
@@ -199,11 +239,11 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed) {
 }
 
 // Under the list lock, so that changes reach the scheduler in their order.
-void ItemList::Reschedule(const Item& item) {
+void ItemList::Reschedule(const Item& item, bool led) {
     const ItemStartTime::Value start = item->StartTime().Get();
-    if (start.type == eZST_Specified)
+    if (item->Times().leads)
         scheduler_.SchedulerAddEntry(item.Get(), {StartTime::Item, start.time});
-    else if (start.type == eZST_Off)
+    else if (led || start.type == eZST_Off)
         scheduler_.SchedulerRemoveEntry(item.Get());
 }
 

@@ -5,6 +5,8 @@
 
 #include "playlist/CCoZItem.h"
 #include "playlist/ListLocks.h"
+#include "playlist/ListOptions.h"
+#include "proptree/Option.h"
 
 namespace nolvaret {
 
@@ -17,12 +19,13 @@ public:
     using Item = ComPtr<CCoZItem>;
 
     ItemList(ListLocks& locks, Scheduler& scheduler) : locks_(locks), scheduler_(scheduler) {}
+    void Bind(PropertyTree& options) { in_.Bind(options, list_options::kIn); }
 
     // ---- Slots ----
     Item Current() const { return current_.Get(); }          // plays, or will play first
     Item Next() const { return next_.Get(); }                // prepared to follow it
     Item Background() const { return background_.Get(); }    // shown while the list is stopped
-    void SetCurrent(Item item) { Replace(current_, std::move(item)); }
+    void SetCurrent(Item item);
     void SetNext(Item item) { Replace(next_, std::move(item)); }
     void SetBackground(Item item) { Replace(background_, std::move(item)); }
 
@@ -40,8 +43,11 @@ public:
     void Move(int32_t from, int32_t to);
     void Clear();    // the slots too
 
-    // The entry after this one, as the list plays, that isn't to be skipped. When all are, the last one looked at.
+    // Which entry plays next from here, for all who ask: the first one behind this, as the list plays, that isn't to be
+    // skipped. With `wrap` that may be the same one again, and each pass begins at the list's in point. Empty: none.
     Item FindNextPlayable(const Item& start, bool wrap) const;
+    // What plays when the list is sent there: the entry itself, unless it is to be skipped.
+    Item FindPlayableFrom(const Item& start, bool wrap) const;
     void SetForward(bool forward);    // prepared items are cued again, at their other end
 
     // What a removal of several entries, one after the other, leaves to do.
@@ -58,7 +64,9 @@ public:
     // Only that item's range is read anew. `jumped`: the offset of the current item may have changed, so its next frame
     // is marked as a discontinuity.
     void ListChanged(const Item& from, bool jumped);
+    void SetPlaying(bool plays);    // what is on air counts until it ends, also when it is to be skipped
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
+    int64_t InPoint() const { return ToRefTime(in_.Get()); }
     bool TakeJump() { return jumped_.exchange(false); }
     void MarkJump() { jumped_ = true; }
 
@@ -69,7 +77,8 @@ public:
 
 private:
     void Replace(CAutoObj<CCoZItem>& slot, Item item);
-    Item FindPlayable(int32_t index, bool wrap) const;    // as FindNextPlayable, from this index on
+    Item FindPlayable(int32_t index, bool wrap) const;    // from this index on
+    int32_t FirstOfPass() const;
     void ReleaseLater(const Item& item) {
         if (item) locks_.ReleaseLater(item->Identity());
     }
@@ -77,18 +86,21 @@ private:
     int64_t DurationAt(int32_t index) const;
     int64_t FindListStart();
     int32_t LeaderBefore(int32_t index) const;
-    void UpdateTimesFrom(int32_t first, const Item& changed);
-    void Reschedule(const Item& item);
+    bool Counts(const Item& item) const;
+    void RecountSkipped(const Item& item);
+    void UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLeaders);
+    void Reschedule(const Item& item, bool led);
 
     static constexpr int32_t kNone = INT32_MAX;
 
     ListLocks& locks_;
     Scheduler& scheduler_;
+    Bound<double> in_;
     std::vector<Item> items_;
     std::vector<EntryTimes*> times_;    // of the same items, so that a walk over the list needn't touch them
-    int32_t firstSpecified_ = kNone;    // the first entry with a start time of its own, as of the last ListChanged
+    int32_t firstSpecified_ = kNone;    // the first entry whose own start time counts
     CAutoObj<CCoZItem> current_, next_, background_;
-    std::atomic<bool> forward_{true};
+    std::atomic<bool> forward_{true}, plays_{false};
     std::atomic<int64_t> duration_{0};
     std::atomic<bool> jumped_{false};
     std::atomic<int32_t> loopCount_{0};

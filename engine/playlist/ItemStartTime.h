@@ -10,14 +10,13 @@
 
 namespace nolvaret {
 
-// A member of the item. Any thread may call. Clients specify a time; the list fills in those of all other items.
+// A member of the item. Any thread may call. Clients specify a time; the list fills in those of all other items. An
+// automatic start rests while no specified one stands before it.
 class ItemStartTime {
 public:
     struct Value {
         eZStartType type = eZST_Off;
         int64_t time = 0;    // a local file time, or 100 ns since midnight: see DateTimeToFileTime
-
-        bool IsScheduled() const { return type == eZST_Auto || type == eZST_Specified; }
     };
     Value Get() const {
         const eZStartType type = type_;
@@ -28,15 +27,13 @@ public:
     // changed.
     bool Set(eZStartType type, const Z_DATETIME* time = nullptr);
 
-    // The time that the items around give it, unless its own is specified. An automatic start needs a specified one
-    // before it, and is turned off otherwise. Returns what it was until now.
-    Value Follow(int64_t time, bool isAfterSpecified) {
-        const Value before = Get();
+    // The time at which the list comes to it, as the items around it say. Returns what it was until now.
+    int64_t Follow(int64_t time) {
+        const int64_t before = Followed();
         followed_.store(time, std::memory_order_relaxed);
-        if (eZStartType type = before.type; type == eZST_Auto && !isAfterSpecified)
-            type_.compare_exchange_strong(type, eZST_Off);
         return before;
     }
+    int64_t Followed() const { return followed_.load(std::memory_order_relaxed); }
 
     // The attribute "start_time": "auto", a date and time, or absent. One that can't be read leaves the item without a
     // start time, which is better than none of the film or a wrong hour; then Load gives false.

@@ -25,6 +25,7 @@ constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
+constexpr double kNoOffset = 1e9;                      // seconds, behind the end of any list
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
 
 bool IsRemote(const Item& item) {
@@ -370,20 +371,38 @@ void ItemStarter::OpenNextAgain() {
 }
 
 bool ItemStarter::LearnLength(int32_t* index, int64_t before) {
-    Item unknown;
+    Item owner;
+    std::vector<Item> unknown;
     {
         ListHold hold(list_.locks, LockMode::Read, "LearnLength");
-        for (; hold && !unknown && *index < list_.items.Count(); ++*index) {
-            const Item item = list_.items.At(*index);
-            if (item->ListOffset() > before) return false;
-            const bool isFilm = !item->IsCommand() && !item->IsLiveItem() && !item->IsPlaylistItem() && !IsRemote(item);
-            if (isFilm && item->GetItemPlayDuration() == 0 && item->Phase() == ePP_Closed) unknown = item;
+        auto addUnknown = [&](const Item& item) {
+            if (item->IsCommand() || item->IsLiveItem() || IsRemote(item)) return;
+            const PlayRange::Values range = item->Range();
+            const bool isKnown = range.out > range.in || item->Phase() != ePP_Closed || HasJustFailed(item);
+            if (item->IsPlaylistItem() || !isKnown) unknown.push_back(item);
+        };
+        for (; hold && unknown.empty() && *index < list_.items.Count(); ++*index) {
+            owner = list_.items.At(*index);
+            if (owner->ListOffset() > before) return false;
+            addUnknown(owner);
+            for (const BreakList::Entry& entry : owner->Breaks().Entries()) addUnknown(entry.item);
         }
     }
-    if (!unknown) return false;
-    if (StartedItem started(unknown); started) TryStart(unknown, From::WhereItIs, 0);
-    Deactivate(unknown, false);
-    return true;
+    for (const Item& item : unknown) {
+        if (item->IsPlaylistItem()) {    // it learns them when it is asked for what lies at its end
+            item->PlaylistGetByOffset(kNoOffset, nullptr, nullptr, nullptr, nullptr);
+            continue;
+        }
+        const std::shared_ptr<ObjectRecord> record = item->Record();
+        if (StartedItem started(item); started && record->opening.Begin()) {
+            const HRESULT hr = TryStart(item, From::WhereItIs, 0);
+            record->opening.End(hr);
+            if (SUCCEEDED(hr)) record->opening.Restart();
+        }
+        item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false);
+        if (item->IsBreak()) owner->BreakChanged();
+    }
+    return !unknown.empty();
 }
 
 void ItemStarter::LearnLengths(int32_t index) {

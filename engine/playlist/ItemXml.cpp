@@ -123,14 +123,14 @@ bool CCoZItem::EndsSaving(HRESULT result, const XMLNodePtr& params) {
 HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
     const ItemCommand::Values command = command_.Get();
     if (command.name.empty()) return E_UNEXPECTED;
-    const std::string param = command_.ParamText();
     *element = XMLParse::AddNode(parent, "command");
-    if (param.empty())
-        CopyInto(Tree().GetPropsNode(), *element);
-    else
+    if (const std::optional<std::string> text = command_.ParamText()) {
         MergeAttributes(Tree().GetPropsNode(), *element, eZUT_Update, ItemCommand::kOfEveryItem);
+        if (!text->empty()) SetNodeAttribute(*element, "param", *text);
+    } else {
+        CopyInto(Tree().GetPropsNode(), *element);
+    }
     (*element)->SetValue(command.name);
-    if (!param.empty()) SetNodeAttribute(*element, "param", param);
     return S_OK;
 }
 
@@ -173,42 +173,30 @@ HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& param
     HRESULT hr =
         IsCommand() ? LoadCommand(WithoutEntryData(element)) : LoadInner(WithoutEntryData(element), params, keepInner);
     if (FAILED(hr)) return hr;
-    if (const XMLNodePtr breaks = XMLParse::GetNode(element, kBreaks); breaks && !IsCommand())
-        LoadBreaksFromXml(breaks, params);
-    const bool isTimeKnown = times_->start.Load(element);
+    const XMLNodePtr breaks = IsCommand() ? nullptr : XMLParse::GetNode(element, kBreaks);
+    if (breaks && !LoadBreaksFromXml(breaks, params)) hr = S_FALSE;
+    if (!times_->start.Load(element)) hr = S_FALSE;
     UpdateRange();
-    return isTimeKnown ? hr : S_FALSE;
+    return hr;
 }
 
 HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element) {
-    const std::string name = element->GetValueText();
-    if (name.empty()) return E_UNEXPECTED;
-    std::string param;
-    const bool hasText = element->GetAttribute("param", &param);
-    std::vector<std::string> names;
-    element->ListAttributeNames(&names);
-    const bool isText = hasText && std::ranges::count_if(names, ItemCommand::IsParameter) == 1;
-    const XMLNodePtr props = Tree().GetPropsNode();
-    CopyInto(element, props);
-    if (isText)
-        props->RemoveAttributes({"param"});
-    else
-        param.clear();
-    command_.SetName(name);
-    command_.SetParamText(param);
+    if (TrimText(element->GetValueText()).empty()) return E_UNEXPECTED;
+    command_.Load(element);
     return S_OK;
 }
 
 HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
-    // Media that can't be opened now still gets its item.
-    if (!keepInner && AskInner(inner_.Get(), &IZPersist::PersistLoad, nullptr, BStr(SaveToString(element)),
-                               BStr(params ? XMLParse::SaveToStream(params) : std::string())) == E_NOINTERFACE)
-        return E_NOINTERFACE;
-    XMLNodePtr props = XMLParse::GetNode(element, kOwnProps);
-    if (!props) return S_OK;
-    CopyInto(props, Tree().GetPropsNode());
-    DeclareHalts();
-    return S_OK;
+    HRESULT hr = S_OK;
+    if (!keepInner)
+        hr = AskInner(inner_.Get(), &IZPersist::PersistLoad, nullptr, BStr(SaveToString(element)),
+                      BStr(params ? XMLParse::SaveToStream(params) : std::string()));
+    if (hr == E_NOINTERFACE) return hr;
+    if (const XMLNodePtr props = XMLParse::GetNode(element, kOwnProps)) {
+        CopyInto(props, Tree().GetPropsNode());
+        DeclareHalts();
+    }
+    return hr == S_FALSE && IsPlaylistItem() ? S_FALSE : S_OK;    // media that can't be opened now still gets its item
 }
 
 // ---- The item's own documents ----

@@ -33,12 +33,11 @@ HRESULT ListContent::Read(const XMLNodePtr& document, const XMLNodePtr& params) 
     const auto kind = std::find_if(std::begin(alone), std::end(alone), isNamed);
     const bool isAlone = kind != std::end(alone);
 
-    SharedObjects shared;
     bool hasElements = false;
     for (const XMLNodePtr& element : isAlone ? std::vector{document} : document->GetChildren()) {
         const std::string name = isAlone ? *kind : element->GetName();
         hasElements |= Names{"file", "live", "playlist", "command"}.Has(name);
-        if (ItemList::Item item = LoadItemObject(element, name, params, list_.owner.Identity(), &shared))
+        if (ItemList::Item item = LoadItemObject(element, name, params, list_.owner.Identity(), &loading_))
             items_.push_back(std::move(item));
     }
     const bool isList =
@@ -68,7 +67,7 @@ HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
         if (last) *last = item;
     }
     if (ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object")) list_.starter.LearnLengths();
-    return S_OK;
+    return loading_.hasUnknownTime ? S_FALSE : S_OK;
 }
 
 }    // namespace nolvaret

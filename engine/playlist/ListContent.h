@@ -2,6 +2,7 @@
 #pragma once
 #include <vector>
 
+#include "playlist/ItemCreation.h"
 #include "playlist/ItemList.h"
 
 namespace nolvaret {
@@ -19,7 +20,7 @@ public:
     bool HasItems() const { return !items_.empty(); }
 
     // Inserts the items, one after the other. `index`: see ListEditor::PlaylistAdd; it and `last` then name the last
-    // item that came in. Fails only when a lock is given up.
+    // item that came in. Fails only when a lock is given up. S_FALSE: a start time can't be read, and doesn't count.
     HRESULT PutIntoList(int32_t* index = nullptr, ItemList::Item* last = nullptr);
 
 private:
@@ -28,6 +29,7 @@ private:
     PlaylistParts& list_;
     std::vector<ItemList::Item> items_;
     ItemList::Item background_;
+    ItemLoading loading_;
 };
 
 }    // namespace nolvaret

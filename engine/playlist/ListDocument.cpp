@@ -95,17 +95,18 @@ HRESULT ListDocument::AddItemsOf(const std::string& target, const std::string& t
     return content.PutIntoList(index, last);
 }
 
-void ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePtr& params) {
+HRESULT ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePtr& params) {
     list_.scheduler.RemoveTasks(0, INT32_MAX);
-    SharedObjects shared;
+    ItemLoading loading;
     for (const XMLNodePtr& element : schedule->GetChildren()) {
         if (element->IsText()) continue;
         const std::string name = element->GetName();
         const bool isLive = element->FindNameInList({"command", "file", "playlist"}) < 0;
-        const Item task = LoadItemObject(element, isLive ? "live" : name, params, list_.owner.Identity(), &shared);
+        const Item task = LoadItemObject(element, isLive ? "live" : name, params, list_.owner.Identity(), &loading);
         const ItemStartTime::Value start = task ? task->StartTime().Get() : ItemStartTime::Value{};
         if (start.type == eZST_Specified) list_.scheduler.SchedulerAddEntry(task.Get(), {StartTime::Task, start.time});
     }
+    return loading.hasUnknownTime ? S_FALSE : S_OK;
 }
 
 }    // namespace nolvaret

@@ -20,8 +20,9 @@ public:
 
     // Inserts the items of a document that was given as a target. PLAYLIST_E_NOTHING_IN_IT: it has none.
     HRESULT AddItemsOf(const std::string& target, const std::string& text, int32_t* index, ItemList::Item* last);
-    // The children of `schedule` replace the list's tasks. No document is saved with them.
-    void SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params);
+    // The children of `schedule` replace the list's tasks. No document is saved with them. S_FALSE:
+    // a time can't be read, and that task is left out.
+    HRESULT SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params);
 
 private:
     PlaylistParts& list_;

@@ -32,6 +32,7 @@ struct ListEditor::Removed {
     ItemList::Removal slots;
     bool restarts = false;    // a command that stood for one of them is the current item
     bool stops = false;
+    bool isReplaced = false;    // others take their place at once
 };
 
 // ---- Adding ----
@@ -183,8 +184,18 @@ HRESULT ListEditor::PlaylistRemoveByIndex(int32_t index, int32_t extraCount) {
     return S_OK;
 }
 
-void ListEditor::RemoveRange(const Range& range, std::string_view eventParam) {
+HRESULT ListEditor::RemoveAll() {
+    ApiHold api(list_.locks, "RemoveAll");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    const int32_t last = list_.items.Count() - 1;
+    if (last < 0) return S_FALSE;
+    RemoveRange({0, last}, "[0.." + std::to_string(last) + "]", true);
+    return S_OK;
+}
+
+void ListEditor::RemoveRange(const Range& range, std::string_view eventParam, bool isReplaced) {
     Removed removed;
+    removed.isReplaced = isReplaced;
     const Item current = list_.items.Current();
     {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistRemove");
@@ -231,7 +242,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
         list_.switcher.Drop(wasCurrent);
     }
     list_.play.PlaylistStop();
-    fireEnd();    // clients count on both
+    if (!removed->isReplaced) fireEnd();    // clients count on both
 }
 
 void ListEditor::CloseRemoved(const Removed& removed) {
@@ -274,6 +285,7 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
         list_.starter.InitNext(next);
         list_.starter.PlaylistItemDeactivate(replaced);
     }
+    list_.play.EndVainWait();    // of an automatic item that has lost the one before it
     list_.owner.NotifyContainer_I();
     return S_OK;
 }
@@ -308,13 +320,14 @@ void ListEditor::PlaylistClose(bool keepItems) {
     ApiHold api(list_.locks, "PlaylistClose");
     if (!api) return;    // another thread closes it, and waits for this one
     const Item current = list_.items.Current(), background = list_.items.Background();
+    const bool plays = list_.IsPlaying();
     std::vector<Item> items = list_.items.Items();
     items.push_back(background);
     if (list_.items.IndexOf(current) < 0) items.push_back(current);
     if (list_.owner.ListState() > eZS_Closed) list_.owner.SetListState(eZS_Closed);    // nothing moves it on now
     list_.play.AwaitStart(nullptr);
-    list_.switcher.SwitchWithTransition(current, nullptr, SwitchMode::Onward);
-    list_.switcher.SwitchWithTransition(background, nullptr, SwitchMode::Onward);
+    list_.switcher.SwitchWithTransition(plays ? current : background, nullptr, SwitchMode::Onward);
+    if (const Item offAir = plays ? background : current) list_.switcher.Drop(offAir);
     if (!keepItems) {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistClose");
         list_.items.Clear();

@@ -23,6 +23,7 @@ public:
 
     HRESULT PlaylistRemove(IZItem* item);
     HRESULT PlaylistRemoveByIndex(int32_t index, int32_t extraCount);
+    HRESULT RemoveAll();    // for what takes their place: the list ends with one "EOL"
     HRESULT PlaylistReorder(int32_t index, int32_t move);
 
     // Shown while the list is stopped; no path takes it away.
@@ -43,7 +44,7 @@ private:
     };
     Range FindRange(int32_t index, int32_t extraCount) const;
     void OpenBehind(const std::function<Range()>& findRemoved);
-    void RemoveRange(const Range& range, std::string_view eventParam);
+    void RemoveRange(const Range& range, std::string_view eventParam, bool isReplaced = false);
     void Remove(int32_t index, Removed* removed);
     void PlayWithout(Removed* removed, const ItemList::Item& wasCurrent);
     void CloseRemoved(const Removed& removed);

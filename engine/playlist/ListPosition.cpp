@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "packer/IZPackerImpl.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
@@ -63,28 +64,40 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
 
 HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time) {
     ItemTime target{nullptr, ToRefTime(std::max(time, 0.0))};
-    const bool isInStep = list_.locks.IsInStep();
-    for (int32_t i = 0; !object && index < 0 && !isInStep && list_.starter.LearnLength(&i, target.time);) {
-    }
+    if (!object && index < 0) LearnLengthsTo(target.time);
     if (ListHold hold(list_.locks, LockMode::Read, "OpenTarget"); !hold)
         return S_OK;
     else if (!object && index < 0)
         target = FindItemAt(target.time);
     else
         target.item = object ? list_.items.FindListItem(object) : list_.items.At(index);
+    target = FindGoal(target);
     return list_.starter.OpenTarget(target.item, target.time);
 }
 
-HRESULT ListPosition::GoToBeginning() {
-    int32_t first = 0;
-    double time = 0;    // in that item
-    if (list_.owner.PlaybackRate() < 0) {
-        if (list_.items.Count() == 0) return Z_E_INDEX;
-        first = list_.items.Count() - 1;
-        const Item last = list_.items.At(first);
-        if (last->RateIn(list_.Rate()) < 0) time = ToSeconds(last->GetItemPlayDuration());
+void ListPosition::LearnLengthsTo(int64_t listTime, std::chrono::milliseconds atMost) {
+    if (list_.locks.IsInStep() || IsDeliveringThread()) return;
+    const auto end = std::chrono::steady_clock::now() + atMost;
+    for (int32_t index = 0; std::chrono::steady_clock::now() < end && list_.starter.LearnLength(&index, listTime);) {
     }
-    const HRESULT hr = PlaylistPosSet(first, time);
+}
+
+// What is to be skipped plays only while it is on air already.
+ListPosition::ItemTime ListPosition::FindGoal(const ItemTime& wanted) const {
+    if (!wanted.item || (list_.IsPlaying() && wanted.item == list_.items.Current())) return wanted;
+    const Item plays = list_.items.FindPlayableFrom(wanted.item, list_.IsLoop());
+    return plays == wanted.item || !plays ? ItemTime{plays, wanted.time} : ItemTime{plays, BeginningOf(plays)};
+}
+
+int64_t ListPosition::BeginningOf(const Item& item) const {
+    return item->RateIn(list_.Rate()) < 0 ? item->GetItemPlayDuration() : 0;
+}
+
+HRESULT ListPosition::GoToBeginning() {
+    const int32_t first = list_.owner.PlaybackRate() < 0 ? list_.items.Count() - 1 : 0;
+    const Item item = list_.items.At(first);
+    if (!item) return Z_E_INDEX;
+    const HRESULT hr = PlaylistPosSet(first, ToSeconds(BeginningOf(item)));
     if (SUCCEEDED(hr)) return hr;
     return PlaylistPosSet(-1, ReadOption(list_.owner.Tree(), list_options::kIn));    // the item begins before that
 }
@@ -92,17 +105,23 @@ HRESULT ListPosition::GoToBeginning() {
 HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool starts) {
     ApiHold api(list_.locks, "PlaylistPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    list_.play.ForgetEnd();
-    if (list_.items.Count() == 0 || (time < 0 && !object)) return S_FALSE;
     // A command that skips over the end lets the list end, or begin again: at its last picture the same one would
     // follow.
     const bool isBackwards = list_.owner.PlaybackRate() < 0;
     const bool isOverEnd = isBackwards ? ToRefTime(time) <= 0 : ToRefTime(time) >= list_.items.Duration();
-    if (!object && isOverEnd && list_.next.IsExecuting()) return S_FALSE;
-    ItemTime goal = object ? ItemTime{list_.items.FindListItem(object), ToRefTime(time)} : FindItemAt(ToRefTime(time));
-    if (!goal.item) return Z_E_INDEX;
+    if (list_.items.Count() == 0 || (!object && (time < 0 || (isOverEnd && list_.next.IsExecuting())))) {
+        list_.play.ForgetEnd();
+        return S_FALSE;
+    }
+    ItemTime wanted =
+        object ? ItemTime{list_.items.FindListItem(object), ToRefTime(time)} : FindItemAt(ToRefTime(time));
+    if (object && !wanted.item) return Z_E_INDEX;
     // A place in the list is one picture in both directions: 0 would stand for where the item begins, its end.
-    if (!object && isBackwards) goal.time = std::max<int64_t>(goal.time, 1);
+    if (!object && isBackwards) wanted.time = std::max<int64_t>(wanted.time, 1);
+    const ItemTime goal = FindGoal(wanted);
+    if (!goal.item) return PLAYLIST_E_NO_NEXT;
+    list_.play.ForgetEnd();
+    list_.play.AwaitStart(nullptr);
 
     const Item current = list_.items.Current();
     if (time < 0) {
@@ -111,20 +130,17 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
         return list_.next.NextItemCore(goal.item, {.starts = starts});
     }
     if (goal.item == current && !current->IsCommand()) return MoveInCurrent(ToSeconds(goal.time));
-    if (goal.item != current && goal.item->IsSkipped())
-        goal = {list_.items.FindNextPlayable(goal.item, list_.IsLoop()), 0};
-    if (goal.item)
-        return list_.next.NextItemCore(goal.item, {.given = true, .seconds = ToSeconds(goal.time), .starts = starts});
-    list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity());
-    list_.play.PlaylistStop();
-    return S_OK;
+    const HRESULT hr =
+        list_.next.NextItemCore(goal.item, {.given = true, .seconds = ToSeconds(goal.time), .starts = starts});
+    return hr == PLAYLIST_S_WAITS ? S_OK : hr;
 }
 
-// A time behind the end lies in the last item that isn't a command.
+// A time behind the end lies in the last item that isn't a command. Nothing lies in one that is to be skipped.
 ListPosition::ItemTime ListPosition::FindItemAt(int64_t listTime) const {
     ItemTime goal{nullptr, listTime};
     int64_t before = 0;
     for (const Item& item : list_.items.Items()) {
+        if (item->Times().isSkipped) continue;
         if (!item->IsCommand() || !goal.item) goal = {item, listTime - before};
         before += item->ListDuration();
         if (listTime < before) break;
@@ -163,11 +179,15 @@ HRESULT ListPosition::Seek(const Item& item, double position) {
     return FAILED(hr) ? hr : S_OK;
 }
 
+Item ListPosition::FindFirst() const {
+    const Item current = list_.items.Current();
+    return current && list_.items.IndexOf(current) < 0
+               ? current
+               : list_.items.FindPlayableFrom(current ? current : list_.items.At(0), list_.IsLoop());
+}
+
 void ListPosition::GoToFirst() {
-    Item first = list_.items.Current();
-    if (!first) first = list_.items.At(0);
-    if (first && first->IsSkipped()) first = list_.items.FindNextPlayable(first, list_.IsLoop());
-    list_.items.SetCurrent(first);
+    list_.items.SetCurrent(FindFirst());
 
     const double in = ReadOption(list_.owner.Tree(), list_options::kIn);
     double time = 0;

@@ -1,5 +1,7 @@
 // Where the list plays, and how clients move it.
 #pragma once
+#include <chrono>
+
 #include "playlist/ItemStarter.h"
 
 namespace nolvaret {
@@ -22,6 +24,9 @@ public:
     // First, with every lock free, when a client moves the list there; see ItemStarter::OpenTarget.
     HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0);
 
+    // Of the films that lie before that time, 100 ns, as far as that can be found out by then. Not inside a step.
+    void LearnLengthsTo(int64_t listTime, std::chrono::milliseconds atMost = std::chrono::hours(1));
+
     // ---- Inside a step ----
 
     // Where the list begins as it plays now: backwards that is its end.
@@ -32,6 +37,7 @@ public:
 
     // Before a start: chooses the item that plays first, and keeps the list's in point.
     void GoToFirst();
+    ItemList::Item FindFirst() const;
 
 private:
     struct ItemTime {
@@ -39,6 +45,8 @@ private:
         int64_t time;    // 100 ns from the item's in point
     };
     ItemTime FindItemAt(int64_t listTime) const;
+    ItemTime FindGoal(const ItemTime& wanted) const;    // what plays when the list is sent there, if anything does
+    int64_t BeginningOf(const ItemList::Item& item) const;
     HRESULT MoveInCurrent(double time);
     HRESULT Seek(const ItemList::Item& item, double position);
 

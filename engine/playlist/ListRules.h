@@ -1,6 +1,7 @@
 // What options say about the ends of items and of the list, as they are now.
 #pragma once
 #include "playlist/ItemList.h"
+#include "playlist/Timetable.h"
 #include "proptree/Option.h"
 
 namespace nolvaret {
@@ -18,8 +19,6 @@ struct Halt {
 enum class WaitRule { PauseIn, PauseOut, Stop, Skip, Play };
 // "schedule_waitstart" of the item, else of the list.
 WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions);
-// Items end a frame or two early or late. That changes nothing for the one that is to follow.
-inline constexpr int64_t kMoment = kSecond;
 // What comes of the rule that long before the item's start, 0 when that has come or passed. An automatic item follows a
 // moment early, and nothing else is shown for a moment before a set time.
 WaitRule ApplyTime(WaitRule rule, int64_t untilStart, bool isAutomatic);

@@ -83,10 +83,16 @@ HRESULT NextItem::MoveOn(bool endList) {
     list_.titles.Leave();    // first: a command that follows may show titles of its own
     if (endList || IsLast(rules)) return EndList(rules);
 
-    if (rules.out > 0 && !list_.items.FindNextPlayable(current, false))
-        list_.items.SetLoopCount(list_.items.LoopCount() + 1);
+    const bool isNewPass = !list_.items.FindNextPlayable(current, false);
+    if (rules.out > 0 && isNewPass) list_.items.SetLoopCount(list_.items.LoopCount() + 1);
     const Item next = list_.items.FindNextPlayable(current, true);
-    const HRESULT hr = ScheduleWaitStart(next, {.wraps = Loops(rules), .inTurn = true});
+    Where where{.wraps = Loops(rules), .inTurn = true};
+    if (const int64_t in = next && isNewPass ? list_.items.InPoint() - next->ListOffset() : 0;
+        in > 0 && list_.owner.PlaybackRate() > 0) {
+        where.given = true;
+        where.seconds = ToSeconds(in);
+    }
+    const HRESULT hr = ScheduleWaitStart(next, where);
     if (hr == PLAYLIST_S_WAITS) return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
     if (FAILED(hr)) return EndList(rules);
     if (!list_.play.Awaits(list_.items.Current())) PauseOrStopAt(rules, current);    // a short halt would end that wait
@@ -108,10 +114,12 @@ HRESULT NextItem::EndList(const ListRules& rules) {
     if (list_.owner.ListState() <= eZS_Closed) return Z_E_INDEX;    // by a handler
     const Item current = list_.items.Current();
     EndSender(list_.owner.Output());    // before the background, which isn't for those who play us by name
-    const Item background = list_.play.StartBackground(nullptr);
-    if (list_.IsPlaying()) list_.play.MarkEnded();
-    list_.owner.SetListState(eZS_Stopped);
-    list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
+    if (list_.IsPlaying()) {
+        const Item background = list_.play.StartBackground(nullptr);
+        list_.play.MarkEnded();
+        list_.owner.SetListState(eZS_Stopped);
+        list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
+    }
     if (rules.isDynamic) {
         if (list_.items.Next() == current) list_.items.SetNext(nullptr);
         list_.items.SetCurrent(nullptr);
@@ -168,6 +176,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
     else
         list_.play.SetPlayState_I(0);
     list_.play.AwaitStart(item);
+    if (item->IsCommand()) list_.play.EndVainWait();    // the clock may just have run it
     if (stays) return nullptr;
     list_.play.ForgetEnd();
     return item;
@@ -264,13 +273,16 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     return hr;
 }
 
-// Leaves the first item behind the commands, or nothing when one of them has moved the list.
+// Leaves the first item behind the commands, or nothing when one of them has moved the list. PLAYLIST_S_WAITS: for the
+// start time of one.
 HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
     if ((*target)->IsCommand()) list_.locks.HoldFrames();    // one that seeks what ends here would show it once more
+    bool isInTurn = where.inTurn;                            // else that one was asked for
     for (int32_t seen = 0; (*target)->IsCommand() && (list_.IsPlaying() || where.starts); ++seen) {
         const Item command = std::exchange(*target, nullptr);
         const uint64_t moves = list_.breaks.Moves();
-        const HRESULT result = MovesInVain() ? S_OK : ExecuteCommand(command);
+        const bool isDue = !isInTurn || list_.scheduler.TakeRun(command.Get());
+        const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command);
         const Item current = list_.items.Current();
         const Item held = GetHeldItem(current);
         if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
@@ -279,7 +291,9 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
             return S_FALSE;
         }
         const Item after = list_.items.FindNextPlayable(command, list_.IsLoop());
-        if (command != current && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(command);
+        const bool isOver = isDue || list_.scheduler.UntilStart(command.Get()) == 0;
+        if (isOver && command != current && ReadOption(list_.owner.Tree(), list_options::kDynamic))
+            RemovePlayed(command);
         // Not by the result: the command may have moved another object.
         if (list_.breaks.Moves() != moves) {
             ++vainMoves_;
@@ -287,9 +301,17 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         }
         // Commands alone would go round for ever.
         if (!after || after == command || seen >= list_.items.Count()) return PLAYLIST_E_NO_NEXT;
-        *target = after->IsCommand() ? after : ApplyWaitRule(after, false);
+        *target = ApplyWaitRule(after, after->IsCommand() && list_.items.IndexOf(current) >= 0);
+        if (!*target) return PLAYLIST_S_WAITS;
+        isInTurn = true;
     }
     return S_OK;
+}
+
+HRESULT NextItem::GoOnWithCommand(const Item& command) {
+    const ListRules rules(list_.owner.Tree());
+    const HRESULT hr = NextItemCore(command, {.wraps = Loops(rules), .starts = true});
+    return FAILED(hr) ? EndList(rules) : hr;
 }
 
 // Commands have moved the list to where nothing plays, and would do so for ever.

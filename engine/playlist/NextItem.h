@@ -24,6 +24,8 @@ public:
     HRESULT PlaylistNext(IUnknown* source, bool endList);
     // The same when the pause at the end of the current item is over.
     HRESULT MoveOn(bool endList);
+    // The start time of a command has come that the list waits for.
+    HRESULT GoOnWithCommand(const ItemList::Item& command);
 
     struct Where {
         bool given = false;     // else the item goes on from where it is

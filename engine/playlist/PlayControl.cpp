@@ -40,6 +40,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         });
         return S_OK;
     }
+    ++orders_;
     if (list_.IsPlaying()) {
         ChangePlaying(pauseSeconds);
         return S_OK;
@@ -53,9 +54,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     const bool standsAtEnd = end_.exchange(End::None) == End::Stopped;
     if (const Item last = list_.items.Current(); last && (standsAtEnd || HasEndedOffAir(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
-    SetRunState(pauseSeconds);
-    HRESULT hr = PlaylistStart();
-    if (hr == S_OK) list_.owner.FireListEvent(list_.owner.ListName(), "start", {}, list_.owner.Identity());
+    const HRESULT hr = PlaylistStart(pauseSeconds);
     if (SUCCEEDED(hr)) return S_OK;
     PlaylistStop();
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
@@ -81,8 +80,7 @@ void PlayControl::OpenFirst() {
 
 Item PlayControl::FindFirst() const {
     ListHold hold(list_.locks, LockMode::Read, "FindFirst");
-    const Item current = hold ? list_.items.Current() : Item();
-    return current || !hold ? current : list_.items.At(0);
+    return hold ? list_.position.FindFirst() : Item();
 }
 
 void PlayControl::ChangePlaying(double pauseSeconds) {
@@ -123,6 +121,7 @@ void PlayControl::Stop(double seconds) {
     const uint64_t stop = EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
+    ++orders_;
     list_.owner.Output().TimedStopSet_I(seconds);
     PlaylistStop();
     list_.owner.Output().SetRunState_I(0, eRS_Running);
@@ -188,6 +187,19 @@ HRESULT PlayControl::PlayPendingNext() {
     return api && list_.owner.ListState() == eZS_Paused ? MoveOnAfterPause() : Z_E_INDEX;
 }
 
+HRESULT PlayControl::GoOnWithCommand(const Item& command) {
+    ForgetEnd();
+    AwaitStart(nullptr);
+    const uint64_t orders = orders_;
+    const HRESULT hr = list_.next.GoOnWithCommand(command);
+    if (hr == PLAYLIST_E_END) {
+        list_.owner.Output().SetRunState_I(0, eRS_Running);
+        ListEnded();
+        return S_OK;
+    }
+    return FAILED(hr) || orders != orders_ ? hr : SetPlayState_I(-1);    // unless it has paused or stopped the list
+}
+
 bool PlayControl::StandsAtEnd() const {
     const Item current = list_.items.Current();
     return list_.owner.ListState() == eZS_Paused && current && (end_ == End::Paused || current->IsCommand());
@@ -239,8 +251,10 @@ void PlayControl::RewindAfterEnd() {
 
 // ---- On air and off ----
 
-HRESULT PlayControl::PlaylistStart() {
+HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
+    const Item chosen = list_.items.Current();
     list_.position.GoToFirst();
+    SetRunState(pauseSeconds);
     if (!list_.items.Current()) return PLAYLIST_E_NO_CURRENT;
     ExecuteFirstCommands();
 
@@ -249,6 +263,7 @@ HRESULT PlayControl::PlaylistStart() {
     const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
     if (!started) return E_FAIL;
     list_.items.SetCurrent(started.Get());
+    if (chosen && chosen != started.Get()) list_.next.SettleNext(chosen);
     if (list_.IsPlaying()) list_.breaks.Resume();
     list_.breaks.Prepare();
     first = list_.items.Current();    // and so may a break
@@ -263,7 +278,7 @@ void PlayControl::ExecuteFirstCommands() {
     Item command = list_.items.Current();
     for (int32_t seen = 0; command && command->IsCommand() && seen < list_.items.Count(); ++seen) {
         const uint64_t moves = list_.breaks.Moves();
-        list_.next.Run(command);
+        if (list_.scheduler.TakeRun(command.Get())) list_.next.Run(command);
         if (list_.items.Current() != command || list_.breaks.Moves() != moves || !list_.IsPlaying()) return;
         command = list_.items.FindNextPlayable(command, list_.IsLoop());
         if (command) list_.items.SetCurrent(command);
@@ -276,7 +291,12 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     if (hr != S_OK) return hr;
     const Halt pause(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
-    if (item->PlayPosition() == 0 && (pause || forced)) ChangePlaying(pause.seconds);
+    if (item->PlayPosition() == 0 && (pause || forced)) SetRunState(pause.seconds);
+    list_.owner.FireListEvent(list_.owner.ListName(), "start", {}, list_.owner.Identity());
+    // By that, by a command before it, or by the client who has started the list.
+    if (list_.owner.ListState() == eZS_Paused)
+        list_.owner.FireListEvent(list_.owner.ListName(), "pause",
+                                  FormatFixed(list_.owner.Output().GetPauseRemaining(), 3), list_.owner.Identity());
     return S_OK;
 }
 

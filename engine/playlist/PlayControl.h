@@ -26,6 +26,8 @@ public:
     // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. PLAYLIST_E_END: the
     // list is over, and "EOL" has been fired.
     HRESULT PlayPendingNext();
+    // The start time of a command has come that the list waits for.
+    HRESULT GoOnWithCommand(const ItemList::Item& command);
 
     bool StandsAtEnd() const;    // the list pauses there; any thread
 
@@ -51,7 +53,7 @@ public:
     void ForgetEnd() { end_ = End::None; }
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
-    HRESULT PlaylistStart();
+    HRESULT PlaylistStart(double pauseSeconds);
     HRESULT PlaylistStop();
     // Fires "EOL" and passes the end to the outer list; then the list rewinds.
     void ListEnded();
@@ -76,6 +78,7 @@ private:
 
     PlaylistParts& list_;
     std::atomic<uint64_t> stops_{0};
+    uint64_t orders_ = 0;    // to run, to pause or to stop, that have become steps
     // Where the list stands, until it is given another position.
     enum class End {
         None,

@@ -63,6 +63,8 @@ std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
 
 HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) {
     const Item item = EntryItem(entry);
+    const bool isEntry = kind == StartTime::Item || kind == StartTime::Follower;
+    if (isEntry && item->IsSkipped()) return S_OK;    // since a moment ago
     // A list that waits for the command executes it as it goes on there.
     if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item))
         return item->ItemCommandExecute(Identity());
@@ -71,7 +73,8 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
-    if (ComesByItself(item) || (item->IsSkipped() && !list_.play.Awaits(item))) return S_OK;
+    if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
+    if (ComesByItself(item)) return S_OK;
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0);
     const Item current = list_.items.Current();      // another one when the item can't be opened
     if (FAILED(hr) && current != item) return hr;    // a list that waits on it must go on all the same

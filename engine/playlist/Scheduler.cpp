@@ -88,6 +88,12 @@ int64_t Scheduler::UntilStart(IZItem* item) {
     return entries_.UntilStart(item, now);
 }
 
+bool Scheduler::TakeRun(IZItem* item) {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    return entries_.TakeRun(item, now);
+}
+
 void Scheduler::PassTo(IZItem* item) {
     Hold hold(lock_);
     if (entries_.Count() == 0 && moves_.empty()) return;

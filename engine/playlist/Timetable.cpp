@@ -91,11 +91,21 @@ std::vector<ComPtr<IZItem>> Timetable::ComingUntil(int64_t time) const {
     return items;
 }
 
+void ScheduleEntry::CountRun(int64_t now) {
+    ++runCount;
+    ranAt = now;
+    lastRun = FileTimeToDateTime(now);
+}
+
 ComPtr<IZItem> Timetable::TakeFirst(int64_t now) {
     ComPtr<IZItem> item = Coming()->item;
-    ScheduleEntry entry = *Remove(item.Get());
-    ++entry.runCount;
-    entry.lastRun = FileTimeToDateTime(now);
+    Take(item.Get(), now);
+    return item;
+}
+
+void Timetable::Take(IZItem* item, int64_t now) {
+    ScheduleEntry entry = *Remove(item);
+    entry.CountRun(now);
     entry.last = entry.next;
     if (const ScheduleEntry* leader = Find(entry.start.leader)) {
         entry.round = leader->round;
@@ -105,12 +115,31 @@ ComPtr<IZItem> Timetable::TakeFirst(int64_t now) {
     }
     const bool leads = entry.start.kind == StartTime::Item, comes = Plan(entry, now);
     Insert(std::move(entry), comes);
-    if (!leads) return item;
+    if (!leads) return;
     Entries followers;
     for (const auto& [due, other] : entries_)
-        if (other.start.leader == item.Get()) followers.push_back(other);
+        if (other.start.leader == item) followers.push_back(other);
     PlanAgain(followers, now);
-    return item;
+}
+
+bool Timetable::TakeRun(IZItem* item, int64_t now) {
+    ScheduleEntry* entry = Find(item);
+    if (!entry) return true;
+    const bool comes = coming_.contains(entry->due);
+    if (comes && entry->due <= now) {
+        Take(item, now);
+        return true;
+    }
+    const int64_t left = UntilStart(item, now);
+    if (left > 0 && !(entry->start.leader && left < kMoment)) return false;
+    const int64_t time = comes && left == 0 ? entry->due - kDay : entry->due;    // a day ago, when that has passed
+    if (entry->ranAt != kNoTime && entry->ranAt > time - kMoment) return false;
+    entry->CountRun(now);
+    if (const ScheduleEntry* leader = Find(entry->start.leader)) {
+        entry->round = leader->round;
+        PlanAgain({*entry}, now);
+    }
+    return true;
 }
 
 void Timetable::PlanAgain(const Entries& entries, int64_t now) {

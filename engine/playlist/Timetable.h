@@ -14,6 +14,9 @@
 
 namespace nolvaret {
 
+// Items end a frame or two early or late. That changes nothing for the one that is to follow.
+inline constexpr int64_t kMoment = kSecond;
+
 // When an entry starts.
 struct StartTime {
     enum Kind {
@@ -44,9 +47,12 @@ struct ScheduleEntry {
     int64_t began = kNoTime;
     int32_t round = 0;
 
+    int64_t ranAt = kNoTime;    // on the wall clock
     Z_DATETIME lastRun{};
     int32_t runCount = 0;
     HRESULT lastResult = S_OK;
+
+    void CountRun(int64_t now);
 };
 
 // An item has one entry at most. Entries of the same time keep the order in which they came. Remove hands the entry
@@ -74,6 +80,9 @@ public:
     // people read it: in the afternoon that of this morning has passed, in the evening it is tomorrow's, and shortly
     // after midnight that of last evening has passed.
     int64_t UntilStart(IZItem* item, int64_t now);
+    // The list has come to this command: whether it is to run now. It runs once for each of its times, here or by the
+    // clock; one without an entry always runs.
+    bool TakeRun(IZItem* item, int64_t now);
     // The list plays this item. The followers up to it have had their turn, whether they have played or were skipped.
     void PassTo(IZItem* item, int64_t now);
 
@@ -85,6 +94,7 @@ private:
     bool Plan(ScheduleEntry& entry, int64_t now);
     bool PlanFollower(ScheduleEntry& entry, int64_t now);
     void PlanAgain(const Entries& entries, int64_t now);
+    void Take(IZItem* item, int64_t now);
     void Insert(ScheduleEntry entry, bool comes);
 
     std::map<int64_t, ScheduleEntry> entries_;    // by due time

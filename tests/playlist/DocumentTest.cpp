@@ -77,3 +77,55 @@ TEST(PlaylistDocument, MayBeShort) {
     EXPECT_THAT(text, HasSubstr("<file path='red' out='3.0' in='0.0'/>"));
     EXPECT_THAT(text, Not(HasSubstr("ref_id")));
 }
+
+TEST(PlaylistDocument, KeepsWhatACommandIsGiven) {
+    const struct {
+        const char *element, *name, *param;
+    } cases[] = {
+        {"<command param='0.4'>pause</command>", "pause", "0.4"},
+        {"<command>\n    mute\n  </command>", "mute", ""},
+        {"<command param=''>mute</command>", "mute", ""},
+        {"<command param='0.4' skip='false'>pause</command>", "pause", "0.4"},
+        {"<command time='0.4' param='x'>pause</command>", "pause", "time='0.4' param='x'"},
+    };
+    for (const auto& c : cases) {
+        TestList list, again;
+        ASSERT_EQ(Load(list, std::string("<list>") + c.element + "</list>"), S_OK);
+        auto expect = [&](TestList& in) {
+            BStr name, param;
+            EXPECT_EQ(At(in, 0)->ItemCommandGet(name.Put(), param.Put(), nullptr), S_OK);
+            EXPECT_EQ(name.Utf8(), c.name) << c.element;
+            EXPECT_EQ(param.Utf8(), c.param) << c.element;
+        };
+        expect(list);
+        const ComPtr<IZProps> props = At(list, 0).As<IZProps>();
+        for (const char16_t* value : {u"true", u"false"}) props->PropsSet(u"skip", value);
+        props->PropsSet(u"schedule_waitstart", u"play");
+        expect(list);
+        ASSERT_EQ(Load(again, Save(list)), S_OK);
+        expect(again);
+        BStr rule;
+        EXPECT_EQ(At(again, 0).As<IZProps>()->PropsGet(u"schedule_waitstart", rule.Put()), S_OK);
+        EXPECT_EQ(rule.Utf8(), "play");
+    }
+}
+
+// Of the films there, of their breaks and of those in a nested list.
+TEST(PlaylistDocument, NeedNotTellLengths) {
+    const std::string film = "<file path='" + MakeClip({.frames = 50}) + "'/>";
+    const std::string owner = "<file path='" + MakeClip({.frames = 50}) + "'><breaks>" + film + "</breaks></file>";
+    TestList list;
+    ASSERT_EQ(Load(list, "<list><playlist>" + film + film + "</playlist>" + owner + film + "</list>"), S_OK);
+    const struct {
+        double offset, time;
+        int index;
+    } cases[] = {{9, 1, 2}, {7, 3, 1}, {3, 3, 0}};
+    for (const auto& c : cases) {
+        int32_t index = -1;
+        double time = 0;
+        EXPECT_EQ(list.file->FilePosSet(c.offset, 0), S_OK);
+        EXPECT_EQ(list.playlist->PlaylistPosGet(&index, nullptr, &time, nullptr), S_OK);
+        EXPECT_EQ(index, c.index) << c.offset;
+        EXPECT_NEAR(time, c.time, 0.001) << c.offset;
+    }
+}

@@ -116,6 +116,48 @@ TEST(PlaylistObject, CountsNothingForASkippedItem) {
     check(34, 1);
 }
 
+// Also when it is on air, until it has ended.
+TEST(PlaylistObject, CountsASkippedItemWhileItPlays) {
+    OnePass list;
+    const ComPtr<IZItem> first = list.Add(LongFilm(), Pictures(0, 24));
+    list.Add(LongFilm(), Pictures(50, 74));
+    auto skip = [&](bool skips) { first.As<IZProps>()->PropsSet(u"skip", skips ? u"true" : u"false"); };
+    skip(true);
+    EXPECT_EQ(list.Duration(), 1);
+    skip(false);
+    std::vector<double> counted;
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 10) skip(true);
+        if (frame.number == 20 || frame.number == 60) counted.push_back(list.Duration());
+    };
+    EXPECT_EQ(list.Play(), "0-24 50-74");
+    EXPECT_THAT(counted, ElementsAre(2, 1));
+}
+
+TEST(PlaylistObject, ACopyHasTheRangeThatItIsGiven) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+    for (const char16_t* params : {u"copy", u"copy in=1 out=1.2"})
+        EXPECT_EQ(list.playlist->PlaylistAdd(film.Get(), nullptr, params), S_OK);
+    EXPECT_EQ(list.Play(), "0-4 0-4 25-29");
+}
+
+TEST(PlaylistObject, TellsWhatHappensOnce) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    EXPECT_EQ(list.file->FilePlayPause(0), S_OK);
+    EXPECT_TRUE(list.record.Events().back() == "pause 0.000") << list.record.Events().back();
+    list.Play();
+    list.record.Forget();
+    list.Close();    // nothing is on air any more
+    EXPECT_THAT(list.record.Events(), IsEmpty());
+
+    list.Add(LongFilm(), Pictures(0, 99));
+    EXPECT_EQ(list.file->FilePlayPause(0), S_OK);
+    EXPECT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, u"<list><file path='red'/></list>", nullptr), S_OK);
+    EXPECT_EQ(list.Count("EOL"), 1);
+}
+
 TEST(PlaylistObject, RemovesRangesAndMovesItems) {
     TestList list;
     EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, -1), S_FALSE);
@@ -238,6 +280,23 @@ TEST(PlaylistObject, KeepsItsInAndOutPoint) {
     EXPECT_EQ(list.record.Frames()[0].number, 25);
 }
 
+TEST(PlaylistObject, BeginsEachPassAtItsInPoint) {
+    for (const bool forward : {true, false}) {
+        OnePass list;
+        list.Set("loop", "true");
+        for (int first : {0, 20, 40}) list.Add(LongFilm(), Pictures(first, first + 9));
+        list.file->FileInOutSet(0.56, 0);    // in the second one
+        if (!forward) {
+            list.file->FileRateSet(-1);
+            list.file->FilePosSet(-1, 0);
+        }
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(34);
+        EXPECT_THAT(list.Runs(),
+                    testing::StartsWith(forward ? "24-29 40-49 24-29 40-49 " : "49-40 29-24 49-40 29-24 "));
+    }
+}
+
 TEST(PlaylistItem, IsACommandOrPlaysSomething) {
     TestList list;
     ComPtr<IZItem> command, file = list.Add("red");
@@ -281,6 +340,9 @@ TEST(PlaylistItem, ItsChangesReachTheList) {
     item->ItemPlayTimeGet(&seconds);
     EXPECT_NEAR(seconds, 2, 0.041);
     EXPECT_EQ(list.Duration(), seconds);
+
+    item.As<IZProps>()->PropsSet(u"file::out", u"4");
+    EXPECT_NEAR(list.Duration(), 3, 0.041);
 
     const BStr element("<file path='" + LongFilm() + "' in='4' out='4.8'/>");
     ASSERT_EQ(item.As<IZPersist>()->PersistLoad(nullptr, element, nullptr), S_OK);

@@ -62,7 +62,7 @@ TEST_F(PartsTest, FindsWhoFollows) {
     EXPECT_EQ(follows(2, false), "0");
     EXPECT_EQ(follows(0, true), "3");
     for (const Item& item : items.Items()) item->Tree().Set("skip", true);
-    EXPECT_EQ(follows(0, true), "0");    // one pass, not for ever
+    EXPECT_EQ(follows(0, true), "-");    // not for ever
     EXPECT_EQ(NameOf(items.FindNextPlayable(MakeObject<CCoZItem>(nullptr, nullptr), true)), "-");
 }
 
@@ -104,6 +104,10 @@ TEST_F(PartsTest, ARemovalGoesOnWithWhatWouldFollow) {
     items.SetForward(false);
     EXPECT_EQ(follows(2), "1");
     EXPECT_EQ(follows(0), "-");
+    Fill();
+    items.SetForward(true);
+    for (int index : {1, 2, 3}) items.At(index)->Tree().Set("skip", true);
+    EXPECT_EQ(follows(0), "-");    // none of those that are left
 }
 
 TEST(ListLocks, WhatIsDroppedEndsWithTheLockFree) {

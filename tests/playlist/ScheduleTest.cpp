@@ -39,10 +39,10 @@ struct Schedule : testing::Test, ScheduledList {
 TEST_F(Schedule, GivesEveryItemItsStartTime) {
     const ComPtr<IZItem> first = Add("red", "out=10"), fixed = Add("green", "out=20"), last = Add("blue", "out=5");
     first->ItemStartTimeSet(nullptr, eZST_Auto);
-    EXPECT_EQ(StartOf(first), "off 00:00:00");    // nothing to count from
+    EXPECT_EQ(StartOf(first), "auto 00:00:00");    // it rests: there is nothing to count from
     EXPECT_EQ(StartAt(fixed, "13:00:00"), S_OK);
     last->ItemStartTimeSet(nullptr, eZST_Auto);
-    EXPECT_EQ(StartOf(first), "off 12:59:50");
+    EXPECT_EQ(StartOf(first), "auto 12:59:50");
     EXPECT_EQ(StartOf(last), "auto 13:00:20");
     Z_DATETIME stop{};
     last->ItemTimesGet(nullptr, &stop, nullptr);
@@ -53,7 +53,7 @@ TEST_F(Schedule, GivesEveryItemItsStartTime) {
     const ComPtr<IZItem> between = Add("white", "out=3", 2);
     fixed->FileInOutSet(0, 30);
     first->FileInOutSet(0, 15);
-    EXPECT_EQ(StartOf(first), "off 12:59:45");
+    EXPECT_EQ(StartOf(first), "auto 12:59:45");
     EXPECT_EQ(Coming(), "[13:00:00 green][13:00:33 blue]");
     playlist->PlaylistReorder(2, 1);
     EXPECT_EQ(Coming(), "[13:00:00 green][13:00:30 blue]");
@@ -64,7 +64,7 @@ TEST_F(Schedule, GivesEveryItemItsStartTime) {
     playlist->PlaylistCommandAdd(u"two", nullptr, nullptr, nullptr, commands[1].Put());
     StartAt(commands[1], "14:00:00");
     playlist->PlaylistRemove(fixed.Get());
-    EXPECT_EQ(StartOf(last), "off 13:59:52");
+    EXPECT_EQ(StartOf(last), "auto 13:59:52");
     EXPECT_EQ(Coming(), "[14:00:00 two]");
     commands[1]->ItemStartTimeSet(nullptr, eZST_Off);
     EXPECT_EQ(Coming(), "");
@@ -357,23 +357,90 @@ TEST_F(Schedule, AHaltOfTheItemThatItPausesOnDoesNotEndTheWait) {
     EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
-TEST_F(Schedule, GoesOnBehindACommandThatItWaitsFor) {
-    for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
-        SCOPED_TRACE(rule);
+TEST_F(Schedule, RunsACommandOnceAtItsTimeAndGoesOn) {
+    const struct {
+        std::string rule;
+        bool isBehindCommand, isLast;
+    } cases[] = {{"pause-in", false, false}, {"pause-out", true, false}, {"stop", false, false},
+                 {"stop", true, false},      {"stop", false, true},      {"pause-out", false, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rule + (c.isBehindCommand ? " behind another one" : "") + (c.isLast ? " at the end" : ""));
         ScheduledList list;
         list.Set("loop", "false");
-        list.Set("object::schedule_waitstart", rule);
+        list.Set("object::schedule_waitstart", c.rule);
         list.AddPictures(0, 5);
+        if (c.isBehindCommand) list.playlist->PlaylistCommandAdd(u"nothing", nullptr);
         ComPtr<IZItem> command;
         list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
         list.StartAt(command, "13:00:00");
-        list.AddPictures(10, 15);
+        if (!c.isLast) list.AddPictures(10, 15);
         ASSERT_EQ(list.Start(), S_OK);
-        list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+        list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
+        EXPECT_THAT(list.record.Events(), Not(Contains("gain -6")));
         list.SetClock("13:00:00");
         list.record.WaitForEvent("EOL");
-        EXPECT_EQ(list.Pictures(), "0-4 10-14");
+        EXPECT_EQ(list.Pictures(), c.isLast ? "0-4" : "0-4 10-14");
+        EXPECT_THAT(list.record.Events(), Contains("gain -6").Times(1));
     }
+}
+
+// The clock runs it while the film before it plays; then the list comes to it twice.
+TEST_F(Schedule, PassesACommandThatHasRun) {
+    Set("rate_control", "1");
+    AddPictures(0, 10);
+    ComPtr<IZItem> command;
+    playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
+    StartAt(command, "13:00:00");
+    AddPictures(20, 22);
+    AtPicture(*this, 3, [&] { SetClock("13:00:00"); });
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitUntil([](auto& entries) { return std::ranges::count(entries, 21, &Record::Entry::number) > 1; });
+    EXPECT_THAT(record.Events(), Contains("gain -6").Times(1));
+}
+
+TEST_F(Schedule, AnAutomaticStartRestsWithoutASpecifiedOne) {
+    const ComPtr<IZItem> leader = Add("red", "out=10"), follower = Add("blue", "out=5");
+    follower->ItemStartTimeSet(nullptr, eZST_Auto);
+    StartAt(leader, "13:00:00");
+    const std::string both = "[13:00:00 red][13:00:10 blue]";
+    auto skip = [](const ComPtr<IZItem>& item, bool skips) {
+        item.As<IZProps>()->PropsSet(u"skip", skips ? u"true" : u"false");
+    };
+    const struct {
+        const char* name;
+        std::function<void()> change, back;
+        std::string meanwhile;
+    } cases[] = {
+        {"moved", [&] { playlist->PlaylistReorder(0, 1); }, [&] { playlist->PlaylistReorder(1, -1); },
+         "[13:00:00 red]"},
+        {"without a time", [&] { leader->ItemStartTimeSet(nullptr, eZST_Off); }, [&] { StartAt(leader, "13:00:00"); },
+         ""},
+        {"skipped", [&] { skip(leader, true); }, [&] { skip(leader, false); }, ""},
+        {"itself skipped", [&] { skip(follower, true); }, [&] { follower.As<IZProps>()->PropsRemove(u"skip"); },
+         "[13:00:00 red]"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Coming(), both) << c.name;
+        c.change();
+        EXPECT_EQ(Coming(), c.meanwhile) << c.name;
+        EXPECT_THAT(StartOf(follower), testing::StartsWith("auto"));
+        c.back();
+    }
+    EXPECT_EQ(Coming(), both);
+}
+
+TEST_F(Schedule, GoesOnWhenTheItemThatItWaitsForIsSkipped) {
+    Set("loop", "false");
+    AddPictures(0, 5);
+    const ComPtr<IZItem> awaited = AddPictures(10, 15);
+    StartAt(awaited, "13:00:00");
+    AddPictures(20, 25);
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Stopped);
+    awaited.As<IZProps>()->PropsSet(u"skip", u"true");
+    record.WaitForEvent("EOL");
+    EXPECT_TRUE(Pictures().ends_with(" 20-24")) << Pictures();
+    EXPECT_THAT(Pictures(), Not(testing::HasSubstr("10")));
 }
 
 TEST_F(Schedule, GoesOnWhenTheItemThatItPausesOnIsMissingByThen) {
@@ -508,7 +575,7 @@ TEST_F(Schedule, RefusesWhatIsNoTime) {
         u"</file><file path='green' start_time='17.05.2024 14:00:00'/><file path='white' "
         u"start_time='2024-05-17T15:00'/>"
         u"<schedule><command start_time='rubbish'>never</command></schedule></list>";
-    ASSERT_EQ(playlist->PlaylistAdd(nullptr, document), S_OK);
+    ASSERT_EQ(playlist->PlaylistAdd(nullptr, document), S_FALSE);    // so the client hears of it
     EXPECT_EQ(Coming(), "[13:00:00 red][2024/05/17 14:00:00 green][2024/05/17 15:00:00 white]");
     ComPtr<IZItem> film;
     ASSERT_EQ(playlist->PlaylistGetByIndex(1, nullptr, nullptr, film.Put()), S_OK);

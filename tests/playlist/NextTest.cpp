@@ -1,0 +1,93 @@
+// Which entry a list goes to, forwards and backwards, when some are to be skipped or are taken out.
+#include "tests/playlist/PictureRuns.h"
+
+using namespace nolvaret;
+
+namespace {
+
+// Four films of ten pictures, in the order in which they play: those from 0, 20, 40 and 60 on, or the other way round.
+struct Films : OnePass {
+    explicit Films(bool forward) : forward(forward) {
+        for (int first : {0, 20, 40, 60}) items.push_back(Add(LongFilm(), Pictures(first, first + 9)));
+        if (forward) return;
+        std::ranges::reverse(items);
+        EXPECT_EQ(file->FileRateSet(-1), S_OK);
+        EXPECT_EQ(file->FilePosSet(-1, 0), S_OK);
+    }
+    void Skip(int film, bool skips = true) { items[film].As<IZProps>()->PropsSet(u"skip", skips ? u"true" : u"false"); }
+    HRESULT GoTo(int film) { return playlist->PlaylistPosSet(forward ? film : 3 - film, forward ? 0 : 0.4, 0); }
+
+    const bool forward;
+    std::vector<ComPtr<IZItem>> items;
+};
+
+struct Change {
+    const char* name;
+    bool loops;
+    std::function<void(Films&)> act;    // in a pause on the fifth picture
+    const char *forward, *backward;     // what plays, as a regular expression
+};
+
+void PrintTo(const Change& change, std::ostream* out) { *out << change.name; }
+
+struct ListGoesTo : testing::TestWithParam<Change> {};
+
+const Change kChanges[] = {
+    {"WhatFollowsASkippedOne", false, [](Films& films) { films.Skip(1); }, "0-9 40-49 60-69", "69-60 29-20 9-0"},
+    {"OneThatIsNoLongerSkipped", false,
+     [](Films& films) {
+         films.Skip(1);
+         films.Skip(1, false);
+     },
+     "0-9 20-29 40-49 60-69", "69-60 49-40 29-20 9-0"},
+    {"WhatFollowsThoseThatAreTakenOut", false,
+     [](Films& films) {
+         films.Skip(1);
+         EXPECT_EQ(films.playlist->PlaylistRemove(films.items[0].Get()), S_OK);
+     },
+     "0-4 (40 )?40-49 60-69", "69-65 (29 )?29-20 9-0"},    // a start shows the picture of the pause once more
+    {"TheNextOneFromASkippedPlace", false,
+     [](Films& films) {
+         films.Skip(2);
+         EXPECT_EQ(films.GoTo(2), S_OK);
+     },
+     "0-4 60-69", "69-65 9-0"},
+    {"TheFirstOneFromASkippedEndOfALoop", true,
+     [](Films& films) {
+         films.Skip(3);
+         films.Skip(0);
+         EXPECT_EQ(films.GoTo(3), S_OK);
+         films.Set("loop", "false");
+     },
+     "0-4 20-29 40-49", "69-65 49-40 29-20"},
+    {"NothingElseWhenNothingPlaysThere", false,
+     [](Films& films) {
+         films.Skip(2);
+         films.Skip(3);
+         EXPECT_EQ(films.GoTo(2), PLAYLIST_E_NO_NEXT);
+     },
+     "0-9 20-29", "69-60 49-40"},
+    {"ItsEndWhenAllAreSkipped", true,
+     [](Films& films) {
+         for (int film = 0; film < 4; ++film) films.Skip(film);
+     },
+     "0-9", "69-60"},
+};
+
+}    // namespace
+
+TEST_P(ListGoesTo, It) {
+    for (const bool forward : {true, false}) {
+        SCOPED_TRACE(forward ? "forwards" : "backwards");
+        Films films(forward);
+        films.Set("loop", GetParam().loops ? "true" : "false");
+        AtPicture(films, forward ? 4 : 65, [&] { films.file->FilePlayPause(0); });
+        ASSERT_EQ(films.Start(), S_OK);
+        films.record.WaitUntil([](auto& entries) { return (entries.back().flags & eZFF_Pause) == eZFF_Pause; });
+        GetParam().act(films);
+        EXPECT_THAT(films.Play(), testing::MatchesRegex(forward ? GetParam().forward : GetParam().backward));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Next, ListGoesTo, testing::ValuesIn(kChanges),
+                         [](const auto& info) { return std::string(info.param.name); });
