@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 #include <unistd.h>
 
+#include <cmath>
 #include <filesystem>
 
 #include "audio/AudioOptions.h"
@@ -10,6 +11,7 @@
 #include "exchange/ExchangeOptions.h"
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayerSetup.h"
+#include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
 #include "formats/FormatNodes.h"
 #include "foundation/FrameRuntime.h"
@@ -132,6 +134,8 @@ const PlayerOption kOptions[] = {
 constexpr std::pair<std::string_view, std::string_view> kFileDefaults[] = {
     {"interlace", ""},       {"aspect_ratio", ""},   {"scale_type", "default"},    {"format_3d", "default"},
     {"right_eye_video", ""}, {"external_audio", ""}, {"external_audio_offset", ""}};
+
+constexpr double kSameLength = 0.001;    // seconds
 
 constexpr Undeclared<bool> kStillRecorded{"info::play_while_rec"};
 
@@ -343,7 +347,7 @@ void CCoZFile::ObjectCloseBody() {
     readers_.EndOpenings();    // also one that was only about to begin
     watchDog_->Stop();
     CloseOutput();
-    std::array<ComPtr<IZPacker_I>, 2> readers;
+    std::array<ComPtr<IZPacker_I>, 3> readers;
     {
         LockGuard hold(ObjectLock(), "OnObjectClose");
         readers = readers_.TakeAll();
@@ -438,6 +442,8 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
         } else if (EqualNoCase(option, "start_timecode")) {
             const std::string own = tree.Get("file::start_timecode", "");
             ParseTimecodeText(own.empty() ? tree.Get("file::info::start_timecode", "") : own, !own.empty());
+        } else if (NamesOption(option, target_options::kOwnStillDuration)) {
+            return SetLength(value);
         } else {
             PassToReaders(option, value);
         }
@@ -453,14 +459,29 @@ void CCoZFile::PassToReaders(std::string_view option, std::string_view value) {
         if (auto props = reader.As<IZProps>()) props->PropsSet(BStr(option), BStr(value));
 }
 
+// Of a still, or of a stream, whose end only the client knows. A film that is open tells its own.
+HRESULT CCoZFile::SetLength(std::string_view seconds) {
+    const ComPtr<IZPacker_I> reader = readers_.Current();
+    if (auto props = reader.As<IZProps>()) props->PropsSet(BStr(target_options::kOwnStillDuration.path), BStr(seconds));
+    double length = 0;
+    const auto file = reader.As<IZFile>();
+    if (!file || FAILED(file->FileInOutGet(nullptr, nullptr, &length)) || length <= 0) return S_OK;
+    if (std::abs(length - ParseDouble(seconds)) < kSameLength) return S_OK;
+    options_->duration.Set(TrueDuration(Tree(), TargetPath(), length));
+    return E_INVALIDARG;
+}
+
 // What the target consists of can't change under its reader, apart from a network stream, which can't be opened twice.
 HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view value) {
-    const std::string target = TargetPath();
     programme_.SetOption(option, value);
-    if (SplitAndMatchKey(target, "udp") || Tree().Get("file::info::network", false))
+    ReopenWaiting();
+    if (SplitAndMatchKey(TargetPath(), "udp") || Tree().Get("file::info::network", false)) {
         PassToReaders(option, value);
-    else if (GetState() > eZS_Closed)    // else the next opening reads it
-        FileNameSet(BStr(target), u"change_type=replace");
+    } else if (GetState() > eZS_Closed) {    // else the next opening reads it
+        const XMLNodePtr params = XMLParse::CreateNode("file");
+        SetNodeAttribute(params, "change_type", "replace");
+        FileNameSetEx({}, params, true);
+    }
 
     constexpr struct {
         std::string_view option, count, none;

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FrameGrabber.h"
@@ -74,6 +75,7 @@ public:
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
     HRESULT FilmResume_I() override;
+    HRESULT FilmNext_I() override;
 
     // ---- One answer for all parts ----
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
@@ -124,28 +126,34 @@ private:
     // ---- The target (FileTarget.cpp) ----
     enum class ChangeType { Normal, Next, Break, Replace, NextNoCache };
     static bool IsQueued(ChangeType type) { return type == ChangeType::Next || type == ChangeType::NextNoCache; }
-    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params);
+    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool reopens = false);
     struct Change;
     HRESULT ChangeTarget(Change& change);
     HRESULT BeginChange(Change& change);
     HRESULT OpenTarget(const Change& change);
     HRESULT EndChange(Change& change, HRESULT opened);
+    using Readers = std::vector<ComPtr<IZPacker_I>>;
+    HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
+    void CloseLater(Readers readers);
+    void KeepChanges(const Change& change);
     void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
     void ApplyTarget(const XMLParse::XMLNodePtr& settings);
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
     void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IUnknown* reader);
-    HRESULT SwitchToNext_Int(IUnknown* ended);
+    HRESULT SwitchToNext_Int(IUnknown* ended, const XMLParse::XMLNodePtr& only = {});
     HRESULT ChangeReader(NextRequest then, const WaitingTarget* target = nullptr, IZPacker_I* successor = nullptr);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
                             const XMLParse::XMLNodePtr& target);
     WaitingTarget MakeTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params);
     WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
-    HRESULT OpenNext(IUnknown* ended, std::optional<WaitingTarget>* next);
-    bool IsNext(const std::optional<WaitingTarget>& target) const;
-    void PrepareWaiting();
-    void LinkTarget(const XMLParse::XMLNodePtr& waiting);
+    XMLParse::XMLNodePtr PresentOptions();
     void MakePresent(const WaitingTarget& target);
-    HRESULT GoToNext(const WaitingTarget& next, HRESULT opened);
+    struct Preparation;
+    std::shared_ptr<Preparation> PrepareWaiting();
+    HRESULT OpenWaiting(const WaitingTarget& target);
+    void ReopenWaiting();
+    HRESULT GoToNext(const WaitingTarget& next);
+    void LeaveOut(const WaitingTarget& target);
     HRESULT ResumeFilm(std::string* left);
     void TellFilmChanged();
     void AwaitPicture(bool takesOver);
@@ -155,6 +163,7 @@ private:
 
     // ---- Playing (FilePlay.cpp) ----
     bool IsPlaying() { return GetState() > eZS_Stopped; }
+    bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
     ePlayPhase Phase();
     void SetPlaying(double seconds) REQUIRES(playLock_);
     bool ChangePlaying(double seconds);
@@ -209,6 +218,7 @@ private:
     void LoadImageStub(std::string_view path);
     HRESULT ReopenForOption(std::string_view option, std::string_view value);
     void PassToReaders(std::string_view option, std::string_view value);
+    HRESULT SetLength(std::string_view seconds);
     CoClass GetCoClass() override { return {CLSID_ZFile, u"ZFile"}; }
     HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
@@ -234,16 +244,19 @@ private:
     std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
     std::atomic<bool> endedWithMedia_{false};    // and not at an out point
+    std::atomic<uint64_t> ends_{0};              // that the receiver was told
 
     ZClock durationAge_;    // since a file that still grows was asked for its length
 
     CRWSynchroLiteRW changeLock_;                      // see Changing
-    std::atomic<int> comingTargets_{0};                // of clients that wait for it
-    std::atomic<int> preparing_{0};                    // openings of what waits, ahead of its turn
+    std::atomic<int> comingTargets_{0};                // that clients are setting
+    std::atomic<uint64_t> presents_{0};                // raised when another target is the present one
     std::atomic<uint64_t> openings_{0};                // for starts
     HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;    // the last one's result
     std::atomic<int> deferredEnding_{0};               // Ending bits
-    std::atomic<int> draining_{0};                     // scopes in which a turn waits for delivering threads
+    Lock preparationLock_;
+    std::shared_ptr<Preparation> preparation_ GUARDED_BY(preparationLock_);
+    std::atomic<int> draining_{0};    // scopes in which a turn waits for delivering threads
     static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;

@@ -2,6 +2,7 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <limits>
 
@@ -27,6 +28,7 @@ namespace {
 
 constexpr double kMargin = 0.003;                      // seconds: rounded times still fall into their frame
 constexpr double kSlowest = 0.01;                      // a lower rate is a pause
+constexpr std::chrono::seconds kLongestStand{2};       // of a last picture, for a client's new target
 constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
 
 // Also in a pause of a list around it.
@@ -369,19 +371,16 @@ bool CCoZFile::ContinueFromLastFrame() {
 
 // In another direction what is prepared begins at its other end.
 void CCoZFile::PrepareNextAnew() {
-    if (!readers_.Other()) return;
+    if (!readers_.Other() && !readers_.Incoming()) return;
     Turn turn(*this, "FileRateSet");
     if (!turn) return;
-    const bool isReady = readers_.OtherIsAtStart() && !readers_.OtherIsOpening();
-    ComPtr<IZFile> next = readers_.Other().As<IZFile>();
-    if (isReady && next) {
-        BStr path;
-        next->FileNameGet(path.Put());
-        const std::string target = path.Utf8();
-        readers_.Open(readers_.CurrentIndex() + 1, {}, &target);
-    } else if (next && (programme_.Own() || readers_.OtherIsOpening())) {
-        next->FileRateSet(rate_);    // it was interrupted, and goes on from there, or takes over at its place
-    }
+    if (const auto incoming = readers_.Incoming().As<IZFile>()) incoming->FileRateSet(rate_);
+    const std::optional<WaitingTarget> next = programme_.Next();
+    const FileReaders::Target target{next ? next->path : TargetPath(), next ? next->file : Tree().GetPropsNode("file")};
+    if (readers_.OtherIsAtStart(target.path))
+        readers_.Open(readers_.CurrentIndex() + 1, {.isAhead = true}, &target);
+    else if (const auto film = programme_.Own() ? readers_.Other().As<IZFile>() : nullptr)
+        film->FileRateSet(rate_);    // it was interrupted, and goes on from there
 }
 
 // ---- From the output, on the delivering thread ----
@@ -419,7 +418,8 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
 // The other slot belongs to what waits.
 bool CCoZFile::PrepareNext(bool anew) {
     using Present = FileReaders::Present;
-    return programme_.HasNext() || readers_.PrepareNext(anew ? Present::IsReplaced : Present::Rewinds);
+    return programme_.HasNext() || comingTargets_ > 0 ||
+           readers_.PrepareNext(anew ? Present::IsReplaced : Present::Rewinds);
 }
 
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
@@ -433,8 +433,10 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     PluginsMediaEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
-    // What a client is just opening in its place follows: this isn't the end.
-    while (readers_.OtherIsOpening() && IsPlaying() && MayDeliver(source)) SleepMillisecond();
+    // What a client is just opening follows, if it comes soon: then this isn't the end.
+    const auto limit = std::chrono::steady_clock::now() + kLongestStand;
+    while (comingTargets_ > 0 && IsPlaying() && MayDeliver(source) && std::chrono::steady_clock::now() < limit)
+        SleepMillisecond();
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
     if (const std::optional<WaitingTarget> next = programme_.Next()) {
         const std::string_view how = next->interruptedAt ? "break" : "next";
@@ -463,6 +465,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     uint64_t stretch = stretch_;
     endedWithMedia_ = cameAsLast;
     endedIn_ = stretch;    // first: who hears of the end may ask at once
+    ++ends_;
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
     // A position has come instead, or the receiver will hear of it again.
     if (hr == E_ABORT || hr == PACKER_E_NOT_NOW) endedIn_.compare_exchange_strong(stretch, 0);

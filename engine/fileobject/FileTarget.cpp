@@ -38,8 +38,10 @@ constexpr double kEndlessDuration = 3600;                 // seconds, for a read
 constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
 constexpr int kMostAims = 3;
 
-constexpr std::string_view kNext = "next";    // an object of the node "file": where readers find a waiting target's
 constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
+// What is said about one target, and not about what the object plays.
+constexpr std::string_view kOfTheTarget[] = {"tc_start", "tc_in",    "tc_out",        "in", "out", "in_text",
+                                             "out_text", "duration", "start_timecode"};
 
 using Present = FileReaders::Present;
 
@@ -48,15 +50,16 @@ using Present = FileReaders::Present;
 // Another target on its way in.
 struct CCoZFile::Change {
     ChangeType type;
-    std::string path;
+    std::string path{};
     XMLNodePtr params;
-    bool forceClose;
+    bool forceClose = false;
+    bool reopens = false;    // the present target, whichever that is by then
 
     WaitingTarget target{};
     bool plays = false, opens = false;    // as it began
     double position = -1;                 // where it takes over; below 0: where it begins
-    std::optional<WaitingTarget> queuedBefore{};
-    std::optional<FileReaders::Claim> slot{};
+    uint64_t present = 0, ends = 0;       // the target that it replaces, and the ends told until then
+    XMLNodePtr before{};                  // and that one's options
 };
 
 std::string CCoZFile::TargetPath() {
@@ -85,14 +88,14 @@ HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
     });
 }
 
-HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params) {
+HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params, bool reopens) {
     const auto type = PropsGetEnum(params, "change_type", kChangeTypes, ChangeType::Normal);
     const bool forceClose = GetNodeAttribute(params, "force_close", false);
     params->RemoveAttributes({"change_type", "force_close"});
     for (std::string_view name : {"in", "out", "duration"})    // no film is so long: a slip in a document
         if (std::abs(GetNodeAttribute(params, name, 0.0)) > kLongestFilm) params->RemoveAttribute(name);
     if (GetNodeAttribute(params, "in", 0.0) < 0) SetNodeAttribute(params, "in", 0.0);
-    Change change{.type = type, .path = path, .params = params, .forceClose = forceClose};
+    Change change{.type = type, .path = path, .params = params, .forceClose = forceClose, .reopens = reopens};
     if (HRESULT hr = ChangeTarget(change); FAILED(hr)) return path.empty() ? S_OK : hr;    // what plays goes on
     if (!change.plays && ReadOption(Tree(), player_options::kAutoStart)) FilePlayStart();
     return S_OK;
@@ -100,14 +103,18 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 
 // In three steps. What plays goes on during the second one, which may take long.
 HRESULT CCoZFile::ChangeTarget(Change& change) {
-    ++comingTargets_;
+    const int targets = change.reopens ? 0 : 1;
+    comingTargets_ += targets;
     if (GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
-    Changing one(*this, "FileNameSet");
-    if (one) opened_ = S_OK;
-    const HRESULT hr = ComCall([&] { return one ? BeginChange(change) : Z_E_LOCK_GIVEN_UP; });
-    --comingTargets_;
-    if (FAILED(hr) || !change.opens) return hr;
-    return EndChange(change, OpenTarget(change));
+    const HRESULT hr = ComCall([&] {
+        Changing one(*this, "FileNameSet");
+        if (!one) return Z_E_LOCK_GIVEN_UP;
+        opened_ = S_OK;
+        const HRESULT begun = BeginChange(change);
+        return FAILED(begun) || !change.opens ? begun : EndChange(change, OpenTarget(change));
+    });
+    comingTargets_ -= targets;
+    return hr;
 }
 
 HRESULT CCoZFile::BeginChange(Change& change) {
@@ -116,10 +123,13 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     ChangeType& type = change.type;
     const bool plays = change.plays = IsPlaying();
     // With nothing else to play, what is queued comes at once.
-    const bool isAlone = TargetPath().empty() || Phase() == ePP_Failed || (plays && change.forceClose);
+    const ePlayPhase phase = Phase();
+    const bool isAlone = TargetPath().empty() || phase == ePP_Failed || (plays && change.forceClose) ||
+                         (phase == ePP_Ended && GetInternalReceiver() == 0);    // no list that would go on to it
     if (IsQueued(type) && isAlone) type = ChangeType::Normal;
     SetNextRequest(NextRequest::None);
     grabber_.TargetChanged();
+    if (change.reopens) change.path = TargetPath();
     const bool again = type == ChangeType::Break && change.path.empty();    // the present target, from its start
     change.target = again ? PresentTarget(change.params) : MakeTarget(type, change.path, change.params);
     if (type == ChangeType::Replace) change.position = position_;
@@ -128,12 +138,13 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (ComPtr<IZPacker_I> current = leaves ? readers_.TakeCurrent() : nullptr) CloseReader(current.Get());
 
     change.opens = plays ? type != ChangeType::NextNoCache : GetState() == eZS_Stopped;
-    if (change.opens) LinkTarget(plays ? change.target.file : nullptr);
-    if (change.opens && plays) change.slot.emplace(readers_);
-    if (IsQueued(type)) {
-        change.queuedBefore = programme_.Queue(change.target);
-    } else if (plays) {
+    if (plays && change.opens) {
         if (again) type = ChangeType::Replace;
+        change.present = presents_;
+        change.ends = ends_;
+        change.before = PresentOptions();
+    } else if (IsQueued(type)) {
+        programme_.Queue(change.target);
     } else if (!again) {
         if (type == ChangeType::Normal) programme_.Clear();
         if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(change.params));
@@ -148,50 +159,96 @@ HRESULT CCoZFile::BeginChange(Change& change) {
 HRESULT CCoZFile::OpenTarget(const Change& change) {
     const FileReaders::How how{.present = Present::IsReplaced, .position = change.position};
     if (!change.plays) return readers_.Open(readers_.CurrentIndex(), how);
-    const HRESULT hr = readers_.Open(readers_.CurrentIndex() + 1, how, &change.target.path);
-    if (IsQueued(change.type)) return hr;
-    if (SUCCEEDED(hr)) AwaitPicture(change.position >= 0);
+    const FileReaders::Target target{change.target.path, change.target.file};
+    const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
+    if (SUCCEEDED(hr) && !IsQueued(change.type)) AwaitPicture(change.position >= 0);
     return hr;
 }
 
-// Until its reader has taken over, the present target stays what it is.
+// Until its reader has taken over, the present target stays what it is, and what waits stays open.
 HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
     if (!change.plays) return opened;
-    Turn turn(*this, "FileNameSet");
-    if (!turn) return Z_E_LOCK_GIVEN_UP;
-    change.slot.reset();
+    Readers left;
+    HRESULT hr = Z_E_LOCK_GIVEN_UP;
+    if (Turn turn(*this, "FileNameSet"); turn) hr = TakeOver(change, opened, &left);
+    left.push_back(readers_.TakeIncoming());
+    CloseLater(std::move(left));
+    return hr;
+}
+
+// On the pool, where no turn is held: neither the client nor what plays now waits for it.
+void CCoZFile::CloseLater(Readers readers) {
+    QueueWork([this, self = ComPtr<IUnknown>(Identity()), readers = std::move(readers)] {
+        for (const ComPtr<IZPacker_I>& reader : readers) {
+            if (!reader) continue;
+            PackerSourceAbort_I(reader.Get());
+            reader->PackerClose_I();
+        }
+    });
+}
+
+// In a turn. `left`: what is to be closed behind it.
+HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     const ChangeType type = change.type;
     const bool isClosed = GetState() < eZS_Stopped;
-    if (isClosed) opened = E_ABORT;
-    if (FAILED(opened)) LinkTarget(nullptr);
-    if (IsQueued(type)) {
-        // Behind an interruption it was opened only to see whether it can play: the interrupted film comes first.
-        if (FAILED(opened) && !isClosed) programme_.Queue(std::move(change.queuedBefore));
-        if (FAILED(opened) || programme_.Own()) PrepareWaiting();
-        return FAILED(opened) ? opened : S_OK;
-    }
+    const bool hasGone = ends_ != change.ends && !IsOnAir();    // the list has gone on to another item meanwhile
+    const bool isPresent = presents_ == change.present && !hasGone;
+    if (isClosed || hasGone || (type == ChangeType::Replace && !isPresent)) opened = E_ABORT;
+    if (isPresent) KeepChanges(change);
     if (FAILED(opened)) {
-        if (type != ChangeType::Break) MakePresent(change.target);    // what is set stays set
-        if (!isClosed && !readers_.Current()) StopPlaying();          // nothing is left that could give a frame
-        PrepareWaiting();
+        const bool staysSet = type == ChangeType::Normal || type == ChangeType::Replace;
+        if (staysSet && isPresent) MakePresent(change.target);
+        if (!isClosed && !readers_.Current()) StopPlaying();    // nothing is left that could give a frame
         return opened;
     }
-    if (type == ChangeType::Normal) programme_.Clear();
-    // The reader that is interrupted stays as it is, and goes on after that.
-    if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(change.target.settings));
-    const HRESULT hr =
-        ChangeReader(type == ChangeType::Break ? NextRequest::None : NextRequest::Switched, &change.target);
+    auto emptyOther = [&] {
+        for (ComPtr<IZPacker_I>& reader : readers_.EmptyOther()) left->push_back(std::move(reader));
+    };
+    if (IsQueued(type)) {
+        programme_.Queue(change.target);
+        if (programme_.Own()) return S_OK;    // it only had to be seen whether it can play: the film comes first
+        emptyOther();
+        readers_.PutIncoming();
+        return S_OK;
+    }
+    HRESULT hr;
+    if (type == ChangeType::Break) {
+        programme_.Interrupt(PresentTarget(change.target.settings));
+        emptyOther();
+        readers_.PutIncoming();
+        hr = ChangeReader(NextRequest::None, &change.target);    // the one that plays stays as it is
+    } else {
+        if (type == ChangeType::Normal) programme_.Clear();
+        if (!programme_.HasNext()) emptyOther();
+        left->push_back(readers_.Current());
+        hr = ChangeReader(NextRequest::Switched, &change.target, readers_.Incoming().Get());
+    }
     if (!IsPlaying()) HaltPlaying();    // stopped meanwhile: the new one waits for the next start
-    if (type == ChangeType::Replace) PrepareWaiting();
     return hr;
+}
+
+// What a client has changed of the present target since this began is meant for the new one too.
+void CCoZFile::KeepChanges(const Change& change) {
+    const XMLNodePtr now = PresentOptions();
+    const bool replaces = change.type == ChangeType::Replace;
+    auto isKept = [&](std::string_view name) {
+        if (name == "duration") return replaces && IsImageFileName(change.target.path) != ImageKind::None;
+        return replaces || std::ranges::find(kOfTheTarget, name) == std::end(kOfTheTarget);
+    };
+    std::string text;
+    for (const auto& [name, value] : now->GetAttributes())
+        if (isKept(name) && !(change.before->GetAttribute(name, &text) && text == value))
+            change.target.file->SetAttributeT(name, value);
+    for (const auto& [name, value] : change.before->GetAttributes())
+        if (isKept(name) && !now->GetAttribute(name, &text)) change.target.file->RemoveAttribute(name);
 }
 
 // The present reader plays on until the other one has its first pictures: a stream fills its buffer first, and a film
 // is decoded from its last key frame. What takes over at its position is sent to where it will be by then.
 void CCoZFile::AwaitPicture(bool takesOver) {
     using Clock = std::chrono::steady_clock;
-    const ComPtr<IZFile> reader = readers_.Other().As<IZFile>();
-    if (!reader || IsInside() || !HasReceiver()) return;
+    const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
+    if (!reader || IsInside() || !IsOnAir()) return;
     auto wait = [this](double longest, auto isOver) {
         const auto begin = Clock::now();
         auto waited = [&] { return std::chrono::duration<double>(Clock::now() - begin).count(); };
@@ -206,13 +263,17 @@ void CCoZFile::AwaitPicture(bool takesOver) {
     for (int tries = 0; tries < kMostAims && takesOver && GetState() == eZS_Running; ++tries) {
         const double lead = kLeastLead + needed * 1.5, place = position_ + rate_ * lead;
         const double in = options_->in.Get(), out = options_->out.Get(), duration = options_->duration.Get();
-        if (place <= in || place >= (out > in ? out : duration + std::min(out, 0.0))) return;
+        if (place <= in || place >= (out > in ? out : duration + std::min(out, 0.0))) {
+            reader->FilePosSet(position_, 0);
+            return;
+        }
         auto missing = [&] { return (place - position_) * (rate_ < 0 ? -1 : 1); };
         reader->FilePosSet(place, 0);
         needed = wait(kLongestWait, isReady);
         if (missing() < 0) continue;    // the present one was faster
         wait(2 * lead, [&] { return missing() < kLeastLead / 4; });
-        if (missing() >= kLeastLead / 4) reader->FilePosSet(position_, 0);    // it stands
+        // It stands, or a client has sent it elsewhere.
+        if (missing() >= kLeastLead / 4 || missing() < -kLeastLead) reader->FilePosSet(position_, 0);
         return;
     }
 }
@@ -230,10 +291,9 @@ WaitingTarget CCoZFile::MakeTarget(ChangeType type, const std::string& path, con
         MergeAttributes(own && !replaces ? own->file : Tree().GetPropsNode("file"), node, eZUT_Update);
     }
     if (!replaces)
-        node->RemoveAttributes({"tc_start", "tc_in", "tc_out", "in", "out", "in_text", "out_text", "duration"});
+        node->RemoveAttributes(kOfTheTarget);
     else if (IsImageFileName(path) == ImageKind::None)    // a still's is the client's
         node->RemoveAttribute("duration");
-    if (!replaces) node->RemoveAttribute("start_timecode");
     MergeAttributes(params, node, eZUT_Update, {}, kOfTheObject);
     if (!replaces) ResolveItemTimecodes(node, GetNodeAttribute(params, "video::rate", 0.0));
     SetNodeAttribute(node, "path", path);
@@ -251,7 +311,7 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
                           .input = Formats().GetSlot(eZFT_Input)};
     const double position = position_;
     // The next item of a list is open before its turn.
-    if (IsPlaying() && (HasReceiver() || position > options_->in.Get())) present.interruptedAt->position = position;
+    if (IsPlaying() && (IsOnAir() || position > options_->in.Get())) present.interruptedAt->position = position;
     {
         ReadGuard hold(PropsLock());
         MergeNodes(Tree().GetPropsNode("file"), present.file, false, eZUT_Update);
@@ -264,70 +324,83 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
 void CCoZFile::MakePresent(const WaitingTarget& target) {
     LockGuard hold(PropsLock(), "MakePresent");
     const XMLNodePtr file = Tree().GetPropsNode("file");
-    file->RemoveObjectVal(kNext);
     MergeNodes(target.file, file, false, eZUT_ClearDest);
     file->RemoveAttribute("path");
     SetTargetPath(target.path);
+    ++presents_;
+}
+
+// A copy, without the file information.
+XMLNodePtr CCoZFile::PresentOptions() {
+    const XMLNodePtr options = XMLParse::CreateNode("file");
+    ReadGuard hold(PropsLock());
+    MergeAttributes(Tree().GetPropsNode("file"), options, eZUT_Update);
+    return options;
 }
 
 // ---- What waits for its turn ----
 
-// To the readers: whose options count for the other slot. Null: the present target's.
-void CCoZFile::LinkTarget(const XMLNodePtr& waiting) {
-    LockGuard hold(PropsLock(), "LinkTarget");
-    const XMLNodePtr file = Tree().GetPropsNode("file");
-    file->RemoveObjectVal(kNext);
-    if (waiting) file->SetObjectVal(kNext, waiting);
-}
+// An opening of what waits next, ahead of its turn or at it. The pool does that, so a stop waits for no file.
+struct CCoZFile::Preparation {
+    std::optional<WaitingTarget> target;
+    HRESULT opened = E_ABORT;    // E_ABORT: something else has come instead
+    std::atomic<bool> isDone{false};
 
-// After a change that has taken its slot. What can't be opened now is tried again at its turn.
-void CCoZFile::PrepareWaiting() {
-    if (!programme_.HasNext()) return;
-    ++preparing_;
-    QueueWork([this, self = ComPtr<IUnknown>(Identity())] {
-        std::optional<WaitingTarget> next;
-        OpenNext(nullptr, &next);
-        --preparing_;
-    });
-}
-
-// Before the turn that goes on to it, if it isn't open yet. `ended`: whose thread this is, if it is a reader's.
-// E_ABORT: a client changes the target.
-HRESULT CCoZFile::OpenNext(IUnknown* ended, std::optional<WaitingTarget>* next) {
-    int32_t index;
-    {
-        Turn turn = ended ? Turn(*this, "OpenNext", ended) : Turn(*this, "OpenNext");
-        if (!turn || !IsPlaying() || readers_.OtherIsOpening()) return E_ABORT;
-        *next = programme_.Next();
-        if (!*next) return S_OK;
-        LinkTarget((*next)->file);
-        index = readers_.CurrentIndex() + 1;
+    bool IsFor(const std::optional<WaitingTarget>& other) const {
+        return target && other ? target->file == other->file : !target && !other;
     }
-    const auto place = (*next)->interruptedAt;
+};
+
+// The one under way, or another one. A disk that hasn't answered isn't asked twice.
+std::shared_ptr<CCoZFile::Preparation> CCoZFile::PrepareWaiting() {
+    auto fresh = std::make_shared<Preparation>();
+    fresh->target = programme_.Next();
+    Hold hold(preparationLock_);
+    if (preparation_ && preparation_->IsFor(fresh->target) &&
+        (!preparation_->isDone || preparation_->opened == Z_E_TIMEOUT))
+        return preparation_;
+    if (fresh->target) {
+        QueueWork([this, self = ComPtr<IUnknown>(Identity()), fresh] {
+            fresh->opened = ComCall([&] { return OpenWaiting(*fresh->target); });
+            fresh->isDone = true;
+        });
+    } else {
+        fresh->opened = S_OK;
+        fresh->isDone = true;
+    }
+    return preparation_ = fresh;
+}
+
+HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
+    const auto place = target.interruptedAt;
     const FileReaders::How how{.present = !place           ? Present::GoesOnAtStart
                                           : place->isAtEnd ? Present::Rewinds    // shows its last frame again
                                                            : Present::GoesOn,
                                .position = place ? place->position : -1,    // also if its server has died
                                .least = eZS_Paused,
-                               .givesWay = true};
-    return readers_.Open(index, how, &(*next)->path);
+                               .isAhead = true};
+    const int32_t index = readers_.CurrentIndex() + 1;
+    const FileReaders::Target waiting{target.path, target.file};
+    const HRESULT hr = readers_.Open(index, how, &waiting);
+    return hr == Z_E_TIMEOUT && index <= readers_.CurrentIndex() ? E_ABORT : hr;    // that slot plays by now
 }
 
-bool CCoZFile::IsNext(const std::optional<WaitingTarget>& target) const {
-    const std::optional<WaitingTarget> next = programme_.Next();
-    return next ? target && target->file == next->file : !target;
+// What waits is opened anew, with other options.
+void CCoZFile::ReopenWaiting() {
+    Readers left;
+    if (Turn turn(*this, "ReopenWaiting"); turn && IsPlaying() && programme_.HasNext())
+        for (ComPtr<IZPacker_I>& reader : readers_.EmptyOther()) left.push_back(std::move(reader));
+    if (left.empty()) return;
+    CloseLater(std::move(left));
+    PrepareWaiting();
 }
 
-// In a turn, while it plays. One that couldn't be opened is dropped, and the present one stays.
-HRESULT CCoZFile::GoToNext(const WaitingTarget& next, HRESULT opened) {
+// In a turn, while it plays.
+HRESULT CCoZFile::GoToNext(const WaitingTarget& next) {
     programme_.TakeNext();
-    if (FAILED(opened)) {
-        LinkTarget(nullptr);
-        return opened;
-    }
     const HRESULT changed = ChangeReader(NextRequest::Restart, &next);
     if (!next.interruptedAt) TellFilmChanged();
-    PrepareWaiting();
+    if (programme_.HasNext()) PrepareWaiting();
     return changed;
 }
 
@@ -353,32 +426,28 @@ HRESULT CCoZFile::FilmResume_I() {
     });
 }
 
+HRESULT CCoZFile::FilmNext_I() {
+    return ComCall([&] {
+        const std::optional<WaitingTarget> next = Phase() == ePP_Ended ? programme_.Next() : std::nullopt;
+        const HRESULT hr = next ? SwitchToNext_Int(nullptr, next->file) : S_FALSE;
+        if (hr == S_OK) FireFileEvent("start", next->interruptedAt ? "break" : "next");
+        return hr;
+    });
+}
+
 // `left`: what it takes over from, if the object plays.
 HRESULT CCoZFile::ResumeFilm(std::string* left) {
-    auto waits = [this] {
-        const std::optional<WaitingTarget> own = programme_.Own();
-        return own && own->interruptedAt->position >= 0;
-    };
-    if (!waits()) return S_FALSE;
-    Changing one(*this, "ResumeFilm");
-    if (!one) return Z_E_LOCK_GIVEN_UP;
-    for (;;) {
-        {
-            Turn turn(*this, "ResumeFilm");
-            if (!turn) return Z_E_LOCK_GIVEN_UP;
-            if (!waits()) return S_FALSE;
-            if (!IsPlaying()) return EndInterruption(), S_OK;
-            programme_.EndInterruptions();
-        }
-        while (preparing_ > 0 && IsPlaying() && !MustNotWait()) SleepMillisecond();
-        std::optional<WaitingTarget> film;
-        const HRESULT opened = OpenNext(nullptr, &film);
+    std::optional<WaitingTarget> film;
+    {
         Turn turn(*this, "ResumeFilm");
         if (!turn) return Z_E_LOCK_GIVEN_UP;
-        if (opened == E_ABORT || !IsPlaying() || !film || !IsNext(film)) continue;
+        film = programme_.Own();
+        if (!film || film->interruptedAt->position < 0) return S_FALSE;
+        if (!IsPlaying()) return EndInterruption(), S_OK;
+        programme_.EndInterruptions();
         *left = TargetPath();
-        return GoToNext(*film, opened);
     }
+    return SwitchToNext_Int(nullptr, film->file);
 }
 
 // Without a reader: the next opening finds the film as its target.
@@ -461,19 +530,33 @@ void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IUnknown* reader) {
     }
 }
 
-// At the end of a file, on the thread of its reader. S_FALSE: a client has just changed what plays.
-HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended) {
+// `ended`: the reader that is at its end, and whose thread this is. Else a client wants `only` this target. S_FALSE:
+// something else has changed what plays.
+HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
+    auto isOver = [&] { return !IsPlaying() || (ended ? !MayDeliver(ended) : MustNotWait()); };
     for (;;) {
-        while ((readers_.OtherIsOpening() || preparing_ > 0) && IsPlaying() && MayDeliver(ended)) SleepMillisecond();
-        std::optional<WaitingTarget> next;
-        const HRESULT opened = OpenNext(ended, &next);
-        Turn turn(*this, "SwitchToNext_Int", ended);
-        if (!turn || !IsPlaying() || !PackerIsCurrentSource_I(ended)) return S_FALSE;
-        if (opened == E_ABORT || readers_.OtherIsOpening() || !IsNext(next)) continue;
-        if (next) return GoToNext(*next, opened);
-        // A short film may be over before its next pass is open.
-        return readers_.OtherIsAtStart(TargetPath()) ? ChangeReader(NextRequest::Restart) : E_NOTIMPL;
+        const std::shared_ptr<Preparation> next = PrepareWaiting();
+        while (!next->isDone && !isOver()) SleepMillisecond();
+        Turn turn = ended ? Turn(*this, "SwitchToNext_Int", ended) : Turn(*this, "SwitchToNext_Int");
+        if (!turn || isOver()) return S_FALSE;
+        if (only && !(next->target && next->target->file == only)) return S_FALSE;
+        if (next->opened == E_ABORT || !next->IsFor(programme_.Next())) continue;
+        if (!next->target)    // a short film may be over before its next pass is open
+            return readers_.OtherIsAtStart(TargetPath()) ? ChangeReader(NextRequest::Restart) : E_NOTIMPL;
+        if (SUCCEEDED(next->opened)) return GoToNext(*next->target);
+        if (ended)
+            LeaveOut(*next->target);
+        else if (Hold hold(preparationLock_); preparation_ == next)
+            preparation_.reset();    // the client may try again
+        return next->opened;
     }
+}
+
+// It can't be opened, and the present target is over. The object's own film stays that, for its next turn.
+void CCoZFile::LeaveOut(const WaitingTarget& target) {
+    const std::optional<WaitingTarget> own = programme_.Own();
+    programme_.TakeNext();
+    if (own && own->file == target.file) MakePresent(target);
 }
 
 // The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `target`:

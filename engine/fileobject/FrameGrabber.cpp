@@ -63,7 +63,7 @@ HRESULT FrameGrabber::OpenReader(const std::string& target) {
     openTarget_ = target;
     if (isObject || image != ImageKind::None) {
         ComPtr<IZPacker_I> packer;
-        const HRESULT hr = (isObject ? CreateSinkReader : CreateImageReader)(tree_.GetPropsNode(), &packer);
+        const HRESULT hr = (isObject ? CreateSinkReader : CreateImageReader)(tree_.GetPropsNode(), &packer, nullptr);
         if (FAILED(hr)) return hr;
         const ComPtr<IZFile> reader = packer.As<IZFile>();
         reader->FileNameSet(BStr(target), nullptr);

@@ -33,15 +33,10 @@ void Programme::Interrupt(WaitingTarget present) {
     waiting_.insert(waiting_.begin(), std::move(present));
 }
 
-std::optional<WaitingTarget> Programme::Queue(std::optional<WaitingTarget> target) {
-    std::optional<WaitingTarget> before;
+void Programme::Queue(WaitingTarget target) {
     Hold hold(lock_);
-    if (!waiting_.empty() && IsQueued(waiting_.back())) {
-        before = std::move(waiting_.back());
-        waiting_.pop_back();
-    }
-    if (target) waiting_.push_back(*std::move(target));
-    return before;
+    if (!waiting_.empty() && IsQueued(waiting_.back())) waiting_.pop_back();
+    waiting_.push_back(std::move(target));
 }
 
 void Programme::TakeNext() {

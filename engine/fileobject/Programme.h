@@ -34,10 +34,9 @@ public:
     bool HasNext() const;
 
     void Interrupt(WaitingTarget present);
-    // In place of the one that was queued, which is returned. Nothing: only drops that.
-    std::optional<WaitingTarget> Queue(std::optional<WaitingTarget> target);
-    void TakeNext();            // it is the present one now
-    void EndInterruptions();    // the own film is the next one
+    void Queue(WaitingTarget target);    // in place of the one that was queued
+    void TakeNext();                     // it is the present one now
+    void EndInterruptions();             // the own film is the next one
     void Clear();
     void SetOption(std::string_view name, std::string_view value);    // a client means all targets of the object
 

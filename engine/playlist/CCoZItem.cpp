@@ -202,6 +202,11 @@ std::optional<double> CCoZItem::InterruptedAt() {
     return film && film->FilmPosGet_I(&position) == S_OK ? std::optional(position) : std::nullopt;
 }
 
+bool CCoZItem::GoesOnBehindItsEnd() {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmNext_I() == S_OK;
+}
+
 std::u16string CCoZItem::Path() {
     BStr path;
     FileNameGet(path.Put());
@@ -544,7 +549,9 @@ HRESULT CCoZItem::RestItem() {
 HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = InnerFile()) {
+            const bool hadEnded = Phase() == ePP_Ended;
             if (HRESULT hr = file->FileNameSet(path, params); FAILED(hr)) return hr;
+            if (hadEnded && Phase() != ePP_Ended) ++Record()->seeks;    // that end leads nowhere any more
             UpdateRange(PlayRange::Scope::WithPosition);
             RangeChanged();
             return S_OK;

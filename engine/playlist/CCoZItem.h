@@ -108,6 +108,7 @@ public:
     // stay the film's; to a client IZFile speaks of what plays.
     bool IsInterrupted() const;
     std::optional<double> InterruptedAt() override;    // the position of the film
+    bool GoesOnBehindItsEnd();                         // with a target that has been queued since it has ended
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     ePlayPhase Phase() const;
     std::u16string Path();

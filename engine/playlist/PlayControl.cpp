@@ -154,6 +154,7 @@ void PlayControl::GoOnAfterStop() {
 // ---- At the end of an item ----
 
 void PlayControl::PauseAtEnd(double pauseSeconds) {
+    ended_ = Stretch(list_.items.Current());
     end_ = End::Paused;    // first: a handler of the pause may lift it at once
     SetPlayState_I(pauseSeconds);
 }
@@ -209,6 +210,7 @@ HRESULT PlayControl::MoveOnAfterPause() {
     const bool isPending = end_.exchange(End::None) == End::Paused;
     const Item current = list_.items.Current();
     if (!current || !(isPending || current->IsCommand())) return S_OK;
+    if (isPending && (ended_.IsOver() || current->GoesOnBehindItsEnd())) return S_OK;    // a client has set more
     const HRESULT hr = list_.next.MoveOn(false);
     if (hr != PLAYLIST_E_END) return hr;
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // or the background would stand still

@@ -87,6 +87,7 @@ private:
         Rewinds,    // behind the last: it is to go back to its start
     };
     std::atomic<End> end_{End::None};
+    Stretch ended_;    // with End::Paused: what the item had played
     CAutoObj<CCoZItem> awaited_;
     uint64_t endCount_ = 0;    // ends of the list
     Stretch stoppedIn_;        // of a nested list that was on air

@@ -6,11 +6,11 @@
 #include "formats/VideoFormats.h"
 #include "packer/TargetOptions.h"
 #include "proptree/OptionAccess.h"
-#include "readers/OpenTargets.h"
 
 namespace nolvaret {
 
-CCoZFileImg_I::CCoZFileImg_I(const XMLParse::XMLNodePtr& ownerRoot) : source_(*this, IZPropsImpl::Tree()) {
+CCoZFileImg_I::CCoZFileImg_I(const XMLParse::XMLNodePtr& ownerRoot, const XMLParse::XMLNodePtr& target)
+    : target_(target), source_(*this, IZPropsImpl::Tree()) {
     InitPacker(true);
     IZPropsImpl::Tree().SetPropsNode(ownerRoot);
 }
@@ -68,6 +68,10 @@ HRESULT CCoZFileImg_I::PackerClose_I() {
 }
 
 HRESULT CCoZFileImg_I::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    if (receiver) {
+        Hold hold(targetLock_);
+        target_ = nullptr;
+    }
     const HRESULT hr = IZPackerImpl::PackerReceiverSet_I(receiver, flags);
     if (hr == S_OK) source_.Resume();
     return hr;
@@ -81,7 +85,11 @@ HRESULT CCoZFileImg_I::OnPropsSet(std::string_view path, std::string_view) {
 // ---- Formats ----
 
 CImageSrc::Order CCoZFileImg_I::ReadOrder(const std::string& target) {
-    const XMLParse::XMLNodePtr options = FindTargetOptions(Tree().FindPropsNode(), target);
+    XMLParse::XMLNodePtr options;
+    {
+        Hold hold(targetLock_);
+        options = target_ ? target_ : GetNode(Tree().FindPropsNode(), "file");
+    }
     CImageSrc::Order order;
     order.target = target;
     order.wanted = Formats().GetSlot(eZFT_Convert);

@@ -14,8 +14,9 @@ class CCoZFileImg_I final : public ComObject<CCoZFileImg_I, ReaderFile, IZPropsI
 public:
     using Exposes = Interfaces<IZFile, IZProps, IZPacker_I, IZObject_I, IZReceiver_I, IZFormat>;
 
-    // `ownerRoot`: the root of the file object's properties.
-    explicit CCoZFileImg_I(const XMLParse::XMLNodePtr& ownerRoot);
+    // `ownerRoot`: the root of the file object's properties. `target`: the options of its target until it is connected;
+    // from then on, and without any, those of the object's present one.
+    CCoZFileImg_I(const XMLParse::XMLNodePtr& ownerRoot, const XMLParse::XMLNodePtr& target);
 
     // ---- IZFile ----
     HRESULT FilePlayStart() override;
@@ -40,6 +41,8 @@ private:
     CImageSrc::Order ReadOrder(const std::string& target);
 
     Lock opening_;    // one at a time; a closing doesn't wait for it
+    Lock targetLock_;
+    XMLParse::XMLNodePtr target_ GUARDED_BY(targetLock_);
     CImageSrc source_;
 };
 

@@ -26,7 +26,7 @@ constexpr std::chrono::milliseconds kListenEvery{200};
 
 }    // namespace
 
-CCoZFileSink_I::CCoZFileSink_I(const XMLNodePtr& ownerRoot) {
+CCoZFileSink_I::CCoZFileSink_I(const XMLNodePtr& ownerRoot, const XMLNodePtr& target) : target_(target) {
     InitPacker(true);
     InitReceiver();
     PackerNonBlockingSet_I(true);    // a sender never stands still for a reader that isn't on air yet
@@ -161,7 +161,7 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     std::string name;
     if (!IsObjectUrl(FileTarget(), &name)) return E_INVALIDARG;
     const XMLNodePtr root = Tree().GetPropsNode();
-    MergeAttributes(FindTargetOptions(root, FileTarget()), root, eZUT_Update);
+    MergeAttributes(target_ ? target_ : GetNode(root, "file"), root, eZUT_Update);
     const bool pushed = GetNodeAttribute(root, "rate_control", false);
     hearing_.last = std::chrono::steady_clock::now();
     SetNodeAttribute(root, exchange_options::kPullMode.path, !pushed);

@@ -15,8 +15,9 @@ class CCoZFileSink_I final : public ComObject<CCoZFileSink_I, ReaderFile, IZProp
 public:
     using Exposes = Interfaces<IZFile, IZProps, IZPacker_I, IZObject_I, IZReceiver_I, IZReceiver>;
 
-    // `ownerRoot`: the root of the file object's properties.
-    explicit CCoZFileSink_I(const XMLParse::XMLNodePtr& ownerRoot);
+    // `ownerRoot`: the root of the file object's properties. `target`: the options of its target, or null for those of
+    // the object's present one.
+    CCoZFileSink_I(const XMLParse::XMLNodePtr& ownerRoot, const XMLParse::XMLNodePtr& target);
 
     // ---- IZFile ----
     HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;
@@ -61,6 +62,7 @@ private:
     // What still has to end, when the result is dropped: a thread that may be inside a call, and the sender.
     std::shared_ptr<void> ReaderReleaseSource();
 
+    const XMLParse::XMLNodePtr target_;
     Lock connecting_;    // one at a time > lock_
     Lock lock_;
     ComPtr<IUnknown> sender_ GUARDED_BY(lock_);    // while connected

@@ -45,10 +45,32 @@ void FileReaders::NextIndex() {
 }
 
 bool FileReaders::OtherIsAtStart(const std::string& target) const {
-    return OtherIsAtStart() && !OtherIsOpening() && FileNameOf(Other().Get()) == ToUtf16(target);
+    return OtherIsAtStart() && FileNameOf(Other().Get()) == ToUtf16(target);
 }
 
-std::array<ComPtr<IZPacker_I>, 2> FileReaders::TakeAll() { return {slots_[0].Detach(), slots_[1].Detach()}; }
+std::array<ComPtr<IZPacker_I>, 3> FileReaders::TakeAll() {
+    return {slots_[0].Detach(), slots_[1].Detach(), slots_[2].Detach()};
+}
+
+void FileReaders::ReplaceCurrent(const ComPtr<IZPacker_I>& reader) {
+    if (slots_[PlaceOf(kIncoming)].ReleaseIf(reader))
+        states_[current_ & 1].kind = states_[PlaceOf(kIncoming)].kind.load();
+    slots_[current_ & 1].Set(reader);
+}
+
+void FileReaders::PutIncoming() {
+    const SlotState& from = states_[PlaceOf(kIncoming)];
+    SlotState& to = states_[PlaceOf(current_ + 1)];
+    to.kind = from.kind.load();
+    to.start = from.start.load();
+    slots_[PlaceOf(current_ + 1)].Set(TakeIncoming());
+}
+
+std::array<ComPtr<IZPacker_I>, 2> FileReaders::EmptyOther() {
+    SlotState& state = states_[PlaceOf(current_ + 1)];
+    ++state.request;
+    return {slots_[PlaceOf(current_ + 1)].Detach(), state.opening.Detach()};
+}
 
 // ---- Opening ----
 
@@ -56,18 +78,18 @@ std::array<ComPtr<IZPacker_I>, 2> FileReaders::TakeAll() { return {slots_[0].Det
 // other puts the open reader to use.
 class FileReaders::Opening {
 public:
-    Opening(FileReaders& readers, int32_t index, const How& how, const std::string* target)
+    Opening(FileReaders& readers, int32_t index, const How& how, const Target* target)
         : readers_(readers),
           owner_(readers.owner_),
           index_(index),
-          slot_(readers.slots_[index & 1]),
-          state_(readers.states_[index & 1]),
+          slot_(readers.slots_[PlaceOf(index)]),
+          state_(readers.states_[PlaceOf(index)]),
           how_(how),
           given_(target) {
-        if (!how_.givesWay) ++state_.openings;
+        if (!how_.isAhead) ++readers_.openings_;
     }
     ~Opening() {
-        if (!how_.givesWay) --state_.openings;
+        if (!how_.isAhead) --readers_.openings_;
     }
     Opening(const Opening&) = delete;
     Opening& operator=(const Opening&) = delete;
@@ -86,8 +108,8 @@ private:
     HRESULT TryReaders();
     HRESULT TryReader(Create create, Attempt attempt = Attempt::First);
     HRESULT TryWithFallback(Create first, Create second);
-    HRESULT CreateImage(ComPtr<IZPacker_I>* reader) { return CreateImageReader(Root(), reader); }
-    HRESULT CreateSink(ComPtr<IZPacker_I>* reader) { return CreateSinkReader(Root(), reader); }
+    HRESULT CreateImage(ComPtr<IZPacker_I>* reader) { return CreateImageReader(Root(), reader, options_); }
+    HRESULT CreateSink(ComPtr<IZPacker_I>* reader) { return CreateSinkReader(Root(), reader, options_); }
     HRESULT CreateDecoder(ComPtr<IZPacker_I>* reader);
     HRESULT CreateGraphReader(ComPtr<IZPacker_I>* reader) { return CreateDSReader(reader); }
     void HandOver(IZPacker_I* reader, Create create, Attempt attempt);
@@ -102,7 +124,7 @@ private:
     CAutoObj<IZPacker_I>& slot_;
     SlotState& state_;
     const How& how_;
-    const std::string* const given_;
+    const Target* const given_;
     std::string target_;
     XMLNodePtr options_;
     uint64_t request_ = 0;
@@ -122,11 +144,11 @@ std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>
     LockGuard turn(readers_.targetLock_, "FileReaders::Open", [this] { return GivesUp(); });
     if (!turn) return E_ABORT;
     LockGuard hold(owner_.ObjectLock(), "FileReaders::Open", [this] { return GivesUp(); });
-    if (!hold || GivesUp() || (how_.givesWay && state_.openings > 0)) return E_ABORT;
-    if (IsPlaying(owner_.GetState()) && index_ <= readers_.current_) return Z_E_TIMEOUT;
-    target_ = given_ ? *given_ : owner_.TargetPath();
+    if (!hold || GivesUp()) return E_ABORT;
+    if (index_ != kIncoming && IsPlaying(owner_.GetState()) && index_ <= readers_.current_) return Z_E_TIMEOUT;
+    target_ = given_ ? given_->path : owner_.TargetPath();
     if (target_.empty()) return E_INVALIDARG;
-    options_ = given_ ? FindTargetOptions(Root(), target_) : GetNode(Root(), "file");
+    options_ = given_ ? given_->options : GetNode(Root(), "file");
     if (CanReuse()) return Reuse();
     request_ = ++state_.request;
     *before = {slot_.Detach(), state_.opening.Detach()};
@@ -235,7 +257,7 @@ void FileReaders::Opening::LimitPicture() {
     if (found && !hasOutPoint) SetNodeAttribute(options_, "out", GetNodeAttribute(options_, "duration", usual));
 }
 
-HRESULT FileReaders::Open(int32_t index, const How& how, const std::string* target) {
+HRESULT FileReaders::Open(int32_t index, const How& how, const Target* target) {
     return ComCall([&] {
         const HRESULT hr = Opening(*this, index, how, target).Run();
         const bool failed = FAILED(hr) && hr != E_ABORT && hr != Z_E_TIMEOUT;
@@ -252,15 +274,18 @@ HRESULT FileReaders::OpenReader(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPac
 
 void FileReaders::EndOpenings() {
     for (SlotState& state : states_) ++state.request;
-    for (CAutoObj<IZPacker_I>* place : {&states_[0].opening, &states_[1].opening, &successor_})
+    for (CAutoObj<IZPacker_I>* place : {&states_[0].opening, &states_[1].opening, &states_[2].opening, &successor_})
         if (const ComPtr<IZPacker_I> reader = place->Detach()) reader->PackerClose_I();
 }
 
 std::vector<ComPtr<IZPacker_I>> FileReaders::All() const {
     std::vector<ComPtr<IZPacker_I>> all;
-    for (const CAutoObj<IZPacker_I>* place :
-         {&slots_[0], &slots_[1], &states_[0].opening, &states_[1].opening, &successor_})
-        if (ComPtr<IZPacker_I> reader = place->Get()) all.push_back(std::move(reader));
+    auto add = [&all](const CAutoObj<IZPacker_I>& place) {
+        if (ComPtr<IZPacker_I> reader = place.Get()) all.push_back(std::move(reader));
+    };
+    for (const CAutoObj<IZPacker_I>& slot : slots_) add(slot);
+    for (const SlotState& state : states_) add(state.opening);
+    add(successor_);
     return all;
 }
 
@@ -271,7 +296,7 @@ bool FileReaders::PrepareNext(Present present) {
     if (!target || HasJustFailed() || preparing_.exchange(true)) return false;
     QueueWork([this, keep = ComPtr<IUnknown>(owner_.Identity()), index = current_ + 1, present] {
         Open(index,
-             {.present = present, .least = eZS_Stopped, .givesWay = true});    // a failure shows when its turn comes
+             {.present = present, .least = eZS_Stopped, .isAhead = true});    // a failure shows when its turn comes
         preparing_ = false;
     });
     return true;

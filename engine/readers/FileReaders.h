@@ -1,5 +1,5 @@
-// The two readers of a file object: one plays, the other one waits with what comes next. Decides which kind of reader
-// opens a target.
+// The readers of a file object: one plays, another one waits with what comes next, and a third one may be on its way to
+// take over. Decides which kind of reader opens a target.
 #pragma once
 #include <array>
 #include <atomic>
@@ -63,9 +63,9 @@ public:
 
     // ---- The slots. The reader of the item with number `index` is in slot `index` modulo 2 ----
     int32_t CurrentIndex() const { return current_; }
-    void StartIndex() { current_ = 0; }    // at the object's start
-    void NextIndex();                      // the other reader becomes the current one
-    void ReplaceCurrent(IZPacker_I* reader) { slots_[current_ & 1].Set(reader); }    // the caller holds the old one
+    void StartIndex() { current_ = 0; }                       // at the object's start
+    void NextIndex();                                         // the other reader becomes the current one
+    void ReplaceCurrent(const ComPtr<IZPacker_I>& reader);    // the caller holds the old one
     ComPtr<IZPacker_I> Current() const { return Slot(current_).Get(); }
     ComPtr<IZPacker_I> TakeCurrent() { return slots_[current_ & 1].Detach(); }    // to be closed
     ComPtr<IZPacker_I> Other() const { return Slot(current_ + 1).Get(); }
@@ -74,8 +74,24 @@ public:
     // With the next pass of this target; not for another thread's change of the target.
     bool OtherIsAtStart(const std::string& target) const;
     void StartHasMoved() { ++start_; }    // the target's: what is prepared stands elsewhere
-    // Empties both slots, for a close. Call with the object lock held; close and release what comes out without it.
-    std::array<ComPtr<IZPacker_I>, 2> TakeAll();
+    // Empties all slots, for a close. Call with the object lock held; close and release what comes out without it.
+    std::array<ComPtr<IZPacker_I>, 3> TakeAll();
+
+    // ---- Beside them: the reader of a target that takes over as soon as it is open. What waits in the other slot
+    // stays there until then ----
+    static constexpr int32_t kIncoming = -1;    // an index for Open
+    ComPtr<IZPacker_I> Incoming() const { return Slot(kIncoming).Get(); }
+    ComPtr<IZPacker_I> TakeIncoming() { return slots_[PlaceOf(kIncoming)].Detach(); }    // to be closed
+    // It gets into the other slot, which was emptied.
+    void PutIncoming();
+    // Returns what is to be closed: what was there, or was being opened for it.
+    std::array<ComPtr<IZPacker_I>, 2> EmptyOther();
+
+    // Its options are as they will stand in the node "file".
+    struct Target {
+        std::string path;
+        XMLParse::XMLNodePtr options;
+    };
 
     // What happens to a reader in the slot that has this target already.
     enum class Present {
@@ -88,38 +104,22 @@ public:
         Present present = Present::Rewinds;
         double position = -1;         // seconds; below 0: where the item begins
         eZState least = eZS_Error;    // gives up with E_ABORT once the object is in a lower state
-        bool givesWay = false;        // the same while anything else opens for the slot
+        bool isAhead = false;         // of its turn: nobody waits for it
     };
     // Puts a reader for the target into the slot of `index` and starts it. No target: the object's current one. Call it
     // without a lock, since it lasts as long as the opening.
     // S_FALSE: nothing had to be opened. Z_E_TIMEOUT: that reader is playing. E_ABORT: another opening for the slot has
     // begun meanwhile, or EndOpenings was called.
-    HRESULT Open(int32_t index, const How& how, const std::string* target = nullptr);
-
-    // Keeps the other slot for a change of the target: what is opened ahead of its turn stays out of it. Made in a
-    // turn.
-    class Claim {
-    public:
-        explicit Claim(FileReaders& readers) : openings_(readers.states_[(readers.current_ + 1) & 1].openings) {
-            ++openings_;
-        }
-        ~Claim() { --openings_; }
-        Claim(const Claim&) = delete;
-        Claim& operator=(const Claim&) = delete;
-
-    private:
-        std::atomic<int>& openings_;
-    };
+    HRESULT Open(int32_t index, const How& how, const Target* target = nullptr);
 
     // Has the current target opened once more on another thread, in the other slot. False when such an opening or a
-    // change of target is under way, or when the last one has just failed.
+    // turn is under way, or when the last one has just failed.
     bool PrepareNext(Present present);
     // Whether the last opening failed, less than a second ago. Loops ask, or they would try it again with every frame.
     bool HasJustFailed() const { return std::chrono::steady_clock::now() < retryFrom_.load(); }
 
     // For what was asked for, and not ahead of its turn. Any thread may ask; it never waits.
-    bool IsOpening() const { return states_[0].openings > 0 || states_[1].openings > 0; }
-    bool OtherIsOpening() const { return states_[(current_ + 1) & 1].openings > 0; }
+    bool IsOpening() const { return openings_ > 0; }
     // What is being opened comes too late: it gives E_ABORT, at once, and gets into no slot. Any thread; takes no lock.
     void EndOpenings();
 
@@ -141,24 +141,24 @@ private:
     // What is known of the reader in a slot, and the one that is to get there.
     struct SlotState {
         std::atomic<Kind> kind{Kind::File};
-        std::atomic<uint64_t> start{0};    // at whose first frame it waits; 0: it doesn't
-        std::atomic<uint64_t> request{
-            0};                          // the last one to open something; an opening for an earlier one is too late
-        std::atomic<int> openings{0};    // without those that give way
+        std::atomic<uint64_t> start{0};      // at whose first frame it waits; 0: it doesn't
+        std::atomic<uint64_t> request{0};    // the last one to open something; an earlier one comes too late
         CAutoObj<IZPacker_I> opening;
     };
     bool IsAtStart(const SlotState& state) const { return state.start == start_; }
 
-    const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[index & 1]; }
+    static size_t PlaceOf(int32_t index) { return index == kIncoming ? 2 : index & 1; }
+    const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[PlaceOf(index)]; }
     // `place`: where EndOpenings finds it meanwhile.
     static HRESULT OpenReader(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPacker_I>* place);
 
     FileReadersOwner& owner_;
     FormatSlots& formats_;
-    std::array<CAutoObj<IZPacker_I>, 2> slots_;
-    std::array<SlotState, 2> states_;
+    std::array<CAutoObj<IZPacker_I>, 3> slots_;
+    std::array<SlotState, 3> states_;
     std::atomic<int32_t> current_{0};
     std::atomic<uint64_t> start_{1};    // raised when it moves
+    std::atomic<int> openings_{0};      // without those ahead of their turn
     std::atomic<bool> preparing_{false};
     std::atomic<std::chrono::steady_clock::time_point> retryFrom_{};
     CRWSynchroLiteRW targetLock_;

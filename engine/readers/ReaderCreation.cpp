@@ -16,16 +16,18 @@ HRESULT CreateDSReader(ComPtr<IZPacker_I>* reader) {
     return CreateObject<CCoZFileDS_I>(nullptr, IID_IZPacker_I, reader->PutVoid());
 }
 
-HRESULT CreateImageReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader) {
+HRESULT CreateImageReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader,
+                          const XMLParse::XMLNodePtr& target) {
     return ComCall([&] {
-        *reader = MakeObject<CCoZFileImg_I>(ownerRoot);
+        *reader = MakeObject<CCoZFileImg_I>(ownerRoot, target);
         return S_OK;
     });
 }
 
-HRESULT CreateSinkReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader) {
+HRESULT CreateSinkReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader,
+                         const XMLParse::XMLNodePtr& target) {
     return ComCall([&] {
-        *reader = MakeObject<CCoZFileSink_I>(ownerRoot);
+        *reader = MakeObject<CCoZFileSink_I>(ownerRoot, target);
         return S_OK;
     });
 }

@@ -10,9 +10,12 @@ bool IsDecoderAvailable();
 
 HRESULT CreateDSReader(ComPtr<IZPacker_I>* reader);
 
-// Both use the file object's own properties, whose root is given.
-HRESULT CreateImageReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader);
-HRESULT CreateSinkReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader);
+// Both use the file object's own properties, whose root is given. `target`: the options of a target that isn't the
+// object's present one.
+HRESULT CreateImageReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader,
+                          const XMLParse::XMLNodePtr& target = {});
+HRESULT CreateSinkReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader,
+                         const XMLParse::XMLNodePtr& target = {});
 
 // The decoder reader for single frames, beside the one that plays.
 HRESULT CreateLocalReaderObject(const GUID& classId, ComPtr<IZFile>* reader);

@@ -1,6 +1,9 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include <future>
 
 #include "tests/fileobject/FileTools.h"
 
@@ -34,6 +37,24 @@ const std::string& OtherClip() {    // its numbers begin anew, so tests tell the
     static const std::string path = MakeClip({.name = "other.mp4", .frames = 30});
     return path;
 }
+
+// A file whose disk doesn't answer.
+struct DeadFile {
+    DeadFile() {
+        unlink(path.c_str());
+        EXPECT_EQ(mkfifo(path.c_str(), 0600), 0);
+    }
+    ~DeadFile() {
+        close(writer);
+        unlink(path.c_str());    // or the next one would wait for a reader
+    }
+    void WaitUntilItIsRead() {
+        while ((writer = open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC)) < 0) std::this_thread::yield();
+    }
+
+    const std::string path = MakeFile("dead.mp4", "");
+    int writer = -1;
+};
 
 }    // namespace
 
@@ -189,6 +210,67 @@ TEST(FilePlay, AFilmWaitsWhateverHappensToWhatInterruptsIt) {
         EXPECT_THAT(player.record.Events(), testing::Contains("start break"));
         EXPECT_EQ(player.record.Frames().back().number, 49);
     }
+}
+
+TEST(FilePlay, WhatATargetOpensForHoldsNothingUp) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(5);
+    ASSERT_EQ(player.Load(OtherClip(), "change_type=break loop=true"), S_OK);
+    player.record.Forget();
+    DeadFile dead;
+    auto opened = std::async(std::launch::async,
+                             [&] { return player.Load(dead.path, "change_type=break open_file.max_wait=600000"); });
+    dead.WaitUntilItIsRead();
+    EXPECT_EQ(player.object.As<IZOwnFilm_I>()->FilmResume_I(), S_OK);    // as a position of its list does
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(player.record.Frames().back().number, 49);
+    player.object->ObjectClose();
+    EXPECT_EQ(opened.get(), E_ABORT);
+}
+
+TEST(FilePlay, AStopWaitsForNoTargetThatFollows) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "out=0.2"), S_OK);
+    ASSERT_EQ(player.file->FilePlayStart(), S_OK);
+    DeadFile dead;
+    ASSERT_EQ(player.Load(dead.path, "change_type=next_no_cache open_file.max_wait=600000"), S_OK);
+    player.Connect();
+    dead.WaitUntilItIsRead();
+    EXPECT_EQ(player.file->FilePlayStop(0), S_OK);
+}
+
+TEST(FilePlay, KeepsWhatIsSetWhileATargetOpens) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "loop=true"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(5);
+    DeadFile dead;
+    auto opened = std::async(std::launch::async,
+                             [&] { return player.Load(dead.path, "change_type=replace open_file.max_wait=1000"); });
+    dead.WaitUntilItIsRead();
+    player.file->FileInOutSet(0.4, 1);
+    player.Set("file::img.scale", "crop");
+    EXPECT_EQ(opened.get(), Z_E_TIMEOUT);
+    double in = 0, out = 0;
+    player.file->FileInOutGet(&in, &out, nullptr);
+    EXPECT_EQ(in, 0.4);
+    EXPECT_EQ(out, 1);
+    EXPECT_EQ(player.Get("file::img.scale"), "crop");
+}
+
+TEST(FilePlay, OnlyAFilmKnowsItsLength) {
+    TestFile film, still;
+    ASSERT_EQ(film.Load(ShortClip()), S_OK);
+    ASSERT_EQ(film.Play(), S_OK);
+    const std::string length = film.Get("file::duration");
+    EXPECT_EQ(film.props->PropsSet(u"file::duration", u"1"), E_INVALIDARG);
+    EXPECT_EQ(film.Get("file::duration"), length);
+    ASSERT_EQ(still.Load("red", "duration=60"), S_OK);
+    ASSERT_EQ(still.Play(), S_OK);
+    EXPECT_EQ(still.props->PropsSet(u"file::duration", u"0.2"), S_OK);
+    still.record.WaitForEvent("EOF stop");
 }
 
 TEST(FilePlay, ReplacesTheTargetAtItsPosition) {

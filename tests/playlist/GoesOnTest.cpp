@@ -106,6 +106,24 @@ TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
     }
 }
 
+TEST(RunningList, PlaysWhatIsSetInThePauseBehindAnItem) {
+    for (const std::string how : {"next", "normal", "break"}) {
+        SCOPED_TRACE(how);
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+        list.Add(LongFilm(), Pictures(100, 104));
+        film.As<IZProps>()->PropsSet(u"pause_out", u"true");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("pause 0.000");
+        const std::string parameters = "change_type=" + how + " " + Pictures(50, 54);
+        EXPECT_EQ(film.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(parameters)), S_OK);
+        film.As<IZProps>()->PropsSet(u"pause_out", u"");
+        const std::string runs = list.Play();
+        EXPECT_NE(runs.find("54 "), runs.npos) << runs;
+        EXPECT_TRUE(runs.ends_with("100-104")) << runs;
+    }
+}
+
 TEST(RunningList, EndsATimedPauseOfWhatAnotherClientCloses) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));

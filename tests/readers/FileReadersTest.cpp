@@ -115,13 +115,15 @@ struct FileReadersTest : testing::Test {
         RegisterClasses({{CLSID_ZDecoderReader, there ? &CreateObject<FakeDecoder> : nullptr}});
     }
     HRESULT Open(const std::string& target, int32_t index = 0, FileReaders::How how = {}) {
-        return file->readers.Open(index, how, &target);
+        const FileReaders::Target given{target, options};
+        return file->readers.Open(index, how, &given);
     }
     void SetFileOptions(const char* options) { ParseAttributes(file->tree.GetPropsNode("file"), options); }
     std::string FileOption(const char* name) { return GetNodeAttribute(file->tree.GetPropsNode("file"), name, "-"); }
 
     ComPtr<TestFile> file = MakeObject<TestFile>();
     FileReaders& readers = file->readers;
+    XMLParse::XMLNodePtr options = file->tree.GetPropsNode("file");    // of the targets that it opens
 };
 
 TEST_F(FileReadersTest, ChoosesTheReaderForATarget) {
@@ -172,16 +174,17 @@ TEST_F(FileReadersTest, HandsTheOptionsOver) {
     EXPECT_THAT(FakeDecoder::given, HasSubstr("audio_track='1'"));
 
     // A target that is to follow has parameters of its own.
-    auto next = file->tree.GetPropsNode("file")->PropsNodeGetOrCreate("next", true);
-    ParseAttributes(next, "path='/b.mp4' audio_track='2'");
+    options = XMLParse::CreateNode("file");
+    ParseAttributes(options, "audio_track='2'");
     EXPECT_EQ(Open("/b.mp4", 1), S_OK);
     EXPECT_THAT(FakeDecoder::given, HasSubstr("audio_track='2'"));
-    ParseAttributes(next, "path=blue duration=7");
+    ParseAttributes(options, "duration=7");
     SetFileOptions("duration=60");
     EXPECT_EQ(Open("blue", 1), S_OK);
     double duration = 0;
     readers.Other().As<IZFile>()->FileInOutGet(nullptr, nullptr, &duration);
     EXPECT_EQ(duration, 7);
+    options = file->tree.GetPropsNode("file");
 
     // The decoder gives a picture no length of its own.
     file->tree.GetPropsNode("file")->RemoveAttribute("duration");
@@ -224,6 +227,31 @@ TEST_F(FileReadersTest, KeepsAReaderThatHasTheTarget) {
     const ComPtr<IZPacker_I> other = readers.Current();
     EXPECT_EQ(Open("Red", 1, {.present = Present::IsReplaced}), S_OK);
     EXPECT_NE(readers.Current(), other);
+}
+
+// A client's new target is opened beside what waits, and leaves it alone when it fails.
+TEST_F(FileReadersTest, WhatTakesOverGetsItsPlaceWhenItIsOpen) {
+    EXPECT_EQ(Open("red"), S_OK);
+    EXPECT_EQ(Open("blue", 1), S_OK);
+    const ComPtr<IZPacker_I> current = readers.Current(), waiting = readers.Other();
+    file->state = eZS_Running;
+    EXPECT_EQ(Open("/bad.mp4", FileReaders::kIncoming), Z_E_NO_ENTRY);
+    EXPECT_EQ(readers.Incoming(), nullptr);
+    EXPECT_EQ(Open("/a.mp4", FileReaders::kIncoming), S_OK);
+    ComPtr<IZPacker_I> incoming = readers.Incoming();
+    EXPECT_EQ(readers.Other(), waiting);
+
+    readers.ReplaceCurrent(incoming);
+    EXPECT_EQ(readers.GetKind(), FileReaders::Kind::File);
+    EXPECT_EQ(readers.Incoming(), nullptr);
+    current->PackerClose_I();
+
+    EXPECT_EQ(Open("/b.mp4", FileReaders::kIncoming), S_OK);
+    incoming = readers.Incoming();
+    EXPECT_EQ(readers.EmptyOther()[0], waiting);
+    readers.PutIncoming();
+    EXPECT_EQ(readers.Other(), incoming);
+    waiting->PackerClose_I();
 }
 
 TEST_F(FileReadersTest, LeavesAPlayingReaderAlone) {
