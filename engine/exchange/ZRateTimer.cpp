@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace nolvaret {
 namespace {
@@ -22,8 +23,6 @@ double RateForLevel(uint32_t flags) {
 }
 
 }    // namespace
-
-ZRateTimer::ZRateTimer() { Reset(); }
 
 HRESULT ZRateTimer::WaitFrame(IUnknown* object, int64_t lead, int64_t maxWait) {
     ComPtr<IZFrame> frame = QueryFor<IZFrame>(object);
@@ -55,7 +54,7 @@ HRESULT ZRateTimer::WaitTime(const Z_AV_PROPS* format, const Z_TIME* time, int64
 
 int64_t ZRateTimer::TimeUntil(const Z_TIME& output, int64_t lead) {
     int64_t wait = output.rtStartTime - clock_.GetTime();
-    if (std::abs(wait) > kSecond) {
+    if (!std::exchange(isSet_, true) || std::abs(wait) > kSecond) {
         clock_.SetTime(output.rtStartTime - lead);
         wait = output.rtEndTime - output.rtStartTime;
     }
@@ -63,9 +62,9 @@ int64_t ZRateTimer::TimeUntil(const Z_TIME& output, int64_t lead) {
     return rate > 0 ? RoundToInt64(static_cast<double>(wait) / rate) : wait;
 }
 
-void ZRateTimer::Reset(int64_t time) {
+void ZRateTimer::Reset() {
     Hold hold(lock_);
-    clock_.SetTime(time);
+    isSet_ = false;
     ++wakes_;
     wake_.notify_all();
 }

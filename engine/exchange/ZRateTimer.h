@@ -15,15 +15,13 @@ namespace nolvaret {
 // in the frames' times, or a clock more than a second away, starts the line anew. One thread waits; any may reset.
 class ZRateTimer {
 public:
-    ZRateTimer();
-
     // Returns when the frame is due, after `maxWait` (negative: no limit), or when the wait is ended.
     // `lead`: how much earlier frames come after the clock was set anew.
     HRESULT WaitFrame(IUnknown* frame, int64_t lead = 0, int64_t maxWait = -1);
     HRESULT WaitTime(const Z_AV_PROPS* format, const Z_TIME* time, int64_t lead = 0, int64_t maxWait = -1);
 
-    void Reset(int64_t time = 0x80000000);    // sets the clock, which ends the wait that is under way
-    void Stop();                              // no more waits until Start
+    void Reset();    // ends the wait that is under way; the next frame is on time and sets the clock
+    void Stop();     // no more waits until Start
     void Start();
 
     // 2.0: frames come twice as fast. One that tells how full its sender's buffer is has a rate of its own.
@@ -38,6 +36,7 @@ private:
     Lock lock_;
     std::condition_variable_any wake_;
     uint64_t wakes_ GUARDED_BY(lock_) = 0;
+    bool isSet_ GUARDED_BY(lock_) = false;    // the clock, by a frame
     bool stopped_ GUARDED_BY(lock_) = false;
     RebaseState line_;    // the waiting thread's own
 };

@@ -32,6 +32,19 @@ TEST(ZRateTimer, KeepsTheRateThatItHasBeforeTheFirstFrame) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
 }
 
+// Wherever the times stand, a frame after a reset lasts as long as it says.
+TEST(ZRateTimer, BeginsAnewAfterAReset) {
+    for (int64_t start : {int64_t(0), int64_t(0x80000000) - kSecond / 2, 1000 * kSecond}) {
+        ZRateTimer timer;
+        const Z_TIME time{start, start + kSecond / 20, {}, 0};
+        const auto begin = std::chrono::steady_clock::now();
+        timer.WaitTime(nullptr, &time);
+        timer.Reset();
+        timer.WaitTime(nullptr, &time);
+        EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(100)) << start;
+    }
+}
+
 // A frame an hour long: only a wake-up ends its wait.
 TEST(ZRateTimer, WaitsAreEnded) {
     std::function<void(ZRateTimer&)> ends[] = {[](ZRateTimer& timer) { timer.Reset(); },
