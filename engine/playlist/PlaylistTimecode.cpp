@@ -1,7 +1,9 @@
 #include "playlist/PlaylistTimecode.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "foundation/DataTag.h"
 #include "foundation/FrameFlags.h"
@@ -16,6 +18,8 @@ namespace {
 constexpr Undeclared<int32_t> kActiveFrc{output_options::kActiveFrc.path, output_options::kActiveFrc.declared};
 
 constexpr uint32_t kListTime = DataTag("PLRT");
+
+constexpr double kUneven = 1.6;    // frames, by which the list's time may step where one item follows another
 
 // The time in the item's media, which a source may know better than the frame's own times say.
 int64_t MediaTime(const Z_TIME& time, IZFFrame_I* frame) {
@@ -54,8 +58,15 @@ HRESULT PlaylistTimecode::ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, 
 
 // The converter's thread may still have a frame of the item that was left.
 HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time) {
-    if (overrides_.Get()) time->tcFrame = last_;
-    if (list_.owner.Output().GetInternalReceiver() != 0 || activeFrc_.Get() == 0) return PACKER_E_NOT_NOW;
+    if (list_.owner.Output().GetInternalReceiver() != 0 || activeFrc_.Get() == 0) {
+        if (overrides_.Get()) time->tcFrame = last_;
+        return PACKER_E_NOT_NOW;
+    }
+    if (overrides_.Get()) {
+        ++place_;
+        ++number_;
+        time->tcFrame = last_ = OwnTimecode();
+    }
     Move(time, moved_);
     time->eFFlags = WithBreak(time->eFFlags);
     list_.items.MarkJump();
@@ -65,8 +76,9 @@ HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time) {
 void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) {
     const ItemList::Item playing = GetHeldItem(list_.items.Current());
     if (source) {
-        const int64_t listTime = playing->ItemTimeWithBreaks(MediaTime(*time, frame), true);
-        listTime_ = std::max<int64_t>(listTime, 0);
+        const int64_t mediaTime = MediaTime(*time, frame);
+        listTime_ = std::max<int64_t>(playing->ItemTimeWithBreaks(mediaTime, true), 0);
+        if (overrides_.Get()) CountFrame(source, *time, time->rtStartTime - mediaTime);
     }
     const int64_t listTime = listTime_;
     frame->FrameDataSet(kListTime, sizeof listTime, &listTime);
@@ -78,14 +90,30 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     if (overrides_.Get()) time->tcFrame = last_ = OwnTimecode();
 }
 
+// Each frame has the next number, though few items last a whole number of the output's frames. Where the list's time
+// jumps, the number is that of the time. late: the frame begins so much later than its picture.
+void PlaylistTimecode::CountFrame(IUnknown* source, const Z_TIME& time, int64_t late) {
+    const double given = list_.owner.Output().Formats().GetSlot(eZFT_Output).vidProps.dblRate;
+    const double rate = given > 0 ? given : 30 / 1.001;
+    const bool hasOwnPace = std::abs(list_.owner.PlaybackRate()) != 1;
+    const bool sameRate = rate == rate_, sameSource = source == source_;
+    rate_ = rate;
+    source_ = source;
+    const double seconds = ToSeconds(listTime_ + (hasOwnPace || std::abs(late) > kSecond ? 0 : late));
+    const double place = seconds * rate_, step = place - std::exchange(place_, place);
+    if (IsPauseRepeat(time.eFFlags) && sameRate && std::abs(step) < 0.5) return;
+    const bool isNext =
+        sameRate && !hasOwnPace && std::abs(step - 1) < kUneven && !(sameSource && StartsStretch(time.eFFlags));
+    number_ = isNext ? number_ + 1 : FrameNumberAt(seconds, rate_);
+}
+
 Z_TIMECODE PlaylistTimecode::OwnTimecode() {
-    const double rate = list_.owner.Output().Formats().GetVideo(eZFT_Input).dblRate;
-    timecodes_.SetRate(rate > 0 ? rate : 30 / 1.001);
+    timecodes_.SetRate(rate_);
     if (std::string start = start_.Get(); start != startText_) {
         timecodes_.SetStart(start, true);
         startText_ = std::move(start);
     }
-    Z_TIMECODE own = timecodes_.TimeToTimecode(ToSeconds(listTime_));
+    Z_TIMECODE own = timecodes_.TimeToTimecode(static_cast<double>(number_) / ExactRate(rate_));
     own.nHours %= 24;    // a list may run for days
     own.eTCFlags |= eZTCF_UserTC;
     return own;

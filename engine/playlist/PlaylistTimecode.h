@@ -24,6 +24,7 @@ public:
 private:
     HRESULT PassOldFrame(Z_TIME* time);
     void MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame);
+    void CountFrame(IUnknown* source, const Z_TIME& time, int64_t late);
     Z_TIMECODE OwnTimecode();
 
     PlaylistParts& list_;
@@ -33,6 +34,12 @@ private:
     Bound<double> out_;
     std::atomic<int64_t> listTime_{0};
     int64_t moved_ = 0;    // from the time in its item to that in the list: the last frame
+
+    // The list's own timecode
+    double rate_ = 30 / 1.001;
+    int64_t number_ = 0;            // of the last frame
+    double place_ = -1e9;           // and its list time, in frames
+    IUnknown* source_ = nullptr;    // only to compare
     TimecodeState timecodes_;
     std::string startText_;    // that it counts from
     Z_TIMECODE last_{};

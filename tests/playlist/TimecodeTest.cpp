@@ -81,6 +81,30 @@ TEST(Timecodes, AListBeginsWithItsOwn) {
     }
 }
 
+// Whatever the films' rates: each number once, until a position asks for another one.
+TEST(Timecodes, AListCountsTheFramesThatGoOut) {
+    constexpr Rate kOutputs[] = {{30000, 1001}, {60000, 1001}};
+    for (const Rate& output : kOutputs)
+        for (const char* mode : {"0", "1"}) {
+            SCOPED_TRACE(std::to_string(output.rate) + ", active_frc " + mode);
+            OnePass list;
+            list.Set("active_frc", mode);
+            list.Set("object::playlist.override_timecode", "true");
+            const Z_VID_PROPS format{eZVF_Custom, eZFCC_UYVY,         64,           36,       0, eZI_Progressive, 16,
+                                     9,           output.PerSecond(), eZST_Default, eZ3D_None};
+            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+            for (const char* part : {"in=0 out=0.51", "in=1 out=1.27"})
+                for (const Rate& rate : {Rate{25, 1}, Rate{60000, 1001}, Rate{24000, 1001}, output})
+                    list.Add(Film(rate), part);
+            const std::vector<Z_TIMECODE> codes = TimecodesOf(list);
+            ASSERT_GT(codes.size(), 100u);
+            for (size_t i = 0; i < codes.size(); ++i) {
+                ASSERT_EQ(TimecodeToFrames(codes[i], output.PerSecond()), int(i));
+                ASSERT_EQ(codes[i].eTCFlags & eZTCF_DropFrame, codes[0].eTCFlags & eZTCF_DropFrame);
+            }
+        }
+}
+
 TEST(Timecodes, AFilmCountsFromItsStartAtItsOwnRate) {
     for (const Rate& rate : {Rate{15, 1}, Rate{100, 1}}) {
         OnePass list;
