@@ -98,7 +98,8 @@ HRESULT VideoPropsFromNode(const XMLNodePtr& node, Z_VID_PROPS* props, bool skip
     }
     ReadNumber(node, "width", &props->nWidth);
     ReadNumber(node, "height", &props->nHeight);
-    ReadNumber(node, "rate", &props->dblRate);
+    const double rate = GetNodeAttribute(node, "rate", props->dblRate);
+    if (rate == 0 || IsFrameRate(rate)) props->dblRate = rate;
     if (ReadText(node, "pixel_format", &text) || ReadText(node, "colorspace", &text))
         props->fccType = static_cast<eZFCC>(ParsePixelFormatName(text));
     VideoPropsFromNodeFull(node, props);

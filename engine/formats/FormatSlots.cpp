@@ -68,11 +68,10 @@ bool SameChoice(const Z_VID_PROPS* a, const Z_VID_PROPS* b) {
 // Whether there can be such a picture. A field that is 0 leaves its value open, and a negative height is upside down.
 bool IsPossible(const Z_VID_PROPS& props) {
     constexpr int64_t kMaxSide = 32768, kMaxPixels = 1 << 28;
-    constexpr double kMaxRate = 1000;
     const int64_t lines = std::abs(int64_t{props.nHeight});
     const bool isFormat = props.eVideoFormat >= 0 && (props.eVideoFormat & 0xFF) <= eZVF_Disabled;
     return isFormat && props.nWidth >= 0 && props.nWidth <= kMaxSide && lines <= kMaxSide &&
-           props.nWidth * lines <= kMaxPixels && props.dblRate >= 0 && props.dblRate <= kMaxRate;
+           props.nWidth * lines <= kMaxPixels && (props.dblRate == 0 || IsFrameRate(props.dblRate));
 }
 
 bool IsPossible(const Z_AUD_PROPS& props) {

@@ -300,6 +300,8 @@ bool IsVideoPropsDefined(const Z_VID_PROPS* props, bool strict) {
     return props->eVideoFormat > eZVF_Custom || (hasSize && props->fccType != eZFCC_Default);
 }
 
+bool IsFrameRate(double rate) { return rate >= 1.0 / 60 && rate <= 1000; }
+
 bool IsSDVideo(const Z_VID_PROPS* props) {
     if (!props) return false;
     int64_t lines = LineCount(props->nHeight);

@@ -51,6 +51,9 @@ eZVideoFormat NormalizeVideoProps(Z_VID_PROPS* props, bool force = false);
 // Strict: it describes a picture. Else: it asks for anything at all, apart from a standard format.
 bool IsVideoPropsDefined(const Z_VID_PROPS* props, bool strict = true);
 
+// From a frame a minute to a thousand a second. Not 0, which leaves the rate open.
+bool IsFrameRate(double rate);
+
 bool IsSDVideo(const Z_VID_PROPS* props);
 int GetFieldOrder(const Z_VID_PROPS* props);    // 1: first field first, -1: second field first, 0: progressive or none
 double GetVideoAspectRatio(const Z_VID_PROPS* props);    // as displayed
