@@ -1,54 +1,76 @@
 #include "audio/AudioFeeder.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "formats/AudioProps.h"
-#include "foundation/FrameFlags.h"
 
 namespace nolvaret {
 namespace {
 
-constexpr int64_t kMaxGap = 100000;    // 10 ms
-constexpr int32_t kShortage = 32;      // samples
+constexpr int32_t kShortage = 32;    // samples
+
+// Which of so many samples follows at that place, when they are played to and fro.
+int32_t Mirrored(int32_t place, int32_t samples) {
+    place %= 2 * samples;
+    return place < samples ? place : 2 * samples - 1 - place;
+}
 
 }    // namespace
 
-AudioShare AudioFeeder::Plan(ZAudioBuffer2& buffer, const Z_TIME& time) {
+int32_t AudioFeeder::Next(const Z_AUD_PROPS& format, double duration) const {
+    int32_t samples = 0;
+    ZAudioCalc(clock_).BytesForDuration(&format, duration, &samples);
+    return samples;
+}
+
+int32_t AudioFeeder::Count(const Z_AUD_PROPS& format, double duration) {
+    before_ = clock_;
+    int32_t samples = 0;
+    clock_.BytesForDuration(&format, duration, &samples);
+    return samples;
+}
+
+AudioShare AudioFeeder::Plan(ZAudioBuffer2& buffer, double duration, bool isBreak, int32_t lead) {
     const Z_AUD_PROPS& format = buffer.Format();
-    if (!AudioPropsIsValid(&format)) {
-        clock_.Reset();
-        return {};
-    }
-    // A duplicate has the break bit too, and must not drop sound; a pause frame may.
-    const bool isBreak = LeavesTimeline(time.eFFlags);
-    const int32_t mark = buffer.GetFirstMark();
+    if (!AudioPropsIsValid(&format)) return {};
+    const int32_t need = Count(format, duration), mark = buffer.GetFirstMark();
     int32_t available = buffer.GetLengthSamples();
-    if (mark >= 0 && isBreak)
-        available -= buffer.Remove(mark);
-    else if (mark >= 0)
-        available = std::min(available, mark);
-    if (StartsStretch(time.eFFlags)) clock_.Reset();
 
     AudioShare share;
-    int32_t need = 0;
-    share.bytes = clock_.BytesForFrame(&format, time, &need, kMaxGap);
-    share.samples = std::min(need, available);
-    const int32_t missing = need - share.samples;
-    if (missing >= kShortage || (missing > 0 && isBreak)) {
-        share.notEnough = missing >= kShortage;
-        // The next frame goes on where this one's sound ends, unless a break comes in between.
-        if (mark < 0 || isBreak) share.offset = AudioPropsSamplesToBytes(&format, missing);
-    } else if (missing > 0) {
-        clock_.AddToCarry(missing * 1e7 / format.nSamplesPerSec);
-        share.bytes = AudioPropsSamplesToBytes(&format, share.samples);
+    share.bytes = AudioPropsSamplesToBytes(&format, need);
+    if (mark >= 0 && isBreak) {
+        share.lead = std::min(lead, need);
+        share.tail = std::min(share.lead, mark);
+        share.dropped = mark - share.tail;
+        available -= mark;
+    } else if (mark >= 0) {
+        available = std::min(available, mark);
     }
+    share.samples = std::min(need - share.lead, available);
+    share.missing = need - share.lead - share.samples;
+    share.notEnough = share.missing >= kShortage;
     return share;
 }
 
 void AudioFeeder::Take(ZAudioBuffer2& buffer, const AudioShare& share, uint8_t* block) {
-    if (share.samples == 0 || !block) return;
-    buffer.ReadSamples(nullptr, block + share.offset, share.samples);
-    buffer.Remove(share.samples);
+    const auto stride = static_cast<size_t>(AudioBlockAlign(&buffer.Format()));
+    auto move = [&](int32_t samples, int32_t to) {
+        if (samples <= 0) return;
+        if (block) buffer.ReadSamples(nullptr, block + static_cast<size_t>(to) * stride, samples);
+        buffer.Remove(samples);
+    };
+    move(share.tail, 0);
+    if (share.dropped > 0) buffer.Remove(share.dropped);
+    move(share.samples, share.lead);
+    if (!block || share.samples <= 0) return;
+    auto copy = [&](int32_t from, int32_t to) {
+        std::memcpy(block + static_cast<size_t>(to) * stride, block + static_cast<size_t>(from) * stride, stride);
+    };
+    for (int32_t i = 0; i < share.lead - share.tail; ++i)
+        copy(share.lead + Mirrored(i, share.samples), share.lead - 1 - i);
+    const int32_t end = share.lead + share.samples;
+    for (int32_t i = 0; i < share.missing; ++i) copy(end - 1 - Mirrored(i, end), end + i);
 }
 
 }    // namespace nolvaret

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
 namespace nolvaret {
 namespace {
@@ -10,13 +11,22 @@ namespace {
 constexpr size_t kAhead = PolyphaseFilter::kTaps / 2;    // input samples that the filter reads past its place
 constexpr size_t kBehind = PolyphaseFilter::kTaps - kAhead - 1;
 
+// Without a common factor.
+std::pair<uint32_t, uint32_t> Ratio(int32_t from, int32_t to) {
+    if (from <= 0 || to <= 0) return {1, 1};
+    const int32_t common = std::gcd(from, to);
+    return {uint32_t(from / common), uint32_t(to / common)};
+}
+
 }    // namespace
 
+bool Resampler::Has(int32_t fromRate, int32_t toRate, SampleType type) const {
+    return Ratio(fromRate, toRate) == std::pair(from_, to_) && type == type_;
+}
+
 void Resampler::Configure(int32_t fromRate, int32_t toRate, SampleType type) {
-    if (fromRate <= 0 || toRate <= 0) fromRate = toRate = 1;
-    const auto common = uint32_t(std::gcd(fromRate, toRate));
-    const uint32_t from = uint32_t(fromRate) / common, to = uint32_t(toRate) / common;
-    if (from == from_ && to == to_ && type == type_) return;
+    if (Has(fromRate, toRate, type)) return;
+    const auto [from, to] = Ratio(fromRate, toRate);
     filter_ = from == to ? nullptr : std::make_unique<PolyphaseFilter>(from, to);
     from_ = from;
     to_ = to;
@@ -34,7 +44,7 @@ size_t Resampler::OutputRoom(size_t samples) const {
     return filter_ ? (held_ + samples + kAhead) * to_ / from_ + 2 : samples;
 }
 
-size_t Resampler::HeldAtStart() const { return filter_ && work_.empty() ? kAhead * to_ / from_ : 0; }
+size_t Resampler::Delay() const { return filter_ ? (kAhead * to_ + from_ - 1) / from_ : 0; }
 
 size_t Resampler::Process(const void* const* input, size_t samples, void* const* output, size_t channels) {
     if (channels == 0) return 0;

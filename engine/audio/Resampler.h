@@ -16,6 +16,7 @@ class Resampler {
 public:
     // Another pair of rates or another type starts a new stream; otherwise nothing happens.
     void Configure(int32_t fromRate, int32_t toRate, SampleType type);    // Int16 or Float
+    bool Has(int32_t fromRate, int32_t toRate, SampleType type) const;    // Configure would change nothing
     void Reset();                                                         // a new stream at the same rates
 
     // The most that Process and Drain can give for so many samples, per channel.
@@ -25,8 +26,8 @@ public:
     // stream begins with silence.
     size_t Process(const void* const* input, size_t samples, void* const* output, size_t channels);
 
-    // By so much the first block of a stream is shorter than it lasts. 0 once the stream runs.
-    size_t HeldAtStart() const;
+    // By so many output samples the output is behind the input.
+    size_t Delay() const;
 
     // The end of the stream: what was still held back. The next Process starts a new one.
     size_t Drain(void* const* output, size_t channels);

@@ -29,6 +29,7 @@ int64_t ZAudioBuffer2::SetFormat(const Z_AUD_PROPS* format) {
     const Z_AUD_PROPS wanted = AudioPropsResolve(format, &format_);
     if (!AudioPropsIsValid(&wanted)) return E_INVALIDARG;
     const HRESULT hr = ComCall([&] {
+        if (PlaneType(wanted) != Type() || wanted.nSamplesPerSec != format_.nSamplesPerSec) EndStream();
         if (PlaneType(wanted) != Type()) ConvertWidth(wanted);
         if (wanted.nSamplesPerSec != format_.nSamplesPerSec) ConvertRate(wanted);
         channels_.SetChannels(wanted.nChannels);
@@ -74,6 +75,7 @@ HRESULT ZAudioBuffer2::Prepare(const Z_AUD_PROPS* format, int32_t samples) {
     if (!AudioPropsIsValid(format)) return E_INVALIDARG;
     return ComCall([&] {
         const SampleType before = Type();
+        if (PlaneType(*format) != before || format->nSamplesPerSec != format_.nSamplesPerSec) resampler_.Reset();
         format_ = *format;
         const size_t length = size_t(samples) * SampleBytes();
         if (channels_.GetChannels() != format_.nChannels || before != Type() || channels_.GetLength() < length)
@@ -94,10 +96,11 @@ HRESULT ZAudioBuffer2::PutInterleaved(const Z_AUD_PROPS* source, const void* dat
     if (HRESULT hr = Accept(source, adopt); FAILED(hr)) return hr;
     return ComCall([&] {
         const auto samples = size_t(std::max<int64_t>(AudioPropsBytesToSamples(source, bytes), 0));
-        const size_t length = samples * SampleBytes(), end = channels_.GetLength();
+        const size_t length = samples * SampleBytes();
         const int channels = channels_.GetChannels();
         if (source->nSamplesPerSec == format_.nSamplesPerSec && (source->nChannels <= channels || !mixDown)) {
-            resampler_.Configure(1, 1, Type());    // what it remembers lies in the past now
+            UseRate(source->nSamplesPerSec);
+            const size_t end = channels_.GetLength();
             channels_.SetLength(end + length, -1, !data || source->nChannels < channels);
             if (data) Deinterleave(*source, data, samples, channels_.FillChannelPointers(end), &format_);
             return S_OK;
@@ -123,13 +126,18 @@ HRESULT ZAudioBuffer2::PutPlanar(const Z_AUD_PROPS* source, const void* const* p
     });
 }
 
+// Sound of another rate goes on where the one before ends.
+void ZAudioBuffer2::UseRate(int32_t sourceRate) {
+    if (resampler_.Has(sourceRate, format_.nSamplesPerSec, Type())) return;
+    EndStream();
+    resampler_.Configure(sourceRate, format_.nSamplesPerSec, Type());
+}
+
 // Moves incoming_, whose planes have our width already, to the end of our channels.
 void ZAudioBuffer2::AppendIncoming(int32_t sourceRate, bool mixDown) {
     const int channels = channels_.GetChannels();
     if (mixDown && incoming_.GetChannels() > channels) incoming_.MixDown(channels, Type() == SampleType::Float);
-    resampler_.Configure(sourceRate, format_.nSamplesPerSec, Type());
-    const size_t silence = fillsStarts_ ? resampler_.HeldAtStart() * SampleBytes() : 0;
-    if (silence > 0) channels_.SetLength(channels_.GetLength() + silence, -1, true);
+    UseRate(sourceRate);
     const size_t samples = incoming_.GetLength() / SampleBytes(), end = channels_.GetLength();
     const int used = std::min(incoming_.GetChannels(), channels);
     channels_.SetLength(end + resampler_.OutputRoom(samples) * SampleBytes(), -1, used < channels);

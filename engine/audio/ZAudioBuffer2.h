@@ -34,11 +34,9 @@ public:
     // Appends. Without data: silence. `adopt`: an empty buffer takes the source's format. `mixDown`: surplus channels
     // are folded into the others instead of dropped.
     HRESULT PutInterleaved(const Z_AUD_PROPS* source, const void* data, int64_t bytes, bool adopt, bool mixDown);
-    // From now on silence precedes a stream of another rate, as long as what that holds back: so each put gives as much
-    // as it lasts.
-    void FillStarts() { fillsStarts_ = true; }
     // The stream ends here: adds what a change of the sample rate still holds back. The next sound begins anew.
     void EndStream();
+    int32_t Delay() const { return int32_t(resampler_.Delay()); }    // samples that it holds back while the stream runs
     // The planes must have the buffer's width already (E_NOTIMPL).
     HRESULT PutPlanar(const Z_AUD_PROPS* source, const void* const* planes, size_t bytesPerPlane, bool adopt,
                       bool mixDown);
@@ -74,6 +72,7 @@ public:
 private:
     SampleType Type() const { return PlaneType(format_); }
     HRESULT Accept(const Z_AUD_PROPS* source, bool adopt);
+    void UseRate(int32_t sourceRate);
     void AppendIncoming(int32_t sourceRate, bool mixDown);
     void ConvertWidth(const Z_AUD_PROPS& wanted);
     void ConvertRate(const Z_AUD_PROPS& wanted);
@@ -82,7 +81,6 @@ private:
     ZChannelsBuffer channels_;
     ZChannelsBuffer incoming_;    // sound on its way to another rate or fewer channels
     Resampler resampler_;
-    bool fillsStarts_ = false;
     std::vector<uint8_t> scratch_;
     std::vector<int32_t> marks_;
 };

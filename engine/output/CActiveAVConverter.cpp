@@ -97,6 +97,8 @@ private:
     void RetimeLive(Input* input);
     bool NeedsConversion(const Input& input, bool formatChanges);
     bool HasOddLengths(const Input& input);
+    // The output has a frame rate of its own.
+    bool HasSteadyRate() { return owner_.Formats().GetVideo(eZFT_Convert).dblRate > 0; }
     void WriteInputStatistics();
 
     HRESULT Convert(Input& input);
@@ -146,6 +148,7 @@ private:
     // Sound without pictures
     SoundBlocks blocks_;
     Z_AV_PROPS soundOnly_{};                // the format of its frames
+    double soundLength_ = 0;                // and how long they are
     std::optional<KeptInput> soundRest_;    // the last input, some of which may still wait
 
     std::atomic<std::thread::id> deliveringThread_;
@@ -204,9 +207,10 @@ void CActiveAVConverter::State::WriteInputStatistics() {
 bool CActiveAVConverter::State::HasOddLengths(const Input& input) {
     const double rate = owner_.Formats().GetVideo(eZFT_Convert).dblRate;
     const int64_t length = input.time.rtEndTime - input.time.rtStartTime;
-    const bool isOdd = std::abs(length - FpsToFrameDuration(rate, length)) > kMillisecond;
+    const bool isOdd = std::abs(length - FpsToFrameDuration(rate, length)) > kRounding;
     hasOddLengths_ =
-        rate > 0 && !IsLive(input.time) && (isOdd || (hasOddLengths_ && !StartsStretch(input.time.eFFlags)));
+        rate > 0 && !IsLive(input.time) &&
+        ((isOdd && !IsPauseRepeat(input.time.eFFlags)) || (hasOddLengths_ && !StartsStretch(input.time.eFFlags)));
     return hasOddLengths_;
 }
 
@@ -399,7 +403,8 @@ HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
     soundOnly_ = input.output;
     if (!IsVideoPropsDefined(&soundOnly_.vidProps)) soundOnly_.vidProps = {};
     const double rate = soundOnly_.vidProps.dblRate;
-    blocks_.Put(input, soundOnly_.audProps, rate > 0 ? rate : input.props.vidProps.dblRate, SoundSpeed(input));
+    soundLength_ = FrameDurationFromRate(rate > 0 ? rate : input.props.vidProps.dblRate, kFallbackDuration);
+    blocks_.Put(input, soundOnly_.audProps, SoundSpeed(input));
     soundRest_.reset();
     const bool isLast = input.time.eFFlags & eZFF_Last;
     const HRESULT hr = SendBlocks(input, isLast);
@@ -414,21 +419,24 @@ HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
 HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
     Z_TIME time = input.time;
     time.eFFlags &= ~eZFF_Last;
-    if (isEnd) blocks_.Fill();
+    if (isEnd) blocks_.End();
     HRESULT hr = S_OK;
-    while (blocks_.HasFrame()) {
+    for (;;) {
+        const int32_t samples = feeder->sound.NextSamples(soundOnly_.audProps, soundLength_);
+        if (!blocks_.Has(isEnd ? 1 : samples)) break;
         ComPtr<IZFFrame_I> frame;
         if (FAILED(FactoryCreateFrameFromMem(soundOnly_, nullptr, 0, nullptr, frame.Put())) ||
-            !blocks_.Take(frame.Get(), &time))
+            !blocks_.Take(samples, soundLength_, frame.Get(), &time))
             return E_OUTOFMEMORY;
         SetNodeAttribute(Statistics(), "audio.buffer_msec", blocks_.Milliseconds());
         if (feeder->TakeBreakMark() || std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
-        if ((input.time.eFFlags & eZFF_Last) && !blocks_.HasFrame()) time.eFFlags |= eZFF_Last;
+        if ((input.time.eFFlags & eZFF_Last) && !blocks_.Has(1)) time.eFFlags |= eZFF_Last;
         frame->FrameAVPropsSet(&soundOnly_);
         frame->FrameTimeSet(&time);
         if (SoundSpeed(input) != 1) frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
+        feeder->sound.CountSamples(soundOnly_.audProps, soundLength_);
         if (StartsStretch(time.eFFlags)) time.eFFlags &= ~eZFF_Break;
     }
     if (StartsStretch(time.eFFlags)) breakNext_ = true;    // the sound was too short for a frame
@@ -451,7 +459,11 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
         frame->FrameAudioSet_I(input.audioBytes, input.audio);
     }
     breakNext_ = false;
-    feeder->sound.Convert(input, frame.Get(), &output, Statistics());
+    // A repeat in a pause says how long its sound is.
+    const bool isSteady = HasSteadyRate();
+    if (isSteady && IsPauseRepeat(input.time.eFFlags))
+        input.time.rtEndTime = input.time.rtStartTime + FpsToFrameDuration(output.vidProps.dblRate, kFallbackDuration);
+    feeder->sound.Convert(input, isSteady, frame.Get(), &output, Statistics());
     if (HasAttachedObject(frame.Get())) {
         output.vidProps.fccType = input.props.vidProps.fccType;
         output.vidProps.nRowBytes = 0;
@@ -459,7 +471,9 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     frame->FrameAVPropsSet(&output);
     if (feeder->TakeBreakMark()) input.time.eFFlags = WithBreak(input.time.eFFlags);
     frame->FrameTimeSet(&input.time);
-    return owner_.OutputFrame(input.channel, input.sender, frame.Get());
+    const HRESULT hr = owner_.OutputFrame(input.channel, input.sender, frame.Get());
+    if (FAILED(hr)) feeder->sound.PutBack();
+    return hr;
 }
 
 // ---- CActiveAVConverter ----

@@ -22,12 +22,24 @@ bool HasSound(const FrameContent& frame) {
     return AudioPropsIsValid(&frame.props.audProps) && frame.audio && frame.audioBytes >= kLeastBytes;
 }
 
+// Whether frames of this rate last a whole number of samples.
+bool IsWhole(const Z_AUD_PROPS& format, double frameRate) {
+    const double samples = FrameDurationFromRate(frameRate, 0) * format.nSamplesPerSec / kSecond;
+    return std::abs(samples - std::round(samples)) < 1e-6;
+}
+
+// Of an output frame: times are rounded, and would drift over the hours.
+double LengthOf(const Z_TIME& time, double frameRate) {
+    const double own = static_cast<double>(frame_times::DurationOrFallback(time));
+    const double steady = FrameDurationFromRate(frameRate, 0);
+    return std::abs(own - steady) < kMillisecond ? steady : own;
+}
+
 }    // namespace
 
 void ConverterSound::Restart() {
     Hold hold(lock_);
     buffer_.Reset(false);
-    feeder_.Reset();
 }
 
 void ConverterSound::Reset() {
@@ -38,6 +50,21 @@ void ConverterSound::Reset() {
 void ConverterSound::SpliceNext() {
     Hold hold(lock_);
     splicesInput_ = true;
+}
+
+int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) {
+    Hold hold(lock_);
+    return feeder_.Next(format, duration);
+}
+
+void ConverterSound::CountSamples(const Z_AUD_PROPS& format, double duration) {
+    Hold hold(lock_);
+    feeder_.Count(format, duration);
+}
+
+void ConverterSound::PutBack() {
+    Hold hold(lock_);
+    feeder_.PutBack();
 }
 
 // Sets the width too while sound is buffered, so that output frames declare exactly the wanted format.
@@ -53,6 +80,11 @@ void ConverterSound::WriteLengthStatistic(const Statistics& statistics) {
 void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, double speed,
                          const Statistics& statistics) {
     Hold hold(lock_);
+    PutSound(input, output, speed, statistics);
+}
+
+void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed,
+                              const Statistics& statistics) {
     const Z_AUD_PROPS& wanted = output.audProps;
     const bool splices = std::exchange(splicesInput_, false);
     if (wanted.nChannels < 0 || !HasSound(input)) {
@@ -66,7 +98,8 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
     SetFormat(wanted);
     LimitDelay(input.props, output, speed, statistics);
     const uint32_t flags = input.time.eFFlags;
-    if (LeavesTimeline(flags) && !(flags & eZFF_Live)) {
+    const bool begins = LeavesTimeline(flags) && (splices || !(flags & eZFF_Live));
+    if (begins) {
         if (!splices) buffer_.EndStream();
         buffer_.SetBreakMark(true);
         goesOn_ = splices || IsPauseRepeat(flags);
@@ -74,8 +107,18 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    if (begins) lead_ = FindLead(source, input.props.vidProps.dblRate, output.vidProps.dblRate);
     if (flags & eZFF_Last) buffer_.EndStream();
     WriteLengthStatistic(statistics);
+}
+
+// What a change of the sample rate holds back, and the few samples by which frames of two kinds are rounded
+// differently.
+int32_t ConverterSound::FindLead(const Z_AUD_PROPS& source, double inputRate, double outputRate) const {
+    const Z_AUD_PROPS& own = buffer_.Format();
+    const int32_t delay = buffer_.Delay();
+    if (delay == 0) return IsWhole(own, inputRate) && IsWhole(own, outputRate) ? 0 : 1;
+    return delay + 2 + own.nSamplesPerSec / source.nSamplesPerSec;
 }
 
 // Drops a backlog that the output frames did not take: it would delay the sound against the picture for good.
@@ -94,12 +137,16 @@ void ConverterSound::LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& outpu
 
 HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics) {
     Hold hold(lock_);
+    return TakeSound(time, LengthOf(time, props->vidProps.dblRate), frame, props, statistics);
+}
+
+HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_I* frame, Z_AV_PROPS* props,
+                                  const Statistics& statistics) {
     const int32_t mark = buffer_.GetFirstMark();
     const bool isBreak = LeavesTimeline(time.eFFlags), playsAhead = mark >= 0 && !isBreak && goesOn_;
-    if (mark >= 0 && isBreak && std::exchange(goesOn_, false)) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
-    AudioShare share = feeder_.Plan(buffer_, time);
-    // A change of the sample rate holds a little back at the beginning. Any other shortage is the end of the sound.
-    if (!isBreak || share.offset > AudioPropsTimeToBytes(&buffer_.Format(), kMaxGap / 2)) share.offset = 0;
+    const bool goesOn = mark >= 0 && isBreak && std::exchange(goesOn_, false);
+    if (goesOn) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
+    const AudioShare share = feeder_.Plan(buffer_, duration, isBreak, goesOn ? 0 : lead_);
     props->audProps = buffer_.Format();
     uint8_t* block = nullptr;
     if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
@@ -114,34 +161,36 @@ HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* 
     return S_OK;
 }
 
-// The last frame before a pause or a transition ends with the sound of the first one in it, rather than with silence.
+// The last frame before a pause or a transition ends with the sound of the first one in it.
 void ConverterSound::PlayAhead(const AudioShare& share, uint8_t* block) {
-    const int64_t heard = AudioPropsSamplesToBytes(&buffer_.Format(), share.samples);
-    const int64_t missing = AudioPropsBytesToSamples(&buffer_.Format(), share.bytes - heard);
-    ahead_ = static_cast<int32_t>(std::min<int64_t>(missing, buffer_.GetLengthSamples()));
+    const int64_t heard = AudioPropsSamplesToBytes(&buffer_.Format(), share.lead + share.samples);
+    ahead_ = std::min(share.missing, buffer_.GetLengthSamples());
     if (block && ahead_ > 0) buffer_.ReadSamples(nullptr, block + heard, ahead_);
 }
 
-void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_PROPS* output,
+void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,
                              const Statistics& statistics) {
     Hold hold(lock_);
-    const Z_AUD_PROPS& wanted = output->audProps;
-    const bool splices = std::exchange(splicesInput_, false);
+    const Z_AUD_PROPS wanted = output->audProps;
+    const double length = LengthOf(input.time, output->vidProps.dblRate);
     if (AudioPropsIsValid(&wanted) && input.audioBytes > 0) {
         passThroughClock_.Reset();
-        if (!splices && AudioPropsMatch(&wanted, &input.props.audProps)) return;
-        SetFormat(wanted);
-        const int32_t skipped = buffer_.GetLengthSamples();
-        buffer_.PutInterleaved(&input.props.audProps, input.audio, input.audioBytes, false, true);
-        SpliceSound(buffer_, 0, skipped);
-        buffer_.Remove(skipped);
-        WriteLengthStatistic(statistics);
-        void* samples = nullptr;
-        const int32_t count = buffer_.ReadToScratch(nullptr, &samples);
-        if (count > 0) frame->FrameAudioSet_I(int32_t(AudioPropsSamplesToBytes(&wanted, count)), samples);
-        buffer_.Remove(count);
+        const Z_AUD_PROPS& own = input.props.audProps;
+        const int64_t samples = AudioPropsBytesToSamples(&own, input.audioBytes);
+        if (!splicesInput_ && AudioPropsMatch(&wanted, &own)) {
+            if (!isSteady) return;
+            const bool fits = buffer_.GetLengthSamples() == 0 && IsWhole(own, output->vidProps.dblRate);
+            if (fits && feeder_.Next(wanted, length) == samples) {
+                feeder_.Count(wanted, length);
+                return;
+            }
+        }
+        PutSound(input, *output, 1, statistics);
+        const double lasts = static_cast<double>(samples) * kSecond / std::max(own.nSamplesPerSec, 1);
+        TakeSound(input.time, isSteady ? length : lasts, frame, output, statistics);
         return;
     }
+    splicesInput_ = false;
     if (!AudioPropsIsValid(&wanted) && wanted.nChannels >= 0) {
         passThroughClock_.Reset();
         output->audProps = input.props.audProps;
@@ -150,6 +199,8 @@ void ConverterSound::Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_
     int64_t silence = 0;
     if (wanted.nChannels < 0)
         passThroughClock_.Reset();
+    else if (isSteady)
+        silence = AudioPropsSamplesToBytes(&wanted, feeder_.Count(wanted, length));
     else
         silence = passThroughClock_.BytesForFrame(&wanted, input.time, nullptr, kMaxGap);
     frame->FrameAudioSet_I(static_cast<int32_t>(silence), nullptr);

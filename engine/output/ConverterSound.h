@@ -15,8 +15,6 @@ class ConverterSound {
 public:
     using Statistics = XMLParse::XMLNodePtr;
 
-    ConverterSound() { buffer_.FillStarts(); }
-
     // A new stretch of converted frames begins.
     void Restart();
     void Reset();
@@ -27,15 +25,31 @@ public:
 
     // speed: of playback; the sound gets shorter or longer by it.
     void Put(const FrameContent& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics);
-    // Gives the frame the sound of its time span, and writes the sound's format into `props`.
+    // Gives the frame the sound of its time, and writes the sound's format into `props`, whose frame rate counts.
     HRESULT Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics);
 
     // ---- Pictures pass as they are ----
 
     // Converts the frame's sound to the output format. Clears the meters in `output` if it is removed or is silence.
-    void Convert(const FrameContent& input, IZFFrame_I* frame, Z_AV_PROPS* output, const Statistics& statistics);
+    // isSteady: the output has a frame rate of its own, and each frame gets exactly its sound.
+    void Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,
+                 const Statistics& statistics);
+
+    // ---- Sound without pictures ----
+
+    // The samples of the next frame, which lasts that long in 100 ns; Count when it goes out.
+    int32_t NextSamples(const Z_AUD_PROPS& format, double duration);
+    void CountSamples(const Z_AUD_PROPS& format, double duration);
+
+    // The last frame with sound hasn't gone out.
+    void PutBack();
 
 private:
+    void PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics)
+        REQUIRES(lock_);
+    HRESULT TakeSound(const Z_TIME& time, double duration, IZFFrame_I* frame, Z_AV_PROPS* props,
+                      const Statistics& statistics) REQUIRES(lock_);
+    int32_t FindLead(const Z_AUD_PROPS& source, double inputRate, double outputRate) const REQUIRES(lock_);
     void SetFormat(const Z_AUD_PROPS& wanted) REQUIRES(lock_);
     void LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics)
         REQUIRES(lock_);
@@ -44,10 +58,11 @@ private:
 
     Lock lock_;
     ZAudioBuffer2 buffer_ GUARDED_BY(lock_);    // in the wanted format
-    AudioFeeder feeder_ GUARDED_BY(lock_);
+    AudioFeeder feeder_ GUARDED_BY(lock_);    // counts from the first frame to the last, whatever becomes of the buffer
     ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of frames that pass
     bool splicesInput_ GUARDED_BY(lock_) = false;      // the next input is spliced in
     bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it
+    int32_t lead_ GUARDED_BY(lock_) = 0;               // see AudioFeeder
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
 };
 

@@ -17,6 +17,7 @@ using namespace frame_times;
 constexpr int64_t kTolerance = kMillisecond;       // times this close are the same
 constexpr int64_t kShortest = 2 * kMillisecond;    // a shorter input gets the duration of its rate
 constexpr int64_t kLongestGap = 100'000'000;       // a longer one between two inputs is damage, and isn't filled
+constexpr double kLongest = 60.0 * kSecond;        // that an input lasts in the output, whatever it says
 constexpr double kFieldPairRate = 40;              // progressive pictures above this rate become fields
 
 // A pause on the last frame of the media.
@@ -44,9 +45,10 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
     plan.end = base_ + RoundToInt64(next_);
 
     const size_t before = plan.jobs.size();
-    if (KeepsInputTiming(time, input, output, rate)) {
-        plan.jobs.push_back({Picture::Whole, Slot(begin, next_, time)});
-        position_ = next_;
+    if (TakesEachInput(time, input, output, rate)) {
+        const double length = FrameDurationFromRate(output.dblRate, next_ - begin);
+        plan.jobs.push_back({Picture::Whole, Slot(position_, position_ + length, time)});
+        position_ += length;
     } else {
         convertsRate_ = true;
         PlanRateConversion(time, input, output, begin, rate == 1, &plan);
@@ -72,13 +74,15 @@ std::optional<FramePlanner::Job> FramePlanner::FinishKept() {
     return kept;
 }
 
-// Frames that already have the output's rate keep their lengths.
-bool FramePlanner::KeepsInputTiming(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output,
-                                    double rate) const {
+// Frames that already have the output's rate go out one for one, though their times may be a little uneven.
+bool FramePlanner::TakesEachInput(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output,
+                                  double rate) const {
     if (!IsVideoPropsDefined(&output) || output.dblRate <= 0) return true;
-    const int64_t difference = time.rtEndTime - time.rtStartTime - FpsToFrameDuration(input.dblRate, 0);
+    const int64_t length = FpsToFrameDuration(input.dblRate, 0),
+                  difference = time.rtEndTime - time.rtStartTime - length;
+    const double ahead = position_ + static_cast<double>(length) - next_;
     return !convertsRate_ && std::abs(output.dblRate - input.dblRate) <= 0.001 && std::abs(difference) <= kTolerance &&
-           std::abs(rate) == 1 && !(time.eFFlags & eZFF_Live);
+           std::abs(ahead) * 2 < static_cast<double>(length) && std::abs(rate) == 1 && !(time.eFFlags & eZFF_Live);
 }
 
 // The output begins at the frame in which the input's time lies.
@@ -105,7 +109,7 @@ double FramePlanner::Advance(const Z_TIME& time, const Z_VID_PROPS& video, doubl
     if (!isUsable) length = NominalDuration(video.dblRate);
     inputEnd_ = isUsable ? time.rtEndTime : inputEnd_ + length;
     const double speed = rate == 0 ? 1 : std::abs(rate);
-    return std::exchange(next_, next_ + static_cast<double>(length) / speed);
+    return std::exchange(next_, next_ + std::min(static_cast<double>(length) / speed, kLongest));
 }
 
 // An output frame at this place on the timeline.

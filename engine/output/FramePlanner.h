@@ -41,7 +41,7 @@ public:
     void Reset() { *this = {}; }
 
 private:
-    bool KeepsInputTiming(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) const;
+    bool TakesEachInput(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) const;
     void Restart(const Z_TIME& time, const Z_VID_PROPS& video);
     double Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate);
     void PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double begin,

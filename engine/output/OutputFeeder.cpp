@@ -152,6 +152,7 @@ void OutputFeeder::WaitShown() {
 void OutputFeeder::MarkShown() {
     Hold hold(lock_);
     shown_ = taken_;
+    wasShown_ = true;
     wake_.notify_all();
 }
 
@@ -258,10 +259,10 @@ HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
     uint32_t& flags = next.time.eFFlags;
     if ((wasRepeat || !isNew) && !LeavesTimeline(flags)) flags |= eZFF_Dup;
     if (!isNew) flags |= eZFF_AddedFrame;
-    if (!isNew && !wasRepeat && next.picture.frame) {
-        next.picture.frame = MakeStill(next.picture);
-        Hold hold(lock_);
-        if (put_ == number) next_.picture.frame = next.picture.frame;
+    // Only here: a new frame that shows the same picture has both of its fields.
+    if (!isNew && run && next.picture.frame) {
+        if (run->stillOf != next.picture.frame) run->still = MakeStill(next.picture);
+        run->stillOf = std::exchange(next.picture.frame, run->still);
     }
 
     ComPtr<IZFFrame_I> frame;
@@ -310,17 +311,9 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
 // False when the frame was only a repeat for lack of new input.
 bool OutputFeeder::Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew) {
     IUnknown* sender = isNew || repeatsHaveSender_ ? next.sender.Get() : nullptr;
-    for (;;) {
-        {
-            Hold hold(lock_);
-            if (!MaySend(run)) return isNew;
-            if (run) run->thread = Run::InOutputFrame;
-        }
+    while (BeginOutput(run)) {
         const HRESULT hr = ComCall([&] { return owner_->OutputFrame(next.channel.c_str(), sender, frame); });
-        if (run) {
-            Hold hold(lock_);
-            run->thread = Run::Prepares;
-        }
+        if (!EndOutput(run) && FAILED(hr)) break;
         if (hr != OUTPUT_S_AGAIN) return isNew;
         if (IsDuplicate(next.time.eFFlags)) frame->FrameTimeSet(&next.time);
         int32_t size = 0;
@@ -329,6 +322,23 @@ bool OutputFeeder::Send(Run* run, const AVConvertContext& next, IZFFrame_I* fram
         isNew = true;
         sender = next.sender.Get();
     }
+    sound.PutBack();
+    return isNew;
+}
+
+bool OutputFeeder::BeginOutput(Run* run) {
+    Hold hold(lock_);
+    if (!MaySend(run)) return false;
+    if (run) run->thread = Run::InOutputFrame;
+    wasShown_ = false;
+    return true;
+}
+
+// Whether callbacks and readers have got the frame.
+bool OutputFeeder::EndOutput(Run* run) {
+    Hold hold(lock_);
+    if (run) run->thread = Run::Prepares;
+    return wasShown_;
 }
 
 }    // namespace nolvaret

@@ -90,6 +90,7 @@ private:
         const bool wantsThread;
         enum { NoThread, Prepares, InOutputFrame, Ended } thread = NoThread;
         std::thread::id id;
+        ComPtr<IZFFrame_I> still, stillOf;    // the thread's own: what a late picture is repeated as
         WorkerThread worker{typeid(OutputFeeder)};
     };
 
@@ -103,6 +104,8 @@ private:
     bool TakeNext(AVConvertContext* next, uint64_t* number);
     HRESULT MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* frame);
     bool Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew);
+    bool BeginOutput(Run* run);
+    bool EndOutput(Run* run);
     bool HasFrame() const REQUIRES(lock_) { return put_ != taken_ && isComplete_; }
     bool MaySend(const Run* run) const REQUIRES(lock_) {
         return (!run || run == run_.get()) && !flushing_ && !stopping_;
@@ -122,6 +125,7 @@ private:
     bool isComplete_ GUARDED_BY(lock_) = true;                            // next_ may be sent
     uint64_t put_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;    // frame counts; equal: next_ was sent
     uint64_t shown_ GUARDED_BY(lock_) = 0;                                // follows taken_
+    bool wasShown_ GUARDED_BY(lock_) = false;                             // the frame that is going out
 };
 
 }    // namespace nolvaret

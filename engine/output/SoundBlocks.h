@@ -1,7 +1,8 @@
 // Cuts sound that has no pictures into frames.
 #pragma once
+#include <optional>
+
 #include "audio/ZAudioBuffer2.h"
-#include "audio/ZAudioCalc.h"
 #include "foundation/FrameInterfaces.h"
 #include "foundation/RefTime.h"
 #include "video/FrameContent.h"
@@ -12,19 +13,17 @@ namespace nolvaret {
 class SoundBlocks {
 public:
     // speed: of playback; the sound gets shorter or longer by it.
-    void Put(const FrameContent& input, const Z_AUD_PROPS& output, double frameRate, double speed);
-    // Moves one frame's sound out, and sets its start and end. False: there is too little.
-    bool Take(IZFFrame_I* frame, Z_TIME* time);
-    bool HasFrame() const { return frameBytes_ > 0 && buffer_.GetBytesFor(nullptr, 0) >= frameBytes_; }
-    void Fill();    // no more sound follows: silence fills the last frame
+    void Put(const FrameContent& input, const Z_AUD_PROPS& output, double speed);
+    void End() { buffer_.EndStream(); }    // no more sound follows
+    bool Has(int32_t samples) const { return buffer_.GetLengthSamples() >= samples; }
+    // Moves the sound of a frame of this length out, and sets the frame's start and end. Silence fills the last one.
+    bool Take(int32_t samples, double length, IZFFrame_I* frame, Z_TIME* time);
     double Milliseconds() const { return buffer_.GetDurationExact() / kMillisecond; }
 
 private:
-    ZAudioBuffer2 buffer_;    // in the output's format
-    ZAudioCalc clock_;
-    int64_t frameBytes_ = 0;
+    ZAudioBuffer2 buffer_;                   // in the output's format
     int64_t mediaEnd_ = 0, inputEnd_ = 0;    // where the last input ends in the media, and in output time
-    int64_t next_ = kNoTime;                 // where the next frame begins
+    std::optional<double> next_;             // where the next frame begins
 };
 
 }    // namespace nolvaret

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
 #include "audio/AudioFeeder.h"
@@ -18,10 +19,9 @@ void Put(ZAudioBuffer2& buffer, size_t samples, int16_t value) {
 
 class AudioFeederTest : public testing::Test {
 protected:
-    // One frame at 25 frames per second, which follows the last one.
-    std::vector<int16_t> Next(uint32_t flags = 0) {
-        share_ = feeder_.Plan(buffer_, {time_, time_ + 400000, {}, flags});
-        time_ += 400000;
+    // One frame at 25 frames per second, or of that length.
+    std::vector<int16_t> Next(bool isBreak = false, int32_t lead = 0, double duration = 400000) {
+        share_ = feeder_.Plan(buffer_, duration, isBreak, lead);
         std::vector<int16_t> block(size_t(share_.bytes / 2));
         AudioFeeder::Take(buffer_, share_, reinterpret_cast<uint8_t*>(block.data()));
         return block;
@@ -30,73 +30,71 @@ protected:
     AudioFeeder feeder_;
     ZAudioBuffer2 buffer_;
     AudioShare share_;
-    int64_t time_ = 0;
 };
 
-TEST_F(AudioFeederTest, MakesUpForASmallShortage) {
-    Put(buffer_, 1900, 1);
-    EXPECT_EQ(Next().size(), 1900u);
-    EXPECT_FALSE(share_.notEnough);
-    Put(buffer_, 4000, 2);
-    EXPECT_NEAR(double(Next().size()), 1940, 1);
-}
-
-TEST_F(AudioFeederTest, PutsTooLittleSoundAtTheEnd) {
-    Put(buffer_, 1000, 1);
-    const auto block = Next();
+TEST_F(AudioFeederTest, FillsAFrameWithItsOwnEnd) {
+    std::vector<int16_t> sound(1900);
+    std::iota(sound.begin(), sound.end(), int16_t(1));
+    buffer_.PutInterleaved(&kMono, sound.data(), 3800, false, false);
+    auto block = Next();
     ASSERT_EQ(block.size(), 1920u);
+    EXPECT_FALSE(share_.notEnough);
+    EXPECT_EQ(block[1899], 1900);
+    EXPECT_EQ(block[1900], 1900);
+    EXPECT_EQ(block[1919], 1881);
+
+    buffer_.PutInterleaved(&kMono, sound.data(), 20, false, false);
+    block = Next();    // 10 samples, to and fro
     EXPECT_TRUE(share_.notEnough);
-    EXPECT_EQ(block[919], 0);
-    EXPECT_EQ(block[920], 1);
-    Put(buffer_, 4000, 2);
-    EXPECT_EQ(Next().size(), 1920u);
+    EXPECT_EQ(std::vector(block.begin() + 8, block.begin() + 22),
+              (std::vector<int16_t>{9, 10, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1, 1, 2}));
+    EXPECT_EQ(Next(), std::vector<int16_t>(1920, 0));
 }
 
 TEST_F(AudioFeederTest, TakesNothingFromBehindABreak) {
     Put(buffer_, 500, 1);
     buffer_.SetBreakMark(true);
     Put(buffer_, 5000, 2);
-    auto block = Next();
-    ASSERT_EQ(block.size(), 1920u);
+    EXPECT_EQ(Next(), std::vector<int16_t>(1920, 1));
     EXPECT_TRUE(share_.notEnough);
-    EXPECT_EQ(block[499], 1);
-    EXPECT_EQ(block[500], 0);
-    block = Next(eZFF_Dup);    // nothing is left in front of the mark
-    EXPECT_EQ(block, std::vector<int16_t>(1920, 0));
-    block = Next(eZFF_Break);
-    EXPECT_EQ(block, std::vector<int16_t>(1920, 2));
+    EXPECT_EQ(Next(), std::vector<int16_t>(1920, 0));    // nothing is left in front of the mark
+    EXPECT_EQ(Next(true), std::vector<int16_t>(1920, 2));
     EXPECT_EQ(Next(), std::vector<int16_t>(1920, 2));
     EXPECT_EQ(buffer_.GetLengthSamples(), 5000 - 2 * 1920);
 }
 
-TEST_F(AudioFeederTest, ABreakDropsTheSoundBeforeIt) {
+// The sound before it is dropped, but for what bridges the time until the new one comes.
+TEST_F(AudioFeederTest, ABreakBeginsWithItsSound) {
     Put(buffer_, 5000, 1);
     buffer_.SetBreakMark(true);
     Put(buffer_, 1920, 2);
-    EXPECT_EQ(Next(eZFF_Break), std::vector<int16_t>(1920, 2));
+    EXPECT_EQ(Next(true), std::vector<int16_t>(1920, 2));
     EXPECT_EQ(buffer_.GetLengthSamples(), 0);
 
-    buffer_.SetBreakMark(true);
-    Put(buffer_, 1000, 3);
-    const auto block = Next(eZFF_Break);    // the next frame goes on with this sound
-    EXPECT_EQ(block.front(), 0);
-    EXPECT_EQ(block.back(), 3);
+    for (int32_t left : {100, 10}) {
+        Put(buffer_, size_t(left), 1);
+        buffer_.SetBreakMark(true);
+        Put(buffer_, 1886, 2);
+        const auto block = Next(true, 34);
+        EXPECT_EQ(std::ranges::count(block, 1), std::min(left, 34));
+        EXPECT_EQ(std::ranges::count(block, 2), 1920 - std::min(left, 34));
+        EXPECT_EQ(buffer_.GetLengthSamples(), 0);
+    }
 }
 
-// 25 frames per second in, 29.97 out, 1000 frames.
-TEST_F(AudioFeederTest, StaysWithTheClock) {
-    int64_t sum = 0, start = 0, fed = 0;
-    for (int frame = 1; frame <= 1000; ++frame) {
-        const int64_t end = int64_t(frame * 1e7 * 1001 / 30000 + 0.5);
-        for (; fed <= end; fed += 400000) Put(buffer_, 1920, 1);
-        const AudioShare share = feeder_.Plan(buffer_, {start, end, {}, 0});
-        AudioFeeder::Take(buffer_, share, std::vector<uint8_t>(size_t(share.bytes)).data());
-        EXPECT_FALSE(share.notEnough);
-        EXPECT_TRUE(share.samples == 1601 || share.samples == 1602);
-        sum += share.samples;
-        start = end;
+// 29.97 frames per second, in films of 7 frames, some of which don't go out.
+TEST_F(AudioFeederTest, CountsFromTheFirstFrameToTheLast) {
+    const double frame = 1e7 * 1001 / 30000;
+    int64_t sum = 0;
+    for (int i = 0; i < 100'000; ++i) {
+        if (i % 7 == 0) buffer_.SetBreakMark(true);
+        Put(buffer_, 1602, 1);
+        sum += int64_t(Next(i % 7 == 0, 1, frame).size());
+        ASSERT_NEAR(double(sum), (i + 1) * 1601.6, 1.01);
+        if (i % 100 != 3) continue;
+        feeder_.Count(kMono, frame);
+        feeder_.PutBack();
     }
-    EXPECT_NEAR(double(sum), 1601600, 1);
 }
 
 TEST(AudioLimits, IgnoreWhatMakesNoSense) {

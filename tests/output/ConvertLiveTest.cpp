@@ -1,4 +1,6 @@
 // Live sources don't wait, and the output goes on without them.
+#include <algorithm>
+#include <functional>
 #include <latch>
 
 #include "tests/output/ConvertTools.h"
@@ -38,6 +40,31 @@ TEST(ConvertLive, OutputGoesOnWithoutInput) {
         EXPECT_EQ(sent[i].Sound().size(), 1920u);
     }
     EXPECT_EQ(named, 1);
+    player->Close();
+}
+
+// What moves would go back and forth in it. The next new frame may show the same picture, whole.
+TEST(ConvertLive, AnInterlacedPictureStandsStillWhileItIsRepeated) {
+    auto player = MakeObject<Player>();
+    player->tree.Set("active_frc", 2);
+    const ComPtr<IZFFrame_I> frame = Source(Video(25, eZI_Field1First)).Next(kLive);
+    uint8_t* pixels = nullptr;
+    frame->FrameVideoGetBytes(nullptr, &pixels);
+    for (int row = 1; row < 32; row += 2) std::fill_n(pixels + row * 128, 128, uint8_t(120));    // the second field
+    size_t count = 0;
+    for (int pass = 0; pass < 2; ++pass) {
+        Z_TIME time{pass * 400000, (pass + 1) * 400000, {}, kLive | (pass == 0 ? 1u * eZFF_Break : 0u)};
+        frame->FrameTimeSet(&time);
+        player->Put(frame.Get());
+        const auto isRepeat = [](const Sent& sent) { return (sent.Flags() & eZFF_AddedFrame) != 0; };
+        std::vector<Sent> sent;
+        do sent = player->WaitFor(++count);
+        while (!isRepeat(sent.back()) || (pass == 1 && std::ranges::count_if(sent, std::not_fn(isRepeat)) < 2));
+        for (const Sent& shown : sent) {
+            EXPECT_EQ(shown.Picture(1), 100);
+            EXPECT_EQ(shown.Picture(0), isRepeat(shown) ? 100 : 0);
+        }
+    }
     player->Close();
 }
 

@@ -82,6 +82,36 @@ TEST_F(ConvertSound, AnotherSampleRateLeavesNoSeams) {
     }
 }
 
+// A recorder counts both: after many short films of all kinds there are as many samples as the frames last, and nowhere
+// is a hole between two films.
+TEST_F(ConvertSound, EachFrameHasExactlyItsSound) {
+    const double ntsc = 1000.0 / 1001;
+    for (double rate : {25.0, 30 * ntsc, 50.0, 60 * ntsc}) {
+        SCOPED_TRACE(rate);
+        auto own = MakeObject<Player>();
+        own->tree.Set("active_frc", 0);
+        own->Want(Video(rate));
+        own->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+        for (int film = 0; film < 120; ++film) {
+            const double rates[] = {rate, 25, 30 * ntsc, rate, 60 * ntsc};
+            own->rate = film % 7 == 6 ? 1.1 : 1;
+            Source source(Video(rates[film % 5]), {1, film % 3 == 2 ? 44100 : 48000, 16, 0});
+            const int frames = 4 + film % 11;
+            for (int i = 0; i < frames; ++i) own->Put(source.Next(i == frames - 1 ? 1u * eZFF_Last : 0u).Get());
+        }
+        double samples = 0, silent = 0;
+        const std::vector<Sent> sent = own->WaitFor(0);
+        for (size_t i = 0; i < sent.size(); ++i) {
+            EXPECT_NEAR(double(sent[i].Length()), 1e7 / rate, 1);
+            const std::vector<int16_t> sound = sent[i].Sound();
+            samples += double(sound.size());
+            ASSERT_NEAR(samples, double(i + 1) * 48000 / rate, 1.01) << i;
+            silent += double(std::ranges::count(sound, 0));
+        }
+        EXPECT_LT(silent, 5);    // where a change of the sample rate swings through it
+    }
+}
+
 // Each repeat brings as much sound as an output frame needs.
 TEST_F(ConvertSound, APauseSoundsLikeItsFrame) {
     player->Want(Video(50));
