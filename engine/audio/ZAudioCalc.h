@@ -18,8 +18,6 @@ public:
     // after a break, a step back, or a gap of more than `maxGap` (0: any gap is filled).
     int64_t BytesForFrame(const Z_AUD_PROPS* format, const Z_TIME& time, int32_t* samples, int64_t maxGap);
 
-    // A frame went out short by that much: the next one gets it.
-    void AddToCarry(double duration) { carry_ += duration; }
     void Reset() { *this = {}; }
 
 private:
