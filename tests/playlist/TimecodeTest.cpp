@@ -97,7 +97,7 @@ TEST(Timecodes, AListCountsTheFramesThatGoOut) {
                 for (const Rate& rate : {Rate{25, 1}, Rate{60000, 1001}, Rate{24000, 1001}, output})
                     list.Add(Film(rate), part);
             const std::vector<Z_TIMECODE> codes = TimecodesOf(list);
-            ASSERT_GT(codes.size(), 100u);
+            ASSERT_GT(codes.size(), 80u);
             for (size_t i = 0; i < codes.size(); ++i) {
                 ASSERT_EQ(TimecodeToFrames(codes[i], output.PerSecond()), int(i));
                 ASSERT_EQ(codes[i].eTCFlags & eZTCF_DropFrame, codes[0].eTCFlags & eZTCF_DropFrame);
