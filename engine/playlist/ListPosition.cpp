@@ -90,7 +90,9 @@ ListPosition::ItemTime ListPosition::FindGoal(const ItemTime& wanted) const {
 }
 
 int64_t ListPosition::BeginningOf(const Item& item) const {
-    return item->RateIn(list_.Rate()) < 0 ? item->GetItemPlayDuration() : 0;
+    if (item->RateIn(list_.Rate()) > 0) return 0;
+    const int64_t lastPicture = item->GetItemPlayDuration() - ToRefTime(kMargin);    // it begins before that
+    return std::max<int64_t>(lastPicture, 0);
 }
 
 HRESULT ListPosition::GoToBeginning() {
