@@ -126,8 +126,7 @@ TEST(Picture, CutShowsThePartThatWasAskedFor) {
 // By its size alone a band counts as SD.
 TEST(Picture, APartOfAnHdPictureKeepsItsColours) {
     const uint32_t colour = 0xFFC8283C;
-    const FramePtr whole = Paint(
-        1280, 720, [=](int, int) { return colour; }, eZI_Field1First);
+    const FramePtr whole = Paint(1280, 720, [=](int, int) { return colour; }, eZI_Field1First);
     for (eZFCC format : kFormats)
         for (const auto& [field, part] :
              {std::pair(-1, Z_RECT{0, 96, 1280, 480}), {-1, Z_RECT{96, 96, 192, 192}}, {1, Z_RECT{0, 0, 1280, 720}}}) {

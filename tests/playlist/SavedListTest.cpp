@@ -301,9 +301,9 @@ TEST_F(SavedList, KeepsTitlesAsTheyAreWritten) {
     saved.Add("red").As<IZProps>()->PropsSet(u"cg", u"<cg><Lower:Title cg-time-in='1'>Hello</Lower:Title></cg>");
     Save(saved, folder / "list.zpl");
     ASSERT_EQ(Load((folder / "list.zpl").string()), S_OK);
-    BStr title;
-    At(list, 0).As<IZProps>()->PropsGet(u"cg", title.Put());
-    EXPECT_THAT(title.Utf8(), testing::HasSubstr(">Hello</Lower:Title>"));
+    BStr again, title;
+    list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, again.Put(), nullptr);
+    EXPECT_THAT(again.Utf8(), testing::HasSubstr(">Hello</Lower:Title>"));
 
     ReplaceFile(folder / "damaged.xml",
                 "<l><file path='red'><zitem_props><cg><Name>Ann</cg></zitem_props></file><file path='blue'/></l>");
