@@ -181,9 +181,9 @@ MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before) {
         return streamIndex < std::ssize(before.streams) && HasFormat(*before.streams[streamIndex].codec);
     };
     for (MediaProgram& program : info.programs) {
-        std::ranges::stable_partition(program.pictures, wasKnown);
-        std::ranges::stable_partition(program.sound,
-                                      [&](const SoundTrack& track) { return wasKnown(track.streams.front()); });
+        std::stable_partition(program.pictures.begin(), program.pictures.end(), wasKnown);
+        std::stable_partition(program.sound.begin(), program.sound.end(),
+                              [&](const SoundTrack& track) { return wasKnown(track.streams.front()); });
     }
     return info;
 }
