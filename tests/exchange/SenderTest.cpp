@@ -48,16 +48,20 @@ struct SenderTest : testing::Test {
     ComPtr<TestSender> sender = MakeObject<TestSender>();
 };
 
-// Only its answer to a frame tells that a receiver is on air by now.
+// Only its answer to a frame tells whether a receiver is on air, and sets the pace.
 TEST_F(SenderTest, InDirectModeFramesAlsoComeToAReceiverOffAir) {
     sender->tree.Set("rate_control", 2);
     auto relay = Connect(u"relay");
-    relay->onFrame = [](IUnknown*, IZFFrame_I*) { return EXCHANGE_S_OFF_AIR; };
+    std::vector<std::string> paces;
+    HRESULT answer = EXCHANGE_S_OFF_AIR;
+    relay->onFrame = [&](IUnknown*, IZFFrame_I*) {
+        paces.push_back(sender->Stat("rate_control"));
+        return answer;
+    };
     for (int i = 0; i < 3; ++i) EXPECT_EQ(sender->Put(i), S_OK);
-    relay->onFrame = nullptr;
-    EXPECT_EQ(sender->Put(3), S_OK);
-    EXPECT_EQ(sender->Put(4), S_OK);
-    EXPECT_EQ(sender->Stat("rate_control"), "direct_out");
+    answer = S_OK;
+    for (int i = 3; i < 5; ++i) EXPECT_EQ(sender->Put(i), S_OK);
+    EXPECT_THAT(paces, ElementsAre("direct_out", "clock", "clock", "clock", "direct_out"));
 }
 
 TEST_F(SenderTest, FirstFrameIsABreakAndEndedReceiversLeave) {
