@@ -442,7 +442,9 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
         if (queue.packets.empty()) break;
     }
     buffered_ = main.Length();
-    if (!isSearching_) arrived_.notify_all();
+    if (isSearching_) return;
+    queue.isStarving = false;    // else we would read on until its thread gets to run
+    arrived_.notify_all();
 }
 
 void Demuxer::Clear() {
