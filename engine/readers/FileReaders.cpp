@@ -5,9 +5,11 @@
 #include <optional>
 #include <vector>
 
+#include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "foundation/Timecode.h"
+#include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/File.h"
@@ -237,7 +239,12 @@ HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
     LockGuard hold(owner_.ObjectLock(), "FileReaders::Open", isTooLate);
     if (!hold || isTooLate()) return E_ABORT;
     const HRESULT hr = Take(reader.Get());
-    if (SUCCEEDED(hr)) slot_.Set(reader);
+    if (FAILED(hr)) return hr;
+    // Of other addresses only the reader knows whether they can be opened a second time.
+    std::string isNetwork;
+    if (SUCCEEDED(PropsGetAny(reader.Get(), "info::network", &isNetwork)) && ParseBoolText(isNetwork))
+        state_.kind = Kind::Stream;
+    slot_.Set(reader);
     return hr;
 }
 
