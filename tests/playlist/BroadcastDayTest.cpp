@@ -66,10 +66,9 @@ std::string PlanDay() {
     planner.StartAt(news, "2024/05/17 13:00:00");
     const ComPtr<IZItem> series = planner.Add("<file path='" + clip.Utf8() + "' in='1' out='1.2'/>", "playlist");
     series.As<IZPlaylist>()->PlaylistAdd(nullptr, clip, u"in=1.4 out=1.48");
-    ComPtr<IZItem> first;    // opens on another thread, and is saved with what is known of it by then
+    ComPtr<IZItem> first;    // is saved with what is known of it, and need not be open before its turn
     series.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
-    for (std::string tracks; tracks != "1"; PropsGetAny(first.Get(), "file::info::video_tracks", &tracks))
-        std::this_thread::yield();
+    EXPECT_GE(first.As<IZObject>()->ObjectStart(), S_OK);
     const ComPtr<IZItem> late = planner.AddPictures(45, 50);
     planner.StartAt(late, "22:00:00");
     late.As<IZBreaks>()->BreaksAdd(0, nullptr, clip, u"out=0.12", nullptr);
