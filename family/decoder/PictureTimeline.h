@@ -6,7 +6,9 @@
 
 namespace nolvaret {
 
-inline constexpr int64_t kLongestKeySpan = 10 * kSecond;    // where only key frames are read
+// Where only key frames are read. A change of rate or direction goes on from the end of a span, so a key frame that
+// stands for long is given out in several.
+inline constexpr int64_t kLongestKeySpan = kSecond;
 
 // Times are media times in 100 ns: the first picture is shown at 0.
 struct Span {

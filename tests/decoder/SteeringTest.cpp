@@ -27,6 +27,13 @@ std::vector<int> Numbers(const std::vector<Taken>& frames) {
     return numbers;
 }
 
+// A key frame that stands for long comes in several frames.
+std::vector<int> Pictures(const std::vector<Taken>& frames) {
+    std::vector<int> numbers = Numbers(frames);
+    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+    return numbers;
+}
+
 std::vector<int> Range(int from, int to) {    // both ends
     std::vector<int> numbers;
     for (int i = from; from <= to ? i <= to : i >= to; i += from <= to ? 1 : -1) numbers.push_back(i);
@@ -180,7 +187,7 @@ TEST(Steering, APositionIsTheSamePictureAtEveryRate) {
             player.file->FilePosSet(position, 0);
             player.file->FileRateSet(rate);
             const std::vector<Taken> frames = player.PlayToEnd();
-            EXPECT_EQ(Numbers(frames), expected) << rate;
+            EXPECT_EQ(Pictures(frames), expected) << rate;
             EXPECT_TRUE(frames[0].IsBreak());
             EXPECT_EQ(frames.back().end, rate > 0 ? 4 * kSecond : frames.back().end);
         }
@@ -225,6 +232,24 @@ TEST(Steering, KeyFramesStandAloneInEveryFile) {
         }
 }
 
+// A key frame may stand for the rest of the film.
+TEST(Steering, GoesOnWhereFastPlayHasCome) {
+    const std::string film = MakeClip(
+        {.name = "rare.mp4", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 500 -pix_fmt yuv420p"});
+    const std::pair<double, std::vector<int>> cases[] = {{1, Range(86, 199)}, {-1, Range(60, 0)}};
+    for (const auto& [rate, expected] : cases) {
+        Player player(film, {}, 8);
+        player.file->FilePosSet(0.44, 0);
+        player.receiver->onFrame = [&, next = rate, count = 0](const Taken&) mutable {
+            if (++count == 3) player.file->FileRateSet(next);
+            return S_OK;
+        };
+        std::vector<int> numbers = Numbers(player.PlayToEnd());
+        ASSERT_GT(numbers.size(), 3);
+        EXPECT_EQ(std::vector(numbers.begin() + 3, numbers.end()), expected) << rate;
+    }
+}
+
 TEST(Steering, TurnsRoundWhereNoKeyFrameFollows) {
     Player player(Film());
     player.receiver->onFrame = [&](const Taken& frame) {
@@ -232,14 +257,14 @@ TEST(Steering, TurnsRoundWhereNoKeyFrameFollows) {
         return S_OK;
     };
     player.receiver->onEnd = [&] {
-        if (player.receiver->Frames().size() == 62) player.file->FileRateSet(-1);
+        if (player.receiver->Frames().size() == 63) player.file->FileRateSet(-1);
         return S_OK;
     };
     player.Start();
     player.receiver->WaitForEnd(2);
-    std::vector<int> expected = Range(0, 61);    // which stands until the end
-    for (int i : Range(60, 0)) expected.push_back(i);
-    EXPECT_EQ(Numbers(player.receiver->Frames()), expected);
+    std::vector<int> expected = Range(0, 61);    // which stands until the end, in two frames
+    for (int i : Range(85, 0)) expected.push_back(i);
+    EXPECT_EQ(Pictures(player.receiver->Frames()), expected);
 }
 
 // On the way there, pictures that nobody refers to are left out.
