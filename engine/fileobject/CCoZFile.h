@@ -184,6 +184,7 @@ private:
 
     void PassRate();
     bool ContinueFromLastFrame();
+    bool GoBesideLastFrame();
     void PrepareNextAnew();
 
     // ---- From the output, on the delivering thread ----

@@ -28,6 +28,7 @@ namespace {
 
 constexpr double kMargin = 0.003;                      // seconds: rounded times still fall into their frame
 constexpr double kSlowest = 0.01;                      // a lower rate is a pause
+constexpr double kCrawl = 0.1;                         // below it a frame stands for so long that a new rate ends it
 constexpr std::chrono::seconds kLongestStand{2};       // of a last picture, for a client's new target
 constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
 
@@ -332,14 +333,16 @@ HRESULT CCoZFile::FileRateSet(double rate) {
             pausedByRate_ = true;
             return S_OK;
         }
-        const bool turned = std::signbit(rate_.exchange(rate)) != std::signbit(rate);
+        const double before = rate_.exchange(rate);
+        const bool turned = std::signbit(before) != std::signbit(rate);
         if (turned) ++stretch_;
         if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(TargetPath()), "Feature");
         PassRate();
-        if (turned) {
-            PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
+        if (turned) PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
+        if (std::abs(before) < kCrawl && std::abs(rate) >= kCrawl && GetState() == eZS_Running)
+            GoBesideLastFrame();
+        else if (turned)
             ContinueFromLastFrame();
-        }
         options_->playbackRate.Set(rate);
         PrepareNextAnew();
         if (resume) FilePlayStart();
@@ -362,8 +365,12 @@ void CCoZFile::PassRate() {
 bool CCoZFile::ContinueFromLastFrame() {
     int32_t room = 0;
     FrameBuffer().GetCount(&room);
+    return room > 0 && GoBesideLastFrame();
+}
+
+bool CCoZFile::GoBesideLastFrame() {
     ComPtr<IZFile> reader = readers_.Current().As<IZFile>();
-    if (!reader || room <= 0) return false;
+    if (!reader) return false;
     const double frame = FrameDurationFromRate(InputRate(), 400000) / kSecond;
     reader->FilePosSet(position_ + (rate_ < 0 ? -frame : frame) + kMargin, 0);
     return true;
