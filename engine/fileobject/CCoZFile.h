@@ -75,7 +75,7 @@ public:
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
     HRESULT FilmResume_I() override;
-    HRESULT FilmNext_I() override;
+    HRESULT FilmNext_I(bool isLost) override;
 
     // ---- One answer for all parts ----
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }

@@ -426,11 +426,16 @@ HRESULT CCoZFile::FilmResume_I() {
     });
 }
 
-HRESULT CCoZFile::FilmNext_I() {
+HRESULT CCoZFile::FilmNext_I(bool isLost) {
     return ComCall([&] {
-        const std::optional<WaitingTarget> next = Phase() == ePP_Ended ? programme_.Next() : std::nullopt;
+        const bool hasEnded = Phase() == ePP_Ended;
+        const std::string left = TargetPath();
+        const std::optional<WaitingTarget> next = hasEnded || isLost ? programme_.Next() : std::nullopt;
         const HRESULT hr = next ? SwitchToNext_Int(nullptr, next->file) : S_FALSE;
-        if (hr == S_OK) FireFileEvent("start", next->interruptedAt ? "break" : "next");
+        if (hr != S_OK) return hr;
+        const std::string_view how = next->interruptedAt ? "break" : "next";
+        if (!hasEnded) FireEvent(left, "EOF", how, Identity(), options_->eventSync.Get());
+        FireFileEvent("start", how);
         return hr;
     });
 }

@@ -12,8 +12,9 @@ struct IZOwnFilm_I : IUnknown {
     virtual HRESULT FilmPosGet_I(double* position) = 0;
     // Interruptions are over, and the film goes on. S_FALSE: it does already, or it hasn't begun.
     virtual HRESULT FilmResume_I() = 0;
-    // What plays has ended, and that was told. S_OK: it goes on with what has been queued since. S_FALSE: nothing was.
-    virtual HRESULT FilmNext_I() = 0;
+    // What plays has ended, and that was told; or `isLost`: it gives no more frames. S_OK: the object goes on with what
+    // waits behind it. S_FALSE: nothing does.
+    virtual HRESULT FilmNext_I(bool isLost) = 0;
 };
 
 struct IZFilmPlayer_I : IUnknown {    // what receives the frames

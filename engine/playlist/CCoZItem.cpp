@@ -202,9 +202,9 @@ std::optional<double> CCoZItem::InterruptedAt() {
     return film && film->FilmPosGet_I(&position) == S_OK ? std::optional(position) : std::nullopt;
 }
 
-bool CCoZItem::GoesOnBehindItsEnd() {
+bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmNext_I() == S_OK;
+    return film && film->FilmNext_I(isLost) == S_OK;
 }
 
 std::u16string CCoZItem::Path() {

@@ -108,7 +108,8 @@ public:
     // stay the film's; to a client IZFile speaks of what plays.
     bool IsInterrupted() const;
     std::optional<double> InterruptedAt() override;    // the position of the film
-    bool GoesOnBehindItsEnd();                         // with a target that has been queued since it has ended
+    // With another target that waits in its object: one that was queued since the end, or behind a lost feed any.
+    bool GoesOnBehindItsEnd(bool isLost = false);
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     ePlayPhase Phase() const;
     std::u16string Path();

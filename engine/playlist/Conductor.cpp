@@ -199,7 +199,9 @@ void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
         return;
     TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
-        return isBack ? E_ABORT : list_.next.TakeEnd(source.Get(), false);
+        if (isBack) return E_ABORT;
+        // The film that the feed interrupts comes first, as behind any end.
+        return playing->GoesOnBehindItsEnd(true) ? S_OK : list_.next.TakeEnd(source.Get(), false);
     });
 }
 
