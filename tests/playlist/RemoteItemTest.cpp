@@ -2,7 +2,7 @@
 #include <filesystem>
 
 #include "tests/decoder/StreamServer.h"
-#include "tests/playlist/ListTools.h"
+#include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
 
@@ -34,6 +34,22 @@ TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     list.record.WaitForFrames(1);
     sender.StopListening();
     list.record.WaitForEvent("EOL");
+}
+
+TEST(RemoteItem, GivesWayToTheFilmThatItInterrupts) {
+    for (const bool hasNext : {true, false}) {
+        stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 69));
+        if (hasNext) list.Add(LongFilm(), Pictures(100, 104));
+        AtPicture(list, 20, [&] {
+            const std::string parameters = "change_type=break read_url.max_wait=300 open_url.max_wait=3600000";
+            EXPECT_EQ(film.As<IZFile>()->FileNameSet(BStr(sender.Url()), BStr(parameters)), S_OK);
+            sender.StopListening();
+        });
+        const std::string runs = list.Play();
+        EXPECT_TRUE(runs.ends_with(hasNext ? "-69 100-104" : "-69")) << runs;
+    }
 }
 
 // A second connection would begin somewhere else, and many senders take only one.
