@@ -24,7 +24,7 @@ BENCHMARK(ParallelForNothing);
 void ThreadsForNothing(benchmark::State& state) {
     for (auto _ : state) {
         std::vector<std::thread> threads;
-        for (int part = 1; part < 8; ++part) threads.emplace_back([=] { benchmark::DoNotOptimize(part); });
+        for (int part = 1; part < 8; ++part) threads.emplace_back([part]() mutable { benchmark::DoNotOptimize(part); });
         for (auto& thread : threads) thread.join();
     }
 }
