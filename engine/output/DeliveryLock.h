@@ -3,6 +3,7 @@
 #pragma once
 #include <atomic>
 #include <thread>
+#include <utility>
 
 #include "platform/system/Lock.h"
 #include "platform/system/Thread.h"
@@ -20,19 +21,20 @@ public:
               held_(TryUntil([&] { return lock.lock_.try_lock(); }, giveUp)) {
             if (held_) lock_.holder_ = std::this_thread::get_id();
         }
-        ~Guard() RELEASE() NO_THREAD_SAFETY_ANALYSIS {
-            if (!held_) return;
-            lock_.holder_ = std::thread::id();
-            lock_.lock_.unlock();
-        }
+        ~Guard() RELEASE() NO_THREAD_SAFETY_ANALYSIS { Release(); }
         Guard(const Guard&) = delete;
         Guard& operator=(const Guard&) = delete;
 
+        void Release() RELEASE() NO_THREAD_SAFETY_ANALYSIS {    // before the scope ends
+            if (!std::exchange(held_, false)) return;
+            lock_.holder_ = std::thread::id();
+            lock_.lock_.unlock();
+        }
         explicit operator bool() const { return held_; }
 
     private:
         DeliveryLock& lock_;
-        const bool held_;
+        bool held_;
     };
 
     // True if the calling thread holds it.

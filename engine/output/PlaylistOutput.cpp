@@ -146,6 +146,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
             return RepeatLastPicture(channel, source);
         }
         if (!WaitShown()) return E_ABORT;
+        hold.Release();    // the list repeats its last picture while the next item opens
         OnEndOfFile(source, end == ListEnd::List, false);
         return S_OK;
     }
@@ -155,8 +156,10 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     current->FrameAVPropsSet(&content.props);
     const HRESULT hr = PutOut(channel, source, current.Get());
     // The frame may still be with the pacing thread, where a switch or a command's position would take it away.
-    if (SUCCEEDED(hr) && GetState() > eZS_Stopped && UpdateBreakState(source, content.time) && WaitShown())
+    if (SUCCEEDED(hr) && GetState() > eZS_Stopped && UpdateBreakState(source, content.time) && WaitShown()) {
+        hold.Release();
         StartDueBreaks(source);
+    }
     return hr;
 }
 

@@ -63,8 +63,9 @@ protected:
     // The list pauses behind the last picture of the item on air.
     virtual bool StandsAtEnd() = 0;
     virtual void OnStopOver() = 0;
-    // Whether breaks are due behind a frame that has gone out, and their start. No lock but the frame lock is held.
+    // Whether breaks are due behind a frame that has gone out. Only the frame lock is held.
     virtual bool UpdateBreakState(IUnknown* source, const Z_TIME& time) = 0;
+    // Their start, without a lock: the list repeats that frame while they open.
     virtual void StartDueBreaks(IUnknown* source) = 0;
 
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override = 0;

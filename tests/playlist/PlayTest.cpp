@@ -296,6 +296,32 @@ TEST_F(SlowFile, HoldsUpNoOtherClient) {
         }
 }
 
+TEST_F(SlowFile, TheLastPictureStaysUntilABreakIsOpen) {
+    const std::string clip = MakeClip({.frames = 50});
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("object::background", "");
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> item = list.Add(clip);
+    ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(clip), u"in=1 out=1.2", nullptr), S_OK);
+    beforeOpening = [record = list.record, film = item.As<IZObject>()] {
+        eZState state = eZS_Closed;
+        film->ObjectStateGet(&state);
+        if (state <= eZS_Closed) return;    // it is the film that opens
+        record.WaitUntil([](const std::vector<Record::Entry>& entries) {
+            return std::ranges::count(entries, 10, &Record::Entry::number) >= 5;
+        });
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    std::vector<int> numbers, expected;
+    for (const auto& frame : list.record.Frames())
+        if ((frame.flags & eZFF_Pause) != eZFF_Pause) numbers.push_back(frame.number);
+    for (auto [first, last] : {std::pair(0, 10), {25, 29}, {11, 49}})
+        for (int i = first; i <= last; ++i) expected.push_back(i);
+    EXPECT_EQ(numbers, expected);
+}
+
 TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
     TestList list;
     list.Set("rate_control", "1");
