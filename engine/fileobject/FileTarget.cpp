@@ -328,6 +328,7 @@ void CCoZFile::MakePresent(const WaitingTarget& target) {
     file->RemoveAttribute("path");
     SetTargetPath(target.path);
     ++presents_;
+    programme_.Take(target);    // last: until then who asks for the film's own range must not get this node's
 }
 
 // A copy, without the file information.
@@ -397,7 +398,6 @@ void CCoZFile::ReopenWaiting() {
 
 // In a turn, while it plays.
 HRESULT CCoZFile::GoToNext(const WaitingTarget& next) {
-    programme_.TakeNext();
     const HRESULT changed = ChangeReader(NextRequest::Restart, &next);
     if (!next.interruptedAt) TellFilmChanged();
     if (programme_.HasNext()) PrepareWaiting();
@@ -460,7 +460,6 @@ void CCoZFile::EndInterruption() {
     programme_.EndInterruptions();
     const std::optional<WaitingTarget> own = programme_.Own();
     if (!own || own->interruptedAt->position < 0) return;
-    programme_.TakeNext();
     MakePresent(*own);
     ApplyTarget(own->settings);
 }
@@ -560,8 +559,10 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
 // It can't be opened, and the present target is over. The object's own film stays that, for its next turn.
 void CCoZFile::LeaveOut(const WaitingTarget& target) {
     const std::optional<WaitingTarget> own = programme_.Own();
-    programme_.TakeNext();
-    if (own && own->file == target.file) MakePresent(target);
+    if (own && own->file == target.file)
+        MakePresent(target);
+    else
+        programme_.Take(target);
 }
 
 // The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `target`:

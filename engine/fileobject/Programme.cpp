@@ -39,9 +39,9 @@ void Programme::Queue(WaitingTarget target) {
     waiting_.push_back(std::move(target));
 }
 
-void Programme::TakeNext() {
+void Programme::Take(const WaitingTarget& target) {
     Hold hold(lock_);
-    if (!waiting_.empty()) waiting_.erase(waiting_.begin());
+    if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.erase(waiting_.begin());
 }
 
 void Programme::EndInterruptions() {

@@ -34,9 +34,9 @@ public:
     bool HasNext() const;
 
     void Interrupt(WaitingTarget present);
-    void Queue(WaitingTarget target);    // in place of the one that was queued
-    void TakeNext();                     // it is the present one now
-    void EndInterruptions();             // the own film is the next one
+    void Queue(WaitingTarget target);          // in place of the one that was queued
+    void Take(const WaitingTarget& target);    // if it is the next one, it waits no longer
+    void EndInterruptions();                   // the own film is the next one
     void Clear();
     void SetOption(std::string_view name, std::string_view value);    // a client means all targets of the object
 

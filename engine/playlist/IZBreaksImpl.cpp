@@ -139,6 +139,7 @@ BreakList::Range IZBreaksImpl::GetBreakRange() {
     if (out <= in) out = std::max(duration + std::min(out, 0.0), in);    // a negative one counts back from the end
     Z_VID_PROPS video{};
     Owner().FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
+    if (Owner().InterruptedAt()) return breaks_.GetRange();    // all this is that of another target
     const bool isRelative = ReadOption(Owner().Tree(), item_options::kRelativeBreaks);
     return {.in = ToRefTime(in),
             .out = ToRefTime(out),
@@ -149,7 +150,6 @@ BreakList::Range IZBreaksImpl::GetBreakRange() {
 
 void IZBreaksImpl::ResortBreak() {
     std::vector<BreakList::Entry> entries = breaks_.Entries();
-    if (entries.empty()) return;
     for (BreakList::Entry& entry : entries) {
         entry.duration = entry.item->GetItemPlayDuration();
         entry.hasClockTime = entry.item->StartTime().Get().type == eZST_Specified;

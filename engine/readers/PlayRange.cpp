@@ -79,6 +79,7 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
     Z_VID_PROPS video{};
     if (auto format = QueryFor<IZFormat>(inner.Get())) format->FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
     next.inputRate = video.dblRate;
+    if (owner_.InterruptedAt()) return CalcPlayRange(scope);    // just now
 
     Hold hold(lock_);
     values_ = next;

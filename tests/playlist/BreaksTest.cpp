@@ -404,6 +404,22 @@ TEST_P(BreaksAndJumps, PositionsLeadIntoThemAndOutOfThem) {
     }
 }
 
+TEST(BreaksPlay, KeepTheirPlacesWhileNewsInterruptTheItem) {
+    for (const bool seeks : {false, true}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 49));
+        AddFilm(item, 0.4, 100);
+        AddFilm(item, 1.6, 110);
+        AtPicture(list, 5, [&] {
+            const std::string news = "change_type=break " + Pictures(200, 204);
+            EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+            EXPECT_EQ(seeks ? list.playlist->PlaylistPosSet(0, 0.52, 0) : S_OK, S_OK);
+        });
+        EXPECT_EQ(list.Play(),
+                  seeks ? "0-5 103-104 11-40 110-114 41-49" : "0-5 200-204 6-10 100-104 11-40 110-114 41-49");
+    }
+}
+
 TEST(BreaksPlay, AStartGoesOnInTheBreakThatWasStopped) {
     OnePass list;
     AddFilm(list.Add(LongFilm(), Pictures(0, 19)), 0.4, 100);
