@@ -62,7 +62,8 @@ StartedItem::StartedItem(const Item& item) {
     }
 }
 
-StartedItem ItemStarter::StartItem_I(Item item, From from, double position, bool wraps, When when) {
+StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When when) {
+    const bool wraps = when == When::Ahead || list_.IsLoop();    // the next item is prepared round the end in any list
     for (int32_t attempts = -1; item; --attempts) {
         {
             ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
@@ -239,7 +240,7 @@ void ItemStarter::PrepareNext(const Item& item) {
     StartedItem started;
     if (PropsGetIntByName(list_.owner.Tree().FindPropsNode("object"), list_options::kInitNext.path,
                           list_options::kInitNext.absent) != 0) {
-        started = StartItem_I(item, From::Start, 0, true, When::Ahead);
+        started = StartItem_I(item, From::Start, 0, When::Ahead);
         if (!started) return;
     }
     if (started.Get() != item && IsRemote(item)) {    // which may still come; until then there is another one

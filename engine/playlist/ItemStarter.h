@@ -49,10 +49,10 @@ public:
         Now,
         Ahead,    // of its turn
     };
-    // Starts the item, or else the next one that can be started. Empty when none can. "openfailed" is fired for each
-    // item that is passed over because it can't be opened. An object that is on air is left as it is, for the switch.
-    StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, bool wraps = true,
-                            When when = When::Now);
+    // Starts the item, or else the next one that can be started. Empty when none can, up to the end of the list unless
+    // that loops. "openfailed" is fired for each item that is passed over because it can't be opened. An object that is
+    // on air is left as it is, for the switch.
+    StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, When when = When::Now);
     void ReportOpenFailure(const ItemList::Item& item, HRESULT why);
     bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.

@@ -44,22 +44,24 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     ApiHold api(list_.locks, "PlaylistPosSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     PropertyTree& options = list_.owner.Tree();
-    if (index < 0) {
-        const double duration = ToSeconds(list_.items.Duration()), out = ReadOption(options, list_options::kOut);
-        if (out > 0) time = std::min(time, out - kMargin);    // no picture that plays begins there
-        if (out > 0 && duration > 0 && time > 0) {
-            const auto passes = static_cast<int32_t>(std::min(time / duration, 1e9));
-            time -= passes * duration;
-            list_.items.SetLoopCount(passes);
-        }
-        return PlaylistPosSet_I(nullptr, std::max(time, 0.0));
+    const Item target = index >= 0 ? list_.items.At(index) : Item();
+    int32_t passes = 0;
+    if (target) {
+        if (time >= 0 && target->ListOffset() < ToRefTime(ReadOption(options, list_options::kIn)))
+            return PLAYLIST_E_BEFORE_IN;
+    } else if (index >= 0) {
+        return Z_E_INDEX;
+    } else if (const double out = ReadOption(options, list_options::kOut); out > 0) {
+        time = std::min(time, out - kMargin);    // no picture that plays begins there
+        const double duration = ToSeconds(list_.items.Duration());
+        if (duration > 0 && time > 0) passes = static_cast<int32_t>(std::min(time / duration, 1e9));
+        time -= passes * duration;
     }
-    const Item target = list_.items.At(index);
-    if (!target) return Z_E_INDEX;
-    if (time >= 0 && target->ListOffset() < ToRefTime(ReadOption(options, list_options::kIn)))
-        return PLAYLIST_E_BEFORE_IN;
-    list_.items.SetLoopCount(0);
-    return PlaylistPosSet_I(target->Identity(), std::max(time, 0.0));
+    const int32_t before = list_.items.LoopCount();
+    list_.items.SetLoopCount(passes);
+    const HRESULT hr = PlaylistPosSet_I(target ? target->Identity() : nullptr, std::max(time, 0.0));
+    if (FAILED(hr)) list_.items.SetLoopCount(before);
+    return hr;
 }
 
 HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time) {
@@ -122,11 +124,15 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (!object && isBackwards) wanted.time = std::max<int64_t>(wanted.time, 1);
     const ItemTime goal = FindGoal(wanted);
     if (!goal.item) return PLAYLIST_E_NO_NEXT;
-    list_.play.ForgetEnd();
-    list_.play.AwaitStart(nullptr);
+    PlayControl::Leaving leaving(list_.play);
+    const HRESULT hr = GoTo(goal, time >= 0, starts);
+    if (FAILED(hr)) leaving.Undo();
+    return hr;
+}
 
+HRESULT ListPosition::GoTo(const ItemTime& goal, bool hasTime, bool starts) {
     const Item current = list_.items.Current();
-    if (time < 0) {
+    if (!hasTime) {
         if (goal.item == current) return S_FALSE;
         goal.item->Record()->cue.MarkSeeked();    // a nested list has chosen its position itself
         return list_.next.NextItemCore(goal.item, {.starts = starts});

@@ -28,7 +28,6 @@ ListRules::ListRules(PropertyTree& options)
     : onNext(
           PropsGetEnum(options.FindPropsNode(), list_options::kOnNext.path, {"pause_out", "pause_in", "stop"}, None)),
       isDynamic(ReadOption(options, list_options::kDynamic)),
-      loops(ReadOption(options, list_options::kLoop)),
       out(ReadOption(options, list_options::kOut)) {}
 
 }    // namespace nolvaret

@@ -28,8 +28,7 @@ struct ListRules {
 
     enum OnNext { None = -1, PauseOut, PauseIn, Stop } onNext;    // forced upon every item
     bool isDynamic;                                               // what has played leaves the list
-    bool loops;
-    double out;    // seconds of list time until which it loops in any case; 0: none
+    double out;                                                   // seconds of list time at which it ends; 0: none
 };
 
 }    // namespace nolvaret

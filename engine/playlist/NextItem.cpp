@@ -86,7 +86,7 @@ HRESULT NextItem::MoveOn(bool endList) {
     const bool isNewPass = !list_.items.FindNextPlayable(current, false);
     if (rules.out > 0 && isNewPass) list_.items.SetLoopCount(list_.items.LoopCount() + 1);
     const Item next = list_.items.FindNextPlayable(current, true);
-    Where where{.wraps = Loops(rules), .inTurn = true};
+    Where where{.inTurn = true};
     if (const int64_t in = next && isNewPass ? list_.items.InPoint() - next->ListOffset() : 0;
         in > 0 && list_.owner.PlaybackRate() > 0) {
         where.given = true;
@@ -100,14 +100,10 @@ HRESULT NextItem::MoveOn(bool endList) {
     return hr;
 }
 
-bool NextItem::Loops(const ListRules& rules) const {
-    return rules.loops || rules.out > ToSeconds(list_.timecode.ListTime());
-}
-
 bool NextItem::IsLast(const ListRules& rules) const {
     const Item current = list_.items.Current();
     if (list_.items.FindNextPlayable(current, false)) return false;
-    return !Loops(rules) || (list_.items.Count() == 1 && (rules.isDynamic || current->IsEmptyPlaylistItem()));
+    return !list_.IsLoop() || (list_.items.Count() == 1 && (rules.isDynamic || current->IsEmptyPlaylistItem()));
 }
 
 HRESULT NextItem::EndList(const ListRules& rules) {
@@ -202,7 +198,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     using From = ItemStarter::From;
     BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.seconds > 0 ? where.seconds : -1);
     const From from = point.inItem > 0 ? From::Position : From::Start;
-    const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem), where.wraps);
+    const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem));
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
 
     if (started.Get() != target) point = {.isStart = true, .inItem = point.inItem};
@@ -309,9 +305,8 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
 }
 
 HRESULT NextItem::GoOnWithCommand(const Item& command) {
-    const ListRules rules(list_.owner.Tree());
-    const HRESULT hr = NextItemCore(command, {.wraps = Loops(rules), .starts = true});
-    return FAILED(hr) ? EndList(rules) : hr;
+    const HRESULT hr = NextItemCore(command, {.starts = true});
+    return FAILED(hr) ? EndList(ListRules(list_.owner.Tree())) : hr;
 }
 
 // Commands have moved the list to where nothing plays, and would do so for ever.

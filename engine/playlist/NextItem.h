@@ -30,12 +30,11 @@ public:
     struct Where {
         bool given = false;     // else the item goes on from where it is
         double seconds = -1;    // of its play time; below 0: where it begins
-        bool wraps = true;      // when nothing up to the end of the list can be started, it begins again
         bool inTurn = false;    // the list has come to it by playing
         bool starts = false;    // the list is about to: commands are executed although it is stopped
     };
-    // Makes this the current item, or the next one that can be started, and puts it on air if the list plays. Commands
-    // on the way are executed. S_FALSE: one of them keeps the list where it is.
+    // Makes this the current item, or the next one that can be started (see ItemStarter::StartItem_I), and puts it on
+    // air if the list plays. Commands on the way are executed. S_FALSE: one of them keeps the list where it is.
     HRESULT NextItemCore(ItemList::Item target, Where where);
     // The same for the item whose turn it is, unless it has a start time: then its rule decides, see WaitRule.
     // PLAYLIST_S_WAITS: the list has paused or stopped where it was.
@@ -56,7 +55,6 @@ private:
     WaitRule RuleNow(const ItemList::Item& item) const;
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
 
-    bool Loops(const ListRules& rules) const;
     bool IsLast(const ListRules& rules) const;
     HRESULT EndList(const ListRules& rules);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);

@@ -194,11 +194,25 @@ HRESULT PlayControl::GoOnWithCommand(const Item& command) {
     const uint64_t orders = orders_;
     const HRESULT hr = list_.next.GoOnWithCommand(command);
     if (hr == PLAYLIST_E_END) {
-        list_.owner.Output().SetRunState_I(0, eRS_Running);
         ListEnded();
         return S_OK;
     }
     return FAILED(hr) || orders != orders_ ? hr : SetPlayState_I(-1);    // unless it has paused or stopped the list
+}
+
+HRESULT PlayControl::EndWait() {
+    ForgetEnd();
+    const HRESULT hr = list_.next.MoveOn(true);
+    if (hr != PLAYLIST_E_END) return hr;
+    ListEnded();
+    return S_OK;
+}
+
+// A command or a handler on the way may have brought the list to another end, or to wait for another time.
+void PlayControl::Leaving::Undo() {
+    End none = End::None;
+    play_.end_.compare_exchange_strong(none, end_);
+    if (!play_.awaited_.Get()) play_.AwaitStart(awaited_);
 }
 
 bool PlayControl::StandsAtEnd() const {
@@ -212,14 +226,14 @@ HRESULT PlayControl::MoveOnAfterPause() {
     if (!current || !(isPending || current->IsCommand())) return S_OK;
     if (isPending && (ended_.IsOver() || current->GoesOnBehindItsEnd())) return S_OK;    // a client has set more
     const HRESULT hr = list_.next.MoveOn(false);
-    if (hr != PLAYLIST_E_END) return hr;
-    list_.owner.Output().SetRunState_I(0, eRS_Running);    // or the background would stand still
-    ListEnded();
+    if (hr == PLAYLIST_E_END) ListEnded();
     return hr;
 }
 
 void PlayControl::ListEnded() {
-    list_.owner.Output().TimedStopSet_I(0);    // of a command behind the last item
+    AwaitStart(nullptr);
+    list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
+    list_.owner.Output().TimedStopSet_I(0);                // of a command behind the last item
     end_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object") ? End::Rewinds : End::Stopped;
     PassEndUp();
     auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };

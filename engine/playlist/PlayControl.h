@@ -28,6 +28,8 @@ public:
     HRESULT PlayPendingNext();
     // The start time of a command has come that the list waits for.
     HRESULT GoOnWithCommand(const ItemList::Item& command);
+    // That of an item has come, but neither it nor one behind it can play.
+    HRESULT EndWait();
 
     bool StandsAtEnd() const;    // the list pauses there; any thread
 
@@ -51,6 +53,8 @@ public:
     void EndVainWait();
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
     void ForgetEnd() { end_ = End::None; }
+    // The same before a seek, which also ends the wait for a start time. When it fails the list stays where it was.
+    class Leaving;
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart(double pauseSeconds);
@@ -92,6 +96,18 @@ private:
     uint64_t endCount_ = 0;    // ends of the list
     Stretch stoppedIn_;        // of a nested list that was on air
     std::atomic<int> openingFirst_{0};
+};
+
+class PlayControl::Leaving {
+public:
+    explicit Leaving(PlayControl& play)
+        : play_(play), end_(play.end_.exchange(End::None)), awaited_(play.awaited_.Exchange(nullptr)) {}
+    void Undo();
+
+private:
+    PlayControl& play_;
+    const End end_;
+    const ItemList::Item awaited_;
 };
 
 }    // namespace nolvaret

@@ -23,6 +23,11 @@ bool IsCurrentItem(const Item& item, IUnknown* object) {
 
 Item PlaylistParts::GetShownItem() { return owner.ListState() == eZS_Stopped ? items.Background() : GetPlayingItem(); }
 
+bool PlaylistParts::IsLoop() {
+    return ReadOption(owner.Tree(), list_options::kLoop) ||
+           ReadOption(owner.Tree(), list_options::kOut) > ToSeconds(timecode.ListTime());
+}
+
 bool PlaylistParts::PlaylistContainsItem(IUnknown* source) {
     return IsCurrentItem(IsPlaying() ? items.Current() : items.Background(), source);
 }

@@ -73,7 +73,7 @@ public:
 
     // ---- What several parts ask ----
     bool IsPlaying() { return owner.ListState() > eZS_Stopped; }
-    bool IsLoop() { return ReadOption(owner.Tree(), list_options::kLoop); }
+    bool IsLoop();    // it begins again behind its last entry; one that ends at a time does so until then
     CCoZItem::ListRate Rate() {
         return [this] { return owner.PlaybackRate(); };
     }

@@ -30,9 +30,8 @@ public:
             if (!hold) return;
             isBreak = list_.items.IndexOf(item) < 0;
         }
-        started_ = isBreak
-                       ? list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead)
-                       : list_.starter.StartItem_I(item, ItemStarter::From::Start, 0, true, ItemStarter::When::Ahead);
+        started_ = isBreak ? list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead)
+                           : list_.starter.StartItem_I(item, ItemStarter::From::Start, 0, ItemStarter::When::Ahead);
     }
 
 private:
@@ -76,8 +75,9 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
     if (ComesByItself(item)) return S_OK;
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0);
-    const Item current = list_.items.Current();      // another one when the item can't be opened
-    if (FAILED(hr) && current != item) return hr;    // a list that waits on it must go on all the same
+    const Item current = list_.items.Current();    // another one when the item can't be opened
+    if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;
+    // A list that waits on the item must go on all the same.
     return current ? QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity()) : PLAYLIST_E_NO_CURRENT;
 }
 

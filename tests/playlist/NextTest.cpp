@@ -15,6 +15,7 @@ struct Films : OnePass {
         EXPECT_EQ(file->FilePosSet(-1, 0), S_OK);
     }
     void Skip(int film, bool skips = true) { items[film].As<IZProps>()->PropsSet(u"skip", skips ? u"true" : u"false"); }
+    void Lose(int film) { EXPECT_TRUE(FAILED(items[film]->FileNameSet(u"/nowhere.mp4", u"force_close=true"))); }
     HRESULT GoTo(int film) { return playlist->PlaylistPosSet(forward ? film : 3 - film, forward ? 0 : 0.4, 0); }
 
     const bool forward;
@@ -67,6 +68,26 @@ const Change kChanges[] = {
          EXPECT_EQ(films.GoTo(2), PLAYLIST_E_NO_NEXT);
      },
      "0-9 20-29", "69-60 49-40"},
+    {"NothingElseWhenNothingOpensThere", false,
+     [](Films& films) {
+         films.Lose(2);
+         films.Lose(3);
+         EXPECT_EQ(films.GoTo(2), E_FAIL);
+     },
+     "0-9 20-29", "69-60 49-40"},
+    {"TheFirstOneOfALoopWhenNothingOpensThere", true,
+     [](Films& films) {
+         films.Lose(3);
+         EXPECT_EQ(films.GoTo(3), S_OK);
+         films.Set("loop", "false");
+     },
+     "0-4 0-9 20-29 40-49", "69-65 69-60 49-40 29-20"},
+    {"ItsEndWhenNothingOpensBehindWhatIsTakenOut", false,
+     [](Films& films) {
+         for (int film = 1; film < 4; ++film) films.Lose(film);
+         EXPECT_EQ(films.playlist->PlaylistRemove(films.items[0].Get()), S_OK);
+     },
+     "0-4", "69-65"},
     {"ItsEndWhenAllAreSkipped", true,
      [](Films& films) {
          for (int film = 0; film < 4; ++film) films.Skip(film);

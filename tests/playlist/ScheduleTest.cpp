@@ -458,6 +458,29 @@ TEST_F(Schedule, GoesOnWhenTheItemThatItPausesOnIsMissingByThen) {
     EXPECT_EQ(Pictures(), "0-4 10 20-24");
 }
 
+TEST_F(Schedule, DoesNotBeginAgainWhenTheLastItemIsMissingAtItsTime) {
+    for (const std::string rule : {"pause-out", "stop", "play"}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 5);
+        list.AddPictures(10, 40);
+        list.StartAt(list.Add("/nowhere.mp4"), "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        if (rule == "play")    // the film before it still does
+            list.WaitForPicture(15);
+        else
+            list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-39");
+        EXPECT_THAT(list.record.Events(), Contains("EOL").Times(1));
+    }
+}
+
 TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
     for (bool isSkipped : {false, true}) {
         ScheduledList list;
