@@ -3,6 +3,7 @@
 #include <nolvaret/Text.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "foundation/ValueText.h"
 #include "packer/IZPackerImpl.h"
@@ -31,17 +32,19 @@ bool BreakPlayer::IsForward() const { return list_.owner.PlaybackRate() > 0; }
 
 bool BreakPlayer::UpdateBreakState(IUnknown* source, const Z_TIME& time) {
     BreakList::Progress progress;
+    Item owner;
     {
         // A step holds the frames before it moves a cursor: a frame from before a seek never moves it back.
         auto isStale = [&] { return list_.locks.HoldsFrames() || IsDeliveryRecalled() || list_.HasLeft(source); };
         ListHold hold(list_.locks, LockMode::Read, "UpdateBreakState", isStale);
-        const Item owner = list_.items.Current();
+        owner = list_.items.Current();
         if (!hold || isStale() || owner->GetActiveItem() || owner->IsInterrupted()) return false;
         const bool isLast = (time.eFFlags & eZFF_Last) && !owner->IsPlaylistItem();
         progress = owner->Breaks().UpdateBreakState(time, IsForward(), isLast);
     }
     if (progress.hasJumped) Prepare();
-    return progress.isDue;
+    const auto due = progress.isDue ? owner->Breaks().FindDueBreak(IsForward()) : std::nullopt;
+    return due && (due->isCommand || !list_.starter.IsOnItsWay(due->item, std::abs(time.rtStartTime - due->key)));
 }
 
 void BreakPlayer::StartDueBreaks(IUnknown* source) {

@@ -24,6 +24,7 @@ constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before ano
 constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
+constexpr int64_t kLongestFill = 3 * kSecond;          // of a stream's buffer, before its first picture
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
 constexpr double kNoOffset = 1e9;                      // seconds, behind the end of any list
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
@@ -40,6 +41,12 @@ bool IsOpen(const Item& item) {
     if (phase != ePP_Opening) return phase == ePP_Stopped || phase == ePP_Running;
     eZState state = eZS_Closed;    // what plays and opens has lost its reader, and gets another one
     return SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped;
+}
+
+bool HasFrame(const Item& item) {
+    ComPtr<IZFrame> frame;
+    const auto object = item->InnerObject().As<IZObject>();
+    return object && SUCCEEDED(object->ObjectFrameGet(frame.Put(), u"max_wait=0 pixel_format=default"));
 }
 
 // Also those of its breaks.
@@ -293,6 +300,15 @@ bool ItemStarter::HasJustFailed(const Item& item) const {
     return item->Record()->opening.Get().HasFailed() && IsClosed(item);
 }
 
+bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
+    if (!IsRemote(item)) return false;
+    if (!IsMissing(item)) return late < kLongestFill && !HasFrame(item);
+    const ItemOpening::State before = item->Record()->opening.Get();
+    const bool hasJustEnded = before.WasTried() && !before.IsOver(kTimeToOpen) && before.result != E_ABORT;
+    if (!before.HasFailed() && !hasJustEnded) OpenOnPool(item);
+    return item->Record()->opening.Get().isUnderWay;
+}
+
 // While one item takes long to open, the one behind it opens too, and then the next: a disk that doesn't answer costs
 // its time once, and not for each film that lies there.
 class ItemStarter::Behind {
@@ -514,7 +530,14 @@ void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd
             forward, owner->IsInBreak() ? BreakList::Search::Chained : BreakList::Search::Ahead);
     else if (const auto due = owner->Breaks().FindDueBreak(forward); due && !due->isCommand)
         next = due->item;
-    if (next) WaitWhileOpening(next, isOver, nullptr);
+    if (!next) return;
+    const auto turn = ItemOpening::Clock::now();
+    auto isComing = [&] {    // a later one than this is lost: its item is over
+        return isAtEnd && !isOver() && ItemOpening::Clock::now() - turn < kTimeToOpen && IsOnItsWay(next, 0);
+    };
+    if (isComing()) list_.owner.Output().RepeatWhile(list_.GetPlayingItem()->InnerObject().Get(), isComing);
+    while (isComing()) SleepMillisecond();
+    WaitWhileOpening(next, isOver, nullptr);
 }
 
 bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOver) {

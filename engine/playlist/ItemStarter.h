@@ -89,6 +89,9 @@ public:
     // It comes from a network or another object and isn't open, or has ended, and can't be rewound.
     static bool IsLate(const ItemList::Item& item);
     static bool IsClosed(const ItemList::Item& item);    // a film, a still or a nested list that isn't open
+    // A break that a network or another object sends is due, and its first picture isn't there yet: its item plays on
+    // until then. `late`: for how long it has been due, 100 ns.
+    bool IsOnItsWay(const ItemList::Item& item, int64_t late);
 
     // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.
     bool LeaveToOthers(const ItemList::Item& item) const;
