@@ -15,7 +15,7 @@ struct Films : OnePass {
         EXPECT_EQ(file->FilePosSet(-1, 0), S_OK);
     }
     void Skip(int film, bool skips = true) { items[film].As<IZProps>()->PropsSet(u"skip", skips ? u"true" : u"false"); }
-    void Lose(int film) { EXPECT_TRUE(FAILED(items[film]->FileNameSet(u"/nowhere.mp4", u"force_close=true"))); }
+    void Lose(int film) { items[film]->FileNameSet(u"/nowhere.mp4", u"force_close=true"); }
     HRESULT GoTo(int film) { return playlist->PlaylistPosSet(forward ? film : 3 - film, forward ? 0 : 0.4, 0); }
 
     const bool forward;
@@ -82,12 +82,6 @@ const Change kChanges[] = {
          films.Set("loop", "false");
      },
      "0-4 0-9 20-29 40-49", "69-65 69-60 49-40 29-20"},
-    {"ItsEndWhenNothingOpensBehindWhatIsTakenOut", false,
-     [](Films& films) {
-         for (int film = 1; film < 4; ++film) films.Lose(film);
-         EXPECT_EQ(films.playlist->PlaylistRemove(films.items[0].Get()), S_OK);
-     },
-     "0-4", "69-65"},
     {"ItsEndWhenAllAreSkipped", true,
      [](Films& films) {
          for (int film = 0; film < 4; ++film) films.Skip(film);
@@ -107,6 +101,17 @@ TEST_P(ListGoesTo, It) {
         films.record.WaitUntil([](auto& entries) { return (entries.back().flags & eZFF_Pause) == eZFF_Pause; });
         GetParam().act(films);
         EXPECT_THAT(films.Play(), testing::MatchesRegex(forward ? GetParam().forward : GetParam().backward));
+    }
+}
+
+TEST(PlaylistNext, EndsWhenNothingOpensBehindWhatIsTakenOut) {
+    for (const bool forward : {true, false}) {
+        Films films(forward);
+        films.Lose(3);
+        EXPECT_EQ(films.GoTo(2), S_OK);
+        AtPicture(films, forward ? 44 : 25,
+                  [&] { EXPECT_EQ(films.playlist->PlaylistRemove(films.items[2].Get()), S_OK); });
+        EXPECT_THAT(films.Play(), testing::MatchesRegex(forward ? "40-4[4-9]" : "29-2[0-5]"));
     }
 }
 

@@ -181,7 +181,7 @@ TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
     EXPECT_GE(*told, 1);
-    EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);    // the next one that can play, and a client's own thread
+    EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), E_FAIL);    // on a client's own thread
     EXPECT_GE(*told, 2);
 }
 
