@@ -2,6 +2,9 @@
 
 #include <nolvaret/BStr.h>
 
+#include <algorithm>
+#include <utility>
+
 #include "exchange/SenderEnd.h"
 #include "playlist/ListOptions.h"
 #include "playlist/ListRules.h"
@@ -277,7 +280,7 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
     for (int32_t seen = 0; (*target)->IsCommand() && (list_.IsPlaying() || where.starts); ++seen) {
         const Item command = std::exchange(*target, nullptr);
         const uint64_t moves = list_.breaks.Moves();
-        const bool isDue = !isInTurn || list_.scheduler.TakeRun(command.Get());
+        const bool isDue = !isInTurn || (where.inTurn ? TakeTurn(command) : list_.scheduler.TakeRun(command.Get()));
         const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command);
         const Item current = list_.items.Current();
         const Item held = GetHeldItem(current);
@@ -307,6 +310,15 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
 HRESULT NextItem::GoOnWithCommand(const Item& command) {
     const HRESULT hr = NextItemCore(command, {.starts = true});
     return FAILED(hr) ? EndList(ListRules(list_.owner.Tree())) : hr;
+}
+
+bool NextItem::TakeTurn(const Item& command) {
+    const uint64_t moves = list_.breaks.Moves();
+    if (std::exchange(takenIn_, moves) != moves) taken_.clear();
+    const int32_t number = command->Record()->Number();
+    if (std::ranges::find(taken_, number) != taken_.end() || !list_.scheduler.TakeRun(command.Get())) return false;
+    taken_.push_back(number);
+    return true;
 }
 
 // Commands have moved the list to where nothing plays, and would do so for ever.

@@ -1,5 +1,7 @@
 // What the list does when an item has ended, and how it gets to another one.
 #pragma once
+#include <vector>
+
 #include "playlist/ItemStarter.h"
 
 namespace nolvaret {
@@ -63,6 +65,7 @@ private:
     HRESULT GoOnWithCurrent(const ItemList::Item& target, Where where);
     HRESULT SwitchTo(const ItemList::Item& item, Where where, const Begin& begin);
     HRESULT ExecuteCommands(ItemList::Item* target, Where where);
+    bool TakeTurn(const ItemList::Item& command);
     bool MovesInVain();
     void RemovePlayed(const ItemList::Item& item);
     HRESULT MakeCurrent(const ItemList::Item& item, Where where, const Begin& begin);
@@ -72,6 +75,10 @@ private:
     int running_ = 0;           // commands
     int vainMoves_ = 0;         // by commands, since the last picture
     uint64_t pictures_ = 0;     // at the last one of them
+    // Commands that have had their turn since the list was last moved, by ObjectRecord::Number: it comes to them again
+    // when it is started while it waits behind them for a start time.
+    std::vector<int32_t> taken_;
+    uint64_t takenIn_ = 0;    // BreakPlayer::Moves
 };
 
 }    // namespace nolvaret
