@@ -190,8 +190,12 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
         if (HRESULT hr = StartGiven(object); FAILED(hr)) return hr;
     } else if (!pattern || KindOf(order.object) != "command") {
         auto isKind = [&](std::string_view kind) { return pattern ? KindOf(order.object) == kind : Has(params, kind); };
-        auto isList = [&] { return isKind("playlist") || (!pattern && ReadPlaylistText(ToUtf8(order.path))); };
-        const std::string_view kind = isKind("live") ? "live" : isList() ? "playlist" : "file";
+        std::string_view kind = isKind("live") ? "live" : isKind("playlist") ? "playlist" : "file";
+        if (std::string text; kind == "file" && !pattern) {
+            const HRESULT hr = ReadPlaylistText(order, opening, &text);
+            if (FAILED(hr)) return hr;
+            if (hr == S_OK) kind = "playlist";
+        }
         if (HRESULT hr = CreateInnerObject(kind, &object); FAILED(hr)) return hr;
         if (!pattern) {
             PassFormats(container, object.Get());

@@ -12,6 +12,7 @@ struct ItemOrder {
     IUnknown* object = nullptr;    // plays it; or, with the parameter "copy", is only the pattern
     const char16_t* path = nullptr;
     const char16_t* params = nullptr;
+    bool isMedia = false;    // the path is known not to name a saved list
 };
 
 // How the item's object starts out.

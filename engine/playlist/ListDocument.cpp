@@ -2,14 +2,21 @@
 
 #include <nolvaret/Text.h>
 
+#include <chrono>
 #include <filesystem>
+#include <future>
 #include <map>
+#include <memory>
+#include <optional>
 
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextDecoding.h"
 #include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/File.h"
+#include "platform/system/WorkPool.h"
 #include "playlist/ListContent.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/XmlReader.h"
@@ -21,6 +28,7 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
+constexpr std::chrono::seconds kUsualLook{1};
 constexpr uintmax_t kMaxSize = 1 << 30;
 constexpr size_t kBeginning = 10'240;    // bytes that tell a list from media
 
@@ -31,11 +39,13 @@ std::string ReadText(const std::string& path, size_t limit = 0) {
     return SUCCEEDED(ReadFile(path, bytes, limit)) ? DecodeTextBytes(bytes) : std::string();
 }
 
+bool IsNamedAsList(const std::string& path) { return FindNameIndex({".zpl", ".z-list"}, FindFileExtension(path)) >= 0; }
+
 bool IsListFile(const std::string& path) {
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error) || std::filesystem::file_size(path, error) > kMaxSize)
         return false;
-    if (FindNameIndex({".zpl", ".z-list"}, FindFileExtension(path)) >= 0) return true;
+    if (IsNamedAsList(path)) return true;
     const std::string beginning = ReadText(path, kBeginning);
     return Contains(beginning, "<file ") && Contains(beginning, " path=");
 }
@@ -44,6 +54,18 @@ bool IsListFile(const std::string& path) {
 bool IsXmlText(const std::string& target) {
     std::error_code error;
     return Contains(target, "<") && Contains(target, ">") && !std::filesystem::exists(target, error);
+}
+
+// What a film with these parameters has to open.
+std::chrono::milliseconds LimitOfOpening(const ItemOrder& order) {
+    ComPtr<IZObject> film;
+    std::string limit;
+    if (SUCCEEDED(CreateInnerObject("file", &film)))
+        PropsGetAny(film.Get(), std::string("file::").append(target_options::kOpenFileWait.path), &limit);
+    const XMLNodePtr params = XMLParse::CreateNode("param");
+    XMLParse::ParseAttributes(params, ToUtf8(order.params), {.bareNames = true});
+    params->GetAttribute(target_options::kOpenFileWait.path, &limit);
+    return std::chrono::milliseconds(ParseIntOrBool(limit, target_options::kOpenFileWait.declared));
 }
 
 // Counts the objects from 1, so that the same list gives the same document. A nested list has done so for its own.
@@ -58,10 +80,22 @@ void Renumber(const XMLNodePtr& parent, std::map<int32_t, int32_t>* numbers) {
 
 }    // namespace
 
-std::optional<std::string> ReadPlaylistText(const std::string& target) {
-    if (IsXmlText(target)) return target;
-    if (IsListFile(target)) return ReadText(target);
-    return std::nullopt;
+HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, std::string* text) {
+    if (order.isMedia) return S_FALSE;
+    const std::string path = ToUtf8(order.path);
+    const auto found = std::make_shared<std::optional<std::string>>();
+    const std::future<void> look = StartWork([path, found] {
+        if (IsXmlText(path))
+            *found = path;
+        else if (IsListFile(path))
+            *found = ReadText(path);
+    });
+    auto isOver = [&](std::chrono::milliseconds limit) { return look.wait_for(limit) == std::future_status::ready; };
+    const bool mayTakeLong = opening != Opening::Closed || IsNamedAsList(path);
+    if (!isOver(kUsualLook) && !(mayTakeLong && isOver(LimitOfOpening(order) - kUsualLook))) return Z_E_TIMEOUT;
+    if (!*found) return S_FALSE;
+    *text = std::move(**found);
+    return S_OK;
 }
 
 HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePtr& params) {

@@ -1,16 +1,18 @@
 // The items of a list and its background in a document.
 #pragma once
-#include <optional>
+#include <string>
 
+#include "playlist/ItemCreation.h"
 #include "playlist/ItemList.h"
 
 namespace nolvaret {
 
 class PlaylistParts;
 
-// The document that a target is, if it names no media: an XML text, or a file of one. A file needs the extension ".zpl"
-// or ".z-list", or to begin like a list.
-std::optional<std::string> ReadPlaylistText(const std::string& target);
+// The document that a target is: an XML text, or a file of one, which has the extension ".zpl" or ".z-list" or begins
+// like a list. S_FALSE: it names media. Z_E_TIMEOUT: its disk hasn't answered for as long as a film has to open; for
+// one that isn't opened now, which needn't wait, that is a second.
+HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, std::string* text);
 
 class ListDocument {
 public:

@@ -40,12 +40,18 @@ struct ListEditor::Removed {
 HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* item) {
     const std::string path = ToUtf8(order.path);
     ReportAdded("addfile", order);
-    if (!IsNestedList(order.params) && !ResolveInnerObject(order.object))
-        if (auto text = ReadPlaylistText(path)) return list_.document.AddItemsOf(path, *text, index, item);
-
     const bool probes = ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object");
+    const Opening opening = probes ? Opening::Open : Opening::Closed;
+    ItemOrder entry = order;
+    if (!IsNestedList(order.params) && !ResolveInnerObject(order.object)) {
+        std::string text;
+        const HRESULT hr = ReadPlaylistText(order, opening, &text);
+        if (hr == S_OK) return list_.document.AddItemsOf(path, text, index, item);
+        if (FAILED(hr) && probes) return hr;
+        entry.isMedia = true;
+    }
     Item made;
-    HRESULT hr = CreateItemObject(order, probes ? Opening::Open : Opening::Closed, list_.owner.Identity(), &made);
+    HRESULT hr = CreateItemObject(entry, opening, list_.owner.Identity(), &made);
     if (FAILED(hr)) return hr;
     made->UpdateRange(PlayRange::Scope::NewItem);
     if (list_.owner.PlaybackRate() < 0) made->Record()->cue.MarkMoved();    // it stands at its in point

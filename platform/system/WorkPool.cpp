@@ -5,7 +5,9 @@
 #include <deque>
 #include <exception>
 #include <map>
+#include <memory>
 #include <thread>
+#include <utility>
 
 #include "platform/system/ComCall.h"
 #include "platform/system/Lock.h"
@@ -129,6 +131,12 @@ private:
 }    // namespace
 
 void QueueWork(Work work) { Pool::Get().Queue(std::move(work)); }
+
+std::future<void> StartWork(Work work) {
+    const auto task = std::make_shared<std::packaged_task<void()>>(std::move(work));
+    QueueWork([task] { (*task)(); });
+    return task->get_future();
+}
 
 void QueueWorkAfter(std::chrono::nanoseconds delay, Work work) {
     Pool::Get().QueueAt(Clock::now() + delay, std::move(work));
