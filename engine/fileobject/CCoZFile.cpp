@@ -152,8 +152,10 @@ std::string NameFromTarget(std::string_view target) {
     return name;
 }
 
-// A document is read wherever it then is, so a file in it can't be one "of the present folder".
+// A document is read wherever it then is, so a file in it can't be one "of the present folder". The disk of any other
+// one isn't asked: it may not answer.
 std::string WithItsFolder(const std::string& target) {
+    if (std::filesystem::path(target).is_absolute()) return target;
     std::error_code error;
     const bool isFile = IsImageFileName(target) != ImageKind::Drawn && std::filesystem::exists(target, error);
     return isFile ? FullPath(target) : target;
