@@ -567,6 +567,8 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
 bool ItemStarter::KeepsItemsOpen() { return ReadOption(list_.owner.Tree(), list_options::kInitNext, "object") > 1; }
 
 bool ItemStarter::IsNeeded(const Item& item) const {
+    // A nested list keeps its slots while it is closed, until its next turn.
+    if (list_.owner.ListState() <= eZS_Closed && list_.owner.Output().GetInternalReceiver() != 0) return false;
     const Item current = list_.items.Current();
     for (const Item& needed : {current, ActiveForm(current), list_.items.Next(), reserve_.Get()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;

@@ -125,6 +125,18 @@ TEST(BroadcastDay, ComesBackFromAShortFile) {
         EXPECT_THAT(again.Utf8(), testing::HasSubstr(part));
 }
 
+TEST(BroadcastDay, KeepsNoFilmOpenInNestedListsThatComeLater) {
+    Station station;
+    const std::string film = "<file path='" + MakeClip({.frames = 50}) + "' in='1' out='1.2'/>";
+    for (int i = 0; i < 2; ++i) station.AddPictures(0, 10);
+    std::vector<ComPtr<IZItem>> films(10);
+    for (ComPtr<IZItem>& first : films)
+        station.Add(film, "playlist").As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+    for (const ComPtr<IZItem>& first : films)
+        for (eZState state = eZS_Running; state > eZS_Closed; first.As<IZFile>()->FileStateGet(&state, nullptr))
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 // It tells no durations: they are known only when the files are open.
 TEST(BroadcastDay, ComesFromAPlayoutDocument) {
     Station station;
