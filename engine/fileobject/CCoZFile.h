@@ -75,6 +75,7 @@ public:
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
     HRESULT FilmResume_I() override;
+    HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
 
     // ---- One answer for all parts ----

@@ -12,6 +12,8 @@ struct IZOwnFilm_I : IUnknown {
     virtual HRESULT FilmPosGet_I(double* position) = 0;
     // Interruptions are over, and the film goes on. S_FALSE: it does already, or it hasn't begun.
     virtual HRESULT FilmResume_I() = 0;
+    // S_OK: something waits behind what plays, interrupted or queued. Any thread may ask; it never waits.
+    virtual HRESULT FilmHasNext_I() = 0;
     // What plays has ended, and that was told; or `isLost`: it gives no more frames. S_OK: the object goes on with what
     // waits behind it. S_FALSE: nothing does.
     virtual HRESULT FilmNext_I(bool isLost) = 0;

@@ -202,6 +202,11 @@ std::optional<double> CCoZItem::InterruptedAt() {
     return film && film->FilmPosGet_I(&position) == S_OK ? std::optional(position) : std::nullopt;
 }
 
+bool CCoZItem::HasWaitingTarget() const {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmHasNext_I() == S_OK;
+}
+
 bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     return film && film->FilmNext_I(isLost) == S_OK;

@@ -108,7 +108,8 @@ public:
     // stay the film's; to a client IZFile speaks of what plays.
     bool IsInterrupted() const;
     std::optional<double> InterruptedAt() override;    // the position of the film
-    // With another target that waits in its object: one that was queued since the end, or behind a lost feed any.
+    bool HasWaitingTarget() const;                     // in its object, behind what plays: interrupted or queued
+    // With that target: one that was queued since the end, or behind a lost feed any.
     bool GoesOnBehindItsEnd(bool isLost = false);
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     ePlayPhase Phase() const;

@@ -55,6 +55,7 @@ public:
     // ---- IZOwnFilm_I, IZFilmPlayer_I ----
     HRESULT FilmPosGet_I(double* position) override;
     HRESULT FilmResume_I() override { return S_FALSE; }    // its items do that
+    HRESULT FilmHasNext_I() override { return S_FALSE; }
     HRESULT FilmNext_I(bool) override { return S_FALSE; }
     HRESULT FilmChanged_I(IUnknown* source) override;
 

@@ -286,7 +286,7 @@ bool ItemStarter::CanPlay(const Item& item) const {
 bool ItemStarter::HasSubstitute(const Item& playing) const {
     if (!IsRemote(playing)) return false;
     const Item current = list_.items.Current();
-    if (playing->IsBreak() || playing->IsInterrupted()) return true;    // its item goes on, or its film
+    if (playing->IsBreak() || playing->HasWaitingTarget()) return true;    // its item goes on, or the same one
     const std::vector<Item> candidates = FindCandidates(FindNext(current));
     return !candidates.empty() && candidates.back() != current && CanPlay(candidates.back());
 }

@@ -52,6 +52,19 @@ TEST(RemoteItem, GivesWayToTheFilmThatItInterrupts) {
     }
 }
 
+TEST(RemoteItem, GivesWayToTheFilmThatIsQueued) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
+    OnePass list;
+    const ComPtr<IZItem> feed = list.Add(sender.Url(), "read_url.max_wait=300 open_url.max_wait=3600000");
+    AtPicture(list, 20, [&] {
+        const std::string film = "change_type=next " + Pictures(100, 104);
+        EXPECT_EQ(feed.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(film)), S_OK);
+        sender.StopListening();
+    });
+    const std::string runs = list.Play();
+    EXPECT_TRUE(runs.ends_with("100-104")) << runs;
+}
+
 // A second connection would begin somewhere else, and many senders take only one.
 TEST(RemoteItem, GetsAnotherLanguageOverTheSameConnection) {
     stream_server::Server sender(
