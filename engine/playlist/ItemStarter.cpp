@@ -181,6 +181,7 @@ void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why) {
 
 HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     if (item->IsEmptyPlaylistItem()) return E_FAIL;
+    if (from != From::WhereItIs) list_.owner.Output().Transition().TransitionFree(item->InnerObject().Get());
     const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
     item->FollowRate(list_.Rate());
     // What another object sends runs on while the item waits for its turn.
@@ -243,6 +244,9 @@ void ItemStarter::InitNext(const Item& item) {
 void ItemStarter::PrepareNext(const Item& item) {
     if (!IsNeeded(item) && !KeepsItemsOpen()) return Deactivate(item, false);
     if (list_.items.Current() == item) return;
+    // Another item plays the same object, and is just being faded out.
+    auto again = list_.UnlessGone([this, item] { PrepareNext(item); });
+    if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
     if (const Item before = reserve_.Exchange(nullptr); before && before != item) Deactivate(before, false);
     StartedItem started;
     if (PropsGetIntByName(list_.owner.Tree().FindPropsNode("object"), list_options::kInitNext.path,

@@ -381,7 +381,9 @@ void NextItem::SettleNext(const Item& previous) {
     // Two items that take turns: the one that has just ended is still open, unless a transition has taken its object.
     eZState state = eZS_Closed;
     if (following == previous) following->ObjectStateGet(&state);
-    if (state > eZS_Closed && !following->IsEmptyPlaylistItem() && !ItemStarter::IsLate(following))
+    const bool isFree = list_.owner.Output().Transition().TransitionHasItem(following->InnerObject().Get()) ==
+                        TransitionSlot::Outgoing::None;
+    if (isFree && state > eZS_Closed && !following->IsEmptyPlaylistItem() && !ItemStarter::IsLate(following))
         following->CueToStart(list_.Rate());
     else
         list_.starter.InitNextLater(following);

@@ -163,6 +163,10 @@ void TransitionSlot::Rest(const std::shared_ptr<Run>& run) {
     LetGo(run);
 }
 
+void TransitionSlot::TransitionFree(IUnknown* object) {
+    if (const std::shared_ptr<Run> run = FindFrom(object)) Rest(run);
+}
+
 // ---- Per frame ----
 
 HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) {

@@ -44,6 +44,10 @@ public:
     // When it returns, the outgoing object is disconnected and neither side waits any more.
     void TransitionRelease();
 
+    // Before this object goes on air again or is seeked for that: a transition that still runs from it keeps its last
+    // picture.
+    void TransitionFree(IUnknown* object);
+
     // ---- Per frame. The frame is the caller's own; `output` says what a frame without picture or sound gets ----
 
     // Takes a frame of the outgoing object, and returns when the next one is wanted. TRANSITION_E_OTHER_SOURCE: it is

@@ -368,6 +368,26 @@ TEST(Transition, ThatFollowsAnotherBeginsWithWhatIsOnAir) {
     }
 }
 
+// While it fades out there, it isn't got ready for the other item.
+TEST(Transition, AnObjectThatTwoItemsShareBeginsAnewAfterAJump) {
+    MixingList list;
+    list.Set("setpos_transition", "true");
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> first = list.Add(Grey(60, 0, 60));
+    list.AddFading(Grey(200, 0, 60));
+    ComPtr<IUnknown> shared;
+    first->ItemInnerGet(shared.Put());
+    ComPtr<IZItem> last;
+    int32_t index = -1;
+    ASSERT_EQ(list.playlist->PlaylistAdd(shared.Get(), u"", u"", &index, last.Put()), S_OK);
+    list.onShown = [&](size_t number) {
+        if (number == 20) list.playlist->PlaylistPosSet(1, 0, 0);
+        if (number == 50) list.playlist->PlaylistPosSet(2, 0, 0);
+    };
+    list.PlayToEnd();
+    EXPECT_EQ(list.From(-1).size(), 60);
+}
+
 TEST(Transition, FromTheBackgroundAndBackAtAStopAndAtTheEnd) {
     for (const bool stops : {true, false}) {
         MixingList list;
