@@ -186,6 +186,7 @@ private:
     void PassRate();
     bool ContinueFromLastFrame();
     bool GoBesideLastFrame();
+    void ShowLastFrameAnew();
     void PrepareNextAnew();
 
     // ---- From the output, on the delivering thread ----

@@ -28,6 +28,7 @@ namespace {
 
 constexpr double kMargin = 0.003;                      // seconds: rounded times still fall into their frame
 constexpr double kSlowest = 0.01;                      // a lower rate is a pause
+constexpr double kNormal = 1.01;                       // a higher one leaves out pictures, and others stand longer
 constexpr double kCrawl = 0.1;                         // below it a frame stands for so long that a new rate ends it
 constexpr std::chrono::seconds kLongestStand{2};       // of a last picture, for a client's new target
 constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
@@ -341,6 +342,8 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         if (turned) PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
         if (std::abs(before) < kCrawl && std::abs(rate) >= kCrawl && GetState() == eZS_Running)
             GoBesideLastFrame();
+        else if (std::abs(before) > kNormal && StandsInPause(Identity()))
+            ShowLastFrameAnew();
         else if (turned)
             ContinueFromLastFrame();
         options_->playbackRate.Set(rate);
@@ -374,6 +377,11 @@ bool CCoZFile::GoBesideLastFrame() {
     const double frame = FrameDurationFromRate(InputRate(), 400000) / kSecond;
     reader->FilePosSet(position_ + (rate_ < 0 ? -frame : frame) + kMargin, 0);
     return true;
+}
+
+// As a single picture: behind the pause it would stand for those that high speed left out.
+void CCoZFile::ShowLastFrameAnew() {
+    if (ComPtr<IZFile> reader = readers_.Current().As<IZFile>()) reader->FilePosSet(position_ + kMargin, 0);
 }
 
 // In another direction what is prepared begins at its other end.

@@ -536,7 +536,7 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
         hr = object->ObjectClose();
     else if (auto packer = inner.As<IZPacker_I>())
         hr = packer->PackerClose_I();
-    Record()->cue.MarkClosed();
+    Record()->cue.MarkStale();
     if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, feedsItem);
     if (hasLeft) UnbindInner();
     if (const ComPtr<IUnknown> original = original_.Detach()) ReplaceInner(original.Get());

@@ -316,7 +316,8 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         ApiHold api(list_.locks, "FileRateSet");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
-        const bool turns = std::signbit(next) != std::signbit(rate_.exchange(next));
+        const double before = rate_.exchange(next);
+        const bool turns = std::signbit(next) != std::signbit(before);
         if (turns) list_.items.SetForward(next > 0);
         const Item current = list_.items.Current();
         if (current) current->FollowRate(list_.Rate());
@@ -325,7 +326,13 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
             // The item waits with a frame from the other side of its break.
             if (turns) list_.position.GoBehindBreak(current);
         }
-        if (turns) list_.locks.WhenFree([this] { list_.breaks.Prepare(true); });
+        // What was opened at high speed waits with a picture that stands for many.
+        const bool wasFast = std::abs(before) > 1 && ListState() > eZS_Closed;
+        if (turns || wasFast) list_.locks.WhenFree([this] { list_.breaks.Prepare(true); });
+        if (const Item waiting = list_.items.Next(); waiting && !turns && wasFast) {
+            waiting->Record()->cue.MarkStale();
+            list_.starter.InitNext(waiting);
+        }
         if (!turns || !current || !ReadOption(Tree(), list_options::kInitNextOnReverse, "object")) return S_OK;
 
         const Item replaced = list_.items.Next();

@@ -31,7 +31,7 @@ void ItemCue::MarkMoved() {
     if (state_ != OnAir) SetState(Anywhere);
 }
 
-void ItemCue::MarkClosed() {
+void ItemCue::MarkStale() {
     Hold hold(lock_);
     if (state_ == AtStart) SetState(Anywhere);
 }

@@ -1,5 +1,7 @@
 // An operator's hands on a list: pause, jog, shuttle, marks. Whatever the order of the calls, the picture that was
 // asked for is the one that stands.
+#include <thread>
+
 #include "foundation/Timecode.h"
 #include "tests/playlist/PictureRuns.h"
 
@@ -92,6 +94,22 @@ TEST(Operator, WhatIsSetOnAnItemInAPauseIsSeenAtOnce) {
         item->PropsSet(u"object::mirror", u"");
         list.Stands(100, "after");
     }
+}
+
+// At high speed a picture stands for many, in the next film too.
+TEST(Operator, NormalSpeedBehindAPauseLeavesOutNoPicture) {
+    Operator list;
+    list.Add(LongFilm(), Pictures(0, 149));
+    const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(200, 229));
+    list.file->FileRateSet(8);
+    EXPECT_EQ(list.file->FilePlayPause(0), S_OK);
+    list.Stands(0, "at high speed");
+    for (eZState state = eZS_Closed; state <= eZS_Closed; next->FileStateGet(&state, nullptr))
+        std::this_thread::yield();
+    list.file->FileRateSet(1);
+    list.Stands(0, "at normal speed");
+    const std::string runs = list.Play();
+    EXPECT_TRUE(runs.ends_with("0-149 200-229")) << runs;    // the pause may have begun with picture 0 twice
 }
 
 // The picture before the new mark isn't shown once more.
