@@ -30,7 +30,7 @@ constexpr double kMargin = 0.003;                      // seconds: rounded times
 constexpr double kSlowest = 0.01;                      // a lower rate is a pause
 constexpr double kNormal = 1.01;                       // a higher one leaves out pictures, and others stand longer
 constexpr double kCrawl = 0.1;                         // below it a frame stands for so long that a new rate ends it
-constexpr std::chrono::seconds kLongestStand{2};       // of a last picture, for a client's new target
+constexpr std::chrono::seconds kLongestStand{1};       // of a last picture, for a client's new target
 constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
 
 // Also in a pause of a list around it.
