@@ -74,6 +74,7 @@ public:
 
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
+    void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmResume_I() override;
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;

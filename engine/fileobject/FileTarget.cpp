@@ -416,6 +416,18 @@ HRESULT CCoZFile::FilmPosGet_I(double* position) {
     return own ? S_OK : S_FALSE;
 }
 
+void CCoZFile::FilmPrepare_I(const std::function<bool()>& isWanted) {
+    ComCall([&] {
+        if (Turn turn(*this, "FilmPrepare"); turn && IsPlaying() && programme_.Own())
+            programme_.EndInterruptions();
+        else
+            return S_FALSE;
+        const std::shared_ptr<Preparation> film = PrepareWaiting();
+        while (!film->isDone && IsPlaying() && !MustNotWait() && isWanted()) SleepMillisecond();
+        return S_OK;
+    });
+}
+
 HRESULT CCoZFile::FilmResume_I() {
     return ComCall([&] {
         std::string left;

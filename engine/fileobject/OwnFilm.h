@@ -2,6 +2,8 @@
 #pragma once
 #include <nolvaret/Interfaces.h>
 
+#include <functional>
+
 Z_INTERFACE(IZOwnFilm_I, "5D0B6E13-84C7-4F29-A1E5-C96B37D2F048")
 Z_INTERFACE(IZFilmPlayer_I, "E2A94C70-1B36-4D85-B7F8-06D35A9CE14F")
 
@@ -10,6 +12,9 @@ struct IZOwnFilm_I : IUnknown {
     // S_OK: another target interrupts the film, which waits at that position, in seconds; a list answers for its item
     // on air. S_FALSE: the film plays. Any thread may ask; it never waits.
     virtual HRESULT FilmPosGet_I(double* position) = 0;
+    // Before that one: the film opens again, if it has to, while its last interruption plays on. Returns early when it
+    // isn't wanted any more.
+    virtual void FilmPrepare_I(const std::function<bool()>& isWanted) = 0;
     // Interruptions are over, and the film goes on. S_FALSE: it does already, or it hasn't begun.
     virtual HRESULT FilmResume_I() = 0;
     // S_OK: something waits behind what plays, interrupted or queued. Any thread may ask; it never waits.

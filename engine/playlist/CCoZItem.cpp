@@ -212,6 +212,10 @@ bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
     return film && film->FilmNext_I(isLost) == S_OK;
 }
 
+void CCoZItem::PrepareFilm(const std::function<bool()>& isWanted) {
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmPrepare_I(isWanted);
+}
+
 std::u16string CCoZItem::Path() {
     BStr path;
     FileNameGet(path.Put());

@@ -111,6 +111,7 @@ public:
     bool HasWaitingTarget() const;                     // in its object, behind what plays: interrupted or queued
     // With that target: one that was queued since the end, or behind a lost feed any.
     bool GoesOnBehindItsEnd(bool isLost = false);
+    void PrepareFilm(const std::function<bool()>& isWanted);    // before a position ends what interrupts it
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     ePlayPhase Phase() const;
     std::u16string Path();

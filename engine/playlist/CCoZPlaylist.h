@@ -54,6 +54,7 @@ public:
 
     // ---- IZOwnFilm_I, IZFilmPlayer_I ----
     HRESULT FilmPosGet_I(double* position) override;
+    void FilmPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmResume_I() override { return S_FALSE; }    // its items do that
     HRESULT FilmHasNext_I() override { return S_FALSE; }
     HRESULT FilmNext_I(bool) override { return S_FALSE; }

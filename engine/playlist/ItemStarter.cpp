@@ -435,6 +435,8 @@ void ItemStarter::LearnLengths(int32_t index) {
 HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
     if (list_.locks.IsInStep()) return S_OK;
     const uint64_t request = ++requests_;
+    if (item && playTime >= 0) item->PrepareFilm([&] { return requests_ == request; });
+    if (requests_ != request) return E_ABORT;
     const BreakList::PlayPoint point =
         item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
     From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;

@@ -21,8 +21,9 @@ public:
     // `starts`: see NextItem::Where. A step of its own, also inside another one.
     HRESULT PlaylistPosSet_I(IUnknown* item, double time, bool starts = false);
 
-    // First, with every lock free, when a client moves the list there; see ItemStarter::OpenTarget.
-    HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0);
+    // First, with every lock free, when a client moves the list there; see ItemStarter::OpenTarget. staysInCurrent: the
+    // current item goes on from where it is.
+    HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0, bool staysInCurrent = false);
 
     // Of the films that lie before that time, 100 ns, as far as that can be found out by then. Not inside a step.
     void LearnLengthsTo(int64_t listTime, std::chrono::milliseconds atMost = std::chrono::hours(1));
