@@ -114,11 +114,6 @@ HRESULT BreakList::RemoveRun(int32_t index, int32_t extraCount, std::vector<Item
     return S_OK;
 }
 
-BreakList::Range BreakList::GetRange() const {
-    Hold hold(lock_);
-    return range_;
-}
-
 void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& lengths) {
     Hold hold(lock_);
     range_ = range;

@@ -61,7 +61,6 @@ public:
         int64_t start = 0, end = 0;    // from where the breaks' times count
         int64_t frame = 0;             // the duration of one
     };
-    Range GetRange() const;
     // After a change of the item's range or of its breaks. `lengths`: of Entries(), with `duration` and `hasClockTime`
     // as they are now.
     void ResortBreak(const Range& range, const std::vector<Entry>& lengths);

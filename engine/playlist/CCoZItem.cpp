@@ -300,13 +300,17 @@ bool CCoZItem::IsHeldBy(IUnknown* object) const {
 // ---- Range and position ----
 
 void CCoZItem::UpdateRange(PlayRange::Scope scope) {
-    ResortBreak();
     range_.CalcPlayRange(scope);
     if (scope != PlayRange::Scope::Range) SetPositions(range_.Get().position);
     Hold hold(positionLock_);    // of two updates at once the later one is copied last
     const PlayRange::Values range = range_.Get();
     times_->playDuration = range.duration;
     times_->isRecording = range.isRecording;
+}
+
+int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {
+    ResortBreak(range);
+    return Breaks().Duration();
 }
 
 int64_t CCoZItem::GrownDuration() {

@@ -175,7 +175,7 @@ public:
     // The time of a frame, of the playing break if there is one, as one in the list. `store`: it is also where the item
     // is now.
     int64_t ItemTimeWithBreaks(int64_t position, bool store);
-    int64_t GetBreakPosition(int64_t position) override;
+    int64_t GetBreakPosition(int64_t position);    // of a position in the inner object
     // For a frame of a live source: see LiveItemTime.
     bool GetItemInOut(Z_TIME* time);
 
@@ -194,9 +194,7 @@ public:
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
     bool HasCommand() override { return command_.IsSet(); }
-    HRESULT BreaksGetCount(int32_t* count, double* duration) override {
-        return IZBreaksImpl::BreaksGetCount(count, duration);
-    }
+    int64_t PlaceBreaks(const PlayRange::Values& range) override;
 
 private:
     void FinalRelease() override;

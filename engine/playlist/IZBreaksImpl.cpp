@@ -65,7 +65,7 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
         if (HRESULT hr = CreateItemObject(order, opening, Owner().Identity(), &made); FAILED(hr)) return hr;
         made->UpdateRange(PlayRange::Scope::NewItem);
         made->Record()->cue.MarkMoved();    // the list may play backwards
-        Insert(made, time, asOf);
+        breaks_.Add(made, time, asOf);
         Owner().BreakChanged();
         Owner().BreakUnneeded_I(made->Identity(), false);
         return made->HandOut(nullptr, item);
@@ -79,15 +79,10 @@ HRESULT IZBreaksImpl::BreaksCommandAdd(double time, const char16_t* command, con
         ReportAnalyticsEvent("breakaddcmd", ToUtf8(command), "Feature");
         const Item made = MakeObject<CCoZItem>(nullptr, Owner().Identity());
         if (HRESULT hr = made->ItemCommandSet(command, param, target); FAILED(hr)) return hr;
-        Insert(made, time);
+        breaks_.Add(made, time);
         Owner().BreakChanged();
         return made->HandOut(nullptr, item);
     });
-}
-
-void IZBreaksImpl::Insert(const Item& item, double time, std::optional<int64_t> asOf) {
-    if (breaks_.Count() == 0) breaks_.ResortBreak(GetBreakRange(), {});
-    breaks_.Add(item, time, asOf);
 }
 
 HRESULT IZBreaksImpl::BreaksRemove(IZItem* item) {
@@ -133,28 +128,19 @@ void IZBreaksImpl::Breaks_Close(bool full) {
     }
 }
 
-BreakList::Range IZBreaksImpl::GetBreakRange() {
-    double in = 0, out = 0, duration = 0;
-    Owner().FileInOutGet(&in, &out, &duration);
-    if (out <= in) out = std::max(duration + std::min(out, 0.0), in);    // a negative one counts back from the end
-    Z_VID_PROPS video{};
-    Owner().FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
-    if (Owner().InterruptedAt()) return breaks_.GetRange();    // all this is that of another target
-    const bool isRelative = ReadOption(Owner().Tree(), item_options::kRelativeBreaks);
-    return {.in = ToRefTime(in),
-            .out = ToRefTime(out),
-            .start = ToRefTime(isRelative ? in : 0),
-            .end = ToRefTime(isRelative ? out : duration),
-            .frame = FpsToFrameDuration(video.dblRate, kUsualFrame)};
-}
-
-void IZBreaksImpl::ResortBreak() {
+void IZBreaksImpl::ResortBreak(const PlayRange::Values& range) {
     std::vector<BreakList::Entry> entries = breaks_.Entries();
     for (BreakList::Entry& entry : entries) {
         entry.duration = entry.item->GetItemPlayDuration();
         entry.hasClockTime = entry.item->StartTime().Get().type == eZST_Specified;
     }
-    breaks_.ResortBreak(GetBreakRange(), entries);
+    const bool isRelative = ReadOption(Owner().Tree(), item_options::kRelativeBreaks);
+    breaks_.ResortBreak({.in = range.in,
+                         .out = range.out,
+                         .start = isRelative ? range.in : 0,
+                         .end = isRelative ? range.out : range.length,
+                         .frame = FpsToFrameDuration(range.inputRate, kUsualFrame)},
+                        entries);
     for (int32_t index = 0; const BreakList::Entry& entry : breaks_.Entries()) {
         entry.item->SetOffsetAndIndex(entry.playPosition, index++);
         entry.item->StartTime().Follow(entry.playPosition);
@@ -195,7 +181,7 @@ bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr&
             loading.hasUnknownTime = true;
             continue;
         }
-        Insert(item, std::isnan(time) ? 0 : time);
+        breaks_.Add(item, std::isnan(time) ? 0 : time);
         loaded.push_back(item);
     }
     Owner().BreakChanged();

@@ -4,6 +4,7 @@
 
 #include "playlist/BreakList.h"
 #include "proptree/Node.h"
+#include "readers/PlayRange.h"
 
 namespace nolvaret {
 
@@ -24,8 +25,8 @@ public:
     void Breaks_Close(bool full);    // see CCoZItem::CloseItem
 
 protected:
-    // Recomputes the keys, offsets and indexes of the breaks, before the item computes its own length.
-    void ResortBreak();
+    // Recomputes the keys, offsets and indexes of the breaks, for a range of the item's own film.
+    void ResortBreak(const PlayRange::Values& range);
 
     // The child "breaks" of the item's element. A break that has no saved form is left out.
     HRESULT SaveBreaksToXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
@@ -35,8 +36,6 @@ protected:
     virtual CCoZItem& Owner() = 0;
 
 private:
-    BreakList::Range GetBreakRange();
-    void Insert(const BreakList::Item& item, double time, std::optional<int64_t> asOf = {});
     HRESULT FinishRemoval(HRESULT result, const std::vector<BreakList::Item>& removed);
 
     BreakList breaks_;

@@ -29,15 +29,9 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
         return values_.duration;
     }
     Values next = Get();
-    double breaks = 0;
-    owner_.BreaksGetCount(nullptr, &breaks);
     if (const std::optional<double> position = owner_.InterruptedAt()) {    // the inner object speaks of another target
         next.position = ToRefTime(*position);
-        next.playPosition = owner_.GetBreakPosition(next.position);
-        next.duration = ToRefTime(breaks) + next.out - next.in;
-        Hold hold(lock_);
-        values_ = next;
-        return next.duration;
+        return Settle(next);
     }
     next.isLive = false;
 
@@ -68,19 +62,23 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
     play = std::max(play, 0.0);
     next.in = ToRefTime(in);
     next.out = ToRefTime(out > in ? out : in + play);
+    next.length = ToRefTime(length);
     if (scope != Scope::Range) {
         double position = 0;
         if (file) file->FilePosGet(&position);
         next.position = ToRefTime(position);
-        next.playPosition = owner_.GetBreakPosition(next.position);
     }
-    next.duration = ToRefTime(breaks + play);
 
     Z_VID_PROPS video{};
     if (auto format = QueryFor<IZFormat>(inner.Get())) format->FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
     next.inputRate = video.dblRate;
-    if (owner_.InterruptedAt()) return CalcPlayRange(scope);    // just now
+    // Another target has come meanwhile, and some of this may be its.
+    if (owner_.InterruptedAt()) return CalcPlayRange(scope);
+    return Settle(next);
+}
 
+int64_t PlayRange::Settle(Values next) {
+    next.duration = next.out - next.in + owner_.PlaceBreaks(next);
     Hold hold(lock_);
     values_ = next;
     return next.duration;

@@ -9,22 +9,7 @@
 
 namespace nolvaret {
 
-// What PlayRange needs of its item. The calls have the meaning and form that they have in IZFile and IZBreaks.
-class PlayRangeOwner {
-public:
-    virtual PropertyTree& Tree() = 0;
-    virtual ComPtr<IUnknown> InnerObject() = 0;    // empty for a command
-    virtual bool HasCommand() = 0;
-    virtual HRESULT FileInOutGet(double* in, double* out, double* duration) = 0;
-    // The position of the item's own film while another target interrupts it.
-    virtual std::optional<double> InterruptedAt() = 0;
-    virtual HRESULT BreaksGetCount(int32_t* count, double* duration) = 0;
-    // A position in the inner object as one in the item's play time. In 100 ns.
-    virtual int64_t GetBreakPosition(int64_t position) = 0;
-
-protected:
-    ~PlayRangeOwner() = default;
-};
+class PlayRangeOwner;
 
 // A member of the item. Any thread may call.
 class PlayRange {
@@ -33,16 +18,16 @@ public:
         bool isLive = false;         // a live source or a network stream
         bool isRecording = false;    // the file still grows
         int64_t in = 0, out = 0;     // 100 ns; without an out point `out` is the end
+        int64_t length = 0;          // of the media
         int64_t duration = 0;        // with the breaks; 0 for a command
         int64_t position = 0;        // in the inner object
-        int64_t playPosition = 0;    // the same with the breaks before it
         double inputRate = 0;        // frames per second; 0: unknown
     };
 
     explicit PlayRange(PlayRangeOwner& owner) : owner_(owner) {}
 
-    // Asks the inner object anew; call it whenever something of this may have changed. Calls the item and its inner
-    // object with no lock held.
+    // Asks the inner object anew; call it whenever something of this may have changed, or of the breaks. Calls the item
+    // and its inner object with no lock held.
     // Returns the duration.
     enum class Scope {
         Range,
@@ -57,9 +42,27 @@ public:
     }
 
 private:
+    int64_t Settle(Values next);
+
     PlayRangeOwner& owner_;
     mutable Lock lock_;
     Values values_ GUARDED_BY(lock_);
+};
+
+// What PlayRange needs of its item. The calls have the meaning and form that they have in IZFile.
+class PlayRangeOwner {
+public:
+    virtual PropertyTree& Tree() = 0;
+    virtual ComPtr<IUnknown> InnerObject() = 0;    // empty for a command
+    virtual bool HasCommand() = 0;
+    virtual HRESULT FileInOutGet(double* in, double* out, double* duration) = 0;
+    // The position of the item's own film while another target interrupts it.
+    virtual std::optional<double> InterruptedAt() = 0;
+    // Places the item's breaks in this range. Returns how long they are, in 100 ns.
+    virtual int64_t PlaceBreaks(const PlayRange::Values& range) = 0;
+
+protected:
+    ~PlayRangeOwner() = default;
 };
 
 }    // namespace nolvaret

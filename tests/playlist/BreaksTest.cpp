@@ -420,6 +420,12 @@ TEST(BreaksPlay, KeepTheirPlacesWhileNewsInterruptTheItem) {
     }
 }
 
+TEST(BreaksPlay, CountBackFromTheEndOfAFilmThatIsShorterThanItsRange) {
+    OnePass list;
+    AddFilm(list.Add(LongFilm(), "in=9.6 out=20"), -0.2, 100);
+    EXPECT_EQ(list.Play(), "240-245 100-104 246-249");
+}
+
 TEST(BreaksPlay, AStartGoesOnInTheBreakThatWasStopped) {
     OnePass list;
     AddFilm(list.Add(LongFilm(), Pictures(0, 19)), 0.4, 100);

@@ -25,13 +25,13 @@ struct Item : PlayRangeOwner {
     bool HasCommand() override { return !inner; }
     HRESULT FileInOutGet(double* i, double* o, double* d) override { return *i = in, *o = out, *d = length, S_OK; }
     std::optional<double> InterruptedAt() override { return interruptedAt; }
-    HRESULT BreaksGetCount(int32_t*, double* duration) override { return *duration = 3, S_OK; }
-    int64_t GetBreakPosition(int64_t position) override { return position + 3 * kSecond; }
+    int64_t PlaceBreaks(const PlayRange::Values& among) override { return placed = among, 3 * kSecond; }
 
     PropertyTree tree;
     ComPtr<Inner> inner = MakeObject<Inner>();
     double in = 0, out = 0, length = 0;
     std::optional<double> interruptedAt;
+    PlayRange::Values placed;
     PlayRange range{*this};
 };
 
@@ -50,7 +50,6 @@ TEST(PlayRange, FollowsInAndOut) {
         EXPECT_EQ(values.in, ToRefTime(c.in));
         EXPECT_EQ(values.out, ToRefTime(c.wantOut)) << c.in << " " << c.out;
         EXPECT_EQ(values.position, ToRefTime(12.5));
-        EXPECT_EQ(values.playPosition, ToRefTime(15.5));
     }
 }
 
@@ -70,6 +69,8 @@ TEST(PlayRange, StaysThatOfAnInterruptedFilm) {
     item.interruptedAt = 14;
     EXPECT_EQ(item.range.CalcPlayRange(PlayRange::Scope::WithPosition), ToRefTime(20 + 3));
     EXPECT_EQ(item.range.Get().in, ToRefTime(10));
+    EXPECT_EQ(item.placed.out, ToRefTime(30));
+    EXPECT_EQ(item.placed.length, ToRefTime(100));
     EXPECT_EQ(item.range.Get().position, ToRefTime(14));
 }
 
