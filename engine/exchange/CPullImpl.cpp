@@ -31,15 +31,16 @@ struct Reader {
 
 struct CPullImpl::Link {
     Link(IZSource* source, IUnknown* object, Owner* owner)
-        : source(source), object(QueryFor<IZLink_I>(object)), owner(owner) {}
+        : source(source), object(QueryFor<IZLink_I>(object)), owner(owner), readerFlags(owner->ReaderFlags_I()) {}
 
     ComPtr<IZSource> Source() {
         Hold hold(lock);
         return source;
     }
 
-    // Returns the one before, to be released with every lock free.
+    // For a caller that holds the owner's object. Returns the one before, to be released with every lock free.
     ComPtr<IZSource> Replace(ComPtr<IZSource> next) {
+        readerFlags = owner->ReaderFlags_I();
         Hold hold(lock);
         std::swap(source, next);
         return next;
@@ -49,6 +50,7 @@ struct CPullImpl::Link {
     ComPtr<IZSource> source GUARDED_BY(lock);
     const ComPtr<IZLink_I> object;    // whose part the owner is
     Owner* const owner;
+    std::atomic<int32_t> readerFlags;    // while the thread waits for a frame the owner may go
 };
 
 HRESULT CPullImpl::Connect(IZSource* source, IUnknown* object, Owner* owner) {
@@ -87,7 +89,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
             reader = std::make_unique<Reader>(source);
         ComPtr<IZFrame> frame;
-        HRESULT hr = reader->source->SourceFrameGetEx(&reader->id, kMaxWait, frame.Put(), link.owner->ReaderFlags_I());
+        HRESULT hr = reader->source->SourceFrameGetEx(&reader->id, kMaxWait, frame.Put(), link.readerFlags);
         if (hr == Z_E_NOT_FOUND) {    // the source has forgotten us
             reader->id = 0;
             continue;

@@ -1,5 +1,6 @@
 // Fetches the frames of a source at the pace of its owner's receiver.
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -19,8 +20,8 @@ public:
     public:
         virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;    // Z_E_END_OF_MEDIA: no more until the next Connect
         virtual void PutEnd_I() = 0;
-        virtual int32_t ReaderFlags_I() { return eFGT_Normal; }
-        virtual bool TakesEnd_I() { return true; }    // false: no receiver would get it yet
+        virtual int32_t ReaderFlags_I() { return eFGT_Normal; }    // of the next source
+        virtual bool TakesEnd_I() { return true; }                 // false: no receiver would get it yet
         // Without a frame for longer a source counts as ended, if the receiver would get that.
         virtual std::chrono::milliseconds MaxSilence_I() { return std::chrono::hours(24); }
         // Until one does, and if nothing has played, another source may take the place of the one that has ended. Null:

@@ -270,6 +270,30 @@ TEST_F(ReceiverTest, PullingThreadMayEndItsReader) {
     reader = MakeObject<TestReader>();
 }
 
+// Its first reader goes while it is asked for a frame, and is forgotten then.
+class ForgetfulSource final : public ComObject<ForgetfulSource, IZSource> {
+public:
+    using Exposes = Interfaces<IZSource>;
+    HRESULT SourceFrameGet(int64_t, IZFrame**, int32_t) override { return S_FALSE; }
+    HRESULT SourceFrameGetEx(int64_t*, int64_t, IZFrame**, int32_t) override {
+        journal.Add("asked");
+        hasGone.wait();
+        return Z_E_NOT_FOUND;
+    }
+    std::latch hasGone{1};
+    Journal journal;
+};
+
+TEST_F(ReceiverTest, PullingThreadMayOutliveItsReader) {
+    auto source = MakeObject<ForgetfulSource>();
+    EXPECT_EQ(reader->ReceiverChannelAdd(source.Get(), nullptr, nullptr), S_OK);
+    source->journal.WaitFor(1);
+    const std::shared_ptr<void> pulling = reader->PullDetach_I();
+    reader = MakeObject<TestReader>();
+    source->hasGone.count_down();
+    source->journal.WaitFor(3);
+}
+
 TEST_F(ReceiverTest, FindsSendersByName) {
     SenderList senders = reader->Senders();
     reader->tree.Set("external_access.prefix", "find_");
