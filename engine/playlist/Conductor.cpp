@@ -124,14 +124,19 @@ std::shared_ptr<Conductor::Entry> Conductor::Shared::TakeNext(HRESULT answer) {
 
 // ---- What nobody tells ----
 
+// One look after the other, however long each takes: they compare what they find.
 void Conductor::Watch() {
     if (watches_.exchange(true)) return;
     list_.Later(kInterval, [this] {
+        const auto look = [this] {
+            if (!list_.IsPlaying()) return S_FALSE;
+            Look();
+            list_.starter.OpenNextAgain();
+            return S_OK;
+        };
+        ComCall(look);    // memory that runs out costs this look, and not the next one
         watches_ = false;
-        if (!list_.IsPlaying()) return;
-        Watch();
-        Look();
-        list_.starter.OpenNextAgain();
+        if (list_.IsPlaying()) Watch();
     });
 }
 
