@@ -1,5 +1,8 @@
 #include "family/decoder/ClockRepair.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 namespace nolvaret {
 namespace {
 
@@ -19,6 +22,7 @@ void ClockRepair::Open(const Source& source) {
 void ClockRepair::Restart() {
     lines_.assign(lines_.size(), {});
     jump_ = 0;
+    jumpByte_ = -1;
     latest_ = kNoTime;
 }
 
@@ -38,8 +42,12 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     if (source_.onlyMainJumps && stream != mainStream)
         line.offset = lines_[mainStream].offset;
     else
-        CloseJump(line, time);
-    latest_ = line.last = time + line.offset;
+        CloseJump(line, time, packet.pos);
+    // The last pictures before a pause only come out when the next one begins, and say nothing about the distance.
+    const int64_t mostBehind = line.last == kNoTime ? kEndOfTime : line.behind + 20 * kMillisecond;
+    line.last = time + line.offset;
+    if (!source_.onlyMainJumps || stream == mainStream) latest_ = std::max(latest_, line.last);
+    line.behind = std::min(latest_ - line.last, mostBehind);
     line.duration = FromStreamTime(packet.duration, base);
     AddTime(packet, ToStreamTime(line.offset, base));
     // A picture waits some frames until it is shown, not hours.
@@ -56,24 +64,39 @@ void ClockRepair::RemoveImpossible(AVPacket& packet, int64_t time, AVRational ba
     if (isImpossible(time) || isImpossible(FromStreamTime(packet.pts, base))) packet.pts = packet.dts = AV_NOPTS_VALUE;
 }
 
-// Transport streams are cut and joined, and their clocks restart: a jump of 10 s or more is closed.
-void ClockRepair::CloseJump(Line& line, int64_t time) {
+// Transport streams are cut and joined, and their clocks restart: a jump of 10 s or more is closed. All streams of a
+// program have one clock. One that pauses meanwhile comes back by the clock of those that went on, at the same distance
+// to them as before.
+void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte) {
+    if (latest_ == kNoTime) return;
     const bool isFirst = line.last == kNoTime;
-    const int64_t last = isFirst ? latest_ : line.last;    // all streams of a program have one clock
-    const auto fits = [&](int64_t offset, int64_t back, int64_t ahead) {
+    const int64_t expected = latest_ - line.behind, back = isFirst ? kLongestPause : kSecond / 2;
+    const auto misses = [&](int64_t offset) { return std::abs(time + offset - expected); };
+    const auto follows = [&](int64_t last, int64_t offset, int64_t ahead) {
         const int64_t step = time + offset - last;
         return step > -back && step < ahead;
     };
-    const int64_t back = isFirst ? kLongestPause : kSecond / 2;
-    if (last != kNoTime && !fits(line.offset, back, kLongestPause)) {
-        // The other streams jumped by the same, or it was only one wrong time: then sound and picture stay together.
-        int64_t offset = last + line.duration - time;
-        for (int64_t known : {jump_, int64_t{0}})
-            if (fits(known, back, isFirst ? kLongestPause : kSecond)) offset = known;
-        line.offset = jump_ = offset;
-    } else if (!isFirst && line.offset != 0 && !fits(line.offset, back, kSecond) && fits(0, back, kSecond)) {
-        line.offset = jump_ = 0;    // some times lay too early, and now they are right again
+    const bool isFromBefore = byte >= 0 && byte < jumpByte_;
+    const bool isLeftBehind = !isFromBefore && misses(line.offset) > kSecond / 2 && misses(jump_) < misses(line.offset);
+    if (!isLeftBehind && follows(isFirst ? expected : line.last, line.offset, kLongestPause)) {
+        // Some times lay too early, and now they are right again.
+        if (!isFirst && line.offset != 0 && !follows(line.last, line.offset, kSecond) && follows(line.last, 0, kSecond))
+            SetOffset(line, 0, byte);
+        return;
     }
+    // The other streams jumped by the same, or it was only one wrong time: then sound and picture stay together.
+    for (int64_t known : {line.offset, jump_, int64_t{0}}) {
+        if (isLeftBehind && known == line.offset) continue;
+        if (!follows(expected, known, isFirst ? kLongestPause : kSecond)) continue;
+        if (known != line.offset) SetOffset(line, known, byte);
+        return;
+    }
+    SetOffset(line, (isFirst ? expected : std::max(expected, line.last + line.duration)) - time, byte);
+}
+
+void ClockRepair::SetOffset(Line& line, int64_t offset, int64_t byte) {
+    if (offset != jump_) jumpByte_ = byte;
+    line.offset = jump_ = offset;
 }
 
 }    // namespace nolvaret

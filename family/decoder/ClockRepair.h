@@ -41,15 +41,18 @@ private:
     struct Line {
         int64_t offset = 0;    // what is added to a stream's times
         int64_t last = kNoTime, duration = 0;
+        int64_t behind = 0;    // the latest of all streams, as its packets usually come
     };
 
     void RemoveImpossible(AVPacket& packet, int64_t time, AVRational base, bool fileGrows) const;
-    void CloseJump(Line& line, int64_t time);
+    void CloseJump(Line& line, int64_t time, int64_t byte);
+    void SetOffset(Line& line, int64_t offset, int64_t byte);
 
     Source source_;
     std::vector<Line> lines_;
     int64_t jump_ = 0;            // the offset that was found last
-    int64_t latest_ = kNoTime;    // of any stream
+    int64_t jumpByte_ = -1;       // and where in the file
+    int64_t latest_ = kNoTime;    // of all streams that may jump
 };
 
 }    // namespace nolvaret

@@ -11,6 +11,7 @@ constexpr int64_t kGone = AV_NOPTS_VALUE;
 struct Packet {
     int stream;
     int64_t told, wanted;    // ms
+    int64_t byte = -1;
 };
 
 void Expect(ClockRepair& clock, std::initializer_list<Packet> packets, bool fileGrows = false) {
@@ -18,6 +19,7 @@ void Expect(ClockRepair& clock, std::initializer_list<Packet> packets, bool file
         AVPacket packet{};
         packet.pts = packet.dts = each.told;
         packet.duration = 40;
+        packet.pos = each.byte;
         clock.Correct(packet, each.stream, 0, kMilliseconds, fileGrows);
         EXPECT_EQ(packet.dts, each.wanted) << "stream " << each.stream << " at " << each.told;
     }
@@ -39,6 +41,32 @@ TEST(ClockRepair, JoinedStreamsRunOnTogether) {
                    {1, 4900, 1060}});    // and back
     clock.Restart();
     Expect(clock, {{0, 90000, 90000}, {1, 89900, 89900}});
+}
+
+// A sender begins again, and its sound or its pictures come back later, or for the first time: they join the other at
+// the same distance as before. What was last before the pause comes out with them.
+TEST(ClockRepair, AStreamThatPausesComesBackByTheNewClock) {
+    constexpr int64_t kBegins = 5000, kRestarts = 8000;
+    for (int late : {0, 1})
+        for (int64_t pause : {40, 300, 1000, 3000, 7000, 15000})
+            for (int64_t told : {1000, 100000})
+                for (bool isNew : {false, true}) {
+                    SCOPED_TRACE(testing::Message() << late << " after " << pause << " from " << told << isNew);
+                    ClockRepair clock;
+                    clock.Open({.streams = 2, .mayJump = true});
+                    const auto put = [&](int stream, int64_t time) {
+                        const int64_t own = time - 90 * stream;
+                        Expect(clock, {{stream, time < kRestarts ? own : own - kRestarts + told, own, time}});
+                    };
+                    for (int64_t time = kBegins; time < kRestarts + pause; time += 40) {
+                        if (!isNew && time < kRestarts - 80) put(late, time);
+                        put(1 - late, time);
+                    }
+                    for (int64_t time : {kRestarts - 80, kRestarts - 40})
+                        if (!isNew) put(late, time);
+                    for (int64_t time = kRestarts + pause; time < kRestarts + pause + 400; time += 40)
+                        for (int stream : {late, 1 - late}) put(stream, time);
+                }
 }
 
 TEST(ClockRepair, OneWrongTimeMovesNothingAfterIt) {
