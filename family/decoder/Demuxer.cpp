@@ -25,6 +25,7 @@ constexpr int kMaxWithoutKey = 300;
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
 constexpr std::chrono::milliseconds kTryAgain{50};
 constexpr int64_t kLongestSearch = 3 * AV_TIME_BASE;    // for the formats of a live feed, in its own time
+constexpr int64_t kLongestSilenceMs = 700;              // of a stream that it has announced, before that joins in later
 // A live playlist brings its next segment only when that is complete. It is read again once for each length of a
 // segment, then twice as often: after so many times without a new one its sender has stopped.
 constexpr double kSegmentWaitMs = 30000;
@@ -56,6 +57,44 @@ int64_t StartOfPictureAt(int64_t time, AVRational rate) {
     const int64_t unit = rate.den * kSecond;
     return av_rescale(av_rescale_rnd(time, rate.num, unit, AV_ROUND_DOWN), unit, rate.num);
 }
+
+// Ends FFmpeg's search for the formats of a live feed once it only waits for a stream that sends nothing: a studio
+// whose sound is still off.
+class FormatSearch {
+public:
+    explicit FormatSearch(AVFormatContext& feed) : feed_(feed), cancelled_(feed.interrupt_callback) {
+        feed.interrupt_callback = {IsOver, this};    // the connection keeps its own
+    }
+    ~FormatSearch() { feed_.interrupt_callback = cancelled_; }
+    FormatSearch(const FormatSearch&) = delete;
+    FormatSearch& operator=(const FormatSearch&) = delete;
+
+private:
+    static int IsOver(void* self) {
+        auto& search = *static_cast<FormatSearch*>(self);
+        return search.cancelled_.callback(search.cancelled_.opaque) || search.OnlyWaitsForSilent();
+    }
+    bool OnlyWaitsForSilent() {
+        bool isAnySilent = false, isAnySent = false;
+        for (unsigned i = 0; i < feed_.nb_streams; ++i) {
+            const AVStream& stream = *feed_.streams[i];
+            const bool isPicture = stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
+            if (!isPicture && stream.codecpar->codec_type != AVMEDIA_TYPE_AUDIO) continue;
+            const bool isSent = stream.start_time != AV_NOPTS_VALUE;
+            (isSent ? isAnySent : isAnySilent) = true;
+            // Pictures that have no format before their next key frame are worth the wait.
+            const AVCodecParserContext* parser = isPicture && isSent ? av_stream_get_parser(&stream) : nullptr;
+            if (parser && parser->width <= 0) return false;
+        }
+        if (!isAnySent || !isAnySilent) return false;
+        if (silentSince_ == 0) silentSince_ = NowMs();
+        return NowMs() - silentSince_ > kLongestSilenceMs;
+    }
+
+    AVFormatContext& feed_;
+    const AVIOInterruptCB cancelled_;
+    int64_t silentSince_ = 0;
+};
 
 }    // namespace
 
@@ -138,10 +177,14 @@ HRESULT Demuxer::TryToConnect() {
     // What a live feed doesn't bring by then joins in later. It would lag behind its sender by all the time that the
     // search takes.
     const bool isLive = input->pb && !(input->pb->seekable & AVIO_SEEKABLE_NORMAL) && avio_size(input->pb) <= 0;
-    if (isLive && std::strcmp(input->iformat->name, "mpegts") == 0 && input->max_analyze_duration == 0)
-        input->max_analyze_duration = kLongestSearch;
+    std::optional<FormatSearch> search;
+    if (isLive && std::strcmp(input->iformat->name, "mpegts") == 0) {
+        if (input->max_analyze_duration == 0) input->max_analyze_duration = kLongestSearch;
+        search.emplace(*input);
+    }
     if (int error = avformat_find_stream_info(input.get(), nullptr); error < 0)
         return IsCancelled(this) && !stop_ ? Z_E_TIMEOUT : ToResult(error);
+    search.reset();
 
     auto info = std::make_shared<MediaInfo>(ReadMediaInfo(*input));
     const auto isEmpty = [](const MediaProgram& program) { return program.pictures.empty() && program.sound.empty(); };

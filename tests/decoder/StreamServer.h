@@ -4,7 +4,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <latch>
 #include <string>
@@ -48,6 +50,7 @@ public:
     }
     int Callers() const { return count_; }
     void WaitForCaller() { called_.wait(); }
+    std::atomic<double> seconds{0};    // that the content takes on its way
     void StopListening() { shutdown(socket_, SHUT_RDWR); }    // those who are connected stay so
 
 private:
@@ -57,8 +60,11 @@ private:
             if (caller < 0) return;
             if (++count_ == 1) called_.count_down();
             const std::string content = answer_ ? answer_(Request(caller)) : content_;
+            const size_t most = seconds > 0 ? content.size() / 200 + 1 : content.size();
             for (size_t sent = 0; sent < content.size();) {
-                const ssize_t part = send(caller, content.data() + sent, content.size() - sent, MSG_NOSIGNAL);
+                std::this_thread::sleep_for(std::chrono::duration<double>(seconds / 200));
+                const ssize_t part =
+                    send(caller, content.data() + sent, std::min(most, content.size() - sent), MSG_NOSIGNAL);
                 if (part <= 0) break;
                 sent += part;
             }

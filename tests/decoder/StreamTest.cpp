@@ -139,6 +139,15 @@ TEST(Stream, WhatBeginsLaterJoinsIn) {
     }
 }
 
+// The tables name the sound, but its studio hasn't switched it on. What comes is enough to open the feed.
+TEST(Stream, OpensBeforeItsSoundComes) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "mute.ts", .frames = 60}));
+    Server server(WithLateStream(film, 0x101, 2), false);
+    server.seconds = 2.4;
+    Player player(server.Url(), "open_url.max_wait=20000 network.buffer_min=0.1");
+    EXPECT_EQ(player.opened, S_OK);
+}
+
 TEST(Stream, ASilentServerIsGivenUp) {
     Server server("", false);
     Player player(server.Url(), "open_url.max_wait=300");
