@@ -1,7 +1,7 @@
 #include "proptree/Attribute.h"
 
-#include <algorithm>
 #include <cstdio>
+#include <utility>
 
 #include "foundation/Clock.h"
 #include "foundation/ColorText.h"
@@ -67,8 +67,15 @@ void XMLAttribute::Set(const AttributeValue& value) {
     type_ = value.type;
     bits_ = value.bits;
     textValid_ = type_ == ValueType::Text;
-    if (textValid_) text_ = value.text;
-    for (Slot* slot : slots_) Show(*slot);
+    if (textValid_) SetText(value.text);
+    for (Slot* slot = slots_; slot; slot = slot->next) Show(*slot);
+}
+
+void XMLAttribute::SetText(std::string_view text) {
+    if (text_)
+        *text_ = text;
+    else if (!text.empty())
+        text_ = std::make_unique<std::string>(text);
 }
 
 const std::string& XMLAttribute::GetText() {
@@ -77,11 +84,12 @@ const std::string& XMLAttribute::GetText() {
 }
 
 const std::string& XMLAttribute::Text() {
+    static const std::string kNone;
     if (!textValid_) {
-        text_ = FormatBits(type_, bits_);
+        SetText(FormatBits(type_, bits_));
         textValid_ = type_ != ValueType::Elapsed;
     }
-    return text_;
+    return text_ ? *text_ : kNone;
 }
 
 uint64_t XMLAttribute::GetTypedValue(ValueType type) {
@@ -99,11 +107,12 @@ uint64_t XMLAttribute::Convert(ValueType type) { return type == type_ ? bits_ : 
 
 // Takes over what a handle wrote.
 void XMLAttribute::Pull() {
-    if (slots_.size() != 1 || slots_[0]->type == ValueType::Text) return;
-    uint64_t now = slots_[0]->value.load();
+    const Slot* slot = OnlySlot();
+    if (!slot || slot->type == ValueType::Text) return;
+    uint64_t now = slot->value.load();
     if (now == shown_) return;
     bits_ = shown_ = now;
-    type_ = slots_[0]->type;
+    type_ = slot->type;
     textValid_ = false;
 }
 
@@ -117,37 +126,41 @@ void XMLAttribute::Show(Slot& slot) {
 }
 
 void XMLAttribute::Attach(Slot& slot) {
-    if (std::find(slots_.begin(), slots_.end(), &slot) != slots_.end()) return;
-    if (slots_.size() == 1) {    // two would not see each other's numbers: from now on they write through the tree
-        slots_[0]->direct.store(false);
+    for (const Slot* known = slots_; known; known = known->next)
+        if (known == &slot) return;
+    if (Slot* other =
+            OnlySlot()) {    // two would not see each other's numbers: from now on they write through the tree
+        other->direct.store(false);
         Pull();
     }
-    slots_.push_back(&slot);
+    slot.next = std::exchange(slots_, &slot);
     Show(slot);
-    if (slots_.size() == 1 && slot.type != ValueType::Text) slot.direct.store(true);
+    if (OnlySlot() && slot.type != ValueType::Text) slot.direct.store(true);
 }
 
 void XMLAttribute::Detach(Slot& slot) {
-    auto at = std::find(slots_.begin(), slots_.end(), &slot);
-    if (at == slots_.end()) return;
+    Slot** at = &slots_;
+    while (*at && *at != &slot) at = &(*at)->next;
+    if (!*at) return;
     slot.direct.store(false);
     Pull();
-    slots_.erase(at);
-    if (slots_.size() == 1 && slots_[0]->type != ValueType::Text) {
-        shown_ = Convert(slots_[0]->type);    // not what the slot holds: that may be a write which we don't know yet
-        slots_[0]->direct.store(true);
+    *at = std::exchange(slot.next, nullptr);
+    if (Slot* last = OnlySlot(); last && last->type != ValueType::Text) {
+        shown_ = Convert(last->type);    // not what the slot holds: that may be a write which we don't know yet
+        last->direct.store(true);
     }
 }
 
 void XMLAttribute::DetachAll() {
-    for (Slot* slot : slots_) slot->ShowAbsent();
-    slots_.clear();
+    while (Slot* slot = slots_) {
+        slots_ = std::exchange(slot->next, nullptr);
+        slot->ShowAbsent();
+    }
 }
 
 void XMLAttribute::TakeSlots(XMLAttribute& replaced) {
-    slots_ = std::move(replaced.slots_);
-    replaced.slots_.clear();
-    for (Slot* slot : slots_) Show(*slot);
+    slots_ = std::exchange(replaced.slots_, nullptr);
+    for (Slot* slot = slots_; slot; slot = slot->next) Show(*slot);
 }
 
 }    // namespace nolvaret::XMLParse

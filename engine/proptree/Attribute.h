@@ -3,10 +3,10 @@
 #pragma once
 #include <bit>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <type_traits>
-#include <vector>
 
 #include "proptree/Slot.h"
 
@@ -36,7 +36,8 @@ template <>
 inline constexpr ValueType kTypeOf<Color> = ValueType::Color;
 
 template <class T>
-concept Number = kTypeOf<T> != ValueType::Text;
+concept Number = kTypeOf<T>
+!= ValueType::Text;
 
 template <Number T>
 constexpr uint64_t ToBits(T value) {
@@ -89,16 +90,18 @@ public:
 
 private:
     const std::string& Text();
+    void SetText(std::string_view text);
+    Slot* OnlySlot() const { return slots_ && !slots_->next ? slots_ : nullptr; }
     uint64_t Convert(ValueType type);
     void Pull();
     void Show(Slot& slot);
 
-    std::string text_;
+    std::unique_ptr<std::string> text_;    // none is empty
     uint64_t bits_ = 0;
     uint64_t shown_ = 0;    // what we put into the only slot: another number there was written by its handle
     ValueType type_ = ValueType::Text;
     bool textValid_ = true;
-    std::vector<Slot*> slots_;
+    Slot* slots_ = nullptr;    // a chain of them
 };
 
 }    // namespace XMLParse

@@ -1,6 +1,7 @@
 #include "proptree/Bindings.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 #include "platform/system/ComCall.h"
@@ -16,10 +17,31 @@ uint64_t NameBit(std::string_view name) { return name.empty() ? ~uint64_t{0} : u
 
 }    // namespace
 
-Binding::Binding(Slot& slot, std::string fullPath, std::string_view absentText)
-    : slot(slot), path(std::move(fullPath)), absentText(absentText) {
+std::shared_ptr<const BoundPath> BoundPath::Get(const std::string& path, std::string_view absentText) {
+    struct Known {
+        Lock lock;
+        std::map<std::pair<std::string, std::string>, std::weak_ptr<const BoundPath>> paths GUARDED_BY(lock);
+    };
+    static Known& known = *new Known;    // outlives the last handle
+    auto forget = [](const BoundPath* gone) {
+        {
+            Hold hold(known.lock);
+            const auto at = known.paths.find({gone->path, gone->absentText});
+            if (at != known.paths.end() && at->second.expired()) known.paths.erase(at);
+        }
+        delete gone;
+    };
+    const std::shared_ptr<const BoundPath> fresh(new BoundPath(path, absentText), forget);
+    Hold hold(known.lock);
+    std::weak_ptr<const BoundPath>& place = known.paths[{fresh->path, fresh->absentText}];
+    if (std::shared_ptr<const BoundPath> shared = place.lock()) return shared;
+    place = fresh;
+    return fresh;
+}
+
+BoundPath::BoundPath(std::string_view path, std::string_view absentText) : path(path), absentText(absentText) {
     PathSegment segment;
-    std::string_view rest = path;
+    std::string_view rest = this->path;
     for (bool more = true; more;) {
         more = XMLParse::SplitPath(rest, &segment);
         names |= NameBit(segment.name);
@@ -62,14 +84,14 @@ void Bindings::Remove(Binding* binding) {
     auto at = std::find_if(bindings_.begin(), bindings_.end(), [&](auto& each) { return each.get() == binding; });
     gone = std::move(*at);
     bindings_.erase(at);
-    if (gone->node) gone->node->Hide(gone->attribute, gone->slot);
+    if (gone->node) gone->node->Hide(gone->path->attribute, gone->slot);
 }
 
 void Bindings::Changed(std::string_view name) {
     std::vector<XMLNodePtr> left;
     Hold hold(lock_);
     for (auto& binding : bindings_)
-        if (binding->names & NameBit(name)) Follow(*binding, left);
+        if (binding->path->names & NameBit(name)) Follow(*binding, left);
 }
 
 void Bindings::Restore(Binding* binding) {
@@ -79,18 +101,19 @@ void Bindings::Restore(Binding* binding) {
 }
 
 void Bindings::Follow(Binding& binding, std::vector<XMLNodePtr>& left) {
+    const BoundPath& path = *binding.path;
     // All memory first: a binding that was followed half-way would lead to nodes that have gone.
-    const size_t needed = left.size() + 3 + size_t(std::count(binding.path.begin(), binding.path.end(), ':'));
+    const size_t needed = left.size() + 3 + size_t(std::count(path.path.begin(), path.path.end(), ':'));
     if (left.capacity() < needed) left.reserve(2 * needed);
     XMLNodePtr node = Root();
-    std::string_view rest = binding.path;
+    std::string_view rest = path.path;
     PathSegment segment;
     while (node && XMLParse::SplitPath(rest, &segment)) {
         left.push_back(node);
         node = node->FindChild(segment);
     }
-    if (binding.node && binding.node != node) binding.node->Hide(binding.attribute, binding.slot);
-    const bool shows = node && node->Show(binding.attribute, binding.slot);
+    if (binding.node && binding.node != node) binding.node->Hide(path.attribute, binding.slot);
+    const bool shows = node && node->Show(path.attribute, binding.slot);
     if (!shows && (binding.node || binding.slot.type != XMLParse::ValueType::Text)) binding.slot.ShowAbsent();
     left.push_back(std::exchange(binding.node, shows ? node : nullptr));
     left.push_back(std::move(node));

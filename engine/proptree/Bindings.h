@@ -13,16 +13,22 @@
 
 namespace nolvaret {
 
-// A handle's place in the tree.
-struct Binding {
-    Binding(Slot& slot, std::string fullPath, std::string_view absentText);
+// What the handles of an option have in common, in all objects.
+struct BoundPath {
+    BoundPath(std::string_view path, std::string_view absentText);
+    static std::shared_ptr<const BoundPath> Get(const std::string& path, std::string_view absentText);
 
-    Slot& slot;
     const std::string path;
     const std::string absentText;
     std::string_view attribute;    // the last name in the path
     uint64_t names = 0;            // a bit for each name in the path: most changes are seen to be none of ours
-    XMLParse::XMLNodePtr node;     // whose attribute shows the slot; under the lock of the Bindings
+};
+
+// A handle's place in the tree.
+struct Binding {
+    Slot& slot;
+    const std::shared_ptr<const BoundPath> path;
+    XMLParse::XMLNodePtr node;    // whose attribute shows the slot; under the lock of the Bindings
 };
 
 // Lock order: the lock here > the locks of nodes.

@@ -31,7 +31,7 @@ public:
     struct Entry {
         std::string name;
         T value;
-        size_t hash;
+        uint32_t hash;
         int32_t next = -1;    // the next one in its bucket
     };
 
@@ -46,7 +46,7 @@ public:
     // The position of the n-th entry of that name, or -1.
     int Find(std::string_view name, int n = 0) const {
         if (buckets_.empty() || n < 0) return -1;
-        size_t hash = HashName(name);
+        const auto hash = uint32_t(HashName(name));
         for (int32_t at = buckets_[hash % buckets_.size()].first; at >= 0; at = entries_[at].next)
             if (entries_[at].hash == hash && EqualNoCase(entries_[at].name, name) && n-- == 0) return at;
         return -1;
@@ -54,8 +54,11 @@ public:
 
     // Before the entry at `position`; at the end when there is none.
     T& Insert(std::string_view name, T value, int position = -1) {
+        // Each object has a hundred options and more, so there is little room to spare.
+        if (entries_.size() == entries_.capacity()) entries_.reserve(entries_.size() + entries_.size() / 4 + 1);
+        Entry entry{std::string(name), std::move(value), uint32_t(HashName(name))};
         if (position < 0 || position >= Count()) {
-            entries_.push_back({std::string(name), std::move(value), HashName(name)});
+            entries_.push_back(std::move(entry));
             if (entries_.size() > buckets_.size()) {
                 Index();
             } else {
@@ -63,14 +66,14 @@ public:
             }
             return entries_.back().value;
         }
-        entries_.insert(entries_.begin() + position, {std::string(name), std::move(value), HashName(name)});
+        entries_.insert(entries_.begin() + position, std::move(entry));
         Index();
         return entries_[position].value;
     }
 
     void Rename(int position, std::string_view name) {
         entries_[position].name = name;
-        entries_[position].hash = HashName(name);
+        entries_[position].hash = uint32_t(HashName(name));
         Index();
     }
 

@@ -14,7 +14,8 @@ void BoundSlot::Bind(PropertyTree& tree, std::string_view node, std::string_view
     if (!node.empty()) fullPath += "::";
     fullPath += path;
     // Both at the end: what failed before has left nothing to unbind.
-    binding_ = tree.bindings_->Add(std::make_unique<Binding>(slot_, std::move(fullPath), absent.text));
+    binding_ =
+        tree.bindings_->Add(std::make_unique<Binding>(Binding{slot_, BoundPath::Get(fullPath, absent.text), {}}));
     bindings_ = tree.bindings_;
 }
 
@@ -25,17 +26,17 @@ void BoundSlot::Unbind() {
 }
 
 void BoundSlot::Declare(const XMLParse::AttributeValue& value) {
-    SetNodeAttribute(bindings_->Root(), binding_->path, value, true, true);
+    SetNodeAttribute(bindings_->Root(), binding_->path->path, value, true, true);
 }
 
 void BoundSlot::SetThroughTree(const XMLParse::AttributeValue& value) {
     if (!bindings_) return;
-    if (!SetNodeAttribute(bindings_->Root(), binding_->path, value, true)) bindings_->Restore(binding_);
+    if (!SetNodeAttribute(bindings_->Root(), binding_->path->path, value, true)) bindings_->Restore(binding_);
 }
 
 std::string BoundSlot::GetText() const {
     if (!bindings_) return {};
-    return GetNodeAttribute(bindings_->Root(), binding_->path, binding_->absentText);
+    return GetNodeAttribute(bindings_->Root(), binding_->path->path, binding_->path->absentText);
 }
 
 }    // namespace nolvaret
