@@ -19,8 +19,9 @@ constexpr Option<int32_t> kMost{"audio::dyn_amplify::max_amplification", kAmplif
 
 // Idle channels get the settings too: one that makes no sense leaves the value before it.
 template <class Effect>
-void RunAudioProcessor(std::array<Effect, kMaxAudioChannels>& effects, const typename Effect::Settings& settings,
+void RunAudioProcessor(std::vector<Effect>& effects, const typename Effect::Settings& settings,
                        const Z_AUD_PROPS& format, void* const* planes, size_t samples) {
+    if (effects.empty()) effects.resize(kMaxAudioChannels);
     for (Effect& effect : effects) effect.Set(settings);
     for (int c = 0; c < format.nChannels; ++c) effects[size_t(c)].Process(format, planes[c], samples);
 }

@@ -1,7 +1,7 @@
 // The effects that an object's options switch on (takes options).
 #pragma once
-#include <array>
 #include <cstddef>
+#include <vector>
 
 #include "audio/AudioEffects.h"
 #include "formats/AudioProps.h"
@@ -23,8 +23,8 @@ private:
     Bound<double> attack_, decay_, threshold_, ratio_, gain_;
     Bound<bool> amplify_;
     Bound<int32_t> rise_, hold_, most_;
-    std::array<CCompressor, kMaxAudioChannels> compressors_;
-    std::array<CDynamicAmplify, kMaxAudioChannels> amplifiers_;
+    std::vector<CCompressor> compressors_;    // empty until they are switched on
+    std::vector<CDynamicAmplify> amplifiers_;
 };
 
 }    // namespace nolvaret

@@ -77,10 +77,10 @@ uint8_t* ZChannelsBuffer::GetChannelPtr(int channel, size_t offset) {
 }
 
 void* const* ZChannelsBuffer::FillChannelPointers(size_t offset, int first, int count) {
-    std::fill(std::begin(pointers_), std::end(pointers_), nullptr);
+    pointers_.assign(kMaxChannels, nullptr);
     if (count < 0) count = channels_;
     for (int i = 0; i < std::min(count, kMaxChannels); ++i) pointers_[i] = GetChannelPtr(first + i, offset);
-    return pointers_;
+    return pointers_.data();
 }
 
 int64_t ZChannelsBuffer::Remove(int64_t count) {

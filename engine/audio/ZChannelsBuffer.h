@@ -67,7 +67,7 @@ private:
     size_t offset_ = 0;    // what was consumed
     size_t length_ = 0;
     std::vector<uint8_t> silence_;
-    void* pointers_[kMaxChannels] = {};
+    std::vector<void*> pointers_;    // of FillChannelPointers
 };
 
 }    // namespace nolvaret

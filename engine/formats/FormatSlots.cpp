@@ -109,6 +109,13 @@ void ConvertAudio(const Z_AUD_PROPS& wanted, Z_AUD_PROPS* props) {
 
 }    // namespace
 
+Z_AV_PROPS FormatSlots::Slot::Props() const {
+    Z_AV_PROPS props{};
+    props.vidProps = vidProps;
+    props.audProps = audProps;
+    return props;
+}
+
 int FormatSlots::ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output) {
     Z_AV_PROPS last;
     Z_VID_PROPS wantedVideo, correction;
@@ -117,7 +124,7 @@ int FormatSlots::ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output) {
         Hold hold(lock_);
         if (input && IsVideoPropsDefined(&input->vidProps)) input_.vidProps = input->vidProps;
         if (input && AudioPropsIsValid(&input->audProps)) input_.audProps = input->audProps;
-        if (!input) last = input_;
+        if (!input) last = input_.Props();
         wantedVideo = convert_.vidProps;
         wantedAudio = convert_.audProps;
         correction = override_;
@@ -170,7 +177,7 @@ Z_AV_PROPS FormatSlots::GetSlot(eZFormatType type) {
     if (type == eZFT_Override)
         props.vidProps = override_;
     else
-        props = type == eZFT_Convert ? convert_ : input_;
+        props = (type == eZFT_Convert ? convert_ : input_).Props();
     return props;
 }
 

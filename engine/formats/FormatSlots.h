@@ -55,9 +55,15 @@ private:
     Z_VID_PROPS* VideoSlot(eZFormatType type) REQUIRES(lock_);
     Z_AUD_PROPS* AudioSlot(eZFormatType type) REQUIRES(lock_);
 
+    struct Slot {
+        Z_VID_PROPS vidProps{};
+        Z_AUD_PROPS audProps{};
+        Z_AV_PROPS Props() const;
+    };
+
     Lock lock_;
-    Z_AV_PROPS input_ GUARDED_BY(lock_){};
-    Z_AV_PROPS convert_ GUARDED_BY(lock_){};
+    Slot input_ GUARDED_BY(lock_);
+    Slot convert_ GUARDED_BY(lock_);
     Z_VID_PROPS override_ GUARDED_BY(lock_){};
     std::vector<Z_VID_PROPS> addedVideo_[kTypes] GUARDED_BY(lock_);
     std::vector<Z_AUD_PROPS> addedAudio_[kTypes] GUARDED_BY(lock_);

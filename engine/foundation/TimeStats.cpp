@@ -15,13 +15,14 @@ void ZAverageCalc::SetQueueDepth(int depth) {
     std::lock_guard hold(lock_);
     depth = std::max(depth, 1);
     if (depth == depth_) return;
-    values_.assign(2 * static_cast<size_t>(depth), 0);
+    values_ = {};
     depth_ = depth;
     newest_ = -1;
 }
 
 int ZAverageCalc::Add(double value) {
     std::lock_guard hold(lock_);
+    if (values_.empty()) values_.resize(2 * static_cast<size_t>(depth_));
     if (++newest_ == 2 * depth_) {
         std::copy(values_.begin() + depth_, values_.end(), values_.begin());
         newest_ = depth_;

@@ -34,7 +34,7 @@ public:
 
 private:
     mutable std::shared_mutex lock_;
-    std::vector<double> values_;    // twice the depth, so that the window always lies in one piece
+    std::vector<double> values_;    // twice the depth, so that the window always lies in one piece; empty before use
     int depth_ = 0;
     int newest_ = -1;
 };

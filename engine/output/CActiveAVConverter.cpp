@@ -141,15 +141,17 @@ private:
     Clock::time_point lastInput_;
     FramePlanner planner_;
     CaptionQueue captions_;
-    int64_t waitsFor_ = kNoTime;             // the end of the last output frame, if inputs of its time are missing
-    std::optional<KeptInput> firstField_;    // gives the first field of the next output frame
-    GeometryCache lastConverted_;            // what the feeder's picture was made of
+    int64_t waitsFor_ = kNoTime;               // the end of the last output frame, if inputs of its time are missing
+    std::unique_ptr<KeptInput> firstField_;    // gives the first field of the next output frame
+    GeometryCache lastConverted_;              // what the feeder's picture was made of
 
-    // Sound without pictures
-    SoundBlocks blocks_;
-    Z_AV_PROPS soundOnly_{};                // the format of its frames
-    double soundLength_ = 0;                // and how long they are
-    std::optional<KeptInput> soundRest_;    // the last input, some of which may still wait
+    struct SoundOnly {
+        SoundBlocks blocks;
+        Z_AV_PROPS format{};    // of its frames
+        double length = 0;      // and how long they are
+    };
+    std::unique_ptr<SoundOnly> soundOnly_;    // since sound came without pictures
+    std::unique_ptr<KeptInput> soundRest_;    // its last input, some of which may still wait
 
     std::atomic<std::thread::id> deliveringThread_;
     std::atomic<bool> dropsWaiting_{false};
@@ -266,7 +268,7 @@ void CActiveAVConverter::State::Finish() {
     if (std::optional<FramePlanner::Job> kept = planner_.FinishKept(); kept && firstField_)
         RunJobs(firstField_->Get(), {{*kept}}, Clock::now() + std::chrono::seconds(1));
     Release(feeder->RunningMode().value_or(Mode::OnInput));
-    if (std::optional<KeptInput> rest = std::exchange(soundRest_, {})) SendBlocks(rest->Get(), true);
+    if (std::unique_ptr<KeptInput> rest = std::move(soundRest_)) SendBlocks(rest->Get(), true);
 }
 
 // A locked live source sets the pace itself, unless frames are to come at any price; for an unlocked one the pacing
@@ -317,7 +319,7 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
         if (input.mode == Mode::Direct && isComplete) result = feeder->SendNext();
     }
     if (plan.keepsInput) {
-        firstField_.emplace(input);
+        firstField_ = std::make_unique<KeptInput>(input);
         lastConverted_ = {};
     }
     return result;
@@ -400,16 +402,17 @@ HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
 
 // Cuts the sound into frames of the output's length.
 HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
-    soundOnly_ = input.output;
-    if (!IsVideoPropsDefined(&soundOnly_.vidProps)) soundOnly_.vidProps = {};
-    const double rate = soundOnly_.vidProps.dblRate;
-    soundLength_ = FrameDurationFromRate(rate > 0 ? rate : input.props.vidProps.dblRate, kFallbackDuration);
-    blocks_.Put(input, soundOnly_.audProps, SoundSpeed(input));
+    if (!soundOnly_) soundOnly_ = std::make_unique<SoundOnly>();
+    Z_AV_PROPS& format = soundOnly_->format = input.output;
+    if (!IsVideoPropsDefined(&format.vidProps)) format.vidProps = {};
+    const double rate = format.vidProps.dblRate;
+    soundOnly_->length = FrameDurationFromRate(rate > 0 ? rate : input.props.vidProps.dblRate, kFallbackDuration);
+    soundOnly_->blocks.Put(input, format.audProps, SoundSpeed(input));
     soundRest_.reset();
     const bool isLast = input.time.eFFlags & eZFF_Last;
     const HRESULT hr = SendBlocks(input, isLast);
     if (isLast) return hr;
-    soundRest_.emplace(input);
+    soundRest_ = std::make_unique<KeptInput>(input);
     uint32_t& flags = soundRest_->input.time.eFFlags;
     if (StartsStretch(flags)) flags &= ~eZFF_Break;
     return hr;
@@ -419,24 +422,25 @@ HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
 HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
     Z_TIME time = input.time;
     time.eFFlags &= ~eZFF_Last;
-    if (isEnd) blocks_.End();
+    auto& [blocks, format, length] = *soundOnly_;
+    if (isEnd) blocks.End();
     HRESULT hr = S_OK;
     for (;;) {
-        const int32_t samples = feeder->sound.NextSamples(soundOnly_.audProps, soundLength_);
-        if (!blocks_.Has(isEnd ? 1 : samples)) break;
+        const int32_t samples = feeder->sound.NextSamples(format.audProps, length);
+        if (!blocks.Has(isEnd ? 1 : samples)) break;
         ComPtr<IZFFrame_I> frame;
-        if (FAILED(FactoryCreateFrameFromMem(soundOnly_, nullptr, 0, nullptr, frame.Put())) ||
-            !blocks_.Take(samples, soundLength_, frame.Get(), &time))
+        if (FAILED(FactoryCreateFrameFromMem(format, nullptr, 0, nullptr, frame.Put())) ||
+            !blocks.Take(samples, length, frame.Get(), &time))
             return E_OUTOFMEMORY;
-        SetNodeAttribute(Statistics(), "audio.buffer_msec", blocks_.Milliseconds());
+        SetNodeAttribute(Statistics(), "audio.buffer_msec", blocks.Milliseconds());
         if (feeder->TakeBreakMark() || std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
-        if ((input.time.eFFlags & eZFF_Last) && !blocks_.Has(1)) time.eFFlags |= eZFF_Last;
-        frame->FrameAVPropsSet(&soundOnly_);
+        if ((input.time.eFFlags & eZFF_Last) && !blocks.Has(1)) time.eFFlags |= eZFF_Last;
+        frame->FrameAVPropsSet(&format);
         frame->FrameTimeSet(&time);
         if (SoundSpeed(input) != 1) frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
-        feeder->sound.CountSamples(soundOnly_.audProps, soundLength_);
+        feeder->sound.CountSamples(format.audProps, length);
         if (StartsStretch(time.eFFlags)) time.eFFlags &= ~eZFF_Break;
     }
     if (StartsStretch(time.eFFlags)) breakNext_ = true;    // the sound was too short for a frame

@@ -204,8 +204,8 @@ void OutputStatsState::StatsCollect(IZFFrame_I* frame) {
     sample.hardwareTime = SideDataGet(frame, "hwtm").value;
     sample.created = SideDataGet(frame, "crtm").value;
 
-    const bool otherRate = std::abs(format_.vidProps.dblRate - props.vidProps.dblRate) >= 0.01 ||
-                           format_.audProps.nSamplesPerSec != props.audProps.nSamplesPerSec;
+    const bool otherRate = std::abs(video_.dblRate - props.vidProps.dblRate) >= 0.01 ||
+                           audio_.nSamplesPerSec != props.audProps.nSamplesPerSec;
     if (otherRate || handles_->reset.Get()) Reset();
 
     CountSilence(sample);
@@ -239,11 +239,12 @@ void OutputStatsState::CountSilence(const Sample& sample) {
 
 void OutputStatsState::WriteFormat(const Sample& sample) {
     const Z_AV_PROPS& props = sample.frame.props;
-    if (videoText_.empty() || std::memcmp(&format_.vidProps, &props.vidProps, sizeof props.vidProps) != 0)
+    if (videoText_.empty() || std::memcmp(&video_, &props.vidProps, sizeof props.vidProps) != 0)
         videoText_ = VideoPropsText(&props.vidProps);
-    if (audioText_.empty() || std::memcmp(&format_.audProps, &props.audProps, sizeof props.audProps) != 0)
+    if (audioText_.empty() || std::memcmp(&audio_, &props.audProps, sizeof props.audProps) != 0)
         audioText_ = AudioPropsToText(&props.audProps);
-    format_ = props;
+    video_ = props.vidProps;
+    audio_ = props.audProps;
     SetNodeAttributeElapsed(node_, "elapsed", 0, true, 1);
     const bool live = sample.frame.time.eFFlags & eZFF_Live;
     node_->SetAttributeT("live", !live ? "false" : props.bLocked ? "locked" : "true");
@@ -334,7 +335,7 @@ void OutputStatsState::StatsTimingReport(int64_t start, int64_t syncOffset, int6
 }
 
 void OutputStatsState::CountLateness(int64_t interval) {
-    const int64_t frame = FpsToFrameDuration(format_.vidProps.dblRate, 0);
+    const int64_t frame = FpsToFrameDuration(video_.dblRate, 0);
     auto times = [frame](double factor) { return RoundToInt64(factor * static_cast<double>(frame)); };
     if (interval >= 2 * frame)
         handles_->over200.Count();

@@ -44,9 +44,10 @@ private:
     XMLParse::XMLNodePtr node_ GUARDED_BY(lock_);    // for what has no handle; fetched for each frame
     std::unique_ptr<Handles> handles_ GUARDED_BY(lock_);
 
-    Z_AV_PROPS format_ GUARDED_BY(lock_){};
-    std::string videoText_ GUARDED_BY(lock_), audioText_ GUARDED_BY(lock_);    // that format
-    Z_TIME previous_ GUARDED_BY(lock_){};                                      // all zero: none
+    Z_VID_PROPS video_ GUARDED_BY(lock_){};    // the format of the last frame, and its texts
+    Z_AUD_PROPS audio_ GUARDED_BY(lock_){};
+    std::string videoText_ GUARDED_BY(lock_), audioText_ GUARDED_BY(lock_);
+    Z_TIME previous_ GUARDED_BY(lock_){};     // all zero: none
     bool silent_ GUARDED_BY(lock_) = true;    // the previous frame's sound ended in silence
     int64_t frames_ GUARDED_BY(lock_) = 0, samples_ GUARDED_BY(lock_) = 0;
     int64_t hardwareTime_ GUARDED_BY(lock_) = kNoTime;

@@ -55,7 +55,7 @@ void ZCSAnalyzer::ChecksumStoreCheck(IZFFrame_I* frame) {
     if (isClosed_) return;
     SetPath(std::move(path));
     if (record.checksum == 0) return;
-    if (!list_ || AVPropsCompare(&format, &format_) != 1) BeginList(format);
+    if (!list_ || AVPropsCompare(&format, &*format_) != 1) BeginList(format);
     const FrameCS* known = list_->InsertOrCheck(record);
     if (!known) return Count(kAdded);
     const uint64_t differences = known->checksum ^ record.checksum;
@@ -72,14 +72,16 @@ void ZCSAnalyzer::SetPath(std::string path) {
 
 void ZCSAnalyzer::ChecksumStoreSave(bool keepList) {
     if (!list_) return;
-    if (std::string file = BuildCacheName(path_, format_); !file.empty() && list_->Save(file))
+    if (std::string file = BuildCacheName(path_, *format_); !file.empty() && list_->Save(file))
         saved_.insert(std::move(file));
-    if (!keepList) list_.reset();
+    if (keepList) return;
+    list_.reset();
+    format_.Clear();
 }
 
 void ZCSAnalyzer::BeginList(const Z_AV_PROPS& format) {
     ChecksumStoreSave(false);
-    format_ = format;
+    format_.Edit() = format;
     const int32_t loaded = list_.emplace().Load(BuildCacheName(path_, format));
     const bool resets = reset_.Get();
     if (resets) list_->Reset();

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "foundation/FrameInterfaces.h"
+#include "foundation/OnDemand.h"
 #include "output/LatestText.h"
 #include "output/ZCSDeque.h"
 
@@ -41,7 +42,7 @@ private:
     bool isClosed_ GUARDED_BY(lock_) = false;
     std::string path_ GUARDED_BY(lock_);
     std::optional<ZCSDeque> list_ GUARDED_BY(lock_);
-    Z_AV_PROPS format_ GUARDED_BY(lock_){};            // of the list's frames
+    OnDemand<Z_AV_PROPS> format_ GUARDED_BY(lock_);    // of the list's frames
     std::set<std::string> saved_ GUARDED_BY(lock_);    // files that a close has to wait for
 };
 

@@ -74,7 +74,7 @@ std::shared_ptr<FrameCourier> FrameIntake::Courier() {
 
 Z_AV_PROPS FrameIntake::Format() {
     Hold hold(lock_);
-    return format_;
+    return *format_;
 }
 
 HRESULT FrameIntake::SetFormat(std::u16string_view channel, const Z_AV_PROPS& props) {
@@ -85,7 +85,7 @@ HRESULT FrameIntake::SetFormat(std::u16string_view channel, const Z_AV_PROPS& pr
 HRESULT FrameIntake::UpdateFormat(std::u16string_view channel, const Z_AV_PROPS& props, bool isBreak) {
     bool hasVideo = IsVideoPropsDefined(&props.vidProps), hasAudio = AudioPropsIsValid(&props.audProps);
     if (singleInput_ || (hasVideo && hasAudio)) {
-        format_ = props;
+        format_.Edit() = props;
         if (!secondEye_.empty()) stereo_.Close();
         firstEye_.clear();
         secondEye_.clear();
@@ -98,15 +98,16 @@ HRESULT FrameIntake::UpdateFormat(std::u16string_view channel, const Z_AV_PROPS&
         if (secondEye_ != channel) return E_UNEXPECTED;
     } else if (hasVideo) {
         if (firstEye_.empty()) firstEye_ = master_ = channel;
-        format_.vidProps = props.vidProps;
-        format_.ancData = props.ancData;
-        format_.bLocked = props.bLocked;
+        Z_AV_PROPS& format = format_.Edit();
+        format.vidProps = props.vidProps;
+        format.ancData = props.ancData;
+        format.bLocked = props.bLocked;
     }
     if (!hasAudio) return S_OK;
     HRESULT hr = channels_.GetOrAdd(channel)->SetFormat(props.audProps, isBreak);
     if (FAILED(hr)) return PACKER_E_FORMAT;
     if (master_.empty()) master_ = channel;
-    if (hr == S_OK) format_.audProps = channels_.JoinedFormat();
+    if (hr == S_OK) format_.Edit().audProps = channels_.JoinedFormat();
     return S_OK;
 }
 
@@ -114,7 +115,7 @@ void FrameIntake::Reset() {
     ComPtr<IZFFrame_I> last;
     {
         Hold hold(lock_);
-        format_ = {};
+        format_.Clear();
         firstEye_.clear();
         secondEye_.clear();
         master_.clear();
@@ -158,7 +159,7 @@ HRESULT FrameIntake::PutFrame(std::u16string_view channel, IUnknown* sender, IUn
         if (!IsJoining()) {
             if (channel == master_)
                 nextStart_ = frame.time.rtEndTime;    // where the timeline begins if sound joins later
-            frame.props = format_;
+            frame.props = *format_;
             hold.unlock();
             object->FrameAVPropsSet(&frame.props);
             return SendFrame(sender, self, object);

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "foundation/OnDemand.h"
 #include "packer/CAMMultiInputFile.h"
 #include "packer/FrameCourier.h"
 #include "packer/FrameOutlet.h"
@@ -64,7 +65,7 @@ private:
     StereoPair stereo_;
 
     Lock lock_;    // > the locks of channels
-    Z_AV_PROPS format_ GUARDED_BY(lock_){};
+    OnDemand<Z_AV_PROPS> format_ GUARDED_BY(lock_);
     bool singleInput_ GUARDED_BY(lock_) = false;
     bool joinsSingle_ GUARDED_BY(lock_) = true;
     std::shared_ptr<FrameCourier> courier_ GUARDED_BY(lock_);
