@@ -66,6 +66,7 @@ HRESULT CCoZFileDS_I::Open(const std::string& path) {
     const std::stop_token close = openings_->get_token();
     hold.unlock();
     if (HRESULT hr = playback->Build(path, close); FAILED(hr)) return hr;
+    Tree().Set("info::start_timecode", playback->StartTimecode());
 
     hold.lock();
     if (close.stop_requested()) return E_ABORT;

@@ -8,6 +8,7 @@
 
 #include "packer/IZPackerImpl.h"
 #include "platform/com/Weak.h"
+#include "platform/filters/Topology.h"
 #include "sink/SinkFilter.h"
 
 namespace nolvaret {
@@ -131,6 +132,12 @@ HRESULT GraphPlayback::Start() {
         if (HRESULT hr = chain_.Control().GraphSetState(State_Running); FAILED(hr)) return hr;
     }
     return gate_->Play(true) ? S_OK : S_FALSE;
+}
+
+std::string GraphPlayback::StartTimecode() {
+    for (const ComPtr<IBaseFilter>& filter : FiltersOf(chain_.Graph().Get()))
+        if (const auto file = filter.As<IZLoadedFile_I>()) return file->StartTimecodeGet_I();
+    return {};
 }
 
 std::optional<int64_t> GraphPlayback::Duration() {

@@ -29,6 +29,7 @@ public:
     // Returns at once, and no frame from before the seek goes out any more. Of a burst only the last one may be served.
     void SetPosition(int64_t position);
     std::optional<int64_t> Duration();
+    std::string StartTimecode();    // of the file; empty without one
 
     // Nothing enters or leaves the packer any more. The owner then closes the packer, which ends the waits in there.
     void Disconnect();

@@ -6,6 +6,7 @@
 
 #include "family/decoder/FrameBuilder.h"
 #include "family/decoder/MediaResults.h"
+#include "family/decoder/SourceTimecode.h"
 #include "family/decoder/SpanReader.h"
 
 namespace nolvaret {
@@ -114,6 +115,12 @@ HRESULT SplitFile::Probe(int program, int videoTrack, SplitStream* stream) {
     Span span;
     if (spans.Next(&span) != ReadStatus::Ok || !span.picture) return MEDIA_E_NOT_PLAYABLE;
     stream->description.video = FrameBuilder(eZFCC_Default).Describe(span);
+    if (timecode_.empty()) {
+        SourceTimecode timecode;
+        timecode.Set(info_->timecode, spans.FirstPicture(), av_q2d(span.rate));
+        timecode.TakeFrom(*span.picture, span.start, av_q2d(span.rate), false);
+        timecode_ = timecode.Start();
+    }
     return S_OK;
 }
 

@@ -30,6 +30,7 @@ public:
     // All pictures, then the first 16 streams of sound.
     const std::vector<SplitStream>& Streams() const { return streams_; }
     const std::shared_ptr<Demuxer>& GetDemuxer() const { return demuxer_; }
+    const std::string& StartTimecode() const { return timecode_; }    // of the first picture; empty without one
 
 private:
     HRESULT FindStreams();
@@ -41,6 +42,7 @@ private:
     std::shared_ptr<Demuxer> demuxer_;
     std::shared_ptr<const MediaInfo> info_;
     std::vector<SplitStream> streams_;
+    std::string timecode_;
     bool isAtStart_ = true;    // nothing was read yet
     CSimpleThread<SplitFile> reading_;
 };

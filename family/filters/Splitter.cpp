@@ -35,6 +35,11 @@ HRESULT Splitter::GetCurFile(char16_t** path, AM_MEDIA_TYPE* type) {
     return file_ ? GiveTaskText(file_->GetDemuxer()->Target(), path) : E_FAIL;
 }
 
+std::string Splitter::StartTimecodeGet_I() {
+    Hold hold(lock_);
+    return file_ ? file_->StartTimecode() : std::string();
+}
+
 SplitterPin* Splitter::OwnPinAt(size_t index) {
     Hold hold(lock_);
     return index < pins_.size() ? &pins_[index] : nullptr;

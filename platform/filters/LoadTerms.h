@@ -1,4 +1,4 @@
-// What the builder of a graph tells the filters that load files in it.
+// What the builder of a graph tells the filters that load files in it, and what they tell of a file.
 #pragma once
 #include <chrono>
 #include <stop_token>
@@ -22,4 +22,10 @@ Z_INTERFACE(IZLoadTerms_I, "A3F1C6D0-52B7-4E19-8D4A-7C90E5B21F13")
 struct IZLoadTerms_I : IUnknown {
     virtual void LoadTermsSet_I(const nolvaret::LoadTerms& terms) = 0;
     virtual nolvaret::LoadTerms LoadTermsGet_I() const = 0;    // until they are set: the defaults, beginning now
+};
+
+// Of a filter that has loaded a file. Any thread may call.
+Z_INTERFACE(IZLoadedFile_I, "5D0E9B7A-3C14-4F62-9A8B-E1467F20C9D3")
+struct IZLoadedFile_I : IUnknown {
+    virtual std::string StartTimecodeGet_I() = 0;    // of its first picture, as "10:00:00:00"; empty without one
 };

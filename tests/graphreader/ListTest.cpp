@@ -35,6 +35,18 @@ TEST_F(GraphList, PlaysRangesAndWholeFilesOneAfterTheOther) {
     EXPECT_EQ(events[1], events[0]);
 }
 
+TEST_F(GraphList, PlaysARangeByTimecode) {
+    const std::string timed = MakeClip({.name = "timed.mov", .more = "-timecode 10:00:00:00"});
+    TestList list;
+    list.Set("loop", "false");
+    list.Add(timed, "decode=dshow tc_in=10:00:01:00 tc_out=10:00:01:10");
+    const Z_TIMECODE in{10, 0, 3, 15, 0, 0}, out{10, 0, 3, 20, 0, 0};
+    ASSERT_EQ(list.Add(timed, "decode=dshow")->FileInOutSetTC(&in, &out), S_OK);
+    list.Start();
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(NumbersOf(list.record.Frames()), Joined({Sequence(25, 10), Sequence(90, 5)}));
+}
+
 TEST_F(GraphList, GoesOnBehindFilesThatDontOpenOrAreCut) {
     const std::string stream = ReadWholeFile(MakeClip({.name = "a.ts", .sound = "-c:a mp2"}));
     const std::string bad[] = {
