@@ -171,6 +171,9 @@ void ConverterSound::PlayAhead(const AudioShare& share, uint8_t* block) {
 void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,
                              const Statistics& statistics) {
     Hold hold(lock_);
+    // A picture without sound gets silence in the format of the sound before it, as it does where pictures are
+    // converted.
+    if (isSteady && output->audProps.nChannels == 0 && buffer_.IsReady()) output->audProps = buffer_.Format();
     const Z_AUD_PROPS wanted = output->audProps;
     const double length = LengthOf(input.time, output->vidProps.dblRate);
     if (AudioPropsIsValid(&wanted) && input.audioBytes > 0) {
@@ -181,6 +184,7 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
             if (!isSteady) return;
             const bool fits = buffer_.GetLengthSamples() == 0 && IsWhole(own, output->vidProps.dblRate);
             if (fits && feeder_.Next(wanted, length) == samples) {
+                SetFormat(wanted);
                 feeder_.Count(wanted, length);
                 return;
             }

@@ -40,6 +40,24 @@ TEST(Converter, GivesWhatThePlayersOwnConversionGives) {
     }
 }
 
+TEST(Converter, APictureBehindAFilmHasItsSilence) {
+    RegisterClasses({{CLSID_ZFrameConverter, CreateObject<ZFrameConverter>}});
+    const std::string small = MakeClip({.frames = 10}),
+                      fits = MakeClip({.name = "fits.mkv", .frames = 10, .rate = 50, .width = 1280, .height = 720});
+    for (bool usesConverter : {false, true}) {
+        for (const std::string& film : {small, fits}) {
+            SCOPED_TRACE(film + (usesConverter ? " with the converter" : ""));
+            KeepingList list;
+            list.Set("object::zfconverter", usesConverter ? "true" : "false");
+            const Z_VID_PROPS format = MakeVideoProps(eZVF_HD720_50p);
+            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+            list.Add(film);
+            list.Add("red", "duration=0.2");
+            for (const KeptFrame& frame : list.PlayToEnd()) EXPECT_THAT(frame.Samples(), SizeIs(2 * 960));
+        }
+    }
+}
+
 ComPtr<IZFFrame_I> MakeFrame(eZVideoFormat format) {
     Z_AV_PROPS props{};
     props.vidProps = MakeVideoProps(format);
