@@ -37,13 +37,22 @@ void IZFileImpl_TC::StampTimecode(Z_TIME* time) {
 }
 
 // A time inside the frame: rounding must not lead to the one before.
-HRESULT IZFileImpl_TC::FindFrame(const Z_TIMECODE* timecode, double* seconds) {
-    constexpr double kInside = 0.003;
-    const double fps = InputRate();
-    if (IsGiven(timecode) && fps <= 0) return FILE_E_WRONG_STATE;
-    *seconds = TimecodeToSeconds(timecode, 0);
-    if (IsGiven(timecode) && fps - std::floor(fps) > 0.001) *seconds += kInside;
-    return S_OK;
+HRESULT IZFileImpl_TC::FrameFind_I(const Z_TIMECODE* timecode, double* seconds) {
+    return ComCall([&] {
+        constexpr double kInside = 0.003;
+        const double fps = InputRate();
+        if (IsGiven(timecode) && fps <= 0) return FILE_E_WRONG_STATE;
+        *seconds = TimecodeToSeconds(timecode, 0);
+        if (IsGiven(timecode) && fps - std::floor(fps) > 0.001) *seconds += kInside;
+        return S_OK;
+    });
+}
+
+HRESULT IZFileImpl_TC::TimecodeGet_I(double seconds, Z_TIMECODE* timecode) {
+    return ComCall([&] {
+        *timecode = TimeToTimecode(seconds);
+        return S_OK;
+    });
 }
 
 double IZFileImpl_TC::TimecodePreroll() { return Tree().Get("file::tc_preroll", 1.0); }
@@ -89,7 +98,7 @@ HRESULT IZFileImpl_TC::FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* 
 HRESULT IZFileImpl_TC::FilePosSetTC(const Z_TIMECODE* position) {
     return ComCall([&] {
         double seconds = 0;
-        const HRESULT hr = FindFrame(position, &seconds);
+        const HRESULT hr = FrameFind_I(position, &seconds);
         return FAILED(hr) ? hr : FilePosSet(seconds, TimecodePreroll());
     });
 }
@@ -107,7 +116,7 @@ HRESULT IZFileImpl_TC::FilePosGetTC(Z_TIMECODE* position) {
 HRESULT IZFileImpl_TC::FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) {
     return ComCall([&] {
         double seconds = 0;
-        const HRESULT hr = FindFrame(position, &seconds);
+        const HRESULT hr = FrameFind_I(position, &seconds);
         return FAILED(hr) ? hr : FileFrameGet(seconds, TimecodePreroll(), frame);
     });
 }

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <string_view>
 
+#include "fileobject/FilmTimecodes.h"
 #include "foundation/TimecodeState.h"
 #include "platform/system/Lock.h"
 #include "proptree/PropertyTree.h"
@@ -12,7 +13,7 @@
 namespace nolvaret {
 
 // Any thread may call.
-class IZFileImpl_TC : public IZFile {
+class IZFileImpl_TC : public IZFile, public IZFilmTimecodes_I {
 public:
     HRESULT FileInOutSet(double in, double out) override;
     HRESULT FilePosSetTC(const Z_TIMECODE* position) override;
@@ -20,6 +21,9 @@ public:
     HRESULT FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
     HRESULT FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* outSpecified) override;
     HRESULT FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) override;
+
+    HRESULT FrameFind_I(const Z_TIMECODE* timecode, double* seconds) override;
+    HRESULT TimecodeGet_I(double seconds, Z_TIMECODE* timecode) override;
 
     // When that frame begins. A missing or invalid timecode, or an unknown frame rate, gives the default.
     double TimecodeToSeconds(const Z_TIMECODE* timecode, double otherwise);
@@ -41,7 +45,6 @@ protected:
 private:
     template <class Body>
     auto WithTimecodes(Body body);
-    HRESULT FindFrame(const Z_TIMECODE* timecode, double* seconds);
     double TimecodePreroll();
 
     Lock lock_;

@@ -7,12 +7,13 @@
 #include <utility>
 
 #include "fileobject/FileSuccessor.h"
+#include "fileobject/FilmTimecodes.h"
 #include "fileobject/OwnFilm.h"
 #include "formats/FrameDuration.h"
 #include "foundation/DateTime.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
-#include "foundation/TimecodeState.h"
+#include "foundation/Timecode.h"
 #include "output/OutputOptions.h"
 #include "packer/PackerInterfaces.h"
 #include "packer/TargetOptions.h"
@@ -656,45 +657,26 @@ HRESULT CCoZItem::FileFrameGet(double position, double preroll, IZFrame** frame)
 
 // As any other position it takes the list to this item.
 HRESULT CCoZItem::FilePosSetTC(const Z_TIMECODE* position) {
-    const ComPtr<IZFile> film = IsPlaylistItem() ? nullptr : PositionedFile();
+    const auto film = PositionedFile().As<IZFilmTimecodes_I>();
     if (!film || !container_.Get() || InterruptedAt() || !position || !IsValidTimecode(*position))
         return AskInner(inner_.Get(), &IZFile::FilePosSetTC, position);
     return ComCall([&] {
-        if (range_.Get().inputRate <= 0) {    // it is known only when the film is open
-            if (HRESULT hr = ObjectStart(nullptr); FAILED(hr)) return hr;
+        double seconds = 0;
+        HRESULT hr = film->FrameFind_I(position, &seconds);
+        if (hr == FILE_E_WRONG_STATE) {    // only an open film knows it
+            if (hr = ObjectStart(nullptr); FAILED(hr)) return hr;
             UpdateRange();
+            hr = film->FrameFind_I(position, &seconds);
         }
-        Z_TIMECODE in{};
-        double start = 0;
-        if (HRESULT hr = film->FileInOutGetTC(&in, nullptr, nullptr); FAILED(hr)) return hr;
-        if (!IsValidTimecode(in)) return FILE_E_WRONG_STATE;
-        TimecodeState timecodes;
-        timecodes.SetRate(range_.Get().inputRate);
-        if (in.eTCFlags & (eZTCF_SrcTC | eZTCF_UserTC)) {    // else it counts from the film's beginning
-            film->FileInOutGet(&start, nullptr, nullptr);
-            timecodes.SetStart(FormatPoint(in), true);
-        }
-        constexpr double kInside = 0.002;    // seconds: rounding must not lead to the frame before
-        return FilePosSet(start + timecodes.TimecodeToSeconds(position, 0) + kInside, 0);
+        return FAILED(hr) ? hr : FilePosSet(seconds + kMargin, 0);
     });
 }
 
-// Counted from the in point's timecode, because the inner object may be some frames ahead.
+// Of the item's own position: the inner object may be some frames ahead.
 HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
-    ComPtr<IZFile> file = InnerFile();
-    if (!file) return E_NOINTERFACE;
-    const PlayRange::Values range = range_.Get();
-    Z_TIMECODE in{};
-    if (position && range.inputRate > 0 && !InterruptedAt() && SUCCEEDED(file->FileInOutGetTC(&in, nullptr, nullptr)) &&
-        IsValidTimecode(in)) {
-        const double rate = range.inputRate;
-        const int64_t first = TimecodeToFrames(in, rate) - FrameNumberAt(ToSeconds(range.in), rate);
-        *position =
-            FpsTimeToTimecode(first + FrameNumberAt(ToSeconds(Position()), rate), rate, in.eTCFlags & eZTCF_DropFrame);
-        if (in.eTCFlags & (eZTCF_SrcTC | eZTCF_UserTC)) position->nHours %= 24;
-        return S_OK;
-    }
-    return file->FilePosGetTC(position);
+    const auto film = InterruptedAt() ? nullptr : inner_.Get().As<IZFilmTimecodes_I>();
+    return film && position ? film->TimecodeGet_I(ToSeconds(Position()), position)
+                            : AskInner(inner_.Get(), &IZFile::FilePosGetTC, position);
 }
 
 HRESULT CCoZItem::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
@@ -810,7 +792,8 @@ bool CCoZItem::SetTitles(const std::string& path, const std::string& value) {
         const XMLParse::XMLNodePtr titles = XMLParse::CreateNode(kTitles);
         if (FAILED(XMLParse::ParseText(titles, value)) || !EqualNoCase(titles->GetName(), kTitles)) return false;
         LockGuard hold(PropsLock(), "SetTitles");
-        return SUCCEEDED(XMLParse::ParseText(Tree().GetPropsNode(kTitles), value));
+        Tree().GetPropsNode(kTitles)->TakeContent(*titles);
+        return true;
     }
     const bool isOne = path.size() > kOne.size() && EqualNoCase(path.substr(0, kOne.size()), kOne);
     if (!isOne || path.find("::", kOne.size()) != path.npos) return false;
