@@ -120,7 +120,7 @@ TEST(FilePhase, AFileThatWasClosedByForceStartsAgain) {
 
 // Their pictures are no second eye of those before.
 TEST(FilePhase, SilentTargetsFollowOneAnother) {
-    const std::string silent = MakeClip({.name = "silent.mp4", .frames = 10, .soundSeconds = 0});
+    const std::string silent = MakeClip({.name = "silent.mp4", .soundSeconds = 0});
     TestFile player;
     for (const std::string& target : {std::string("red"), silent, std::string("blue"), silent}) {
         SCOPED_TRACE(target);

@@ -45,7 +45,7 @@ const Between kBetween[] = {
 
 }    // namespace
 
-TEST_P(ListGoesOn, To) {
+TEST_P(ListGoesOn, ToTheNextItemBehind) {
     OnePass list;
     const ComPtr<IZPlaylist> nested = list.Add(LongFilm(), "playlist " + Pictures(0, 4)).As<IZPlaylist>();
     ComPtr<IZItem> first;

@@ -49,7 +49,7 @@ TEST(ImageView, PartsHaveTheRightColours) {
     }
 }
 
-TEST(Geometry, Sizes) {
+TEST(Geometry, BytesOfAFrame) {
     struct {
         eZFCC format;
         int width, height;
