@@ -266,9 +266,10 @@ TEST(Media, TheLastPictureStaysWhileThereIsSound) {
 }
 
 TEST(Media, SoundBeforeALateFirstPictureIsHeard) {
-    Player player(MakeClip({.name = "late.mp4",
-                            .video = "-c:v libx264 -preset ultrafast -g 50 -pix_fmt yuv420p -vf setpts=PTS+0.72/TB "
-                                     "-fps_mode passthrough"}));
+    Player player(
+        MakeClip({.name = "late.mp4",
+                  .video = "-c:v libx264 -preset ultrafast -g 50 -pix_fmt yuv420p -vf setpts=PTS+0.72/TB,fps=25 "
+                           "-fps_mode passthrough"}));
     player.receiver->keepsSound = true;
     const std::vector<Taken> frames = player.PlayToEnd();
     ASSERT_EQ(frames.size(), 118u);

@@ -335,7 +335,7 @@ TEST(GraphReader, GivesEveryPictureWhateverTheSoundDoes) {
 std::string MakeFilmWithTracks() {
     return MakeClip({.name = "tracks.mov",
                      .sound = "-c:a pcm_s16le",
-                     .more = "-filter_complex '[0:v]trim=start_frame=20,setpts=PTS-STARTPTS[v];"
+                     .more = "-filter_complex '[0:v]trim=start_frame=20,setpts=PTS-STARTPTS,fps=25[v];"
                              "[1:a]atrim=end=1.5,pan=mono|c0=c1,aresample=32000[a]' "
                              "-map 0:v -map '[v]' -map 1:a -map '[a]' -map 1:a -c:a:2 pcm_s24le"});
 }
