@@ -5,6 +5,7 @@
 #include <cstring>
 #include <functional>
 #include <future>
+#include <latch>
 #include <map>
 #include <thread>
 
@@ -294,6 +295,30 @@ TEST_F(SlowFile, HoldsUpNoOtherClient) {
             gate.notify_all();
             if (client.valid()) client.get();
         }
+}
+
+// Behind a second interruption the film opens again.
+TEST_F(SlowFile, APositionOutOfNewsHoldsUpNoOtherClient) {
+    const std::string clip = MakeClip({.frames = 50}), news = MakeClip({.name = "news.mkv", .frames = 50});
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("rate_control", "1");
+    const auto film = list.Add(clip).As<IZFile>();
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(3);
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(film->FileNameSet(BStr(news), u"change_type=break"), S_OK);
+    std::latch opens{1}, mayOpen{1};
+    beforeOpening = [&, isFirst = std::make_shared<std::atomic<bool>>(true)] {
+        if (!isFirst->exchange(false)) return;
+        opens.count_down();
+        mayOpen.wait();
+    };
+    std::future<HRESULT> client =
+        std::async(std::launch::async, [&] { return list.playlist->PlaylistPosSet(0, 1, 0); });
+    opens.wait();
+    EXPECT_EQ(list.file->FilePlayPause(0), S_OK);
+    mayOpen.count_down();
+    EXPECT_EQ(client.get(), S_OK);
 }
 
 TEST_F(SlowFile, TheLastPictureStaysUntilABreakIsOpen) {
