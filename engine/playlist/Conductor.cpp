@@ -211,7 +211,7 @@ void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
 }
 
 void Conductor::EndSilence() {
-    if (list_.owner.ListState() != eZS_Running || list_.locks.IsInStep()) return;
+    if (list_.owner.ListState() != eZS_Running || ListLocks::IsInAnyStep()) return;
     const ItemList::Item playing = list_.GetPlayingItem();
     if (!playing || playing->IsCommand() || list_.switcher.IsOnAir(playing)) return;
     Tell(Fact::Silence, playing->InnerObject().Get(), [this] { return GoOn(); });

@@ -6,6 +6,7 @@
 
 #include "foundation/TextTools.h"
 #include "packer/IZPackerImpl.h"
+#include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ListOptions.h"
@@ -456,9 +457,15 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
 }
 
 bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double position, Behind* behind) {
-    if (!HasJustFailed(item)) OpenOnPool(item, request, from, position);
+    // In a step of the list around this one: a thread that opens the item may need that list's locks.
+    const bool mayWait = !ListLocks::IsInAnyStep();
+    const std::shared_ptr<ObjectRecord> record = item->Record();
+    if (!HasJustFailed(item) && mayWait)
+        OpenOnPool(item, request, from, position);
+    else if (!HasJustFailed(item) && record->opening.Begin())
+        record->opening.End(ComCall([&] { return OpenNow(item, request, from, position); }));
     auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
-    while (item->Record()->opening.Get().isUnderWay && isWanted()) {
+    while (mayWait && item->Record()->opening.Get().isUnderWay && isWanted()) {
         if (behind) behind->Look();
         SleepMillisecond();
     }

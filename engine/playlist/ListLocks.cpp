@@ -11,6 +11,8 @@
 namespace nolvaret {
 namespace {
 
+thread_local int stepsHere = 0;
+
 // In destructors, so what one of them throws ends here, and the others still run.
 void RunAll(std::vector<std::function<void()>>& works) {
     for (auto& work : works)
@@ -64,6 +66,8 @@ bool ListLocks::WritesHere() const { return list_.GetOwnerThreadId() == gettid()
 
 bool ListLocks::IsInStep() const { return api_.GetOwnerThreadId() == gettid(); }
 
+bool ListLocks::IsInAnyStep() { return stepsHere > 0; }
+
 void ListLocks::WhenFree(std::function<void()> work) {
     if (IsInStep())
         afterApi_.push_back(std::move(work));
@@ -101,13 +105,15 @@ bool ListHold::Take(const char* label, bool wait) {
 
 ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), isOutermost_(!locks.IsInStep()) {
     auto take = [&] { return held_ = locks.api_.LockWrite(false, label); };
-    if (take()) return;
-    const ListLocks::Waiter waiter(locks);
-    if (waiter.WouldDeadlock()) return;
-    if (IsDeliveringThread())
-        TryUntil(take, IsDeliveryClosedOn);
-    else
-        held_ = locks.api_.LockWrite(true, label);
+    if (!take()) {
+        const ListLocks::Waiter waiter(locks);
+        if (waiter.WouldDeadlock()) return;
+        if (IsDeliveringThread())
+            TryUntil(take, IsDeliveryClosedOn);
+        else
+            held_ = locks.api_.LockWrite(true, label);
+    }
+    stepsHere += held_;
 }
 
 ApiHold::~ApiHold() {
@@ -118,6 +124,7 @@ ApiHold::~ApiHold() {
         locks_.holdsFrames_ = false;
     }
     locks_.api_.UnlockWrite();
+    --stepsHere;
     RunAll(afterwards);
 }
 
