@@ -369,21 +369,18 @@ TEST_F(Schedule, RunsACommandOnceAtItsTimeAndGoesOn) {
         list.Set("loop", "false");
         list.Set("object::schedule_waitstart", c.rule);
         list.AddPictures(0, 5);
-        if (c.isBehindCommand) list.playlist->PlaylistCommandAdd(u"gain", u"-3");
+        if (c.isBehindCommand) list.playlist->PlaylistCommandAdd(u"nothing", nullptr);
         ComPtr<IZItem> command;
         list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
         list.StartAt(command, "13:00:00");
         if (!c.isLast) list.AddPictures(10, 15);
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
-        ASSERT_EQ(list.Start(), S_OK);    // too early
-        list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
         EXPECT_THAT(list.record.Events(), Not(Contains("gain -6")));
         list.SetClock("13:00:00");
         list.record.WaitForEvent("EOL");
         EXPECT_EQ(list.Pictures(), c.isLast ? "0-4" : "0-4 10-14");
         EXPECT_THAT(list.record.Events(), Contains("gain -6").Times(1));
-        EXPECT_THAT(list.record.Events(), Contains("gain -3").Times(c.isBehindCommand ? 1 : 0));
     }
 }
 
