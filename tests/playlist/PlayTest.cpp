@@ -304,7 +304,7 @@ TEST_F(SlowFile, APositionOutOfNewsHoldsUpNoOtherClient) {
     list.Set("loop", "false");
     list.Set("rate_control", "1");
     const auto film = list.Add(clip).As<IZFile>();
-    ASSERT_EQ(list.Start(), S_OK);
+    ASSERT_EQ(list.file->FilePlayPause(0), S_OK);    // so that nothing ends meanwhile
     list.record.WaitForFrames(3);
     for (int i = 0; i < 2; ++i) ASSERT_EQ(film->FileNameSet(BStr(news), u"change_type=break"), S_OK);
     std::latch opens{1}, mayOpen{1};
@@ -316,7 +316,7 @@ TEST_F(SlowFile, APositionOutOfNewsHoldsUpNoOtherClient) {
     std::future<HRESULT> client =
         std::async(std::launch::async, [&] { return list.playlist->PlaylistPosSet(0, 1, 0); });
     opens.wait();
-    EXPECT_EQ(list.file->FilePlayPause(0), S_OK);
+    EXPECT_EQ(list.Start(), S_OK);
     mayOpen.count_down();
     EXPECT_EQ(client.get(), S_OK);
 }
