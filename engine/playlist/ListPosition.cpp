@@ -67,13 +67,15 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
 HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, bool staysInCurrent) {
     ItemTime target{nullptr, ToRefTime(std::max(time, 0.0))};
     if (!object && index < 0) LearnLengthsTo(target.time);
-    if (ListHold hold(list_.locks, LockMode::Read, "OpenTarget"); !hold)
-        return S_OK;
-    else if (!object && index < 0)
-        target = FindItemAt(target.time);
-    else
-        target.item = object ? list_.items.FindListItem(object) : list_.items.At(index);
-    target = FindGoal(target);
+    {
+        ListHold hold(list_.locks, LockMode::Read, "OpenTarget");
+        if (!hold) return S_OK;
+        if (!object && index < 0)
+            target = FindItemAt(target.time);
+        else
+            target.item = object ? list_.items.FindListItem(object) : list_.items.At(index);
+        target = FindGoal(target);
+    }
     if (staysInCurrent && target.item == list_.items.Current()) target.time = -1;
     return list_.starter.OpenTarget(target.item, target.time);
 }
