@@ -26,6 +26,13 @@ function(nolvaret_link program)
     endif()
 endfunction()
 
+# Tests in which threads meet and time doesn't count, by folder. They have the label "threads": CI runs them under the
+# thread sanitizer too, which makes everything many times slower.
+foreach(folder framework packer exchange readers output fileobject)
+    set(threads_${folder} "*")
+endforeach()
+set(threads_playlist "PlaylistLife.Many*:PlaylistLife.Closes*:PlaylistSteps*:PlaylistRelay*:NextList*:SharedObjects*")
+
 # nolvaret_test(NAME [libraries...]): all *.cpp of this folder as the program test_NAME; each test is one for ctest.
 function(nolvaret_test name)
     file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
@@ -35,6 +42,9 @@ function(nolvaret_test name)
     add_executable(test_${name} ${sources} ${PROJECT_SOURCE_DIR}/tests/OwnSettings.cpp)
     target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR})
     nolvaret_link(test_${name} ${ARGN} GTest::gmock GTest::gtest_main)
-    gtest_discover_tests(test_${name} TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                         PROPERTIES TIMEOUT 300)
+    set(discovery TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+    if(threads_${name})
+        gtest_discover_tests(test_${name} TEST_FILTER "${threads_${name}}" ${discovery} LABELS threads)
+    endif()
+    gtest_discover_tests(test_${name} TEST_FILTER "-${threads_${name}}" ${discovery})
 endfunction()
