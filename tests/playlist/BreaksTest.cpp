@@ -491,6 +491,7 @@ TEST(BreaksPlay, OneThatFailsIsToldAndPassedOver) {
 
 TEST(BreaksPlay, APauseAtTheItemsEndComesBehindItsLastBreak) {
     for (const bool byCommand : {false, true}) {
+        SCOPED_TRACE(byCommand ? "command" : "option");
         OnePass list;
         const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
         AddFilm(item, 5, 100);
