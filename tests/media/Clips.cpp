@@ -72,7 +72,7 @@ void Write(const Clip& clip, const fs::path& target) {
     if (!tool) throw std::runtime_error("can't start ffmpeg");
     std::vector<uint8_t> picture(size_t(clip.width) * clip.height * 3 / 2, 128);
     for (int i = 0; i < clip.frames; ++i) {
-        DrawNumber(picture, clip.width, clip.height, i);
+        DrawNumber(picture, clip.width, clip.height, clip.firstNumber + i);
         if (fwrite(picture.data(), 1, picture.size(), tool) != picture.size()) break;
     }
     const int result = pclose(tool);
@@ -85,6 +85,7 @@ std::string KeyOf(const Clip& clip) {
     for (double number : {double(clip.frames), double(clip.rate), double(clip.rateDivisor), double(clip.width),
                           double(clip.height), clip.soundSeconds, double(clip.sampleRate), double(clip.channels)})
         all += " " + std::to_string(number);
+    if (clip.firstNumber) all += " from " + std::to_string(clip.firstNumber);
     return std::to_string(std::hash<std::string>()(all + clip.video + clip.sound + clip.more));
 }
 

@@ -10,6 +10,7 @@ namespace nolvaret {
 struct Clip {
     std::string name = "clip.mp4";     // its ending decides the container
     int frames = 100;                  // 0: no pictures
+    int firstNumber = 0;               // in the first picture
     int rate = 25, rateDivisor = 1;    // pictures per second: 30000 / 1001
     int width = 320, height = 192;
     std::string video = "-c:v libx264 -preset ultrafast -g 50 -bf 2 -pix_fmt yuv420p";
