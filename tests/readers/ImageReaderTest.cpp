@@ -321,8 +321,9 @@ TEST(ImageReader, MayBeClosedAndReleasedFromInsideThePut) {
         reader.As<IZFile>()->FileNameSet(u"red");
         ASSERT_EQ(reader->PackerOpen_I(nullptr), S_OK);
         auto receiver = MakeObject<FrameReceiver>();
-        std::promise<void> released;
+        std::promise<void> connected, released;
         receiver->OnFrame([&](const Taken&, IUnknown*) {
+            connected.get_future().wait();
             reader->PackerReceiverSet_I(nullptr, 1);
             reader.As<IZFile>()->FilePosSet(0);
             reader->PackerClose_I();
@@ -330,8 +331,8 @@ TEST(ImageReader, MayBeClosedAndReleasedFromInsideThePut) {
             released.set_value();
             return OUTPUT_E_HANDLED;
         });
-        IZPacker_I* lent = reader.Get();
-        lent->PackerReceiverSet_I(receiver.Get(), 0);
+        reader->PackerReceiverSet_I(receiver.Get(), 0);
+        connected.set_value();
         released.get_future().wait();
     }
 }
