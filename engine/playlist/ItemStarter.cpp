@@ -105,6 +105,7 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
         if (!hold) return {};
         item = list_.items.FindNextPlayable(item, wraps);
+        if (from == From::Position) from = From::Start;
         if (!item || item != list_.items.Current() || list_.items.Count() < 2) continue;
         eZState state = eZS_Closed;    // round the list and back to what plays
         item->ObjectStateGet(&state);
@@ -186,8 +187,11 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
     const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
     item->FollowRate(list_.Rate());
     // What another object sends runs on while the item waits for its turn.
-    if (IsObjectUrl(ToUtf8(item->Path())) || from == From::Position)
-        item->ItemFilePosSet(position + ToSeconds(item->Range().in));
+    if (IsObjectUrl(ToUtf8(item->Path())) || from == From::Position) {
+        const HRESULT hr = item->ItemFilePosSet(position + ToSeconds(item->Range().in));
+        const bool hasNothingThere = item->IsPlaylistItem() && (hr == E_FAIL || hr == PLAYLIST_E_NO_NEXT);
+        if (hasNothingThere) return hr;
+    }
 
     eZState before = eZS_Closed;
     item->FileStateGet(&before, nullptr);
@@ -580,6 +584,7 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
 bool ItemStarter::KeepsItemsOpen() { return ReadOption(list_.owner.Tree(), list_options::kInitNext, "object") > 1; }
 
 bool ItemStarter::IsNeeded(const Item& item) const {
+    if (item->Record()->startsSoon > 0) return true;
     // A nested list keeps its slots while it is closed, until its next turn.
     if (list_.owner.ListState() <= eZS_Closed && list_.owner.Output().GetInternalReceiver() != 0) return false;
     const Item current = list_.items.Current();

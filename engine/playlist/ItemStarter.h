@@ -83,14 +83,15 @@ public:
     void WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd);    // the one that is due
     // Before the step that brings back what somebody else has closed on air. False: it can't be opened.
     bool OpenAgain(const ItemList::Item& item, const std::function<bool()>& isOver);
-    void EndWaits() { ++requests_; }    // a client calls
+    uint64_t EndWaits() { return ++requests_; }    // a client calls; gives the number of that request
+    bool IsLatest(uint64_t request) const { return requests_ == request; }
     // From time to time while the list plays: tries those again that follow and aren't there yet, or not any more.
     void OpenNextAgain();
     // It comes from a network or another object and isn't open, or has ended, and can't be rewound.
     static bool IsLate(const ItemList::Item& item);
     static bool IsClosed(const ItemList::Item& item);    // a film, a still or a nested list that isn't open
-    // A break that a network or another object sends is due, and its first picture isn't there yet: its item plays on
-    // until then. `late`: for how long it has been due, 100 ns.
+    // What a network or another object sends is due, as a break or by the clock, and its first picture isn't there yet:
+    // the list plays on until then. `late`: for how long it has been due, 100 ns.
     bool IsOnItsWay(const ItemList::Item& item, int64_t late);
 
     // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.

@@ -22,7 +22,7 @@ struct NextItem::Begin {
     Item first;
 
     double InMedia(const Item& item, Where where) const {
-        return where.seconds < 0 ? where.seconds : ToSeconds(item->Range().in + point.inItem);
+        return where.seconds < 0 || point.isStart ? -1 : ToSeconds(item->Range().in + point.inItem);
     }
 };
 
@@ -204,7 +204,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem));
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
 
-    if (started.Get() != target) point = {.isStart = true, .inItem = point.inItem};
+    if (started.Get() != target) point = {.isStart = true};    // that place was in the target
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     if (arrival.hasMoved) {
         list_.starter.DeactivateLater(started.Get());

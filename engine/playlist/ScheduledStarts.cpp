@@ -10,33 +10,43 @@ namespace {
 
 using Item = ItemList::Item;
 
+constexpr std::chrono::milliseconds kLookAgain{40};
+
 // Only the list's own parts make entries.
 Item EntryItem(IZItem* item) { return static_cast<CCoZItem*>(item); }
 
 // Keeps an item open. When this is destroyed, on any thread, the list closes the item unless it needs it by then.
 class Preparation {
 public:
-    explicit Preparation(PlaylistParts& list) : list_(list), owner_(QueryFor<IZLink_I>(list.owner.Identity())) {}
+    Preparation(PlaylistParts& list, const Item& item)
+        : list_(list), owner_(QueryFor<IZLink_I>(list.owner.Identity())), item_(item), record_(item->Record()) {
+        ++record_->startsSoon;
+    }
     ~Preparation() {
-        const Item item = started_.Get();
+        --record_->startsSoon;
+        const Item standIn = started_.Get();
         started_ = {};
-        if (const auto alive = ComPtr<IUnknown>::Attach(owner_->LinkedObject_I())) list_.starter.DeactivateLater(item);
+        const auto alive = ComPtr<IUnknown>::Attach(owner_->LinkedObject_I());
+        for (const Item& item : {item_, standIn})
+            if (alive) list_.starter.DeactivateLater(item);
     }
 
-    void Open(const Item& item) {
+    void Open() {
         bool isBreak;
         {
             ListHold hold(list_.locks, LockMode::Read, "PrepareTask");
             if (!hold) return;
-            isBreak = list_.items.IndexOf(item) < 0;
+            isBreak = list_.items.IndexOf(item_) < 0;
         }
-        started_ = isBreak ? list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead)
-                           : list_.starter.StartItem_I(item, ItemStarter::From::Start, 0, ItemStarter::When::Ahead);
+        started_ = isBreak ? list_.starter.StartBreak(item_, 0, ItemStarter::When::Ahead)
+                           : list_.starter.StartItem_I(item_, ItemStarter::From::Start, 0, ItemStarter::When::Ahead);
     }
 
 private:
     PlaylistParts& list_;
     const ComPtr<IZLink_I> owner_;
+    const Item item_;
+    const std::shared_ptr<ObjectRecord> record_;
     StartedItem started_;
 };
 
@@ -55,8 +65,8 @@ IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
 std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
     const Item item = EntryItem(entry);
     if (item->IsCommand()) return nullptr;
-    auto preparation = std::make_shared<Preparation>(list_);
-    list_.Later({}, [preparation, item] { preparation->Open(item); });
+    auto preparation = std::make_shared<Preparation>(list_, item);
+    list_.Later({}, [preparation] { preparation->Open(); });
     return preparation;
 }
 
@@ -68,6 +78,21 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item))
         return item->ItemCommandExecute(Identity());
 
+    return Play(item, kind, std::chrono::milliseconds(0), 0);
+}
+
+HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chrono::milliseconds late,
+                              uint64_t request) {
+    if (list_.starter.IsOnItsWay(item, late.count() * kMillisecond)) {
+        if (!request && kind != StartTime::Break) request = list_.starter.EndWaits();
+        const auto preparation = std::make_shared<Preparation>(list_, item);
+        list_.Later(kLookAgain, [this, preparation, item, kind, late, request] {
+            if (!request || list_.starter.IsLatest(request)) Play(item, kind, late + kLookAgain, request);
+        });
+        return S_OK;
+    }
+    if (kind != StartTime::Break && ItemStarter::IsClosed(item))
+        if (HRESULT hr = list_.position.OpenTarget(item->Identity()); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);

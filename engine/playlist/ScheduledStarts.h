@@ -1,5 +1,7 @@
 // What the list does for its scheduler.
 #pragma once
+#include <chrono>
+
 #include "playlist/ItemList.h"
 #include "playlist/Scheduler.h"
 
@@ -20,6 +22,9 @@ public:
     HRESULT SchedulerPosSet_I(IZItem* item, StartTime::Kind kind) override;
 
 private:
+    // What a network sends may be late: then this is tried again until something else is asked for. `request`: that of
+    // the first try, 0 in it.
+    HRESULT Play(const ItemList::Item& item, StartTime::Kind kind, std::chrono::milliseconds late, uint64_t request);
     bool ComesByItself(const ItemList::Item& item) const;
 
     PlaylistParts& list_;

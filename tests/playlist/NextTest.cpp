@@ -75,6 +75,12 @@ const Change kChanges[] = {
          EXPECT_EQ(films.GoTo(2), E_FAIL);
      },
      "0-9 20-29", "69-60 49-40"},
+    {"TheStartOfTheNextOneWhenThePlaceDoesNotOpen", false,
+     [](Films& films) {
+         films.Lose(2);
+         EXPECT_EQ(films.playlist->PlaylistPosSet(films.forward ? 2 : 1, 0.2, 0), S_OK);
+     },
+     "0-4 60-69", "69-65 9-0"},
     {"TheFirstOneOfALoopWhenNothingOpensThere", true,
      [](Films& films) {
          films.Lose(3);
@@ -113,6 +119,16 @@ TEST(PlaylistNext, EndsWhenNothingOpensBehindWhatIsTakenOut) {
                   [&] { EXPECT_EQ(films.playlist->PlaylistRemove(films.items[2].Get()), S_OK); });
         EXPECT_THAT(films.Play(), testing::MatchesRegex(forward ? "40-4[4-9]" : "29-2[0-5]"));
     }
+}
+
+TEST(PlaylistNext, PassesOverANestedListAtAPlaceWhereNothingOpens) {
+    const std::string film = "<file path='" + LongFilm() + "' out='1'/>", lost = "<file path='/nowhere.mp4' out='2'/>";
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    list.Add("<list>" + film + lost + "</list>", "playlist");
+    list.Add(LongFilm(), Pictures(40, 49));
+    AtPicture(list, 4, [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(1, 1.5, 0), S_OK); });
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-[4-9] 40-49"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Next, ListGoesTo, testing::ValuesIn(kChanges),

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "foundation/DateTime.h"
+#include "tests/decoder/StreamServer.h"
 #include "tests/playlist/ScheduleTools.h"
 
 using namespace nolvaret;
@@ -534,6 +535,32 @@ TEST_F(Schedule, PlaysABreakAtItsTimeOfDay) {
     EXPECT_THAT(record.Events(), testing::Contains("mark").Times(1));
 }
 
+TEST_F(Schedule, AFeedPlaysAtItsTime) {
+    for (const bool isBreak : {true, false}) {
+        SCOPED_TRACE(isBreak ? "break" : "item");
+        stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> film = list.Add(MakeClip({.frames = 250}), "in=4 out=8");
+        ComPtr<IZItem> feed;
+        if (isBreak) {
+            film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(sender.Url()), u"duration=1", feed.Put());
+        } else {
+            list.Add(MakeClip({.frames = 250}), "in=8 out=8.2");
+            feed = list.Add(sender.Url(), "duration=1");
+        }
+        ASSERT_EQ(list.StartAt(feed, "13:00:00"), S_OK);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(110);
+        list.SetClock("12:59:59");
+        list.record.WaitForEvent("EOL");
+        // The sender's two seconds begin anew whenever it is connected to.
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("100-1..( [0-9][0-9]?(-[0-9][0-9]?)?)+" +
+                                                           std::string(isBreak ? " 1..-199" : "")));
+    }
+}
+
 TEST_F(Schedule, WaitsWhenThereIsNothingToSkipToOrToStayOn) {
     Set("object::schedule_waitstart", "skip");
     const ComPtr<IZItem> first = AddPictures(0, 5), second = AddPictures(10, 15);
@@ -620,6 +647,21 @@ TEST_F(Schedule, WaitsAgainWhenAClientStartsTheListTooEarly) {
         }
     }
     EXPECT_THAT(Pictures(), Not(testing::HasSubstr("10")));
+}
+
+TEST_F(Schedule, RunsACommandBeforeThatOneOnceThoughTheListIsStartedTooEarly) {
+    Set("object::schedule_waitstart", "pause-out");
+    AddPictures(0, 2);
+    playlist->PlaylistCommandAdd(u"gain", u"-3");
+    ComPtr<IZItem> command;
+    playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
+    StartAt(command, "13:00:00");
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(Start(), S_OK);
+        WaitForState(eZS_Paused);
+    }
+    record.WaitForFrames(record.Frames().size() + 5);
+    EXPECT_THAT(record.Events(), Contains("gain -3").Times(1));
 }
 
 // On the real clock.
