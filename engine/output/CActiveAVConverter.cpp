@@ -234,8 +234,11 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     if (input.HasPicture() && std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
     const double rate = IsPauseRepeat(time.eFFlags) ? 1 : input.rate;
     FramePlanner::Plan plan;
-    if (input.HasPicture())
-        plan = planner_.ScheduleOutputFrames(time, input.props.vidProps, input.output.vidProps, rate);
+    Z_VID_PROPS output = input.output.vidProps;
+    // Without a rate of our own each input is one frame, as at normal speed: the pictures of a phone's film have many
+    // lengths, and say another rate than they have.
+    if (std::abs(rate) == 1 && input.mode != Mode::Steady && !HasSteadyRate()) output.dblRate = 0;
+    if (input.HasPicture()) plan = planner_.ScheduleOutputFrames(time, input.props.vidProps, output, rate);
     if (plan.endsFrame) feeder->MarkLast();
 
     feeder->sound.Put(input, input.output, SoundSpeed(input), Statistics());

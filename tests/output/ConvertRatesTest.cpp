@@ -50,6 +50,25 @@ TEST_F(ConvertRates, SlowerOutputLeavesPicturesOut) {
     EXPECT_EQ(player->Statistic("audio.not_enougth"), -1);
 }
 
+// The pictures of a phone's film have many lengths, and backwards some say the rate of those behind them.
+TEST_F(ConvertRates, WithoutAWantedRateEachPictureIsOneFrame) {
+    player->rate = -1;
+    Source source(Video(25));
+    for (int i = 0; i < 20; ++i) {
+        const ComPtr<IZFFrame_I> frame = source.Next(eZFF_Reverse);
+        Z_AV_PROPS props{};
+        frame->FrameAVPropsGet(&props);
+        props.vidProps.dblRate = i % 10 < 5 ? 25 : 5;
+        frame->FrameAVPropsSet(&props);
+        player->Put(frame.Get());
+    }
+    const std::vector<Sent> sent = player->WaitFor(20);
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_EQ(sent[i].Picture(), i);
+        EXPECT_EQ(sent[i].Length(), 400000);
+    }
+}
+
 TEST_F(ConvertRates, FieldsComeFromTwoInputs) {
     const auto sent = Run(Source(Video(50)), Video(25, eZI_Field1First), 20, 10);
     for (int i = 0; i < 10; ++i) {
