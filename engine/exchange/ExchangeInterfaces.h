@@ -9,6 +9,11 @@ Z_INTERFACE(IZFExternal, "CD799F79-3FD4-4237-92D4-D187B588D999")
 inline constexpr GUID IID_ForeignSourceA = Guid("CD799F77-3FD4-4237-92D4-D187B588D999");
 inline constexpr GUID IID_ForeignSourceB = Guid("CD799A77-3FD4-4237-92D4-D187B588D999");
 
+// Of a get, besides eFrameGetFlags: the object waits for this reader while it has no pace of its own, and only then.
+inline constexpr int32_t kFollowsPace = 0x40;
+// "PACE": the data of a frame that was pulled. 0: its object has no pace of its own.
+inline constexpr uint32_t kPaceTag = 0x45434150;
+
 struct IZSender_I : IUnknown {
     virtual HRESULT SenderChannelAdd_I(IUnknown* receiver, const char16_t* channel, const char16_t* params,
                                        int32_t* streaming) = 0;    // streaming: frames already flow

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <limits>
 
+#include "exchange/ExchangeInterfaces.h"
 #include "exchange/ExchangeOptions.h"
 #include "foundation/DataTag.h"
 #include "foundation/FrameFlags.h"
@@ -42,16 +43,19 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
     ReaderQueue::Taken taken;
     ZClock clock;
     int64_t waited, sincePut;
+    bool hasPace;
     {
         Hold hold(lock_);
         int64_t& number = reader ? *reader : defaultReader_;
         std::shared_ptr<ReaderQueue> queue = FindOrAdd(&number, request);
         if (!queue) return Z_E_NOT_FOUND;
+        queue->followsPace = request.flags & kFollowsPace;
         if (!frame) return S_OK;
         if (HRESULT hr = WaitForFrame(hold, number, queue, request.maxWait); hr != S_OK) return hr;
         taken = queue->Take(request.flags & eFGT_FlushBuffers);
         waited = clock.GetTime();
         sincePut = sincePut_.GetTime();
+        hasPace = hasPace_;
         room_.notify_all();
     }
     if (HRESULT hr = CloneFrame(taken.frame.Get(), frame->Put(), eZFC_Reference); FAILED(hr)) return hr;
@@ -63,6 +67,7 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
     }
     (*frame)->ZFDataSet(DataTag("AFPT"), 0, sincePut);
     (*frame)->ZFDataSet(DataTag("WAIT"), 0, waited);
+    (*frame)->ZFDataSet(kPaceTag, 0, hasPace);
     return S_OK;
 }
 
@@ -105,7 +110,7 @@ HRESULT FrameSource::Remove(int64_t reader) {
     return S_FALSE;
 }
 
-HRESULT FrameSource::Put(IUnknown* object, bool wait, bool hasNoPace) {
+HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace) {
     ComPtr<IZFFrame> frame = QueryFor<IZFFrame>(object);
     Z_TIME time{};
     if (frame) frame->ZFTimeGet(&time);
@@ -115,8 +120,8 @@ HRESULT FrameSource::Put(IUnknown* object, bool wait, bool hasNoPace) {
         aborted_ = ended_ = false;
     else if (aborted_ || ended_)
         return EXCHANGE_E_CLOSED;
-    const int32_t mode = putWait_.Get();
-    WaitForReaders(hold, time, mode != kAsTheCallerSays ? mode : wait ? kForReaders : hasNoPace ? kNotForTheFirst : 0);
+    hasPace_ = hasPace;
+    WaitForReaders(hold, time, wait);
     if (aborted_) return EXCHANGE_E_CLOSED;    // it would take the place of one that still counts
     sincePut_.SetTime(0);
     if (readers_.empty()) return S_FALSE;
@@ -127,7 +132,10 @@ HRESULT FrameSource::Put(IUnknown* object, bool wait, bool hasNoPace) {
     return S_OK;
 }
 
-void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, int32_t mode) {
+void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait) {
+    int32_t mode = putWait_.Get();
+    if (mode == kAsTheCallerSays)
+        mode = wait == Wait::Shortly ? 0 : wait == Wait::ForSync ? kNotForTheFirst : kForReaders;
     bool live = time.eFFlags & eZFF_Live, pause = IsPauseRepeat(time.eFFlags);
     if (live && outputType_.Get() > 1) mode |= kForLive;
     if (live && mode <= 1) return;
@@ -136,7 +144,8 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, int32_t mode) {
 
     std::vector<int64_t> full;
     for (auto& [number, queue] : readers_)
-        if (queue->sync && queue->IsFull() && (queue->Lost() < patience || pause)) full.push_back(number);
+        if ((queue->followsPace ? !hasPace_ : queue->sync) && queue->IsFull() && (queue->Lost() < patience || pause))
+            full.push_back(number);
     if (!full.empty()) {
         int64_t span = RoundToInt64(static_cast<double>(time.rtEndTime - time.rtStartTime) * 2 / 3);
         if (mode > 0) span += waitTillGet_.Get() * kMillisecond;
@@ -148,7 +157,9 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, int32_t mode) {
         while (!aborted_ && !stopped_ && std::any_of(full.begin(), full.end(), isFull))
             if (room_.wait_until(hold, until) == std::cv_status::timeout) return;
     } else if (mode > 0 && !live && !(mode & kNotForTheFirst)) {
-        while (readers_.empty() && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled()) room_.wait(hold);
+        const auto isPushed = [&] { return wait == Wait::ForReceiver && pushes_(); };
+        while (readers_.empty() && !isPushed() && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled())
+            room_.wait(hold);
     }
 }
 

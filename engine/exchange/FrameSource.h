@@ -1,6 +1,7 @@
 // The readers of one object and the frames that they wait for.
 #pragma once
 #include <condition_variable>
+#include <functional>
 #include <map>
 
 #include "exchange/ReaderQueue.h"
@@ -13,6 +14,8 @@ namespace nolvaret {
 class FrameSource {
 public:
     void Bind(PropertyTree& options);
+    // Asked under our lock whether frames are pushed to somebody too.
+    void SetPushes(std::function<bool()> pushes) { pushes_ = std::move(pushes); }    // before the first Put
 
     // ---- Readers ----
 
@@ -26,11 +29,15 @@ public:
     HRESULT Remove(int64_t reader);    // 0: the default one
 
     // ---- The object ----
-    // Gives the frame to every reader. With `wait` set it first waits for readers that hold the object back, and for
-    // one to come when there is none. `hasNoPace`: else only readers with eFGT_Sync can hold the object back, and it
-    // gives them the same time. S_FALSE: there is no reader; EXCHANGE_E_CLOSED: only a pure Break frame opens the
-    // source again.
-    HRESULT Put(IUnknown* frame, bool wait, bool hasNoPace = false);
+    enum class Wait {
+        Shortly,        // for readers with eFGT_Sync: two thirds of the frame's duration
+        ForSync,        // longer: only they can hold the object back, which has no pace
+        ForReceiver,    // and for the first reader, unless frames are pushed to somebody
+        ForReader,      // and for the first reader
+    };
+    // Gives the frame to every reader, and tells it whether the object has a pace of its own. S_FALSE: there is none;
+    // EXCHANGE_E_CLOSED: only a pure Break frame opens the source again.
+    HRESULT Put(IUnknown* frame, Wait wait, bool hasPace = true);
     void Flush();    // readers get what is queued, then E_ABORT
     void End();      // the same with Z_E_END_OF_MEDIA
     void Stop();     // no more waits in Put until Start
@@ -44,7 +51,7 @@ private:
     std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
     HRESULT WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue, int64_t maxWait)
         REQUIRES(lock_);
-    void WaitForReaders(Hold& hold, const Z_TIME& time, int32_t mode) REQUIRES(lock_);
+    void WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait) REQUIRES(lock_);
 
     Bound<int32_t> buffers_, putWait_, outputType_, lostBeforeDisconnect_, waitTillGet_;
 
@@ -56,6 +63,8 @@ private:
     bool aborted_ GUARDED_BY(lock_) = false;
     bool ended_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
+    bool hasPace_ GUARDED_BY(lock_) = true;    // at the last Put
+    std::function<bool()> pushes_ = [] { return false; };
     ZClock sincePut_;
 };
 

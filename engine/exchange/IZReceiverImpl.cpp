@@ -259,6 +259,10 @@ void IZReceiverImpl::BeginStretch() {
 HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     if (!frame) return E_POINTER;
     bool pullMode = pullMode_.Get();
+    int32_t size = 0;
+    int64_t hasPace = 0;
+    const auto data = QueryFor<IZFFrame>(frame);
+    if (pullMode && data && data->ZFDataGet(kPaceTag, &size, &hasPace) == S_OK) leadsSender_ = !hasPace;
     if (pullMode && Packer().PackerReceiverGet_I(nullptr, nullptr) != S_OK)
         return S_OK;    // the file object is not connected
     uint32_t kind =

@@ -66,7 +66,7 @@ protected:
     void PutEnd_I() override { PutEndOfStream(); }
     bool TakesEnd_I() override;
     std::chrono::milliseconds MaxSilence_I() override { return std::chrono::milliseconds(maxSilence_.Get()); }
-    int32_t ReaderFlags_I() override { return leadsSender_ ? eFGT_Sync : eFGT_Normal; }
+    int32_t ReaderFlags_I() override { return kFollowsPace | (leadsSender_ ? eFGT_Sync : eFGT_Normal); }
     // Of a sender that we pull from: it goes as fast as it is read. So it waits for us, and we have a pace of our own.
     std::atomic<bool> leadsSender_{false};
 

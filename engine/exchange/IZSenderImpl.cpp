@@ -36,6 +36,7 @@ HRESULT IZSenderImpl::AddChannel(IZReceiver_I* receiver, const char16_t* channel
     return ComCall([&] {
         auto options = std::make_shared<const COutputChannel::Options>(params, pacesByDefault);
         sender_->Channels().Add(Identity(), channel ? channel : u"", receiver, options);
+        sender_->Wake();    // a frame may wait for its first receiver
         if (streaming) *streaming = sender_->IsStreaming();
         return S_OK;
     });

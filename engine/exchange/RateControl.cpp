@@ -31,7 +31,8 @@ HRESULT RateControl::RateControlWait(IUnknown* frame, int32_t mode) {
         Skip("direct_out");
     } else {
         bool forced = IsPacedByReceiver();
-        WaitForClock(frame, mode == Direct ? Clock : mode);
+        const bool isForReceiver = mode == Direct || ((mode & kWaitForReaders) && HasReceiver());
+        WaitForClock(frame, isForReceiver ? Clock : mode);
         ShowPacing(forced ? "clock_force" : "clock");
     }
     return S_OK;
@@ -77,6 +78,11 @@ void RateControl::SetReceiver(Receiver receiver) {
 bool RateControl::IsPacedByReceiver() {
     Hold hold(lock_);
     return receiver_ == Receiver::OnAir;
+}
+
+bool RateControl::HasReceiver() {
+    Hold hold(lock_);
+    return receiver_ != Receiver::None;
 }
 
 // Ends the wait for a receiver, but none for the clock: a flush comes with every new item of a list, whose first frame

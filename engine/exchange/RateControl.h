@@ -29,6 +29,7 @@ public:
     enum class Receiver : uint8_t { None, OffAir, OnAir };
     void SetReceiver(Receiver receiver);
     bool IsPacedByReceiver();
+    bool HasReceiver();    // on air or off
 
     // A flush or the end of the stream; it lasts until a Break frame.
     void Flush();

@@ -64,7 +64,8 @@ public:
         return taken;
     }
 
-    const bool sync;    // the source waits for this reader
+    const bool sync;             // the source waits for this reader
+    bool followsPace = false;    // instead it does so while it has no pace
 
 private:
     void Drop(size_t count) {

@@ -12,6 +12,10 @@ bool HasReceiver(IUnknown* object) {
 
 }    // namespace
 
+Sender::Sender(FrameSource& source) : source_(source) {
+    source.SetPushes([this] { return rate_.HasReceiver(); });
+}
+
 void Sender::Bind(PropertyTree& tree) {
     tree_ = &tree;
     rate_.Bind(tree);
@@ -29,8 +33,14 @@ HRESULT Sender::PutFrame(const Frame& frame) {
 HRESULT Sender::Deliver(const Frame& frame) {
     int32_t mode = frame.internalReceiver > 0 ? RateControl::Off : rate_.GetMode();
     if (frame.toOthers) {
-        source_.Put(frame.frame, frame.internalReceiver < 0 || (mode & RateControl::kWaitForReaders),
-                    mode == RateControl::Off && frame.internalReceiver == 0);
+        using Wait = FrameSource::Wait;
+        const bool hasPace = frame.internalReceiver != 0 || RateControl::SetsPace(mode);
+        source_.Put(frame.frame,
+                    frame.internalReceiver < 0            ? Wait::ForReader
+                    : mode & RateControl::kWaitForReaders ? Wait::ForReceiver
+                    : hasPace                             ? Wait::Shortly
+                                                          : Wait::ForSync,
+                    hasPace);
         if (frame.internalReceiver < 0) return S_OK;
     }
     if (frame.onRead) frame.onRead();

@@ -12,7 +12,7 @@ class FrameSource;
 
 class Sender {
 public:
-    explicit Sender(FrameSource& source) : source_(source) {}
+    explicit Sender(FrameSource& source);
     void Bind(PropertyTree& tree);
 
     struct Frame {

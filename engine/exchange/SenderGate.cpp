@@ -125,7 +125,8 @@ private:
     HRESULT NextFrame(Message& request, IZFrame** frame) {
         const int64_t wait = std::clamp<int64_t>(request.Take<int64_t>(), 0, kLongestWait);
         const int32_t order = request.TakeFlag() ? eFGT_FlushBuffers : eFGT_Normal;
-        const int32_t flags = order | (RateControl::SetsPace(*offered_.options) ? eFGT_Normal : eFGT_Sync);
+        const int32_t flags =
+            order | kFollowsPace | (RateControl::SetsPace(*offered_.options) ? eFGT_Normal : eFGT_Sync);
         if (keepsTooMuchSince_) {
             std::this_thread::sleep_for(ToDuration(wait));
             return Z_E_TIMEOUT;

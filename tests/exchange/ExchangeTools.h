@@ -47,7 +47,9 @@ public:
     HRESULT Put(int number, uint32_t flags = 0, int32_t internalReceiver = 0) {
         return ChannelsPutFrame_I(Identity(), StreamFrame(number, flags).Get(), Serve::All, internalReceiver);
     }
-    HRESULT SourcePutFrame(IUnknown* frame, bool wait) { return Source().Put(frame, wait); }
+    HRESULT SourcePutFrame(IUnknown* frame, bool wait) {
+        return Source().Put(frame, wait ? FrameSource::Wait::ForReader : FrameSource::Wait::Shortly);
+    }
     std::string Stat(std::string_view name) { return tree.Get("stat::" + std::string(name), std::string_view()); }
 
     PropertyTree tree;

@@ -291,6 +291,13 @@ TEST_F(SenderTest, ReceiverOrClockSetsThePace) {
     put = std::async(std::launch::async, [&] { return sender->Put(16); });
     sender->ChannelsPutFlush_I();
     EXPECT_EQ(put.get(), E_ABORT);
+
+    // Mode 4 waits for a reader, or for a receiver to push to.
+    sender->tree.Set("rate_control", 4);
+    put = std::async(std::launch::async, [&] { return sender->Put(17, eZFF_Break); });
+    auto d = Connect(u"d");
+    EXPECT_EQ(put.get(), S_OK);
+    EXPECT_EQ(sender->Stat("rate_control"), "direct_out");
 }
 
 TEST_F(SenderTest, AFlushLeavesAFrameItsTime) {

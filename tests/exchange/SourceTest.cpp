@@ -146,6 +146,24 @@ TEST_F(SourceTest, SyncReadersHoldTheObjectBack) {
     puts.get();
 }
 
+// Another list plays the object, whose pace a client takes away meanwhile.
+TEST_F(SourceTest, ItWaitsForThoseWhoFollowItsPaceOnceItHasNone) {
+    sender->tree.Set("pull_mode.wait_till_get", 3'600'000);
+    int number = 0;
+    for (int32_t pace : {0, 4}) {
+        sender->tree.Set("rate_control", 3);
+        Take(reader, 0, kFollowsPace);
+        for (int i = 0; i < 6; ++i) sender->Put(number++);    // some are lost, and nobody waits
+        sender->tree.Set("rate_control", pace);
+        auto puts = std::async(std::launch::async, [&, first = number] {
+            for (int i = 0; i < 20; ++i) sender->Put(first + i);
+        });
+        number += 20;
+        for (int i = number - 23; i < number; ++i) EXPECT_EQ(Take(reader, 60 * kSecond, kFollowsPace) % 100, i);
+        puts.get();
+    }
+}
+
 TEST_F(SourceTest, AFlushDropsTheFrameThatWaits) {
     sender->tree.Set("pull_mode.wait_till_get", 3'600'000);
     Take(reader, 0, eFGT_Sync);
