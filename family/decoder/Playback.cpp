@@ -360,7 +360,8 @@ bool Playback::TakeNext(Delivery* next) {
     } else {
         next->frame = std::move(ready_.front());
         ready_.pop_front();
-        put_ = Put{next->frame.start, next->frame.end};
+        const bool isSought = !place_.isShown && !place_.from.isNeighbour;
+        put_ = Put{next->frame.start, next->frame.end, !keysOnly_ || isSought};
     }
     wake_.notify_all();
     return true;
@@ -370,6 +371,11 @@ void Playback::Deliver() {
     struct Ahead final : Passage {
         explicit Ahead(Playback& playback) : playback(playback) {}
         bool HasNext() override { return playback.HasNext(); }
+        bool HasNewLook() override {
+            if (!playback.HasExactPicture()) return false;
+            playback.output_->EndWaits();
+            return true;
+        }
         Playback& playback;
     } passed(*this);
     for (;;) {
@@ -486,6 +492,17 @@ Z_AV_PROPS Playback::Format() {
 bool Playback::HasNext() {
     Hold hold(lock_);
     return turns_ || positioning_ || closing_ || !ready_.empty() || IsExhausted();
+}
+
+// For a pause while only key frames come: they may stand for long, and an operator looks for a place in the film.
+bool Playback::HasExactPicture() {
+    Hold hold(lock_);
+    if (!put_ || put_->turnedAt || turns_ || positioning_ || closing_) return false;
+    if (!std::exchange(put_->isExact, true)) {
+        GoTo({.time = put_->start, .isReverse = isReverse_, .keysOnly = keysOnly_});
+        put_->exactIn = stretch_;
+    }
+    return put_->exactIn > 0 && put_->exactIn == stretch_ && !ready_.empty();
 }
 
 int Playback::FramesWaiting() {

@@ -90,6 +90,7 @@ private:
     void Turn() REQUIRES(lock_);
     void TurnAhead() REQUIRES(lock_);
     bool HasNext();
+    bool HasExactPicture();
     bool TakeTurn(const ReadyFrame& frame, Answer answer) REQUIRES(lock_);
     SeekTarget MakeSeekTarget(const Position& position) REQUIRES(lock_);
 
@@ -142,8 +143,10 @@ private:
     Place place_ GUARDED_BY(lock_);
     struct Put {
         int64_t start, end;                 // of the frame that is being put
+        bool isExact = true;                // its picture is that of its time, or has been asked for
         std::optional<Place> turnedAt{};    // from there the source was turned round meanwhile,
         uint64_t turnedTo = 0;              // which began this stretch
+        uint64_t exactIn = 0;               // this one begins with the exact picture; 0: none does
     };
     std::optional<Put> put_ GUARDED_BY(lock_);
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for

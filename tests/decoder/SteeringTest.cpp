@@ -232,10 +232,30 @@ TEST(Steering, KeyFramesStandAloneInEveryFile) {
         }
 }
 
-// A key frame may stand for the rest of the film.
+// Its key frame stands for the whole film.
+const Clip kRareKeys{
+    .name = "rare.mp4", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 500 -pix_fmt yuv420p"};
+
+TEST(Steering, APauseInFastPlayShowsThePictureOfItsPlace) {
+    for (double rate : {8, -8}) {
+        Player player(MakeClip(kRareKeys), {}, rate);
+        player.file->FilePosSet(rate < 0 ? -1 : 0, 0);
+        player.receiver->onFrame = [count = 0](const Taken&) mutable {
+            if (++count != 4) return S_OK;
+            while (!Passage::AnyHasNewLook()) std::this_thread::yield();
+            return E_ABORT;    // the pause asks for it
+        };
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_GT(frames.size(), 4);
+        EXPECT_EQ(frames[2].number, 0);
+        EXPECT_GT(frames[3].number, 0);
+        EXPECT_EQ(frames[3].number, frames[3].start / 400000);
+        EXPECT_EQ(frames.back().number, rate < 0 ? 0 : frames[3].number);
+    }
+}
+
 TEST(Steering, GoesOnWhereFastPlayHasCome) {
-    const std::string film = MakeClip(
-        {.name = "rare.mp4", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 500 -pix_fmt yuv420p"});
+    const std::string film = MakeClip(kRareKeys);
     const std::pair<double, std::vector<int>> cases[] = {{1, Range(86, 199)}, {-1, Range(60, 0)}};
     for (const auto& [rate, expected] : cases) {
         Player player(film, {}, 8);
