@@ -168,7 +168,8 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     if (!transition_.IsRunning()) return TRANSITION_E_NONE;
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
     Z_AV_PROPS input{};
-    MixOutput output{{}, Formats().GetAudio(eZFT_Convert).nChannels};
+    MixOutput output{{}, {.channels = Formats().GetAudio(eZFT_Convert).nChannels}};
+    AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);
     (*frame)->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props);
     if (IsBackgroundItem(source) && output.props.vidProps.eScaleType == eZST_IgnoreAR)

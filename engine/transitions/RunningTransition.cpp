@@ -107,7 +107,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     mixFormat_ = format;
     incoming_ = *frame;
     output_ = output;
-    sound_.UseFormatOf(content, output.channelsAskedFor);
+    sound_.UseFormatOf(content, output.sound);
 
     const Supply supply = positions ? WaitForOutgoing(hold, content) : Supply::Enough;
     if (supply == Supply::Recalled) return E_ABORT;

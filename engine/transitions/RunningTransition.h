@@ -14,8 +14,8 @@
 namespace nolvaret {
 
 struct MixOutput {
-    Z_AV_PROPS props{};              // of the list's output, for an incoming frame
-    int32_t channelsAskedFor = 0;    // of the list; 0: as they come
+    Z_AV_PROPS props{};    // of the list's output, for an incoming frame
+    SoundFade::Output sound{};
 };
 
 // The incoming side sets the pace. The outgoing side leaves a frame here and waits until more is wanted; each incoming

@@ -39,8 +39,8 @@ int64_t PlayedDuration(const FrameContent& frame) {
     return duration > 0 ? duration : FpsToFrameDuration(frame.props.vidProps.dblRate, kUsualDuration);
 }
 
-void SoundFade::UseFormatOf(const FrameContent& incoming, int32_t outputChannels) {
-    outputChannels_ = outputChannels;
+void SoundFade::UseFormatOf(const FrameContent& incoming, const Output& output) {
+    output_ = output;
     if (!HasSound(incoming)) return;
     const Z_AUD_PROPS format = FormatFor(incoming.props.audProps);
     outgoingAudio_.SetFormat(&format);
@@ -49,13 +49,20 @@ void SoundFade::UseFormatOf(const FrameContent& incoming, int32_t outputChannels
 Z_AUD_PROPS SoundFade::FormatFor(const Z_AUD_PROPS& side) const {
     const Z_AUD_PROPS& other = outgoingAudio_.Format();
     Z_AUD_PROPS format = side;
-    if (outputChannels_ > 0) {
-        format.nChannels = outputChannels_;
-    } else if (other.nChannels > side.nChannels) {
+    if (other.nChannels > side.nChannels) {
         format.nChannels = other.nChannels;
         format.nTrackSplitBits = other.nTrackSplitBits;
     }
     return format;
+}
+
+// Tracks of two channels or more do so with a mono film, but can't with one that is a part of a stereo mix. A film that
+// goes out as it is is heard on both sides, too; conversion to an output of more channels leaves it on the left.
+bool SoundFade::PutsMonoOnBothSides(const Z_AUD_PROPS& mix) const {
+    if (mix.nChannels < 2) return false;
+    if (output_.channelsPerTrack < 1) return output_.channels < 1;
+    const bool isFirstTrackMono = mix.nTrackSplitBits & 1;
+    return output_.channelsPerTrack > 1 && !isFirstTrackMono;
 }
 
 // A paused source repeats its sound with its picture.
@@ -64,8 +71,7 @@ void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool mu
     const int32_t held = buffer.GetLengthSamples();
     buffer.PutInterleaved(&frame.props.audProps, muted || isPaused ? nullptr : frame.audio, frame.audioBytes, false,
                           true);
-    // Alone it would be heard on both sides.
-    if (outputChannels_ > 0 || frame.props.audProps.nChannels != 1 || buffer.Format().nChannels < 2) return;
+    if (frame.props.audProps.nChannels != 1 || !PutsMonoOnBothSides(buffer.Format())) return;
     const size_t added = size_t(buffer.GetLengthSamples() - held) * buffer.SampleBytes();
     if (added > 0) std::memcpy(buffer.GetChannelPtrAt(1, held), buffer.GetChannelPtrAt(0, held), added);
 }
@@ -76,7 +82,7 @@ void SoundFade::PutOutgoing(const FrameContent& frame, bool muted) {
         return;
     }
     Z_AUD_PROPS format = outgoingAudio_.Format();
-    if (outputChannels_ == 0 && format.nChannels > 0 && format.nChannels < frame.props.audProps.nChannels) {
+    if (format.nChannels > 0 && format.nChannels < frame.props.audProps.nChannels) {
         format.nChannels = frame.props.audProps.nChannels;
         format.nTrackSplitBits = frame.props.audProps.nTrackSplitBits;
         outgoingAudio_.SetFormat(&format);

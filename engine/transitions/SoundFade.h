@@ -10,13 +10,18 @@ namespace nolvaret {
 // It also tells how far the outgoing side is ahead, which keeps two sides of different frame rates in step. One thread
 // at a time.
 //
-// The mix has the incoming side's format, but the channels that the output has. So both sides sound as they do without
-// a transition. Where the output takes any, the mix has as many as the side with more of them.
+// The mix has the incoming side's format, but the channels and tracks of the side with more channels. The list's tracks
+// and the conversion to its output come afterwards, so both sides sound as they do without a transition.
 class SoundFade {
 public:
+    // What becomes of the mix.
+    struct Output {
+        int32_t channels = 0;            // 0: as they come
+        int32_t channelsPerTrack = 0;    // the same
+    };
+
     // Best before any outgoing sound is put: what is converted afterwards has a seam.
-    // outputChannels: 0 if the output takes any number.
-    void UseFormatOf(const FrameContent& incoming, int32_t outputChannels);
+    void UseFormatOf(const FrameContent& incoming, const Output& output);
     void PutOutgoing(const FrameContent& frame, bool muted);
     // That were put and aren't mixed yet, if each lasts so long.
     size_t OutgoingFramesAhead(int64_t duration) const;
@@ -36,13 +41,14 @@ private:
     int64_t OutgoingAhead() const;
     int32_t LeadIn(const FrameContent& frame);
     Z_AUD_PROPS FormatFor(const Z_AUD_PROPS& side) const;
+    bool PutsMonoOnBothSides(const Z_AUD_PROPS& mix) const;
     void Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) const;
     void PutIncoming(const FrameContent& frame, bool outgoingEnded);
     void MoveIntoFrame(IZFFrame_I* frame, int32_t samples);
 
     ZAudioBuffer2 outgoingAudio_, incomingAudio_;
     bool hasOutgoing_ = false;
-    int32_t outputChannels_ = 0;
+    Output output_;
     ZAudioCalc audioCalc_;       // for incoming frames without sound
     int64_t silentAhead_ = 0;    // the duration of outgoing frames without sound that aren't mixed yet
 };

@@ -210,7 +210,7 @@ TEST(Transition, KeepsFilmsOfDifferentFormatsInStep) {
     }
 }
 
-// As loud as without a transition: in a stereo list a mono film is on the left.
+// As loud as without a transition: in a stereo list a mono film is on the left, unless its track has two channels.
 TEST(Transition, EachSoundKeepsItsLevel) {
     auto film = [](const char* sound, int channels) {
         return MakeClip({.name = "levels.mkv",
@@ -223,15 +223,20 @@ TEST(Transition, EachSoundKeepsItsLevel) {
     const std::string mono = film("6000/32768", 1), stereo = film("8000/32768|4000/32768", 2);
     const struct {
         const std::string &from, &to;
-        int output;                  // channels; 0: any
+        int output, perTrack;        // channels; 0: any
         std::vector<int> halfway;    // in each
-    } cases[] = {{stereo, mono, 0, {7000, 5000}}, {stereo, mono, 1, {9000}}, {stereo, mono, 2, {7000, 2000}},
-                 {mono, stereo, 0, {7000, 5000}}, {mono, stereo, 1, {9000}}, {mono, stereo, 2, {7000, 2000}}};
+    } cases[] = {{stereo, mono, 0, 0, {7000, 5000}}, {mono, stereo, 0, 0, {7000, 5000}},
+                 {stereo, mono, 1, 0, {9000}},       {mono, stereo, 1, 0, {9000}},
+                 {stereo, mono, 2, 0, {7000, 2000}}, {mono, stereo, 2, 0, {7000, 2000}},
+                 {stereo, mono, 2, 2, {7000, 5000}}, {mono, stereo, 2, 2, {7000, 5000}},
+                 {stereo, mono, 0, 1, {9000}},       {mono, stereo, 0, 1, {9000}}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << (&c.from == &mono ? "from mono, " : "to mono, ") << c.output);
+        SCOPED_TRACE(testing::Message() << (&c.from == &mono ? "from mono, " : "to mono, ") << c.output << ", "
+                                        << c.perTrack);
         MixingList list;
         const Z_AUD_PROPS audio{c.output, 48000, 16, 0};
         if (c.output) list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+        if (c.perTrack) list.playlist.As<IZAudio>()->AudioChannelsPerTrackSet(c.perTrack);
         list.Add(c.from, "out=0.4");
         list.AddFading(c.to);
         list.PlayToEnd();
