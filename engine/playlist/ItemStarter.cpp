@@ -396,7 +396,7 @@ void ItemStarter::OpenNextAgain() {
     }
 }
 
-bool ItemStarter::LearnLength(int32_t* index, int64_t before) {
+bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock::time_point latest) {
     Item owner;
     std::vector<Item> unknown;
     {
@@ -404,7 +404,12 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before) {
         auto addUnknown = [&](const Item& item) {
             if (item->IsCommand() || item->IsLiveItem() || IsRemote(item)) return;
             const PlayRange::Values range = item->Range();
-            const bool isKnown = range.out > range.in || item->Phase() != ePP_Closed || HasJustFailed(item);
+            const bool isUnderWay = item->Record()->opening.Get().isUnderWay;
+            const bool isOpen = range.out > range.in || (item->Phase() != ePP_Closed && !isUnderWay);
+            // Its length is known first, and then the list counts it.
+            const Item next = list_.items.At(*index + 1);
+            const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();
+            const bool isKnown = (isOpen && (isCounted || !isUnderWay)) || HasJustFailed(item);
             if (item->IsPlaylistItem() || !isKnown) unknown.push_back(item);
         };
         for (; hold && unknown.empty() && *index < list_.items.Count(); ++*index) {
@@ -425,6 +430,8 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before) {
             record->opening.End(hr);
             if (SUCCEEDED(hr)) record->opening.Restart();
         }
+        const bool mayWait = !ListLocks::IsInAnyStep();    // as below
+        while (mayWait && record->opening.Get().isUnderWay && ItemOpening::Clock::now() < latest) SleepMillisecond();
         item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false);
         if (item->IsBreak()) owner->BreakChanged();
     }

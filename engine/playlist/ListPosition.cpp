@@ -83,7 +83,8 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, b
 void ListPosition::LearnLengthsTo(int64_t listTime, std::chrono::milliseconds atMost) {
     if (list_.locks.IsInStep() || IsDeliveringThread()) return;
     const auto end = std::chrono::steady_clock::now() + atMost;
-    for (int32_t index = 0; std::chrono::steady_clock::now() < end && list_.starter.LearnLength(&index, listTime);) {
+    for (int32_t index = 0;
+         std::chrono::steady_clock::now() < end && list_.starter.LearnLength(&index, listTime, end);) {
     }
 }
 
