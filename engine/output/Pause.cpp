@@ -187,7 +187,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         FireCue(repeat.Get());
         if (pause_.CountDown(held.Duration())) {
             EndTimedPause();
-            break;
+            if (pause_.Get() != eRS_Paused) break;    // else a list pauses on
         }
         wasShown = true;
         SleepMillisecond();

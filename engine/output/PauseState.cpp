@@ -25,6 +25,13 @@ void PauseState::Set(double seconds, eRunState wanted) {
     finishing_ = false;
 }
 
+void PauseState::PauseOn(double seconds) {
+    Hold hold(lock_);
+    if (state_ != eRS_Paused) state_ = kAfterPause[state_];
+    remaining_ = ToRefTime(seconds);
+    finishing_ = false;
+}
+
 eRunState PauseState::Get() const {
     Hold hold(lock_);
     return state_;

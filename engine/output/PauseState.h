@@ -13,6 +13,8 @@ public:
     // eRS_Running lifts a pause; eRS_Paused begins one, or asks for the next picture in it; eRS_WaitBreak holds frames
     // back until a Break frame. Other values do nothing. seconds: how long to pause, 0 without end.
     void Set(double seconds, eRunState wanted);
+    // A pause begins, or takes the place of the present one: the same picture stands on.
+    void PauseOn(double seconds);
 
     eRunState Get() const;
     double GetRemaining() const;    // seconds; 0: no end, or no pause

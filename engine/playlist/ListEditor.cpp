@@ -245,7 +245,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     fireEnd();
     if (wasCurrent && !list_.items.Current()) {    // so the stop finds nothing to take off air
         list_.play.PassEndUp();
-        list_.switcher.Drop(wasCurrent);
+        list_.switcher.Drop(wasCurrent, true);
     }
     list_.play.PlaylistStop();
     if (!removed->isReplaced) fireEnd();    // clients count on both

@@ -287,6 +287,7 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
             command->SetActive(held);
             list_.items.SetCurrent(command);
+            list_.play.StandOn(held);
             return S_FALSE;
         }
         const Item after = list_.items.FindNextPlayable(command, list_.IsLoop());
@@ -305,6 +306,28 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         isInTurn = true;
     }
     return S_OK;
+}
+
+HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
+    const ListRules rules(list_.owner.Tree());
+    const bool isThere = list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
+    if (!isThere && IsLast(rules)) return EndList(rules);
+    const Item next = isThere ? awaited : list_.items.FindNextPlayable(list_.items.Current(), true);
+    if (RuleNow(next) != WaitRule::Play) {
+        const WaitRule rule = GetWaitRule(next, list_.owner.Tree());
+        if (rule == WaitRule::PauseIn || rule == WaitRule::PauseOut) return PLAYLIST_S_STAY;    // since a moment ago
+        list_.play.AwaitStart(next);
+        return PLAYLIST_S_WAITS;
+    }
+    const HRESULT hr = NextItemCore(next, {.inTurn = true, .starts = true});
+    return FAILED(hr) ? EndList(rules) : hr;
+}
+
+void NextItem::ReturnFromCommand() {
+    const Item command = list_.items.Current(), held = GetHeldItem(command);
+    ListHold hold(list_.locks, LockMode::Write, "ReturnFromCommand");
+    command->SetActive(nullptr);
+    list_.items.SetCurrent(held);
 }
 
 HRESULT NextItem::GoOnWithCommand(const Item& command) {

@@ -25,7 +25,7 @@ constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
 // ---- As clients ask for it ----
 
 HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
-    awaited_ = nullptr;
+    const Item awaited = awaited_.Exchange(nullptr);
     const uint64_t stop = stops_;
     if (!list_.IsPlaying())
         OpenFirst();
@@ -50,6 +50,14 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
 
     list_.owner.Output().TimedStopSet_I(0);
     RewindAfterEnd();
+    if (WaitsBehindCurrent()) {
+        const uint64_t orders = orders_;
+        const HRESULT hr = list_.next.GoOnBehindWait(awaited);
+        if (hr == PLAYLIST_S_WAITS) return S_OK;
+        if (hr == PLAYLIST_E_END) ListEnded();
+        if (FAILED(hr) || orders != orders_) return hr == PLAYLIST_E_END ? S_OK : hr;
+        end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
+    }
     // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on.
     const bool standsAtEnd = end_.exchange(End::None) == End::Stopped;
     if (const Item last = list_.items.Current(); last && (standsAtEnd || HasEndedOffAir(last)))
@@ -80,8 +88,12 @@ void PlayControl::OpenFirst() {
 
 Item PlayControl::FindFirst() const {
     ListHold hold(list_.locks, LockMode::Read, "FindFirst");
-    return hold ? list_.position.FindFirst() : Item();
+    if (!hold) return nullptr;
+    return end_ == End::Waits ? list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop())
+                              : list_.position.FindFirst();
 }
+
+bool PlayControl::WaitsBehindCurrent() const { return end_ == End::Waits && ended_.IsOf(list_.items.Current()); }
 
 void PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();
@@ -106,7 +118,10 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
 
 void PlayControl::SetRunState(double pauseSeconds) {
     const bool pauses = pauseSeconds >= 0;
-    list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
+    if (pauses && leavesPause_)
+        list_.owner.Output().PauseOn_I(pauseSeconds);    // another picture would be the last one, and end once more
+    else
+        list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
 }
 
@@ -160,7 +175,8 @@ void PlayControl::PauseAtEnd(double pauseSeconds) {
 }
 
 void PlayControl::StopAtEnd() {
-    MarkEnded();
+    ended_ = Stretch(list_.items.Current());
+    end_ = End::Waits;
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     PlaylistStop();
 }
@@ -170,8 +186,13 @@ void PlayControl::EndVainWait() {
     list_.Later({}, [this] {
         ApiHold api(list_.locks, "EndVainWait");
         const Item awaited = awaited_.Get();
-        if (!api || !awaited || (list_.items.IndexOf(awaited) >= 0 && list_.scheduler.UntilStart(awaited.Get()) > 0))
-            return;
+        if (!api || !awaited) return;
+        const bool isSkipped = awaited->IsSkipped(), isEntry = list_.items.IndexOf(awaited) >= 0;
+        if (isEntry && !isSkipped && list_.scheduler.UntilStart(awaited.Get()) > 0) return;
+        if (isSkipped && awaited == list_.items.Current()) {    // its first picture stands, as if it were its last
+            ended_ = Stretch(awaited);
+            end_ = End::Paused;
+        }
         SetPlayState_I(-1);
     });
 }
@@ -224,8 +245,14 @@ HRESULT PlayControl::MoveOnAfterPause() {
     const bool isPending = end_.exchange(End::None) == End::Paused;
     const Item current = list_.items.Current();
     if (!current || !(isPending || current->IsCommand())) return S_OK;
-    if (isPending && (ended_.IsOver() || current->GoesOnBehindItsEnd())) return S_OK;    // a client has set more
+    const Item held = GetHeldItem(current);
+    if (held && ((ended_.IsOf(held) && ended_.IsOver()) || held->GoesOnBehindItsEnd())) {    // a client has set more
+        if (held != current) list_.next.ReturnFromCommand();
+        return S_OK;
+    }
+    const bool outer = std::exchange(leavesPause_, true);
     const HRESULT hr = list_.next.MoveOn(false);
+    leavesPause_ = outer;
     if (hr == PLAYLIST_E_END) ListEnded();
     return hr;
 }

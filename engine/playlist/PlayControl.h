@@ -37,7 +37,9 @@ public:
 
     // On the last picture of an item. The list moves on when the pause is over.
     void PauseAtEnd(double pauseSeconds);
-    // Behind its last picture, without an event. A start comes to that end again.
+    // A command keeps the list on the last picture of this item.
+    void StandOn(const ItemList::Item& item) { ended_ = Stretch(item); }
+    // Behind its last picture, without an event, until the start time of what follows. A start goes on with that.
     void StopAtEnd();
     // For a pause behind a source that sends nothing more: on the pool, so that a client's next call needn't wait.
     void HoldLastPicture(IUnknown* source, bool waits);
@@ -49,7 +51,7 @@ public:
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item) { awaited_ = item; }
     bool Awaits(const ItemList::Item& item) const { return item && awaited_.Get() == item; }
-    // After a change of the list: goes on, on the pool, when that time has been taken away.
+    // After a change of the list: goes on, on the pool, when that time or its item has been taken away.
     void EndVainWait();
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
     void ForgetEnd() { end_ = End::None; }
@@ -72,6 +74,7 @@ private:
     ItemList::Item FindFirst() const;
     bool HasEndedOffAir(const ItemList::Item& item) const;
     void ChangePlaying(double pauseSeconds);
+    bool WaitsBehindCurrent() const;
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
     void WatchTimedStop(double seconds, uint64_t stop);
@@ -82,16 +85,18 @@ private:
 
     PlaylistParts& list_;
     std::atomic<uint64_t> stops_{0};
-    uint64_t orders_ = 0;    // to run, to pause or to stop, that have become steps
+    uint64_t orders_ = 0;         // to run, to pause or to stop, that have become steps
+    bool leavesPause_ = false;    // what comes next may pause too
     // Where the list stands, until it is given another position.
     enum class End {
         None,
         Paused,     // behind an item: the next one follows the pause
-        Stopped,    // behind one, or behind the last: a start comes to that end again
+        Waits,      // behind one, over the background: the next one has a start time
+        Stopped,    // behind the last: a start comes to that end again
         Rewinds,    // behind the last: it is to go back to its start
     };
     std::atomic<End> end_{End::None};
-    Stretch ended_;    // with End::Paused: what the item had played
+    Stretch ended_;    // what the item that the list stands behind had played
     CAutoObj<CCoZItem> awaited_;
     uint64_t endCount_ = 0;    // ends of the list
     Stretch stoppedIn_;        // of a nested list that was on air

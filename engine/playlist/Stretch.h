@@ -15,6 +15,7 @@ public:
         if (record_) seeks_ = record_->seeks;
     }
     bool operator==(const Stretch&) const = default;
+    bool IsOf(const ComPtr<CCoZItem>& item) const { return item && record_ == item->Record(); }
 
     // The item was seeked and plays from there. A seek to its very end may be counted only after that has been told.
     bool IsOver() const;

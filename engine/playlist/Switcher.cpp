@@ -101,12 +101,13 @@ HRESULT Switcher::Reconnect(const Item& playing) {
     return Enter(playing);
 }
 
-void Switcher::Drop(const Item& item) {
+void Switcher::Drop(const Item& item, bool tells) {
     const Item leaving = ActiveForm(item);
     item->SetActive(nullptr);
     if (!list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get())) return;
     list_.owner.Output().Transition().TransitionRelease();
     Disconnect(leaving);
+    if (tells) FireSwitch(leaving, "from");
 }
 
 void Switcher::Disconnect(const Item& item) {

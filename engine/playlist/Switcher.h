@@ -35,8 +35,8 @@ public:
     // The playing item again, as it is, after somebody else has taken it off air.
     HRESULT Reconnect(const ItemList::Item& playing);
     bool IsOnAir(const ItemList::Item& item) const;    // its frames come to us, if there are any
-    // Takes an item that has left the list off air, without an event.
-    void Drop(const ItemList::Item& item);
+    // Takes an item that has left the list off air, if it is there. `tells`: with an event.
+    void Drop(const ItemList::Item& item, bool tells = false);
 
 private:
     bool BeginTransition(const ItemList::Item& leaving, const ItemList::Item& to, SwitchMode mode);

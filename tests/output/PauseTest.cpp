@@ -44,6 +44,14 @@ TEST(PauseState, WhoeverPausesWhileOnePauseEndsIsPaused) {
     state.Set(2, eRS_Paused);
     EXPECT_FALSE(state.Finish());
     EXPECT_DOUBLE_EQ(state.GetRemaining(), 2);
+    state.Set(0, eRS_Running);
+
+    state.Set(0.01, eRS_Paused);
+    EXPECT_TRUE(state.CountDown(kFrame));
+    state.PauseOn(3);
+    EXPECT_FALSE(state.Finish());
+    EXPECT_EQ(state.Get(), eRS_Paused);    // no other picture
+    EXPECT_DOUBLE_EQ(state.GetRemaining(), 3);
 
     state.Set(0, eRS_Running);
     state.Set(0.01, eRS_Paused);

@@ -107,15 +107,18 @@ TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
 }
 
 TEST(RunningList, PlaysWhatIsSetInThePauseBehindAnItem) {
-    for (const std::string how : {"next", "normal", "break"}) {
+    for (const std::string how : {"next", "normal", "break", "next, command", "normal, command", "break, command"}) {
         SCOPED_TRACE(how);
         OnePass list;
         const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+        if (how.ends_with("command"))
+            Command(list.playlist.Get(), u"pause_last", u"0");
+        else
+            film.As<IZProps>()->PropsSet(u"pause_out", u"true");
         list.Add(LongFilm(), Pictures(100, 104));
-        film.As<IZProps>()->PropsSet(u"pause_out", u"true");
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("pause 0.000");
-        const std::string parameters = "change_type=" + how + " " + Pictures(50, 54);
+        const std::string parameters = "change_type=" + how.substr(0, how.find(',')) + " " + Pictures(50, 54);
         EXPECT_EQ(film.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(parameters)), S_OK);
         film.As<IZProps>()->PropsSet(u"pause_out", u"");
         const std::string runs = list.Play();

@@ -1,4 +1,5 @@
 // Items and commands that start at their time of day, on a clock that the test sets.
+#include <algorithm>
 #include <future>
 #include <random>
 
@@ -322,8 +323,8 @@ TEST_F(Schedule, StartsAnItemWhenTheClockIsSetPastItsTime) {
 
 TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
-        for (const bool removes : {true, false}) {
-            SCOPED_TRACE(rule + (removes ? ", removed" : ", without a time"));
+        for (const std::string how : {"removed", "skipped", "without a time"}) {
+            SCOPED_TRACE(rule + ", " + how);
             ScheduledList list;
             list.Set("loop", "false");
             list.Set("object::schedule_waitstart", rule);
@@ -333,13 +334,32 @@ TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
             list.AddPictures(20, 25);
             ASSERT_EQ(list.Start(), S_OK);
             list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
-            if (removes)
+            if (how == "removed")
                 list.playlist->PlaylistRemove(awaited.Get());
+            else if (how == "skipped")
+                awaited.As<IZProps>()->PropsSet(u"skip", u"true");
             else
                 awaited->ItemStartTimeSet(nullptr, eZST_Off);
             list.record.WaitForEvent("EOL");
-            EXPECT_TRUE(list.Pictures().ends_with(removes ? "20-24" : "10-14 20-24")) << list.Pictures();
+            const bool plays = how == "without a time";
+            EXPECT_TRUE(list.Pictures().ends_with(plays ? "10-14 20-24" : "20-24")) << list.Pictures();
+            EXPECT_EQ(std::ranges::count(list.record.Events(), "EOF"), plays ? 3 : 2);    // no picture comes again
         }
+}
+
+TEST_F(Schedule, WaitsBehindTheTimedPauseOfAnItemThatEndsOnce) {
+    Set("loop", "false");
+    Set("object::schedule_waitstart", "pause-out");
+    AddPictures(0, 5).As<IZProps>()->PropsSet(u"pause_out", u"0.1");
+    const ComPtr<IZItem> awaited = AddPictures(10, 15);
+    StartAt(awaited, "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForEvent("start pause-done");
+    record.WaitForFrames(record.Frames().size() + 10);
+    awaited->ItemStartTimeSet(nullptr, eZST_Off);
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 10-14");
+    EXPECT_EQ(std::ranges::count(record.Events(), "EOF"), 2);
 }
 
 TEST_F(Schedule, AHaltOfTheItemThatItPausesOnDoesNotEndTheWait) {
