@@ -50,7 +50,7 @@ public:
     }
     int Callers() const { return count_; }
     void WaitForCaller() { called_.wait(); }
-    std::atomic<double> seconds{0};    // that the content takes on its way
+    std::atomic<double> seconds{0};                           // that the content takes on its way
     void StopListening() { shutdown(socket_, SHUT_RDWR); }    // those who are connected stay so
 
 private:
