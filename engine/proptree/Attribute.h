@@ -36,8 +36,7 @@ template <>
 inline constexpr ValueType kTypeOf<Color> = ValueType::Color;
 
 template <class T>
-concept Number = kTypeOf<T>
-!= ValueType::Text;
+concept Number = kTypeOf<T> != ValueType::Text;
 
 template <Number T>
 constexpr uint64_t ToBits(T value) {
