@@ -101,7 +101,8 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     const bool begins = LeavesTimeline(flags) && (splices || !(flags & eZFF_Live));
     if (begins) {
         if (!splices) buffer_.EndStream();
-        buffer_.SetBreakMark(true);
+        // The repeat before may still wait to be sent, and its sound with it.
+        buffer_.SetBreakMark(!IsPauseRepeat(flags));
         goesOn_ = splices || IsPauseRepeat(flags);
         ahead_ = 0;
     }
@@ -144,7 +145,7 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
                                   const Statistics& statistics) {
     const int32_t mark = buffer_.GetFirstMark();
     const bool isBreak = LeavesTimeline(time.eFFlags), playsAhead = mark >= 0 && !isBreak && goesOn_;
-    const bool goesOn = mark >= 0 && isBreak && std::exchange(goesOn_, false);
+    const bool goesOn = mark >= 0 && isBreak && (std::exchange(goesOn_, false) || IsPauseRepeat(time.eFFlags));
     if (goesOn) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
     const AudioShare share = feeder_.Plan(buffer_, duration, isBreak, goesOn ? 0 : lead_);
     props->audProps = buffer_.Format();

@@ -1,5 +1,6 @@
 // The sound of frames that are converted, of those that pass, and of those that have nothing else. Without the pacing
 // thread, so that each frame has left when its call returns.
+#include "output/ConverterSound.h"
 #include "tests/output/ConvertTools.h"
 
 namespace nolvaret::convert {
@@ -54,6 +55,33 @@ TEST_F(ConvertSound, PassingFramesGetTheWantedFormat) {
         EXPECT_FALSE(own->converter.IsRunning());
         EXPECT_EQ(sent.frame == frame, true);
     }
+}
+
+// While one waits to be sent, the sound of the next input comes.
+TEST_F(ConvertSound, RepeatsInAPauseLeaveTheFilmItsSound) {
+    const ComPtr<IZFFrame_I> held = Source(Video(25)).Next();
+    ConverterSound sound;
+    auto put = [&](uint32_t flags) {
+        FrameContent input;
+        input.Read(held.Get());
+        input.time.eFFlags = flags;
+        sound.Put(input, input.props, 1, {});
+    };
+    auto take = [&](uint32_t flags) {
+        Sent sent(Source(Video(25)).Next().Get());
+        sent.content.time.eFFlags = flags;
+        EXPECT_EQ(sound.Take(sent.content.time, sent.frame.Get(), &sent.content.props, {}), S_OK);
+        return Sent(sent.frame.Get()).Sound();
+    };
+    const std::vector<int16_t> whole = Sent(held.Get()).Sound();
+    put(eZFF_Pause);
+    for (int repeat = 0; repeat < 3; ++repeat) {
+        put(eZFF_Pause);
+        EXPECT_EQ(take(eZFF_Pause), whole);
+    }
+    put(0);
+    EXPECT_EQ(take(eZFF_Pause), whole);
+    EXPECT_EQ(take(0), whole);
 }
 
 // 44.1 kHz for a client that wants 48, with and without a change of the picture.
