@@ -16,6 +16,7 @@
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
+#include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
@@ -325,7 +326,7 @@ HRESULT CCoZFile::FileRateGet(double* rate) {
 }
 
 HRESULT CCoZFile::FileRateSet(double rate) {
-    if (std::isnan(rate)) return E_INVALIDARG;
+    if (!IsPlaybackRate(rate)) return E_INVALIDARG;
     return ComCall([&] {
         const bool resume = pausedByRate_;
         if (std::abs(rate_ - rate) < 0.001 && !resume) return S_FALSE;

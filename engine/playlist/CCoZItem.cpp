@@ -12,6 +12,7 @@
 #include "formats/FrameDuration.h"
 #include "foundation/DateTime.h"
 #include "foundation/FrameRuntime.h"
+#include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "foundation/Timecode.h"
 #include "output/OutputOptions.h"
@@ -639,6 +640,7 @@ HRESULT CCoZItem::FileInOutGet(double* in, double* out, double* duration) {
 
 HRESULT CCoZItem::FileRateSet(double rate) {
     if (IsCommand() || NeedsItemTime()) return PLAYLIST_E_NOT_ALONE;
+    if (!IsPlaybackRate(rate)) return E_INVALIDARG;
     if (std::signbit(rateFactor_.exchange(rate)) != std::signbit(rate)) Record()->cue.MarkMoved();
     if (ComPtr<IZContainer_I> list = container_.Get()) list->ItemRateChanged_I(Identity(), rate);
     return S_OK;

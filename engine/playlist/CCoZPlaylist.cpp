@@ -12,6 +12,7 @@
 #include "fileobject/PlayerSetup.h"
 #include "formats/FormatNodes.h"
 #include "foundation/Paths.h"
+#include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "framework/PreviewOptions.h"
 #include "framework/SavedState.h"
@@ -311,6 +312,7 @@ HRESULT CCoZPlaylist::FileInOutGet(double* in, double* out, double* duration) {
 }
 
 HRESULT CCoZPlaylist::FileRateSet(double rate) {
+    if (!IsPlaybackRate(rate)) return E_INVALIDARG;
     if (std::abs(rate - rate_) < kSlowest) return S_FALSE;
     return ComCall([&] {
         ApiHold api(list_.locks, "FileRateSet");

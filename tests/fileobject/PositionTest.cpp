@@ -193,6 +193,7 @@ TEST(FileRate, PausesAndTurns) {
     player.record.WaitForFrames(60);
     double rate = 0;
     EXPECT_EQ(player.file->FileRateSet(1.0005), S_FALSE);
+    EXPECT_EQ(player.file->FileRateSet(1e300), E_INVALIDARG);
     EXPECT_EQ(player.file->FileRateSet(0), S_OK);
     player.file->FileRateGet(&rate);
     EXPECT_EQ(rate, 1);

@@ -1,5 +1,6 @@
 // An operator's hands on a list: pause, jog, shuttle, marks. Whatever the order of the calls, the picture that was
 // asked for is the one that stands.
+#include <cmath>
 #include <thread>
 
 #include "foundation/Timecode.h"
@@ -110,6 +111,16 @@ TEST(Operator, NormalSpeedBehindAPauseLeavesOutNoPicture) {
     list.Stands(0, "at normal speed");
     const std::string runs = list.Play();
     EXPECT_TRUE(runs.ends_with("0-149 200-229")) << runs;    // the pause may have begun with picture 0 twice
+}
+
+TEST(Operator, RatesThatNothingPlaysAtChangeNothing) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+    for (double rate : {std::nan(""), HUGE_VAL, -HUGE_VAL, 1e300, 101.0}) {
+        EXPECT_EQ(list.file->FileRateSet(rate), E_INVALIDARG) << rate;
+        EXPECT_EQ(item->FileRateSet(rate), E_INVALIDARG) << rate;
+    }
+    EXPECT_EQ(list.Play(), "0-9");
 }
 
 // The picture before the new mark isn't shown once more.
