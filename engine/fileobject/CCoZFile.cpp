@@ -161,6 +161,13 @@ std::string WithItsFolder(const std::string& target) {
     return isFile ? FullPath(target) : target;
 }
 
+ComPtr<IZFFrame> ReadPicture(std::string_view path) {
+    ComPtr<IZFFrame> picture;
+    IZFFactory* factory = path.empty() ? nullptr : GetZFFactory();
+    if (factory) factory->ZFFrameCreateFromFile(BStr(path), picture.Put(), nullptr);
+    return picture;
+}
+
 }    // namespace
 
 CCoZFile::Options::Options(PropertyTree& tree) {
@@ -504,16 +511,23 @@ HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view valu
     return S_OK;
 }
 
-void CCoZFile::LoadImageStub(std::string_view path) {
+// `picture`: what is in that file, if it has been read.
+void CCoZFile::LoadImageStub(std::string_view path, ComPtr<IZFFrame> picture) {
     {
         Hold hold(pathLock_);
         if (stubPath_ == path) return;
         stubPath_ = path;
     }
-    ComPtr<IZFFrame> picture;
-    IZFFactory* factory = path.empty() ? nullptr : GetZFFactory();
-    if (factory) factory->ZFFrameCreateFromFile(BStr(path), picture.Put(), nullptr);
-    SetImageStub(std::move(picture));
+    SetImageStub(picture ? std::move(picture) : ReadPicture(path));
+}
+
+// Ahead of its turn, at which nobody waits for a file.
+void CCoZFile::LoadStubOf(WaitingTarget& target) {
+    if (!target.stub) target.stub = ReadPicture(GetNodeAttribute(target.file, kImageStub.path, ""));
+}
+
+void CCoZFile::ShowStubOf(const WaitingTarget& target) {
+    LoadImageStub(GetNodeAttribute(target.file, kImageStub.path, ""), target.stub);
 }
 
 // ---- Documents ----

@@ -133,7 +133,7 @@ private:
     struct Change;
     HRESULT ChangeTarget(Change& change);
     HRESULT BeginChange(Change& change);
-    HRESULT OpenTarget(const Change& change);
+    HRESULT OpenTarget(Change& change);
     HRESULT EndChange(Change& change, HRESULT opened);
     using Readers = std::vector<ComPtr<IZPacker_I>>;
     HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
@@ -147,7 +147,7 @@ private:
     HRESULT ChangeReader(NextRequest then, const WaitingTarget* target = nullptr, IZPacker_I* successor = nullptr);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
                             const XMLParse::XMLNodePtr& target);
-    WaitingTarget MakeTarget(ChangeType type, const std::string& path, const XMLParse::XMLNodePtr& params);
+    WaitingTarget MakeTarget(const Change& change);
     WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
     XMLParse::XMLNodePtr PresentOptions();
     void MakePresent(const WaitingTarget& target);
@@ -220,7 +220,9 @@ private:
     bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
-    void LoadImageStub(std::string_view path);
+    void LoadImageStub(std::string_view path, ComPtr<IZFFrame> picture = {});
+    void LoadStubOf(WaitingTarget& target);
+    void ShowStubOf(const WaitingTarget& target);
     HRESULT ReopenForOption(std::string_view option, std::string_view value);
     void PassToReaders(std::string_view option, std::string_view value);
     HRESULT SetLength(std::string_view seconds);

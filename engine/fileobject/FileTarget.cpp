@@ -42,6 +42,32 @@ constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever
 // What is said about one target, and not about what the object plays.
 constexpr std::string_view kOfTheTarget[] = {"tc_start", "tc_in",    "tc_out",        "in", "out", "in_text",
                                              "out_text", "duration", "start_timecode"};
+// What is said about one film: its streams, the files that belong to it, and what corrects it. With the values that
+// they have in a new object. What interrupts that film, or follows it, is another one.
+constexpr std::pair<std::string_view, std::string_view> kOfTheFilm[] = {{"video_track", "0"},
+                                                                        {"audio_track", "0"},
+                                                                        {"subtitle_track", "-1"},
+                                                                        {"ts_program", "0"},
+                                                                        {"external_audio", ""},
+                                                                        {"external_audio_offset", ""},
+                                                                        {"external_audio_track", "0"},
+                                                                        {"right_eye_video", ""},
+                                                                        {"force_cc_file", ""},
+                                                                        {"video-track", "0"},
+                                                                        {"audio-track", "0"},
+                                                                        {"program", ""},
+                                                                        {"video-pid", ""},
+                                                                        {"audio-pid", ""},
+                                                                        {"audio.disabled", "false"},
+                                                                        {"img_stub", ""},
+                                                                        {"interlace", ""},
+                                                                        {"aspect_ratio", ""},
+                                                                        {"format_3d", "default"}};
+
+bool IsOfTheFilm(std::string_view name) {
+    return std::ranges::find(kOfTheFilm, name, &std::pair<std::string_view, std::string_view>::first) !=
+           std::end(kOfTheFilm);
+}
 
 using Present = FileReaders::Present;
 
@@ -56,6 +82,7 @@ struct CCoZFile::Change {
     bool reopens = false;    // the present target, whichever that is by then
 
     WaitingTarget target{};
+    bool isOtherFilm = false;             // beside the present one, and not in its place
     bool plays = false, opens = false;    // as it began
     double position = -1;                 // where it takes over; below 0: where it begins
     uint64_t present = 0, ends = 0;       // the target that it replaces, and the ends told until then
@@ -126,12 +153,13 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     const ePlayPhase phase = Phase();
     const bool isAlone = TargetPath().empty() || phase == ePP_Failed || (plays && change.forceClose) ||
                          (phase == ePP_Ended && GetInternalReceiver() == 0);    // no list that would go on to it
+    change.isOtherFilm = (IsQueued(type) || type == ChangeType::Break) && !TargetPath().empty();
     if (IsQueued(type) && isAlone) type = ChangeType::Normal;
     SetNextRequest(NextRequest::None);
     grabber_.TargetChanged();
     if (change.reopens) change.path = TargetPath();
     const bool again = type == ChangeType::Break && change.path.empty();    // the present target, from its start
-    change.target = again ? PresentTarget(change.params) : MakeTarget(type, change.path, change.params);
+    change.target = again ? PresentTarget(change.params) : MakeTarget(change);
     if (type == ChangeType::Replace) change.position = position_;
     // It may hold what the new one needs, or a start has just opened it.
     const bool leaves = change.forceClose || GetState() < eZS_Stopped;
@@ -156,9 +184,13 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     return S_OK;
 }
 
-HRESULT CCoZFile::OpenTarget(const Change& change) {
+HRESULT CCoZFile::OpenTarget(Change& change) {
     const FileReaders::How how{.present = Present::IsReplaced, .position = change.position};
-    if (!change.plays) return readers_.Open(readers_.CurrentIndex(), how);
+    LoadStubOf(change.target);
+    if (!change.plays) {
+        if (!IsQueued(change.type)) ShowStubOf(change.target);
+        return readers_.Open(readers_.CurrentIndex(), how);
+    }
     const FileReaders::Target target{change.target.path, change.target.file};
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
     if (SUCCEEDED(hr) && !IsQueued(change.type)) AwaitPicture(change.position >= 0);
@@ -233,6 +265,7 @@ void CCoZFile::KeepChanges(const Change& change) {
     const bool replaces = change.type == ChangeType::Replace;
     auto isKept = [&](std::string_view name) {
         if (name == "duration") return replaces && IsImageFileName(change.target.path) != ImageKind::None;
+        if (change.isOtherFilm && IsOfTheFilm(name)) return false;
         return replaces || std::ranges::find(kOfTheTarget, name) == std::end(kOfTheTarget);
     };
     std::string text;
@@ -280,8 +313,10 @@ void CCoZFile::AwaitPicture(bool takesOver) {
 
 // ---- Targets with what belongs to them ----
 
-// The options of the present one hold for it too, but not what was said about that target itself.
-WaitingTarget CCoZFile::MakeTarget(ChangeType type, const std::string& path, const XMLNodePtr& params) {
+// The options of the present one hold for it too, but not what was said about that target itself, nor about its film if
+// this is another one.
+WaitingTarget CCoZFile::MakeTarget(const Change& change) {
+    const auto& [type, path, params] = std::tie(change.type, change.path, change.params);
     WaitingTarget target{.path = path, .file = XMLParse::CreateNode("file"), .settings = XMLParse::CreateNode("file")};
     const XMLNodePtr& node = target.file;
     const std::optional<WaitingTarget> own = programme_.Own();
@@ -294,6 +329,9 @@ WaitingTarget CCoZFile::MakeTarget(ChangeType type, const std::string& path, con
         node->RemoveAttributes(kOfTheTarget);
     else if (IsImageFileName(path) == ImageKind::None)    // a still's is the client's
         node->RemoveAttribute("duration");
+    if (change.isOtherFilm)
+        for (const auto& [name, value] : kOfTheFilm)
+            if (node->GetAttribute(name, nullptr)) node->SetAttributeT(name, value);
     MergeAttributes(params, node, eZUT_Update, {}, kOfTheObject);
     if (!replaces) ResolveItemTimecodes(node, GetNodeAttribute(params, "video::rate", 0.0));
     SetNodeAttribute(node, "path", path);
@@ -308,7 +346,8 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
                           .file = XMLParse::CreateNode("file"),
                           .settings = XMLParse::CreateNode("file"),
                           .interruptedAt = WaitingTarget::Place{.isAtEnd = Phase() == ePP_Ended},
-                          .input = Formats().GetSlot(eZFT_Input)};
+                          .input = Formats().GetSlot(eZFT_Input),
+                          .stub = ImageStub()};
     const double position = position_;
     // The next item of a list is open before its turn.
     if (IsPlaying() && (IsOnAir() || position > options_->in.Get())) present.interruptedAt->position = position;
@@ -362,7 +401,10 @@ std::shared_ptr<CCoZFile::Preparation> CCoZFile::PrepareWaiting() {
         return preparation_;
     if (fresh->target) {
         QueueWork([this, self = ComPtr<IUnknown>(Identity()), fresh] {
-            fresh->opened = ComCall([&] { return OpenWaiting(*fresh->target); });
+            fresh->opened = ComCall([&] {
+                LoadStubOf(*fresh->target);
+                return OpenWaiting(*fresh->target);
+            });
             fresh->isDone = true;
         });
     } else {
@@ -460,7 +502,11 @@ HRESULT CCoZFile::ResumeFilm(std::string* left) {
         if (!turn) return Z_E_LOCK_GIVEN_UP;
         film = programme_.Own();
         if (!film || film->interruptedAt->position < 0) return S_FALSE;
-        if (!IsPlaying()) return EndInterruption(), S_OK;
+        if (!IsPlaying()) {
+            EndInterruption();
+            ShowStubOf(*film);
+            return S_OK;
+        }
         programme_.EndInterruptions();
         *left = TargetPath();
     }
@@ -595,6 +641,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, const WaitingTarget* target, IZ
         MakePresent(*target);
         if (LockGuard hold(PropsLock(), "ChangeReader"); next) readers_.FillFileInfoProps(next.Get());
         ApplyTarget(target->settings);
+        ShowStubOf(*target);
     }
     if (!next) return FILE_E_WRONG_STATE;
     if (IsPlaying())

@@ -1,5 +1,6 @@
 // What a file object plays behind its present target, in that order.
 #pragma once
+#include <nolvaret/Frames.h>
 #include <nolvaret/Records.h>
 
 #include <optional>
@@ -22,6 +23,7 @@ struct WaitingTarget {
     };
     std::optional<Place> interruptedAt{};    // none: it was queued, and begins at its start
     Z_AV_PROPS input{};                      // its formats, as far as they are known
+    ComPtr<IZFFrame> stub{};                 // the picture that shows in place of its own, once that has been read
 };
 
 // A member of the file object. The present target stands in the object's node "file". What interrupts comes in front of

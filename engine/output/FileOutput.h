@@ -37,6 +37,7 @@ public:
 
     // The picture that stands in for every picture of the file; null: none.
     void SetImageStub(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
+    ComPtr<IZFFrame> ImageStub() const { return imageStub_.Get(); }
 
     // Frames that wait when the option "experimental.buffers" is set.
     CDeqActive& FrameBuffer() { return buffer_; }

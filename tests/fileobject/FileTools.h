@@ -30,7 +30,8 @@ public:
         int number = -1;      // in the picture
         double start = 0;     // seconds
         uint32_t flags = 0;
-        int aspect = 0;    // its width
+        int aspect = 0;      // its width
+        int channels = 0;    // of its sound
     };
 
     void Add(Entry entry) {
@@ -96,6 +97,9 @@ inline Record::Entry Describe(IUnknown* frame) {
     Z_AV_PROPS props{};
     shown->FrameAVPropsGet(&props);
     entry.aspect = props.vidProps.nAspectX;
+    int32_t soundBytes = 0;
+    shown->FrameAudioGetBytes(&soundBytes, nullptr);
+    entry.channels = soundBytes ? props.audProps.nChannels : 0;
     return entry;
 }
 

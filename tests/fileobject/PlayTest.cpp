@@ -191,6 +191,55 @@ TEST(FilePlay, ComesBackFromABreak) {
     EXPECT_EQ(numbers.back(), 49);
 }
 
+TEST(FilePlay, WhatWasSaidAboutAFilmHoldsForNoOther) {
+    using Look = std::tuple<int, int, int>;    // the number, the sound's channels, the aspect
+    struct Looks {
+        std::vector<Look> film, other;
+        std::string documents[2];    // their options of the film: before the other one, and while it plays
+    };
+    auto play = [](const std::string& params, const std::string& how) {
+        Looks looks;
+        TestFile player;
+        EXPECT_EQ(player.Load(ShortClip(), params), S_OK);
+        player.owner->onFrame = [&](const Record::Entry& frame) {
+            BStr path, document;
+            player.file->FileNameGet(path.Put());
+            const bool isFilm = path.Utf8() == ShortClip();
+            (isFilm ? looks.film : looks.other).emplace_back(frame.number, frame.channels, frame.aspect);
+            if ((isFilm ? looks.film : looks.other).size() != 10) return S_OK;
+            player.object.As<IZPersist>()->PersistSaveToString(nullptr, document.Put(), nullptr);
+            looks.documents[isFilm ? 0 : 1] = document.Utf8().substr(0, document.Utf8().find('\n'));
+            if (isFilm && !how.empty()) {
+                EXPECT_EQ(player.Load(OtherClip(), "change_type=" + how), S_OK);
+            }
+            return S_OK;
+        };
+        EXPECT_EQ(player.Play(), S_OK);
+        player.record.WaitForEvent("EOF stop");
+        player.object->ObjectClose();
+        return looks;
+    };
+    const std::string picture = MakeClip({.name = "stub.png", .frames = 1, .video = "-c:v png", .soundSeconds = 0});
+    const std::string sound = MakeClip({.name = "mono.mp4", .frames = 50, .channels = 1});
+    const std::vector<Look> other = play("", "next").other;
+    ASSERT_EQ(other.size(), 30u);
+    EXPECT_EQ(std::get<1>(other[9]), 2);
+    for (const std::string& params :
+         {std::string("audio_track=-1"), std::string("video_track=-1"), std::string("aspect_ratio=4:3"),
+          "external_audio='" + sound + "'", "img_stub='" + picture + "'"}) {
+        const Look last = play(params, "").film.back();
+        for (const char* how : {"break", "next", "next_no_cache"}) {
+            SCOPED_TRACE(params + " " + how);
+            const Looks looks = play(params, how);
+            EXPECT_EQ(looks.other, other);
+            EXPECT_EQ(looks.film.back(), last);
+            if (std::string(how) == "break") {
+                EXPECT_EQ(looks.documents[1], looks.documents[0]);
+            }
+        }
+    }
+}
+
 TEST(FilePlay, AFilmWaitsWhateverHappensToWhatInterruptsIt) {
     const std::function<void(TestFile&)> calls[] = {
         [](TestFile& player) { EXPECT_TRUE(FAILED(player.Load("/no/such.mp4", "change_type=next"))); },
