@@ -49,7 +49,9 @@ size_t Resampler::Delay() const { return filter_ ? (kAhead * to_ + from_ - 1) / 
 size_t Resampler::Process(const void* const* input, size_t samples, void* const* output, size_t channels) {
     if (channels == 0) return 0;
     if (filter_) {
+        const bool begins = work_.empty() && samples > 0;
         Append(input, samples, channels);
+        if (begins) LeadUp(samples);
         return Run(output, channels);
     }
     for (size_t c = 0; c < channels; ++c) std::memcpy(output[c], input[c], samples * SampleBytes(type_));
@@ -64,7 +66,13 @@ size_t Resampler::Drain(void* const* output, size_t channels) {
     return count;
 }
 
-// Without input: silence.
+void Resampler::LeadUp(size_t samples) {
+    for (auto& work : work_)
+        for (size_t i = 1; i <= kBehind; ++i)
+            work[kBehind - i] = 2 * work[kBehind] - work[kBehind + std::min(i, samples - 1)];
+}
+
+// Without input: the end.
 void Resampler::Append(const void* const* input, size_t samples, size_t channels) {
     work_.resize(channels);
     for (size_t c = 0; c < channels; ++c) {
@@ -72,7 +80,8 @@ void Resampler::Append(const void* const* input, size_t samples, size_t channels
         if (input)
             ConvertRow(type_, input[c], SampleType::Float, work_[c].data() + held_, samples, FullScale::PowerOfTwo);
         else
-            std::fill_n(work_[c].data() + held_, samples, 0.0f);
+            for (size_t i = 0, last = held_ - 1; i < samples; ++i)
+                work_[c][held_ + i] = 2 * work_[c][last] - work_[c][last - std::min(i + 1, last)];
     }
     held_ += samples;
 }

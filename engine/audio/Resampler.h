@@ -11,7 +11,8 @@
 namespace nolvaret {
 
 // Output is 0.98 times the input, which leaves room for overshoot. It begins at the time of the first input sample; the
-// last 32 input samples wait for the next block. One thread at a time.
+// last 32 input samples wait for the next block. Past its ends the sound is taken to go on as it came, turned about the
+// outermost sample: after silence it would begin with a click. One thread at a time.
 class Resampler {
 public:
     // Another pair of rates or another type starts a new stream; otherwise nothing happens.
@@ -34,6 +35,7 @@ public:
 
 private:
     void Append(const void* const* input, size_t samples, size_t channels);
+    void LeadUp(size_t samples);
     size_t Run(void* const* output, size_t channels);
 
     SampleType type_ = SampleType::Float;

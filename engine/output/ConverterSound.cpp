@@ -16,6 +16,7 @@ namespace {
 
 constexpr int32_t kLeastBytes = 4;    // fewer count as no sound
 constexpr int64_t kMaxGap = 10 * kMillisecond;
+constexpr int64_t kMaxKept = 2 * kMillisecond;    // no more is held for a change of the sample rate
 constexpr const char* kLengthStatistic = "audio.buffer_msec";
 
 bool HasSound(const FrameContent& frame) {
@@ -36,11 +37,6 @@ double LengthOf(const Z_TIME& time, double frameRate) {
 }
 
 }    // namespace
-
-void ConverterSound::Restart() {
-    Hold hold(lock_);
-    buffer_.Reset(false);
-}
 
 void ConverterSound::Reset() {
     Hold hold(lock_);
@@ -104,12 +100,13 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
         // The repeat before may still wait to be sent, and its sound with it.
         buffer_.SetBreakMark(!IsPauseRepeat(flags));
         goesOn_ = splices || IsPauseRepeat(flags);
+        isSpliced_ = splices;
         ahead_ = 0;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
     if (begins) lead_ = FindLead(source, input.props.vidProps.dblRate, output.vidProps.dblRate);
-    if (flags & eZFF_Last) buffer_.EndStream();
+    isLast_ = flags & eZFF_Last;
     WriteLengthStatistic(statistics);
 }
 
@@ -143,11 +140,17 @@ HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* 
 
 HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_I* frame, Z_AV_PROPS* props,
                                   const Statistics& statistics) {
+    // Only where its end is needed: a transition goes on with the stream.
+    if (isLast_ && buffer_.GetLengthSamples() < feeder_.Next(buffer_.Format(), duration)) buffer_.EndStream();
     const int32_t mark = buffer_.GetFirstMark();
     const bool isBreak = LeavesTimeline(time.eFFlags), playsAhead = mark >= 0 && !isBreak && goesOn_;
     const bool goesOn = mark >= 0 && isBreak && (std::exchange(goesOn_, false) || IsPauseRepeat(time.eFFlags));
-    if (goesOn) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
-    const AudioShare share = feeder_.Plan(buffer_, duration, isBreak, goesOn ? 0 : lead_);
+    // What a transition finds in the queue is the sound just before its own.
+    const bool keepsRest =
+        isSpliced_ && !IsPauseRepeat(time.eFFlags) && ahead_ == 0 && buffer_.GetDuration(mark) <= kMaxKept;
+    if (goesOn && !keepsRest) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
+    const int32_t lead = !goesOn ? lead_ : keepsRest ? mark : 0;
+    const AudioShare share = feeder_.Plan(buffer_, duration, isBreak, lead);
     props->audProps = buffer_.Format();
     uint8_t* block = nullptr;
     if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
@@ -190,9 +193,10 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
                 return;
             }
         }
+        const bool hasLength = isSteady || splicesInput_;    // a transition begins with a little more sound
         PutSound(input, *output, 1, statistics);
         const double lasts = static_cast<double>(samples) * kSecond / std::max(own.nSamplesPerSec, 1);
-        TakeSound(input.time, isSteady ? length : lasts, frame, output, statistics);
+        TakeSound(input.time, hasLength ? length : lasts, frame, output, statistics);
         return;
     }
     splicesInput_ = false;

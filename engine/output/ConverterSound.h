@@ -15,8 +15,7 @@ class ConverterSound {
 public:
     using Statistics = XMLParse::XMLNodePtr;
 
-    // A new stretch of converted frames begins.
-    void Restart();
+    // A new stretch begins: empties the queue, unless the next frame is to be spliced in.
     void Reset();
     // The next frame begins a stretch of pictures, but its sound goes on from the last frame's, as in a transition.
     void SpliceNext();
@@ -61,6 +60,8 @@ private:
     AudioFeeder feeder_ GUARDED_BY(lock_);    // counts from the first frame to the last, whatever becomes of the buffer
     ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of frames that pass
     bool splicesInput_ GUARDED_BY(lock_) = false;      // the next input is spliced in
+    bool isSpliced_ GUARDED_BY(lock_) = false;         // the last input that began a stretch was
+    bool isLast_ GUARDED_BY(lock_) = false;            // no input may follow the one before
     bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it
     int32_t lead_ GUARDED_BY(lock_) = 0;               // see AudioFeeder
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same

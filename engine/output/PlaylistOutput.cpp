@@ -168,7 +168,8 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     if (!transition_.IsRunning()) return TRANSITION_E_NONE;
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
     Z_AV_PROPS input{};
-    MixOutput output{{}, {.channels = Formats().GetAudio(eZFT_Convert).nChannels}};
+    const Z_AUD_PROPS wanted = Formats().GetAudio(eZFT_Convert);
+    MixOutput output{{}, {.channels = wanted.nChannels, .sampleRate = wanted.nSamplesPerSec}};
     AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);
     (*frame)->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props);

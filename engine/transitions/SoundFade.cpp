@@ -15,7 +15,8 @@ namespace nolvaret {
 namespace {
 
 constexpr int64_t kMargin = 16 * kSecond / 48000;    // frames of one rate differ by a sample or two
-constexpr int64_t kHeldBack = kMillisecond;          // by a change of the sample rate
+constexpr int64_t kHeldBack = 2 * kMillisecond;      // by a change of the sample rate
+constexpr int32_t kSamplesHeldBack = 34;             // the same, before the change
 constexpr int64_t kMaxAudioGap = 10 * kMillisecond;
 constexpr int64_t kUsualDuration = 333667;
 constexpr int32_t kNoSound = 4;    // bytes; as many or fewer are none
@@ -41,6 +42,7 @@ int64_t PlayedDuration(const FrameContent& frame) {
 
 void SoundFade::UseFormatOf(const FrameContent& incoming, const Output& output) {
     output_ = output;
+    incomingFrame_ = PlayedDuration(incoming);
     if (!HasSound(incoming)) return;
     const Z_AUD_PROPS format = FormatFor(incoming.props.audProps);
     outgoingAudio_.SetFormat(&format);
@@ -77,6 +79,7 @@ void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool mu
 }
 
 void SoundFade::PutOutgoing(const FrameContent& frame, bool muted) {
+    outgoingFrame_ = PlayedDuration(frame);
     if (!HasSound(frame)) {
         silentAhead_ += PlayedDuration(frame);
         return;
@@ -87,25 +90,12 @@ void SoundFade::PutOutgoing(const FrameContent& frame, bool muted) {
         format.nTrackSplitBits = frame.props.audProps.nTrackSplitBits;
         outgoingAudio_.SetFormat(&format);
     }
-    const bool begins = !std::exchange(hasOutgoing_, true) && !muted;
-    const int32_t lead = begins ? LeadIn(frame) : 0;
+    // From here on the output changes the sample rate, which holds sound back. Without more of it there would be a gap.
+    const int32_t mixRate = format.nSamplesPerSec, outputRate = output_.sampleRate;
+    if (!std::exchange(hasOutgoing_, true) && mixRate > 0 && outputRate > 0 && mixRate != outputRate &&
+        mixRate != frame.props.audProps.nSamplesPerSec)
+        lead_ = AudioPropsSamplesToTime(&format, kSamplesHeldBack);
     Append(outgoingAudio_, frame, muted);
-    outgoingAudio_.Remove(lead);
-}
-
-// A change of the sample rate begins as if nothing but silence had been before. So the sound is led up to by its own
-// beginning, played backwards. Returns how many samples that gives.
-int32_t SoundFade::LeadIn(const FrameContent& frame) {
-    constexpr int64_t kSamples = 147;    // at 44.1 kHz these are 160 at 48
-    const Z_AUD_PROPS &from = frame.props.audProps, &to = outgoingAudio_.Format();
-    const int64_t samples = std::min(kSamples, AudioPropsBytesToSamples(&from, frame.audioBytes));
-    if (!AudioPropsIsValid(&to) || from.nSamplesPerSec == to.nSamplesPerSec || samples < kSamples) return 0;
-    const auto block = size_t(AudioBlockAlign(&from));
-    std::vector<uint8_t> backwards(size_t(samples) * block);
-    for (size_t i = 0; i < size_t(samples); ++i)
-        std::memcpy(&backwards[(size_t(samples) - 1 - i) * block], frame.audio + i * block, block);
-    outgoingAudio_.PutInterleaved(&from, backwards.data(), int64_t(backwards.size()), false, true);
-    return static_cast<int32_t>((samples * to.nSamplesPerSec + from.nSamplesPerSec / 2) / from.nSamplesPerSec);
 }
 
 int64_t SoundFade::OutgoingAhead() const { return outgoingAudio_.GetDuration() + silentAhead_; }
@@ -114,10 +104,16 @@ size_t SoundFade::OutgoingFramesAhead(int64_t duration) const {
     return duration > 0 ? static_cast<size_t>((OutgoingAhead() + kHeldBack) / duration) : 0;
 }
 
-bool SoundFade::OutgoingLasts(int64_t duration) const { return OutgoingAhead() + kMargin >= duration; }
+// Frames of one rate, or of twice that, stay in step. All others must not be cut short.
+bool SoundFade::OutgoingLasts(int64_t duration) const {
+    const auto [shorter, longer] = std::minmax(outgoingFrame_, incomingFrame_);
+    const int64_t rest = shorter > 0 ? longer % shorter : 0;
+    const bool inStep = std::min(rest, shorter - rest) <= kMargin;
+    return OutgoingAhead() + (inStep ? kMargin : 0) >= duration;
+}
 
 int64_t SoundFade::NeededFor(const FrameContent& incoming) const {
-    return incomingAudio_.GetDuration() + PlayedDuration(incoming);
+    return lead_ + incomingAudio_.GetDuration() + PlayedDuration(incoming);
 }
 
 void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
@@ -126,6 +122,7 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
         const Z_AUD_PROPS format = FormatFor(frame.props.audProps);
         incomingAudio_.SetFormat(&format);
         incomingAudio_.SetFloatWidth(frame.props.audProps.nBitsPerSample);
+        if (std::exchange(lead_, 0) > 0) AppendSilence(incomingAudio_, kSamplesHeldBack);
         Append(incomingAudio_, frame, false);
     } else if ((outgoingAudio_.GetLengthSamples() > 0 || outgoingEnded) && AudioPropsIsValid(&outgoingFormat)) {
         int32_t samples = 0;

@@ -18,6 +18,7 @@ public:
     struct Output {
         int32_t channels = 0;            // 0: as they come
         int32_t channelsPerTrack = 0;    // the same
+        int32_t sampleRate = 0;          // the same
     };
 
     // Best before any outgoing sound is put: what is converted afterwards has a seam.
@@ -39,7 +40,6 @@ public:
 
 private:
     int64_t OutgoingAhead() const;
-    int32_t LeadIn(const FrameContent& frame);
     Z_AUD_PROPS FormatFor(const Z_AUD_PROPS& side) const;
     bool PutsMonoOnBothSides(const Z_AUD_PROPS& mix) const;
     void Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) const;
@@ -49,7 +49,9 @@ private:
     ZAudioBuffer2 outgoingAudio_, incomingAudio_;
     bool hasOutgoing_ = false;
     Output output_;
-    ZAudioCalc audioCalc_;       // for incoming frames without sound
+    ZAudioCalc audioCalc_;    // for incoming frames without sound
+    int64_t lead_ = 0;        // the outgoing sound plays so long alone before the incoming one begins
+    int64_t outgoingFrame_ = 0, incomingFrame_ = 0;    // durations
     int64_t silentAhead_ = 0;    // the duration of outgoing frames without sound that aren't mixed yet
 };
 

@@ -210,6 +210,49 @@ TEST(Transition, KeepsFilmsOfDifferentFormatsInStep) {
     }
 }
 
+// The output has one format, and the films have others: the old one's tone goes on into the fade, and through it.
+TEST(Transition, AToneFadesWithoutAClick) {
+    struct Film {
+        int rate, divisor, sampleRate;
+    };
+    constexpr Film k48{25, 1, 48000}, k44{25, 1, 44100}, k96{25, 1, 96000}, kNtsc{30000, 1001, 48000};
+    auto make = [](const Film& film, const char* sample) {
+        return MakeClip({.name = "tone.mkv",
+                         .frames = 40,
+                         .rate = film.rate,
+                         .rateDivisor = film.divisor,
+                         .width = 64,
+                         .height = 48,
+                         .video = "-c:v ffv1",
+                         .sampleRate = film.sampleRate,
+                         .channels = 1,
+                         .sound = std::string("-af 'aeval=") + sample + "' -c:a pcm_s16le"});
+    };
+    const struct {
+        Film from, to, list;
+    } cases[] = {{k48, k44, k48}, {k44, k44, k48},     {k44, k48, k48},    {k96, k48, k48},
+                 {k96, k44, k48}, {k48, kNtsc, kNtsc}, {kNtsc, k48, kNtsc}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << &c - cases);
+        MixingList list;
+        const Z_VID_PROPS video{
+            eZVF_Custom,  eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, double(c.list.rate) / c.list.divisor,
+            eZST_Default, eZ3D_None};
+        const Z_AUD_PROPS audio{1, c.list.sampleRate, 16, 0};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+        list.Add(make(c.from, "0.4*sin(2*PI*1000*t)"), "out=0.4");
+        list.AddFading(make(c.to, "0"));
+        list.PlayToEnd();
+        // An old film that ends between two frames of the list has no sound for the rest of its last one.
+        const bool endsBetween = c.from.rate != c.list.rate;
+        std::vector<Shown> frames = list.From(endsBetween ? -1 : -2);
+        ASSERT_GT(frames.size(), 30u);
+        if (!endsBetween) frames.erase(frames.begin(), frames.begin() + 2);
+        EXPECT_LE(LargestStep(frames), 1900);    // the tone alone has 1711
+    }
+}
+
 // As loud as without a transition: in a stereo list a mono film is on the left, unless its track has two channels.
 TEST(Transition, EachSoundKeepsItsLevel) {
     auto film = [](const char* sound, int channels) {
