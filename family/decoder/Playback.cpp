@@ -396,12 +396,18 @@ void Playback::TakeLive(Delivery* next) {
     LivePace::Step step = LivePace::Step::Go;
     if (status.isUnstoppable && options_->netRateControl.Get())
         step = pace_.Next(ready_.front().start, status.buffered, least, most);
+    Z_TIME time{};
     if (step == LivePace::Step::Skip && ready_.size() > 1) {
-        paceShift_ -= ready_.front().end - ready_.front().start;
-        ready_.pop_front();
+        ready_.front().frame->FrameTimeGet(&time);
+        // The first frame of a stretch or behind a gap says so. It stays at its time, and the one behind it goes.
+        const bool tells = time.eFFlags & (eZFF_Break | eZFF_SkippedFrame);
+        const auto gone = ready_.begin() + tells;
+        const int64_t length = gone->end - gone->start;
+        ready_.erase(gone);
+        paceShift_ -= length;
+        if (tells) ready_.front().start += length, ready_.front().end += length;
     }
     ReadyFrame& frame = ready_.front();
-    Z_TIME time{};
     frame.frame->FrameTimeGet(&time);
     time.rtStartTime = frame.start + paceShift_;
     time.rtEndTime = frame.end + paceShift_;
