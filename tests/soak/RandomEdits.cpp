@@ -292,9 +292,7 @@ private:
 
     static HRESULT OnEvent(int64_t self, const char16_t* channel, const char16_t* event, const char16_t* param,
                            IUnknown*) {
-        const std::string path = ToUtf8(channel ? channel : u"");
-        reinterpret_cast<EditedList*>(self)->Tell("! " + ToUtf8(event) + " " + ToUtf8(param ? param : u"") + " " +
-                                                  path.substr(path.rfind('/') + 1));
+        reinterpret_cast<EditedList*>(self)->Tell("! " + EventText(channel, event, param));
         return S_OK;
     }
     static HRESULT OnFrame(int64_t self, const char16_t*, IUnknown* frame) {

@@ -1,5 +1,6 @@
-// A watch over the calls, and a look at what is left when all is closed.
+// A watch over the calls, events in a line each, and a look at what is left when all is closed.
 #pragma once
+#include <nolvaret/Text.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -67,6 +68,13 @@ private:
     std::list<Call> calls_;
     std::thread thread_;
 };
+
+// An event with its parameter and the file that it is about.
+inline std::string EventText(const char16_t* channel, const char16_t* event, const char16_t* param) {
+    const std::string path = nolvaret::ToUtf8(channel ? channel : u"");
+    return nolvaret::ToUtf8(event) + " " + nolvaret::ToUtf8(param ? param : u"") + " " +
+           path.substr(path.rfind('/') + 1);
+}
 
 // The threads that belong to an object, by name.
 inline std::vector<std::string> ObjectThreads() {
