@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <regex>
 #include <set>
 #include <sstream>
 #include <string>
@@ -108,6 +109,31 @@ std::string ReadText(const std::filesystem::path& path) {
     std::ifstream file(path);
     EXPECT_TRUE(file) << path;
     return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Both ways: what the engine's code fires, and what the tables tell.
+TEST(Reference, NamesEveryEvent) {
+    const std::filesystem::path page = REFERENCE_PAGE;
+    std::set<std::string> fired, told;
+    // The name is the first text of the call, or one of two.
+    const std::regex call(R"re(Fire(?:List|File|Own)?Event\([^;{"]*"([\w-]+)"(?: : "([\w-]+)")?)re");
+    for (const auto& entry :
+         std::filesystem::recursive_directory_iterator(page.parent_path().parent_path() / "engine")) {
+        if (entry.path().extension() != ".cpp") continue;
+        const std::string code = ReadText(entry.path());
+        for (std::sregex_iterator found(code.begin(), code.end(), call), end; found != end; ++found)
+            for (const int name : {1, 2})
+                if ((*found)[name].matched) fired.insert(found->str(name));
+    }
+    std::ifstream lines(page);
+    bool isTable = false;
+    for (std::string line; std::getline(lines, line);) {
+        const std::vector<std::string> cells = CellsOf(line);
+        isTable = !cells.empty() && (isTable || cells[0] == "event");
+        if (isTable && cells[0].starts_with('`')) told.insert(WithoutQuotes(cells[0]));
+    }
+    told.insert("command-execute");    // stands in the column "channel"
+    EXPECT_EQ(fired, told);
 }
 
 // So all of it is compiled, and run by a test.
