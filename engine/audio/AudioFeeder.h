@@ -4,6 +4,7 @@
 #include <nolvaret/Records.h>
 
 #include <cstdint>
+#include <vector>
 
 #include "audio/ZAudioBuffer2.h"
 #include "audio/ZAudioCalc.h"
@@ -31,6 +32,9 @@ public:
     // Moves the sound into the frame's block. What is missing at its ends is filled with the sound next to it, played
     // backwards: an item's last frame may last longer than its sound, and silence would be heard as a click.
     static void Take(ZAudioBuffer2& buffer, const AudioShare& share, uint8_t* block);
+    // How the block's sound would go on that way, in its format: `rest` holds so many samples.
+    static void GoOn(const Z_AUD_PROPS& format, const AudioShare& share, const uint8_t* block, int32_t samples,
+                     std::vector<uint8_t>* rest);
 
     // The samples of the next frame, and the same for one whose sound doesn't come from the queue.
     int32_t Next(const Z_AUD_PROPS& format, double duration) const;

@@ -17,6 +17,7 @@ namespace {
 constexpr int32_t kLeastBytes = 4;    // fewer count as no sound
 constexpr int64_t kMaxGap = 10 * kMillisecond;
 constexpr int64_t kMaxKept = 2 * kMillisecond;    // no more is held for a change of the sample rate
+constexpr int32_t kFiller = 5;                    // ms, as long as a splice takes
 constexpr const char* kLengthStatistic = "audio.buffer_msec";
 
 bool HasSound(const FrameContent& frame) {
@@ -96,7 +97,10 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     const uint32_t flags = input.time.eFFlags;
     const bool begins = LeavesTimeline(flags) && (splices || !(flags & eZFF_Live));
     if (begins) {
-        if (!splices) buffer_.EndStream();
+        if (!splices)
+            buffer_.EndStream();
+        else if (!filler_.empty())
+            PutFiller();
         // The repeat before may still wait to be sent, and its sound with it.
         buffer_.SetBreakMark(!IsPauseRepeat(flags));
         goesOn_ = splices || IsPauseRepeat(flags);
@@ -156,7 +160,10 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
     if (HRESULT hr = frame->FrameAudioGetBytes(nullptr, &block); FAILED(hr)) return hr;
     AudioFeeder::Take(buffer_, share, block);
+    filler_.clear();
     if (!AudioPropsIsValid(&props->audProps)) return S_OK;
+    if (!playsAhead && share.missing > 0 && share.samples > 0 && block)
+        AudioFeeder::GoOn(props->audProps, share, block, kFiller * props->audProps.nSamplesPerSec / 1000, &filler_);
     if (playsAhead)
         PlayAhead(share, block);
     else if (share.notEnough)
@@ -170,6 +177,15 @@ void ConverterSound::PlayAhead(const AudioShare& share, uint8_t* block) {
     const int64_t heard = AudioPropsSamplesToBytes(&buffer_.Format(), share.lead + share.samples);
     ahead_ = std::min(share.missing, buffer_.GetLengthSamples());
     if (block && ahead_ > 0) buffer_.ReadSamples(nullptr, block + heard, ahead_);
+}
+
+// An item that ended between two output frames goes on in a transition: its sound is faded in from the made-up one.
+void ConverterSound::PutFiller() {
+    buffer_.EndStream();
+    const Z_AUD_PROPS format = buffer_.Format();
+    if (buffer_.GetLengthSamples() == 0 && AudioPropsIsValid(&format))
+        buffer_.PutInterleaved(&format, filler_.data(), static_cast<int64_t>(filler_.size()), false, false);
+    filler_.clear();
 }
 
 void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,

@@ -53,6 +53,7 @@ private:
     void LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics)
         REQUIRES(lock_);
     void PlayAhead(const AudioShare& share, uint8_t* block) REQUIRES(lock_);
+    void PutFiller() REQUIRES(lock_);
     void WriteLengthStatistic(const Statistics& statistics) REQUIRES(lock_);
 
     Lock lock_;
@@ -65,6 +66,7 @@ private:
     bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it
     int32_t lead_ GUARDED_BY(lock_) = 0;               // see AudioFeeder
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
+    std::vector<uint8_t> filler_ GUARDED_BY(lock_);    // what would follow the last frame, whose end was made up
 };
 
 }    // namespace nolvaret

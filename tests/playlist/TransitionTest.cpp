@@ -230,8 +230,15 @@ TEST(Transition, AToneFadesWithoutAClick) {
     };
     const struct {
         Film from, to, list;
-    } cases[] = {{k48, k44, k48}, {k44, k44, k48},     {k44, k48, k48},    {k96, k48, k48},
-                 {k96, k44, k48}, {k48, kNtsc, kNtsc}, {kNtsc, k48, kNtsc}};
+        const char* range = "out=0.4";
+    } cases[] = {{k48, k44, k48},
+                 {k44, k44, k48},
+                 {k44, k48, k48},
+                 {k96, k48, k48},
+                 {k96, k44, k48},
+                 {k48, kNtsc, kNtsc, "out=0.52"},    // and these end between two frames of the list
+                 {k44, k48, kNtsc, "out=0.52"},
+                 {kNtsc, k48, k48, "out=0.467"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << &c - cases);
         MixingList list;
@@ -241,14 +248,12 @@ TEST(Transition, AToneFadesWithoutAClick) {
         const Z_AUD_PROPS audio{1, c.list.sampleRate, 16, 0};
         list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
         list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
-        list.Add(make(c.from, "0.4*sin(2*PI*1000*t)"), "out=0.4");
+        list.Add(make(c.from, "0.4*sin(2*PI*1000*t)"), c.range);
         list.AddFading(make(c.to, "0"));
         list.PlayToEnd();
-        // An old film that ends between two frames of the list has no sound for the rest of its last one.
-        const bool endsBetween = c.from.rate != c.list.rate;
-        std::vector<Shown> frames = list.From(endsBetween ? -1 : -2);
+        std::vector<Shown> frames = list.From(-2);
         ASSERT_GT(frames.size(), 30u);
-        if (!endsBetween) frames.erase(frames.begin(), frames.begin() + 2);
+        frames.erase(frames.begin(), frames.begin() + 2);
         EXPECT_LE(LargestStep(frames), 1900);    // the tone alone has 1711
     }
 }
