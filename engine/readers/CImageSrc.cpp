@@ -309,8 +309,12 @@ bool CImageSrc::TakeStep(Step* step) {
     step->seeks = seeks_;
     step->breaks = breaks_;
 
-    // One frame reaches to the start of the next, however fast we go.
-    step->length = FrameLength(format_.vidProps) * (rate_ == 0 ? 1 : std::abs(rate_));
+    // One frame reaches to the start of the next, however fast we go, but not beyond the end.
+    const double shortest = FrameLength(format_.vidProps), in = in_.Get(), out = out_.Get();
+    const bool hasOutPoint = out > in;    // then the receiver ends the play
+    step->length = shortest * (rate_ == 0 ? 1 : std::abs(rate_));
+    if (rate_ > 1)
+        step->length = std::clamp((hasOutPoint ? out : order_.duration) * kSecond - position_, shortest, step->length);
     Z_TIME& time = step->time;
     time.rtStartTime = RoundToInt64(position_);
     time.rtEndTime = RoundToInt64(position_ + step->length);
@@ -322,7 +326,6 @@ bool CImageSrc::TakeStep(Step* step) {
         step->isLast = step->next < -kMargin;
     } else {
         step->next = rate_ == 0 ? position_ : position_ + step->length;
-        const bool hasOutPoint = out_.Get() > in_.Get();    // then the receiver ends the play
         step->isLast = !hasOutPoint && step->next + kMargin >= order_.duration * kSecond;
     }
     if (step->isLast) time.eFFlags |= eZFF_Last;

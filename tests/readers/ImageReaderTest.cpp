@@ -240,6 +240,7 @@ TEST(ImageReader, RateMovesThePosition) {
     std::vector<Taken> frames = reader.receiver->WaitForLast();
     ASSERT_EQ(frames.size(), 13u);
     EXPECT_DOUBLE_EQ(frames[12].Start(), 0.96);
+    EXPECT_EQ(frames[12].time.rtEndTime, kSecond);    // not beyond the end
     EXPECT_EQ(frames[1].time.rtStartTime, frames[0].time.rtEndTime);
 
     reader.receiver->Forget();
