@@ -330,7 +330,7 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
 }
 
 HRESULT CCoZFile::ObjectClose() {
-    return ComCall([&] {
+    const HRESULT hr = ComCall([&] {
         HaltPlaying();    // first: now no delivering thread waits for anything of ours
         readers_.EndOpenings();
         Events().SignalStop(true);
@@ -350,6 +350,9 @@ HRESULT CCoZFile::ObjectClose() {
         Draining waits(*this);
         return ObjectClose_I();
     });
+    // The client may let go what its callback needs. A list that closes its item has other callbacks.
+    if (GetInternalReceiver() <= 0) WaitClientCalls(Identity());
+    return hr;
 }
 
 void CCoZFile::ObjectCloseBody() {

@@ -270,10 +270,12 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     stages_->checksums.ChecksumStoreCheck(GetState() == eZS_Stopped ? nullptr : frame);
 
     ComPtr<IZFFrame_I> shown;
-    if (HRESULT hr = stages_->overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put()); FAILED(hr)) return hr;
-
-    const std::string name = channel && *channel ? ToUtf8(channel) : ObjectName();
-    FireFrame(name, shown.Get(), stages_->frameSync.Get(), stages_->frameData.Get());
+    {
+        const ClientCallScope client(Identity());
+        if (HRESULT hr = stages_->overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put()); FAILED(hr)) return hr;
+        const std::string name = channel && *channel ? ToUtf8(channel) : ObjectName();
+        FireFrame(name, shown.Get(), stages_->frameSync.Get(), stages_->frameData.Get());
+    }
     stages_->statistics.StatsCollect(shown.Get());
     if (internalReceiver_ > 0)
         if (HRESULT hr = IZPackerImpl::ReceiverPutFrame_I(channel, sender, shown.Get()); FAILED(hr)) return hr;

@@ -16,7 +16,7 @@ class FrameOutlet::Delivery {
 public:
     Delivery(FrameOutlet& outlet, IUnknown* self) : self(self), outer(innermost), outlet_(outlet) {
         Hold hold(outlet_.lock_);
-        outlet_.deliveringThreads_.push_back(std::this_thread::get_id());
+        outlet_.deliveries_.push_back(this);
         flushes = outlet_.waitsEnded_;
         recalls_ = outlet_.recalls_;
         innermost = this;
@@ -24,8 +24,7 @@ public:
     ~Delivery() {
         innermost = outer;
         Hold hold(outlet_.lock_);
-        auto& calls = outlet_.deliveringThreads_;
-        calls.erase(std::find(calls.begin(), calls.end(), std::this_thread::get_id()));
+        std::erase(outlet_.deliveries_, this);
         if (outlet_.closers_ > 0) outlet_.wake_.notify_all();
     }
     Delivery(const Delivery&) = delete;
@@ -35,8 +34,9 @@ public:
 
     inline static thread_local Delivery* innermost = nullptr;    // of this thread
     IUnknown* const self;
-    IUnknown* to = nullptr;    // the receiver, while it is in the call
+    IUnknown* to = nullptr;    // the receiver, while it has the call; changed under the outlet's lock
     Delivery* const outer;
+    const std::thread::id thread = std::this_thread::get_id();
 
     bool IsRecalled() const { return recalls_ != outlet_.recalls_; }
     bool IsAwaited() const {
@@ -53,6 +53,10 @@ public:
         if (&outlet == &outlet_) recalls_ = outlet.recalls_;
     }
 
+    // Whether this delivery, or one that it came from, passes that object.
+    bool Passes(IUnknown* object) const {
+        return IsSameObject(object, self) || IsSameObject(object, to) || (outer && outer->Passes(object));
+    }
     // Whether this delivery, or one that it came from, is of that packer.
     bool IsFor(const FrameOutlet* outlet) const { return &outlet_ == outlet || (outer && outer->IsFor(outlet)); }
     void WakeClosers() const {
@@ -85,15 +89,15 @@ public:
     Closer(const Closer&) = delete;
     Closer& operator=(const Closer&) = delete;
 
-    // Whether each of these threads waits for this one, or closes the same packer.
-    bool IsAwaitedByAll(const std::vector<std::thread::id>& threads) {
+    // Whether the thread of each of these waits for this one, or closes the same packer.
+    bool IsAwaitedByAll(const std::vector<const Delivery*>& deliveries) {
         Hold hold(all);
         for (Closer* other = first; other; other = other->next_) other->waitsForUs_ = other == this;
         while (MarkNext()) {
         }
-        return std::all_of(threads.begin(), threads.end(), [this](std::thread::id thread) REQUIRES(all) {
+        return std::all_of(deliveries.begin(), deliveries.end(), [this](const Delivery* delivery) REQUIRES(all) {
             const Closer* other = first;
-            while (other && other->thread_ != thread) other = other->next_;
+            while (other && other->thread_ != delivery->thread) other = other->next_;
             return other && (other->waitsForUs_ || other->closes_ == closes_);
         });
     }
@@ -118,6 +122,48 @@ private:
     const Delivery* const delivery_ = Delivery::innermost;
     Closer* next_ GUARDED_BY(all) = nullptr;
     bool waitsForUs_ GUARDED_BY(all) = false;
+};
+
+// A thread that is in a client's code with the frame that it delivers.
+class ClientCall {
+public:
+    explicit ClientCall(IUnknown* object) : object_(object) {
+        Hold hold(all);
+        next_ = std::exchange(first, this);
+    }
+    ~ClientCall() {
+        Hold hold(all);
+        ClientCall** link = &first;
+        while (*link != this) link = &(*link)->next_;
+        *link = next_;
+    }
+    ClientCall(const ClientCall&) = delete;
+    ClientCall& operator=(const ClientCall&) = delete;
+
+    static bool IsInOne() {    // the calling thread
+        Hold hold(all);
+        const ClientCall* call = first;
+        while (call && call->thread_ != std::this_thread::get_id()) call = call->next_;
+        return call != nullptr;
+    }
+    template <class Test>
+    static bool AnyOther(Test test) {    // of another thread
+        Hold hold(all);
+        for (const ClientCall* call = first; call; call = call->next_)
+            if (call->thread_ != std::this_thread::get_id() && test(*call)) return true;
+        return false;
+    }
+    bool IsOf(IUnknown* object) const { return IsSameObject(object, object_); }
+    bool HasFrameOf(IUnknown* object) const { return delivery_ && delivery_->Passes(object); }
+
+private:
+    inline static Lock all;    // a leaf
+    inline static ClientCall* first GUARDED_BY(all) = nullptr;
+
+    IUnknown* const object_;    // alive as long as the call, and so is all on the delivery's way
+    const FrameOutlet::Delivery* const delivery_ = FrameOutlet::Delivery::innermost;
+    const std::thread::id thread_ = std::this_thread::get_id();
+    ClientCall* next_ GUARDED_BY(all) = nullptr;
 };
 
 }    // namespace nolvaret

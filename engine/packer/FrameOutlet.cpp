@@ -1,5 +1,6 @@
 #include "packer/FrameOutlet.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "foundation/FrameFlags.h"
@@ -60,8 +61,15 @@ void FrameOutlet::WaitIdle() {
     Closer self(this);
     Hold hold(lock_);
     ++closers_;
-    while (!self.IsAwaitedByAll(deliveringThreads_)) wake_.wait(hold);
+    while (!self.IsAwaitedByAll(deliveries_)) wake_.wait(hold);
     --closers_;
+}
+
+bool FrameOutlet::IsWithReceiver() {
+    Hold hold(lock_);
+    return std::any_of(deliveries_.begin(), deliveries_.end(), [](const Delivery* delivery) {
+        return delivery->to && delivery->thread != std::this_thread::get_id();
+    });
 }
 
 HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {
@@ -235,16 +243,17 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
         {
             Hold hold(lock_);
             bool noWait = nonBlocking_ || runsOn;
+            delivery.to = nullptr;
             hr = Wait(hold, noWait, caller.Get(), self, delivery.flushes, &target, nullptr);
             if (hr != S_OK) return hr;
             if (!noWait && IsThreadRecalled()) return E_ABORT;    // a frame from before the flush must not follow it
             newlyConnected = std::exchange(newlyConnected_, false);
+            delivery.to = target.receiver.Get();
         }
         if (newlyConnected) {
             time.eFFlags = WithBreak(time.eFFlags);
             frame->FrameTimeSet(&time);
         }
-        delivery.to = target.receiver.Get();
         hr = target.receiver->ReceiverPutFrame_I(target.Name(), target.owner.Get(), frame);
         if (hr != PACKER_E_NOT_NOW) return hr;
         target = {};
@@ -260,12 +269,13 @@ HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bo
         HRESULT hr;
         {
             Hold hold(lock_);
+            delivery.to = nullptr;
             hr = Wait(hold, noWait || nonBlocking_ || !source, caller.Get(), self, delivery.flushes, &target, nullptr);
             if (isAgain) delivery.ClearRecall(*this);    // a receiver that was reconnected still needs this end
+            delivery.to = target.receiver.Get();
         }
         if (hr != S_OK) return source ? hr : PACKER_E_NO_RECEIVER;
         if (isAgain && IsThreadRecalled()) return E_ABORT;
-        delivery.to = target.receiver.Get();
         hr = target.receiver->ReceiverPutEOS_I(source ? target.Name() : nullptr, target.owner.Get(), flags);
         if (hr != PACKER_E_NOT_NOW || !source) return hr;
         target = {};
@@ -280,8 +290,8 @@ HRESULT FrameOutlet::PutFlush(IUnknown* self, uint32_t flags) {
     {
         Hold hold(lock_);
         if (Wait(hold, true, nullptr, self, 0, &target, nullptr) != S_OK) return S_OK;
+        delivery.to = target.receiver.Get();
     }
-    delivery.to = target.receiver.Get();
     target.receiver->ReceiverPutFlush_I(nullptr, target.owner.Get(), flags);
     return S_OK;
 }

@@ -31,6 +31,7 @@ public:
     void Close();
     // After Close: returns when all deliveries of other threads have left their receivers.
     void WaitIdle();
+    bool IsWithReceiver();    // another thread is in a receiver with a delivery
     // S_FALSE: it is the receiver already.
     HRESULT SetReceiver(IUnknown* receiver, bool endOldOne);
     ComPtr<IZReceiver_I> Receiver();
@@ -68,6 +69,7 @@ public:
     static bool IsThreadAwaited();    // see IsDeliveryAwaited
 
 private:
+    friend class ClientCall;
     class Delivery;
     class Closer;
 
@@ -103,8 +105,8 @@ private:
     ComPtr<IUnknown> owner_ GUARDED_BY(lock_);
     std::shared_ptr<const std::u16string> name_ GUARDED_BY(lock_) = std::make_shared<std::u16string>(u"ZPacker");
 
-    std::vector<std::thread::id> deliveringThreads_ GUARDED_BY(lock_);    // the thread of each delivery in progress
-    int closers_ GUARDED_BY(lock_) = 0;                                   // threads in WaitIdle
+    std::vector<const Delivery*> deliveries_ GUARDED_BY(lock_);    // in progress
+    int closers_ GUARDED_BY(lock_) = 0;                            // threads in WaitIdle
 };
 
 }    // namespace nolvaret

@@ -1,12 +1,17 @@
 #include "packer/IZPackerImpl.h"
 
 #include <algorithm>
+#include <chrono>
 
+#include "packer/FrameDelivery.h"
 #include "packer/FrameIntake.h"
 #include "packer/FrameOutlet.h"
+#include "platform/system/Thread.h"
 
 namespace nolvaret {
 namespace {
+
+constexpr std::chrono::seconds kClientWait{1};
 
 // What is being closed in this process, once for each scope.
 struct Closings {
@@ -93,6 +98,8 @@ HRESULT IZPackerImpl::PackerFormatSet_I(const char16_t* channel, IUnknown*, cons
     return FAILED(hr) ? hr : S_OK;
 }
 
+bool IZPackerImpl::PackerIsBusy_I() { return outlet_->IsWithReceiver(); }
+
 HRESULT IZPackerImpl::PackerReceiverWait_I(bool noWait, IUnknown* caller, IZReceiver_I** receiver, IUnknown** owner,
                                            bool* newlyConnected) {
     std::shared_ptr<FrameOutlet> outlet = outlet_;
@@ -147,6 +154,29 @@ bool IsDeliveryClosedOn() {
         closing = closings.objects;
     }
     return FrameOutlet::IsThreadClosedOn(closing);
+}
+
+ClientCallScope::ClientCallScope(IUnknown* object) : call_(std::make_unique<ClientCall>(object)) {}
+ClientCallScope::~ClientCallScope() = default;
+
+bool WaitFramesBack(IUnknown* object) {
+    const ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(object);
+    const auto latest = std::chrono::steady_clock::now() + kClientWait;
+    auto hasFrame = [object](const ClientCall& call) { return !call.IsOf(object) && call.HasFrameOf(object); };
+    auto isOwn = [object](const ClientCall& call) { return call.IsOf(object); };
+    while (!ClientCall::AnyOther(hasFrame)) {
+        if (!(packer && packer->PackerIsBusy_I()) && !ClientCall::AnyOther(isOwn)) return true;
+        if (std::chrono::steady_clock::now() > latest) break;
+        SleepMillisecond();
+    }
+    return false;
+}
+
+void WaitClientCalls(IUnknown* object) {
+    const auto latest = std::chrono::steady_clock::now() + kClientWait;
+    auto isAwaited = [object](const ClientCall& call) { return call.IsOf(object); };
+    while (!ClientCall::IsInOne() && ClientCall::AnyOther(isAwaited) && std::chrono::steady_clock::now() < latest)
+        SleepMillisecond();
 }
 
 ClosingScope::ClosingScope(std::vector<ComPtr<IUnknown>> objects) : objects_(std::move(objects)) {

@@ -12,6 +12,7 @@
 
 namespace nolvaret {
 
+class ClientCall;
 class FrameCourier;
 class FrameIntake;
 class FrameOutlet;
@@ -39,6 +40,7 @@ public:
     HRESULT PackerReceiverGet_I(eZState* state, IUnknown** receiver) override;
     HRESULT PackerCurrentSourceSet_I(int32_t flag, IUnknown* owner, IUnknown* source, const char16_t* name) override;
     HRESULT PackerFormatSet_I(const char16_t* channel, IUnknown* unused, const Z_AV_PROPS* props) override;
+    bool PackerIsBusy_I() override;
 
     // ---- For the object's own steps ----
 
@@ -96,6 +98,26 @@ bool IsDeliveryAwaited();
 // Whether somebody closes an object on the way of the calling thread's delivery, and waits for that to return. He may
 // hold any lock meanwhile, so this thread waits for none.
 bool IsDeliveryClosedOn();
+
+// In its scope the calling thread is in a client's code, a plug-in or a synchronous callback, with a frame of `object`.
+// The client may be waiting there for a call that another thread makes.
+class ClientCallScope {
+public:
+    explicit ClientCallScope(IUnknown* object);
+    ~ClientCallScope();
+    ClientCallScope(const ClientCallScope&) = delete;
+    ClientCallScope& operator=(const ClientCallScope&) = delete;
+
+private:
+    const std::unique_ptr<ClientCall> call_;
+};
+// For an object that has lost its receiver. True: no other thread has a frame of it downstream any more, or is in its
+// own callback. False: its frame is in a client's code for another object, or it doesn't come back for a second. Then
+// only a thread that nobody waits for may close the object.
+bool WaitFramesBack(IUnknown* object);
+// For the end of a close, with every lock free: waits until no other thread is in a client's code for this object, but
+// for a second at most, and not at all in such code.
+void WaitClientCalls(IUnknown* object);
 
 // In its scope the calling thread closes objects and counts as waiting for what they deliver, and for what is delivered
 // to them. A packer that is being closed says so by itself; this is for closes that take other locks on the way.

@@ -201,7 +201,7 @@ HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
 }
 
 HRESULT CCoZPlaylist::ObjectClose() {
-    return ComCall([&] {
+    const HRESULT hr = ComCall([&] {
         Events().StopEventThread();
         list_.play.EndStarts();
         ApiHold api(list_.locks, "ObjectClose");
@@ -213,6 +213,8 @@ HRESULT CCoZPlaylist::ObjectClose() {
         const ClosingScope closing({ComPtr<IUnknown>(Identity())});
         return ObjectClose_I();
     });
+    if (!list_.locks.IsInAnyStep()) WaitClientCalls(Identity());    // the client may let go what its callback needs
+    return hr;
 }
 
 void CCoZPlaylist::ObjectCloseBody() {

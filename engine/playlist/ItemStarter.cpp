@@ -628,9 +628,13 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
         ListHold hold(list_.locks, LockMode::Read, "PlaylistItemDeactivate");
         if (!hold || IsNeeded(item) || !record->use.BeginClose()) return;
     }
-    const ClosingScope closing({item->InnerObject()});
-    hasLeft ? item->CloseItem() : item->RestItem();
-    record->use.EndClose();
+    auto close = [item, hasLeft, record] {
+        const ClosingScope closing({item->InnerObject()});
+        hasLeft ? item->CloseItem() : item->RestItem();
+        record->use.EndClose();
+    };
+    // A client's callback that has its last frame may be waiting for this thread.
+    WaitFramesBack(item->InnerObject().Get()) ? close() : QueueWork(std::move(close));
 }
 
 HRESULT ItemStarter::CloseItem(const Item& item, bool full) {

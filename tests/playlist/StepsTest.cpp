@@ -167,6 +167,43 @@ TEST(PlaylistSteps, AStreamThatDoesntAnswerHoldsNothingAsABreak) {
     EXPECT_EQ(list.Count("break-start error-start"), 1);
 }
 
+// As a window does that asks the thread of its buttons, where the operator just takes the film off the list.
+TEST(PlaylistSteps, ARemovalLeavesTheCallbackThatWaitsForIt) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(LongFilm(), Pictures(20, 24));
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number != 4) return;
+        EXPECT_EQ(std::async(std::launch::async, [&] { return list.playlist->PlaylistRemoveByIndex(0, 0); }).get(),
+                  S_OK);
+    };
+    EXPECT_EQ(list.Play(), "0-4 20-24");
+}
+
+TEST(PlaylistSteps, NoCallbackOfAClosedListRunsOn) {
+    for (bool converts : {false, true}) {
+        TestList list;
+        Z_VID_PROPS format{};
+        format.eVideoFormat = eZVF_HD720_50p;
+        if (converts) list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+        list.Add("red");
+        std::latch isInside{1}, isClosed{1};
+        std::promise<void> returned;
+        std::future<void> hasReturned = returned.get_future();
+        bool ranOn = true;
+        list.listener->onFrame = [&, first = true](const Record::Entry&) mutable {
+            if (!std::exchange(first, false)) return;
+            isInside.count_down();
+            ranOn = hasReturned.wait_for(std::chrono::milliseconds(300)) == std::future_status::ready;
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        isInside.wait();
+        EXPECT_EQ(list.object->ObjectClose(), S_OK);
+        returned.set_value();
+        EXPECT_FALSE(ranOn) << converts;
+    }
+}
+
 // Another thread holds the locks and waits for the frame's callback, as it does while it closes an item.
 TEST(PlaylistSteps, ACallThatGivesUpItsLockFailsAndChangesNothing) {
     OnePass list, outer, breaks;
