@@ -185,7 +185,8 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (IsMutedInPause()) Mute(repeat.Get());
         converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
-        if (pause_.CountDown(held.Duration())) {
+        const bool standsOn = pause_.EndsWith(held.Duration()) && IsPauseNeeded_I();
+        if (!standsOn && pause_.CountDown(held.Duration())) {
             EndTimedPause();
             if (pause_.Get() != eRS_Paused) break;    // else a list pauses on
         }

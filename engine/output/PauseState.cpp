@@ -55,6 +55,11 @@ eRunState PauseState::TakeStep() {
     return before;
 }
 
+bool PauseState::EndsWith(int64_t duration) const {
+    Hold hold(lock_);
+    return remaining_ > 0 && remaining_ <= duration;
+}
+
 bool PauseState::CountDown(int64_t duration) {
     Hold hold(lock_);
     if (remaining_ <= 0) return false;

@@ -24,6 +24,7 @@ public:
     void BreakFrameCame();    // frames aren't held back any more
     eRunState TakeStep();     // returns the state, and turns eRS_Step back into eRS_Paused
 
+    bool EndsWith(int64_t duration) const;    // a timed pause: this picture is its last one
     // A picture of this length was shown. True when a timed pause is over with it: Finish then ends the pause, unless
     // a client has asked for something else since.
     bool CountDown(int64_t duration);

@@ -135,6 +135,7 @@ private:
     }
     void StartDueBreaks(IUnknown* source) override;
     bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
+    bool IsPauseNeeded_I() override { return list_.play.IsNextOpening(); }
     void ResumeAfterPause_I() override;
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override {
         return list_.timecode.ApplyPlaylistTimecode(source, time, frame);

@@ -129,14 +129,16 @@ void Conductor::Watch() {
     if (watches_.exchange(true)) return;
     list_.Later(kInterval, [this] {
         const auto look = [this] {
-            if (!list_.IsPlaying()) return S_FALSE;
-            Look();
+            if (list_.IsPlaying())
+                Look();
+            else if (!list_.play.WillGoOn())
+                return S_FALSE;
             list_.starter.OpenNextAgain();
             return S_OK;
         };
         ComCall(look);    // memory that runs out costs this look, and not the next one
         watches_ = false;
-        if (list_.IsPlaying()) Watch();
+        if (list_.IsPlaying() || list_.play.WillGoOn()) Watch();
     });
 }
 

@@ -39,7 +39,7 @@ public:
     // For a thread that has its own list to look after.
     void TellOnly(Fact fact, IUnknown* source, Step step);
 
-    void Watch();         // the list plays
+    void Watch();         // the list plays, or will by itself
     void EndSilence();    // a client starts it: what is on air gives frames again, or the list has gone on without it
     void Confirm();       // inside the step: the fact holds, whatever comes of it
     void Forget();        // the list closes

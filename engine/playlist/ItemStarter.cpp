@@ -25,7 +25,7 @@ constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before ano
 constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
-constexpr int64_t kLongestFill = 3 * kSecond;          // of a stream's buffer, before its first picture
+constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
 constexpr double kNoOffset = 1e9;                      // seconds, behind the end of any list
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
@@ -50,12 +50,27 @@ bool HasFrame(const Item& item) {
     return object && SUCCEEDED(object->ObjectFrameGet(frame.Put(), u"max_wait=0 pixel_format=default"));
 }
 
+// A stream that has just been opened.
+bool IsFilling(const Item& item) { return IsRemote(item) && item->Phase() == ePP_Running && !HasFrame(item); }
+
 // Also those of its breaks.
 std::vector<ComPtr<IUnknown>> ObjectsOf(const Item& item) {
     std::vector<ComPtr<IUnknown>> objects{item->InnerObject()};
     for (const BreakList::Entry& entry : item->Breaks().Entries()) objects.push_back(entry.item->InnerObject());
     return objects;
 }
+
+// An object that is waited for stays open, even if it was opened for a request that is over.
+class AwaitedObject {
+public:
+    explicit AwaitedObject(std::shared_ptr<ObjectRecord> record) : record_(std::move(record)) { ++record_->startsSoon; }
+    ~AwaitedObject() { --record_->startsSoon; }
+    AwaitedObject(const AwaitedObject&) = delete;
+    AwaitedObject& operator=(const AwaitedObject&) = delete;
+
+private:
+    const std::shared_ptr<ObjectRecord> record_;
+};
 
 }    // namespace
 
@@ -311,7 +326,7 @@ bool ItemStarter::HasJustFailed(const Item& item) const {
 
 bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
     if (!IsRemote(item)) return false;
-    if (!IsMissing(item)) return late < kLongestFill && !HasFrame(item);
+    if (!IsMissing(item)) return late < kLongestFill.count() * kSecond && !HasFrame(item);
     const ItemOpening::State before = item->Record()->opening.Get();
     const bool hasJustEnded = before.WasTried() && !before.IsOver(kTimeToOpen) && before.result != E_ABORT;
     if (!before.HasFailed() && !hasJustEnded) OpenOnPool(item);
@@ -383,6 +398,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
 // A programme may begin long after the item before it.
 void ItemStarter::OpenNextAgain() {
     std::vector<Item> coming = FindCandidates(list_.items.Next());
+    if (const Item first = list_.IsPlaying() ? Item() : list_.play.FindFirst()) coming.push_back(first);
     for (const Item& owner : {list_.items.Current(), list_.items.Next()})
         for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
             if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))
@@ -461,6 +477,11 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
         }
         item = FindNext(item);
     }
+    const auto latest = ItemOpening::Clock::now() + kLongestFill;
+    while (item && !ListLocks::IsInAnyStep() && IsFilling(item) && ItemOpening::Clock::now() < latest) {
+        if (requests_ != request) return E_ABORT;
+        SleepMillisecond();    // what is on air stays until then
+    }
     if (point.item && IsClosed(point.item) &&
         !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
         return E_ABORT;
@@ -471,6 +492,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     // In a step of the list around this one: a thread that opens the item may need that list's locks.
     const bool mayWait = !ListLocks::IsInAnyStep();
     const std::shared_ptr<ObjectRecord> record = item->Record();
+    const AwaitedObject awaited(record);
     if (!HasJustFailed(item) && mayWait)
         OpenOnPool(item, request, from, position);
     else if (!HasJustFailed(item) && record->opening.Begin())
@@ -530,13 +552,15 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     ItemOpening::Clock::time_point lookAt{};
     bool waits = true;
     auto goOn = [&] {
-        if (isOver() || !IsMissing(next)) return false;
+        if (isOver()) return false;
+        if (!IsMissing(next)) return ItemOpening::Clock::now() - turn < kLongestFill && IsFilling(next);
         if (ItemOpening::Clock::now() < lookAt) return waits;
         waits = IsWorthWaiting(next, turn);
         lookAt = ItemOpening::Clock::now() + kLookAgain;
         return waits;
     };
-    if (goOn()) list_.owner.Output().RepeatWhile(current->InnerObject().Get(), goOn);
+    const bool repeats = list_.owner.ListState() == eZS_Running;    // a pause does so by itself
+    if (repeats && goOn()) list_.owner.Output().RepeatWhile(current->InnerObject().Get(), goOn);
     while (goOn()) SleepMillisecond();
 
     Behind behind(*this, next);
@@ -564,6 +588,15 @@ void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd
     WaitWhileOpening(next, isOver, nullptr);
 }
 
+// While an object opens it may not answer at once, so nobody asks it here.
+bool ItemStarter::MustOpen(Item item) const {
+    for (int32_t left = CountItems(); left > 0 && item && item->IsCommand(); --left) item = FindNext(item);
+    if (!item || item->IsCommand()) return false;
+    return item->Record()->opening.Get().isUnderWay || IsMissing(item) || IsClosed(item) || IsFilling(item);
+}
+
+bool ItemStarter::MustOpenNext() const { return MustOpen(FindNext(list_.items.Current())); }
+
 bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
     return !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs);
 }
@@ -571,6 +604,7 @@ bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOve
 // However long that takes, since a film would be lost. True: it can't be opened.
 bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind, From from) {
     if (!IsClosed(item) || PlaysElsewhere(item)) return false;
+    const AwaitedObject awaited(item->Record());
     if (!HasJustFailed(item)) OpenOnPool(item, requests_, from);
     const auto begin = ItemOpening::Clock::now();
     auto goOn = [&] {

@@ -86,7 +86,11 @@ public:
     bool OpenAgain(const ItemList::Item& item, const std::function<bool()>& isOver);
     uint64_t EndWaits() { return ++requests_; }    // a client calls; gives the number of that request
     bool IsLatest(uint64_t request) const { return requests_ == request; }
-    // From time to time while the list plays: tries those again that follow and aren't there yet, or not any more.
+    // Whether a step to the item would have to open it, or what follows it when it is a command.
+    bool MustOpen(ItemList::Item item) const;
+    bool MustOpenNext() const;
+    // From time to time while the list plays, or will by itself: tries those again that follow and aren't there yet, or
+    // not any more.
     void OpenNextAgain();
     // It comes from a network or another object and isn't open, or has ended, and can't be rewound.
     static bool IsLate(const ItemList::Item& item);

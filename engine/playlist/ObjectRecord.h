@@ -25,7 +25,7 @@ public:
     ItemCue cue;
     ItemUse use;
     ItemOpening opening;
-    std::atomic<int> startsSoon{0};    // by the clock: counts those that keep it open for that
+    std::atomic<int> startsSoon{0};    // counts those that keep it open for that
     std::atomic<uint64_t> seeks{0};    // counted, so that an end of stream from before a seek is ignored
 
 private:

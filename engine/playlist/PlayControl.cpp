@@ -141,7 +141,9 @@ void PlayControl::Stop(double seconds) {
     PlaylistStop();
     list_.owner.Output().SetRunState_I(0, eRS_Running);
     list_.owner.FireListEvent(list_.owner.ListName(), "stop", FormatFixed(seconds, 3), list_.owner.Identity());
-    if (seconds > 0) WatchTimedStop(seconds, stop);
+    if (seconds <= 0) return;
+    list_.conductor.Watch();
+    WatchTimedStop(seconds, stop);
 }
 
 // Counts by the clock while no frames of a background do.
@@ -158,7 +160,13 @@ void PlayControl::WatchTimedStop(double seconds, uint64_t stop) {
 
 void PlayControl::GoOnAfterStop() {
     const uint64_t stop = stops_;
-    list_.starter.OpenTarget(FindFirst(), -1);
+    const Item first = FindFirst();
+    if (IsDeliveringThread() && list_.starter.MustOpen(first)) {    // the background plays on meanwhile
+        return list_.Later({}, [this, stop] {
+            if (stop == stops_) GoOnAfterStop();
+        });
+    }
+    list_.starter.OpenTarget(first, -1);
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return list_.Later({}, [this] { GoOnAfterStop(); });
     if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
@@ -179,6 +187,11 @@ void PlayControl::StopAtEnd() {
     end_ = End::Waits;
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     PlaylistStop();
+}
+
+void PlayControl::AwaitStart(const Item& item) {
+    awaited_ = item;
+    if (item) list_.conductor.Watch();
 }
 
 void PlayControl::EndVainWait() {
@@ -239,6 +252,25 @@ void PlayControl::Leaving::Undo() {
 bool PlayControl::StandsAtEnd() const {
     const Item current = list_.items.Current();
     return list_.owner.ListState() == eZS_Paused && current && (end_ == End::Paused || current->IsCommand());
+}
+
+// The thread that asks sends the pictures of the pause, so another one waits.
+bool PlayControl::IsNextOpening() {
+    const uint64_t pause = orders_;
+    if (!StandsAtEnd() || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return false;
+    if (opensNextIn_ != pause) {
+        if (!list_.starter.MustOpenNext()) return false;
+        list_.Later({}, [this, pause] {
+            list_.starter.WaitForNext([this, pause] { return orders_ != pause || !StandsAtEnd(); });
+            hasWaitedIn_ = pause;
+        });
+        opensNextIn_ = pause;
+    }
+    return hasWaitedIn_ != pause;
+}
+
+bool PlayControl::WillGoOn() const {
+    return list_.owner.ListState() == eZS_Stopped && (awaited_.Get() || list_.owner.Output().TimedStopGet_I() > 0);
 }
 
 HRESULT PlayControl::MoveOnAfterPause() {

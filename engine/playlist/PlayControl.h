@@ -31,7 +31,12 @@ public:
     // That of an item has come, but neither it nor one behind it can play.
     HRESULT EndWait();
 
-    bool StandsAtEnd() const;    // the list pauses there; any thread
+    // ---- Any thread ----
+
+    bool StandsAtEnd() const;            // the list pauses there
+    bool IsNextOpening();                // it does, its time is over, and what follows isn't open yet
+    bool WillGoOn() const;               // it has stopped until the start time of an item, or for a given time
+    ItemList::Item FindFirst() const;    // a start of the stopped list begins with it
 
     // ---- Parts of steps ----
 
@@ -49,7 +54,7 @@ public:
         if (end_ == End::Paused) end_ = End::None;
     }
     // The list pauses or has stopped until the start time of this item.
-    void AwaitStart(const ItemList::Item& item) { awaited_ = item; }
+    void AwaitStart(const ItemList::Item& item);
     bool Awaits(const ItemList::Item& item) const { return item && awaited_.Get() == item; }
     // After a change of the list: goes on, on the pool, when that time or its item has been taken away.
     void EndVainWait();
@@ -71,7 +76,6 @@ public:
 
 private:
     void OpenFirst();
-    ItemList::Item FindFirst() const;
     bool HasEndedOffAir(const ItemList::Item& item) const;
     void ChangePlaying(double pauseSeconds);
     bool WaitsBehindCurrent() const;
@@ -85,8 +89,9 @@ private:
 
     PlaylistParts& list_;
     std::atomic<uint64_t> stops_{0};
-    uint64_t orders_ = 0;         // to run, to pause or to stop, that have become steps
-    bool leavesPause_ = false;    // what comes next may pause too
+    std::atomic<uint64_t> orders_{0};                          // to run, to pause or to stop, that have become steps
+    std::atomic<uint64_t> opensNextIn_{0}, hasWaitedIn_{0};    // pauses at an end, by the order that began them
+    bool leavesPause_ = false;                                 // what comes next may pause too
     // Where the list stands, until it is given another position.
     enum class End {
         None,

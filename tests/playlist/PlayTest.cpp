@@ -347,6 +347,33 @@ TEST_F(SlowFile, TheLastPictureStaysUntilABreakIsOpen) {
     EXPECT_EQ(numbers, expected);
 }
 
+// Another client closes it, so it opens again only when the time is over.
+TEST_F(SlowFile, APauseOrAStopLastsUntilTheNextOneIsOpen) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const std::string halt : {"pause", "stop"}) {
+        SCOPED_TRACE(halt);
+        beforeOpening = nullptr;
+        TestList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::background", "blue");
+        list.Add(clip, "out=0.2").As<IZProps>()->PropsSet(BStr(halt + "_out"), u"0.4");
+        const auto next = list.Add(clip, "in=1 out=1.2").As<IZObject>();
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent(halt + " 0.400");
+        const size_t shown = list.record.Frames().size();
+        beforeOpening = [record = list.record, shown] { record.WaitForFrames(shown + 25); };
+        ASSERT_EQ(next->ObjectClose(), S_OK);
+        list.record.WaitForEvent("EOL");
+        std::vector<int> numbers;
+        for (const auto& frame : list.record.Frames())
+            if (frame.number >= 0 && (frame.flags & eZFF_Pause) != eZFF_Pause) numbers.push_back(frame.number);
+        EXPECT_THAT(numbers, testing::ElementsAre(0, 1, 2, 3, 4, 25, 26, 27, 28, 29));
+        EXPECT_THAT(list.record.Events(), Contains("start " + halt + "-done").Times(1));
+        EXPECT_THAT(list.record.Events(), testing::Not(Contains(testing::StartsWith("openfailed"))));
+    }
+}
+
 TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
     TestList list;
     list.Set("rate_control", "1");

@@ -581,6 +581,24 @@ TEST_F(Schedule, AFeedPlaysAtItsTime) {
     }
 }
 
+TEST_F(Schedule, CallsAFeedAgainThatHangsUpWhileTheListWaits) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})));
+    Set("loop", "false");
+    Set("rate_control", "1");
+    Set("object::background", "blue");
+    AddPictures(0, 5);
+    const ComPtr<IZItem> feed = Add(sender.Url(), "duration=0.4");
+    ASSERT_EQ(StartAt(feed, "13:00:00"), S_OK);
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Stopped);
+    for (const int before = sender.Callers(); sender.Callers() < before + 2;) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    SetClock("12:59:59");
+    record.WaitForEvent("EOL");
+    EXPECT_THAT(record.Events(), Not(Contains(testing::StartsWith("openfailed"))));
+}
+
 TEST_F(Schedule, WaitsWhenThereIsNothingToSkipToOrToStayOn) {
     Set("object::schedule_waitstart", "skip");
     const ComPtr<IZItem> first = AddPictures(0, 5), second = AddPictures(10, 15);
