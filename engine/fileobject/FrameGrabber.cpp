@@ -5,7 +5,6 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
-#include "platform/system/File.h"
 #include "proptree/XmlWriter.h"
 #include "readers/ImageTarget.h"
 #include "readers/OpenTargets.h"
@@ -59,7 +58,7 @@ HRESULT FrameGrabber::GetFrame(const std::string& target, double position, doubl
 HRESULT FrameGrabber::OpenReader(const std::string& target) {
     const bool isObject = IsObjectUrl(target);
     const ImageKind image = IsImageFileName(target);
-    if (image == ImageKind::PictureFile && IsSpecialFile(target)) return FILE_E_BAD_IMAGE;
+    if (IsNoPictureFile(target)) return FILE_E_BAD_IMAGE;
     openTarget_ = target;
     if (isObject || image != ImageKind::None) {
         ComPtr<IZPacker_I> packer;

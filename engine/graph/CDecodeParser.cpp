@@ -1,5 +1,6 @@
 #include "graph/CDecodeParser.h"
 
+#include <chrono>
 #include <cstdint>
 #include <cstring>
 #include <filesystem>
@@ -13,6 +14,7 @@
 #include "framework/StoredOptions.h"
 #include "graph/FileTypes.h"
 #include "platform/system/File.h"
+#include "platform/system/WorkPool.h"
 #include "proptree/TargetText.h"
 
 namespace nolvaret {
@@ -24,7 +26,8 @@ using XMLParse::XMLNodePtr;
 constexpr std::string_view kDrawnNames[] = {"none", "transparent", "bars", "videoq", "bars75", "bars100",
                                             "red",  "green",       "blue", "white",  "black"};
 
-constexpr size_t kBeginning = 512;    // bytes of a file in which its signature lies
+constexpr size_t kBeginning = 512;               // bytes of a file in which its signature lies
+constexpr std::chrono::seconds kUsualLook{1};    // what takes longer is left to a reader, which has a limit
 
 bool IsDrawnName(std::string_view target) {
     for (std::string_view name : kDrawnNames)
@@ -72,13 +75,16 @@ XMLNodePtr FindMark(const std::vector<TypeMark>& marks, const std::string& wante
 }
 
 XMLNodePtr FindSignature(const std::vector<TypeMark>& marks, std::string_view target) {
-    // Opening a pipe or a device may block for ever.
-    std::error_code error;
-    std::string beginning;
-    if (!std::filesystem::is_regular_file(std::string(target), error)) return nullptr;
-    if (FAILED(ReadFile(std::string(target), beginning, kBeginning))) return nullptr;
+    const auto beginning = LookWithin(kUsualLook, [path = std::string(target)] {
+        std::error_code error;
+        std::string bytes;
+        // Opening a pipe or a device may block for ever.
+        if (std::filesystem::is_regular_file(path, error)) ReadFile(path, bytes, kBeginning);
+        return bytes;
+    });
+    if (!beginning) return nullptr;
     for (const TypeMark& mark : marks)
-        if (IsSignature(mark.text) && MatchesSignature(beginning, mark.text)) return mark.type;
+        if (IsSignature(mark.text) && MatchesSignature(*beginning, mark.text)) return mark.type;
     return nullptr;
 }
 

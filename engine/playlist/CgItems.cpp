@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <optional>
@@ -12,8 +13,10 @@
 #include "formats/NodeExport.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
+#include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/TypedAccess.h"
+#include "readers/ImageTarget.h"
 
 namespace nolvaret {
 namespace {
@@ -22,6 +25,7 @@ using XMLParse::XMLNodePtr;
 
 constexpr std::string_view kItem = "cg-item", kBlock = "cg-block", kComposition = "cg-composition", kHide = "cg-hide",
                            kAfterBreaks = "cg-after-breaks";
+constexpr std::chrono::milliseconds kPictureLook{200};
 constexpr double kJustBefore = -0.0001;    // as a show time: until the end; as a ramp: off at once
 
 std::optional<std::string> Attribute(const XMLNodePtr& node, std::string_view name) {
@@ -239,9 +243,14 @@ HRESULT CgApplyItemProps(ICgEngine& engine, const CgScene& scene) {
 
 CgContent DetectCgItemType(const XMLNodePtr& node, const std::string& basePath) {
     const std::string text = node->GetValueText(), path = MakeAbsolutePathText(basePath, text);
-    std::error_code error;
-    // A title such as "/" or ".." names a folder, and is a text all the same.
-    const bool isFile = IsAbsolutePathOrUrl(path) && std::filesystem::is_regular_file(path, error);
+    // A title such as "/" or ".." names a folder, and is a text all the same. The channel waits for the answer, so
+    // where the disk gives none the name decides.
+    auto isThere = [path] {
+        std::error_code error;
+        return std::filesystem::is_regular_file(path, error);
+    };
+    const bool isFile = IsAbsolutePathOrUrl(path) &&
+                        LookWithin(kPictureLook, isThere).value_or(IsImageFileName(path) == ImageKind::PictureFile);
     const std::string type = Attribute(node, "cg-type").value_or(isFile ? "img::path" : "text");
     if (isFile) return {type, path};
     return {type, IsRichText(node) ? MarkupToText(node, true) : text};

@@ -12,7 +12,6 @@
 #include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
 #include "packer/TargetOptions.h"
-#include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
@@ -174,7 +173,7 @@ HRESULT FileReaders::Opening::TryReaders() {
         state_.kind = Kind::Stream;
         return TryWithFallback(&Opening::CreateSink, &Opening::CreateDecoder);
     }
-    if (IsImageFileName(target_) == ImageKind::PictureFile && IsSpecialFile(target_)) return FILE_E_BAD_IMAGE;
+    if (IsNoPictureFile(target_)) return FILE_E_BAD_IMAGE;
     if (IsImageFileName(target_) == ImageKind::None || GetNodeAttribute(options_, "image.force_ffmpeg", false)) {
         state_.kind = IsStreamUrl(target_) ? Kind::Stream : Kind::File;
         if (WantsFilterGraph(options_, target_))

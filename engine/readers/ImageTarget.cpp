@@ -12,6 +12,7 @@
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "platform/system/File.h"
+#include "platform/system/WorkPool.h"
 #include "video/Convert.h"
 
 namespace nolvaret {
@@ -181,6 +182,11 @@ ImageKind IsImageFileName(std::string_view target) {
     for (std::string_view known : kPictureExtensions)
         if (EqualNoCase(known, extension)) return ImageKind::PictureFile;
     return ImageKind::None;
+}
+
+bool IsNoPictureFile(const std::string& target) {
+    return IsImageFileName(target) == ImageKind::PictureFile &&
+           LookWithin(std::chrono::seconds(1), [target] { return IsSpecialFile(target); }).value_or(false);
 }
 
 HRESULT BuildImage(const std::string& target, const Z_VID_PROPS* wanted, eZScaleType scale, IZFFrame_I** frame) {

@@ -14,6 +14,9 @@ enum class ImageKind : int32_t {
     PictureFile = 2,
 };
 ImageKind IsImageFileName(std::string_view target);
+// A picture by its name, but a pipe, a device or a folder. A disk that doesn't answer is left to the reader, which has
+// a limit.
+bool IsNoPictureFile(const std::string& target);
 
 // The frame has a picture and no sound. `wanted`, unless null, is the format that its object would like; `scale` says
 // how a picture is fitted into it. A missing file is Z_E_NO_ENTRY, one without a picture FILE_E_BAD_IMAGE.

@@ -7,6 +7,8 @@
 #include <atomic>
 #include <string_view>
 
+#include "graph/CDecodeParser.h"
+#include "playlist/CgItems.h"
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
@@ -36,4 +38,21 @@ TEST(HungDisk, HoldsUpNoClientForLongerThanAFilmMayOpen) {
         EXPECT_EQ(added, checks ? Z_E_TIMEOUT : S_OK);
         EXPECT_EQ(saved.Utf8().find("/hung/film.mp4") == std::string::npos, checks);
     }
+}
+
+TEST(HungDisk, TellsNothingOfAFileWhoseNameMustDo) {
+    TestList list;
+    list.Add("red");    // which fills the table of types
+    const XMLParse::XMLNodePtr title = XMLParse::CreateNode("title");
+    std::vector<std::string> titles;
+    hangs = true;
+    const XMLParse::XMLNodePtr type = CDecodeParser::Get().ParseOpenTarget("/hung/film");
+    for (const char* text : {"logo.png", "Good evening"}) {
+        title->SetValue(text);
+        titles.push_back(DetectCgItemType(title, "/hung/list.zpl").type);
+    }
+    hangs = false;
+    hangs.notify_all();
+    EXPECT_FALSE(type);
+    EXPECT_THAT(titles, testing::ElementsAre("img::path", "text"));
 }
