@@ -62,7 +62,7 @@ HRESULT IZPersistImpl::PersistSaveToString(const char16_t*, BSTR* xml, const cha
 HRESULT IZPersistImpl::PersistLoad(const char16_t*, const char16_t* xmlOrPath, const char16_t* params) {
     if (!xmlOrPath || !*xmlOrPath) return E_INVALIDARG;
     return ComCall([&] {
-        const std::string text = ToUtf8(xmlOrPath);
+        std::string text = ToUtf8(xmlOrPath);
         const Kind kind = KindOf(text);
         if (kind == Kind::Folder) return E_ACCESSDENIED;
         const std::string file = kind == Kind::File ? FullPath(text) : std::string();
@@ -70,6 +70,7 @@ HRESULT IZPersistImpl::PersistLoad(const char16_t*, const char16_t* xmlOrPath, c
         XMLNodePtr document = XMLParse::CreateNode("bc-root");
         HRESULT hr = kind == Kind::File ? LoadXMLFromFile(document, file) : ParseText(document, text);
         if (FAILED(hr)) return hr;
+        std::string().swap(text);    // a long list takes its memory again while it loads
         return PersistLoad_I(document, file.empty() ? GetNodeAttribute(options, "path", "") : file, options);
     });
 }

@@ -693,10 +693,11 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
                                     const XMLParse::XMLNodePtr& params) {
     const XMLParse::XMLNodePtr document = LoadPlayoutDocument(loaded);
     // All that takes time or may fail comes first: what is on air stays there meanwhile.
-    ListContent content(list_);
+    const bool keepItems = GetNodeAttribute(params, "add", false);
+    ListContent content(list_, !keepItems);
     if (HRESULT hr = content.Read(document, params); FAILED(hr)) return hr;
     if (document != loaded && !content.HasItems()) return E_INVALIDARG;
-    if (HRESULT hr = BeginLoad(document, basePath, GetNodeAttribute(params, "add", false)); FAILED(hr)) return hr;
+    if (HRESULT hr = BeginLoad(document, basePath, keepItems); FAILED(hr)) return hr;
     std::string scaleType;
     if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
     if (document->IsNamed("playlist")) {    // a nested list

@@ -33,12 +33,18 @@ HRESULT ListContent::Read(const XMLNodePtr& document, const XMLNodePtr& params) 
     const auto kind = std::find_if(std::begin(alone), std::end(alone), isNamed);
     const bool isAlone = kind != std::end(alone);
 
+    std::vector<XMLNodePtr> elements = isAlone ? std::vector{document} : document->GetChildren();
+    constexpr std::string_view kItems[] = {"file", "live", "playlist", "command"};
+    if (!isAlone) document->RemoveNodes(kItems);    // each ends here when it is read: a long list takes much memory
     bool hasElements = false;
-    for (const XMLNodePtr& element : isAlone ? std::vector{document} : document->GetChildren()) {
+    for (XMLNodePtr& next : elements) {
+        const XMLNodePtr element = std::move(next);
         const std::string name = isAlone ? *kind : element->GetName();
-        hasElements |= Names{"file", "live", "playlist", "command"}.Has(name);
-        if (ItemList::Item item = LoadItemObject(element, name, params, list_.owner.Identity(), &loading_))
-            items_.push_back(std::move(item));
+        hasElements |= Names(kItems).Has(name);
+        ItemList::Item item = LoadItemObject(element, name, params, list_.owner.Identity(), &loading_);
+        if (!item) continue;
+        if (replaces_ && !HasItems()) list_.editor.RemoveDistant();
+        items_.push_back(std::move(item));
     }
     const bool isList =
         HasItems() || background || XMLParse::GetNode(document, "schedule") || (!hasElements && IsEmptyList(document));

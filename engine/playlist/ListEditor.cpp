@@ -199,6 +199,21 @@ HRESULT ListEditor::RemoveAll() {
     return S_OK;
 }
 
+void ListEditor::RemoveDistant() {
+    constexpr int32_t kMany = 500;    // go in one step, since frames may wait for it; and stay from the current one on
+    for (;;) {
+        ApiHold api(list_.locks, "RemoveDistant");
+        if (!api) return;
+        const int32_t count = list_.items.Count(), current = std::max(list_.items.IndexOf(list_.items.Current()), 0);
+        const Item next = list_.items.Next();
+        const bool goesRound = next && list_.items.IndexOf(next) < current;
+        Range distant{std::max(count - kMany, current + kMany), count - 1};
+        if (distant.first > distant.last && current >= kMany && !goesRound) distant = {0, kMany - 1};
+        if (distant.first > distant.last) return;
+        RemoveRange(distant, "[" + std::to_string(distant.first) + ".." + std::to_string(distant.last) + "]", true);
+    }
+}
+
 void ListEditor::RemoveRange(const Range& range, std::string_view eventParam, bool isReplaced) {
     Removed removed;
     removed.isReplaced = isReplaced;

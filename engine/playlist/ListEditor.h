@@ -24,6 +24,8 @@ public:
     HRESULT PlaylistRemove(IZItem* item);
     HRESULT PlaylistRemoveByIndex(int32_t index, int32_t extraCount);
     HRESULT RemoveAll();    // for what takes their place: the list ends with one "EOL"
+    // While that is still being made: what can't come on air until then leaves already, and its memory is free.
+    void RemoveDistant();
     HRESULT PlaylistReorder(int32_t index, int32_t move);
 
     // Shown while the list is stopped; no path takes it away.

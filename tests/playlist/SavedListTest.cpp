@@ -49,6 +49,21 @@ struct SavedList : testing::Test {
 
 }    // namespace
 
+// Both would need twice the memory; what is on air, and what may follow it, stays until the new one is there.
+TEST_F(SavedList, TakesThePlaceOfALongListWhileItLoads) {
+    list.Set("object::file.check_at_add", "false");
+    for (int i = 0; i < 1200; ++i) list.Add("red");
+    list.playlist->PlaylistPosSet(600, 0, 0);
+    list.Start();
+    list.record.Forget();
+    EXPECT_EQ(Load("<playlist><file path='green'/><file path='blue'/></playlist>"), S_OK);
+    std::vector<std::string> removals = list.record.Events();
+    std::erase_if(removals, [](const std::string& event) { return !event.starts_with("playlist_remove"); });
+    EXPECT_THAT(removals,
+                ElementsAre("playlist_remove [1100..1199]", "playlist_remove [0..499]", "playlist_remove [0..599]"));
+    EXPECT_THAT(PathsOf(list.playlist.Get()), ElementsAre("green", "blue"));
+}
+
 TEST_F(SavedList, AddsItsItemsInTheirOrder) {
     for (const char* colour : {"red", "green", "blue"}) saved.Add(colour, "out=1");
     Save(saved, folder / "a.zpl");
