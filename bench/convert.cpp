@@ -19,7 +19,6 @@ const bool kFramesMade = (RegisterClasses({{CLSID_ZFFactory, &CreateFrameFactory
 class Player final : public ComObject<Player, IUnknown, ConverterOwner> {
 public:
     using Exposes = Interfaces<IUnknown>;
-    Player() { converter.InitConverter(); }
 
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return tree; }

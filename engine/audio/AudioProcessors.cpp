@@ -1,5 +1,7 @@
 #include "audio/AudioProcessors.h"
 
+#include "proptree/OptionAccess.h"
+
 namespace nolvaret {
 namespace {
 
@@ -27,6 +29,11 @@ void RunAudioProcessor(std::vector<Effect>& effects, const typename Effect::Sett
 }
 
 }    // namespace
+
+void AudioProcessors::DeclareOptions(PropertyTree& tree) {
+    const auto declare = [&](const auto&... options) { (DeclareOption(tree, options), ...); };
+    declare(kCompress, kAttack, kDecay, kThreshold, kRatio, kGain, kAmplify, kRise, kHold, kMost);
+}
 
 AudioProcessors::AudioProcessors(PropertyTree& tree)
     : compress_(tree, kCompress),

@@ -13,7 +13,8 @@ namespace nolvaret {
 // the state of an effect waits while that is off.
 class AudioProcessors {
 public:
-    explicit AudioProcessors(PropertyTree& tree);    // the options are below "audio"
+    static void DeclareOptions(PropertyTree& tree);    // below "audio", before the object plays
+    explicit AudioProcessors(PropertyTree& tree);
 
     // Planes as CCompressor and CDynamicAmplify take them, at most 32. The compressor comes first.
     void AudioProcessorsRun(const Z_AUD_PROPS& format, void* const* planes, size_t samples);

@@ -26,7 +26,7 @@ std::shared_ptr<AudioTrack> AudioTrack::Copy() const {
     copy->addToTrack = addToTrack;
     copy->addGainDb = addGainDb;
     copy->sampleRate_ = sampleRate_;
-    copy->gains_ = gains_;
+    copy->gains_.Edit() = *gains_;
     return copy;
 }
 
@@ -87,27 +87,29 @@ bool AudioTrack::SetMute(size_t place, bool mute, double seconds) {
 
 void AudioTrack::StartRamp(size_t place, double seconds) {
     const double target = mutes[place] ? 0 : DecibelsToGain(gainsDb[place]);
-    if (!(seconds > 0)) gains_.current[place] = target;
-    const double samples = seconds > 0 ? std::max(std::round(sampleRate_ * seconds), 1.0) : 1;
-    gains_.target[place] = target;
-    gains_.step[place] = (target - gains_.current[place]) / samples;
     gainsBefore_.reset();
+    if (target == gains_->current[place] && target == gains_->target[place]) return;
+    TrackGains& gains = gains_.Edit();
+    if (!(seconds > 0)) gains.current[place] = target;
+    const double samples = seconds > 0 ? std::max(std::round(sampleRate_ * seconds), 1.0) : 1;
+    gains.target[place] = target;
+    gains.step[place] = (target - gains.current[place]) / samples;
 }
 
 void AudioTrack::RewindRamps() {
-    if (gainsBefore_) gains_ = *gainsBefore_;
+    if (gainsBefore_) gains_.Edit() = *gainsBefore_;
 }
 
 // ---- A frame ----
 
 void AudioTrack::ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, bool silent) {
-    gainsBefore_ = gains_;
+    gainsBefore_ = std::make_unique<TrackGains>(*gains_);
     sampleRate_ = format.nSamplesPerSec;
     const std::span<const int> taken = mode == eZAT_Disabled ? std::span<const int>() : inputs;
     if (FAILED(buffer_.TrackSamplesCopy(format, interleaved, bytes, taken))) return;    // empty: it adds nothing
     buffer_.SetChannelCount(outputSetting_, true);
     buffer_.ReorderChannels(order);
-    buffer_.TrackMetersProcess(&gains_, &inputLevels_, &outputLevels_, silent);
+    buffer_.TrackMetersProcess(&gains_.Edit(), &levels_.Edit().input, &levels_.Edit().output, silent);
 }
 
 void AudioTrack::GetLoudness(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) const {
@@ -116,8 +118,8 @@ void AudioTrack::GetLoudness(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNE
         *to = levels;
         to->nValidChannels = std::min(levels.nValidChannels, int32_t(order.size()));
     };
-    give(inputLevels_, input);
-    give(outputLevels_, output);
+    give(levels_->input, input);
+    give(levels_->output, output);
 }
 
 }    // namespace nolvaret

@@ -4,11 +4,11 @@
 #include <nolvaret/Interfaces.h>
 
 #include <memory>
-#include <optional>
 #include <span>
 
 #include "audio/AudioSettings.h"
 #include "audio/TrackAudioBuffer.h"
+#include "foundation/OnDemand.h"
 
 namespace nolvaret {
 
@@ -46,7 +46,9 @@ public:
     // Takes its channels, folds and orders them, applies the gains and measures. `silent`: the output shows no level.
     void ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, bool silent);
     void MixFrom(AudioTrack& source, double gain) { buffer_.MixFrom(source.buffer_, gain); }
-    void MeasureTrackOutput(bool silent) { buffer_.TrackMetersProcess(nullptr, nullptr, &outputLevels_, silent); }
+    void MeasureTrackOutput(bool silent) {
+        buffer_.TrackMetersProcess(nullptr, nullptr, &levels_.Edit().output, silent);
+    }
     void* GetChannelBuffer(int place) { return buffer_.GetChannelPtr(place); }    // null: none in this frame
     void RewindRamps();    // to where they were before the last frame, unless a client has set one since
     void ResetProcessing() { buffer_.Reset(); }
@@ -64,10 +66,13 @@ private:
 
     int32_t outputSetting_ = 0;
     int32_t sampleRate_ = 48000;    // of the last frame
-    TrackGains gains_;
-    std::optional<TrackGains> gainsBefore_;
+    OnDemand<TrackGains> gains_;
+    std::unique_ptr<TrackGains> gainsBefore_;    // the last frame
     TrackAudioBuffer buffer_;
-    Z_AUDIO_TRACK_LOUDNESS inputLevels_{}, outputLevels_{};
+    struct Levels {
+        Z_AUDIO_TRACK_LOUDNESS input{}, output{};
+    };
+    OnDemand<Levels> levels_;
 };
 
 // The factor for a gain. Gains that no sample could hold are limited, since an infinity would stay in ramps and meters.

@@ -190,7 +190,10 @@ HRESULT IZAudioImpl::TrackOrderGet_I(IZAudioTrack* track, int32_t* order) {
 
 // ---- For the object ----
 
-void IZAudioImpl::InitAudio(PropertyTree& tree) { processors_ = std::make_unique<AudioProcessors>(tree); }
+void IZAudioImpl::InitAudio(PropertyTree& tree) {
+    AudioProcessors::DeclareOptions(tree);
+    tree_ = &tree;
+}
 
 // A stored value that is refused leaves the object as it would be without it.
 void IZAudioImpl::ApplyDefaultTracks(PropertyTree& tree) {
@@ -253,7 +256,7 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
             return made;
         const auto samples = int32_t(AudioPropsBytesToSamples(&format, bytes));
         const TrackMix mix = MixTracks(list, format, sound, bytes, silent);
-        processors_->AudioProcessorsRun(mix.format, mix.planes.data(), size_t(samples));
+        processors_.Get(*tree_).AudioProcessorsRun(mix.format, mix.planes.data(), size_t(samples));
         return WriteSound(clone.Get(), mix, samples);
     });
     if (hr == S_OK) hr = WriteLevels(clone.Get(), LoudnessSummaryGet(props.ancData.audOriginal, format.nChannels));

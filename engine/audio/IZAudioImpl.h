@@ -7,6 +7,7 @@
 
 #include "audio/AudioInterfaces.h"
 #include "foundation/FrameInterfaces.h"
+#include "foundation/OnDemand.h"
 #include "platform/system/Lock.h"
 #include "proptree/PropertyTree.h"
 
@@ -71,7 +72,8 @@ private:
 
     mutable Lock tracksLock_;    // of the pointer, which changes under the lock of the tracks too
     std::shared_ptr<SharedTracks> tracks_ GUARDED_BY(tracksLock_);
-    std::unique_ptr<AudioProcessors> processors_;    // run under the tracks' lock
+    PropertyTree* tree_ = nullptr;
+    LazyPart<AudioProcessors> processors_;    // run under the tracks' lock
 };
 
 }    // namespace nolvaret

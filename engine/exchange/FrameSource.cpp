@@ -30,7 +30,7 @@ int64_t NextReaderId() {
 
 }    // namespace
 
-void FrameSource::Bind(PropertyTree& options) {
+FrameSource::FrameSource(PropertyTree& options) {
     buffers_.Bind(options, kBuffers);
     putWait_.Bind(options, kPutWait);
     outputType_.Bind(options, kOutputType);

@@ -13,7 +13,7 @@ namespace nolvaret {
 
 class FrameSource {
 public:
-    void Bind(PropertyTree& options);
+    explicit FrameSource(PropertyTree& options);
     // Asked under our lock whether frames are pushed to somebody too.
     void SetPushes(std::function<bool()> pushes) { pushes_ = std::move(pushes); }    // before the first Put
 

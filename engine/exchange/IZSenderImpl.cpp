@@ -10,14 +10,13 @@
 
 namespace nolvaret {
 
-IZSenderImpl::IZSenderImpl() : sender_(std::make_unique<Sender>(Source())), name_(std::make_unique<SenderName>()) {}
+IZSenderImpl::IZSenderImpl() : name_(std::make_unique<SenderName>()) {}
 
 IZSenderImpl::~IZSenderImpl() = default;
 
-void IZSenderImpl::InitSender() {
-    InitSource();
-    sender_->Bind(Tree());
-}
+Sender& IZSenderImpl::GetSender() { return sender_.Get(Source(), Tree()); }
+
+Sender* IZSenderImpl::SenderInUse() { return HasSource() ? &GetSender() : nullptr; }
 
 HRESULT IZSenderImpl::SenderChannelAdd_I(IUnknown* receiver, const char16_t* channel, const char16_t* params,
                                          int32_t* streaming) {
@@ -35,26 +34,27 @@ HRESULT IZSenderImpl::AddChannel(IZReceiver_I* receiver, const char16_t* channel
                                  int32_t* streaming, bool pacesByDefault) {
     return ComCall([&] {
         auto options = std::make_shared<const COutputChannel::Options>(params, pacesByDefault);
-        sender_->Channels().Add(Identity(), channel ? channel : u"", receiver, options);
-        sender_->Wake();    // a frame may wait for its first receiver
-        if (streaming) *streaming = sender_->IsStreaming();
+        Sender& sender = GetSender();
+        sender.Channels().Add(Identity(), channel ? channel : u"", receiver, options);
+        sender.Wake();    // a frame may wait for its first receiver
+        if (streaming) *streaming = sender.IsStreaming();
         return S_OK;
     });
 }
 
 HRESULT IZSenderImpl::SenderChannelRemove_I(const char16_t* channel) {
-    return sender_->Channels().Remove(channel ? channel : u"");
+    return GetSender().Channels().Remove(channel ? channel : u"");
 }
 
 HRESULT IZSenderImpl::SenderChannelGetCount_I(int32_t* count) {
     if (!count) return E_POINTER;
-    *count = sender_->Channels().GetCount();
+    *count = GetSender().Channels().GetCount();
     return S_OK;
 }
 
 HRESULT IZSenderImpl::SenderChannelGetByIndex_I(int32_t index, BSTR* channel, BSTR* params) {
     return ComCall([&] {
-        std::shared_ptr<COutputChannel> found = sender_->Channels().GetByIndex(index);
+        std::shared_ptr<COutputChannel> found = GetSender().Channels().GetByIndex(index);
         if (!found) return E_INVALIDARG;
         if (channel) *channel = BStr(std::u16string_view(found->Id())).Detach();
         if (params) *params = BStr(std::string_view(found->GetOptions()->Text())).Detach();
@@ -79,10 +79,10 @@ HRESULT IZSenderImpl::SenderFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) 
 }
 
 HRESULT IZSenderImpl::SenderPluginAdd_I(IUnknown* plugin, int64_t userData) {
-    return ComCall([&] { return sender_->Plugins().Add(plugin, userData); });
+    return ComCall([&] { return GetSender().Plugins().Add(plugin, userData); });
 }
 
-HRESULT IZSenderImpl::SenderPluginRemove_I(IUnknown* plugin) { return sender_->Plugins().Remove(plugin); }
+HRESULT IZSenderImpl::SenderPluginRemove_I(IUnknown* plugin) { return GetSender().Plugins().Remove(plugin); }
 
 HRESULT IZSenderImpl::SenderNameSet_I(std::string* name, bool exact) { return name_->Set(name, exact); }
 
@@ -93,34 +93,39 @@ HRESULT IZSenderImpl::SenderRegister_I(bool registered) {
 }
 
 HRESULT IZSenderImpl::ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Serve serve, int32_t internalReceiver) {
-    return sender_->PutFrame({Identity(), owner, frame, serve != Serve::AllButPreview, serve != Serve::OnlyPreview,
-                              internalReceiver, [this] { OnFrameRead(); }});
+    return GetSender().PutFrame({Identity(), owner, frame, serve != Serve::AllButPreview, serve != Serve::OnlyPreview,
+                                 internalReceiver, [this] { OnFrameRead(); }});
 }
 
 HRESULT IZSenderImpl::PaceFrame_I(IZFFrame_I* frame, int32_t internalReceiver) {
-    return internalReceiver != 0 ? S_OK : sender_->PaceFrame(frame);
+    return internalReceiver != 0 ? S_OK : GetSender().PaceFrame(frame);
 }
 
-void IZSenderImpl::RestartClock_I() { sender_->RestartClock(); }
+void IZSenderImpl::RestartClock_I() { GetSender().RestartClock(); }
 
 HRESULT IZSenderImpl::ChannelsPutEOS_I(IUnknown* source, uint32_t flags, bool tellPlugins) {
-    return sender_->PutEOS(Identity(), source, flags, tellPlugins);
+    Sender* sender = SenderInUse();
+    return sender ? sender->PutEOS(Identity(), source, flags, tellPlugins) : S_OK;
 }
 
 HRESULT IZSenderImpl::ChannelsPutFlush_I() {
-    sender_->PutFlush(Identity());
+    if (Sender* sender = SenderInUse()) sender->PutFlush(Identity());
     return S_OK;
 }
 
-void IZSenderImpl::SenderOpen_I() { sender_->Start(); }
+void IZSenderImpl::SenderOpen_I() { GetSender().Start(); }
 
-void IZSenderImpl::SenderStop_I() { sender_->Stop(); }
+void IZSenderImpl::SenderStop_I() {
+    if (Sender* sender = SenderInUse()) sender->Stop();
+}
 
-void IZSenderImpl::SenderWake_I() { sender_->Wake(); }
+void IZSenderImpl::SenderWake_I() {
+    if (Sender* sender = SenderInUse()) sender->Wake();
+}
 
 void IZSenderImpl::SenderClose_I() {
     name_->Revoke();
-    sender_->Close(Identity());
+    if (Sender* sender = SenderInUse()) sender->Close(Identity());
 }
 
 }    // namespace nolvaret

@@ -72,8 +72,6 @@ protected:
     IZSenderImpl();
     ~IZSenderImpl();
 
-    void InitSender();    // from the object's constructor: binds its options, InitSource's too
-
     virtual IUnknown* Identity() = 0;
     virtual void OutputFormat(Z_AV_PROPS* format) = 0;    // the format in which the object's frames leave
     virtual void OnFrameRead() {}                         // no flush can keep it from the readers any more
@@ -82,7 +80,10 @@ private:
     HRESULT AddChannel(IZReceiver_I* receiver, const char16_t* channel, const char16_t* params, int32_t* streaming,
                        bool pacesByDefault);
 
-    std::unique_ptr<Sender> sender_;
+    Sender& GetSender();
+    Sender* SenderInUse();    // null: nobody has opened it yet, or asked for a frame
+
+    LazyPart<Sender> sender_;
     std::unique_ptr<SenderName> name_;
 };
 

@@ -8,12 +8,11 @@
 
 namespace nolvaret {
 
-IZSourceImpl::IZSourceImpl()
-    : source_(std::make_unique<FrameSource>()), clients_(std::make_unique<ExternalClients>()) {}
+IZSourceImpl::IZSourceImpl() : clients_(std::make_unique<ExternalClients>()) {}
 
 IZSourceImpl::~IZSourceImpl() = default;
 
-void IZSourceImpl::InitSource() { source_->Bind(Tree()); }
+FrameSource& IZSourceImpl::Source() { return source_.Get(Tree()); }
 
 HRESULT IZSourceImpl::SourceFrameGet(int64_t maxWait, IZFrame** frame, int32_t flags) {
     HRESULT hr = Get(nullptr, maxWait, frame, flags);
@@ -28,7 +27,7 @@ HRESULT IZSourceImpl::Get(int64_t* reader, int64_t maxWait, IZFrame** frame, int
     return ComCall([&] {
         if (frame) *frame = nullptr;
         ComPtr<IZFFrame> taken;
-        HRESULT hr = source_->Get(reader, {maxWait, flags, flags >> 8 & 0xFF}, frame ? &taken : nullptr);
+        HRESULT hr = Source().Get(reader, {maxWait, flags, flags >> 8 & 0xFF}, frame ? &taken : nullptr);
         if (hr == S_OK && frame) *frame = taken.As<IZFrame>().Detach();
         return hr;
     });
@@ -40,7 +39,7 @@ HRESULT IZSourceImpl::SourceReaderAttach_I(int64_t* reader) {
     return S_FALSE;
 }
 
-HRESULT IZSourceImpl::SourceReaderDetach_I(int64_t reader) { return source_->Remove(reader); }
+HRESULT IZSourceImpl::SourceReaderDetach_I(int64_t reader) { return Source().Remove(reader); }
 
 HRESULT IZSourceImpl::GetCurrentProcessId(uint32_t* process) {
     if (!process) return E_POINTER;
@@ -57,12 +56,12 @@ HRESULT IZSourceImpl::ClientDetach(uint32_t process) { return clients_->Detach(p
 HRESULT IZSourceImpl::ClientsCheck(int32_t* noClientsFd) { return clients_->Check(noClientsFd); }
 
 HRESULT IZSourceImpl::ReadersFlush_I() {
-    source_->Flush();
+    if (FrameSource* source = source_.Made()) source->Flush();
     return S_OK;
 }
 
 HRESULT IZSourceImpl::SignalStop_I() {
-    source_->End();
+    if (FrameSource* source = source_.Made()) source->End();
     return S_OK;
 }
 

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "exchange/ExchangeInterfaces.h"
+#include "foundation/OnDemand.h"
 #include "proptree/PropertyTree.h"
 
 namespace nolvaret {
@@ -37,15 +38,15 @@ protected:
     IZSourceImpl();
     ~IZSourceImpl();
 
-    void InitSource();    // from the object's constructor: binds its options
-    FrameSource& Source() { return *source_; }
+    FrameSource& Source();
+    bool HasSource() const { return source_.Made(); }    // since it was first needed
 
     virtual PropertyTree& Tree() = 0;
 
 private:
     HRESULT Get(int64_t* reader, int64_t maxWait, IZFrame** frame, int32_t flags);
 
-    std::unique_ptr<FrameSource> source_;
+    LazyPart<FrameSource> source_;
     std::unique_ptr<ExternalClients> clients_;
 };
 

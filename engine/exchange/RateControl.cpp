@@ -17,8 +17,7 @@ constexpr Undeclared<double> kSpeedUp{"object::speed_up", kUntouched};
 
 bool RateControl::SetsPace(const PropertyTree& options) { return SetsPace(ReadOption(options, kMode)); }
 
-void RateControl::Bind(PropertyTree& tree) {
-    tree_ = &tree;
+RateControl::RateControl(PropertyTree& tree) : tree_(tree) {
     mode_.Bind(tree, kMode);
     speedUp_.Bind(tree, kSpeedUp);
 }
@@ -55,7 +54,7 @@ void RateControl::WaitForClock(IUnknown* frame, int32_t mode) {
     waits_.ReadLapTime();
     timer_.WaitFrame(frame);
     waits_.TimeStatsAddInterval();
-    XMLParse::XMLNodePtr stat = tree_->GetStatisticsNode("stat");
+    XMLParse::XMLNodePtr stat = tree_.GetStatisticsNode("stat");
     SetNodeAttribute(stat, "rate_correct", timer_.GetRate());
     SetNodeAttribute(stat, "rate_wait", FormatTimingStats(waits_, true));
 }
@@ -66,7 +65,7 @@ void RateControl::Skip(std::string_view why) {
 }
 
 void RateControl::ShowPacing(std::string_view how) {
-    SetNodeAttribute(tree_->GetStatisticsNode("stat"), "rate_control", how);
+    SetNodeAttribute(tree_.GetStatisticsNode("stat"), "rate_control", how);
 }
 
 void RateControl::SetReceiver(Receiver receiver) {

@@ -9,7 +9,7 @@ namespace nolvaret {
 // One thread delivers and waits here, any may change what it waits for.
 class RateControl {
 public:
-    void Bind(PropertyTree& tree);
+    explicit RateControl(PropertyTree& tree);
 
     // The option "rate_control". Even modes above 2 never wait here: with 4 the readers set the pace.
     enum Mode : int32_t { Off = 0, ForceClock = 1, Direct = 2, Clock = 3, kWaitForReaders = 4 };
@@ -45,7 +45,7 @@ private:
     void WaitForClock(IUnknown* frame, int32_t mode);
     void ShowPacing(std::string_view how);    // the statistic "rate_control"
 
-    PropertyTree* tree_ = nullptr;
+    PropertyTree& tree_;
     Bound<int32_t> mode_;
     Bound<double> speedUp_;
 

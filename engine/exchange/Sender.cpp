@@ -12,13 +12,8 @@ bool HasReceiver(IUnknown* object) {
 
 }    // namespace
 
-Sender::Sender(FrameSource& source) : source_(source) {
+Sender::Sender(FrameSource& source, PropertyTree& tree) : source_(source), tree_(tree), rate_(tree) {
     source.SetPushes([this] { return rate_.HasReceiver(); });
-}
-
-void Sender::Bind(PropertyTree& tree) {
-    tree_ = &tree;
-    rate_.Bind(tree);
 }
 
 HRESULT Sender::PutFrame(const Frame& frame) {
@@ -26,7 +21,7 @@ HRESULT Sender::PutFrame(const Frame& frame) {
     deliveries_.ReadLapTime();
     HRESULT hr = Deliver(frame);
     deliveries_.TimeStatsAddInterval();
-    SetNodeAttribute(tree_->GetStatisticsNode("stat"), "out_time", FormatTimingStats(deliveries_, true));
+    SetNodeAttribute(tree_.GetStatisticsNode("stat"), "out_time", FormatTimingStats(deliveries_, true));
     return hr;
 }
 

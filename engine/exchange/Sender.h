@@ -12,8 +12,7 @@ class FrameSource;
 
 class Sender {
 public:
-    explicit Sender(FrameSource& source);
-    void Bind(PropertyTree& tree);
+    Sender(FrameSource& source, PropertyTree& tree);
 
     struct Frame {
         IUnknown* object;    // the sending object, as receivers know it
@@ -43,7 +42,7 @@ private:
     HRESULT Deliver(const Frame& frame);
 
     FrameSource& source_;
-    PropertyTree* tree_ = nullptr;
+    PropertyTree& tree_;
     RateControl rate_;
     OutputChannels channels_{rate_};
     SenderPlugins plugins_;

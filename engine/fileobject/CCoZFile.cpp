@@ -181,7 +181,7 @@ CCoZFile::Options::Options(PropertyTree& tree) {
     outPointMode.Bind(tree, Undeclared<std::string>{"out_point.mode"}, "file");
 }
 
-CCoZFile::CCoZFile(std::optional<int32_t> mode) : grabber_(Tree()) {
+CCoZFile::CCoZFile(std::optional<int32_t> mode) {
     CDecodeParser::Get().InitDecoderDefaults(kFileKey);
     PropertyTree& tree = Tree();
     InitProps(kFileProps);
@@ -195,9 +195,10 @@ CCoZFile::CCoZFile(std::optional<int32_t> mode) : grabber_(Tree()) {
     InitFileOutput();
     if (mode) SetInternalReceiver(*mode < 0 ? -1 : 1);
     options_ = std::make_unique<Options>(tree);
-    watchDog_ = std::make_shared<WatchDog>(*this);
     if (!mode) InitStandAlone();
 }
+
+CCoZFile::~CCoZFile() = default;
 
 // The list decides when its item begins, what follows it and who may know it.
 void CCoZFile::SetItemOptions(int32_t mode) {
@@ -308,7 +309,7 @@ HRESULT CCoZFile::OpenPresent() {
 // Not ObjectClose: since our turn ended another start may have succeeded, as when a list reaches the item that it is
 // still preparing. That one must stay.
 HRESULT CCoZFile::CloseAfterFailedStart() {
-    grabber_.TargetChanged();
+    if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
     FireFileEvent("stop", FormatFixed(0, 3));
     PluginsRemove(nullptr);
     Turn turn(*this, "ObjectClose");
@@ -335,8 +336,8 @@ HRESULT CCoZFile::ObjectClose() {
         readers_.EndOpenings();
         Events().SignalStop(true);
         SenderStop_I();
-        grabber_.TargetChanged();
-        FrameBuffer().Clear(false);
+        if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
+        if (CDeqActive* buffer = FrameBuffer()) buffer->Clear(false);
         Events().StopEventThread();
         StopInTurn();
         FireFileEvent("stop", FormatFixed(0, 3));
@@ -357,7 +358,7 @@ HRESULT CCoZFile::ObjectClose() {
 
 void CCoZFile::ObjectCloseBody() {
     readers_.EndOpenings();    // also one that was only about to begin
-    watchDog_->Stop();
+    if (WatchDog* watchDog = watchDog_.Made()) watchDog->Stop();
     CloseOutput();
     std::array<ComPtr<IZPacker_I>, 3> readers;
     {
@@ -368,7 +369,7 @@ void CCoZFile::ObjectCloseBody() {
         if (reader) CloseReader(reader.Get());
     counts_.SetOpen(false);
     Delay().Close();
-    FrameBuffer().Clear(true);
+    if (CDeqActive* buffer = FrameBuffer()) buffer->Clear(true);
     ExternalAudio().Stop();
     ResetAudioState();
     LoadImageStub({});

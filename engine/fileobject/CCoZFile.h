@@ -17,6 +17,7 @@
 #include "fileobject/PlayPhase.h"
 #include "fileobject/Programme.h"
 #include "foundation/Clock.h"
+#include "foundation/OnDemand.h"
 #include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
@@ -43,6 +44,7 @@ public:
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.
     explicit CCoZFile(std::optional<int32_t> mode);
+    ~CCoZFile();
 
     // ---- IZObject ----
     HRESULT ObjectStart(IUnknown* peer) override;
@@ -236,7 +238,7 @@ private:
     ObjectCounts counts_;
     Programme programme_;
     FileReaders readers_{*this, Formats()};
-    FrameGrabber grabber_;
+    LazyPart<FrameGrabber> grabber_;
 
     Lock pathLock_;
     std::string path_ GUARDED_BY(pathLock_);
@@ -269,7 +271,7 @@ private:
     std::unique_ptr<Options> options_;
 
     std::atomic<bool> frameProgress_{false};    // set for each frame, cleared by the watch-dog
-    std::shared_ptr<WatchDog> watchDog_;
+    LazyPart<WatchDog> watchDog_;
 };
 
 // The object that plays the item of a list. `mode` as above.

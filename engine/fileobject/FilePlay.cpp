@@ -163,7 +163,8 @@ void CCoZFile::HaltPlaying() {
 // What waits in the buffer was never shown: the reader gives it once more.
 void CCoZFile::Disconnect(IZPacker_I* reader, uint32_t flags) {
     reader->PackerReceiverSet_I(nullptr, flags);
-    const std::optional<int64_t> next = FrameBuffer().Clear(false);
+    CDeqActive* const buffer = FrameBuffer();
+    const std::optional<int64_t> next = buffer ? buffer->Clear(false) : std::nullopt;
     if (auto file = next ? QueryFor<IZFile>(reader) : nullptr) file->FilePosSet(ToSeconds(*next) + kMargin, 0);
 }
 
@@ -299,7 +300,7 @@ HRESULT CCoZFile::FileInOutGet(double* in, double* out, double* duration) {
         if (!reader || durationAge_.GetTime() <= kDurationAge) return S_OK;
         double now = 0;
         if (SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)) && now > 0) options_->duration.Set(*duration = now);
-        grabber_.TargetGrew();
+        if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetGrew();
         durationAge_.SetTime(0);
         return S_FALSE;
     });
@@ -313,7 +314,7 @@ HRESULT CCoZFile::FileFrameGet(double position, double preroll, IZFrame** frame)
         const Z_VID_PROPS video = Formats().GetVideo(eZFT_Input);
         if (GetState() > eZS_Closed && !IsVideoPropsDefined(&video) && Tree().Get("file::info::video_tracks", 0) < 1)
             return FILE_E_NO_VIDEO;
-        return grabber_.GetFrame(TargetPath(), position, preroll, frame);
+        return grabber_.Get(Tree()).GetFrame(TargetPath(), position, preroll, frame);
     });
 }
 
@@ -368,7 +369,7 @@ void CCoZFile::PassRate() {
 // there is none.
 bool CCoZFile::ContinueFromLastFrame() {
     int32_t room = 0;
-    FrameBuffer().GetCount(&room);
+    if (CDeqActive* buffer = FrameBuffer()) buffer->GetCount(&room);
     return room > 0 && GoBesideLastFrame();
 }
 
@@ -441,7 +442,7 @@ bool CCoZFile::PrepareNext(bool anew) {
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
-    watchDog_->TellSignal(QueryFor<IZPacker_I>(source), true);
+    watchDog_.Get(*this).TellSignal(QueryFor<IZPacker_I>(source), true);
     AtEnd here(*this);
     const ComPtr<IZFile> reader = QueryFor<IZFile>(source);
     if (double now = 0; reader && SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)))

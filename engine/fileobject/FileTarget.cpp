@@ -156,7 +156,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     change.isOtherFilm = (IsQueued(type) || type == ChangeType::Break) && !TargetPath().empty();
     if (IsQueued(type) && isAlone) type = ChangeType::Normal;
     SetNextRequest(NextRequest::None);
-    grabber_.TargetChanged();
+    if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
     if (change.reopens) change.path = TargetPath();
     const bool again = type == ChangeType::Break && change.path.empty();    // the present target, from its start
     change.target = again ? PresentTarget(change.params) : MakeTarget(change);
@@ -658,7 +658,7 @@ HRESULT CCoZFile::TakeReader(IUnknown* reader, double preroll, double position, 
     ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(reader);
     ComPtr<IZFile> file = QueryFor<IZFile>(reader);
     if (!packer || !file) return E_NOINTERFACE;
-    if (QueryFor<IZHosted_I>(reader)) watchDog_->StartWatchDogThread();
+    if (QueryFor<IZHosted_I>(reader)) watchDog_.Get(*this).StartWatchDogThread();
     double duration = 0;
     const bool isKnown = SUCCEEDED(file->FileInOutGet(nullptr, nullptr, &duration));
     {

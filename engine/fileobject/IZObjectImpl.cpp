@@ -103,7 +103,7 @@ void IZObjectImpl::OpenOutput(IUnknown* peer, std::string* name) {
         if (output.SenderNameGet_I(claimed.Put()) == S_OK) *name = claimed.Utf8();
     }
     output.StatsReset();
-    output.Checksums().Open();
+    output.OpenChecksums();
     output.PackerOpen_I(peer);
 }
 
@@ -114,7 +114,7 @@ void IZObjectImpl::CloseOutput() {
     EndSender(output);
     output.PackerClose_I();    // first, because the pacing thread may sit in a client's call
     output.StopOutputThread();
-    output.Checksums().Close(!QueryFor<IZPlaylist>(Identity()));    // a file is closed between its passes too
+    output.CloseChecksums(!QueryFor<IZPlaylist>(Identity()));    // a file is closed between its passes too
     output.PluginsRemove(nullptr);
     output.SenderRegister_I(false);
 }

@@ -1,6 +1,8 @@
-// A large value that most objects don't need most of the time.
+// Large values and parts that most objects don't need most of the time.
 #pragma once
+#include <atomic>
 #include <memory>
+#include <utility>
 
 namespace nolvaret {
 
@@ -21,6 +23,29 @@ public:
 
 private:
     std::unique_ptr<T> value_;
+};
+
+// A part that its object makes when it first needs it. Any thread may call.
+template <class T>
+class LazyPart {
+public:
+    LazyPart() = default;
+    ~LazyPart() { delete Made(); }
+    LazyPart(const LazyPart&) = delete;
+    LazyPart& operator=(const LazyPart&) = delete;
+
+    T* Made() const { return made_.load(); }    // null before that
+    template <class... Args>
+    T& Get(Args&&... args) {
+        if (T* made = Made()) return *made;
+        auto fresh = std::make_unique<T>(std::forward<Args>(args)...);
+        T* made = nullptr;
+        if (made_.compare_exchange_strong(made, fresh.get())) made = fresh.release();
+        return *made;    // another thread may have been faster
+    }
+
+private:
+    std::atomic<T*> made_{nullptr};
 };
 
 }    // namespace nolvaret

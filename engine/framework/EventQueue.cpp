@@ -232,7 +232,7 @@ void EventQueue::Stop() {
 }
 
 void EventQueue::Clear() {
-    std::deque<RecordPtr> gone;    // ends after the lock
+    std::vector<RecordPtr> gone;    // ends after the lock
     Hold hold(lock_);
     gone.swap(records_);
     bytes_ = 0;

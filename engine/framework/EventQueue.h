@@ -2,7 +2,6 @@
 // thread that dispatches its messages.
 #pragma once
 #include <condition_variable>
-#include <deque>
 #include <memory>
 #include <thread>
 #include <vector>
@@ -76,7 +75,7 @@ private:
     Lock lock_;
     std::condition_variable_any queued_;     // wakes the thread
     std::condition_variable_any settled_;    // wakes senders, and Stop
-    std::deque<RecordPtr> records_ GUARDED_BY(lock_);
+    std::vector<RecordPtr> records_ GUARDED_BY(lock_);
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool closed_ GUARDED_BY(lock_) = true;
     bool noWait_ GUARDED_BY(lock_) = false;

@@ -57,9 +57,12 @@ public:
     State(ConverterOwner& owner, Player player)
         : feeder(std::make_shared<OutputFeeder>(owner, player == Player::File)),
           owner_(owner),
-          isFile_(player == Player::File) {}
+          isFile_(player == Player::File),
+          options_(owner.Tree()) {
+        activeFrc_.Bind(owner.Tree(), output_options::kActiveFrc);
+        variableRate_.Bind(owner.Tree(), output_options::kVariableRate, "object");
+    }
 
-    void Bind();
     HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame);
     // What waits for the next input goes out without it. Does nothing on other threads than the delivering one.
     void Finish();
@@ -130,7 +133,7 @@ private:
     const bool isFile_;
     Bound<int32_t> activeFrc_;
     Bound<bool> variableRate_;
-    std::optional<BoundPictureOptions> options_;
+    BoundPictureOptions options_;
 
     RebaseState liveTimeline_;
     ZAverageTime inputTiming_, frameTiming_, pictureTiming_;
@@ -156,13 +159,6 @@ private:
     std::atomic<std::thread::id> deliveringThread_;
     std::atomic<bool> dropsWaiting_{false};
 };
-
-void CActiveAVConverter::State::Bind() {
-    PropertyTree& tree = owner_.Tree();
-    activeFrc_.Bind(tree, output_options::kActiveFrc);
-    variableRate_.Bind(tree, output_options::kVariableRate, "object");
-    options_.emplace(tree);
-}
 
 HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;
@@ -219,7 +215,7 @@ bool CActiveAVConverter::State::HasOddLengths(const Input& input) {
 bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatChanges) {
     if (!IsVideoPropsDefined(&input.props.vidProps) || IsDisabled(input.output) || HasAttachedObject(input.frame))
         return false;
-    const PictureOptions& options = options_->Get();
+    const PictureOptions& options = options_.Get();
     return HasOddLengths(input) || formatChanges || !options.crop.empty() || options.mirror || options.rotate ||
            input.mode == Mode::Steady || (input.rate != 1 && !IsLive(input.time));
 }
@@ -375,7 +371,7 @@ HRESULT CActiveAVConverter::State::MakePicture(const Input& input, Picture kind,
     const Z_VID_PROPS wanted = owner_.Formats().GetVideo(eZFT_Convert);
     pictureTiming_.ReadLapTime();
     HRESULT hr =
-        MakeOutputPicture(job, input.output.vidProps, IsVideoPropsDefined(&wanted), options_->Get(), &next->picture);
+        MakeOutputPicture(job, input.output.vidProps, IsVideoPropsDefined(&wanted), options_.Get(), &next->picture);
     if (FAILED(hr)) return hr;
     if (next->picture.frame != input.frame) {
         pictureTiming_.TimeStatsAddInterval();
@@ -485,30 +481,46 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
 
 // ---- CActiveAVConverter ----
 
-CActiveAVConverter::CActiveAVConverter(ConverterOwner& owner, Player player)
-    : state_(std::make_unique<State>(owner, player)) {}
+CActiveAVConverter::CActiveAVConverter(ConverterOwner& owner, Player player) : owner_(owner), player_(player) {}
 
 CActiveAVConverter::~CActiveAVConverter() { StopOutputThread(); }
 
-void CActiveAVConverter::InitConverter() { state_->Bind(); }
-
 HRESULT CActiveAVConverter::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
-    return state_->ConvertAndOutputFrame(channel, sender, frame);
+    const bool isFirst = !state_.Made();
+    State& state = state_.Get(owner_, player_);
+    if (isFirst) state.feeder->Wake();    // the owner may just have stopped
+    return state.ConvertAndOutputFrame(channel, sender, frame);
 }
 
 bool CActiveAVConverter::Flush(uint32_t flags) {
-    OutputFeeder& feeder = *state_->feeder;
-    if (flags != 0) state_->DropWaiting();
+    State* state = state_.Made();
+    if (!state) return false;
+    OutputFeeder& feeder = *state->feeder;
+    if (flags != 0) state->DropWaiting();
     const std::optional<Mode> mode = feeder.RunningMode();
     if (mode || flags == 0) feeder.SetFlushing(flags != 0);
     return mode == Mode::Steady;
 }
 
-bool CActiveAVConverter::StopOutputThread() { return state_->feeder->Stop(); }
-bool CActiveAVConverter::IsRunning() { return state_->feeder->RunningMode().has_value(); }
-void CActiveAVConverter::Wake() { state_->feeder->Wake(); }
-void CActiveAVConverter::MarkShown() { state_->feeder->MarkShown(); }
-void CActiveAVConverter::Finish() { state_->Finish(); }
-void CActiveAVConverter::WaitShown() { state_->feeder->WaitShown(); }
+bool CActiveAVConverter::StopOutputThread() {
+    State* state = state_.Made();
+    return state && state->feeder->Stop();
+}
+bool CActiveAVConverter::IsRunning() {
+    State* state = state_.Made();
+    return state && state->feeder->RunningMode();
+}
+void CActiveAVConverter::Wake() {
+    if (State* state = state_.Made()) state->feeder->Wake();
+}
+void CActiveAVConverter::MarkShown() {
+    if (State* state = state_.Made()) state->feeder->MarkShown();
+}
+void CActiveAVConverter::Finish() {
+    if (State* state = state_.Made()) state->Finish();
+}
+void CActiveAVConverter::WaitShown() {
+    if (State* state = state_.Made()) state->feeder->WaitShown();
+}
 
 }    // namespace nolvaret

@@ -1,7 +1,6 @@
 // Turns an object's frames into frames of its output format, at its output frame rate.
 #pragma once
-#include <memory>
-
+#include "foundation/OnDemand.h"
 #include "output/ConverterOwner.h"
 
 namespace nolvaret {
@@ -14,8 +13,6 @@ public:
     ~CActiveAVConverter();
     CActiveAVConverter(const CActiveAVConverter&) = delete;
     CActiveAVConverter& operator=(const CActiveAVConverter&) = delete;
-
-    void InitConverter();    // from the object's constructor: binds the options
 
     // S_FALSE: nothing goes out for this frame now. In the option "active_frc"'s mode 1 it returns when the pacing
     // thread has taken the frame.
@@ -42,7 +39,9 @@ public:
 
 private:
     class State;
-    std::unique_ptr<State> state_;
+    ConverterOwner& owner_;
+    const Player player_;
+    LazyPart<State> state_;    // since the first frame
 };
 
 }    // namespace nolvaret

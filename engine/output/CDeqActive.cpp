@@ -186,13 +186,10 @@ private:
     Bound<int32_t> current_, maximumStatistic_, minimumStatistic_, overflow_;
 };
 
-void CDeqActive::Init(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame, EndTarget onEnd) {
-    state_ = std::make_shared<State>(owner, tree, std::move(onFrame), std::move(onEnd));
-}
+CDeqActive::CDeqActive(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame, EndTarget onEnd)
+    : state_(std::make_shared<State>(owner, tree, std::move(onFrame), std::move(onEnd))) {}
 
-CDeqActive::~CDeqActive() {
-    if (state_) Clear(true);
-}
+CDeqActive::~CDeqActive() { Clear(true); }
 
 void CDeqActive::SetLimits(int32_t a, int32_t b, bool dropOldest) { state_->SetLimits(a, b, dropOldest); }
 

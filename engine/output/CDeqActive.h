@@ -17,8 +17,8 @@ public:
     using FrameTarget = std::function<HRESULT(const char16_t* channel, IUnknown* source, IZFFrame_I* frame)>;
     using EndTarget = std::function<HRESULT(const char16_t* channel, IUnknown* source, uint32_t flags)>;
 
-    // From the constructor of `owner`, which is kept alive while it is called. The statistics are in its tree.
-    void Init(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame, EndTarget onEnd);
+    // A member of `owner`, which is kept alive while it is called. The statistics are in its tree.
+    CDeqActive(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame, EndTarget onEnd);
     ~CDeqActive();
 
     void SetLimits(int32_t a, int32_t b, bool dropOldest);    // frames; the larger is the maximum, 0: none
@@ -34,7 +34,7 @@ public:
 
 private:
     class State;
-    std::shared_ptr<State> state_;    // co-owned by the thread
+    const std::shared_ptr<State> state_;    // co-owned by the thread
     CSimpleThread<CDeqActive> thread_;
 };
 

@@ -63,14 +63,6 @@ void FileOutput::InitFileOutput() {
         const ComPtr<IUnknown> owner = PackerOwnerGet_I();
         ChannelsPutFrame_I(owner ? owner.Get() : Identity(), live, Serve::OnlyPreview, 0);
     });
-    buffer_.Init(
-        Identity(), Tree(),
-        [this](const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-            return FilterFrame(channel, source, frame);
-        },
-        [this](const char16_t* channel, IUnknown* source, uint32_t flags) {
-            return HandleEndOfStream(channel, source, flags);
-        });
 }
 
 HRESULT FileOutput::PackerOpen_I(IUnknown* receiver) {
@@ -85,32 +77,44 @@ HRESULT FileOutput::PackerClose_I() {
 
 // ---- What comes from the reader ----
 
+CDeqActive* FileOutput::BufferInUse() {
+    const bool isFilled = FrameBuffer() && FrameBuffer()->GetCount() > 0;
+    if (options_->buffers.Get() <= 0 && !isFilled) return nullptr;
+    return &buffer_.Get(
+        Identity(), Tree(),
+        [this](const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+            return FilterFrame(channel, source, frame);
+        },
+        [this](const char16_t* channel, IUnknown* source, uint32_t flags) {
+            return HandleEndOfStream(channel, source, flags);
+        });
+}
+
 HRESULT FileOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     return ComCall([&] {
         if (!frame) return E_INVALIDARG;
-        const int32_t maximum = options_->buffers.Get();
-        if (maximum <= 0 && buffer_.GetCount() == 0) return FilterFrame(channel, source, frame);
-        buffer_.SetLimits(0, maximum, false);
+        CDeqActive* buffer = BufferInUse();
+        if (!buffer) return FilterFrame(channel, source, frame);
+        buffer->SetLimits(0, options_->buffers.Get(), false);
         Z_TIME time{};
         frame->FrameTimeGet(&time);
-        if (StartsStretch(time.eFFlags) && !(time.eFFlags & eZFF_Reverse)) buffer_.Clear(false);
-        return buffer_.Push(channel, source, frame);
+        if (StartsStretch(time.eFFlags) && !(time.eFFlags & eZFF_Reverse)) buffer->Clear(false);
+        return buffer->Push(channel, source, frame);
     });
 }
 
 HRESULT FileOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
     return ComCall([&] {
         // A disconnection is told at once: the thread of the buffer may be waiting for it.
-        if (!channel || (options_->buffers.Get() <= 0 && buffer_.GetCount() == 0))
-            return HandleEndOfStream(channel, source, flags);
-        return buffer_.Push(channel, source, nullptr, flags);
+        CDeqActive* buffer = channel ? BufferInUse() : nullptr;
+        return buffer ? buffer->Push(channel, source, nullptr, flags) : HandleEndOfStream(channel, source, flags);
     });
 }
 
 HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
     return ComCall([&] {
         if (HRESULT hr = PluginsMediaFlush(source, flags); FAILED(hr)) return hr;
-        buffer_.Clear(false);
+        if (CDeqActive* buffer = FrameBuffer()) buffer->Clear(false);
         delay_.Flush(source, flags);
         return options_->noBreaks.Get() ? S_FALSE : OnReceiverFlush(channel, source, flags);
     });

@@ -39,8 +39,8 @@ public:
     void SetImageStub(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
     ComPtr<IZFFrame> ImageStub() const { return imageStub_.Get(); }
 
-    // Frames that wait when the option "experimental.buffers" is set.
-    CDeqActive& FrameBuffer() { return buffer_; }
+    // Frames that wait when the option "experimental.buffers" is set; null: it never was.
+    CDeqActive* FrameBuffer() { return buffer_.Made(); }
     CZDelayImpl& Delay() { return delay_; }
     Serve ServedChannels() final { return delay_.IsEnabled() ? Serve::AllButPreview : Serve::All; }
 
@@ -67,6 +67,7 @@ private:
     struct Options;
     struct Step;
 
+    CDeqActive* BufferInUse();    // null: frames go straight on
     HRESULT HandleEndOfStream(const char16_t* channel, IUnknown* source, uint32_t flags);
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
 
@@ -84,7 +85,7 @@ private:
     RebaseState timeline_;                   // of "file::no_breaks"
     std::atomic<int64_t> networkBase_{0};    // where the times of a network stream begin
     ZRateTimer networkPace_;
-    CDeqActive buffer_;
+    LazyPart<CDeqActive> buffer_;
     CZDelayImpl delay_;
 };
 

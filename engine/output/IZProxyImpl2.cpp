@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "audio/ZExtAudioImpl.h"
 #include "formats/FormatCompare.h"
 #include "formats/VideoFormats.h"
 #include "foundation/FrameAttachments.h"
@@ -14,6 +15,7 @@
 #include "output/OutputOptions.h"
 #include "output/ProxyStages.h"
 #include "packer/Passage.h"
+#include "proptree/OptionAccess.h"
 #include "video/FrameGeometry.h"
 
 namespace nolvaret {
@@ -45,17 +47,10 @@ void ApplyOverride(Z_VID_PROPS* props, const Z_VID_PROPS& wanted) {
 }    // namespace
 
 IZProxyImpl2::Stages::Stages(PropertyTree& tree, PluginList& plugins)
-    : picture(tree),
-      loudness(tree),
-      externalAudio(tree),
-      overlays(tree, plugins),
-      statistics(tree),
-      converter(tree),
-      checksums(tree) {
+    : picture(tree), loudness(tree), overlays(tree, plugins), statistics(tree), converter(tree), checksums(tree) {
     convertInItem.Bind(tree, kConvertInItem, "object");
     frameSync.Bind(tree, kFrameSync, "object");
     frameData.Bind(tree, kFrameData, "object");
-    eventSync.Bind(tree, kEventSync, "object");
     audioEnabled.Bind(tree, kAudioEnabled, "object");
     pauseFields.Bind(tree, kPauseFields, "object");
     pauseByReference.Bind(tree, kPauseByReference, "object");
@@ -71,11 +66,11 @@ IZProxyImpl2::~IZProxyImpl2() = default;
 
 void IZProxyImpl2::InitProxy() {
     InitPacker(true);    // targets and items follow one another: silent ones are no channels to be joined
-    InitSender();
     InitAudio(Tree());
-    converter_.InitConverter();
-    stages_ = std::make_unique<Stages>(Tree(), Plugins());
+    externalAudio_ = std::make_unique<ZExtAudioImpl>(Tree());
 }
+
+IZProxyImpl2::Stages& IZProxyImpl2::GetStages() { return stages_.Get(Tree(), Plugins()); }
 
 HRESULT IZProxyImpl2::PackerOpen_I(IUnknown* receiver) {
     stopping_ = false;
@@ -86,7 +81,7 @@ HRESULT IZProxyImpl2::PackerOpen_I(IUnknown* receiver) {
 HRESULT IZProxyImpl2::PackerClose_I() {
     stopping_ = true;
     converter_.Wake();
-    stages_->converter.Release();
+    if (Stages* stages = stages_.Made()) stages->converter.Release();
     return IZPackerImpl::PackerClose_I();
 }
 
@@ -111,10 +106,10 @@ void IZProxyImpl2::EndDeliveries_I() {
 
 void IZProxyImpl2::OutputFormat(Z_AV_PROPS* format) { Formats().ResolveOutputFormat(nullptr, format); }
 
-void IZProxyImpl2::StatsReset() { stages_->statistics.StatsReset(); }
+void IZProxyImpl2::StatsReset() { GetStages().statistics.StatsReset(); }
 
 void IZProxyImpl2::FireOwnEvent(std::string_view event, std::string_view param) {
-    FireEvent(ObjectName(), event, param, Identity(), stages_->eventSync.Get());
+    FireEvent(ObjectName(), event, param, Identity(), ReadOption(Tree(), kEventSync, "object"));
 }
 
 void IZProxyImpl2::FireCue(IZFFrame_I* frame) {
@@ -166,28 +161,30 @@ HRESULT IZProxyImpl2::FilterFrame(const char16_t* channel, IUnknown* source, IZF
         explicit Filters(Stages& stages) : stages(stages) {}
         bool HasNewLook() override { return stages.FiltersChanged(); }
         Stages& stages;
-    } passed(*stages_);
+    };
+    Stages& stages = GetStages();
+    Filters passed(stages);
     ComPtr<IZFFrame_I> current, filtered, first, second;
     if (FAILED(MakeLocalFrameObject(frame, current.Put()))) return E_INVALIDARG;
-    AudioFilterApply(stages_->audioFilter.Get(), current.Get(), filtered.Put());
+    AudioFilterApply(stages.audioFilter.Get(), current.Get(), filtered.Put());
     if (filtered) current = std::move(filtered);
-    VideoFilterApply(stages_->videoFilter.Get(), current.Get(), first.Put(), second.Put());
+    VideoFilterApply(stages.videoFilter.Get(), current.Get(), first.Put(), second.Put());
     if (!first) return ProcessFrame_I(channel, source, current.Get());
     HRESULT hr = ProcessFrame_I(channel, source, first.Get());
     return FAILED(hr) || !second ? hr : ProcessFrame_I(channel, source, second.Get());
 }
 
-bool IZProxyImpl2::FiltersChanged() { return stages_->FiltersChanged(); }
+bool IZProxyImpl2::FiltersChanged() { return GetStages().FiltersChanged(); }
 
 HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    if (!frame || (!stages_->usesConverter.Get() && !HasAttachedObject(frame)))
+    if (!frame || (!GetStages().usesConverter.Get() && !HasAttachedObject(frame)))
         return RouteOutputFrame(channel, source, frame);
 
     Z_TIME time{};
     frame->FrameTimeGet(&time);
     const double rate = IsPauseRepeat(time.eFFlags) ? 1.0 : PlaybackRate();
     OutsideConverter::Frames frames;
-    if (stages_->converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
+    if (GetStages().converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
         frames = {ComPtr<IZFFrame_I>(frame)};    // nothing to do, or failed: our own conversion follows anyway
     for (const ComPtr<IZFFrame_I>& converted : frames)
         if (HRESULT hr = RouteOutputFrame(channel, source, converted.Get()); FAILED(hr)) return hr;
@@ -198,7 +195,7 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
     if (!frame) return E_UNEXPECTED;
     if (stopping_) return PACKER_E_STOPPED;
     const bool isItem = internalReceiver_ > 0;
-    stages_->loudness.UpdateR128Meter(frame, !isItem);
+    GetStages().loudness.UpdateR128Meter(frame, !isItem);
 
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
@@ -209,7 +206,7 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
     HRESULT hr;
     // An item's frames stay unconverted: the playlist converts once, after it has mixed the transition.
     if (isItem && GetState() != eZS_Paused &&
-        (!stages_->convertInItem.Get() ||
+        (!GetStages().convertInItem.Get() ||
          (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(PlaybackRate() - 1) < 0.01))) {
         hr = PutUnconverted(channel, source, frame, output);
     } else {
@@ -227,7 +224,7 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
         explicit Geometry(IZProxyImpl2& object) : object(object), correction(Correction()) {}
         bool HasNewLook() override {
             const Z_VID_PROPS now = Correction();
-            return object.stages_->picture.HaveChanged() || !VideoPropsEqual(&now, &correction);
+            return object.GetStages().picture.HaveChanged() || !VideoPropsEqual(&now, &correction);
         }
         Z_VID_PROPS Correction() { return object.Formats().GetVideo(eZFT_Override); }
         IZProxyImpl2& object;
@@ -248,14 +245,18 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
     target.eVideoFormat = eZVF_Custom;
     target.dblRate = props.vidProps.dblRate;    // which the playlist converts
     ComPtr<IZFFrame_I> transformed;
-    TransformFrameGeometry(frame, IsVideoPropsDefined(&wanted) ? &target : nullptr, stages_->picture.Get(),
+    TransformFrameGeometry(frame, IsVideoPropsDefined(&wanted) ? &target : nullptr, GetStages().picture.Get(),
                            transformed.Put());
     if (transformed && transformed != frame) CopyAttachments(frame, transformed.Get());
     StopOutputThread();
     return OutputFrame(channel, source, transformed ? transformed.Get() : frame);
 }
 
-ZCSAnalyzer& IZProxyImpl2::Checksums() { return stages_->checksums; }
+void IZProxyImpl2::OpenChecksums() { GetStages().checksums.Open(); }
+
+void IZProxyImpl2::CloseChecksums(bool keepList) {
+    if (Stages* stages = stages_.Made()) stages->checksums.Close(keepList);
+}
 
 HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;
@@ -267,19 +268,20 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     frame->FrameTimeSet(&time);
     const ComPtr<IZFFrame_I> withCaptured = InsertCapturedSound(frame);
     frame = withCaptured.Get();
-    stages_->checksums.ChecksumStoreCheck(GetState() == eZS_Stopped ? nullptr : frame);
+    Stages& stages = GetStages();
+    stages.checksums.ChecksumStoreCheck(GetState() == eZS_Stopped ? nullptr : frame);
 
     ComPtr<IZFFrame_I> shown;
     {
         const ClientCallScope client(Identity());
-        if (HRESULT hr = stages_->overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put()); FAILED(hr)) return hr;
+        if (HRESULT hr = stages.overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put()); FAILED(hr)) return hr;
         const std::string name = channel && *channel ? ToUtf8(channel) : ObjectName();
-        FireFrame(name, shown.Get(), stages_->frameSync.Get(), stages_->frameData.Get());
+        FireFrame(name, shown.Get(), stages.frameSync.Get(), stages.frameData.Get());
     }
-    stages_->statistics.StatsCollect(shown.Get());
+    stages.statistics.StatsCollect(shown.Get());
     if (internalReceiver_ > 0)
         if (HRESULT hr = IZPackerImpl::ReceiverPutFrame_I(channel, sender, shown.Get()); FAILED(hr)) return hr;
-    if (!stages_->outputEnabled.Get()) {
+    if (!stages.outputEnabled.Get()) {
         converter_.MarkShown();
         PaceFrame_I(shown.Get(), internalReceiver_);    // or a file would run through at full speed
         return S_FALSE;

@@ -65,8 +65,9 @@ public:
     // At every start: the statistics begin anew, in the node that "object::statistics.extended" names, if any.
     void StatsReset();
 
-    ZExtAudioImpl& ExternalAudio();    // the captured sound that joins each frame
-    ZCSAnalyzer& Checksums();
+    ZExtAudioImpl& ExternalAudio() { return *externalAudio_; }    // the captured sound that joins each frame
+    void OpenChecksums();
+    void CloseChecksums(bool keepList);    // see ZCSAnalyzer
 
     void FireOwnEvent(std::string_view event, std::string_view param);    // under the object's name
 
@@ -77,7 +78,7 @@ protected:
     explicit IZProxyImpl2(CActiveAVConverter::Player player);
     ~IZProxyImpl2();
 
-    // From the object's constructor: binds the options, those of packer, sender and converter too.
+    // From the object's constructor: binds the options of packer and sound.
     void InitProxy();
 
     // ---- The object ----
@@ -139,6 +140,7 @@ protected:
 
 private:
     struct Stages;
+    Stages& GetStages();
 
     HRESULT RouteOutputFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
@@ -156,7 +158,8 @@ private:
     PauseState pause_;
     DeliveryLock outputLock_;
     CActiveAVConverter converter_;
-    std::unique_ptr<Stages> stages_;
+    LazyPart<Stages> stages_;    // an item that doesn't play has none
+    std::unique_ptr<ZExtAudioImpl> externalAudio_;
 };
 
 }    // namespace nolvaret

@@ -16,8 +16,10 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
 #include "output/FrameTimes.h"
+#include "output/OutputOptions.h"
 #include "output/ProxyStages.h"
 #include "packer/Passage.h"
+#include "proptree/OptionAccess.h"
 #include "video/FrameContent.h"
 
 namespace nolvaret {
@@ -160,8 +162,9 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(&input, &output);
-    HeldFrame held(frame, output.vidProps, stages_->pauseFields.Get(), PlaybackRate() < 0);
-    if (const std::optional<HeldPicture> before = std::exchange(stages_->redrawn, {})) held.GoOnFrom(*before);
+    Stages& stages = GetStages();
+    HeldFrame held(frame, output.vidProps, stages.pauseFields.Get(), PlaybackRate() < 0);
+    if (const std::optional<HeldPicture> before = std::exchange(stages.redrawn, {})) held.GoOnFrom(*before);
     bool wasShown = false, steps = false;
     auto unlessShown = [&](HRESULT answer) { return wasShown ? S_FALSE : answer; };
     eRunState state = eRS_Paused;
@@ -169,7 +172,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (stopping_) return PACKER_E_STOPPED;
         if (IsDeliveryRecalled()) return unlessShown(E_ABORT);    // a seek, whose flush may have overtaken this frame
         if (wasShown && !held.IsLive() && Passage::AnyHasNewLook()) {
-            stages_->redrawn = held.Place();
+            stages.redrawn = held.Place();
             return E_ABORT;    // it is offered again
         }
         state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
@@ -181,7 +184,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
             break;
         if (steps && (!wasShown || Passage::AllHaveNext())) break;
         ComPtr<IZFFrame_I> repeat;
-        if (HRESULT hr = held.MakeRepeat(stages_->pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
+        if (HRESULT hr = held.MakeRepeat(stages.pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
         if (IsMutedInPause()) Mute(repeat.Get());
         converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
@@ -201,7 +204,8 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
 
 void IZProxyImpl2::EndTimedPause() {
     converter_.WaitShown();    // sound alone goes on: its rest isn't filled up with silence
-    FireEvent(ToUtf8(PackerSourceNameGet_I()), "start", "pause-done", Identity(), stages_->eventSync.Get());
+    FireEvent(ToUtf8(PackerSourceNameGet_I()), "start", "pause-done", Identity(),
+              ReadOption(Tree(), output_options::kEventSync, "object"));
     ResumeAfterPause_I();
 }
 

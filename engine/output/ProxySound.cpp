@@ -1,13 +1,12 @@
 // What an object does to the sound of a frame on its way out.
+#include "audio/ZExtAudioImpl.h"
 #include "foundation/FrameRuntime.h"
 #include "output/ProxyStages.h"
 
 namespace nolvaret {
 
-ZExtAudioImpl& IZProxyImpl2::ExternalAudio() { return stages_->externalAudio; }
-
 HRESULT IZProxyImpl2::PutThroughTracks(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    if (!stages_->audioEnabled.Get()) {
+    if (!GetStages().audioEnabled.Get()) {
         // "audio_gain" and "audio_channels" change the frame in place, and would act twice on one that is offered
         // again.
         ComPtr<IZFFrame_I> clone;

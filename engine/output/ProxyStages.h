@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "audio/FrameLoudness.h"
-#include "audio/ZExtAudioImpl.h"
 #include "output/BoundPictureOptions.h"
 #include "output/IZProxyImpl2.h"
 #include "output/LatestText.h"
@@ -23,7 +22,7 @@ struct HeldPicture {
 struct IZProxyImpl2::Stages {
     Stages(PropertyTree& tree, PluginList& plugins);
 
-    Bound<bool> convertInItem, frameSync, frameData, eventSync, usesConverter, outputEnabled, audioEnabled;
+    Bound<bool> convertInItem, frameSync, frameData, usesConverter, outputEnabled, audioEnabled;
     Bound<int32_t> pauseFields;
     Bound<bool> pauseByReference;
     LatestText audioFilter, videoFilter;
@@ -31,7 +30,6 @@ struct IZProxyImpl2::Stages {
     BoundPictureOptions picture;
     std::optional<HeldPicture> redrawn;    // in a pause: that frame comes again, with new options
     FrameLoudness loudness;
-    ZExtAudioImpl externalAudio;
     OutputOverlays overlays;
     OutputStatsState statistics;
     OutsideConverter converter;

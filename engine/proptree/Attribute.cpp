@@ -107,11 +107,11 @@ uint64_t XMLAttribute::Convert(ValueType type) { return type == type_ ? bits_ : 
 
 // Takes over what a handle wrote.
 void XMLAttribute::Pull() {
-    const Slot* slot = OnlySlot();
+    Slot* slot = OnlySlot();
     if (!slot || slot->type == ValueType::Text) return;
     uint64_t now = slot->value.load();
-    if (now == shown_) return;
-    bits_ = shown_ = now;
+    if (now == slot->shown) return;
+    bits_ = slot->shown = now;
     type_ = slot->type;
     textValid_ = false;
 }
@@ -120,8 +120,8 @@ void XMLAttribute::Show(Slot& slot) {
     if (slot.type == ValueType::Text) {
         slot.value.fetch_add(1);
     } else {
-        shown_ = Convert(slot.type);
-        slot.value.store(shown_);
+        slot.shown = Convert(slot.type);
+        slot.value.store(slot.shown);
     }
 }
 
@@ -146,7 +146,7 @@ void XMLAttribute::Detach(Slot& slot) {
     Pull();
     *at = std::exchange(slot.next, nullptr);
     if (Slot* last = OnlySlot(); last && last->type != ValueType::Text) {
-        shown_ = Convert(last->type);    // not what the slot holds: that may be a write which we don't know yet
+        last->shown = Convert(last->type);    // not what the slot holds: that may be a write which we don't know yet
         last->direct.store(true);
     }
 }

@@ -97,10 +97,9 @@ private:
 
     std::unique_ptr<std::string> text_;    // none is empty
     uint64_t bits_ = 0;
-    uint64_t shown_ = 0;    // what we put into the only slot: another number there was written by its handle
+    Slot* slots_ = nullptr;    // a chain of them
     ValueType type_ = ValueType::Text;
     bool textValid_ = true;
-    Slot* slots_ = nullptr;    // a chain of them
 };
 
 }    // namespace XMLParse

@@ -1,6 +1,7 @@
 // Named values in the order in which they were added, found by name in constant time. A to Z count as a to z; every
 // other character counts as it is. No lock in it.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <initializer_list>
 #include <span>
@@ -13,7 +14,37 @@
 
 namespace nolvaret {
 
-size_t HashName(std::string_view name);
+size_t HashName(std::string_view name);    // A to Z as a to z
+
+// A name that is kept once, however many lists have it: each object has a hundred options of the same names. Any thread
+// may make, copy and end one.
+class SharedName {
+public:
+    explicit SharedName(std::string_view name);
+    ~SharedName() {
+        if (known_) Leave(known_);
+    }
+    SharedName(const SharedName& other) : known_(other.known_) { known_->uses.fetch_add(1); }
+    SharedName(SharedName&& other) noexcept : known_(std::exchange(other.known_, nullptr)) {}
+    SharedName& operator=(SharedName other) noexcept {
+        std::swap(known_, other.known_);
+        return *this;
+    }
+
+    operator std::string_view() const { return known_->text; }
+    uint32_t Hash() const { return known_->hash; }
+
+private:
+    struct Known {
+        const std::string text;
+        const uint32_t hash;
+        std::atomic<uint32_t> uses{1};
+    };
+    struct Table;
+    static void Leave(Known* known);
+
+    Known* known_;    // null once it was moved
+};
 
 // Names handed to a call: {"a", "b"}, or a table of std::string_view. Lent for that call, so never a member or a
 // variable. No names and no list are the same.
@@ -29,9 +60,8 @@ template <class T>
 class NameList {
 public:
     struct Entry {
-        std::string name;
-        T value;
-        uint32_t hash;
+        SharedName name;
+        [[no_unique_address]] T value;
         int32_t next = -1;    // the next one in its bucket
     };
 
@@ -48,18 +78,18 @@ public:
         if (buckets_.empty() || n < 0) return -1;
         const auto hash = uint32_t(HashName(name));
         for (int32_t at = buckets_[hash % buckets_.size()].first; at >= 0; at = entries_[at].next)
-            if (entries_[at].hash == hash && EqualNoCase(entries_[at].name, name) && n-- == 0) return at;
+            if (entries_[at].name.Hash() == hash && EqualNoCase(entries_[at].name, name) && n-- == 0) return at;
         return -1;
     }
 
     // Before the entry at `position`; at the end when there is none.
     T& Insert(std::string_view name, T value, int position = -1) {
         // Each object has a hundred options and more, so there is little room to spare.
-        if (entries_.size() == entries_.capacity()) entries_.reserve(entries_.size() + entries_.size() / 4 + 1);
-        Entry entry{std::string(name), std::move(value), uint32_t(HashName(name))};
+        if (entries_.size() == entries_.capacity()) entries_.reserve(entries_.size() + entries_.size() / 8 + 1);
+        Entry entry{SharedName(name), std::move(value)};
         if (position < 0 || position >= Count()) {
             entries_.push_back(std::move(entry));
-            if (entries_.size() > buckets_.size()) {
+            if (entries_.size() > 2 * buckets_.size()) {
                 Index();
             } else {
                 Enter(Count() - 1);
@@ -72,15 +102,14 @@ public:
     }
 
     void Rename(int position, std::string_view name) {
-        entries_[position].name = name;
-        entries_[position].hash = uint32_t(HashName(name));
+        entries_[position].name = SharedName(name);
         Index();
     }
 
     T Remove(int position) {
         T value = std::move(entries_[position].value);
         entries_.erase(entries_.begin() + position);
-        Index();
+        ShrinkAndIndex();
         return value;
     }
 
@@ -97,7 +126,7 @@ public:
         }
         if (gone.empty()) return gone;
         entries_.erase(entries_.end() - gone.size(), entries_.end());
-        Index();
+        ShrinkAndIndex();
         return gone;
     }
 
@@ -106,14 +135,18 @@ private:
         int32_t first = -1, last = -1;
     };
 
+    void ShrinkAndIndex() {
+        if (entries_.size() < entries_.capacity() / 4 * 3) entries_.shrink_to_fit();
+        Index();
+    }
     void Index() {
         size_t size = 4;
-        while (size < entries_.size()) size *= 2;
+        while (2 * size < entries_.size()) size *= 2;
         buckets_.assign(entries_.empty() ? 0 : size, {});
         for (int i = 0; i < Count(); ++i) Enter(i);
     }
     void Enter(int position) {
-        Bucket& bucket = buckets_[entries_[position].hash % buckets_.size()];
+        Bucket& bucket = buckets_[entries_[position].name.Hash() % buckets_.size()];
         (bucket.last < 0 ? bucket.first : entries_[bucket.last].next) = position;
         bucket.last = position;
         entries_[position].next = -1;

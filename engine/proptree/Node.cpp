@@ -154,7 +154,7 @@ std::vector<std::pair<std::string, std::string>> CoXMLNode::GetAttributes() cons
 int CoXMLNode::ListAttributeNames(std::vector<std::string>* names) const {
     Hold hold(contentLock_);
     if (names)
-        for (auto& attribute : attributes_) names->push_back(attribute.name);
+        for (auto& attribute : attributes_) names->emplace_back(attribute.name);
     return attributes_.Count();
 }
 
@@ -408,13 +408,16 @@ void CoXMLNode::TakeContent(CoXMLNode& fresh) {
 // ---- Named objects ----
 
 bool CoXMLNode::RemoveObjectVal(std::string_view name) {
-    std::any object = objects_.Remove(name);
+    ObjectsMap* objects = objects_.Made();
+    std::any object = objects ? objects->Remove(name) : std::any();
     LeaveObject(object);
     return object.has_value();
 }
 
 void CoXMLNode::RemoveObjectVals() {
-    for (std::any& object : objects_.RemoveAll()) LeaveObject(object);
+    ObjectsMap* objects = objects_.Made();
+    if (!objects) return;
+    for (std::any& object : objects->RemoveAll()) LeaveObject(object);
 }
 
 void CoXMLNode::LeaveObject(const std::any& object) {
@@ -427,7 +430,7 @@ XMLNodePtr CoXMLNode::PropsNodeGetOrCreate(std::string_view name, bool create, b
     if (node || !create) return node;
     node = CreateNode(GetName());
     node->SetParent(this);
-    if (!objects_.Add(name, node)) {    // another thread was faster
+    if (!objects_.Get().Add(name, node)) {    // another thread was faster
         node->LeaveParent(this);
         return GetObjectVal<XMLNodePtr>(name);
     }

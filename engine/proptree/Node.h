@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "foundation/OnDemand.h"
 #include "platform/com/Object.h"
 #include "platform/system/Lock.h"
 #include "proptree/Attribute.h"
@@ -99,12 +100,13 @@ public:
     // Objects that the node carries beside its content: no path leads there, and nothing saves them.
     template <class T>
     T GetObjectVal(std::string_view name) const {
-        return objects_.Get<T>(name);
+        const ObjectsMap* objects = objects_.Made();
+        return objects ? objects->Get<T>(name) : T();
     }
     template <class T>
     bool SetObjectVal(std::string_view name, T object) {    // false when it is there already
         std::any replaced;
-        bool changed = objects_.Set(name, std::move(object), &replaced);
+        bool changed = objects_.Get().Set(name, std::move(object), &replaced);
         LeaveObject(replaced);
         return changed;
     }
@@ -142,7 +144,7 @@ private:
     NameList<XMLNodePtr> children_ GUARDED_BY(childrenLock_);    // texts without a name
     CoXMLNode* parent_ GUARDED_BY(childrenLock_) = nullptr;      // not counted: a parent clears it before it ends
     std::vector<std::shared_ptr<Bindings>> trees_ GUARDED_BY(childrenLock_);    // whose root this node is
-    ObjectsMap objects_;
+    LazyPart<ObjectsMap> objects_;
 };
 
 XMLNodePtr CreateNode(std::string_view name);

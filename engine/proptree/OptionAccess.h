@@ -22,6 +22,11 @@ void WriteOption(PropertyTree& tree, const auto& option, const XMLParse::Attribu
     SetNodeAttribute(tree.GetPropsNode(node), option.path, value, true);
 }
 
+// As binding it does: unless it has a value already.
+void DeclareOption(PropertyTree& tree, const auto& option, std::string_view node = {}) {
+    SetNodeAttribute(tree.GetPropsNode(node), option.path, option.declared, true, true);
+}
+
 // Whether the path that a client has set is this option's.
 bool NamesOption(std::string_view path, const auto& option, std::string_view node = {}) {
     return EqualNoCase(path, std::string(node).append(node.empty() ? "" : "::").append(option.path));

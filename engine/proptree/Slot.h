@@ -29,6 +29,7 @@ struct Slot {
     std::atomic<uint64_t> value{0};     // of a text: how often it changed
     std::atomic<bool> direct{false};    // a number stored here is the attribute's
     XMLParse::ValueType type = XMLParse::ValueType::Text;
+    uint64_t shown = 0;      // what the attribute put here: another number was written by the handle
     uint64_t absent = 0;     // the value while there is no attribute
     Slot* next = nullptr;    // of the same attribute, which guards it
 

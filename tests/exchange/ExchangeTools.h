@@ -38,7 +38,6 @@ inline Z_TIME TimeOf(IZFrame* frame) {
 class TestSender final : public ComObject<TestSender, IZSenderImpl> {
 public:
     using Exposes = Interfaces<IZSender_I, IZSource, IZFExternal>;
-    TestSender() { InitSender(); }
 
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return tree; }

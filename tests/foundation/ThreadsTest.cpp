@@ -5,6 +5,7 @@
 #include <latch>
 
 #include "foundation/DateTime.h"
+#include "foundation/OnDemand.h"
 #include "foundation/ScheduledWait.h"
 #include "foundation/SimpleThread.h"
 
@@ -20,6 +21,29 @@ struct Owner {
 };
 
 using State = WorkerThread::State;
+
+TEST(LazyPart, IsTheSameOneForAllThreads) {
+    struct Part {
+        explicit Part(std::atomic<int>& alive) : alive(alive) { ++alive; }
+        ~Part() { --alive; }
+        std::atomic<int>& alive;
+    };
+    std::atomic<int> alive{0};
+    for (int round = 0; round < 200; ++round) {
+        LazyPart<Part> part;
+        ASSERT_FALSE(part.Made());
+        std::latch begin{2};
+        auto ask = [&] {
+            begin.arrive_and_wait();
+            return &part.Get(alive);
+        };
+        auto other = std::async(std::launch::async, ask);
+        Part* const mine = ask();
+        ASSERT_EQ(other.get(), mine);
+        ASSERT_EQ(alive, 1);
+    }
+    EXPECT_EQ(alive, 0);
+}
 
 TEST(CSimpleThread, GoesOnAfterAnException) {
     Owner owner;

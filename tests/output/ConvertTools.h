@@ -88,9 +88,7 @@ struct Sent {
 class Player final : public ComObject<Player, IUnknown, ConverterOwner> {
 public:
     using Exposes = Interfaces<IUnknown>;
-    explicit Player(CActiveAVConverter::Player kind = CActiveAVConverter::Player::Playlist) : converter(*this, kind) {
-        converter.InitConverter();
-    }
+    explicit Player(CActiveAVConverter::Player kind = CActiveAVConverter::Player::Playlist) : converter(*this, kind) {}
 
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return tree; }

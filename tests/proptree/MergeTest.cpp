@@ -108,7 +108,7 @@ TEST_F(Descriptions, CountTheParentsFirst) {
     ResolveAttributesInfo(GetNode(root_, "child"), nullptr, nullptr, &names);
     ASSERT_EQ(names.Count(), 5);
     EXPECT_TRUE(names[0].value);
-    EXPECT_EQ(names[4].name, "mine");
+    EXPECT_EQ(std::string_view(names[4].name), "mine");
     EXPECT_FALSE(names[4].value);
 }
 

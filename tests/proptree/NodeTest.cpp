@@ -22,6 +22,25 @@ XMLNodePtr Parse(std::string_view xml) {
     return node;
 }
 
+// Names are shared by all nodes that have them, and end with the last one.
+TEST(Attributes, NamesStayWhileOtherThreadsDropThem) {
+    std::latch begin{4};
+    auto useNames = [&] {
+        begin.arrive_and_wait();
+        for (int i = 0; i < 2000; ++i) {
+            const XMLNodePtr node = CreateNode("n");
+            for (const char* name : {"first", "First", "a name that is too long for its place"})
+                node->SetAttributeT(name + std::to_string(i % 3), i);
+            std::vector<std::string> names;
+            node->ListAttributeNames(&names);
+            const std::string end = std::to_string(i % 3);
+            ASSERT_THAT(names, ElementsAre("first" + end, "a name that is too long for its place" + end));
+        }
+    };
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(useNames);
+}
+
 TEST(Attributes, NamesAreWholeAndFoldOnlyLetters) {
     XMLNodePtr node = CreateNode("n");
     node->SetAttributeT("中", "1");
