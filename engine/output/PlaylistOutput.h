@@ -41,6 +41,7 @@ public:
     bool HoldLastPicture(IUnknown* source, bool waits);
     // The same while the list runs, and waits for what follows the source.
     void RepeatWhile(IUnknown* source, const std::function<bool()>& waits);
+    void ForgetLastPicture() { lastFrame_.Release(); }    // nothing is on air: what comes next mustn't begin with it
 
 protected:
     PlaylistOutput();

@@ -186,6 +186,7 @@ bool Conductor::IsQuiet(const ItemList::Item& playing) {
 // What is on air may give nothing for a while: its disk hangs, its decoder is being replaced, a feed fills its buffer.
 // The last picture goes out again until it does, unless the output repeats it by itself.
 void Conductor::BridgeSilence(const ItemList::Item& playing) {
+    if (list_.owner.Output().GetInternalReceiver() > 0) return;    // the list around this one knows what was shown last
     if (GetNodeAttribute(list_.owner.Tree().GetStatisticsNode(), "active_frc", 0) == OutputFeeder::Steady) return;
     if (quietLooks_ < kLooks || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return;
     if (bridges_.exchange(true)) return;

@@ -40,6 +40,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     }
     if (!to) {
         if (leaving) list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get());
+        list_.owner.Output().ForgetLastPicture();
         return S_OK;
     }
     if (to->IsCommand()) return S_OK;

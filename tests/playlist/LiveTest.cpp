@@ -19,6 +19,7 @@ public:
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return tree_; }
     bool IsOpen() const { return thread_.joinable(); }
+    std::atomic<bool> isSilent{false};
 
     HRESULT ObjectNameSet(const char16_t*) override { return E_NOTIMPL; }
     HRESULT ObjectNameGet(BSTR* name) override { return *name = BStr("camera").Detach(), S_OK; }
@@ -54,12 +55,13 @@ private:
         Z_AV_PROPS props{};
         props.vidProps = {eZVF_Custom, eZFCC_UYVY, 64, 32, 0, eZI_Progressive, 4, 3, 25.0, eZST_Default, eZ3D_None};
         for (int64_t start = 500 * kSecond; !stop.stop_requested(); start += kFrame) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            if (isSilent) continue;
             ComPtr<IZFFrame_I> frame;
             FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, frame.Put());
             const Z_TIME time{start, start + kFrame, {}, eZFF_Live};
             frame->FrameTimeSet(&time);
             PackerDeliverFrame_I(Identity(), frame.Get());
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     }
 
@@ -173,6 +175,28 @@ TEST(PlaylistLive, PlaysInEveryPassOfANestedList) {
     EXPECT_FALSE(camera->IsOpen());
     const auto frames = list.record.Frames();
     EXPECT_GT(std::ranges::count_if(frames, [](auto& frame) { return frame.flags & eZFF_Live; }), 12);    // 10 a pass
+}
+
+// Until its first picture the last one stands that the outer list has shown, and not that of its last pass.
+TEST(PlaylistLive, ANestedListBeginsWithItsFirstPicture) {
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("rate_control", "1");
+    list.Add(MakeClip({.frames = 50}), "out=0.2");
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    ComPtr<IZItem> item;
+    auto camera = MakeObject<Camera>();
+    nested.As<IZPlaylist>()->PlaylistAdd(camera->Identity(), nullptr, nullptr, nullptr, item.Put());
+    item->FileInOutSet(0, 0.4);
+    list.listener->onEvent = [&, ends = 0](const std::string& event) mutable {
+        if (event == "EOF" && ++ends == 2) camera->isSilent = true;
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF", 3);
+    const size_t second = list.record.Frames().size();
+    list.record.WaitForFrames(second + 1);
+    const auto first = list.record.Frames()[second];
+    EXPECT_TRUE(first.number == 4 || (first.flags & eZFF_Live)) << first.number;
 }
 
 TEST(PlaylistLive, EndsAPauseBeforeItsFirstPicture) {
