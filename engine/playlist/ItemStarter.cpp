@@ -547,6 +547,8 @@ bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_poin
 void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     const Item current = list_.items.Current();
     Item next = FindNext(current);
+    for (int32_t left = CountItems(); next && next->IsCommand(); next = FindNext(next))
+        if (--left <= 0) return;
     if (!next) return;
     const auto turn = ItemOpening::Clock::now();
     ItemOpening::Clock::time_point lookAt{};
@@ -565,7 +567,7 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
 
     Behind behind(*this, next);
     for (int32_t left = CountItems(); next && left > 0 && !isOver(); --left, next = FindNext(next))
-        if (!next->IsCommand() && !WaitWhileOpening(next, isOver, &behind)) return;
+        if (!next->IsCommand() && !IsMissing(next) && !WaitWhileOpening(next, isOver, &behind)) return;
 }
 
 void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd) {

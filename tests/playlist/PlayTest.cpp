@@ -297,6 +297,32 @@ TEST_F(SlowFile, HoldsUpNoOtherClient) {
         }
 }
 
+// The list opens it at its turn, and a client that goes there meanwhile waits for the same opening.
+TEST_F(SlowFile, OpensOnceForAllWhoWait) {
+    const std::string clip = MakeClip({.frames = 50});
+    TestList list;
+    list.Set("rate_control", "1");
+    list.Set("object::playlist.init_next", "0");
+    list.Add(clip, "out=0.2");
+    list.Add(clip);
+    std::latch opens{1}, isAsked{1};
+    std::atomic<bool> plays{false};
+    std::atomic<int> openings{0};    // while it plays
+    beforeOpening = [&] {
+        if (!plays || ++openings != 1) return;
+        opens.count_down();
+        isAsked.wait();
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    plays = true;
+    opens.wait();
+    auto client = std::async(std::launch::async, [&] { return list.playlist->PlaylistPosSet(1, 0, 0); });
+    list.record.WaitForFrames(list.record.Frames().size() + 5);    // the last picture stands
+    isAsked.count_down();
+    EXPECT_EQ(client.get(), S_OK);
+    EXPECT_EQ(openings, 1);
+}
+
 // Behind a second interruption the film opens again.
 TEST_F(SlowFile, APositionOutOfNewsHoldsUpNoOtherClient) {
     const std::string clip = MakeClip({.frames = 50}), news = MakeClip({.name = "news.mkv", .frames = 50});
