@@ -64,6 +64,8 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = PlaylistStart(pauseSeconds);
     if (SUCCEEDED(hr)) return S_OK;
+    const bool isEmpty = std::ranges::all_of(list_.items.Items(), [](const Item& item) { return item->IsCommand(); });
+    if (isEmpty) list_.owner.Output().TimedStopSet_I(0);    // else its command would stop the list for ever
     PlaylistStop();
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
 }
