@@ -425,7 +425,7 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock
             // Its length is known first, and then the list counts it.
             const Item next = list_.items.At(*index + 1);
             const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();
-            const bool isKnown = (isOpen && (isCounted || !isUnderWay)) || HasJustFailed(item);
+            const bool isKnown = (isOpen && (!isUnderWay || (isCounted && !item->IsBreak()))) || HasJustFailed(item);
             if (item->IsPlaylistItem() || !isKnown) unknown.push_back(item);
         };
         for (; hold && unknown.empty() && *index < list_.items.Count(); ++*index) {
@@ -443,6 +443,7 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock
         const std::shared_ptr<ObjectRecord> record = item->Record();
         if (StartedItem started(item); started && record->opening.Begin()) {
             const HRESULT hr = TryStart(item, From::WhereItIs, 0);
+            if (item->IsBreak()) owner->BreakChanged();    // first: then others take its length for known
             record->opening.End(hr);
             if (SUCCEEDED(hr)) record->opening.Restart();
         }
