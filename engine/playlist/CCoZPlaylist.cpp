@@ -541,7 +541,9 @@ HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
 CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     const Item owner = GetHeldItem(list_.items.Current()), playing = ActiveForm(owner);
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
-    if (playing->NeedsItemTime() && playing->GetItemInOut(time)) return ListEnd::Item;
+    // A live source runs on while a nested list waits for its turn, and its time begins with that.
+    const bool waits = GetInternalReceiver() > 0 && !HasReceiver();
+    if (playing->NeedsItemTime() && !waits && playing->GetItemInOut(time)) return ListEnd::Item;
     const double out = out_.Get();
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
     if ((out <= 0 && in <= 0) || playing->IsInterrupted()) return ListEnd::None;

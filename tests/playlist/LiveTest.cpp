@@ -174,7 +174,7 @@ TEST(PlaylistLive, PlaysInEveryPassOfANestedList) {
     list.Close();
     EXPECT_FALSE(camera->IsOpen());
     const auto frames = list.record.Frames();
-    EXPECT_GT(std::ranges::count_if(frames, [](auto& frame) { return frame.flags & eZFF_Live; }), 12);    // 10 a pass
+    EXPECT_EQ(std::ranges::count_if(frames, [](auto& frame) { return frame.flags & eZFF_Live; }), 20);    // 10 a pass
 }
 
 // Until its first picture the last one stands that the outer list has shown, and not that of its last pass.
