@@ -8,7 +8,7 @@
 
 namespace nolvaret {
 
-IZSourceImpl::IZSourceImpl() : clients_(std::make_unique<ExternalClients>()) {}
+IZSourceImpl::IZSourceImpl() = default;
 
 IZSourceImpl::~IZSourceImpl() = default;
 
@@ -48,12 +48,12 @@ HRESULT IZSourceImpl::GetCurrentProcessId(uint32_t* process) {
 }
 
 HRESULT IZSourceImpl::ClientAttach(uint32_t process) {
-    return ComCall([&] { return clients_->Attach(process); });
+    return ComCall([&] { return clients_.Get().Attach(process); });
 }
 
-HRESULT IZSourceImpl::ClientDetach(uint32_t process) { return clients_->Detach(process); }
+HRESULT IZSourceImpl::ClientDetach(uint32_t process) { return clients_.Get().Detach(process); }
 
-HRESULT IZSourceImpl::ClientsCheck(int32_t* noClientsFd) { return clients_->Check(noClientsFd); }
+HRESULT IZSourceImpl::ClientsCheck(int32_t* noClientsFd) { return clients_.Get().Check(noClientsFd); }
 
 HRESULT IZSourceImpl::ReadersFlush_I() {
     if (FrameSource* source = source_.Made()) source->Flush();

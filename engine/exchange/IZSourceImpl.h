@@ -47,7 +47,7 @@ private:
     HRESULT Get(int64_t* reader, int64_t maxWait, IZFrame** frame, int32_t flags);
 
     LazyPart<FrameSource> source_;
-    std::unique_ptr<ExternalClients> clients_;
+    LazyPart<ExternalClients> clients_;
 };
 
 }    // namespace nolvaret

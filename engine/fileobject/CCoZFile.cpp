@@ -45,7 +45,6 @@ using enum OptionNode;
 using namespace player_options;
 
 constexpr Option<std::string> kDefaultName{"default_name", "ZFile"};
-constexpr Option<bool> kEofStop{"eof_stop", false};
 constexpr Option<std::string> kImageStub{"img_stub", ""};
 
 const PlayerOption kOptions[] = {
@@ -171,14 +170,10 @@ ComPtr<IZFFrame> ReadPicture(std::string_view path) {
 }    // namespace
 
 CCoZFile::Options::Options(PropertyTree& tree) {
-    eventSync.Bind(tree, output_options::kEventSync, "object");
-    eofStop.Bind(tree, kEofStop);
-    playbackRate.Bind(tree, Option<double>{"playback_rate", 1.0}, "object");
     in.Bind(tree, Undeclared<double>{"in"}, "file");
     out.Bind(tree, Undeclared<double>{"out"}, "file");
     duration.Bind(tree, Undeclared<double>{"duration"}, "file");
     stillRecorded.Bind(tree, kStillRecorded, "file");
-    outPointMode.Bind(tree, Undeclared<std::string>{"out_point.mode"}, "file");
 }
 
 CCoZFile::CCoZFile(std::optional<int32_t> mode) {
@@ -194,6 +189,7 @@ CCoZFile::CCoZFile(std::optional<int32_t> mode) {
 
     InitFileOutput();
     if (mode) SetInternalReceiver(*mode < 0 ? -1 : 1);
+    DeclareOption(tree, kPlaybackRate, "object");
     options_ = std::make_unique<Options>(tree);
     if (!mode) InitStandAlone();
 }

@@ -104,10 +104,8 @@ private:
 
     struct Options {
         explicit Options(PropertyTree& tree);
-        Bound<bool> eventSync, eofStop;
-        Bound<double> in, out, duration, playbackRate;
+        Bound<double> in, out, duration;
         Bound<bool> stillRecorded;
-        Bound<std::string> outPointMode;
     };
 
     void SetItemOptions(int32_t mode);
@@ -179,6 +177,7 @@ private:
     HRESULT ConnectReader(const ComPtr<IZPacker_I>& reader);
     void Disconnect(IZPacker_I* reader, uint32_t flags);
     void FireFileEvent(std::string_view event, std::string_view param);
+    bool FiresAtOnce();    // "on_event.sync"
 
     double ClampPosition(double position);
     static double FromStart(double in, double out, double duration);

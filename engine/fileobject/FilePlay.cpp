@@ -9,6 +9,7 @@
 #include "audio/ZExtAudioImpl.h"
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayRangeEnd.h"
+#include "fileobject/PlayerSetup.h"
 #include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
 #include "formats/FrameDuration.h"
@@ -20,6 +21,8 @@
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
+#include "output/OutputOptions.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 
@@ -48,8 +51,10 @@ bool StandsInPause(IUnknown* object) {
 
 }    // namespace
 
+bool CCoZFile::FiresAtOnce() { return ReadOption(Tree(), output_options::kEventSync, "object"); }
+
 void CCoZFile::FireFileEvent(std::string_view event, std::string_view param) {
-    FireEvent(TargetPath(), event, param, Identity(), options_->eventSync.Get());
+    FireEvent(TargetPath(), event, param, Identity(), FiresAtOnce());
 }
 
 // ---- What can be expected of it ----
@@ -348,7 +353,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
             ShowLastFrameAnew();
         else if (turned)
             ContinueFromLastFrame();
-        options_->playbackRate.Set(rate);
+        WriteOption(Tree(), player_options::kPlaybackRate, rate, "object");
         PrepareNextAnew();
         if (resume) FilePlayStart();
         return S_OK;
@@ -417,7 +422,7 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     const bool isBelow = rate < 0 && in > start + kMargin && !(StartsStretch(time->eFFlags) && in < stop - kMargin);
 
     OutPoint result = OutPoint::Inside;
-    if (isLastOfMedia && (rate < 0 || !hasOut || EqualNoCase(options_->outPointMode.Get(), "eof")))
+    if (isLastOfMedia && (rate < 0 || !hasOut || EqualNoCase(Tree().Get("file::out_point.mode", ""), "eof")))
         result = isBelow || IsPauseRepeat(time->eFFlags) ? OutPoint::Beyond : OutPoint::Last;
     else if (rate > 0 && hasOut)
         result = start + kMargin >= out ? OutPoint::Beyond : stop + kMargin >= out ? OutPoint::Last : OutPoint::Inside;
@@ -487,7 +492,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     // A position has come instead, or the receiver will hear of it again.
     if (hr == E_ABORT || hr == PACKER_E_NOT_NOW) endedIn_.compare_exchange_strong(stretch, 0);
     if (hr == E_ABORT) return hr;
-    if (hr != PLAYLIST_S_IN_TRANSITION && options_->eofStop.Get()) {
+    if (hr != PLAYLIST_S_IN_TRANSITION && ReadOption(Tree(), player_options::kEofStop)) {
         if (Turn turn(*this, "eof_stop", source); turn) StopPlaying();
         if (!feedsOwner) RewindReader(source);
     }

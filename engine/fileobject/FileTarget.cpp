@@ -474,7 +474,7 @@ HRESULT CCoZFile::FilmResume_I() {
     return ComCall([&] {
         std::string left;
         if (const HRESULT hr = ResumeFilm(&left); hr != S_OK || left.empty()) return hr;
-        FireEvent(left, "EOF", "break", Identity(), options_->eventSync.Get());
+        FireEvent(left, "EOF", "break", Identity(), FiresAtOnce());
         FireFileEvent("start", "break");
         return S_OK;
     });
@@ -488,7 +488,7 @@ HRESULT CCoZFile::FilmNext_I(bool isLost) {
         const HRESULT hr = next ? SwitchToNext_Int(nullptr, next->file) : S_FALSE;
         if (hr != S_OK) return hr;
         const std::string_view how = next->interruptedAt ? "break" : "next";
-        if (!hasEnded) FireEvent(left, "EOF", how, Identity(), options_->eventSync.Get());
+        if (!hasEnded) FireEvent(left, "EOF", how, Identity(), FiresAtOnce());
         FireFileEvent("start", how);
         return hr;
     });

@@ -29,7 +29,8 @@ struct PlayerOption {
 };
 
 namespace player_options {
-inline constexpr Option<bool> kAutoStart{"auto_start", false};
+inline constexpr Option<bool> kAutoStart{"auto_start", false}, kEofStop{"eof_stop", false};
+inline constexpr Option<double> kPlaybackRate{"playback_rate", 1.0};
 }    // namespace player_options
 
 // From the object's constructor, before it binds any of them. The values under the key in the settings store win over

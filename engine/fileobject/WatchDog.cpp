@@ -84,7 +84,7 @@ void CCoZFile::WatchDog::TellSignal(const ComPtr<IZPacker_I>& reader, bool hasEn
     if (now == StreamSignal::Gone && !hasEnded && IsOnAir()) return;    // its end comes, and tells both in order
     const StreamSignal before = signal_.exchange(now);
     if (now == before || now < StreamSignal::Connecting) return;
-    const bool sync = hasEnded && file_.options_->eventSync.Get();    // as the "EOF" that follows
+    const bool sync = hasEnded && file_.FiresAtOnce();    // as the "EOF" that follows
     if (before < StreamSignal::Connecting) Fire("update", sync);
     if (now == StreamSignal::Gone) Fire("update-failed", sync);
 }

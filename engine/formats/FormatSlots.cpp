@@ -237,38 +237,38 @@ void FormatSlots::PutBack(const Stored<Z_AUD_PROPS>& stored) {
 
 int FormatSlots::ResetVideoList(eZFormatType type) {
     Hold hold(lock_);
-    if (IsFormatType(type)) addedVideo_[type].clear();
+    if (IsFormatType(type)) added_.Edit().video[type].clear();
     return static_cast<int>(StandardVideo().size());
 }
 
 int FormatSlots::ResetAudioList(eZFormatType type) {
     Hold hold(lock_);
-    if (IsFormatType(type)) addedAudio_[type].clear();
+    if (IsFormatType(type)) added_.Edit().audio[type].clear();
     return static_cast<int>(StandardAudio().size());
 }
 
 bool FormatSlots::VideoAt(eZFormatType type, int32_t index, Z_VID_PROPS* props) {
     Hold hold(lock_);
-    return IsFormatType(type) && EntryAt(StandardVideo(), addedVideo_[type], index, props);
+    return IsFormatType(type) && EntryAt(StandardVideo(), added_->video[type], index, props);
 }
 
 bool FormatSlots::AudioAt(eZFormatType type, int32_t index, Z_AUD_PROPS* props) {
     Hold hold(lock_);
-    return IsFormatType(type) && EntryAt(StandardAudio(), addedAudio_[type], index, props);
+    return IsFormatType(type) && EntryAt(StandardAudio(), added_->audio[type], index, props);
 }
 
 int FormatSlots::FindVideoFormat(eZFormatType type, const Z_VID_PROPS* props, bool add) {
     if (!IsFormatType(type)) return -1;
     if (!props) return 0;
     Hold hold(lock_);
-    return FindOrAdd(StandardVideo(), addedVideo_[type], *props, add, SameChoice);
+    return FindOrAdd(StandardVideo(), added_.Edit().video[type], *props, add, SameChoice);
 }
 
 int FormatSlots::FindAudioFormat(eZFormatType type, const Z_AUD_PROPS* props, bool add) {
     if (!IsFormatType(type)) return -1;
     if (!props) return 0;
     Hold hold(lock_);
-    return FindOrAdd(StandardAudio(), addedAudio_[type], *props, add, AudioPropsMatch);
+    return FindOrAdd(StandardAudio(), added_.Edit().audio[type], *props, add, AudioPropsMatch);
 }
 
 Z_VID_PROPS* FormatSlots::VideoSlot(eZFormatType type) {

@@ -6,6 +6,7 @@
 
 #include <vector>
 
+#include "foundation/OnDemand.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
@@ -65,8 +66,11 @@ private:
     Slot input_ GUARDED_BY(lock_);
     Slot convert_ GUARDED_BY(lock_);
     Z_VID_PROPS override_ GUARDED_BY(lock_){};
-    std::vector<Z_VID_PROPS> addedVideo_[kTypes] GUARDED_BY(lock_);
-    std::vector<Z_AUD_PROPS> addedAudio_[kTypes] GUARDED_BY(lock_);
+    struct Added {
+        std::vector<Z_VID_PROPS> video[kTypes];
+        std::vector<Z_AUD_PROPS> audio[kTypes];
+    };
+    OnDemand<Added> added_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

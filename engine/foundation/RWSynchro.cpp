@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <functional>
+
 namespace nolvaret {
 namespace {
 
@@ -28,24 +30,31 @@ bool CRWSynchroLiteRW::TryWrite() {
     return false;
 }
 
-// Sleeps between attempts. The unlocking thread takes sleep_ before it wakes the sleepers, so the mark can't be
+CRWSynchroLiteRW::Bed& CRWSynchroLiteRW::Place() const {
+    static Bed* const all = new Bed[64];    // outlives the last lock
+    return all[std::hash<const void*>()(this) / sizeof *this % 64];
+}
+
+// Sleeps between attempts. The unlocking thread takes the bed's lock before it wakes the sleepers, so the mark can't be
 // missed by one that is about to sleep.
 template <class Try>
 void CRWSynchroLiteRW::WaitUntil(Try attempt) {
-    std::unique_lock hold(sleep_);
+    Bed& bed = Place();
+    std::unique_lock hold(bed.lock);
     while (true) {
         state_.fetch_or(kWaiting, std::memory_order_relaxed);
         if (attempt()) return;
-        freed_.wait(hold);
+        bed.freed.wait(hold);
     }
 }
 
 // After a hold has ended; `before` is the state until then.
 void CRWSynchroLiteRW::Release(uint32_t before) {
     if (!(before & kWaiting)) return;
-    std::lock_guard hold(sleep_);
+    Bed& bed = Place();
+    std::lock_guard hold(bed.lock);
     state_.fetch_and(~kWaiting, std::memory_order_relaxed);
-    freed_.notify_all();
+    bed.freed.notify_all();
 }
 
 bool CRWSynchroLiteRW::LockRead(bool wait) {

@@ -37,14 +37,19 @@ private:
     void WaitUntil(Try attempt);
     void Release(uint32_t before);
 
+    // Where threads sleep until a lock is free. A few for all locks, since each object has several of those.
+    struct Bed {
+        std::mutex lock;
+        std::condition_variable freed;
+    };
+    Bed& Place() const;
+
     // One for the writer, one while a thread sleeps, and the readers above them.
     static constexpr uint32_t kWriting = 1, kWaiting = 2, kReader = 4;
     std::atomic<uint32_t> state_{0};
     std::atomic<pid_t> writer_{0};
     int depth_ = 0;    // how often the writer holds it
     std::atomic<const char*> label_{nullptr};
-    std::mutex sleep_;
-    std::condition_variable freed_;
 };
 
 // Holds the lock for writing for a scope.

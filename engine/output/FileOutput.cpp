@@ -56,9 +56,10 @@ FileOutput::FileOutput() : IZProxyImpl2(CActiveAVConverter::Player::File) {}
 
 FileOutput::~FileOutput() = default;
 
+FileOutput::Options& FileOutput::GetOptions() { return options_.Get(Tree()); }
+
 void FileOutput::InitFileOutput() {
     InitProxy();
-    options_ = std::make_unique<Options>(Tree());
     delay_.InitDefaults(Tree(), [this](IZFFrame_I* live) {
         const ComPtr<IUnknown> owner = PackerOwnerGet_I();
         ChannelsPutFrame_I(owner ? owner.Get() : Identity(), live, Serve::OnlyPreview, 0);
@@ -66,12 +67,12 @@ void FileOutput::InitFileOutput() {
 }
 
 HRESULT FileOutput::PackerOpen_I(IUnknown* receiver) {
-    networkPace_.Start();
+    if (ZRateTimer* pace = networkPace_.Made()) pace->Start();
     return IZProxyImpl2::PackerOpen_I(receiver);
 }
 
 HRESULT FileOutput::PackerClose_I() {
-    networkPace_.Stop();
+    if (ZRateTimer* pace = networkPace_.Made()) pace->Stop();
     return IZProxyImpl2::PackerClose_I();
 }
 
@@ -79,7 +80,7 @@ HRESULT FileOutput::PackerClose_I() {
 
 CDeqActive* FileOutput::BufferInUse() {
     const bool isFilled = FrameBuffer() && FrameBuffer()->GetCount() > 0;
-    if (options_->buffers.Get() <= 0 && !isFilled) return nullptr;
+    if (GetOptions().buffers.Get() <= 0 && !isFilled) return nullptr;
     return &buffer_.Get(
         Identity(), Tree(),
         [this](const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
@@ -95,7 +96,7 @@ HRESULT FileOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source
         if (!frame) return E_INVALIDARG;
         CDeqActive* buffer = BufferInUse();
         if (!buffer) return FilterFrame(channel, source, frame);
-        buffer->SetLimits(0, options_->buffers.Get(), false);
+        buffer->SetLimits(0, GetOptions().buffers.Get(), false);
         Z_TIME time{};
         frame->FrameTimeGet(&time);
         if (StartsStretch(time.eFFlags) && !(time.eFFlags & eZFF_Reverse)) buffer->Clear(false);
@@ -116,7 +117,7 @@ HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source
         if (HRESULT hr = PluginsMediaFlush(source, flags); FAILED(hr)) return hr;
         if (CDeqActive* buffer = FrameBuffer()) buffer->Clear(false);
         delay_.Flush(source, flags);
-        return options_->noBreaks.Get() ? S_FALSE : OnReceiverFlush(channel, source, flags);
+        return GetOptions().noBreaks.Get() ? S_FALSE : OnReceiverFlush(channel, source, flags);
     });
 }
 
@@ -128,7 +129,7 @@ HRESULT FileOutput::HandleEndOfStream(const char16_t* channel, IUnknown* source,
         return hr == PACKER_E_NOT_NOW || hr == E_ABORT ? hr : S_OK;    // not taken: it is to come again
     }
     OnDisconnected();
-    if (options_->noBreaks.Get()) return S_FALSE;
+    if (GetOptions().noBreaks.Get()) return S_FALSE;
     SetRunState_I(0, eRS_WaitBreak);
     return OnReceiverEOS(channel, source, flags);
 }
@@ -144,7 +145,7 @@ HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZ
     if (closed()) return S_FALSE;
     if (!hold || !PackerIsCurrentSource_I(source)) return RefuseFrame(step.Time());
 
-    if (options_->noBreaks.Get())
+    if (GetOptions().noBreaks.Get())
         step.Time() = RebaseFrameTime(timeline_, &step.content.props.vidProps, step.Time(), kMaxTimeGap);
     struct Stub final : Passage {
         explicit Stub(CAutoObj<IZFFrame>& stub) : stub(stub), shown(stub.Get()) {}
@@ -198,7 +199,7 @@ HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
     if (hr == S_OK && waits && FiltersChanged()) return PACKER_E_NOT_NOW;
     if (hr != S_OK && (time.eFFlags & eZFF_Net)) {
         networkBase_ = time.rtStartTime;
-        networkPace_.WaitFrame(step.frame.Get());    // or the stream would run through at full speed
+        networkPace_.Get().WaitFrame(step.frame.Get());    // or the stream would run through at full speed
     }
     return hr;
 }
@@ -240,13 +241,13 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
 }
 
 HRESULT FileOutput::EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast) {
-    HRESULT hr = OnEndOfFile(channel, source, options_->loop.Get() ? 1 : -1, cameAsLast);
+    HRESULT hr = OnEndOfFile(channel, source, GetOptions().loop.Get() ? 1 : -1, cameAsLast);
     return hr == S_OK ? OUTPUT_E_HANDLED : hr == S_FALSE ? PACKER_E_NOT_NOW : hr;
 }
 
 // Opens the file once more in good time, so that it begins again without a gap.
 void FileOutput::PrepareNextPass() {
-    if (IsStreamTarget() || (!options_->loop.Get() && !fastRewind_)) return;
+    if (IsStreamTarget() || (!GetOptions().loop.Get() && !fastRewind_)) return;
     NextRequest request = NextRequest::Restart;
     if (!nextRequest_.compare_exchange_strong(request, NextRequest::Taken) && request == NextRequest::Switched)
         nextRequest_.compare_exchange_strong(request, NextRequest::Taken);

@@ -66,6 +66,7 @@ protected:
 private:
     struct Options;
     struct Step;
+    Options& GetOptions();
 
     CDeqActive* BufferInUse();    // null: frames go straight on
     HRESULT HandleEndOfStream(const char16_t* channel, IUnknown* source, uint32_t flags);
@@ -78,13 +79,13 @@ private:
     HRESULT EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast);
     void PrepareNextPass();
 
-    std::unique_ptr<Options> options_;
+    LazyPart<Options> options_;
     std::atomic<NextRequest> nextRequest_{NextRequest::None};
     std::atomic<bool> fastRewind_{false};
     CAutoObj<IZFFrame> imageStub_;           // has a lock of its own: the frame lock is held during a whole pause
     RebaseState timeline_;                   // of "file::no_breaks"
     std::atomic<int64_t> networkBase_{0};    // where the times of a network stream begin
-    ZRateTimer networkPace_;
+    LazyPart<ZRateTimer> networkPace_;
     LazyPart<CDeqActive> buffer_;
     CZDelayImpl delay_;
 };

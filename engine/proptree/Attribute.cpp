@@ -11,27 +11,6 @@
 namespace nolvaret::XMLParse {
 namespace {
 
-uint64_t ParseBits(std::string_view text, ValueType type) {
-    switch (type) {
-        case ValueType::Bool:
-            return ToBits(ParseBoolText(text));
-        case ValueType::Int:
-            return ToBits(ParseInt(text));
-        case ValueType::HexInt:
-            return ToBits(static_cast<uint32_t>(ParseInt(text)));
-        case ValueType::Int64:
-            return ToBits(ParseInt64(text));
-        case ValueType::Double:
-            return ToBits(ParseDouble(text));
-        case ValueType::FourCC:
-            return ParsePixelFormatName(text);
-        case ValueType::Color:
-            return text.empty() ? 0 : ParseColorText(text, 0);
-        default:
-            return 0;
-    }
-}
-
 std::string FormatHex(uint32_t number) {
     char text[11];
     std::snprintf(text, sizeof text, "0x%08X", number);
@@ -63,47 +42,56 @@ std::string FormatBits(ValueType type, uint64_t bits) {
 
 }    // namespace
 
+uint64_t XMLAttribute::ParseBits(std::string_view text, ValueType type) {
+    switch (type) {
+        case ValueType::Bool:
+            return ToBits(ParseBoolText(text));
+        case ValueType::Int:
+            return ToBits(ParseInt(text));
+        case ValueType::HexInt:
+            return ToBits(static_cast<uint32_t>(ParseInt(text)));
+        case ValueType::Int64:
+            return ToBits(ParseInt64(text));
+        case ValueType::Double:
+            return ToBits(ParseDouble(text));
+        case ValueType::FourCC:
+            return ParsePixelFormatName(text);
+        case ValueType::Color:
+            return text.empty() ? 0 : ParseColorText(text, 0);
+        default:
+            return 0;
+    }
+}
+
 void XMLAttribute::Set(const AttributeValue& value) {
     type_ = value.type;
     bits_ = value.bits;
-    textValid_ = type_ == ValueType::Text;
-    if (textValid_) SetText(value.text);
+    longText_.reset();
+    if (type_ == ValueType::Text) {
+        char* const place = reinterpret_cast<char*>(&bits_);
+        if (value.text.size() < sizeof bits_)
+            place[sizeof bits_ - 1] = static_cast<char>(value.text.copy(place, sizeof bits_));
+        else
+            longText_ = std::make_unique<std::string>(value.text);
+    }
     for (Slot* slot = slots_; slot; slot = slot->next) Show(*slot);
 }
 
-void XMLAttribute::SetText(std::string_view text) {
-    if (text_)
-        *text_ = text;
-    else if (!text.empty())
-        text_ = std::make_unique<std::string>(text);
-}
-
-const std::string& XMLAttribute::GetText() {
+std::string XMLAttribute::GetText() {
     Pull();
     return Text();
 }
 
-const std::string& XMLAttribute::Text() {
-    static const std::string kNone;
-    if (!textValid_) {
-        SetText(FormatBits(type_, bits_));
-        textValid_ = type_ != ValueType::Elapsed;
-    }
-    return text_ ? *text_ : kNone;
+std::string XMLAttribute::Text() const {
+    if (type_ != ValueType::Text) return FormatBits(type_, bits_);
+    const char* const place = reinterpret_cast<const char*>(&bits_);
+    return longText_ ? *longText_ : std::string(place, static_cast<size_t>(place[sizeof bits_ - 1]));
 }
 
 uint64_t XMLAttribute::GetTypedValue(ValueType type) {
     Pull();
-    uint64_t bits = Convert(type);
-    if (type_ != ValueType::Elapsed) {
-        type_ = type;
-        bits_ = bits;
-    }
-    return bits;
+    return Convert(type);
 }
-
-// Other types through the text, which is current afterwards.
-uint64_t XMLAttribute::Convert(ValueType type) { return type == type_ ? bits_ : ParseBits(Text(), type); }
 
 // Takes over what a handle wrote.
 void XMLAttribute::Pull() {
@@ -113,7 +101,7 @@ void XMLAttribute::Pull() {
     if (now == slot->shown) return;
     bits_ = slot->shown = now;
     type_ = slot->type;
-    textValid_ = false;
+    longText_.reset();
 }
 
 void XMLAttribute::Show(Slot& slot) {

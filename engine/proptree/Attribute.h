@@ -1,5 +1,5 @@
-// One value of a property node: a number of some type, its text, or both. Whichever was set last holds; the other is
-// made when it is asked for.
+// One value of a property node: a text, or a number of some type. Either is read as the other: "10K" as an integer is
+// 10000, and stays "10K".
 #pragma once
 #include <bit>
 #include <cstdint>
@@ -69,16 +69,14 @@ struct AttributeValue {
     std::string_view text;
 };
 
-// The lock of its node guards it, for reading too: a read may convert.
+// The lock of its node guards it, for reading too: a handle may have written meanwhile.
 class XMLAttribute {
 public:
     explicit XMLAttribute(const AttributeValue& value) { Set(value); }
 
     void Set(const AttributeValue& value);
-    const std::string& GetText();
-    // The value as that type. The attribute stays of that type but keeps a text that was set: "10K" read as an integer
-    // is 10000 and still "10K". An elapsed time gives the number of this moment and runs on.
-    uint64_t GetTypedValue(ValueType type);
+    std::string GetText();
+    uint64_t GetTypedValue(ValueType type);    // an elapsed time gives the number of this moment and runs on
 
     // The handles that show this value (Option.h). A number that only one of them shows lives in its slot: the handle
     // writes there without a lock, and we look there before we answer.
@@ -88,18 +86,17 @@ public:
     void TakeSlots(XMLAttribute& replaced);    // this one takes the other's place
 
 private:
-    const std::string& Text();
-    void SetText(std::string_view text);
+    std::string Text() const;
     Slot* OnlySlot() const { return slots_ && !slots_->next ? slots_ : nullptr; }
-    uint64_t Convert(ValueType type);
+    uint64_t Convert(ValueType type) const { return type == type_ ? bits_ : ParseBits(Text(), type); }
+    static uint64_t ParseBits(std::string_view text, ValueType type);
     void Pull();
     void Show(Slot& slot);
 
-    std::unique_ptr<std::string> text_;    // none is empty
-    uint64_t bits_ = 0;
-    Slot* slots_ = nullptr;    // a chain of them
+    std::unique_ptr<std::string> longText_;    // what doesn't fit into bits_
+    uint64_t bits_ = 0;                        // of a short text: its characters, and their number in the last byte
+    Slot* slots_ = nullptr;                    // a chain of them
     ValueType type_ = ValueType::Text;
-    bool textValid_ = true;
 };
 
 }    // namespace XMLParse

@@ -1,6 +1,7 @@
 // Named values in the order in which they were added, found by name in constant time. A to Z count as a to z; every
 // other character counts as it is. No lock in it.
 #pragma once
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <initializer_list>
@@ -75,9 +76,11 @@ public:
 
     // The position of the n-th entry of that name, or -1.
     int Find(std::string_view name, int n = 0) const {
-        if (buckets_.empty() || n < 0) return -1;
+        if (entries_.empty() || n < 0) return -1;
         const auto hash = uint32_t(HashName(name));
-        for (int32_t at = buckets_[hash % buckets_.size()].first; at >= 0; at = entries_[at].next)
+        const bool isIndexed = !buckets_.empty();
+        int32_t at = isIndexed ? buckets_[hash % buckets_.size()].first : 0;
+        for (; at >= 0 && at < Count(); at = isIndexed ? entries_[at].next : at + 1)
             if (entries_[at].name.Hash() == hash && EqualNoCase(entries_[at].name, name) && n-- == 0) return at;
         return -1;
     }
@@ -89,9 +92,9 @@ public:
         Entry entry{SharedName(name), std::move(value)};
         if (position < 0 || position >= Count()) {
             entries_.push_back(std::move(entry));
-            if (entries_.size() > 2 * buckets_.size()) {
+            if (entries_.size() > std::max(kFew, 2 * buckets_.size())) {
                 Index();
-            } else {
+            } else if (!buckets_.empty()) {
                 Enter(Count() - 1);
             }
             return entries_.back().value;
@@ -131,6 +134,7 @@ public:
     }
 
 private:
+    static constexpr size_t kFew = 8;    // entries that are looked through, and need no index
     struct Bucket {
         int32_t first = -1, last = -1;
     };
@@ -140,10 +144,13 @@ private:
         Index();
     }
     void Index() {
-        size_t size = 4;
-        while (2 * size < entries_.size()) size *= 2;
-        buckets_.assign(entries_.empty() ? 0 : size, {});
-        for (int i = 0; i < Count(); ++i) Enter(i);
+        size_t size = entries_.size() > kFew ? kFew : 0;
+        while (2 * size < entries_.size() && size > 0) size *= 2;
+        if (size == buckets_.size())
+            std::fill(buckets_.begin(), buckets_.end(), Bucket());
+        else
+            buckets_ = std::vector<Bucket>(size);
+        for (int i = 0; i < Count() && size > 0; ++i) Enter(i);
     }
     void Enter(int position) {
         Bucket& bucket = buckets_[entries_[position].name.Hash() % buckets_.size()];
