@@ -22,12 +22,19 @@ AudioTrack::AudioTrack(TrackSettings settings, int32_t outputChannels) : TrackSe
 
 std::shared_ptr<AudioTrack> AudioTrack::Copy() const {
     auto copy = std::make_shared<AudioTrack>(*this, outputSetting_);
-    copy->firstOutput = firstOutput;
-    copy->addToTrack = addToTrack;
-    copy->addGainDb = addGainDb;
-    copy->sampleRate_ = sampleRate_;
-    copy->gains_.Edit() = *gains_;
+    copy->ComeBackTo(*this);
     return copy;
+}
+
+void AudioTrack::ComeBackTo(const AudioTrack& copy) {
+    TrackSettings::operator=(copy);
+    firstOutput = copy.firstOutput;
+    addToTrack = copy.addToTrack;
+    addGainDb = copy.addGainDb;
+    outputSetting_ = copy.outputSetting_;
+    sampleRate_ = copy.sampleRate_;
+    gains_.Edit() = *copy.gains_;
+    gainsBefore_.reset();
 }
 
 // ---- Channels ----

@@ -19,6 +19,7 @@ public:
     AudioTrack(TrackSettings settings, int32_t outputChannels);
 
     std::shared_ptr<AudioTrack> Copy() const;    // without its handle
+    void ComeBackTo(const AudioTrack& copy);     // it keeps its own
 
     bool IsExclusive() const { return mode == eZAT_Exclusive || mode == eZAT_Mix_Exclusive; }
     bool IsDisabled() const { return mode == eZAT_Disabled || mode == eZAT_Disabled_AddTo; }    // no output of its own

@@ -220,6 +220,26 @@ void IZAudioImpl::ResetAudioState() {
     });
 }
 
+std::shared_ptr<const KeptTracks> IZAudioImpl::KeepTracks() {
+    std::shared_ptr<const KeptTracks> kept;
+    WithOwnTracks([&](TrackList& list) {
+        kept = list.Keep();
+        return S_OK;
+    });
+    return kept;
+}
+
+void IZAudioImpl::RestoreTracks(const KeptTracks& kept) {
+    WithOwnTracks([&](TrackList& list) {
+        list.Restore(kept);
+        return S_OK;
+    });
+}
+
+void IZAudioImpl::SaveAudioSettings(const XMLParse::XMLNodePtr& document, const KeptTracks& kept) {
+    AudioSettingsToNode(GetNode(document, "audio", true), kept.copy.Save());
+}
+
 void IZAudioImpl::SaveAudioSettings(const XMLParse::XMLNodePtr& document) {
     AudioSettings settings;
     WithOwnTracks([&](TrackList& list) {

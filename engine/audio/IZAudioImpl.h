@@ -14,6 +14,7 @@
 namespace nolvaret {
 
 class AudioProcessors;
+struct KeptTracks;
 struct SharedTracks;
 
 // Any thread may call, with any lock held. A change counts from the next frame on.
@@ -50,8 +51,13 @@ public:
     // of them. The other one plays on with a copy.
     void TakeTracksOf(IZAudioImpl& other);
 
+    // For another target's sound in between. Clients keep their handles.
+    std::shared_ptr<const KeptTracks> KeepTracks();
+    void RestoreTracks(const KeptTracks& kept);
+
     // The child "audio" of a document. Without one, a load changes nothing.
     void SaveAudioSettings(const XMLParse::XMLNodePtr& document);
+    static void SaveAudioSettings(const XMLParse::XMLNodePtr& document, const KeptTracks& kept);
     void LoadAudioSettings(const XMLParse::XMLNodePtr& document);
 
     // Replaces the frame by a clone with the tracks' output and its levels; the one that came stays as it is. S_FALSE:

@@ -230,6 +230,30 @@ void TrackList::CopyFrom(const TrackList& other) {
     tracks_ = std::move(copies);
 }
 
+std::shared_ptr<const KeptTracks> TrackList::Keep() const {
+    const auto kept = std::make_shared<KeptTracks>();
+    kept->copy.CopyFrom(*this);
+    kept->originals = tracks_;
+    for (const Track& track : tracks_) kept->handles.push_back(track->handle);
+    return kept;
+}
+
+void TrackList::Restore(const KeptTracks& kept) {
+    std::vector<Track> tracks;
+    for (size_t i = 0; i < kept.originals.size(); ++i) {
+        const Track &track = kept.originals[i], &copy = kept.copy.tracks_[i];
+        const bool isOfAnother = track->isAttached && std::ranges::find(tracks_, track) == tracks_.end();
+        tracks.push_back(isOfAnother ? copy->Copy() : track);
+        if (isOfAnother) continue;
+        track->ComeBackTo(*copy);
+        track->isAttached = true;
+        if (!track->handle) track->handle = kept.handles[i];
+    }
+    DropIf([&](const AudioTrack& track) { return std::ranges::find(tracks, &track, &Track::get) == tracks.end(); });
+    *this = kept.copy;
+    tracks_ = std::move(tracks);
+}
+
 AudioSettings TrackList::Save() const {
     AudioSettings settings{input_, channelsPerTrack_, {}};
     for (const Track& track : tracks_) settings.tracks.push_back(*track);

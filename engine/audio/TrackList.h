@@ -8,6 +8,8 @@
 
 namespace nolvaret {
 
+struct KeptTracks;
+
 // Input tracks follow the split of the input and are numbered from 0; virtual tracks are numbered after them. Every
 // change ends with a new layout. One thread at a time.
 class TrackList {
@@ -43,6 +45,8 @@ public:
     // ---- All at once ----
 
     void CopyFrom(const TrackList& other);    // handles stay there
+    std::shared_ptr<const KeptTracks> Keep() const;
+    void Restore(const KeptTracks& kept);    // the handles of then are again those of the same tracks
     AudioSettings Save() const;
     void Load(AudioSettings settings);
     void Clear();    // its owner must, at its end: a track and its handle hold each other
@@ -60,6 +64,13 @@ private:
     int32_t leastCount_ = 0;
     int32_t channelsPerTrack_ = 0;    // below 1: each has its own
     int32_t outputChannels_ = 0;
+};
+
+// The tracks as they were, with all their settings.
+struct KeptTracks {
+    TrackList copy;
+    std::vector<TrackList::Track> originals;
+    std::vector<ComPtr<IZAudioTrack>> handles;
 };
 
 }    // namespace nolvaret
