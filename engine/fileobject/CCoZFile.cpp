@@ -356,7 +356,7 @@ void CCoZFile::ObjectCloseBody() {
     readers_.EndOpenings();    // also one that was only about to begin
     if (WatchDog* watchDog = watchDog_.Made()) watchDog->Stop();
     CloseOutput();
-    std::array<ComPtr<IZPacker_I>, 3> readers;
+    std::vector<ComPtr<IZPacker_I>> readers;
     {
         LockGuard hold(ObjectLock(), "OnObjectClose");
         readers = readers_.TakeAll();
@@ -464,7 +464,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
 }
 
 void CCoZFile::PassToReaders(std::string_view option, std::string_view value) {
-    for (const ComPtr<IZPacker_I>& reader : readers_.All())
+    for (const ComPtr<IZPacker_I>& reader : readers_.Playing(!programme_.HasNext()))
         if (auto props = reader.As<IZProps>()) props->PropsSet(BStr(option), BStr(value));
 }
 
@@ -482,8 +482,6 @@ HRESULT CCoZFile::SetLength(std::string_view seconds) {
 
 // What the target consists of can't change under its reader, apart from a network stream, which can't be opened twice.
 HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view value) {
-    programme_.SetOption(option, value);
-    ReopenWaiting();
     if (SplitAndMatchKey(TargetPath(), "udp") || Tree().Get("file::info::network", false)) {
         PassToReaders(option, value);
     } else if (GetState() > eZS_Closed) {    // else the next opening reads it
@@ -580,9 +578,7 @@ void CCoZFile::SaveSettings(const XMLNodePtr& document, const WaitingTarget& fil
     VideoPropsToNode(document, &correction, true);
     VideoPropsToNode(GetNode(document, "video", true), &film.input.vidProps);
     MergeAttributes(film.settings, document, eZUT_Update, {{output_options::kLoop.path}});
-    SaveAudioSettings(document);
-    if (const XMLNodePtr audio = GetNode(film.settings, "audio"))
-        MergeNodes(audio, GetNode(document, "audio", true), false, eZUT_ClearDest);
+    SaveAudioSettings(document, *film.tracks);
     AudioPropsToNode(GetNode(document, "audio", true), &film.input.audProps);
 }
 

@@ -140,7 +140,7 @@ private:
     void CloseLater(Readers readers);
     void KeepChanges(const Change& change);
     void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
-    void ApplyTarget(const XMLParse::XMLNodePtr& settings);
+    void ApplyTarget(const WaitingTarget& target);
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
     void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IUnknown* reader);
     HRESULT SwitchToNext_Int(IUnknown* ended, const XMLParse::XMLNodePtr& only = {});
@@ -154,7 +154,6 @@ private:
     struct Preparation;
     std::shared_ptr<Preparation> PrepareWaiting();
     HRESULT OpenWaiting(const WaitingTarget& target);
-    void ReopenWaiting();
     HRESULT GoToNext(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);
     HRESULT ResumeFilm(std::string* left);

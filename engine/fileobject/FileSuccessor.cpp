@@ -46,6 +46,7 @@ HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
     ComPtr<CCoZFile> made;
     const HRESULT hr = CreateCopy(&made);
     if (made) made->TakeTracksOf(*this);
+    if (const std::optional<WaitingTarget> film = programme_.Own(); made && film) made->RestoreTracks(*film->tracks);
     *successor = made.Detach();
     return hr;
 }

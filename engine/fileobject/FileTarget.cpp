@@ -175,11 +175,12 @@ HRESULT CCoZFile::BeginChange(Change& change) {
         programme_.Queue(change.target);
     } else if (!again) {
         if (type == ChangeType::Normal) programme_.Clear();
+        if (ComPtr<IZPacker_I> kept = programme_.Own() ? nullptr : readers_.TakeKept()) CloseReader(kept.Get());
         if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(change.params));
         if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
         if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
         MakePresent(change.target);
-        ApplyTarget(change.params);
+        ApplyTarget(change.target);
     }
     return S_OK;
 }
@@ -245,13 +246,19 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     }
     HRESULT hr;
     if (type == ChangeType::Break) {
-        programme_.Interrupt(PresentTarget(change.target.settings));
+        // The object's own film stays open behind all that interrupts it: its disk may not answer later.
+        const std::optional<WaitingTarget> film = programme_.Own(), next = programme_.Next();
+        if (film && film->file == next->file) readers_.KeepOther();
+        const WaitingTarget present = PresentTarget(change.target.settings);
+        readers_.NameCurrent(present.file);
+        programme_.Interrupt(present);
         emptyOther();
         readers_.PutIncoming();
         hr = ChangeReader(NextRequest::None, &change.target);    // the one that plays stays as it is
     } else {
         if (type == ChangeType::Normal) programme_.Clear();
         if (!programme_.HasNext()) emptyOther();
+        if (!programme_.Own()) left->push_back(readers_.TakeKept());
         left->push_back(readers_.Current());
         hr = ChangeReader(NextRequest::Switched, &change.target, readers_.Incoming().Get());
     }
@@ -346,6 +353,7 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
                           .file = XMLParse::CreateNode("file"),
                           .settings = XMLParse::CreateNode("file"),
                           .interruptedAt = WaitingTarget::Place{.isAtEnd = Phase() == ePP_Ended},
+                          .tracks = KeepTracks(),
                           .input = Formats().GetSlot(eZFT_Input),
                           .stub = ImageStub()};
     const double position = position_;
@@ -426,16 +434,6 @@ HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
     const FileReaders::Target waiting{target.path, target.file};
     const HRESULT hr = readers_.Open(index, how, &waiting);
     return hr == Z_E_TIMEOUT && index <= readers_.CurrentIndex() ? E_ABORT : hr;    // that slot plays by now
-}
-
-// What waits is opened anew, with other options.
-void CCoZFile::ReopenWaiting() {
-    Readers left;
-    if (Turn turn(*this, "ReopenWaiting"); turn && IsPlaying() && programme_.HasNext())
-        for (ComPtr<IZPacker_I>& reader : readers_.EmptyOther()) left.push_back(std::move(reader));
-    if (left.empty()) return;
-    CloseLater(std::move(left));
-    PrepareWaiting();
 }
 
 // In a turn, while it plays.
@@ -519,20 +517,20 @@ void CCoZFile::EndInterruption() {
     const std::optional<WaitingTarget> own = programme_.Own();
     if (!own || own->interruptedAt->position < 0) return;
     MakePresent(*own);
-    ApplyTarget(own->settings);
+    ApplyTarget(*own);
 }
 
 // Those that the parameters of a break are going to change.
 void CCoZFile::KeepSettings(const XMLNodePtr& settings, const XMLNodePtr& params) {
     const Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
     VideoPropsToNode(settings, &correction, true);
-    if (GetNode(params, "audio")) SaveAudioSettings(settings);
     for (std::string_view name : kOfTheObject)
         if (params->GetAttribute(name, nullptr)) SetNodeAttribute(settings, name, Tree().Get(name, false));
 }
 
 // What a target says about the object as a whole holds from here on: when it becomes the current one, not before.
-void CCoZFile::ApplyTarget(const XMLNodePtr& settings) {
+void CCoZFile::ApplyTarget(const WaitingTarget& target) {
+    const XMLNodePtr& settings = target.settings;
     const std::string path = TargetPath();
     Z_VID_PROPS correction{};
     VideoPropsFromNode(Tree().GetPropsNode("file"), &correction, true);
@@ -543,6 +541,7 @@ void CCoZFile::ApplyTarget(const XMLNodePtr& settings) {
     VideoPropsFromNode(settings, &correction, true);
     FormatVideoSet(eZFT_Override, &correction);
     LoadAudioSettings(settings);
+    if (target.tracks) RestoreTracks(*target.tracks);
     {
         LockGuard hold(PropsLock(), "ApplyTarget");
         MergeAttributes(settings, Tree().GetPropsNode(), eZUT_Update, kOfTheObject);
@@ -640,7 +639,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, const WaitingTarget* target, IZ
     if (target) {
         MakePresent(*target);
         if (LockGuard hold(PropsLock(), "ChangeReader"); next) readers_.FillFileInfoProps(next.Get());
-        ApplyTarget(target->settings);
+        ApplyTarget(*target);
         ShowStubOf(*target);
     }
     if (!next) return FILE_E_WRONG_STATE;

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "proptree/TypedAccess.h"
-
 namespace nolvaret {
 namespace {
 
@@ -48,11 +46,6 @@ void Programme::EndInterruptions() {
     Hold hold(lock_);
     const auto queued = std::ranges::find_if(waiting_, IsQueued);
     if (queued != waiting_.begin()) waiting_.erase(waiting_.begin(), std::prev(queued));
-}
-
-void Programme::SetOption(std::string_view name, std::string_view value) {
-    Hold hold(lock_);
-    for (const WaitingTarget& target : waiting_) SetNodeAttribute(target.file, name, value);
 }
 
 void Programme::Clear() {

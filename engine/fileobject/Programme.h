@@ -3,6 +3,7 @@
 #include <nolvaret/Frames.h>
 #include <nolvaret/Records.h>
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -11,6 +12,8 @@
 #include "proptree/Node.h"
 
 namespace nolvaret {
+
+struct KeptTracks;
 
 // A target that doesn't play now, with all that it takes to play it.
 struct WaitingTarget {
@@ -21,9 +24,10 @@ struct WaitingTarget {
         double position = -1;    // seconds; below 0: it hadn't begun
         bool isAtEnd = false;    // its last frame has been shown
     };
-    std::optional<Place> interruptedAt{};    // none: it was queued, and begins at its start
-    Z_AV_PROPS input{};                      // its formats, as far as they are known
-    ComPtr<IZFFrame> stub{};                 // the picture that shows in place of its own, once that has been read
+    std::optional<Place> interruptedAt{};          // none: it was queued, and begins at its start
+    std::shared_ptr<const KeptTracks> tracks{};    // and with these sound tracks
+    Z_AV_PROPS input{};                            // its formats, as far as they are known
+    ComPtr<IZFFrame> stub{};    // the picture that shows in place of its own, once that has been read
 };
 
 // A member of the file object. The present target stands in the object's node "file". What interrupts comes in front of
@@ -40,7 +44,6 @@ public:
     void Take(const WaitingTarget& target);    // if it is the next one, it waits no longer
     void EndInterruptions();                   // the own film is the next one
     void Clear();
-    void SetOption(std::string_view name, std::string_view value);    // a client means all targets of the object
 
 private:
     mutable Lock lock_;

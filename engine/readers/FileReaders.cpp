@@ -49,8 +49,10 @@ bool FileReaders::OtherIsAtStart(const std::string& target) const {
     return OtherIsAtStart() && FileNameOf(Other().Get()) == ToUtf16(target);
 }
 
-std::array<ComPtr<IZPacker_I>, 3> FileReaders::TakeAll() {
-    return {slots_[0].Detach(), slots_[1].Detach(), slots_[2].Detach()};
+std::vector<ComPtr<IZPacker_I>> FileReaders::TakeAll() {
+    std::vector<ComPtr<IZPacker_I>> all;
+    for (CAutoObj<IZPacker_I>& slot : slots_) all.push_back(slot.Detach());
+    return all;
 }
 
 void FileReaders::ReplaceCurrent(const ComPtr<IZPacker_I>& reader) {
@@ -59,13 +61,16 @@ void FileReaders::ReplaceCurrent(const ComPtr<IZPacker_I>& reader) {
     slots_[current_ & 1].Set(reader);
 }
 
-void FileReaders::PutIncoming() {
-    const SlotState& from = states_[PlaceOf(kIncoming)];
-    SlotState& to = states_[PlaceOf(current_ + 1)];
-    to.kind = from.kind.load();
-    to.start = from.start.load();
-    slots_[PlaceOf(current_ + 1)].Set(TakeIncoming());
+void FileReaders::Move(size_t from, size_t to) {
+    states_[to].kind = states_[from].kind.load();
+    states_[to].start = states_[from].start.load();
+    states_[to].options = states_[from].options;
+    slots_[to].Set(slots_[from].Detach());
 }
+
+void FileReaders::PutIncoming() { Move(PlaceOf(kIncoming), PlaceOf(current_ + 1)); }
+
+void FileReaders::KeepOther() { Move(PlaceOf(current_ + 1), kKept); }
 
 std::array<ComPtr<IZPacker_I>, 2> FileReaders::EmptyOther() {
     SlotState& state = states_[PlaceOf(current_ + 1)];
@@ -133,14 +138,14 @@ private:
 
 HRESULT FileReaders::Opening::Run() {
     std::array<ComPtr<IZPacker_I>, 2> before;
-    if (const std::optional<HRESULT> hr = Begin(&before)) return *hr;
+    const std::optional<HRESULT> hr = Begin(&before);
     for (const auto& reader : before)    // first: the new one may need what they hold
         if (reader) owner_.CloseReader(reader.Get());
     before = {};
-    return TryReaders();
+    return hr ? *hr : TryReaders();
 }
 
-// Nothing when the slot is empty now, and a reader is to be opened.
+// Nothing when the slot is empty now, and a reader is to be opened. `before`: what has left it.
 std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>, 2>* before) {
     LockGuard turn(readers_.targetLock_, "FileReaders::Open", [this] { return GivesUp(); });
     if (!turn) return E_ABORT;
@@ -150,15 +155,19 @@ std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>
     target_ = given_ ? given_->path : owner_.TargetPath();
     if (target_.empty()) return E_INVALIDARG;
     options_ = given_ ? given_->options : GetNode(Root(), "file");
-    if (CanReuse()) return Reuse();
+    const bool isKept = readers_.Kept() && readers_.states_[kKept].options == options_;
+    if (!isKept && CanReuse()) return Reuse();
     request_ = ++state_.request;
     *before = {slot_.Detach(), state_.opening.Detach()};
-    return std::nullopt;
+    if (!isKept) return std::nullopt;
+    readers_.Move(kKept, PlaceOf(index_));
+    return Reuse();
 }
 
 // Whether the slot's reader has this target already.
 bool FileReaders::Opening::CanReuse() const {
-    return how_.present != Present::IsReplaced && FileNameOf(slot_.Get().Get()) == ToUtf16(target_);
+    return how_.present != Present::IsReplaced && state_.options == options_ &&
+           FileNameOf(slot_.Get().Get()) == ToUtf16(target_);
 }
 
 HRESULT FileReaders::Opening::Reuse() {
@@ -244,6 +253,7 @@ HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
     if (SUCCEEDED(PropsGetAny(reader.Get(), "info::network", &isNetwork)) && ParseBoolText(isNetwork))
         state_.kind = Kind::Stream;
     slot_.Set(reader);
+    state_.options = options_;
     return hr;
 }
 
@@ -284,13 +294,15 @@ void FileReaders::EndOpenings() {
         if (const ComPtr<IZPacker_I> reader = place->Detach()) reader->PackerClose_I();
 }
 
-std::vector<ComPtr<IZPacker_I>> FileReaders::All() const {
+std::vector<ComPtr<IZPacker_I>> FileReaders::Playing(bool withOther) const {
     std::vector<ComPtr<IZPacker_I>> all;
     auto add = [&all](const CAutoObj<IZPacker_I>& place) {
         if (ComPtr<IZPacker_I> reader = place.Get()) all.push_back(std::move(reader));
     };
-    for (const CAutoObj<IZPacker_I>& slot : slots_) add(slot);
-    for (const SlotState& state : states_) add(state.opening);
+    std::vector<int32_t> indexes{current_, kIncoming};
+    if (withOther) indexes.push_back(current_ + 1);
+    for (int32_t index : indexes) add(Slot(index));
+    for (int32_t index : indexes) add(states_[PlaceOf(index)].opening);
     add(successor_);
     return all;
 }

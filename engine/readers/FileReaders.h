@@ -1,5 +1,5 @@
-// The readers of a file object: one plays, another one waits with what comes next, and a third one may be on its way to
-// take over. Decides which kind of reader opens a target.
+// The readers of a file object: one plays, another one waits with what comes next. A third one may be on its way to
+// take over, and a fourth keeps what is needed later. Decides which kind of reader opens a target.
 #pragma once
 #include <array>
 #include <atomic>
@@ -75,7 +75,7 @@ public:
     bool OtherIsAtStart(const std::string& target) const;
     void StartHasMoved() { ++start_; }    // the target's: what is prepared stands elsewhere
     // Empties all slots, for a close. Call with the object lock held; close and release what comes out without it.
-    std::array<ComPtr<IZPacker_I>, 3> TakeAll();
+    std::vector<ComPtr<IZPacker_I>> TakeAll();
 
     // ---- Beside them: the reader of a target that takes over as soon as it is open. What waits in the other slot
     // stays there until then ----
@@ -87,11 +87,19 @@ public:
     // Returns what is to be closed: what was there, or was being opened for it.
     std::array<ComPtr<IZPacker_I>, 2> EmptyOther();
 
+    // ---- Behind them: a film stays open while the other slot is needed for what comes before it ----
+    void KeepOther();    // until its target is opened in the other slot
+    ComPtr<IZPacker_I> Kept() const { return slots_[kKept].Get(); }
+    ComPtr<IZPacker_I> TakeKept() { return slots_[kKept].Detach(); }    // to be closed
+
     // Its options are as they will stand in the node "file".
     struct Target {
         std::string path;
         XMLParse::XMLNodePtr options;
     };
+
+    // The current reader plays this target from now on, which is going to wait.
+    void NameCurrent(const XMLParse::XMLNodePtr& options) { states_[current_ & 1].options = options; }
 
     // What happens to a reader in the slot that has this target already.
     enum class Present {
@@ -125,8 +133,9 @@ public:
 
     // Opens a reader that is to follow the current one in its slot. The caller puts it there.
     HRESULT OpenSuccessor(const ComPtr<IZPacker_I>& reader) { return OpenReader(reader, &successor_); }
-    // With those that are being opened: what is set now is for them too.
-    std::vector<ComPtr<IZPacker_I>> All() const;
+    // What is set now is for all of these: what plays, what is to take over, and the next pass, which has the other
+    // slot unless another target waits there. Also while they open.
+    std::vector<ComPtr<IZPacker_I>> Playing(bool withOther) const;
 
     // Held while it changes which reader plays, and never while one opens. A thread that delivers only tries it.
     CRWSynchroLiteRW& TargetLock() { return targetLock_; }
@@ -143,19 +152,22 @@ private:
         std::atomic<Kind> kind{Kind::File};
         std::atomic<uint64_t> start{0};      // at whose first frame it waits; 0: it doesn't
         std::atomic<uint64_t> request{0};    // the last one to open something; an earlier one comes too late
+        XMLParse::XMLNodePtr options;        // its target's, which tell two of one path apart; under the target lock
         CAutoObj<IZPacker_I> opening;
     };
     bool IsAtStart(const SlotState& state) const { return state.start == start_; }
 
+    static constexpr size_t kKept = 3;
     static size_t PlaceOf(int32_t index) { return index == kIncoming ? 2 : index & 1; }
+    void Move(size_t from, size_t to);
     const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[PlaceOf(index)]; }
     // `place`: where EndOpenings finds it meanwhile.
     static HRESULT OpenReader(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPacker_I>* place);
 
     FileReadersOwner& owner_;
     FormatSlots& formats_;
-    std::array<CAutoObj<IZPacker_I>, 3> slots_;
-    std::array<SlotState, 3> states_;
+    std::array<CAutoObj<IZPacker_I>, 4> slots_;
+    std::array<SlotState, 4> states_;
     std::atomic<int32_t> current_{0};
     std::atomic<uint64_t> start_{1};    // raised when it moves
     std::atomic<int> openings_{0};      // without those ahead of their turn

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <future>
+#include <regex>
 
 #include "tests/fileobject/FileTools.h"
 
@@ -240,6 +241,51 @@ TEST(FilePlay, WhatWasSaidAboutAFilmHoldsForNoOther) {
     }
 }
 
+TEST(FilePlay, WhatIsSetDuringAnInterruptionIsNotForTheFilm) {
+    const std::string news = MakeClip({.name = "mono.mp4", .frames = 50, .channels = 1});
+    ComPtr<IZAudioTrack> track;    // a client keeps it
+    auto document = [](TestFile& player) {
+        BStr text;
+        player.object.As<IZPersist>()->PersistSaveToString(nullptr, text.Put(), nullptr);
+        return std::regex_replace(text.Utf8(), std::regex("<info [^>]*>"), "");
+    };
+    const std::function<void(TestFile&)> calls[] = {
+        [](TestFile&) {},
+        [&](TestFile&) { EXPECT_EQ(track->TrackMuteSet(-1, true, 0), S_OK); },
+        [&](TestFile&) { EXPECT_EQ(track->TrackModeSet(eZAT_Disabled, -1, 0), S_OK); },
+        [](TestFile& player) { player.Set("file::audio_track", "-1"); },
+        [](TestFile& player) { player.Set("file::video_track", "-1"); },
+        [](TestFile& player) { player.Set("file::aspect_ratio", "4:3"); },
+        [](TestFile& player) { player.Set("file::out", "0.8"); },
+        [](TestFile& player) { player.Set("file::start_timecode", "10:00:00:00"); }};
+    for (const auto& call : calls) {
+        SCOPED_TRACE(&call - calls);
+        TestFile player;
+        ASSERT_EQ(player.Load(ShortClip()), S_OK);
+        std::string before, during;
+        player.owner->onFrame = [&, count = 0](const Record::Entry&) mutable {
+            if (++count == 10) {
+                EXPECT_EQ(player.object.As<IZAudio>()->AudioTrackGetByIndex(0, nullptr, track.Put()), S_OK);
+                EXPECT_EQ(track->TrackGainSet(1, -3, 0), S_OK);
+                before = document(player);
+                EXPECT_EQ(player.Load(news, "change_type=break"), S_OK);
+            }
+            if (count == 20) {
+                call(player);
+                during = document(player);
+            }
+            return S_OK;
+        };
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForEvent("EOF stop");
+        EXPECT_EQ(during, before);
+        EXPECT_EQ(document(player), before);
+        const Record::Entry last = player.record.Frames().back();
+        EXPECT_EQ(std::tuple(last.number, last.channels, last.aspect), std::tuple(49, 2, 5));
+        EXPECT_EQ(track->TrackModeSet(eZAT_Enabled, -1, 0), S_OK);    // is still the film's
+    }
+}
+
 TEST(FilePlay, AFilmWaitsWhateverHappensToWhatInterruptsIt) {
     const std::function<void(TestFile&)> calls[] = {
         [](TestFile& player) { EXPECT_TRUE(FAILED(player.Load("/no/such.mp4", "change_type=next"))); },
@@ -259,6 +305,20 @@ TEST(FilePlay, AFilmWaitsWhateverHappensToWhatInterruptsIt) {
         EXPECT_THAT(player.record.Events(), testing::Contains("start break"));
         EXPECT_EQ(player.record.Frames().back().number, 49);
     }
+}
+
+TEST(FilePlay, AFilmStaysOpenBehindAllThatInterruptsIt) {
+    TestFile player;
+    const std::string path = MakeFile("gone.mp4", ReadWholeFile(ShortClip()));
+    ASSERT_EQ(player.Load(path), S_OK);
+    player.owner->onFrame = [&, count = 0](const Record::Entry&) mutable {
+        if (++count % 10 == 0 && count <= 30) player.Load(OtherClip(), "change_type=break");
+        if (count == 35) std::remove(path.c_str());
+        return S_OK;
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(player.record.Frames().back().number, 49);
 }
 
 TEST(FilePlay, WhatATargetOpensForHoldsNothingUp) {
