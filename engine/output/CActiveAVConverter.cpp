@@ -21,6 +21,7 @@
 #include "output/OutputFeeder.h"
 #include "output/OutputOptions.h"
 #include "output/SoundBlocks.h"
+#include "packer/IZPackerImpl.h"
 #include "proptree/PropertyTree.h"
 #include "proptree/TypedAccess.h"
 #include "transitions/TransitionSlot.h"
@@ -310,11 +311,12 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
         if (job.picture == Picture::Joined && HaveSamePicture(firstField_->frame.Get(), input.frame))
             job.picture = Picture::Whole;
         const bool reusePicture = job.picture == last || (isConverted && !usesKept);
-        last = job.picture;
+        const bool isFirst = !std::exchange(last, job.picture);
         const bool isComplete = job.time.rtEndTime <= plan.end + kRounding || (job.time.eFFlags & eZFF_Last);
         HRESULT hr = PutOutputFrame(input, job, reusePicture, isComplete, budget);
         if (hr == E_OUTOFMEMORY) return hr;
         if (FAILED(hr) || usesKept) lastConverted_ = {};
+        if (hr == E_ABORT && isFirst && IsDeliveryRecalled()) return hr;    // nothing of it is out: it comes again
         if (input.mode == Mode::Direct && isComplete) result = feeder->SendNext();
     }
     if (plan.keepsInput) {
