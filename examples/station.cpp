@@ -75,9 +75,13 @@ public:
     }
 
 private:
+    // Of a nested list the item that plays there.
     ComPtr<IZItem> OnAir() {
-        ComPtr<IZItem> item;
-        list_->PlaylistGetByIndex(-1, nullptr, nullptr, item.Put());
+        ComPtr<IZItem> item, inner;
+        for (ComPtr<IZPlaylist> list = list_; list; list = inner.As<IZPlaylist>()) {
+            if (list->PlaylistGetByIndex(-1, nullptr, nullptr, inner.Put()) != S_OK) break;
+            item = inner;
+        }
         return item;
     }
 

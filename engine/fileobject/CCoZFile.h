@@ -81,6 +81,7 @@ public:
     HRESULT FilmResume_I() override;
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
+    HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
 
     // ---- One answer for all parts ----
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
@@ -153,6 +154,7 @@ private:
     void MakePresent(const WaitingTarget& target);
     struct Preparation;
     std::shared_ptr<Preparation> PrepareWaiting();
+    void PrepareAhead();
     HRESULT OpenWaiting(const WaitingTarget& target);
     HRESULT GoToNext(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);
@@ -252,6 +254,9 @@ private:
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
     std::atomic<bool> endedWithMedia_{false};    // and not at an out point
     std::atomic<uint64_t> ends_{0};              // that the receiver was told
+    std::atomic<uint64_t> lastShownIn_{0};       // the stretch whose last frame is out
+    std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which had shown it when it was interrupted
+    std::atomic<uint64_t> endsAgainIn_{0};       // and whose end the receiver knew
 
     ZClock durationAge_;    // since a file that still grows was asked for its length
 

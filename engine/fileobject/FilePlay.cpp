@@ -126,7 +126,10 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
     }
     ExternalAudio().Start();    // first, so that every frame has its channels
     HRESULT hr = ConnectReader(reader);
-    if (FAILED(hr)) StopPlaying();
+    if (FAILED(hr))
+        StopPlaying();
+    else
+        PrepareAhead();
     return FAILED(hr) ? hr : S_OK;
 }
 
@@ -393,10 +396,11 @@ void CCoZFile::ShowLastFrameAnew() {
 
 // In another direction what is prepared begins at its other end.
 void CCoZFile::PrepareNextAnew() {
-    if (!readers_.Other() && !readers_.Incoming()) return;
+    if (!readers_.Other() && !readers_.Incoming() && !readers_.Kept()) return;
     Turn turn(*this, "FileRateSet");
     if (!turn) return;
-    if (const auto incoming = readers_.Incoming().As<IZFile>()) incoming->FileRateSet(rate_);
+    for (const ComPtr<IZPacker_I>& reader : {readers_.Incoming(), readers_.Kept()})
+        if (const auto file = reader.As<IZFile>()) file->FileRateSet(rate_);
     const std::optional<WaitingTarget> next = programme_.Next();
     const FileReaders::Target target{next ? next->path : TargetPath(), next ? next->file : Tree().GetPropsNode("file")};
     if (readers_.OtherIsAtStart(target.path))
@@ -434,7 +438,8 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     else if (endedIn_ != 0)
         endedIn_ = 0;    // a stream has come back
     if (result != OutPoint::Beyond) position_ = start;
-    return result;
+    if (result == OutPoint::Inside && onlyEndsIn_ != 0) onlyEndsIn_ = endsAgainIn_ = 0;    // turned round meanwhile
+    return result == OutPoint::Last && onlyEndsIn_ == stretch_ ? OutPoint::Beyond : result;
 }
 
 // The other slot belongs to what waits.
@@ -447,6 +452,7 @@ bool CCoZFile::PrepareNext(bool anew) {
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
+    lastShownIn_ = stretch_.load();
     watchDog_.Get(*this).TellSignal(QueryFor<IZPacker_I>(source), true);
     AtEnd here(*this);
     const ComPtr<IZFile> reader = QueryFor<IZFile>(source);
@@ -460,7 +466,10 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     while (comingTargets_ > 0 && IsPlaying() && MayDeliver(source) && std::chrono::steady_clock::now() < limit)
         SleepMillisecond();
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
-    if (const std::optional<WaitingTarget> next = programme_.Next()) {
+    const std::optional<WaitingTarget> next = programme_.Next();
+    // A film's own "loop" waits with it: what interrupts it repeats only if it was given one too.
+    const bool repeats = direction > 0 && next && next->interruptedAt && next->settings->GetAttribute("loop", nullptr);
+    if (next && !repeats) {
         const std::string_view how = next->interruptedAt ? "break" : "next";
         FireFileEvent("EOF", how);
         const HRESULT hr = SwitchToNext_Int(source);
@@ -473,7 +482,7 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     if (direction < 0) return EndPlaying(channel, source, cameAsLast);
 
     FireFileEvent("EOF", "loop");
-    const HRESULT hr = IsStreamTarget() ? E_NOTIMPL : SwitchToNext_Int(source);
+    const HRESULT hr = repeats || IsStreamTarget() ? E_NOTIMPL : SwitchToNext_Int(source);
     if (hr == S_FALSE) return hr;
     // A stream can't be opened twice, and a file may have gone or open slowly: then the same reader begins again.
     if (FAILED(hr)) RewindReader(source);

@@ -19,6 +19,7 @@
 #include "framework/SavedState.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
@@ -70,6 +71,11 @@ bool IsOfTheFilm(std::string_view name) {
 }
 
 using Present = FileReaders::Present;
+
+std::chrono::milliseconds LongestStandBefore(const std::optional<WaitingTarget>& target) {
+    using namespace target_options;
+    return std::chrono::milliseconds(target ? ReadOption(target->file, kReadFileWait) : kReadFileWait.declared);
+}
 
 }    // namespace
 
@@ -160,6 +166,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (change.reopens) change.path = TargetPath();
     const bool again = type == ChangeType::Break && change.path.empty();    // the present target, from its start
     change.target = again ? PresentTarget(change.params) : MakeTarget(change);
+    change.target.opensLate = type == ChangeType::NextNoCache;
     if (type == ChangeType::Replace) change.position = position_;
     // It may hold what the new one needs, or a start has just opened it.
     const bool leaves = change.forceClose || GetState() < eZS_Stopped;
@@ -349,13 +356,14 @@ WaitingTarget CCoZFile::MakeTarget(const Change& change) {
 
 // As it stands. `params`: of what is going to interrupt it.
 WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
-    WaitingTarget present{.path = TargetPath(),
-                          .file = XMLParse::CreateNode("file"),
-                          .settings = XMLParse::CreateNode("file"),
-                          .interruptedAt = WaitingTarget::Place{.isAtEnd = Phase() == ePP_Ended},
-                          .tracks = KeepTracks(),
-                          .input = Formats().GetSlot(eZFT_Input),
-                          .stub = ImageStub()};
+    WaitingTarget present{
+        .path = TargetPath(),
+        .file = XMLParse::CreateNode("file"),
+        .settings = XMLParse::CreateNode("file"),
+        .interruptedAt = WaitingTarget::Place{.isAtEnd = lastShownIn_ == stretch_, .hasEnded = Phase() == ePP_Ended},
+        .tracks = KeepTracks(),
+        .input = Formats().GetSlot(eZFT_Input),
+        .stub = ImageStub()};
     const double position = position_;
     // The next item of a list is open before its turn.
     if (IsPlaying() && (IsOnAir() || position > options_->in.Get())) present.interruptedAt->position = position;
@@ -422,10 +430,14 @@ std::shared_ptr<CCoZFile::Preparation> CCoZFile::PrepareWaiting() {
     return preparation_ = fresh;
 }
 
+void CCoZFile::PrepareAhead() {
+    if (const std::optional<WaitingTarget> next = programme_.Next(); next && !next->opensLate) PrepareWaiting();
+}
+
 HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
     const auto place = target.interruptedAt;
     const FileReaders::How how{.present = !place           ? Present::GoesOnAtStart
-                                          : place->isAtEnd ? Present::Rewinds    // shows its last frame again
+                                          : place->isAtEnd ? Present::Rewinds    // ends with its last frame
                                                            : Present::GoesOn,
                                .position = place ? place->position : -1,    // also if its server has died
                                .least = eZS_Paused,
@@ -440,7 +452,7 @@ HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
 HRESULT CCoZFile::GoToNext(const WaitingTarget& next) {
     const HRESULT changed = ChangeReader(NextRequest::Restart, &next);
     if (!next.interruptedAt) TellFilmChanged();
-    if (programme_.HasNext()) PrepareWaiting();
+    PrepareAhead();
     return changed;
 }
 
@@ -501,6 +513,7 @@ HRESULT CCoZFile::ResumeFilm(std::string* left) {
         film = programme_.Own();
         if (!film || film->interruptedAt->position < 0) return S_FALSE;
         if (!IsPlaying()) {
+            if (const ComPtr<IZPacker_I> left = readers_.TakeCurrent()) CloseReader(left.Get());
             EndInterruption();
             ShowStubOf(*film);
             return S_OK;
@@ -597,10 +610,19 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
     auto isOver = [&] { return !IsPlaying() || (ended ? !MayDeliver(ended) : MustNotWait()); };
     for (;;) {
         const std::shared_ptr<Preparation> next = PrepareWaiting();
-        while (!next->isDone && !isOver()) SleepMillisecond();
+        // A list has something else to show by then.
+        const auto limit = std::chrono::steady_clock::now() + LongestStandBefore(next->target);
+        auto isLate = [&] { return ended && GetInternalReceiver() > 0 && std::chrono::steady_clock::now() > limit; };
+        while (!next->isDone && !isOver() && !isLate()) SleepMillisecond();
         Turn turn = ended ? Turn(*this, "SwitchToNext_Int", ended) : Turn(*this, "SwitchToNext_Int");
         if (!turn || isOver()) return S_FALSE;
         if (only && !(next->target && next->target->file == only)) return S_FALSE;
+        if (!next->isDone && next->IsFor(programme_.Next())) {
+            const auto late = readers_.EmptyOther();
+            CloseLater({late.begin(), late.end()});
+            LeaveOut(*next->target);
+            return Z_E_TIMEOUT;
+        }
         if (next->opened == E_ABORT || !next->IsFor(programme_.Next())) continue;
         if (!next->target)    // a short film may be over before its next pass is open
             return readers_.OtherIsAtStart(TargetPath()) ? ChangeReader(NextRequest::Restart) : E_NOTIMPL;
@@ -625,7 +647,10 @@ void CCoZFile::LeaveOut(const WaitingTarget& target) {
 // The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `target`:
 // its target, when that is another one.
 HRESULT CCoZFile::ChangeReader(NextRequest then, const WaitingTarget* target, IZPacker_I* successor) {
-    ++stretch_;
+    const uint64_t stretch = ++stretch_;
+    const std::optional<WaitingTarget::Place> place = target ? target->interruptedAt : std::nullopt;
+    onlyEndsIn_ = place && place->isAtEnd ? stretch : 0;
+    endsAgainIn_ = place && place->hasEnded ? stretch : 0;
     if (ComPtr<IZPacker_I> old = readers_.Current()) {
         PackerSourceAbort_I(old.Get());    // ends a pause and a wait for the object that plays us
         Disconnect(old.Get(), 0);

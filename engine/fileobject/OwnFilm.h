@@ -22,6 +22,8 @@ struct IZOwnFilm_I : IUnknown {
     // What plays has ended, and that was told; or `isLost`: it gives no more frames. S_OK: the object goes on with what
     // waits behind it. S_FALSE: nothing does.
     virtual HRESULT FilmNext_I(bool isLost) = 0;
+    // S_OK: the film had ended before it was interrupted, and now it only ends once more.
+    virtual HRESULT FilmEndsAgain_I() = 0;
 };
 
 struct IZFilmPlayer_I : IUnknown {    // what receives the frames

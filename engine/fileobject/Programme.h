@@ -21,13 +21,15 @@ struct WaitingTarget {
     XMLParse::XMLNodePtr file;        // as the node "file" will be
     XMLParse::XMLNodePtr settings;    // what it says about the object as a whole
     struct Place {
-        double position = -1;    // seconds; below 0: it hadn't begun
-        bool isAtEnd = false;    // its last frame has been shown
+        double position = -1;     // seconds; below 0: it hadn't begun
+        bool isAtEnd = false;     // its last frame has been shown
+        bool hasEnded = false;    // and the receiver knows
     };
     std::optional<Place> interruptedAt{};          // none: it was queued, and begins at its start
     std::shared_ptr<const KeptTracks> tracks{};    // and with these sound tracks
     Z_AV_PROPS input{};                            // its formats, as far as they are known
     ComPtr<IZFFrame> stub{};    // the picture that shows in place of its own, once that has been read
+    bool opensLate = false;     // only at its turn
 };
 
 // A member of the file object. The present target stands in the object's node "file". What interrupts comes in front of

@@ -140,6 +140,11 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
 
     ListEnd end = ListEnd::None;
     if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
+    if (end == ListEnd::BreakFirst) {
+        hold.Release();
+        StartDueBreaks(source);
+        return PACKER_E_NOT_NOW;
+    }
     if (end != ListEnd::None) {
         if (StandsAtEnd()) {    // a live source runs on in a pause at its end
             if (!lastFrame_.Get()) lastFrame_.Set(current);

@@ -59,22 +59,25 @@ void BreakList::Insert(Entry entry) {
     entries_.insert(at, std::move(entry));
 }
 
-int64_t BreakList::Cursor() const {
+BreakList::Moment BreakList::Now() const {
     Hold hold(lock_);
-    return window_ ? window_->cursor : kFirst;
+    return {pass_, window_ ? std::optional(window_->cursor) : std::nullopt};
 }
 
-void BreakList::Add(Item item, double seconds, std::optional<int64_t> asOf) {
+bool BreakList::Add(Item item, double seconds, const Moment& asked, bool hasEnded) {
     Entry entry{.seconds = seconds,
                 .isCommand = item->IsCommand(),
                 .hasClockTime = item->StartTime().Get().type == eZST_Specified};
     entry.item = item;
     Hold hold(lock_);
+    const bool wasAhead = asked.cursor && forward_ && KeyOf(seconds) >= *asked.cursor;
+    if (wasAhead && (hasEnded || asked.pass != pass_)) return false;
     Insert(std::move(entry));
-    if (!asOf || !window_ || !forward_) return;
+    if (!wasAhead || !window_) return true;
     const auto added = std::ranges::find(entries_, item, &Entry::item), next = added + 1;
     const bool isLast = next == entries_.end() || next->key >= window_->cursor;    // else others have played since
-    if (added->key >= *asOf && added->key < window_->cursor && isLast) window_->cursor = added->key;
+    if (added->key < window_->cursor && isLast) window_->cursor = added->key;
+    return true;
 }
 
 bool BreakList::SetTime(int32_t index, double seconds) {
@@ -84,6 +87,7 @@ bool BreakList::SetTime(int32_t index, double seconds) {
     Entry entry = std::move(entries_[at]);
     entries_.erase(entries_.begin() + at);
     entry.seconds = seconds;
+    entry.wasPassed = false;
     Insert(std::move(entry));
     return true;
 }
@@ -114,9 +118,20 @@ HRESULT BreakList::RemoveRun(int32_t index, int32_t extraCount, std::vector<Item
     return S_OK;
 }
 
+std::vector<BreakList::Item> BreakList::RemovePlaced() {
+    std::vector<Item> removed;
+    Hold hold(lock_);
+    for (Entry& entry : entries_)
+        if (!entry.hasClockTime && entry.item != playing_) removed.push_back(std::exchange(entry.item, nullptr));
+    std::erase_if(entries_, [](const Entry& entry) { return !entry.item; });
+    Recount();
+    return removed;
+}
+
 void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& lengths) {
     Hold hold(lock_);
     range_ = range;
+    for (Entry& entry : entries_) entry.wasPassed |= window_ && (entry.key < window_->cursor) == forward_;
     std::vector<Entry> moved;
     for (size_t i = 0; Entry & entry : entries_) {
         if (i < lengths.size() &&
@@ -203,14 +218,26 @@ BreakList::PlayPoint BreakList::BehindPlaying(bool forward) const {
 
 void BreakList::Rewind() {
     Hold hold(lock_);
+    ForgetPassed();
     window_.reset();
     expected_.reset();
     isOver_ = false;
 }
 
+void BreakList::EndPass() {
+    Rewind();
+    Hold hold(lock_);
+    ++pass_;
+}
+
+void BreakList::ForgetPassed() {
+    for (Entry& entry : entries_) entry.wasPassed = false;
+}
+
 void BreakList::MoveTo(const PlayPoint& point, bool forward) {
     if (point.isStart) return Rewind();
     Hold hold(lock_);
+    ForgetPassed();
     window_ = {point.cursor, point.isOver ? FarEnd(forward) : point.reach.value_or(point.cursor)};
     expected_ = range_.in + point.inItem;
     forward_ = forward;
@@ -231,11 +258,13 @@ BreakList::Window BreakList::ChainWindow(bool forward) const {
 
 const BreakList::Entry* BreakList::Find(Window window, bool forward, bool withCommands) const {
     const int64_t step = forward ? 1 : -1;
+    const bool isNewPass = window.cursor == FarEnd(!forward);
     int64_t at = std::ranges::lower_bound(entries_, window.cursor, {}, &Entry::key) - entries_.begin() - !forward;
     for (; at >= 0 && at < std::ssize(entries_); at += step) {
         const Entry& entry = entries_[at];
         if ((entry.key < window.reach) != forward) break;
-        if (entry.isInRange && (withCommands || !entry.isCommand)) return &entry;
+        const bool isAhead = entry.isInRange && (isNewPass || !entry.wasPassed);
+        if (isAhead && (withCommands || !entry.isCommand)) return &entry;
     }
     return nullptr;
 }
@@ -247,7 +276,10 @@ BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward
     const int64_t expected = expected_.value_or(forward ? range_.in : range_.out);
     const bool isElsewhere = std::abs(start - expected) > 3 * std::max(length, range_.frame);
     Progress progress{.hasJumped = (StartsStretch(time.eFFlags) && isElsewhere) || (window_ && forward != forward_)};
-    if (progress.hasJumped) window.cursor = start;
+    if (progress.hasJumped) {
+        ForgetPassed();
+        window.cursor = start;
+    }
 
     isLast |= forward ? time.rtEndTime + length / 2 >= range_.out && start < range_.out : start <= range_.in;
     // The frames of a list lie beside the breaks by what both are rounded.
@@ -286,12 +318,18 @@ bool BreakList::HasBreakAtStart(bool forward) const {
     return Find(StartWindow(forward), forward) != nullptr;
 }
 
+bool BreakList::IsBreakFirst(bool forward) const {
+    Hold hold(lock_);
+    return !window_ && Find(StartWindow(forward), forward);
+}
+
 void BreakList::ChainOn(bool forward) {
     Hold hold(lock_);
     window_ = ChainWindow(forward);
     if (forward != forward_) {    // turned round in the break: the item is over if that lies at its other end
         isOver_ = forward ? playingKey_ + kSameTime >= range_.out : playingKey_ < range_.in + kSameTime;
         expected_ = playingKey_;
+        ForgetPassed();
     }
     forward_ = forward;
 }

@@ -37,6 +37,7 @@ public:
         bool isCommand = false;
         bool hasClockTime = false;    // then the schedule plays it, and it takes no play time
         bool isInRange = true;        // between the in and the out point; only those come due
+        bool wasPassed = false;       // in this pass, before a new range moved it
         int64_t playPosition = 0;
 
         int64_t Share() const { return isInRange && !hasClockTime ? duration : 0; }    // of the item's play time
@@ -47,14 +48,20 @@ public:
     // A negative index counts from the end, and gives the first one when it reaches before that.
     std::optional<Entry> BreakAtIndex(int32_t index) const;
 
-    // Behind those of the same time. `asOf`: the Cursor() when it was asked for: one that has come up since, while it
-    // was being opened, is due at once.
-    void Add(Item item, double seconds, std::optional<int64_t> asOf = {});
-    int64_t Cursor() const;
+    // How far a pass has come.
+    struct Moment {
+        uint64_t pass;
+        std::optional<int64_t> cursor;    // none: before its first frame
+    };
+    Moment Now() const;
+    // Behind those of the same time. `asked`: when it was asked for: one that has come up since, while it was being
+    // opened, is due at once. False: it comes too late, because that pass is over.
+    bool Add(Item item, double seconds, const Moment& asked = {}, bool hasEnded = false);
     bool SetTime(int32_t index, double seconds);
     // The codes of IZBreaks. The playing break stays.
     HRESULT Remove(IUnknown* identity, std::vector<Item>* removed);
     HRESULT RemoveRun(int32_t index, int32_t extraCount, std::vector<Item>* removed);
+    std::vector<Item> RemovePlaced();    // all but those with a time of day
 
     struct Range {
         int64_t in = 0, out = 0;       // what the item plays
@@ -87,7 +94,8 @@ public:
 
     // ---- Playing ----
 
-    void Rewind();    // a pass begins: the breaks at that end of the range are due
+    void Rewind();     // a pass begins: the breaks at that end of the range are due
+    void EndPass();    // another item plays now
     void MoveTo(const PlayPoint& point, bool forward);
 
     struct Progress {
@@ -100,6 +108,7 @@ public:
     bool IsOver() const;
     bool HasBreakAhead(bool forward) const;
     bool HasBreakAtStart(bool forward) const;
+    bool IsBreakFirst(bool forward) const;    // it plays before the item's first frame, and hasn't yet
 
     // The playing break has ended: those less than a frame behind it are due.
     void ChainOn(bool forward);
@@ -117,6 +126,7 @@ public:
 private:
     int64_t KeyOf(double seconds) const REQUIRES(lock_);
     void Insert(Entry entry) REQUIRES(lock_);
+    void ForgetPassed() REQUIRES(lock_);
     void Recount() REQUIRES(lock_);
     PlayPoint PointInBreak(const Entry& entry, int64_t inBreak, bool forward) const REQUIRES(lock_);
 
@@ -138,6 +148,7 @@ private:
     std::optional<int64_t> expected_ GUARDED_BY(lock_);    // about where the next frame lies
     bool forward_ GUARDED_BY(lock_) = true;                // as of the last frame or position
     bool isOver_ GUARDED_BY(lock_) = false;
+    uint64_t pass_ GUARDED_BY(lock_) = 0;
     Item playing_ GUARDED_BY(lock_);
     int64_t playingKey_ GUARDED_BY(lock_) = 0;
 };

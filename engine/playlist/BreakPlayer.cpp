@@ -128,8 +128,10 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
     const auto hasMoved = [this, moves = moves_, current = list_.items.Current()] {
         return moves != moves_ || current != list_.items.Current() || list_.owner.ListState() <= eZS_Closed;
     };
+    const bool isStart = occasion == Occasion::ListStart || occasion == Occasion::ItemStart;
+    const bool isInterrupted = isStart && owner->IsInterrupted();    // that comes first
     // What a stop leaves of a chain waits for the next start, unless the item is over.
-    while (list_.IsPlaying() || breaks.IsOver()) {
+    while (!isInterrupted && (list_.IsPlaying() || breaks.IsOver())) {
         const std::optional<BreakList::Entry> due = breaks.FindDueBreak(IsForward());
         if (!due) break;
         // A command acts on the item, not on the break before it.

@@ -218,6 +218,11 @@ void CCoZItem::PrepareFilm(const std::function<bool()>& isWanted) {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmPrepare_I(isWanted);
 }
 
+bool CCoZItem::EndsAgain() const {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmEndsAgain_I() == S_OK;
+}
+
 std::u16string CCoZItem::Path() {
     BStr path;
     FileNameGet(path.Put());

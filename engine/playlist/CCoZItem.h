@@ -112,6 +112,7 @@ public:
     // With that target: one that was queued since the end, or behind a lost feed any.
     bool GoesOnBehindItsEnd(bool isLost = false);
     void PrepareFilm(const std::function<bool()>& isWanted);    // before a position ends what interrupts it
+    bool EndsAgain() const;                                     // it had ended before that
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     ePlayPhase Phase() const;
     std::u16string Path();

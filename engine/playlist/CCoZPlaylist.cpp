@@ -24,6 +24,7 @@
 #include "playlist/ListOptions.h"
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
+#include "proptree/XmlReader.h"
 #include "transitions/OverlayOptions.h"
 #include "video/PictureOptions.h"
 
@@ -227,8 +228,16 @@ void CCoZPlaylist::ObjectCloseBody() {
 
 // ---- IZFile ----
 
+// What is to interrupt a film or to follow at the end leaves the list's own items alone.
 HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
+        const XMLParse::XMLNodePtr given = XMLParse::CreateNode("params");
+        XMLParse::ParseAttributes(given, ToUtf8(params));
+        const std::string change = GetNodeAttribute(given, "change_type", "");
+        const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item();
+        if (playing && EqualNoCase(change, "break")) return playing->FileNameSet(path, params);
+        const bool follows = playing && (EqualNoCase(change, "next") || EqualNoCase(change, "next_no_cache"));
+        if (follows) return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
         if (HRESULT hr = list_.editor.RemoveAll(); FAILED(hr)) return hr;
         return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
     });
@@ -541,6 +550,9 @@ HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
 CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     const Item owner = GetHeldItem(list_.items.Current()), playing = ActiveForm(owner);
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
+    // The item was interrupted before it began, and does so only now.
+    if (playing == owner && owner->Breaks().IsBreakFirst(rate_ > 0) && !owner->IsInterrupted())
+        return ListEnd::BreakFirst;
     // A live source runs on while a nested list waits for its turn, and its time begins with that.
     const bool waits = GetInternalReceiver() > 0 && !HasReceiver();
     if (playing->NeedsItemTime() && !waits && playing->GetItemInOut(time)) return ListEnd::Item;
@@ -580,11 +592,11 @@ HRESULT CCoZPlaylist::FilmPosGet_I(double* position) {
     return position ? PlaylistPosGet(nullptr, nullptr, nullptr, position) : S_OK;
 }
 
+// What was placed in the old film goes with it.
 HRESULT CCoZPlaylist::FilmChanged_I(IUnknown* source) {
-    list_.Later({}, [this, changed = ComPtr<IUnknown>(source)] {
-        const Item playing = list_.GetPlayingItem();
-        if (IsCurrentItem(playing, changed.Get())) playing->BreakChanged();
-    });
+    const Item playing = list_.GetPlayingItem();
+    if (!IsCurrentItem(playing, source)) return S_FALSE;
+    list_.Later({}, [playing, removed = playing->Breaks().RemovePlaced()] { playing->FinishRemoval(S_OK, removed); });
     return S_OK;
 }
 
@@ -597,6 +609,7 @@ void CCoZPlaylist::StartDueBreaks(IUnknown* source) {
 
 void CCoZPlaylist::ResumeAfterPause_I() {
     list_.conductor.Tell(Conductor::Fact::PauseOver, nullptr, [this] {
+        ApiHold api(list_.locks, "ResumeAfterPause_I");    // or the next item's first frame might still find the pause
         FinishPause(list_.play.PlayPendingNext() == PLAYLIST_E_END ? eZS_Stopped : eZS_Running);
         return S_OK;
     });

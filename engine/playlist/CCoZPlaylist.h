@@ -58,6 +58,7 @@ public:
     HRESULT FilmResume_I() override { return S_FALSE; }    // its items do that
     HRESULT FilmHasNext_I() override { return S_FALSE; }
     HRESULT FilmNext_I(bool) override { return S_FALSE; }
+    HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmChanged_I(IUnknown* source) override;
 
     // ---- IZProps ----

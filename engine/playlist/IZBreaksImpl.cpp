@@ -57,7 +57,8 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
     if (std::isnan(time) || Owner().IsBreak()) return E_INVALIDARG;
     return ComCall([&] {
         const ItemOrder order{object, path, params};
-        const int64_t asOf = breaks_.Cursor();
+        const BreakList::Moment asked = breaks_.Now();
+        const bool hadEnded = Owner().Phase() == ePP_Ended;
         ReportAdded("addbreak", order);
         const bool mayTakeLong = ToUtf8(path).find("://") != std::string::npos;
         const Opening opening = mayTakeLong && !ChecksAtAdd(Owner()) ? Opening::Closed : Opening::Open;
@@ -65,7 +66,11 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
         if (HRESULT hr = CreateItemObject(order, opening, Owner().Identity(), &made); FAILED(hr)) return hr;
         made->UpdateRange(PlayRange::Scope::NewItem);
         made->Record()->cue.MarkMoved();    // the list may play backwards
-        breaks_.Add(made, time, asOf);
+        const bool hasEnded = !hadEnded && Owner().Phase() == ePP_Ended && !Owner().IsInBreak();
+        if (!breaks_.Add(made, time, asked, hasEnded)) {
+            FinishRemoval(S_OK, {made});
+            return E_ABORT;
+        }
         Owner().BreakChanged();
         Owner().BreakUnneeded_I(made->Identity(), false);
         return made->HandOut(nullptr, item);
@@ -121,7 +126,7 @@ HRESULT IZBreaksImpl::BreaksTimeSet(int32_t index, double time) {
 // ---- For the item ----
 
 void IZBreaksImpl::Breaks_Close(bool full) {
-    breaks_.Rewind();
+    breaks_.EndPass();
     for (const BreakList::Entry& entry : breaks_.Entries()) {
         entry.item->Breaks_Close(full);
         full ? entry.item->CloseItem(true) : entry.item->RestItem();

@@ -23,6 +23,8 @@ public:
 
     BreakList& Breaks() { return breaks_; }
     void Breaks_Close(bool full);    // see CCoZItem::CloseItem
+    // Behind a removal, with no lock held.
+    HRESULT FinishRemoval(HRESULT result, const std::vector<BreakList::Item>& removed);
 
 protected:
     // Recomputes the keys, offsets and indexes of the breaks, for a range of the item's own film.
@@ -36,8 +38,6 @@ protected:
     virtual CCoZItem& Owner() = 0;
 
 private:
-    HRESULT FinishRemoval(HRESULT result, const std::vector<BreakList::Item>& removed);
-
     BreakList breaks_;
 };
 

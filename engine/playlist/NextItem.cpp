@@ -72,7 +72,8 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     }
     if (list_.owner.ListState() == eZS_Running) {
         const Halt pause(list_.items.Current(), item_options::kPauseOut);
-        if (pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut) {
+        const bool isDue = pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut;
+        if (isDue && !list_.items.Current()->EndsAgain()) {
             list_.play.PauseAtEnd(pause.seconds);
             return S_FALSE;
         }
@@ -254,7 +255,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     {
         ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
         if (previous) previous->SetActive(nullptr);
-        if (left && left != item) left->Breaks().Rewind();
+        if (left && left != item) left->Breaks().EndPass();
         list_.items.SetCurrent(item);
         item->SetActive(begin.first);
     }

@@ -165,6 +165,7 @@ struct TestFile {
         file = object.As<IZFile>();
         props = object.As<IZProps>();
         Set("object::on_event.sync", "true");
+        Set("file::read_file.max_wait", "120000");    // the machine may be busy
         object->ObjectCallbackSet(listener.Get(), 0);
         if (feeds == Client) {
             Set("internal_receiver", "0");

@@ -73,23 +73,26 @@ TEST(FilePhase, WhatATargetBringsHoldsOnlyWhileItPlays) {
     const struct {
         const char* how;
         std::vector<int> aspects;
-        const char* loops;    // in the end
-    } cases[] = {{"next", {4, 16}, "true"}, {"next_no_cache", {4, 16}, "true"}, {"break", {4, 16, 4}, "false"}};
-    for (const auto& [how, aspects, loops] : cases) {
+        const std::string loops, brings;    // the film, and what is set behind it
+        const char* atEnd;
+    } cases[] = {{"next", {4, 16}, "false", "true", "true"},
+                 {"next_no_cache", {4, 16}, "false", "true", "true"},
+                 {"break", {4, 16, 4}, "true", "false", "true"}};
+    for (const auto& [how, aspects, loops, brings, atEnd] : cases) {
         SCOPED_TRACE(how);
         TestFile player;
-        player.Load(TwentyFrames(), "aspect_ratio=4:3");
+        player.Load(TwentyFrames(), "aspect_ratio=4:3 loop=" + loops);
         std::vector<std::string> loopsAtOnce;
         player.owner->onFrame = [&, done = false](const Record::Entry& frame) mutable {
             if (frame.number != 5 || std::exchange(done, true)) return S_OK;
-            player.Load(other, std::string("aspect_ratio=16:9 loop=true change_type=") + how);
+            player.Load(other, "aspect_ratio=16:9 loop=" + brings + " change_type=" + how);
             if (std::string(how) != "break") loopsAtOnce.push_back(player.Get("loop"));
             return S_OK;
         };
         ASSERT_EQ(player.Play(), S_OK);
         player.record.WaitForFrames(20 + 10);
         for (const std::string& text : loopsAtOnce) EXPECT_EQ(text, "false");
-        EXPECT_EQ(player.Get("loop"), loops);
+        EXPECT_EQ(player.Get("loop"), atEnd);
         std::vector<int> seen;
         for (const Record::Entry& frame : player.record.Frames())
             if (seen.empty() || seen.back() != frame.aspect) seen.push_back(frame.aspect);

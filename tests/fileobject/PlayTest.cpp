@@ -321,6 +321,22 @@ TEST(FilePlay, AFilmStaysOpenBehindAllThatInterruptsIt) {
     EXPECT_EQ(player.record.Frames().back().number, 49);
 }
 
+TEST(FilePlay, WhatInterruptsAFilmRepeatsOnlyWhenItIsToldTo) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "loop=true"), S_OK);
+    player.owner->onFrame = [&, count = 0](const Record::Entry&) mutable {
+        ++count;
+        if (count == 10) player.Load(OtherClip(), "change_type=break");
+        if (count == 60) player.Load(OtherClip(), "change_type=break loop=true");
+        if (count == 140) player.Set("loop", "false");
+        return S_OK;
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("start break", 2);
+    EXPECT_THAT(player.record.Events(), ElementsAre("start", "EOF break", "start break", "EOF loop", "start loop",
+                                                    "EOF loop", "start loop", "EOF break", "start break"));
+}
+
 TEST(FilePlay, WhatATargetOpensForHoldsNothingUp) {
     TestFile player;
     ASSERT_EQ(player.Load(ShortClip()), S_OK);
@@ -348,6 +364,16 @@ TEST(FilePlay, AStopWaitsForNoTargetThatFollows) {
     player.Connect();
     dead.WaitUntilItIsRead();
     EXPECT_EQ(player.file->FilePlayStop(0), S_OK);
+}
+
+TEST(FilePlay, WhatDoesntOpenAtItsTurnIsLeftOut) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "out=0.2"), S_OK);
+    DeadFile dead;
+    ASSERT_EQ(player.Play(), S_OK);
+    player.Load(dead.path, "change_type=next_no_cache open_file.max_wait=600000 read_file.max_wait=100");
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(player.record.Frames().back().number, 4);
 }
 
 TEST(FilePlay, KeepsWhatIsSetWhileATargetOpens) {

@@ -420,6 +420,34 @@ TEST(BreaksPlay, KeepTheirPlacesWhileNewsInterruptTheItem) {
     }
 }
 
+TEST(BreaksPlay, ThoseAtTheStartComeBehindNewsThatInterruptTheItemBeforeIt) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+    AddFilm(item, 0, 100);
+    const std::string news = "change_type=break " + Pictures(200, 204);
+    EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    EXPECT_EQ(list.Play(), "200-204 100-104 0-9");
+}
+
+TEST(BreaksPlay, BelongToTheFilmInWhichTheyWerePlaced) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+    AddFilm(item, 0.4, 100);
+    AtPicture(list, 2, [&] {
+        const std::string next = "change_type=next " + Pictures(50, 69);
+        EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(next)), S_OK);
+    });
+    EXPECT_EQ(list.Play(), "0-10 100-104 11-19 50-69");
+}
+
+TEST(BreaksPlay, DontComeAgainBehindANewInPoint) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+    AddFilm(item, 0.4, 100);
+    AtPicture(list, 13, [&] { EXPECT_EQ(item.As<IZFile>()->FileInOutSet(0.4, 1.2), S_OK); });
+    EXPECT_EQ(list.Play(), "0-10 100-104 11-29");
+}
+
 TEST(BreaksPlay, CountBackFromTheEndOfAFilmThatIsShorterThanItsRange) {
     OnePass list;
     AddFilm(list.Add(LongFilm(), "in=9.6 out=20"), -0.2, 100);

@@ -127,6 +127,37 @@ TEST(RunningList, PlaysWhatIsSetInThePauseBehindAnItem) {
     }
 }
 
+TEST(RunningList, LosesNoPictureToWhatInterruptsAFilm) {
+    for (const char* pace : {"0", "1", "2"}) {
+        OnePass list;
+        list.Set("active_frc", pace);
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
+        AtPicture(list, 5, [&] {
+            const std::string news = "change_type=break " + Pictures(100, 104);
+            EXPECT_EQ(film.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        });
+        list.Play();
+        std::vector<int> numbers;    // without repeats
+        for (const Record::Entry& frame : list.record.Frames())
+            if (frame.number >= 0 && std::ranges::find(numbers, frame.number) == numbers.end())
+                numbers.push_back(frame.number);
+        EXPECT_EQ(numbers.size(), 25u) << pace;
+    }
+}
+
+TEST(RunningList, PausesOnceBehindAnItemWhateverInterruptsThat) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+    film.As<IZProps>()->PropsSet(u"pause_out", u"true");
+    list.Add(LongFilm(), Pictures(100, 104));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 0.000");
+    const std::string parameters = "change_type=break " + Pictures(50, 54);
+    EXPECT_EQ(film.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(parameters)), S_OK);
+    EXPECT_TRUE(list.Play().ends_with("100-104"));
+    EXPECT_EQ(list.Count("pause 0.000"), 1);
+}
+
 TEST(RunningList, EndsATimedPauseOfWhatAnotherClientCloses) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));

@@ -323,7 +323,7 @@ TEST_F(SlowFile, OpensOnceForAllWhoWait) {
     EXPECT_EQ(openings, 1);
 }
 
-// Behind a second interruption the film opens again.
+// These news close the film, which opens again behind them.
 TEST_F(SlowFile, APositionOutOfNewsHoldsUpNoOtherClient) {
     const std::string clip = MakeClip({.frames = 50}), news = MakeClip({.name = "news.mkv", .frames = 50});
     TestList list;
@@ -332,7 +332,7 @@ TEST_F(SlowFile, APositionOutOfNewsHoldsUpNoOtherClient) {
     const auto film = list.Add(clip).As<IZFile>();
     ASSERT_EQ(list.file->FilePlayPause(0), S_OK);    // so that nothing ends meanwhile
     list.record.WaitForFrames(3);
-    for (int i = 0; i < 2; ++i) ASSERT_EQ(film->FileNameSet(BStr(news), u"change_type=break"), S_OK);
+    ASSERT_EQ(film->FileNameSet(BStr(news), u"change_type=break force_close=true"), S_OK);
     std::latch opens{1}, mayOpen{1};
     beforeOpening = [&, isFirst = std::make_shared<std::atomic<bool>>(true)] {
         if (!isFirst->exchange(false)) return;
@@ -371,6 +371,35 @@ TEST_F(SlowFile, TheLastPictureStaysUntilABreakIsOpen) {
     for (auto [first, last] : {std::pair(0, 10), {25, 29}, {11, 49}})
         for (int i = first; i <= last; ++i) expected.push_back(i);
     EXPECT_EQ(numbers, expected);
+}
+
+// What can't come any more isn't kept for the item's next turn.
+TEST_F(SlowFile, ABreakThatOpensBehindItsFilmIsRefused) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const bool pauses : {false, true}) {
+        TestList list;
+        list.Set("loop", "false");
+        const ComPtr<IZItem> item = list.Add(clip);
+        list.Add("red", "duration=0.2");
+        if (pauses) item.As<IZProps>()->PropsSet(u"pause_out", u"true");
+        list.listener->onFrame = [&, done = false](const Record::Entry& frame) mutable {
+            if (frame.number == 10 && !std::exchange(done, true)) list.file->FilePlayPause(0);
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("pause 0.000");
+        beforeOpening = [&, record = list.record] {
+            list.Start();
+            if (pauses)
+                record.WaitForEvent("pause 0.000", 2);
+            else
+                record.WaitForEvent("EOL");
+        };
+        EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(clip), nullptr, nullptr), E_ABORT);
+        int32_t count = -1;
+        item.As<IZBreaks>()->BreaksGetCount(&count, nullptr);
+        EXPECT_EQ(count, 0);
+        beforeOpening = nullptr;
+    }
 }
 
 // Another client closes it, so it opens again only when the time is over.
