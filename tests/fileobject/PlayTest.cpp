@@ -340,10 +340,12 @@ TEST(FilePlay, WhatInterruptsAFilmRepeatsOnlyWhenItIsToldTo) {
 TEST(FilePlay, WhatATargetOpensForHoldsNothingUp) {
     TestFile player;
     ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    player.owner->onFrame = [&, done = false](const Record::Entry&) mutable {
+        if (!std::exchange(done, true)) player.Load(OtherClip(), "change_type=break loop=true");
+        return S_OK;
+    };
     ASSERT_EQ(player.Play(), S_OK);
-    player.record.WaitForFrames(5);
-    ASSERT_EQ(player.Load(OtherClip(), "change_type=break loop=true"), S_OK);
-    player.record.Forget();
+    player.record.WaitForEvent("EOF loop");
     DeadFile dead;
     auto opened = std::async(std::launch::async,
                              [&] { return player.Load(dead.path, "change_type=break open_file.max_wait=600000"); });
