@@ -554,8 +554,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     if (playing == owner && owner->Breaks().IsBreakFirst(rate_ > 0) && !owner->IsInterrupted())
         return ListEnd::BreakFirst;
     // A live source runs on while a nested list waits for its turn, and its time begins with that.
-    const bool waits = GetInternalReceiver() > 0 && !HasReceiver();
-    if (playing->NeedsItemTime() && !waits && playing->GetItemInOut(time)) return ListEnd::Item;
+    if (playing->NeedsItemTime() && !WaitsForItsTurn() && playing->GetItemInOut(time)) return ListEnd::Item;
     const double out = out_.Get();
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
     if ((out <= 0 && in <= 0) || playing->IsInterrupted()) return ListEnd::None;
@@ -566,6 +565,13 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
 
 // What ends, and what is due, leads to a step of the conductor.
 HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) {
+    const Item playing = list_.GetPlayingItem();
+    if (playing && WaitsForItsTurn() && playing->NeedsItemTime() && !playing->IsLiveItem()) {
+        list_.Later({}, [this] {    // its sender has hung up, and is called again at the list's turn
+            if (WaitsForItsTurn()) ObjectClose();
+        });
+        return S_OK;
+    }
     const auto fact = endList ? Conductor::Fact::ListEnd : Conductor::Fact::End;
     const ComPtr<IUnknown> ended(source);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(source));

@@ -135,6 +135,7 @@ private:
         return list_.breaks.UpdateBreakState(source, time);
     }
     void StartDueBreaks(IUnknown* source) override;
+    bool WaitsForItsTurn() { return GetInternalReceiver() > 0 && !HasReceiver(); }    // in the list around it
     bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
     bool IsPauseNeeded_I() override { return list_.play.IsNextOpening(); }
     void ResumeAfterPause_I() override;

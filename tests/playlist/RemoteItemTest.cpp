@@ -81,6 +81,22 @@ TEST(RemoteItem, GetsAnotherLanguageOverTheSameConnection) {
     EXPECT_EQ(sender.Callers(), callers);
 }
 
+// The sender hangs up after two seconds.
+TEST(RemoteItem, IsCalledAgainAtTheTurnOfItsNestedList) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("loop", "false");
+    list.Set("rate_control", "1");
+    list.Add("red", "duration=4");
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=0.4");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    const auto frames = list.record.Frames();
+    EXPECT_EQ(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 10);
+}
+
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;
     studio.object->ObjectNameSet(u"studio ring");
