@@ -58,6 +58,14 @@ void TellOfFields(std::vector<FilterStep>* steps) {
     }
 }
 
+// What is to become another matrix has this one now.
+void TellOfColours(std::vector<FilterStep>* steps, const std::string& matrix) {
+    for (FilterStep& step : *steps)
+        if (step.arguments.find("out_color_matrix") != std::string::npos &&
+            step.arguments.find("in_color_matrix") == std::string::npos)
+            step.arguments += ":in_color_matrix=" + matrix;
+}
+
 }    // namespace
 
 FilterFramePtr NewFilterFrame() {
@@ -88,6 +96,7 @@ HRESULT EffectGraph::Build() {
     if (!Library().library.IsComplete()) return REGDB_E_CLASSNOTREG;
     if (recipe_.onlyMovesRows) std::erase_if(steps, std::not_fn(MovesRows));
     if (recipe_.isInterlaced) TellOfFields(&steps);
+    TellOfColours(&steps, recipe_.matrix);
     const bool isSound = recipe_.medium == FilterMedium::Sound;
     const std::string prefix = isSound ? "a" : "";
     steps.insert(steps.begin(), {prefix + "buffer", recipe_.input});

@@ -26,6 +26,7 @@ public:
         std::string input, output;    // as arguments of FFmpeg's source filter, and of its format filter
         bool isInterlaced = false;
         bool onlyMovesRows = false;    // leaves out all filters but those that give a row another place
+        std::string matrix{};          // of the picture's samples, as FFmpeg's filters name it
 
         bool operator==(const Recipe&) const = default;
     };

@@ -14,6 +14,7 @@
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
+#include "video/Convert.h"
 #include "video/Geometry.h"
 #include "video/ImageView.h"
 #include "video/ReplacePicture.h"
@@ -33,14 +34,18 @@ eZFCC WorkingFormat(eZFCC format) { return format == eZFCC_HDYC || format == eZF
 AVPixelFormat PixelFormatOf(eZFCC format) { return format == eZFCC_ARGB32 ? AV_PIX_FMT_BGRA : AV_PIX_FMT_UYVY422; }
 AVRational PixelAspectOf(const Z_VID_PROPS& format) { return av_d2q(GetPixelAspect(&format), INT16_MAX); }
 
-EffectGraph::Recipe RecipeFor(const std::string& chain, const Z_VID_PROPS& format) {
+EffectGraph::Recipe RecipeFor(const std::string& chain, const Z_VID_PROPS& format, const YuvMatrix& matrix) {
     const char* pixels = av_get_pix_fmt_name(PixelFormatOf(format.fccType));
     const AVRational rate = av_d2q(format.dblRate > 0 ? format.dblRate : 25, 120'000), aspect = PixelAspectOf(format);
     return {
-        FilterMedium::Picture, chain,
+        FilterMedium::Picture,
+        chain,
         FormatText("video_size=%dx%d:pix_fmt=%s:time_base=%d/%d:frame_rate=%d/%d:pixel_aspect=%d/%d", format.nWidth,
                    std::abs(format.nHeight), pixels, rate.den, rate.num, rate.num, rate.den, aspect.num, aspect.den),
-        pixels, GetFieldOrder(&format) != 0};
+        pixels,
+        GetFieldOrder(&format) != 0,
+        false,
+        matrix == kMatrix709 ? "bt709" : "bt601"};
 }
 
 // Whether what was an even row becomes an odd one, as in a picture that is turned upside down or cut at an odd row. A
@@ -68,6 +73,22 @@ bool SwapsRows(EffectGraph::Recipe recipe, const Z_VID_PROPS& format) {
         balance += y % 2 ? -sum : sum;
     }
     return balance < 0;
+}
+
+// What the chain itself makes of the samples.
+YuvMatrix MatrixAfter(const std::string& chain, YuvMatrix matrix) {
+    constexpr std::string_view kOption = "out_color_matrix=";
+    for (const FilterStep& step : ParseFilterChain(chain, FilterMedium::Picture)) {
+        const size_t at = step.arguments.find(kOption);
+        const std::string wanted = at == std::string::npos ? "auto" : step.arguments.substr(at + kOption.size());
+        if (wanted.starts_with("bt709"))
+            matrix = kMatrix709;
+        else if (wanted.starts_with("bt2020"))
+            matrix = kMatrix2020;
+        else if (!wanted.starts_with("auto"))
+            matrix = kMatrix601;
+    }
+    return matrix;
 }
 
 // The frame's own pixels, read-only: a filter that writes takes a copy, and one that keeps them holds the frame.
@@ -108,14 +129,17 @@ Z_VID_PROPS Describe(const AVFrame& picture, const Z_VID_PROPS& input, int pictu
     return format;
 }
 
-HRESULT CopyPicture(const AVFrame& picture, const Z_VID_PROPS& format, ComPtr<IZFFrame_I>* frame) {
+// The samples have this matrix. Which one those of the copy have depends on its size.
+HRESULT CopyPicture(const AVFrame& picture, const YuvMatrix& matrix, const Z_VID_PROPS& format,
+                    ComPtr<IZFFrame_I>* frame) {
     Z_AV_PROPS props{};
     props.vidProps = format;
     uint8_t* pixels = nullptr;
     if (HRESULT hr = MakePictureFrame({}, props, frame, &pixels); FAILED(hr)) return hr;
     av_image_copy_plane(pixels, format.nRowBytes, picture.data[0], picture.linesize[0], format.nRowBytes,
                         picture.height);
-    return S_OK;
+    const ImageView copy = MakeImageView(format, pixels);
+    return format.fccType == eZFCC_ARGB32 ? S_OK : ChangeImageMatrix(copy, matrix, copy.matrix);
 }
 
 HRESULT ShareSound(const FrameContent& input, IZFFrame_I* first, IZFFrame_I* second) {
@@ -131,15 +155,19 @@ HRESULT ShareSound(const FrameContent& input, IZFFrame_I* first, IZFFrame_I* sec
 HRESULT PictureStream::Filter(const std::string& chain, IZFFrame_I* frame, Frames* results) {
     FrameContent input;
     if (HRESULT hr = input.Read(frame); FAILED(hr)) return hr;
-    if (!MakeImageView(input.props.vidProps, input.video)) return S_FALSE;
+    const ImageView view = MakeImageView(input.props.vidProps, input.video);
+    if (!view) return S_FALSE;
     const bool isOfferedAgain = NoteFrame(frame, input.time) && !pictures_.empty();
     // The picture that is held back belongs to the stretch before.
     if (holdsBack_ && StartsStretch(input.time.eFFlags) && !isOfferedAgain) graph_.Reset();
 
-    const EffectGraph::Recipe recipe = RecipeFor(chain, input.props.vidProps);
+    const EffectGraph::Recipe recipe = RecipeFor(chain, input.props.vidProps, view.matrix);
     const HRESULT prepared = graph_.Prepare(recipe);
     if (FAILED(prepared)) return prepared;
-    if (prepared == S_OK) swapsFields_ = recipe.isInterlaced && SwapsRows(recipe, input.props.vidProps);
+    if (prepared == S_OK) {
+        swapsFields_ = recipe.isInterlaced && SwapsRows(recipe, input.props.vidProps);
+        matrix_ = MatrixAfter(chain, view.matrix);
+    }
     if (prepared == S_OK || !isOfferedAgain)
         if (HRESULT hr = RunGraph(frame, input, prepared == S_OK); FAILED(hr)) return hr;
 
@@ -173,7 +201,7 @@ HRESULT PictureStream::RunGraph(IZFFrame_I* frame, const FrameContent& content, 
     for (size_t i = 0; i < outputs.size(); ++i) {
         const Z_VID_PROPS format =
             Describe(*outputs[i], input.props.vidProps, static_cast<int>(outputs.size()), swapsFields_);
-        if (HRESULT hr = CopyPicture(*outputs[i], format, &pictures[i]); FAILED(hr)) return hr;
+        if (HRESULT hr = CopyPicture(*outputs[i], matrix_, format, &pictures[i]); FAILED(hr)) return hr;
     }
     pictures_ = std::move(pictures);
     return S_OK;

@@ -3,6 +3,7 @@
 #pragma once
 #include "family/effects/EffectGraph.h"
 #include "family/effects/FilterStream.h"
+#include "video/YuvMatrix.h"
 
 namespace nolvaret {
 
@@ -17,7 +18,8 @@ private:
     int64_t count_ = 0;         // of the pictures put in, which is their time
     bool holdsBack_ = false;    // the chain gives a picture only when it has the next
     bool swapsFields_ = false;
-    Frames pictures_;    // what the last frame gave
+    YuvMatrix matrix_{};    // of the samples that come out
+    Frames pictures_;       // what the last frame gave
 };
 
 }    // namespace nolvaret
