@@ -99,7 +99,9 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
     if (ComesByItself(item)) return S_OK;
-    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), 0);
+    // One whose turn came before its time follows as it would have then, with its transition.
+    const bool follows = list_.play.Awaits(item) && item != list_.items.Current();
+    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), follows ? -1 : 0);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;
     // A list that waits on the item must go on all the same.

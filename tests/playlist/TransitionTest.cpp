@@ -3,7 +3,7 @@
 #include <latch>
 #include <thread>
 
-#include "tests/playlist/ListTools.h"
+#include "tests/playlist/ScheduleTools.h"
 
 namespace nolvaret {
 namespace {
@@ -135,6 +135,20 @@ TEST(Transition, TheOldItemPlaysOnPastItsOutPoint) {
     first->FileInOutGet(nullptr, &out, &duration);
     EXPECT_EQ(out, 0.4);
     EXPECT_NEAR(duration, 2, 0.01);
+}
+
+TEST(Transition, IntoAnItemWhoseTimeTheListHasWaitedFor) {
+    TestClock clock;
+    MixingList list;
+    list.Set("object::schedule_waitstart", "pause-out");
+    list.Add(Grey(200, 8000, 50), "out=0.4");
+    const Z_DATETIME time{0, 0, 0, 13, 0, 0, 0};
+    ASSERT_EQ(list.AddFading(Grey(100, 0, 30))->ItemStartTimeSet(&time, eZST_Specified), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    while (list.State() != eZS_Paused) std::this_thread::yield();
+    TestClock::Set(Today("13:00:01"));
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Lumas(-1), kDown);
 }
 
 TEST(Transition, TheLastPictureOfTheMediaStandsStill) {
