@@ -116,7 +116,7 @@ Z_AV_PROPS FormatSlots::Slot::Props() const {
     return props;
 }
 
-int FormatSlots::ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output) {
+int FormatSlots::ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output, bool isCorrected) {
     Z_AV_PROPS last;
     Z_VID_PROPS wantedVideo, correction;
     Z_AUD_PROPS wantedAudio;
@@ -130,7 +130,7 @@ int FormatSlots::ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output) {
         correction = override_;
     }
     if (!input) input = &last;
-    ApplyVideoOverride(&input->vidProps, &correction);
+    if (!isCorrected) ApplyVideoOverride(&input->vidProps, &correction);
 
     Z_VID_PROPS video = input->vidProps;
     if (IsVideoPropsDefined(&wantedVideo, false) || wantedVideo.eVideoFormat == eZVF_Disabled)

@@ -18,9 +18,9 @@ public:
     enum Change : int { kVideoChanged = 1, kAudioChanged = 2 };
 
     // What a frame of format `input` comes out as; the frame's format becomes eZFT_Input. The corrections of
-    // eZFT_Override are written into `input`. Without an input, the last one counts. Returns Change bits: what has to
-    // be converted. Called for every frame.
-    int ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output);
+    // eZFT_Override are written into `input`, unless it has them. Without an input, the last one counts. Returns Change
+    // bits: what has to be converted. Called for every frame.
+    int ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output, bool isCorrected = false);
 
     // eZFT_Override has no sound.
     Z_VID_PROPS GetVideo(eZFormatType type);

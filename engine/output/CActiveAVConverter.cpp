@@ -17,6 +17,7 @@
 #include "framework/VideoGeometry.h"
 #include "output/BoundPictureOptions.h"
 #include "output/CaptionQueue.h"
+#include "output/Corrections.h"
 #include "output/FrameTimes.h"
 #include "output/OutputFeeder.h"
 #include "output/OutputOptions.h"
@@ -176,7 +177,8 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     if (std::exchange(skippedNext_, false)) input.time.eFFlags |= eZFF_SkippedFrame;
     frame->FrameTimeSet(&input.time);
 
-    const int changes = owner_.Formats().ResolveOutputFormat(&input.props, &input.output);
+    const int changes =
+        owner_.Formats().ResolveOutputFormat(&input.props, &input.output, IsCorrected(frame, owner_.Identity()));
     if (input.output.audProps.nTrackSplitBits == 0)
         input.output.audProps.nTrackSplitBits = input.props.audProps.nTrackSplitBits;
     frame->FrameAVPropsSet(&input.props);

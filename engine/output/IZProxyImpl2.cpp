@@ -11,6 +11,7 @@
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
+#include "output/Corrections.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
 #include "output/ProxyStages.h"
@@ -168,7 +169,19 @@ HRESULT IZProxyImpl2::FilterFrame(const char16_t* channel, IUnknown* source, IZF
     if (FAILED(MakeLocalFrameObject(frame, current.Put()))) return E_INVALIDARG;
     AudioFilterApply(stages.audioFilter.Get(), current.Get(), filtered.Put());
     if (filtered) current = std::move(filtered);
-    VideoFilterApply(stages.videoFilter.Get(), current.Get(), first.Put(), second.Put());
+    const std::string pictureChain = stages.videoFilter.Get();
+    ComPtr<IZFFrame_I> corrected;
+    if (!pictureChain.empty() && SUCCEEDED(CloneFrame(current.Get(), corrected.Put(), eZFC_Reference))) {
+        const Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
+        Z_AV_PROPS props{};
+        corrected->FrameAVPropsGet(&props);
+        ApplyVideoOverride(&props.vidProps, &correction);
+        ApplyOverride(&props.vidProps, correction);
+        corrected->FrameAVPropsSet(&props);
+    }
+    VideoFilterApply(pictureChain, corrected ? corrected.Get() : current.Get(), first.Put(), second.Put());
+    for (const ComPtr<IZFFrame_I>& made : {first, second})
+        if (made) MarkCorrected(made.Get(), Identity());
     if (!first) return ProcessFrame_I(channel, source, current.Get());
     HRESULT hr = ProcessFrame_I(channel, source, first.Get());
     return FAILED(hr) || !second ? hr : ProcessFrame_I(channel, source, second.Get());
@@ -199,7 +212,7 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
 
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
-    Formats().ResolveOutputFormat(&input, &output);
+    Formats().ResolveOutputFormat(&input, &output, IsCorrected(frame, Identity()));
     if (Formats().GetAudio(eZFT_Convert).nChannels < 0) SilenceMeters(&input);
     frame->FrameAVPropsSet(&input);
 
@@ -224,7 +237,9 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
         explicit Geometry(IZProxyImpl2& object) : object(object), correction(Correction()) {}
         bool HasNewLook() override {
             const Z_VID_PROPS now = Correction();
-            return object.GetStages().picture.HaveChanged() || !VideoPropsEqual(&now, &correction);
+            return object.GetStages().picture.HaveChanged() || now.eInterlace != correction.eInterlace ||
+                   now.nAspectX != correction.nAspectX || now.nAspectY != correction.nAspectY ||
+                   now.eScaleType != correction.eScaleType || now.e3DFormat != correction.e3DFormat;
         }
         Z_VID_PROPS Correction() { return object.Formats().GetVideo(eZFT_Override); }
         IZProxyImpl2& object;
@@ -236,7 +251,7 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
 
     Z_AV_PROPS props{};
     frame->FrameAVPropsGet(&props);
-    ApplyOverride(&props.vidProps, passed.correction);
+    if (!IsCorrected(frame, Identity())) ApplyOverride(&props.vidProps, passed.correction);
     props.vidProps.e3DFormat = output.vidProps.e3DFormat;
     frame->FrameAVPropsSet(&props);
 

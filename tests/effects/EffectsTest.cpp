@@ -109,6 +109,19 @@ TEST(Filters, ReachTheFrameThatWaitsInTheNextItem) {
     EXPECT_EQ(frames[1].Number(), Mirrored(1));
 }
 
+// Upside down the fields change their order.
+TEST(Filters, GetTheFilmAsTheClientCorrectsIt) {
+    for (const char16_t* order : {u"top", u"bottom"}) {
+        KeepingList list;
+        const auto item = list.Add(MakeSteadyClip(5)).As<IZProps>();
+        item->PropsSet(u"file::interlace", order);
+        item->PropsSet(u"object::vfilter", u"vflip");
+        const std::vector<KeptFrame> frames = list.PlayToEnd();
+        ASSERT_THAT(frames, SizeIs(5));
+        EXPECT_EQ(frames[2].props.vidProps.eInterlace, order[0] == 't' ? eZI_Field2First : eZI_Field1First);
+    }
+}
+
 TEST(Filters, ATextThatDoesntWorkLeavesTheFramesUnfiltered) {
     const std::string file = MakeFile("metadata", "") + ".written";
     const std::string texts[] = {"hflip,nosuchfilter", "hflip,metadata=mode=print:file=" + file, "hflip,crop=9999:9999",
@@ -193,6 +206,36 @@ TEST(PictureFilter, KnowsFields) {
                 EXPECT_NEAR(luma, y % 2 == first ? 235 : 16, 6) << ToUtf8(chain) << ", row " << y;
             }
         }
+}
+
+// What YUV samples mean depends on the size, which the chain changes.
+TEST(PictureFilter, KeepsColours) {
+    const struct {
+        int width, height;
+        const char16_t* chain;
+    } cases[] = {{720, 576, u"scale=1920:1080"},
+                 {1920, 1080, u"scale=720:576"},
+                 {1920, 1080, u"crop=960:540"},
+                 {720, 576, u"transpose"},
+                 {720, 576, u"scale=1920:1080:out_color_matrix=bt709"},
+                 {1920, 1080, u"scale=1920:1080:out_color_matrix=bt709"}};
+    for (const auto& c : cases) {
+        const std::vector<uint32_t> colour(size_t(c.width) * c.height, 0xFFC8283C);
+        Z_AV_PROPS props{};
+        props.vidProps = {eZVF_Custom, eZFCC_ARGB32, c.width,      -c.height, 0, eZI_Progressive, 16,
+                          9,           25.0,         eZST_Default, eZ3D_None};
+        ComPtr<IZFFrame_I> rgb, yuv, back;
+        FactoryCreateFrameFromMem(props, colour.data(), 0, nullptr, rgb.Put());
+        ASSERT_EQ(CloneFrame(rgb.Get(), yuv.Put(), eZFC_Full, eZFCC_UYVY), S_OK);
+        const auto filter = MakeObject<ZVideoFilter>();
+        filter->PropsSet(u"vfilter", c.chain);
+        ComPtr<IUnknown> result;
+        ASSERT_EQ(filter->OnMediaReceive(0, nullptr, yuv.Get(), result.Put()), S_OK);
+        ASSERT_EQ(CloneFrame(result.As<IZFFrame_I>().Get(), back.Put(), eZFC_Full, eZFCC_ARGB32), S_OK);
+        const KeptFrame kept(back.Get());
+        const size_t middle = size_t(kept.props.vidProps.nWidth) * std::abs(kept.props.vidProps.nHeight) / 2 * 4;
+        for (int i = 0; i < 3; ++i) EXPECT_NEAR(kept.video[middle + i], 0xC8283C >> 8 * i & 0xFF, 4) << ToUtf8(c.chain);
+    }
 }
 
 TEST(PictureFilter, GivesNoResultWithoutItsLibrary) {

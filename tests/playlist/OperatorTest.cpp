@@ -94,6 +94,11 @@ TEST(Operator, WhatIsSetOnAnItemInAPauseIsSeenAtOnce) {
         list.record.WaitUntil([](auto& entries) { return entries.back().number != 100; });
         item->PropsSet(u"object::mirror", u"");
         list.Stands(100, "after");
+        item->PropsSet(u"file::aspect_ratio", u"16:9");
+        for (Z_AV_PROPS shown{}; shown.vidProps.nAspectX != 16; std::this_thread::yield()) {
+            ComPtr<IZFrame> frame;
+            if (list.object->ObjectFrameGet(frame.Put()) == S_OK) frame->FrameAVPropsGet(&shown);
+        }
     }
 }
 
