@@ -110,7 +110,7 @@ HRESULT FrameSource::Remove(int64_t reader) {
     return S_FALSE;
 }
 
-HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace) {
+HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace, const std::function<bool()>& pushes) {
     ComPtr<IZFFrame> frame = QueryFor<IZFFrame>(object);
     Z_TIME time{};
     if (frame) frame->ZFTimeGet(&time);
@@ -121,7 +121,7 @@ HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace) {
     else if (aborted_ || ended_)
         return EXCHANGE_E_CLOSED;
     hasPace_ = hasPace;
-    WaitForReaders(hold, time, wait);
+    WaitForReaders(hold, time, wait, pushes);
     if (aborted_) return EXCHANGE_E_CLOSED;    // it would take the place of one that still counts
     sincePut_.SetTime(0);
     if (readers_.empty()) return S_FALSE;
@@ -132,7 +132,7 @@ HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace) {
     return S_OK;
 }
 
-void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait) {
+void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, const std::function<bool()>& pushes) {
     int32_t mode = putWait_.Get();
     if (mode == kAsTheCallerSays)
         mode = wait == Wait::Shortly ? 0 : wait == Wait::ForSync ? kNotForTheFirst : kForReaders;
@@ -157,7 +157,7 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait) {
         while (!aborted_ && !stopped_ && std::any_of(full.begin(), full.end(), isFull))
             if (room_.wait_until(hold, until) == std::cv_status::timeout) return;
     } else if (mode > 0 && !live && !(mode & kNotForTheFirst)) {
-        const auto isPushed = [&] { return wait == Wait::ForReceiver && pushes_(); };
+        const auto isPushed = [&] { return wait == Wait::ForReceiver && pushes && pushes(); };
         while (readers_.empty() && !isPushed() && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled())
             room_.wait(hold);
     }

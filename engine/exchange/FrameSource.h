@@ -14,8 +14,6 @@ namespace nolvaret {
 class FrameSource {
 public:
     explicit FrameSource(PropertyTree& options);
-    // Asked under our lock whether frames are pushed to somebody too.
-    void SetPushes(std::function<bool()> pushes) { pushes_ = std::move(pushes); }    // before the first Put
 
     // ---- Readers ----
 
@@ -37,7 +35,8 @@ public:
     };
     // Gives the frame to every reader, and tells it whether the object has a pace of its own. S_FALSE: there is none;
     // EXCHANGE_E_CLOSED: only a pure Break frame opens the source again.
-    HRESULT Put(IUnknown* frame, Wait wait, bool hasPace = true);
+    // `pushes` tells, under our lock, whether frames are pushed to somebody too.
+    HRESULT Put(IUnknown* frame, Wait wait, bool hasPace = true, const std::function<bool()>& pushes = {});
     void Flush();    // readers get what is queued, then E_ABORT
     void End();      // the same with Z_E_END_OF_MEDIA
     void Stop();     // no more waits in Put until Start
@@ -51,7 +50,7 @@ private:
     std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
     HRESULT WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue, int64_t maxWait)
         REQUIRES(lock_);
-    void WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait) REQUIRES(lock_);
+    void WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, const std::function<bool()>& pushes) REQUIRES(lock_);
 
     Bound<int32_t> buffers_, putWait_, outputType_, lostBeforeDisconnect_, waitTillGet_;
 
@@ -64,7 +63,6 @@ private:
     bool ended_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
     bool hasPace_ GUARDED_BY(lock_) = true;    // at the last Put
-    std::function<bool()> pushes_ = [] { return false; };
     ZClock sincePut_;
 };
 

@@ -12,9 +12,7 @@ bool HasReceiver(IUnknown* object) {
 
 }    // namespace
 
-Sender::Sender(FrameSource& source, PropertyTree& tree) : source_(source), tree_(tree), rate_(tree) {
-    source.SetPushes([this] { return rate_.HasReceiver(); });
-}
+Sender::Sender(FrameSource& source, PropertyTree& tree) : source_(source), tree_(tree), rate_(tree) {}
 
 HRESULT Sender::PutFrame(const Frame& frame) {
     if (!frame.frame) return E_UNEXPECTED;
@@ -35,7 +33,7 @@ HRESULT Sender::Deliver(const Frame& frame) {
                     : mode & RateControl::kWaitForReaders ? Wait::ForReceiver
                     : hasPace                             ? Wait::Shortly
                                                           : Wait::ForSync,
-                    hasPace);
+                    hasPace, [this] { return rate_.HasReceiver(); });
         if (frame.internalReceiver < 0) return S_OK;
     }
     if (frame.onRead) frame.onRead();

@@ -25,7 +25,7 @@ private:
     std::unique_ptr<T> value_;
 };
 
-// A part that its object makes when it first needs it. Any thread may call.
+// A part that its object makes when it first needs it. Threads that do so at once may make two, and keep one.
 template <class T>
 class LazyPart {
 public:
