@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "platform/link/Message.h"
+#include "platform/link/OwnDescriptor.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
@@ -38,7 +39,7 @@ public:
     };
     Received Receive(Message* message, Timeout timeout);
 
-    // Ends the link for both sides and wakes a Receive, also when a forked process still has the descriptor.
+    // Ends the link for both sides and wakes a Receive.
     void Shutdown();
 
     int Socket() const { return socket_.Get(); }    // to poll it among others
@@ -60,7 +61,7 @@ private:
     Received ReceiveWhatCame();
     Received ReceiveBytes(void* bytes, size_t size);
 
-    const Descriptor socket_;
+    const OwnDescriptor socket_;
     const uint32_t largestIncoming_;
     Lock sendLock_;
     std::deque<Outgoing> outgoing_ GUARDED_BY(sendLock_);

@@ -20,7 +20,8 @@ namespace nolvaret {
 namespace {
 
 constexpr char kLock[] = ".lock", kSocket[] = ".socket";
-constexpr int kTries = 3;    // another program may just be clearing a dead one's name away
+constexpr mode_t kKept = S_ISVTX | 0600;    // what clears old files from /tmp leaves these alone
+constexpr int kTries = 3;                   // another program may just be clearing a dead one's name away
 
 // A service and its operator's shell have other variables, homes and settings. Nothing but the user may decide.
 std::string FolderPath() {
@@ -54,6 +55,7 @@ Descriptor NameClaim::Listen() {
     unlinkat(folder_.Get(), (entry_ + kSocket).c_str(), 0);
     Descriptor listener = MakeSocket(folder_, entry_, bind);
     if (!listener || listen(listener.Get(), SOMAXCONN) != 0) return {};
+    fchmodat(folder_.Get(), (entry_ + kSocket).c_str(), kKept, 0);
     return listener;
 }
 
@@ -94,6 +96,7 @@ HRESULT UserFolder::Claim(const std::string& entry, std::unique_ptr<NameClaim>* 
         struct stat file{};
         if (fstat(lock.Get(), &file) != 0) return ResultOfErrno(errno);
         if (file.st_nlink == 0) continue;    // its owner removed it just now
+        fchmod(lock.Get(), kKept);
         Descriptor folder(fcntl(folder_.Get(), F_DUPFD_CLOEXEC, 0));
         if (!folder) return ResultOfErrno(errno);
         *claim = std::make_unique<NameClaim>(std::move(folder), entry, std::move(lock));

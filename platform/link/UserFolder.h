@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/link/Descriptor.h"
+#include "platform/link/OwnDescriptor.h"
 
 namespace nolvaret {
 
@@ -26,7 +26,7 @@ public:
 private:
     const Descriptor folder_;
     const std::string entry_;
-    const Descriptor lock_;
+    const OwnDescriptor lock_;
 };
 
 // "/tmp/nolvaret-<user id>", whatever the environment of a program; only NOLVARET_RUNNING names another one, for
