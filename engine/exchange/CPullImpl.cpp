@@ -97,19 +97,24 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         ComPtr<IUnknown> object = ComPtr<IUnknown>::Attach(link.object->LinkedObject_I());
         if (!object) return;
         const auto now = std::chrono::steady_clock::now();
+        if (frame && link.owner->HasComeBack_I(*frame.Get())) {
+            frame.Reset();
+            isFirst = true;
+            hr = Z_E_TIMEOUT;
+        }
         if (!frame) {
             const bool takesEnd = link.owner->TakesEnd_I();
             if (!takesEnd) heard = now;
             const bool isOver = hr == Z_E_END_OF_MEDIA || now - heard > link.owner->MaxSilence_I();
-            if (isOver && !ended) {
+            if (isOver) {
                 ComPtr<IZSource> successor;
-                if (takesEnd ? !hasPlayed : now - looked >= kLookEvery) {
+                if (takesEnd && !ended ? !hasPlayed : now - looked >= kLookEvery) {
                     looked = now;
                     successor = link.owner->FindSuccessor_I();
                 }
                 if (successor) {
                     link.Replace(std::move(successor));
-                } else if (takesEnd) {
+                } else if (takesEnd && !ended) {
                     link.owner->PutEnd_I();
                     ended = true;
                 }

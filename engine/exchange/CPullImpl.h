@@ -20,12 +20,14 @@ public:
     public:
         virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;    // Z_E_END_OF_MEDIA: no more until the next Connect
         virtual void PutEnd_I() = 0;
+        // One that the owner's player has sent itself, and that has come back, counts as none.
+        virtual bool HasComeBack_I(IZFrame&) { return false; }
         virtual int32_t ReaderFlags_I() { return eFGT_Normal; }    // of the next source
         virtual bool TakesEnd_I() { return true; }                 // false: no receiver would get it yet
         // Without a frame for longer a source counts as ended, if the receiver would get that.
         virtual std::chrono::milliseconds MaxSilence_I() { return std::chrono::hours(24); }
-        // Until one does, and if nothing has played, another source may take the place of the one that has ended. Null:
-        // there is none.
+        // Until one does, if nothing has played, and once the end is told, another source may take the place of the one
+        // that has ended: the receiver may be waiting for it. Null: there is none.
         virtual ComPtr<IZSource> FindSuccessor_I() { return nullptr; }
 
     protected:

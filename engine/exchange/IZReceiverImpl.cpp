@@ -6,6 +6,7 @@
 
 #include "exchange/CInputChannel.h"
 #include "exchange/ExchangeOptions.h"
+#include "exchange/FrameRoute.h"
 #include "foundation/DataTag.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
@@ -205,6 +206,11 @@ bool IZReceiverImpl::TakesEnd_I() {
     if (Packer().PackerReceiverGet_I(nullptr, player.Put()) != S_OK) return false;
     auto next = player.As<IZPacker_I>();
     return !next || lastWasTaken_ || next->PackerReceiverGet_I(nullptr, nullptr) == S_OK;
+}
+
+bool IZReceiverImpl::HasComeBack_I(IZFrame& frame) {
+    ComPtr<IUnknown> player;
+    return Packer().PackerReceiverGet_I(nullptr, player.Put()) == S_OK && HasPassed(frame, player.Get());
 }
 
 // ---- What senders put ----

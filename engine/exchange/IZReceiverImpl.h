@@ -65,6 +65,7 @@ protected:
     // CPullImpl::Owner, also for a reader whose sender pushes
     void PutEnd_I() override { PutEndOfStream(); }
     bool TakesEnd_I() override;
+    bool HasComeBack_I(IZFrame& frame) override;
     std::chrono::milliseconds MaxSilence_I() override { return std::chrono::milliseconds(maxSilence_.Get()); }
     int32_t ReaderFlags_I() override { return kFollowsPace | (leadsSender_ ? eFGT_Sync : eFGT_Normal); }
     // Of a sender that we pull from: it goes as fast as it is read. So it waits for us, and we have a pace of our own.

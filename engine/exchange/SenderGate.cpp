@@ -12,6 +12,7 @@
 #include <thread>
 #include <utility>
 
+#include "exchange/FrameRoute.h"
 #include "exchange/RateControl.h"
 #include "exchange/SenderMessages.h"
 #include "foundation/FrameTransfer.h"
@@ -133,6 +134,7 @@ private:
         }
         const HRESULT hr = offered_.source->SourceFrameGetEx(&reader_, wait, frame, flags);
         if (hr == Z_E_NOT_FOUND) reader_ = 0;
+        if (*frame) AddToRoute(**frame, offered_.identity);
         return hr;
     }
 

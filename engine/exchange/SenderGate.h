@@ -20,7 +20,8 @@ struct OfferedSender {
     IZSource_I* source = nullptr;
     IZObject* object = nullptr;    // may be null
     PropertyTree* options = nullptr;
-    std::string entry;    // in the table of running objects
+    std::string entry;                     // in the table of running objects
+    const IUnknown* identity = nullptr;    // only compared
 };
 
 // One thread accepts, and one for each link answers. A link reads like any slow reader of this process, so the sender
@@ -40,7 +41,7 @@ private:
 
     const std::shared_ptr<NameClaim> claim_;
     const OfferedSender offered_;
-    const Descriptor listener_;
+    const OwnDescriptor listener_;
     std::list<Visit> visits_;    // the accepting thread's
     CSimpleThread<SenderGate> accepting_;
 };

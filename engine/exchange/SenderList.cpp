@@ -33,13 +33,17 @@ std::string NameOf(IUnknown* object) {
     return PropsGetAny(object, "object_name", &text) == S_OK ? text : "";
 }
 
+std::string_view WithoutSlash(std::string_view name) {
+    return name.size() > 1 && (name.back() == '/' || name.back() == '\\') ? name.substr(0, name.size() - 1) : name;
+}
+
 }    // namespace
 
 std::string SenderList::Prefix() const {
     return ReadOption(options_, exchange_options::kPrefix) + std::string(kSenderEntry);
 }
 
-std::vector<SenderList::Entry> SenderList::FindHere() const {
+std::vector<SenderList::Entry> SenderList::FindAllHere() const {
     const std::string prefix = Prefix();
     bool onlySources = options_.Get("senders.enum_only_sources", true);
     std::vector<Entry> found;
@@ -55,7 +59,7 @@ std::vector<SenderList::Entry> SenderList::FindHere() const {
 }
 
 std::vector<SenderList::Entry> SenderList::Find() const {
-    std::vector<Entry> found = FindHere();
+    std::vector<Entry> found = FindAllHere();
     for (Entry& remote : FindRemoteSenders(Prefix())) {
         auto hasItsName = [&](const Entry& entry) { return EqualNoCase(entry.name, remote.name); };
         if (std::none_of(found.begin(), found.end(), hasItsName)) found.push_back(std::move(remote));
@@ -88,13 +92,20 @@ HRESULT SenderList::SendersGetByIndex(int32_t index, std::string* name, Z_VID_PR
 
 HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender) const {
     if (name.empty()) return E_INVALIDARG;
-    if (name.size() > 1 && (name.back() == '/' || name.back() == '\\')) name.remove_suffix(1);
-    std::vector<Entry> found = FindHere();
-    std::erase_if(found, [&](const Entry& entry) { return !EqualNoCase(entry.name, name); });
-    if (found.empty()) found = FindRemoteSenders(Prefix(), name);    // only that one is asked, and waited for
-    if (found.empty()) return Z_E_NO_ENTRY;
-    if (sender) *sender = found.front().object.Detach();
+    ComPtr<IUnknown> found = FindHere(name);
+    if (!found) {    // only that one is asked, and waited for
+        std::vector<Entry> others = FindRemoteSenders(Prefix(), WithoutSlash(name));
+        if (others.empty()) return Z_E_NO_ENTRY;
+        found = std::move(others.front().object);
+    }
+    if (sender) *sender = found.Detach();
     return S_OK;
+}
+
+ComPtr<IUnknown> SenderList::FindHere(std::string_view name) const {
+    for (Entry& entry : FindAllHere())
+        if (EqualNoCase(entry.name, WithoutSlash(name))) return std::move(entry.object);
+    return nullptr;
 }
 
 }    // namespace nolvaret

@@ -20,13 +20,15 @@ public:
 
     HRESULT SendersGetCount(int32_t* count) const;    // S_FALSE: none
     HRESULT SendersGetByIndex(int32_t index, std::string* name, Z_VID_PROPS* video, Z_AUD_PROPS* audio) const;
-    // In any case, with or without a slash at its end. Z_E_NO_ENTRY: no such sender.
+    // In any case, with or without a slash at its end. Z_E_NO_ENTRY: no such sender. Waits a second for a program that
+    // hangs.
     HRESULT SendersGet(std::string_view name, IUnknown** sender) const;
+    ComPtr<IUnknown> FindHere(std::string_view name) const;    // only in this process; never waits
 
 private:
     using Entry = FoundSender;
     std::string Prefix() const;
-    std::vector<Entry> FindHere() const;
+    std::vector<Entry> FindAllHere() const;
     std::vector<Entry> Find() const;
 
     PropertyTree& options_;

@@ -48,6 +48,7 @@ HRESULT SenderName::Register(IUnknown* object, const std::string& prefix, Offere
     std::snprintf(numbers, sizeof numbers, " [PID=0x%08X, Ptr=0x%08X]", static_cast<unsigned>(getpid()),
                   static_cast<unsigned>(reinterpret_cast<uintptr_t>(object)));
     offered.entry = prefix + std::string(kSenderEntry) + numbers;
+    offered.identity = QueryFor<IUnknown>(object).Get();
     Hold hold(registration_);
     uint32_t cookie = 0;
     if (HRESULT hr = RegisterRunning(offered.entry, object, &cookie); FAILED(hr)) return hr;

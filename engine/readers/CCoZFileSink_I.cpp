@@ -108,6 +108,7 @@ HRESULT CCoZFileSink_I::PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio
 // On air we set the sender's pace. Off air its frames are dropped on their way, and it must keep its own.
 HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;
+    if (HasComeBack_I(*frame)) return EXCHANGE_S_OFF_AIR;
     ComPtr<IZFFrame_I> pushed;
     if (HRESULT hr = CloneFrame(frame, pushed.Put(), eZFC_Reference); FAILED(hr)) return hr;
     const uint8_t mark = 1;

@@ -1,6 +1,7 @@
 #include <future>
 #include <thread>
 
+#include "exchange/FrameRoute.h"
 #include "exchange/SenderEnd.h"
 #include "foundation/AutoObj.h"
 #include "readers/ReaderCreation.h"
@@ -123,10 +124,10 @@ TEST_F(SinkReaderTest, EndsWithItsSender) {
     }
 }
 
-// Its program hangs, or it plays us.
+// Its program hangs, or plays us: then all that comes has been ours.
 TEST_F(SinkReaderTest, EndsWhenNoFrameComesForTooLong) {
-    for (const bool isPushed : {false, true}) {
-        SCOPED_TRACE(isPushed);
+    for (const auto& [isPushed, playsUs] : {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
+        SCOPED_TRACE(testing::Message() << isPushed << playsUs);
         owner.Set("file::rate_control", isPushed);
         owner.Set("file::read_url.max_wait", 200);
         SetTarget("nr://");
@@ -135,7 +136,18 @@ TEST_F(SinkReaderTest, EndsWhenNoFrameComesForTooLong) {
         std::atomic<bool> plays{false};
         relay->OnFrame([&](const Taken&, IUnknown*) { return plays = true, S_OK; });
         for (int i = 0; !plays; ++i) sender->Put(i, i == 0 ? uint32_t{eZFF_Break} : 0);
+        std::atomic<bool> isOver{false};
+        std::thread ring([&, playsUs = playsUs] {
+            for (int i = 0; playsUs && !isOver; ++i) {
+                const ComPtr<IZFFrame_I> frame = StreamFrame(i);
+                AddToRoute(*frame.Get(), relay.As<IUnknown>().Get());
+                sender->ChannelsPutFrame_I(sender->Identity(), frame.Get(), IZSenderImpl::Serve::All, 0);
+                std::this_thread::yield();
+            }
+        });
         relay->WaitForEnd();
+        isOver = true;
+        ring.join();
         packer->PackerClose_I();
     }
 }
