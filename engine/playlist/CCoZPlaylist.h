@@ -111,7 +111,7 @@ private:
     void SetListState(eZState state) override {
         IZObjectImpl::SetState(state);
         list_.items.SetPlaying(state > eZS_Stopped);
-        if (state > eZS_Stopped) list_.conductor.Watch();
+        if (state > eZS_Closed) list_.conductor.Watch();
     }
     std::string ListName() override;
     void SetListName(const std::string& path) override;

@@ -131,14 +131,14 @@ void Conductor::Watch() {
         const auto look = [this] {
             if (list_.IsPlaying())
                 Look();
-            else if (!list_.play.WillGoOn())
-                return S_FALSE;
-            list_.starter.OpenNextAgain();
+            else if (ShowsRemoteBackground())
+                LookAtBackground();
+            if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();
             return S_OK;
         };
         ComCall(look);    // memory that runs out costs this look, and not the next one
         watches_ = false;
-        if (list_.IsPlaying() || list_.play.WillGoOn()) Watch();
+        if (list_.IsPlaying() || list_.play.WillGoOn() || ShowsRemoteBackground()) Watch();
     });
 }
 
@@ -165,6 +165,24 @@ void Conductor::Look() {
         TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return GoOn(); });
 }
 
+bool Conductor::ShowsRemoteBackground() {
+    const ItemList::Item background = list_.items.Background();
+    return list_.owner.ListState() == eZS_Stopped && background && ItemStarter::IsRemote(background);
+}
+
+// Its last picture stands until its sender is back.
+void Conductor::LookAtBackground() {
+    const ItemList::Item background = list_.items.Background();
+    if (!background) return;
+    CountQuietLooks(background);
+    BridgeSilence(background);
+    if (!list_.starter.OpenBackgroundAgain(background) || list_.switcher.IsOnAir(background)) return;
+    ApiHold api(list_.locks, "LookAtBackground");
+    const bool isShown = ShowsRemoteBackground() && list_.items.Background() == background;
+    if (api && isShown && !list_.owner.Output().IsStopping() && !list_.switcher.IsOnAir(background))
+        list_.switcher.Reconnect(background);
+}
+
 void Conductor::CountQuietLooks(const ItemList::Item& playing) {
     const bool hasMoved = std::exchange(pictures_, list_.owner.Output().Pictures()) != pictures_;
     const bool isQuiet = !hasMoved && IsQuiet(playing);
@@ -178,8 +196,9 @@ void Conductor::CountQuietLooks(const ItemList::Item& playing) {
     feed_ = playing.Get();
 }
 
-bool Conductor::IsQuiet(const ItemList::Item& playing) {
-    return list_.owner.ListState() == eZS_Running && list_.GetPlayingItem() == playing &&
+bool Conductor::IsQuiet(const ItemList::Item& shown) {
+    const eZState state = list_.owner.ListState();
+    return (state == eZS_Running || state == eZS_Stopped) && list_.GetShownItem() == shown &&
            !list_.owner.Output().IsGivenFrame();
 }
 

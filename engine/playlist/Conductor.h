@@ -39,7 +39,7 @@ public:
     // For a thread that has its own list to look after.
     void TellOnly(Fact fact, IUnknown* source, Step step);
 
-    void Watch();         // the list plays, or will by itself
+    void Watch();         // the list plays or will by itself, or its background is what others send
     void EndSilence();    // a client starts it: what is on air gives frames again, or the list has gone on without it
     void Confirm();       // inside the step: the fact holds, whatever comes of it
     void Forget();        // the list closes
@@ -67,9 +67,11 @@ private:
     void Run();
     HRESULT Take(const Entry& entry);
     void Look();
+    bool ShowsRemoteBackground();
+    void LookAtBackground();
     HRESULT GoOn();
     void CountQuietLooks(const ComPtr<CCoZItem>& playing);
-    bool IsQuiet(const ComPtr<CCoZItem>& playing);
+    bool IsQuiet(const ComPtr<CCoZItem>& shown);
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
     void LeaveLostFeed(const ComPtr<CCoZItem>& playing);
     bool MayComeBack(const ComPtr<CCoZItem>& playing);

@@ -105,12 +105,12 @@ bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
     PropertyTree options;
     PropsGetAny(object, exchange_options::kPrefix.path, &prefix);
     WriteOption(options, exchange_options::kPrefix, prefix);
-    ComPtr<IUnknown> sender;
-    if (SenderList(options, nullptr).SendersGet(name, sender.Put()) == S_OK)
-        return HoldsObject(sender.Get(), part, followed);
-    BStr own;    // which the list gets when it starts
+    const SenderList senders(options, nullptr);
+    if (const ComPtr<IUnknown> sender = senders.FindHere(name)) return HoldsObject(sender.Get(), part, followed);
+    BStr own;    // which the list gets when it starts, if no other program has it
     const ComPtr<IZObject> list = QueryFor<IZObject>(part);
-    return list && SUCCEEDED(list->ObjectNameGet(own.Put())) && EqualNoCase(own.Utf8(), name);
+    return list && SUCCEEDED(list->ObjectNameGet(own.Put())) && EqualNoCase(own.Utf8(), name) &&
+           FAILED(senders.SendersGet(name, nullptr));
 }
 
 }    // namespace

@@ -30,16 +30,13 @@ constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures
 constexpr double kNoOffset = 1e9;                      // seconds, behind the end of any list
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
 
-bool IsRemote(const Item& item) {
-    const std::string path = item->IsCommand() || item->IsPlaylistItem() ? std::string() : ToUtf8(item->Path());
-    return path.find("://") != std::string::npos && !path.starts_with("file:");
-}
-
-// A live one that has ended is to be opened anew: it can't be rewound.
+// A live one that has ended is to be opened anew: it can't be rewound. What has stopped has also left its sender.
 bool IsOpen(const Item& item) {
     const ePlayPhase phase = item->Phase();
-    if (phase == ePP_Ended) return !item->Range().isLive && !IsObjectUrl(ToUtf8(item->Path()));
-    if (phase != ePP_Opening) return phase == ePP_Stopped || phase == ePP_Running;
+    const bool isObject = IsObjectUrl(ToUtf8(item->Path()));
+    if (phase == ePP_Ended) return !item->Range().isLive && !isObject;
+    if (phase == ePP_Stopped) return !isObject;
+    if (phase != ePP_Opening) return phase == ePP_Running;
     eZState state = eZS_Closed;    // what plays and opens has lost its reader, and gets another one
     return SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped;
 }
@@ -51,7 +48,9 @@ bool HasFrame(const Item& item) {
 }
 
 // A stream that has just been opened.
-bool IsFilling(const Item& item) { return IsRemote(item) && item->Phase() == ePP_Running && !HasFrame(item); }
+bool IsFilling(const Item& item) {
+    return ItemStarter::IsRemote(item) && item->Phase() == ePP_Running && !HasFrame(item);
+}
 
 // Also those of its breaks.
 std::vector<ComPtr<IUnknown>> ObjectsOf(const Item& item) {
@@ -295,16 +294,29 @@ void ItemStarter::InitNextLater(const Item& item) {
 
 // ---- With the locks free ----
 
+bool ItemStarter::IsRemote(const Item& item) {
+    const std::string path = item->IsCommand() || item->IsPlaylistItem() ? std::string() : ToUtf8(item->Path());
+    return path.find("://") != std::string::npos && !path.starts_with("file:");
+}
+
 bool ItemStarter::IsLate(const Item& item) { return IsRemote(item) && !IsOpen(item); }
 
 bool ItemStarter::IsMissing(const Item& item) const {
-    if (!IsRemote(item)) return false;
+    // What is opened anew is closed first, and looks open until then.
+    return IsRemote(item) && (item->Record()->opening.Get().isUnderWay || HasNoSignal(item));
+}
+
+bool ItemStarter::HasNoSignal(const Item& item) const {
     const bool isOnAir = list_.IsPlaying() && IsCurrentItem(list_.items.Current(), item->Identity());
     return !IsOpen(item) || (!isOnAir && item->Phase() == ePP_Opening);
 }
 
 bool ItemStarter::CanPlay(const Item& item) const {
     return !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsMissing(item) && item->Phase() != ePP_Failed;
+}
+
+bool ItemStarter::AwaitsSender(const Item& next) const {
+    return list_.IsLoop() && std::ranges::any_of(FindCandidates(next), IsRemote);
 }
 
 bool ItemStarter::HasSubstitute(const Item& playing) const {
@@ -372,9 +384,11 @@ Item ItemStarter::FindNext(const Item& item) const {
 }
 
 void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, double position) {
-    if (!item->Record()->opening.Begin()) return;
+    const std::shared_ptr<ObjectRecord> record = item->Record();
+    if (record->opening.Get().isUnderWay) return;
+    if ((IsRemote(item) && !HasNoSignal(item)) || !record->opening.Begin()) return;
     // Ends also when the list has gone and nothing is opened.
-    const std::shared_ptr<HRESULT> result(new HRESULT(E_ABORT), [record = item->Record()](HRESULT* ended) {
+    const std::shared_ptr<HRESULT> result(new HRESULT(E_ABORT), [record](HRESULT* ended) {
         record->opening.End(*ended);
         delete ended;
     });
@@ -386,7 +400,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     if (request != requests_ && !IsNeeded(item)) return E_ABORT;    // the list has moved on
     StartedItem started(item);
     if (!started) return E_ABORT;
-    if (CanPlay(item) && !IsClosed(item)) return S_OK;
+    if (IsRemote(item) ? !HasNoSignal(item) : CanPlay(item) && !IsClosed(item)) return S_OK;
     eZState state = eZS_Closed;    // what comes from a network has ended
     if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed) item->CloseItem();
     const HRESULT hr = TryStart(item, from, position);
@@ -410,6 +424,12 @@ void ItemStarter::OpenNextAgain() {
         if (IsRemote(item) && (wasThere || opening.WasTried()) && opening.IsOver(kRetryDelay) && !CanPlay(item))
             OpenOnPool(item);
     }
+}
+
+bool ItemStarter::OpenBackgroundAgain(const Item& background) {
+    if (IsLate(background) && background->Record()->opening.Get().IsOver(kRetryDelay))
+        OpenOnPool(background, requests_);
+    return !IsMissing(background);
 }
 
 bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock::time_point latest) {
@@ -632,7 +652,8 @@ bool ItemStarter::IsNeeded(const Item& item) const {
     // A nested list keeps its slots while it is closed, until its next turn.
     if (list_.owner.ListState() <= eZS_Closed && list_.owner.Output().GetInternalReceiver() != 0) return false;
     const Item current = list_.items.Current();
-    for (const Item& needed : {current, ActiveForm(current), list_.items.Next(), reserve_.Get()})
+    for (const Item& needed :
+         {current, ActiveForm(current), list_.items.Next(), reserve_.Get(), list_.items.Background()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
     const std::vector<Item> standIns = FindCandidates(list_.items.Next());    // for a next item that is missing
     return std::ranges::find(standIns, item) != standIns.end() || list_.breaks.IsPrepared(item);

@@ -92,6 +92,9 @@ public:
     // From time to time while the list plays, or will by itself: tries those again that follow and aren't there yet, or
     // not any more.
     void OpenNextAgain();
+    // The same for the background of a stopped list, which nothing follows. False: it isn't there yet.
+    bool OpenBackgroundAgain(const ItemList::Item& background);
+    static bool IsRemote(const ItemList::Item& item);    // it comes from a network or another object
     // It comes from a network or another object and isn't open, or has ended, and can't be rewound.
     static bool IsLate(const ItemList::Item& item);
     static bool IsClosed(const ItemList::Item& item);    // a film, a still or a nested list that isn't open
@@ -104,6 +107,9 @@ public:
 
     // Something else can play in place of an item that a network or another object sends.
     bool HasSubstitute(const ItemList::Item& playing) const;
+
+    // From `next` on nothing can play, and yet the list isn't over: it loops, and what others send may come back.
+    bool AwaitsSender(const ItemList::Item& next) const;
 
     // The option "playlist.init_next" above 1 keeps every item open.
     bool KeepsItemsOpen();
@@ -130,8 +136,10 @@ private:
     void TakeNewDuration(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position);
 
-    // IsLate, or it waits for its turn and has lost its signal.
+    // IsLate or just being opened, or it waits for its turn and has lost its signal.
     bool IsMissing(const ItemList::Item& item) const;
+    bool HasNoSignal(
+        const ItemList::Item& item) const;    // the same of a remote one, whether it is being opened or not
     bool HasJustFailed(const ItemList::Item& item) const;
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);

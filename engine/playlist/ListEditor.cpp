@@ -327,6 +327,7 @@ HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
     const bool isShown = list_.owner.ListState() == eZS_Stopped;
     list_.items.SetBackground(item);
     if (isShown) list_.switcher.SwitchWithTransition(old, item, SwitchMode::Onward);
+    if (isShown) list_.conductor.Watch();
     WriteOption(list_.owner.Tree(), list_options::kBackground, path, "object");
     list_.locks.WhenFree([this, old, isDark = !item && isShown] {
         list_.starter.CloseItem(old);

@@ -1,4 +1,5 @@
 // One program plays the list of another, cam/main.cpp, by its name.
+#include <poll.h>
 #include <sys/fsuid.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -94,6 +95,47 @@ TEST(OtherProgram, ItsListPlaysHereUntilItIsKilledAndThenItsNameIsFree) {
     WaitUntil([] { return MappedPictures() == 0; });
 }
 
+// In a list that loops and can play nothing else meanwhile.
+TEST(OtherProgram, ItsLastPictureStandsUntilItIsBack) {
+    for (const bool isHeld : {false, true}) {
+        SCOPED_TRACE(isHeld);
+        auto cam = std::make_unique<OtherProgram>();
+        PropertyTree options;
+        Find(options, "cam");
+        TestList list;
+        list.Add("nolvaret://cam", "read_url.max_wait=200");
+        EXPECT_EQ(list.Start(), S_OK);
+        const auto countPictures = [&](size_t ofLast) {
+            const std::vector<int> numbers = Numbers(list.record);
+            if (numbers.size() < ofLast) return size_t{0};
+            return std::set<int>(numbers.end() - std::ptrdiff_t(ofLast), numbers.end()).size();
+        };
+        WaitUntil([&] { return countPictures(5) > 3; });
+        isHeld ? void(kill(cam->process.Id(), SIGSTOP)) : cam->Kill();
+        WaitUntil([&] { return countPictures(75) == 1; });    // the other program is missed several times
+        isHeld ? void(kill(cam->process.Id(), SIGCONT)) : void(cam = std::make_unique<OtherProgram>());
+        WaitUntil([&] { return countPictures(5) > 3; });
+        for (const std::string& event : list.record.Events()) EXPECT_FALSE(event.starts_with("EOL")) << event;
+    }
+}
+
+// As the workers of Python's multiprocessing are forked.
+TEST(OtherProgram, EndsThoughAProcessLivesOnThatItHasForked) {
+    Descriptor ours, theirs;
+    ASSERT_TRUE(Link::MakePair(&ours, &theirs));
+    auto own = std::make_unique<OwnDescriptor>(std::move(theirs));
+    const pid_t self = getpid(), worker = fork();
+    if (worker == 0) {
+        if (DieWithParent(self)) pause();
+        _exit(0);
+    }
+    own.reset();
+    pollfd end{ours.Get(), POLLIN, 0};
+    EXPECT_EQ(poll(&end, 1, -1), 1);    // or it would wait for ever
+    kill(worker, SIGKILL);
+    waitpid(worker, nullptr, 0);
+}
+
 TEST(OtherProgram, ShowsFormatAndPictureTakesNoOrdersAndHangsNobodyWhenStopped) {
     OtherProgram cam;
     PropertyTree options;
@@ -171,11 +213,12 @@ TEST(OtherProgram, APeerOfAnotherUserIsRefusedAtBothEnds) {
 
     for (const uid_t user : {geteuid(), geteuid() + 1}) {
         const bool isSameUser = user == geteuid();
-        Link reader(Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)));
+        Descriptor caller(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
         const auto connectToGate = [&] {
-            return chdir(folder.c_str()) || connect(reader.Socket(), reinterpret_cast<sockaddr*>(&gate), sizeof gate);
+            return chdir(folder.c_str()) || connect(caller.Get(), reinterpret_cast<sockaddr*>(&gate), sizeof gate);
         };
         if (!CallAsUser(user, connectToGate)) GTEST_SKIP() << "this process may not change its user";
+        Link reader(std::move(caller));
         Message greeting;
         EXPECT_EQ(reader.Receive(&greeting, std::chrono::hours(1)),
                   isSameUser ? Link::Received::Message : Link::Received::Ended);
