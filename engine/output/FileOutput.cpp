@@ -145,8 +145,6 @@ HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZ
     if (closed()) return S_FALSE;
     if (!hold || !PackerIsCurrentSource_I(source)) return RefuseFrame(step.Time());
 
-    if (GetOptions().noBreaks.Get())
-        step.Time() = RebaseFrameTime(timeline_, &step.content.props.vidProps, step.Time(), kMaxTimeGap);
     struct Stub final : Passage {
         explicit Stub(CAutoObj<IZFFrame>& stub) : stub(stub), shown(stub.Get()) {}
         bool HasNewLook() override { return stub.Get() != shown; }
@@ -222,8 +220,17 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         step->frame->FrameTimeSet(&time);
         if (delay_.ProcessFrame(source, &step->frame) == S_OK) step->Read();
         PrepareNextPass();
+        // A list puts the frames on a line of its own, and finds its place by their times in the film.
+        const bool runsOn = GetOptions().noBreaks.Get() && GetInternalReceiver() == 0;
+        const RebaseState line = timeline_;
+        const Z_TIME inFilm = time;
+        if (runsOn) time = RebaseFrameTime(timeline_, &step->content.props.vidProps, time, kMaxTimeGap);
         step->Write();
         hr = PutThroughTracks(channel, source, step->frame.Get());
+        if (runsOn && FAILED(hr)) {    // it may be offered again
+            timeline_ = line;
+            step->frame->FrameTimeSet(&inFilm);
+        }
         // A frame that comes again, as after a pause at the out point, must not pass for the last of its media.
         if (position == OutPoint::Last && !cameAsLast && GetInternalReceiver() > 0) {
             time.eFFlags &= ~eZFF_Last;

@@ -90,10 +90,16 @@ TEST_F(File, AFrameThatComesAgainGetsItsGainOnce) {
 
 TEST_F(File, PutsItsTimesOnOneLine) {
     file->tree.Set("file::no_breaks", true);
+    std::vector<int64_t> inFilm;    // where its out point and its position lie
+    file->outPoint = [&](Z_TIME* time) {
+        inFilm.push_back(time->rtStartTime / kFrame);
+        return TestFile::OutPoint::Inside;
+    };
     for (int number : {100, 101, 7, 8}) ASSERT_EQ(reader->Put(StreamFrame(number)), S_OK);
     ASSERT_EQ(reader->Put(StreamFrame(0, eZFF_Break)), S_OK);
     std::vector<Frame> frames = record.Frames();
     for (size_t i = 1; i < frames.size(); ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
+    EXPECT_EQ(inFilm, (std::vector<int64_t>{100, 101, 7, 8, 0}));
 }
 
 TEST_F(File, ShowsAnotherPictureInsteadOfItsOwn) {
