@@ -217,6 +217,7 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
             ComPtr<IZFile> file = reader.As<IZFile>();
             if (!file) {
                 pendingIn_ = target;
+                if (target >= 0) position_ = target;    // a rate or an option may come before the first frame
                 return S_FALSE;
             }
             const double last = LastPlace(options_->in.Get(), ClampPosition(std::numeric_limits<double>::max()));
@@ -437,7 +438,9 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
         time->eFFlags |= eZFF_Last;
     else if (endedIn_ != 0)
         endedIn_ = 0;    // a stream has come back
-    if (result != OutPoint::Beyond) position_ = start;
+    // After a seek the position is where that leads, also while a frame from before it is on its way.
+    double before = position_;
+    if (result != OutPoint::Beyond && !IsDeliveryRecalled()) position_.compare_exchange_strong(before, start);
     if (result == OutPoint::Inside && onlyEndsIn_ != 0) onlyEndsIn_ = endsAgainIn_ = 0;    // turned round meanwhile
     return result == OutPoint::Last && onlyEndsIn_ == stretch_ ? OutPoint::Beyond : result;
 }
