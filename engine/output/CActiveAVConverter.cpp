@@ -186,7 +186,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
 
     if (StartsStretch(input.time.eFFlags) && SideDataGet(frame, kBeginsTransition)) feeder->sound.SpliceNext();
     WriteInputStatistics();
-    input.rate = owner_.PlaybackRate();
+    input.rate = owner_.ConversionRate();
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
     return NeedsConversion(input, changes & FormatSlots::kVideoChanged) ? Convert(input) : PassThrough(input);
 }

@@ -13,7 +13,7 @@ public:
     virtual IUnknown* Identity() = 0;
     virtual PropertyTree& Tree() = 0;
     virtual FormatSlots& Formats() = 0;
-    virtual double PlaybackRate() = 0;    // negative: backwards
+    virtual double ConversionRate() = 0;    // at which its frames are to go out; negative: backwards
     // While true, no frame goes out and every wait ends. The owner calls CActiveAVConverter::Wake after a change.
     virtual bool IsStopping() = 0;
     // Runs client callbacks, which may close and release the object. So the caller holds no lock, and the pacing

@@ -107,6 +107,16 @@ void IZProxyImpl2::EndDeliveries_I() {
 
 void IZProxyImpl2::OutputFormat(Z_AV_PROPS* format) { Formats().ResolveOutputFormat(nullptr, format); }
 
+// The rate of an item contains that of its list, which the list applies itself.
+double IZProxyImpl2::ConversionRate() {
+    const double rate = PlaybackRate();
+    ComPtr<IUnknown> receiver;
+    if (internalReceiver_ <= 0 || PackerReceiverGet_I(nullptr, receiver.Put()) != S_OK) return rate;
+    double outer = 0;
+    const auto list = receiver.As<IZFile>();
+    return list && SUCCEEDED(list->FileRateGet(&outer)) && outer != 0 ? std::abs(rate / outer) : rate;
+}
+
 void IZProxyImpl2::StatsReset() { GetStages().statistics.StatsReset(); }
 
 void IZProxyImpl2::FireOwnEvent(std::string_view event, std::string_view param) {
@@ -195,7 +205,7 @@ HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame
 
     Z_TIME time{};
     frame->FrameTimeGet(&time);
-    const double rate = IsPauseRepeat(time.eFFlags) ? 1.0 : PlaybackRate();
+    const double rate = IsPauseRepeat(time.eFFlags) ? 1.0 : ConversionRate();
     OutsideConverter::Frames frames;
     if (GetStages().converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
         frames = {ComPtr<IZFFrame_I>(frame)};    // nothing to do, or failed: our own conversion follows anyway
@@ -220,7 +230,7 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
     // An item's frames stay unconverted: the playlist converts once, after it has mixed the transition.
     if (isItem && GetState() != eZS_Paused &&
         (!GetStages().convertInItem.Get() ||
-         (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(PlaybackRate() - 1) < 0.01))) {
+         (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(ConversionRate() - 1) < 0.01))) {
         hr = PutUnconverted(channel, source, frame, output);
     } else {
         if (hr = PauseFrame(channel, source, frame); hr != S_OK) return hr;

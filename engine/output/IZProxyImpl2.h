@@ -95,7 +95,7 @@ protected:
     // As ObjectStateGet reports it. These three take no lock.
     virtual eZState GetState() = 0;
     virtual void SetState(eZState state) = 0;
-    double PlaybackRate() override = 0;
+    virtual double PlaybackRate() = 0;    // negative: backwards
 
     // The step of the object for one frame; it ends in PassOn.
     virtual HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) = 0;
@@ -150,6 +150,7 @@ private:
     ComPtr<IZFFrame_I> InsertCapturedSound(IZFFrame_I* frame);    // the frame itself without a device
     void EndTimedPause();
     void OutputFormat(Z_AV_PROPS* format) final;
+    double ConversionRate() final;
     void OnFrameRead() final { converter_.MarkShown(); }
 
     std::atomic<bool> stopping_{true};

@@ -93,7 +93,7 @@ public:
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return tree; }
     FormatSlots& Formats() override { return formats; }
-    double PlaybackRate() override { return rate; }
+    double ConversionRate() override { return rate; }
     bool IsStopping() override { return stopping; }
     HRESULT OutputFrame(const char16_t*, IUnknown* sender, IZFFrame_I* frame) override {
         const HRESULT hr = onFrame ? onFrame(sender, frame) : S_OK;
