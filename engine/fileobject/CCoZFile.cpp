@@ -422,7 +422,10 @@ HRESULT CCoZFile::PropsGet(const char16_t* name, BSTR* value) {
 }
 
 HRESULT CCoZFile::PropsSet(const char16_t* name, const char16_t* value) {
-    if (!name || std::u16string_view(name) != u"_fast_rewind_") return IZPropsImpl::PropsSet(name, value);
+    if (!name || std::u16string_view(name) != u"_fast_rewind_") {
+        LoadFilter(name, value);
+        return IZPropsImpl::PropsSet(name, value);
+    }
     return ComCall([&] {
         const bool on = ParseBoolText(ToUtf8(value));
         SetFastRewind(on);

@@ -6,6 +6,11 @@
 
 namespace nolvaret {
 
+void FilterObject::Load() {
+    Hold hold(lock_);
+    if (!filter_) filter_ = CreateClass<IZPlugin>(classId_);
+}
+
 ComPtr<IZPlugin> FilterObject::Get(std::string_view setting) {
     if (setting.empty()) return nullptr;
     Hold hold(lock_);

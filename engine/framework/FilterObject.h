@@ -13,6 +13,8 @@ class FilterObject {
 public:
     FilterObject(const GUID& classId, const char* option) : classId_(classId), option_(option) {}
 
+    // Makes the filter, which loads its library: before the first frame asks for it.
+    void Load();
     // The filter with this setting; empty without a setting or without such a class.
     ComPtr<IZPlugin> Get(std::string_view setting);
 

@@ -1,5 +1,8 @@
 #include "framework/IZPluginsImpl.h"
 
+#include <nolvaret/Text.h>
+
+#include "foundation/TextTools.h"
 #include "platform/system/ComCall.h"
 
 namespace nolvaret {
@@ -47,6 +50,16 @@ HRESULT IZPluginsImpl::PluginsMediaFlush(IUnknown* sender, uint32_t flags) {
 }
 
 // ---- Filters ----
+
+void IZPluginsImpl::LoadFilter(const char16_t* property, const char16_t* setting) {
+    if (!setting || !*setting) return;
+    ComCall([&] {    // a frame tries it again
+        const std::string path = ToUtf8(property);
+        if (EqualNoCase(path, "object::afilter")) audioFilter_.Load();
+        if (EqualNoCase(path, "object::vfilter")) videoFilter_.Load();
+        return S_OK;
+    });
+}
 
 HRESULT IZPluginsImpl::AudioFilterApply(std::string_view setting, IZFFrame_I* frame, IZFFrame_I** result) {
     ComPtr<IZPlugin> filter = audioFilter_.Get(setting);

@@ -33,6 +33,10 @@ public:
     HRESULT AudioFilterApply(std::string_view setting, IZFFrame_I* frame, IZFFrame_I** result);
     HRESULT VideoFilterApply(std::string_view setting, IZFFrame_I* frame, IZFFrame_I** first, IZFFrame_I** second);
 
+    // A client is about to set this property. What a filter needs is loaded on that client's thread, and not when
+    // frames wait for it.
+    void LoadFilter(const char16_t* property, const char16_t* setting);
+
     // For the pass that hands them each frame.
     PluginList& Plugins() { return plugins_; }
 

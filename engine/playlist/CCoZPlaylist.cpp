@@ -667,6 +667,11 @@ HRESULT CCoZPlaylist::PropsGet(const char16_t* name, BSTR* value) {
     });
 }
 
+HRESULT CCoZPlaylist::PropsSet(const char16_t* name, const char16_t* value) {
+    LoadFilter(name, value);
+    return IZPropsImpl::PropsSet(name, value);
+}
+
 HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) {
     ExternalAudio().OnPropsSet(path, ListState() > eZS_Stopped);
     if (NamesOption(path, output_options::kInternalReceiver)) {

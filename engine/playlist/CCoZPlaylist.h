@@ -63,6 +63,7 @@ public:
 
     // ---- IZProps ----
     HRESULT PropsGet(const char16_t* name, BSTR* value) override;
+    HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
 
     // ---- IZContainer_I: from its items, which pass it on to our own container ----
     HRESULT ItemChanged_I(IUnknown* item) override;

@@ -74,6 +74,8 @@ FilterFramePtr NewFilterFrame() {
     return frame;
 }
 
+void EffectGraph::LoadLibrary() { Library(); }
+
 HRESULT EffectGraph::Prepare(const Recipe& recipe) {
     if (recipe == recipe_) return FAILED(built_) ? built_ : S_FALSE;
     Reset();

@@ -31,6 +31,8 @@ public:
         bool operator==(const Recipe&) const = default;
     };
 
+    static void LoadLibrary();    // takes a while, once in each process
+
     EffectGraph() = default;
     ~EffectGraph() { Reset(); }
     EffectGraph(const EffectGraph&) = delete;

@@ -4,6 +4,7 @@
 #include <thread>
 #include <utility>
 
+#include "family/effects/EffectGraph.h"
 #include "family/effects/PictureStream.h"
 #include "family/effects/SampleStream.h"
 
@@ -20,7 +21,10 @@ struct FilterPlugin::Caller {
     FilterStream::Frames results;    // not yet taken
 };
 
-void FilterPlugin::InitFilter(std::string_view option) { chain_.Bind(Tree(), Option<std::string>{option, ""}); }
+void FilterPlugin::InitFilter(std::string_view option) {
+    chain_.Bind(Tree(), Option<std::string>{option, ""});
+    EffectGraph::LoadLibrary();
+}
 
 HRESULT FilterPlugin::OnMediaReceive(int64_t, IUnknown*, IUnknown* frame, IUnknown** newFrame) {
     if (!newFrame) return E_POINTER;
