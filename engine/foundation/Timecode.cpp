@@ -67,7 +67,9 @@ Counting CountingOf(const Z_TIMECODE& timecode, double fps, DropFrame drop) {
 
 int64_t CountFrames(const Z_TIMECODE& timecode, const Counting& counting) {
     int64_t minutes = int64_t{timecode.nHours} * 60 + timecode.nMinutes;
-    int64_t frames = FirstFrameOf(minutes * 60 + timecode.nSeconds, counting.rate) + timecode.nFrames;
+    const bool isLeftOut = counting.dropFrame && minutes % 10 && timecode.nSeconds == 0 && timecode.nFrames < 2;
+    const int64_t inSecond = isLeftOut ? 2 : timecode.nFrames;    // no frame has that number: the one that follows
+    int64_t frames = FirstFrameOf(minutes * 60 + timecode.nSeconds, counting.rate) + inSecond;
     if (counting.dropFrame) frames -= 2 * (minutes - minutes / 10);
     if (!counting.pairs) return frames;
     return frames * 2 + (timecode.eTCFlags & eZTCF_Progressive_Odd_Frame ? 1 : 0);

@@ -63,6 +63,8 @@ TEST(Timecode, DropFrameNamesEveryFrameOfTwoHoursOnce) {
 TEST(Timecode, MatchesTheClock) {
     EXPECT_EQ(TimecodeToTime(ParseTimeText("00:10:00;00", k2997), k2997), 5'999'994'000);
     EXPECT_EQ(TimecodeToTime(ParseTimeText("00:00:01:00", 25), 25), kSecond);
+    for (const char* leftOut : {"00:01:00;00", "00:01:00;01", "00:01:00;02"})    // the frame that follows
+        EXPECT_EQ(TimecodeToFrames(ParseTimeText(leftOut, k2997), k2997), 1800) << leftOut;
     EXPECT_EQ(FormatTimecode(TimeToTimecode(333'667 - 10'000, 0, false)), "00:00:00:01");    // 1 ms before it
     EXPECT_EQ(TimeToTimecode(-1, 0, false).eTCFlags, eZTCF_Invalid);
     EXPECT_EQ(TimecodeToTime(TimeToTimecode(-1, 0, false), 25), -1);
