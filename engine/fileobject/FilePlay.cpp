@@ -206,6 +206,7 @@ HRESULT CCoZFile::FilePosGet(double* position) {
 HRESULT CCoZFile::FilePosSet(double position, double preroll) {
     if (std::isnan(position)) return E_INVALIDARG;
     return ComCall([&] {
+        ForgetSteps_I();
         if (position < 0 && FastRewind()) return S_OK;
         // An object that doesn't play may just be opening the reader that this is for.
         std::optional<ReadGuard> hold;

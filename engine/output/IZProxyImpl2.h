@@ -52,6 +52,7 @@ public:
     // Runs, pauses (0 seconds: without end) or steps, and holds frames back after a flush; see PauseState.
     void SetRunState_I(double seconds, eRunState wanted) { pause_.Set(seconds, wanted); }
     void PauseOn_I(double seconds) { pause_.PauseOn(seconds); }    // without a step
+    void ForgetSteps_I() { pause_.ForgetSteps(); }                 // see PauseState
     eRunState GetRunState_I() const { return pause_.Get(); }
     double GetPauseRemaining() const { return pause_.GetRemaining(); }    // seconds
 

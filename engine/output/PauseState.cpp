@@ -20,6 +20,8 @@ void PauseState::Set(double seconds, eRunState wanted) {
     Hold hold(lock_);
     if (wanted == eRS_WaitBreak) state_ = kAfterFlush[state_];
     if (wanted != eRS_Running && wanted != eRS_Paused) return;
+    const bool isPaused = state_ != eRS_Running && state_ != eRS_WaitBreak;
+    steps_ = wanted == eRS_Paused && isPaused ? steps_ + 1 : 0;
     state_ = wanted == eRS_Running ? kAfterRun[state_] : kAfterPause[state_];
     remaining_ = wanted == eRS_Running ? 0 : ToRefTime(seconds);
     finishing_ = false;
@@ -27,9 +29,15 @@ void PauseState::Set(double seconds, eRunState wanted) {
 
 void PauseState::PauseOn(double seconds) {
     Hold hold(lock_);
-    if (state_ != eRS_Paused) state_ = kAfterPause[state_];
+    if (state_ != eRS_Paused && state_ != eRS_Step) state_ = kAfterPause[state_];
     remaining_ = ToRefTime(seconds);
     finishing_ = false;
+}
+
+void PauseState::ForgetSteps() {
+    Hold hold(lock_);
+    steps_ = 0;
+    if (state_ == eRS_Step) state_ = eRS_Paused;
 }
 
 eRunState PauseState::Get() const {
@@ -45,13 +53,13 @@ double PauseState::GetRemaining() const {
 void PauseState::BreakFrameCame() {
     Hold hold(lock_);
     if (state_ == eRS_WaitBreak) state_ = eRS_Running;
-    if (state_ == eRS_PausedWaitBreak) state_ = eRS_Paused;
+    if (state_ == eRS_PausedWaitBreak) state_ = steps_ > 0 ? eRS_Step : eRS_Paused;
 }
 
 eRunState PauseState::TakeStep() {
     Hold hold(lock_);
     eRunState before = state_;
-    if (state_ == eRS_Step) state_ = eRS_Paused;
+    if (state_ == eRS_Step && --steps_ <= 0) state_ = eRS_Paused;
     return before;
 }
 
@@ -72,6 +80,7 @@ bool PauseState::Finish() {
     if (!finishing_) return false;
     finishing_ = false;
     state_ = kAfterRun[state_];
+    steps_ = 0;
     return true;
 }
 

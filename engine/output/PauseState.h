@@ -10,11 +10,15 @@ namespace nolvaret {
 // Any thread may call, and none waits.
 class PauseState {
 public:
-    // eRS_Running lifts a pause; eRS_Paused begins one, or asks for the next picture in it; eRS_WaitBreak holds frames
-    // back until a Break frame. Other values do nothing. seconds: how long to pause, 0 without end.
+    // eRS_Running lifts a pause; eRS_Paused begins one, or asks for one more picture in it; eRS_WaitBreak holds frames
+    // back until a Break frame, and steps wait with them. Other values do nothing. seconds: how long to pause, 0
+    // without end.
     void Set(double seconds, eRunState wanted);
     // A pause begins, or takes the place of the present one: the same picture stands on.
     void PauseOn(double seconds);
+
+    // A client goes elsewhere: the steps that it asked for until now were meant for where it was.
+    void ForgetSteps();
 
     eRunState Get() const;
     double GetRemaining() const;    // seconds; 0: no end, or no pause
@@ -22,7 +26,7 @@ public:
     // ---- For the thread that delivers ----
 
     void BreakFrameCame();    // frames aren't held back any more
-    eRunState TakeStep();     // returns the state, and turns eRS_Step back into eRS_Paused
+    eRunState TakeStep();     // returns the state, and turns eRS_Step back into eRS_Paused behind the last step
 
     bool EndsWith(int64_t duration) const;    // a timed pause: this picture is its last one
     // A picture of this length was shown. True when a timed pause is over with it: Finish then ends the pause, unless
@@ -33,6 +37,7 @@ public:
 private:
     mutable Lock lock_;
     eRunState state_ GUARDED_BY(lock_) = eRS_Running;
+    int steps_ GUARDED_BY(lock_) = 0;            // asked for and not yet taken
     int64_t remaining_ GUARDED_BY(lock_) = 0;    // 100 ns; 0: no end
     bool finishing_ GUARDED_BY(lock_) = false;
 };

@@ -113,6 +113,7 @@ HRESULT ListPosition::GoToBeginning() {
 HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool starts) {
     ApiHold api(list_.locks, "PlaylistPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
+    list_.owner.Output().ForgetSteps_I();
     // A command that skips over the end lets the list end, or begin again: at its last picture the same one would
     // follow.
     const bool isBackwards = list_.owner.PlaybackRate() < 0;

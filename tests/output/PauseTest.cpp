@@ -61,6 +61,26 @@ TEST(PauseState, WhoeverPausesWhileOnePauseEndsIsPaused) {
     EXPECT_EQ(state.Get(), eRS_WaitBreak);
 }
 
+TEST(PauseState, CountsStepsAlsoBehindAFlush) {
+    PauseState state;
+    auto taken = [&] {
+        int steps = 0;
+        while (state.TakeStep() == eRS_Step) ++steps;
+        return steps;
+    };
+    for (int i = 0; i < 4; ++i) state.Set(0, eRS_Paused);    // the first one begins the pause
+    EXPECT_EQ(taken(), 3);
+    state.Set(0, eRS_Paused);
+    state.Set(0, eRS_WaitBreak);
+    state.Set(0, eRS_Paused);
+    EXPECT_EQ(taken(), 0);
+    state.BreakFrameCame();
+    EXPECT_EQ(taken(), 2);
+    state.Set(0, eRS_Paused);
+    state.ForgetSteps();
+    EXPECT_EQ(taken(), 0);
+}
+
 class Pause : public testing::Test {
 protected:
     void SetUp() override {
