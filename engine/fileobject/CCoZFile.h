@@ -190,7 +190,7 @@ private:
     void PassRate();
     bool ContinueFromLastFrame();
     bool GoBesideLastFrame();
-    void ShowLastFrameAnew();
+    bool ShowLastFrameAnew();
     void PrepareNextAnew();
 
     // ---- From the output, on the delivering thread ----

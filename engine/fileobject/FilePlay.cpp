@@ -375,12 +375,13 @@ void CCoZFile::PassRate() {
     }
 }
 
-// With a buffer the reader is ahead of what is shown, or has heard of an end: it goes on beside the last frame. False:
-// there is none.
+// With a buffer the reader is ahead of what is shown, or has heard of an end: it goes on beside the last frame, and in
+// a pause with that frame. False: there is none.
 bool CCoZFile::ContinueFromLastFrame() {
     int32_t room = 0;
     if (CDeqActive* buffer = FrameBuffer()) buffer->GetCount(&room);
-    return room > 0 && GoBesideLastFrame();
+    if (room <= 0) return false;
+    return StandsInPause(Identity()) ? ShowLastFrameAnew() : GoBesideLastFrame();
 }
 
 bool CCoZFile::GoBesideLastFrame() {
@@ -392,8 +393,10 @@ bool CCoZFile::GoBesideLastFrame() {
 }
 
 // As a single picture: behind the pause it would stand for those that high speed left out.
-void CCoZFile::ShowLastFrameAnew() {
-    if (ComPtr<IZFile> reader = readers_.Current().As<IZFile>()) reader->FilePosSet(position_ + kMargin, 0);
+bool CCoZFile::ShowLastFrameAnew() {
+    ComPtr<IZFile> reader = readers_.Current().As<IZFile>();
+    if (reader) reader->FilePosSet(position_ + kMargin, 0);
+    return static_cast<bool>(reader);
 }
 
 // In another direction what is prepared begins at its other end.

@@ -56,10 +56,11 @@ public:
     }
 
     // A frame that comes again because it looks different now goes on where it stood.
-    HeldPicture Place() const { return {content_.time.rtStartTime, isOnSecondField_}; }
+    HeldPicture Place() const { return {content_.time.rtStartTime, isOnSecondField_, backwards_}; }
     void GoOnFrom(const HeldPicture& before) {
         if (before.start != content_.time.rtStartTime) return;
         isOnSecondField_ = before.isOnSecondField;
+        backwards_ = before.backwards;
         isFirstRepeat_ = false;
         RemoveCaptionsAndCues(frame_);
     }
@@ -125,7 +126,7 @@ private:
 
     IZFFrame_I* const frame_;
     const double rate_;
-    const bool backwards_;
+    bool backwards_;    // as it came
     FrameContent content_;
     int64_t duration_;
     Fields fields_ = Fields::Both;
@@ -174,6 +175,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (IsDeliveryRecalled()) return unlessShown(E_ABORT);    // a seek, whose flush may have overtaken this frame
         if (wasShown && !held.IsLive() && Passage::AnyHasNewLook()) {
             stages.redrawn = held.Place();
+            Passage::TellShown();
             return E_ABORT;    // it is offered again
         }
         state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame

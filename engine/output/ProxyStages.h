@@ -17,6 +17,7 @@ namespace nolvaret {
 struct HeldPicture {
     int64_t start;    // of its frame
     bool isOnSecondField;
+    bool backwards;
 };
 
 struct IZProxyImpl2::Stages {

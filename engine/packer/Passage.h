@@ -10,6 +10,12 @@ public:
     static bool AnyHasNewLook() {
         return Any([](Passage& passed) { return passed.HasNewLook(); });
     }
+    static void TellShown() {
+        Any([](Passage& passed) {
+            passed.OnShown();
+            return false;
+        });
+    }
     static bool AllHaveNext() {
         return !Any([](Passage& passed) { return !passed.HasNext(); });
     }
@@ -23,6 +29,8 @@ protected:
 
     // Options have changed: offered again, the frame would look different.
     virtual bool HasNewLook() { return false; }
+    // The frame has been shown, and is refused only so that it comes again with its new look.
+    virtual void OnShown() {}
     // The frame that follows is there, or none follows.
     virtual bool HasNext() { return true; }
 

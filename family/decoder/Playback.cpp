@@ -195,11 +195,14 @@ void Playback::TurnAhead() {
     put_->turnedTo = stretch_;
 }
 
-// After such a put. One that wasn't taken is no picture to go on from.
-bool Playback::TakeTurn(const ReadyFrame& frame, Answer answer) {
+// After such a put. One that wasn't taken is no picture to go on from, unless it was shown and comes again.
+bool Playback::TakeTurn(ReadyFrame& frame, Answer answer) {
     const std::optional<Put> put = std::exchange(put_, std::nullopt);
     if (!put || !put->turnedAt || put->turnedTo != stretch_) return false;
-    if (answer == Answer::NotTaken && !frame.isLast) {
+    if (answer == Answer::NotTaken && put->isShown) {
+        if (std::exchange(frame.isLast, false)) SetFlags(frame.frame.Get(), 0, eZFF_Last);    // not in this direction
+        ready_.push_front(std::move(frame));
+    } else if (answer == Answer::NotTaken && !frame.isLast) {
         place_ = *put->turnedAt;
         turns_ = true;
     } else if (!positioning_) {
@@ -375,6 +378,10 @@ void Playback::Deliver() {
             if (!playback.HasExactPicture()) return false;
             playback.output_->EndWaits();
             return true;
+        }
+        void OnShown() override {
+            Hold hold(playback.lock_);
+            if (playback.put_) playback.put_->isShown = true;
         }
         Playback& playback;
     } passed(*this);

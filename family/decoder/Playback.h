@@ -91,7 +91,7 @@ private:
     void TurnAhead() REQUIRES(lock_);
     bool HasNext();
     bool HasExactPicture();
-    bool TakeTurn(const ReadyFrame& frame, Answer answer) REQUIRES(lock_);
+    bool TakeTurn(ReadyFrame& frame, Answer answer) REQUIRES(lock_);
     SeekTarget MakeSeekTarget(const Position& position) REQUIRES(lock_);
 
     bool CanDeliver() REQUIRES(lock_);
@@ -147,6 +147,7 @@ private:
         std::optional<Place> turnedAt{};    // from there the source was turned round meanwhile,
         uint64_t turnedTo = 0;              // which began this stretch
         uint64_t exactIn = 0;               // this one begins with the exact picture; 0: none does
+        bool isShown = false;               // though it is refused, since it is to look different
     };
     std::optional<Put> put_ GUARDED_BY(lock_);
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for
