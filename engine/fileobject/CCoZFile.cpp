@@ -485,6 +485,10 @@ HRESULT CCoZFile::SetLength(std::string_view seconds) {
 
 // What the target consists of can't change under its reader, apart from a network stream, which can't be opened twice.
 HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view value) {
+    const std::optional<std::string> track = KeepTrackInFilm(option);
+    const ComPtr<IZPacker_I> reader = readers_.Incoming() ? nullptr : readers_.Current();
+    std::string played;
+    if (track && reader && PropsGetAny(reader.Get(), option, &played) == S_OK && played == *track) return S_OK;
     if (SplitAndMatchKey(TargetPath(), "udp") || Tree().Get("file::info::network", false)) {
         PassToReaders(option, value);
     } else if (GetState() > eZS_Closed) {    // else the next opening reads it
@@ -492,7 +496,12 @@ HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view valu
         SetNodeAttribute(params, "change_type", "replace");
         FileNameSetEx({}, params, true);
     }
+    return S_OK;
+}
 
+// Of the options that choose a track: what is behind the film's last one becomes that one. Returns the track; none for
+// other options.
+std::optional<std::string> CCoZFile::KeepTrackInFilm(std::string_view option) {
     constexpr struct {
         std::string_view option, count, none;
     } kChoices[] = {{"audio_track", "info::audio_tracks", ""},
@@ -503,13 +512,13 @@ HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view valu
     for (const auto& choice : kChoices) {
         if (!EqualNoCase(choice.option, option)) continue;
         const int32_t count = GetNodeAttribute(file, choice.count, -1);
-        if (count < 0 || GetNodeAttribute(file, choice.option, 0) < count) continue;
-        if (count > 0)
+        if (count > 0 && GetNodeAttribute(file, choice.option, 0) >= count)
             SetNodeAttribute(file, choice.option, count - 1);
-        else
+        else if (count == 0 && GetNodeAttribute(file, choice.option, 0) >= 0)
             SetNodeAttribute(file, choice.option, choice.none);
+        return GetNodeAttribute(file, choice.option, "");
     }
-    return S_OK;
+    return std::nullopt;
 }
 
 // `picture`: what is in that file, if it has been read.

@@ -226,6 +226,7 @@ private:
     void LoadStubOf(WaitingTarget& target);
     void ShowStubOf(const WaitingTarget& target);
     HRESULT ReopenForOption(std::string_view option, std::string_view value);
+    std::optional<std::string> KeepTrackInFilm(std::string_view option);
     void PassToReaders(std::string_view option, std::string_view value);
     HRESULT SetLength(std::string_view seconds);
     CoClass GetCoClass() override { return {CLSID_ZFile, u"ZFile"}; }
