@@ -89,17 +89,64 @@ TEST(Operator, WhatIsSetOnAnItemInAPauseIsSeenAtOnce) {
         const auto item = list.Add(LongFilm()).As<IZProps>();
         list.PauseAt(30);
         list.file->FilePosSet(4, 0);
-        list.Stands(100, "before");
-        item->PropsSet(u"object::mirror", u"horz");
-        list.record.WaitUntil([](auto& entries) { return entries.back().number != 100; });
-        item->PropsSet(u"object::mirror", u"");
-        list.Stands(100, "after");
+        for (double rate : {1, -1, 1}) {    // a turn moves nothing either
+            list.Stands(100, "before");
+            list.file->FileRateSet(rate);
+            item->PropsSet(u"object::mirror", u"horz");
+            list.record.WaitUntil([](auto& entries) { return entries.back().number != 100; });
+            item->PropsSet(u"object::mirror", u"");
+            list.Stands(100, "after");
+        }
         item->PropsSet(u"file::aspect_ratio", u"16:9");
         for (Z_AV_PROPS shown{}; shown.vidProps.nAspectX != 16; std::this_thread::yield()) {
             ComPtr<IZFrame> frame;
             if (list.object->ObjectFrameGet(frame.Put()) == S_OK) frame->FrameAVPropsGet(&shown);
         }
+        list.file->FilePlayPause(0);
+        list.Stands(101, "a step");
     }
+}
+
+TEST(Operator, EachStepCounts) {
+    Operator list;
+    list.Add(LongFilm());
+    list.PauseAt(5);
+    auto step = [&](int times) {
+        while (times-- > 0) list.file->FilePlayPause(0);
+    };
+    list.file->FilePosSet(4, 0);
+    step(3);
+    list.Stands(103, "behind a position");
+    step(5);
+    list.Stands(108, "at once");
+    step(5);
+    list.file->FilePosSet(2, 0);
+    list.Stands(50, "before a position");
+}
+
+TEST(Operator, AFilmWhoseTimesRunOnKeepsItsPlace) {
+    Operator list;
+    const ComPtr<IZItem> item = list.Add(LongFilm());
+    item.As<IZProps>()->PropsSet(u"file::no_breaks", u"true");
+    list.PauseAt(5);
+    list.file->FilePosSet(8, 0);
+    list.Stands(200, "a position");
+    double position = 0;
+    item->FilePosGet(&position);
+    EXPECT_NEAR(position, 8, 0.02);
+    item->FileInOutSet(2, 9.9);
+    list.file->FilePlayPause(0);
+    list.Stands(201, "behind new marks");
+}
+
+// It converts for itself what the list doesn't.
+TEST(Operator, TheRateOfAListCountsOnceInAnItemThatConverts) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 99));
+    item.As<IZProps>()->PropsSet(u"object::internal.convert_frame", u"true");
+    list.file->FileRateSet(2);
+    list.Play();
+    EXPECT_NEAR(list.record.Frames().size(), 50, 2);
 }
 
 // At high speed a picture stands for many, in the next film too.
