@@ -76,6 +76,12 @@ HRESULT FileOutput::PackerClose_I() {
     return IZProxyImpl2::PackerClose_I();
 }
 
+// A stream may drop frames itself while it waits for its turn.
+HRESULT FileOutput::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    if (receiver) networkBase_ = kNextFrame;
+    return IZProxyImpl2::PackerReceiverSet_I(receiver, flags);
+}
+
 // ---- What comes from the reader ----
 
 CDeqActive* FileOutput::BufferInUse() {
@@ -160,7 +166,7 @@ HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZ
 // Not the current source. A network stream can't wait, so its frame is dropped; any other is offered again.
 HRESULT FileOutput::RefuseFrame(const Z_TIME& time) {
     if (!(time.eFFlags & eZFF_Net)) return PACKER_E_NOT_NOW;
-    networkBase_ = time.rtStartTime;
+    networkBase_ = kNextFrame;
     return S_FALSE;
 }
 
@@ -196,7 +202,7 @@ HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
     // meanwhile.
     if (hr == S_OK && waits && FiltersChanged()) return PACKER_E_NOT_NOW;
     if (hr != S_OK && (time.eFFlags & eZFF_Net)) {
-        networkBase_ = time.rtStartTime;
+        networkBase_ = kNextFrame;
         networkPace_.Get().WaitFrame(step.frame.Get());    // or the stream would run through at full speed
     }
     return hr;
@@ -205,6 +211,9 @@ HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
 HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step* step) {
     Z_TIME& time = step->Time();
     if (time.eFFlags & eZFF_Net) {
+        ComPtr<IZFFrame_I> own;    // the list may refuse it, and then it comes again with its own time
+        if (HRESULT hr = CloneFrame(step->frame.Get(), own.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        step->frame = std::move(own);
         const int64_t base = std::min(networkBase_.load(), time.rtStartTime);
         networkBase_ = base;
         time.rtStartTime -= base;

@@ -18,6 +18,7 @@ public:
     // With a channel the stream ends; without one the reader is only disconnected.
     HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
     HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
+    HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
     HRESULT PackerOpen_I(IUnknown* receiver) override;
     HRESULT PackerClose_I() override;
 
@@ -82,9 +83,10 @@ private:
     LazyPart<Options> options_;
     std::atomic<NextRequest> nextRequest_{NextRequest::None};
     std::atomic<bool> fastRewind_{false};
-    CAutoObj<IZFFrame> imageStub_;           // has a lock of its own: the frame lock is held during a whole pause
-    RebaseState timeline_;                   // of "file::no_breaks"
-    std::atomic<int64_t> networkBase_{0};    // where the times of a network stream begin
+    CAutoObj<IZFFrame> imageStub_;    // has a lock of its own: the frame lock is held during a whole pause
+    RebaseState timeline_;            // of "file::no_breaks"
+    static constexpr int64_t kNextFrame = INT64_MAX;
+    std::atomic<int64_t> networkBase_{kNextFrame};    // where the times of a network stream begin: on air
     LazyPart<ZRateTimer> networkPace_;
     LazyPart<CDeqActive> buffer_;
     CZDelayImpl delay_;
