@@ -131,6 +131,8 @@ protected:
         if (pause_.Finish()) SetState(next);
     }
     void EndWaitForBreak() { pause_.BreakFrameCame(); }
+    bool passesPause_ = false;            // under the frame lock: a pause neither holds nor drops what goes out
+    bool CountPause(int64_t duration);    // that it has shown one more picture. True: its time was over, and it ended
     bool HasReceiver() { return PackerReceiverGet_I(nullptr, nullptr) == S_OK; }
 
     // For one frame at a time. A step that waits for it gives up when `source` may not deliver any more.
@@ -149,7 +151,6 @@ private:
     HRESULT HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     void FireCue(IZFFrame_I* frame);                              // "SCTE-35", if the frame carries one
     ComPtr<IZFFrame_I> InsertCapturedSound(IZFFrame_I* frame);    // the frame itself without a device
-    void EndTimedPause();
     void OutputFormat(Z_AV_PROPS* format) final;
     double ConversionRate() final;
     void OnFrameRead() final { converter_.MarkShown(); }

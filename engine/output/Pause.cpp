@@ -148,7 +148,7 @@ void Mute(IZFFrame_I* frame) {
 
 // S_OK: the frame goes on; S_FALSE: it was shown, or dropped; OUTPUT_E_HANDLED: a flush took it away.
 HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    if (pause_.Get() == eRS_Running) return S_OK;
+    if (pause_.Get() == eRS_Running || passesPause_) return S_OK;
     Z_TIME time{};
     frame->FrameTimeGet(&time);
     if (time.eFFlags & eZFF_Break) pause_.BreakFrameCame();
@@ -191,11 +191,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (IsMutedInPause()) Mute(repeat.Get());
         converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
-        const bool standsOn = pause_.EndsWith(held.Duration()) && IsPauseNeeded_I();
-        if (!standsOn && pause_.CountDown(held.Duration())) {
-            EndTimedPause();
-            if (pause_.Get() != eRS_Paused) break;    // else a list pauses on
-        }
+        if (CountPause(held.Duration()) && pause_.Get() != eRS_Paused) break;    // else a list pauses on
         wasShown = true;
         SleepMillisecond();
     }
@@ -205,11 +201,14 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     return held.StepsByField() ? unlessShown(S_OK) : S_OK;
 }
 
-void IZProxyImpl2::EndTimedPause() {
+bool IZProxyImpl2::CountPause(int64_t duration) {
+    const bool standsOn = pause_.EndsWith(duration) && IsPauseNeeded_I();
+    if (standsOn || !pause_.CountDown(duration)) return false;
     converter_.WaitShown();    // sound alone goes on: its rest isn't filled up with silence
     FireEvent(ToUtf8(PackerSourceNameGet_I()), "start", "pause-done", Identity(),
               ReadOption(Tree(), output_options::kEventSync, "object"));
     ResumeAfterPause_I();
+    return true;
 }
 
 }    // namespace nolvaret

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 #include "output/OutputOptions.h"
 #include "platform/system/ComCall.h"
@@ -105,7 +106,6 @@ HRESULT PlaylistOutput::PutEOSQuiet(IUnknown* source, uint32_t flags) {
     return PackerDeliverEOS_I(source, flags, true);
 }
 
-// S_FALSE: the ending source goes on as the last picture of a transition.
 HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
     return transition_.TransitionPutLastFrame(source, lastFrame_.Get().Get());
 }
@@ -214,7 +214,7 @@ bool PlaylistOutput::HoldLastPicture(IUnknown* source, bool waits) {
     return true;
 }
 
-void PlaylistOutput::RepeatWhile(IUnknown* source, const std::function<bool()>& waits) {
+void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits, bool passesPause) {
     auto isOver = [&] { return !waits() || !MayDeliver(source); };
     DeliveryLock::Guard hold(frameLock_, isOver);
     const ComPtr<IZFFrame_I> last = lastFrame_.Get();
@@ -226,7 +226,15 @@ void PlaylistOutput::RepeatWhile(IUnknown* source, const std::function<bool()>& 
         own->FrameTimeSet(&time);
         int32_t sound = 0;    // would hum
         if (SUCCEEDED(own->FrameAudioGetBytes(&sound, nullptr)) && sound > 0) own->FrameAudioSet_I(sound, nullptr);
-        PutOut(PackerSourceNameGet_I().c_str(), source, own.Get());
+        RemoveCaptionsAndCues(own.Get());
+        {
+            const struct Passing {
+                bool& passes;
+                ~Passing() { passes = false; }
+            } passing{passesPause_ = passesPause};
+            PutOut(PackerSourceNameGet_I().c_str(), source, own.Get());
+        }
+        if (passesPause) CountPause(time.rtEndTime - time.rtStartTime);
         SleepMillisecond();
     }
 }

@@ -31,6 +31,9 @@ public:
     bool TimedStopEnd_I() { return timedStop_.End(); }    // false: its frames have ended it
 
     TransitionSlot& Transition() { return transition_; }
+    // The source gives nothing more to the transition that leads away from it, which goes on with its last picture:
+    // S_FALSE. Anything else: there is no such transition.
+    HRESULT FreezeForTransition(IUnknown* source);
 
     uint64_t Pictures() const { return pictures_; }          // that the items have given so far
     bool IsGivenFrame() const { return framesHere_ > 0; }    // by an item: it is on its way through the list
@@ -39,8 +42,10 @@ public:
     // waits: for a frame that is still being delivered; else its thread may do it.
     // False: there is none.
     bool HoldLastPicture(IUnknown* source, bool waits);
-    // The same while the list runs, and waits for what follows the source.
-    void RepeatWhile(IUnknown* source, const std::function<bool()>& waits);
+    // The same while the list runs, and waits for what follows the source. A pause holds the picture until it is over.
+    void RepeatWhile(IUnknown* source, const std::function<bool()>& waits) { Repeat(source, waits, false); }
+    // While the source gives no frames, whether the list runs or pauses. The next one that comes takes over.
+    void BridgeWhile(IUnknown* source, const std::function<bool()>& waits) { Repeat(source, waits, true); }
     void ForgetLastPicture() { lastFrame_.Release(); }    // nothing is on air: what comes next mustn't begin with it
 
 protected:
@@ -83,11 +88,11 @@ private:
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
     HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame);
-    HRESULT FreezeForTransition(IUnknown* source);
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);
     HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT RepeatLastPicture(const char16_t* channel, IUnknown* source);
+    void Repeat(IUnknown* source, const std::function<bool()>& waits, bool passesPause);
     bool IsMutedInPause() final;
 
     std::unique_ptr<Options> options_;

@@ -196,10 +196,12 @@ void Conductor::CountQuietLooks(const ItemList::Item& playing) {
     feed_ = playing.Get();
 }
 
+bool Conductor::IsSilent() const { return quietLooks_ >= kLooks; }
+
 bool Conductor::IsQuiet(const ItemList::Item& shown) {
-    const eZState state = list_.owner.ListState();
-    return (state == eZS_Running || state == eZS_Stopped) && list_.GetShownItem() == shown &&
-           !list_.owner.Output().IsGivenFrame();
+    const eZState state = list_.owner.ListState();    // behind an end a pause has its own pictures
+    return (state == eZS_Running || state == eZS_Stopped || (state == eZS_Paused && !list_.play.StandsAtEnd())) &&
+           list_.GetShownItem() == shown && !list_.owner.Output().IsGivenFrame();
 }
 
 // What is on air may give nothing for a while: its disk hangs, its decoder is being replaced, a feed fills its buffer.
@@ -210,7 +212,7 @@ void Conductor::BridgeSilence(const ItemList::Item& playing) {
     if (quietLooks_ < kLooks || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return;
     if (bridges_.exchange(true)) return;
     list_.Later({}, [this, playing] {
-        list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), [this, playing] { return IsQuiet(playing); });
+        list_.owner.Output().BridgeWhile(playing->InnerObject().Get(), [this, playing] { return IsQuiet(playing); });
         bridges_ = false;
     });
 }
@@ -218,7 +220,7 @@ void Conductor::BridgeSilence(const ItemList::Item& playing) {
 // What a network or another object sends may stay away. After the time that one of its reads has, the list goes on
 // without it, if it has something else to play. Else the item connects anew as long as it may.
 void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
-    if (quietLooks_ < kLooks || !list_.starter.HasSubstitute(playing)) return;
+    if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running || !list_.starter.HasSubstitute(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
     std::string wait;
     PropsGetAny(source.Get(), std::string("file::").append(target_options::kReadUrlWait.path), &wait);

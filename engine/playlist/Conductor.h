@@ -44,6 +44,8 @@ public:
     void Confirm();       // inside the step: the fact holds, whatever comes of it
     void Forget();        // the list closes
 
+    bool IsSilent() const;    // nothing has come from what is on air for a while, and its last picture stands
+
 private:
     struct Entry {
         Fact fact;
@@ -85,10 +87,11 @@ private:
     Stretch silent_, broughtBack_;
     int looks_ = 0, tries_ = 0;
 
-    uint64_t pictures_ = 0;                   // at the last look
-    int quietLooks_ = 0, movingLooks_ = 0;    // in a row, without a new picture and with one
-    const void* feed_ = nullptr;              // the item on air at the last look
-    int lostLooks_ = 0;                       // since it has really played
+    uint64_t pictures_ = 0;             // at the last look
+    std::atomic<int> quietLooks_{0};    // in a row, without a new picture
+    int movingLooks_ = 0;               // and with one
+    const void* feed_ = nullptr;        // the item on air at the last look
+    int lostLooks_ = 0;                 // since it has really played
     std::atomic<bool> bridges_{false};
 };
 

@@ -84,6 +84,8 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     const ComPtr<IUnknown> object = source->InnerObject();
     if (slot.TransitionBegin(*source.Get(), *entering.Get(), std::move(how)) != S_OK) return false;
     record->cue.MarkOffAir();
+    if (list_.conductor.IsSilent())
+        list_.owner.Output().FreezeForTransition(object.Get());    // or no frames would come
     if (goesOn && !fromBackground)
         slot.AfterTransitionFrom(object.Get(), list_.UnlessGone([source] { source->GoBack(); }));
     return true;
