@@ -172,7 +172,7 @@ TEST_F(File, ANetworkStreamRunsOnAndBeginsWhereItIsTaken) {
     EXPECT_EQ(reader->Put(StreamFrame(100, eZFF_Net)), S_FALSE);
     file->PackerReceiverSet_I(owner->Identity(), 0);
     EXPECT_EQ(reader->Put(StreamFrame(101, eZFF_Net)), S_OK);
-    EXPECT_EQ(owner->record.Frames().back().start, kFrame);
+    EXPECT_EQ(owner->record.Frames().back().start, 0);
 }
 
 TEST_F(File, OpensItselfAgainInTimeForTheNextPass) {

@@ -22,6 +22,22 @@ TEST(RemoteItem, PlaysTheRangeThatItIsGiven) {
     }
 }
 
+TEST(RemoteItem, EndsAPauseWhileItsLastPictureStands) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("loop", "false");
+    list.Set("rate_control", "1");
+    list.Add(sender.Url(), "read_url.max_wait=1500 open_url.max_wait=3600000");
+    list.Add("red", "duration=0.2");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    sender.StopListening();
+    list.record.WaitForFrames(60);
+    EXPECT_EQ(list.file->FilePlayPause(0.2), S_OK);
+    list.record.WaitForEvent("EOL");
+}
+
 // Though it would wait for its sender for an hour.
 TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
