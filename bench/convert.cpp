@@ -23,7 +23,7 @@ public:
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return tree; }
     FormatSlots& Formats() override { return formats; }
-    double PlaybackRate() override { return 1; }
+    double ConversionRate() override { return 1; }
     bool IsStopping() override { return false; }
     HRESULT OutputFrame(const char16_t*, IUnknown*, IZFFrame_I*) override { return S_OK; }
 
