@@ -115,8 +115,8 @@ std::string ReadText(const std::filesystem::path& path) {
 TEST(Reference, NamesEveryEvent) {
     const std::filesystem::path page = REFERENCE_PAGE;
     std::set<std::string> fired, told;
-    // The name is the first text of the call, or one of two.
-    const std::regex call(R"re(Fire(?:List|File|Own)?Event\([^;{"]*"([\w-]+)"(?: : "([\w-]+)")?)re");
+    // The name is the first or second argument, or one of two texts there.
+    const std::regex call(R"re(Fire(?:List|File|Own)?Event\((?:[^;{",]*,)?[^;{",]*"([\w-]+)"(?: : "([\w-]+)")?)re");
     for (const auto& entry :
          std::filesystem::recursive_directory_iterator(page.parent_path().parent_path() / "engine")) {
         if (entry.path().extension() != ".cpp") continue;
