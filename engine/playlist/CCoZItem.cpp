@@ -569,6 +569,7 @@ HRESULT CCoZItem::RestItem() {
 HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = InnerFile()) {
+            if (WouldCloseRing(file.Get(), path, container_.Get().Get())) return E_INVALIDARG;
             const bool hadEnded = Phase() == ePP_Ended;
             if (HRESULT hr = file->FileNameSet(path, params); FAILED(hr)) return hr;
             if (hadEnded && Phase() != ePP_Ended) ++Record()->seeks;    // that end leads nowhere any more

@@ -95,12 +95,10 @@ HRESULT StartGiven(const ComPtr<IZObject>& object) {
     return hr;
 }
 
-// Whether a file object plays, by its name, a list that holds the part.
-bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
-    const ComPtr<IZFile> file = QueryFor<IZFile>(object);
-    BStr target;
+// Whether a file object with that target plays, by its name, a list that holds the part.
+bool RelaysObject(IUnknown* object, std::string_view target, IUnknown* part, ListNames* followed) {
     std::string name, prefix;
-    if (!file || FAILED(file->FileNameGet(target.Put())) || !IsObjectUrl(target.Utf8(), &name)) return false;
+    if (!IsObjectUrl(target, &name)) return false;
     if (!followed->insert(FoldCase(name)).second) return false;
     PropertyTree options;
     PropsGetAny(object, exchange_options::kPrefix.path, &prefix);
@@ -111,6 +109,12 @@ bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
     const ComPtr<IZObject> list = QueryFor<IZObject>(part);
     return list && SUCCEEDED(list->ObjectNameGet(own.Put())) && EqualNoCase(own.Utf8(), name) &&
            FAILED(senders.SendersGet(name, nullptr));
+}
+
+bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
+    const ComPtr<IZFile> file = QueryFor<IZFile>(object);
+    BStr target;
+    return file && SUCCEEDED(file->FileNameGet(target.Put())) && RelaysObject(object, target.Utf8(), part, followed);
 }
 
 }    // namespace
@@ -141,6 +145,11 @@ bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed) {
 bool ClosesRing(IUnknown* object, IUnknown* container) {
     ListNames followed;
     return RelaysObject(object, container, &followed);
+}
+
+bool WouldCloseRing(IUnknown* object, const char16_t* target, IUnknown* container) {
+    ListNames followed;
+    return target && RelaysObject(object, ToUtf8(target), container, &followed);
 }
 
 ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,

@@ -31,6 +31,7 @@ using ListNames = std::set<std::string>;
 bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed = nullptr);
 // Whether the container of an item would play itself through this object.
 bool ClosesRing(IUnknown* object, IUnknown* container);
+bool WouldCloseRing(IUnknown* object, const char16_t* target, IUnknown* container);    // with that target
 
 // `container`: the list, or the item of a break, unless the item stands for itself. A failure leaves nothing behind.
 // E_INVALIDARG: the container would come to hold itself.

@@ -118,12 +118,14 @@ TEST(RemoteItem, CantPlayItsOwnList) {
     studio.object->ObjectNameSet(u"studio ring");
     relay.object->ObjectNameSet(u"relay ring");
     EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://studio ring"), E_INVALIDARG);
-    studio.Add("red");
+    const auto item = studio.Add("red").As<IZFile>();
     ASSERT_EQ(studio.Start(), S_OK);
     EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://studio ring"), E_INVALIDARG);
+    EXPECT_EQ(item->FileNameSet(u"nr://studio ring", u"change_type=break"), E_INVALIDARG);
     relay.Add("nr://studio ring");
     ASSERT_EQ(relay.Start(), S_OK);
     EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://relay ring"), E_INVALIDARG);
+    EXPECT_EQ(item->FileNameSet(u"nr://relay ring", nullptr), E_INVALIDARG);
 }
 
 // Without a check at the add.
