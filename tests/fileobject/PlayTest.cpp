@@ -324,10 +324,11 @@ TEST(FilePlay, AFilmStaysOpenBehindAllThatInterruptsIt) {
 TEST(FilePlay, WhatInterruptsAFilmRepeatsOnlyWhenItIsToldTo) {
     TestFile player;
     ASSERT_EQ(player.Load(ShortClip(), "loop=true"), S_OK);
-    player.owner->onFrame = [&, count = 0](const Record::Entry&) mutable {
+    player.owner->onFrame = [&, count = 0, repeats = false](const Record::Entry&) mutable {
         ++count;
         if (count == 10) player.Load(OtherClip(), "change_type=break");
-        if (count == 60) player.Load(OtherClip(), "change_type=break loop=true");
+        // Refused on this thread while another one closes what has interrupted the film before.
+        if (count >= 60 && !repeats) repeats = player.Load(OtherClip(), "change_type=break loop=true") == S_OK;
         if (count == 140) player.Set("loop", "false");
         return S_OK;
     };
