@@ -110,7 +110,8 @@ void AudioTrack::RewindRamps() {
 // ---- A frame ----
 
 void AudioTrack::ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, bool silent) {
-    gainsBefore_ = std::make_unique<TrackGains>(*gains_);
+    if (!gainsBefore_) gainsBefore_ = std::make_unique<TrackGains>();    // once, and not for each frame
+    *gainsBefore_ = *gains_;
     sampleRate_ = format.nSamplesPerSec;
     const std::span<const int> taken = mode == eZAT_Disabled ? std::span<const int>() : inputs;
     if (FAILED(buffer_.TrackSamplesCopy(format, interleaved, bytes, taken))) return;    // empty: it adds nothing

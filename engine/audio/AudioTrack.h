@@ -68,7 +68,7 @@ private:
     int32_t outputSetting_ = 0;
     int32_t sampleRate_ = 48000;    // of the last frame
     OnDemand<TrackGains> gains_;
-    std::unique_ptr<TrackGains> gainsBefore_;    // the last frame
+    std::unique_ptr<TrackGains> gainsBefore_;    // the last frame; none if a client has set one since
     TrackAudioBuffer buffer_;
     struct Levels {
         Z_AUDIO_TRACK_LOUDNESS input{}, output{};
