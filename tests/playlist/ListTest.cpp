@@ -267,9 +267,7 @@ TEST(PlaylistObject, MovesByCommandAndPosition) {
 }
 
 TEST(PlaylistObject, KeepsItsInAndOutPoint) {
-    TestList list;
-    list.Set("object::background", "");    // whose frames may come first
-    list.Set("loop", "false");
+    OnePass list;
     const std::string clip = MakeClip({.frames = 50});
     list.Add(clip);
     list.Add(clip);

@@ -8,7 +8,7 @@ namespace nolvaret {
 
 struct OnePass : TestList {
     OnePass() {
-        Set("object::background", "");
+        Set("object::background", "");    // whose frames may come first
         Set("loop", "false");
     }
 

@@ -9,9 +9,7 @@ using namespace nolvaret;
 TEST(RemoteItem, PlaysTheRangeThatItIsGiven) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), false);
     for (const char* range : {"in=1 out=2", "in=1 duration=2", "duration=1"}) {
-        TestList list;
-        list.Set("object::background", "");    // whose frames may come first
-        list.Set("loop", "false");
+        OnePass list;
         list.Add(sender.Url(), range);
         double duration = 0;
         list.playlist->PlaylistGetCount(nullptr, &duration);
@@ -24,9 +22,7 @@ TEST(RemoteItem, PlaysTheRangeThatItIsGiven) {
 
 TEST(RemoteItem, EndsAPauseWhileItsLastPictureStands) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
-    TestList list;
-    list.Set("object::background", "");
-    list.Set("loop", "false");
+    OnePass list;
     list.Set("rate_control", "1");
     list.Add(sender.Url(), "read_url.max_wait=1500 open_url.max_wait=3600000");
     list.Add("red", "duration=0.2");
@@ -41,9 +37,7 @@ TEST(RemoteItem, EndsAPauseWhileItsLastPictureStands) {
 // Though it would wait for its sender for an hour.
 TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
-    TestList list;
-    list.Set("object::background", "");
-    list.Set("loop", "false");
+    OnePass list;
     list.Add(sender.Url(), "read_url.max_wait=300 open_url.max_wait=3600000");
     list.Add("red", "duration=0.2");
     ASSERT_EQ(list.Start(), S_OK);
@@ -100,9 +94,7 @@ TEST(RemoteItem, GetsAnotherLanguageOverTheSameConnection) {
 // The sender hangs up after two seconds.
 TEST(RemoteItem, IsCalledAgainAtTheTurnOfItsNestedList) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
-    TestList list;
-    list.Set("object::background", "");
-    list.Set("loop", "false");
+    OnePass list;
     list.Set("rate_control", "1");
     list.Add("red", "duration=4");
     const ComPtr<IZItem> nested = list.Add("", "playlist");
