@@ -138,8 +138,8 @@ private:
 
     // IsLate or just being opened, or it waits for its turn and has lost its signal.
     bool IsMissing(const ItemList::Item& item) const;
-    bool HasNoSignal(
-        const ItemList::Item& item) const;    // the same of a remote one, whether it is being opened or not
+    // The same of a remote one, whether it is being opened or not.
+    bool HasNoSignal(const ItemList::Item& item) const;
     bool HasJustFailed(const ItemList::Item& item) const;
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);

@@ -42,8 +42,7 @@ public:
     void HoldFrames() { holdsFrames_ = true; }
     bool HoldsFrames() const { return holdsFrames_; }
     bool IsInStep() const;    // the calling thread has the API lock
-    // It has that of any list, such as the one around this. Then it waits for no other thread, which may need that
-    // lock.
+    // It has that of any list, such as the one around this. Then it waits for no other thread: that may need the lock.
     static bool IsInAnyStep();
 
 private:

@@ -98,8 +98,8 @@ HRESULT NextItem::MoveOn(bool endList) {
     }
     const HRESULT hr = ScheduleWaitStart(next, where);
     if (hr == PLAYLIST_S_WAITS) return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
-    if (FAILED(hr))
-        return list_.starter.AwaitsSender(next) ? S_FALSE : EndList(rules);          // the conductor waits for that
+    if (FAILED(hr) && list_.starter.AwaitsSender(next)) return S_FALSE;       // the conductor waits for that
+    if (FAILED(hr)) return EndList(rules);
     if (!list_.play.Awaits(list_.items.Current())) PauseOrStopAt(rules, current);    // a short halt would end that wait
     if (hr != S_FALSE) list_.PrepareRepeat();
     return hr;
