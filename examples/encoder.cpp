@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <deque>
 #include <semaphore>
 #include <string>
 
@@ -54,8 +55,9 @@ public:
         sound_ = sound[1];
     }
     ~Encoder() {
-        close(picture_);
         close(sound_);
+        while (!waiting_.empty()) WritePicture();
+        close(picture_);
         waitpid(process_, nullptr, 0);
     }
 
@@ -65,17 +67,28 @@ public:
         uint8_t* bytes = nullptr;
         frame->FrameAudioGetBytes(&size, &bytes);
         Write(sound_, bytes, size);
-        frame->FrameVideoGetBytes(&size, &bytes);
-        Write(picture_, bytes, size);
+        waiting_.emplace_back(frame);
+        if (waiting_.size() > kPicturesBehind) WritePicture();
     }
 
 private:
+    // ffmpeg wants 0.1 s of sound before it takes the first picture, and nobody sends it while we wait for that.
+    static constexpr size_t kPicturesBehind = 5;
+
+    void WritePicture() {
+        int32_t size = 0;
+        uint8_t* bytes = nullptr;
+        waiting_.front()->FrameVideoGetBytes(&size, &bytes);
+        Write(picture_, bytes, size);
+        waiting_.pop_front();
+    }
     static void Write(int pipe, const uint8_t* bytes, int32_t size) {
         for (ssize_t written; size > 0 && (written = write(pipe, bytes, size)) > 0; size -= written) bytes += written;
     }
 
     pid_t process_;
     int picture_, sound_;
+    std::deque<ComPtr<IZFrame>> waiting_;    // their pictures aren't written yet
 };
 
 static std::binary_semaphore ended{0};
