@@ -111,7 +111,7 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
     if (HRESULT hr = readers_.Current() ? S_OK : OpenPresent(); FAILED(hr)) return hr;
     Turn turn(*this, "FilePlayStart_I");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
-    if (GetState() < eZS_Stopped) return FILE_E_WRONG_STATE;    // closed again meanwhile
+    if (GetState() < eZS_Stopped) return E_ABORT;    // closed again meanwhile
     if (ChangePlaying(seconds)) return S_FALSE;
     ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader) return E_UNEXPECTED;

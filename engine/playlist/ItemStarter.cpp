@@ -621,7 +621,10 @@ bool ItemStarter::MustOpen(Item item) const {
 bool ItemStarter::MustOpenNext() const { return MustOpen(FindNext(list_.items.Current())); }
 
 bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
-    return !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs);
+    const bool isOpen = !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs);
+    // Who closes it may not have done yet, and has ended this opening too.
+    const bool isCutOff = !isOpen && !isOver() && item->Record()->opening.Get().result == E_ABORT;
+    return isCutOff ? !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs) : isOpen;
 }
 
 // However long that takes, since a film would be lost. True: it can't be opened.
