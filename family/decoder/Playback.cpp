@@ -329,10 +329,16 @@ bool Playback::CanDeliver() {
     return !restsSince_ || *restsSince_ != events_;
 }
 
-// A live stream without a receiver drops its oldest frames, so that the picture stays current.
-// Segments come at once, and what is kept has to last until the next one.
+// A live stream without a receiver, or stopped where another target interrupts it.
+bool Playback::RunsUnseen() {
+    const bool hasBegun = playing_ || place_.isShown;
+    return hasBegun && !(playing_ && hasReceiver_) && source_->IsNetwork();
+}
+
+// Such a stream drops its oldest frames, so that the picture stays current. Segments come at once, and what is kept has
+// to last until the next one.
 bool Playback::DropsFrames() {
-    if (!playing_ || hasReceiver_ || !isBuffered_ || !source_->IsNetwork() || ready_.empty()) return false;
+    if (!isBuffered_ || ready_.empty() || !RunsUnseen()) return false;
     const MediaStatus status = source_->Status();
     return status.buffered >= ToRefTime(options_->netBufferMin.Get()) + status.pause;
 }
@@ -349,7 +355,7 @@ bool Playback::TakeNext(Delivery* next) {
             continue;
         }
         if (CanDeliver() && (!ready_.empty() || end_ == End::Reached)) break;
-        if (playing_ && !hasReceiver_ && source_->IsNetwork())
+        if (RunsUnseen())
             wake_.wait_for(hold, std::chrono::milliseconds(20));    // for what was read meanwhile
         else
             wake_.wait(hold);

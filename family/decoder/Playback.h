@@ -95,6 +95,7 @@ private:
     SeekTarget MakeSeekTarget(const Position& position) REQUIRES(lock_);
 
     bool CanDeliver() REQUIRES(lock_);
+    bool RunsUnseen() REQUIRES(lock_);
     bool DropsFrames() REQUIRES(lock_);
     bool TakeNext(Delivery* next);    // false when it is over
     void TakeLive(Delivery* next) REQUIRES(lock_);

@@ -193,13 +193,26 @@ TEST(Stream, ASenderThatComesBackLateIsFound) {
     EXPECT_GE(calls, 4);
 }
 
-TEST(Stream, WithoutAReceiverThePictureStaysCurrent) {
-    Server server(Film(), false);
-    Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=60000");
-    player.file->FilePlayStart();
-    while (std::stod(player.Get(u"info::buffer_video")) > 0.6) std::this_thread::yield();
-    player.Start();
-    EXPECT_GT(player.receiver->WaitFor(1).number, 60);
+// Off air, or stopped while something else interrupts it.
+TEST(Stream, WhileNobodySeesItThePictureStaysCurrent) {
+    for (const bool isInterrupted : {false, true}) {
+        Server server(Film(), false);
+        Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=60000");
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (frame.number == 9) player.file->FilePlayStop(0);
+            return S_OK;
+        };
+        if (isInterrupted) {
+            player.Start();
+            player.receiver->WaitFor(10);
+            player.receiver->Forget();
+        } else {
+            player.file->FilePlayStart();
+        }
+        while (std::stod(player.Get(u"info::buffer_video")) > 0.6) std::this_thread::yield();
+        player.Start();
+        EXPECT_GT(player.receiver->WaitFor(1).number, 60) << isInterrupted;
+    }
 }
 
 // The output keeps its rate, so the stream gives way, a frame in a second.
