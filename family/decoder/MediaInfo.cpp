@@ -27,6 +27,11 @@ bool BelongTogether(const MediaStream& a, const MediaStream& b) {
 
 void AddSound(const MediaInfo& info, int streamIndex, MediaProgram* program) {
     const MediaStream& stream = info.streams[streamIndex];
+    if (!HasFormat(*stream.codec)) {
+        // Else another language would take its number. What a film doesn't have at its beginning is left out.
+        if (!info.canSeek) program->sound.push_back({{streamIndex}, true});
+        return;
+    }
     if (stream.codec->ch_layout.nb_channels > kMaxAudioChannels) return;
     SoundTrack* last = program->sound.empty() ? nullptr : &program->sound.back();
     if (last && last->streams.size() < kMaxAudioChannels && BelongTogether(info.streams[last->streams.back()], stream))
@@ -38,8 +43,7 @@ void AddSound(const MediaInfo& info, int streamIndex, MediaProgram* program) {
 void AddToProgram(const MediaInfo& info, int streamIndex, MediaProgram* program) {
     const MediaStream& stream = info.streams[streamIndex];
     const AVCodecParameters& codec = *stream.codec;
-    if (!HasFormat(codec)) return;
-    if (codec.codec_type == AVMEDIA_TYPE_VIDEO)
+    if (codec.codec_type == AVMEDIA_TYPE_VIDEO && HasFormat(codec))
         (stream.cover ? program->covers : program->pictures).push_back(streamIndex);
     if (codec.codec_type == AVMEDIA_TYPE_AUDIO) AddSound(info, streamIndex, program);
     if (codec.codec_type == AVMEDIA_TYPE_SUBTITLE) program->subtitles.push_back(streamIndex);
@@ -143,6 +147,8 @@ AVRational ToStandardRate(AVRational rate) {
 
 MediaInfo ReadMediaInfo(AVFormatContext& file) {
     MediaInfo info;
+    info.isOneWay = IsOneWay(file);
+    info.canSeek = info.isOneWay || CanSeek(file);
     info.timecode = TagOf(file.metadata, "timecode");
     for (unsigned i = 0; i < file.nb_streams; ++i) {
         if (ClaimsTooMuch(file, *file.streams[i])) MendRate(file, *file.streams[i]);
@@ -168,8 +174,6 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
     if (file.start_time != AV_NOPTS_VALUE) info.start = FromStreamTime(file.start_time, av_get_time_base_q());
     if (file.duration > 0) info.duration = FromStreamTime(file.duration, av_get_time_base_q());
     info.bitRate = file.bit_rate;
-    info.isOneWay = IsOneWay(file);
-    info.canSeek = info.isOneWay || CanSeek(file);
     info.isStill = IsStillFormat(*file.iformat);
     info.isCut = file.iformat->flags & AVFMT_TS_DISCONT;
     return info;
@@ -180,10 +184,13 @@ MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before) {
     const auto wasKnown = [&](int streamIndex) {
         return streamIndex < std::ssize(before.streams) && HasFormat(*before.streams[streamIndex].codec);
     };
+    const auto hadNumber = [&](const SoundTrack& track) {
+        const int first = track.streams.front();
+        return wasKnown(first) || (!before.canSeek && first < std::ssize(before.streams));
+    };
     for (MediaProgram& program : info.programs) {
         std::stable_partition(program.pictures.begin(), program.pictures.end(), wasKnown);
-        std::stable_partition(program.sound.begin(), program.sound.end(),
-                              [&](const SoundTrack& track) { return wasKnown(track.streams.front()); });
+        std::stable_partition(program.sound.begin(), program.sound.end(), hadNumber);
     }
     return info;
 }

@@ -30,6 +30,7 @@ struct MediaStream {
 // Neighbouring mono streams, as broadcast files have them, are one track.
 struct SoundTrack {
     std::vector<int> streams;    // indexes into MediaInfo::streams
+    bool isSilent = false;       // a feed has announced it, and nothing of it has come yet
 };
 
 // The streams that belong together: indexes into MediaInfo::streams.
@@ -37,6 +38,10 @@ struct MediaProgram {
     int number = 0;    // as the file tells it
     std::vector<int> pictures, covers, subtitles, cues;
     std::vector<SoundTrack> sound;
+
+    bool HasContent() const {
+        return !pictures.empty() || std::ranges::any_of(sound, [](const SoundTrack& track) { return !track.isSilent; });
+    }
 };
 
 struct MediaInfo {

@@ -28,7 +28,7 @@ SoundReader::Choice SoundReader::Choose(const std::string& tracks, int bits, con
     Choice choice;
     Z_AUD_PROPS& found = choice.format;
     for (int number : ParseIntList(tracks.empty() ? "0" : tracks, nullptr, true)) {
-        if (number < 0 || number >= static_cast<int>(all.size())) continue;
+        if (number < 0 || number >= static_cast<int>(all.size()) || all[number].isSilent) continue;
         int channels = 0;
         for (int streamIndex : all[number].streams) channels += ChannelsOf(*info, streamIndex);
         if (found.nChannels + channels > kMaxAudioChannels) continue;

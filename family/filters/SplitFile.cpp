@@ -79,19 +79,22 @@ HRESULT SplitFile::FindStreams() {
 
 HRESULT SplitFile::AddProgram(int number, std::vector<SplitStream>* sound) {
     const MediaProgram& program = info_->programs[number];
-    if (program.pictures.empty() && program.sound.empty()) return S_OK;
+    if (!program.HasContent()) return S_OK;
     const auto describe = [&](int streamIndex) { return SplitStream{{}, {info_, options_, streamIndex}}; };
 
-    SplitStream first = describe(program.pictures.empty() ? program.sound[0].streams[0] : program.pictures[0]);
+    const auto firstSound = std::ranges::find(program.sound, false, &SoundTrack::isSilent);
+    SplitStream first = describe(program.pictures.empty() ? firstSound->streams[0] : program.pictures[0]);
     if (HRESULT hr = Probe(number, 0, &first); FAILED(hr)) return hr;
     for (int track = 0; track < std::ssize(program.pictures); ++track) {
         SplitStream stream = track == 0 ? first : describe(program.pictures[track]);
         const bool isProbed = track == 0 || SUCCEEDED(Probe(number, track, &stream));
         if (isProbed && stream.description.video.nWidth > 0) Add(std::move(stream), program, &streams_);
     }
-    for (const SoundTrack& track : program.sound)
+    for (const SoundTrack& track : program.sound) {
+        if (track.isSilent) continue;
         for (int streamIndex : track.streams)
             Add({{}, describe(streamIndex).description, first.origin, first.duration}, program, sound);
+    }
     return S_OK;
 }
 

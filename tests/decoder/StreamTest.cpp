@@ -104,23 +104,28 @@ TEST(Stream, AFileFromASimpleServerWaitsForItsReceiver) {
     EXPECT_EQ(frames[0].number, 0);
 }
 
-// The film without the packets of one stream before that share of it: the tables name it all the same.
-std::string WithLateStream(std::string film, int id, double share) {
+constexpr int kPictures = 0x100, kSound = 0x101;    // as ffmpeg numbers them
+
+// The film without the packets of one stream between two shares of it: the tables name it all the same.
+std::string Without(int id, const std::string& film, double from, double to) {
     constexpr size_t kPacket = 188;
-    std::string late;
+    std::string rest;
     for (size_t at = 0; at + kPacket <= film.size(); at += kPacket) {
         const int packetId = (film[at + 1] & 0x1F) << 8 | static_cast<uint8_t>(film[at + 2]);
-        if (packetId != id || double(at) >= share * double(film.size())) late.append(film, at, kPacket);
+        const double share = double(at) / double(film.size());
+        if (packetId != id || share < from || share >= to) rest.append(film, at, kPacket);
     }
-    return late;
+    return rest;
 }
+
+// A beep begins each second.
+bool IsLoud(int16_t sample) { return std::abs(sample) > 3000; }
 
 // A studio switches its sound on when the stream plays already; or its camera.
 TEST(Stream, WhatBeginsLaterJoinsIn) {
-    constexpr int kPictures = 0x100, kSound = 0x101;
     for (const auto& [id, isFile] : {std::pair(kSound, false), {kPictures, false}, {kSound, true}}) {
         SCOPED_TRACE(testing::Message() << id << isFile);
-        const std::string film = WithLateStream(Film(), id, 0.5);    // from its third second on
+        const std::string film = Without(id, Film(), 0, 0.5);    // until its third second
         Server server(film);
         Player player(isFile ? MakeFile("late.ts", film) : server.Url(), "::analyzeduration=500000");
         ASSERT_EQ(player.opened, S_OK);
@@ -130,19 +135,35 @@ TEST(Stream, WhatBeginsLaterJoinsIn) {
         const Taken& last = frames[frames.size() - 3];
         EXPECT_NEAR(last.number, frames.size() - 3, 2);
         EXPECT_EQ(frames[0].number, id == kPictures ? -2 : 0);
-        // A beep begins each second.
         const std::vector<int16_t>& sound = player.receiver->sound;
-        const auto isLoud = [](int16_t sample) { return std::abs(sample) > 3000; };
         const auto lastPart = sound.end() - std::min<ptrdiff_t>(std::ssize(sound), 2 * 48000 * 3 / 2);
-        EXPECT_TRUE(std::any_of(lastPart, sound.end(), isLoud));
-        EXPECT_EQ(std::any_of(sound.begin(), sound.begin() + 48000, isLoud), id == kPictures);
+        EXPECT_TRUE(std::any_of(lastPart, sound.end(), IsLoud));
+        EXPECT_EQ(std::any_of(sound.begin(), sound.begin() + 48000, IsLoud), id == kPictures);
+    }
+}
+
+// Another one is on already, and mustn't be heard in its place.
+TEST(Stream, ALanguageKeepsItsNumberWhileItIsSilent) {
+    const std::string languages = "-map 0:v -map 1:a -map 1:a -c:v libx264 -preset ultrafast -g 25 -b:v 2M";
+    const std::string film = ReadWholeFile(MakeClip({.name = "languages.ts", .more = languages}));
+    Server server(Without(kSound, film, 0, 0.5));
+    for (const auto& [track, isOn] : {std::pair("0", false), {"1", true}}) {
+        Player player(server.Url(), "::analyzeduration=500000 audio_track=" + std::string(track));
+        ASSERT_EQ(player.opened, S_OK);
+        EXPECT_EQ(player.Get(u"info::audio_tracks"), "2");
+        player.receiver->keepsSound = true;
+        player.PlayToEnd();
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        const auto lastPart = sound.end() - std::min<ptrdiff_t>(std::ssize(sound), 2 * 48000 * 3 / 2);
+        EXPECT_EQ(std::any_of(sound.begin(), sound.begin() + 48000, IsLoud), isOn) << track;
+        EXPECT_TRUE(std::any_of(lastPart, sound.end(), IsLoud)) << track;
     }
 }
 
 // The tables name the sound, but its studio hasn't switched it on. What comes is enough to open the feed.
 TEST(Stream, OpensBeforeItsSoundComes) {
     const std::string film = ReadWholeFile(MakeClip({.name = "mute.ts", .frames = 60}));
-    Server server(WithLateStream(film, 0x101, 2), false);
+    Server server(Without(kSound, film, 0, 1), false);
     server.seconds = 2.4;
     Player player(server.Url(), "open_url.max_wait=20000 network.buffer_min=0.1");
     EXPECT_EQ(player.opened, S_OK);
