@@ -17,6 +17,7 @@ namespace {
 // Sound may lie so much later in a file than the pictures of its time. What hasn't come by then isn't there.
 constexpr int64_t kInterleave = 3 * kSecond, kNetInterleave = kSecond;
 constexpr int64_t kLongestInterleaveBytes = 8 << 20;
+constexpr int64_t kLongestWithoutPicture = kSecond / 2;    // of a live feed whose sound goes on
 // The most that is read ahead, whatever the options say. The second limit holds while a decoder starves, since its
 // stream may lie far behind the others in the file.
 constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
@@ -39,6 +40,17 @@ int64_t NowMs() {
 }
 
 bool IsUrl(std::string_view target) { return target.find("://") != target.npos; }
+
+// "" for a file.
+std::string SchemeOf(const std::string& target) {
+    return IsUrl(target) ? FoldCase(target.substr(0, target.find(':'))) : std::string();
+}
+
+// Its address leads to nothing but the stream itself.
+bool IsPlainFeed(const std::string& target) {
+    const std::string scheme = SchemeOf(target);
+    return scheme == "tcp" || scheme == "udp" || scheme == "srt" || scheme == "rist";
+}
 
 // A file whose name says that it leads to streams.
 bool NamesStreams(const std::string& path) {
@@ -146,7 +158,16 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
         if (hr == S_OK) input->pb = file_->Context();
     }
     AVDictionary* options = MakeOptions();
-    const int error = avformat_open_input(&input, name.c_str(), nullptr, &options);    // frees the input on failure
+    int error = 0;
+    if (IsPlainFeed(target_)) {
+        feed_ = std::make_unique<FeedInput>();
+        error = feed_->Open(target_, input->interrupt_callback, &options);
+        input->pb = feed_->Context();
+    }
+    if (error < 0)
+        avformat_free_context(input);
+    else
+        error = avformat_open_input(&input, name.c_str(), nullptr, &options);    // frees the input on failure
     av_dict_free(&options);
     if (error < 0) return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
     opened->reset(input);
@@ -161,13 +182,15 @@ HRESULT Demuxer::Connect(bool awaitsSender) {
         std::this_thread::sleep_for(kTryAgain);
         hr = TryToConnect();
     }
+    if (FAILED(hr)) feed_.reset();    // hangs up
     return hr;
 }
 
 HRESULT Demuxer::TryToConnect() {
     input_.reset();
-    if (file_) file_.reset();
-    const std::string scheme = FoldCase(target_.substr(0, IsUrl(target_) ? target_.find(':') : 0));
+    file_.reset();
+    feed_.reset();
+    const std::string scheme = SchemeOf(target_);
     isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp" || scheme == "srt" || scheme == "rist";
 
     MediaFilePtr input;
@@ -187,8 +210,7 @@ HRESULT Demuxer::TryToConnect() {
     search.reset();
 
     auto info = std::make_shared<MediaInfo>(ReadMediaInfo(*input));
-    const auto isEmpty = [](const MediaProgram& program) { return program.pictures.empty() && program.sound.empty(); };
-    if (std::all_of(info->programs.begin(), info->programs.end(), isEmpty)) return MEDIA_E_NOT_PLAYABLE;
+    if (std::ranges::none_of(info->programs, &MediaProgram::HasContent)) return MEDIA_E_NOT_PLAYABLE;
     isNetwork_ = !info->canSeek;
     const std::string_view format = input->iformat->name;
     const bool goesOn = wasBroken_.exchange(false) && isLiveSegments_;
@@ -204,11 +226,13 @@ HRESULT Demuxer::TryToConnect() {
     if (goesOn && before.size() == progress_.size())
         for (size_t i = 0; i < progress_.size(); ++i) progress_[i].known = before[i].read;
     lateStreams_.Open(*input);
+    if (feed_) tablesSeen_ = feed_->Tables().Versions();
     input_ = std::move(input);
 
     Hold hold(lock_);
     info_ = std::move(info);
     queues_ = std::deque<Queue>(info_->streams.size());
+    newestSound_ = soundAtMain_ = kNoTime;
     bytes_ = 0;
     main_ = -1;
     ended_ = isDropping_ = false;
@@ -381,6 +405,11 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             if (error == AVERROR(EAGAIN)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
             continue;
         }
+        if (feed_ && HasOtherStreams()) {
+            av_packet_unref(packet);
+            wasBroken_ = true;
+            return AVERROR_STREAM_NOT_FOUND;
+        }
         errors = 0;
         *streamIndex = packet->stream_index;
         if (lateStreams_.Learn(*input_, *packet)) TakeLateStream(*streamIndex);
@@ -394,6 +423,21 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         }
         av_packet_unref(packet);
     }
+}
+
+// A feed has changed a codec on air, or sends its pictures in another stream: it has to be opened anew.
+bool Demuxer::HasOtherStreams() {
+    const StreamTables& tables = feed_->Tables();
+    if (std::exchange(tablesSeen_, tables.Versions()) == tables.Versions()) return false;
+    Hold hold(lock_);
+    for (size_t i = 0; i < queues_.size(); ++i) {
+        const MediaStream& stream = info_->streams[i];
+        const StreamTables::Change change = tables.ChangeOf(stream.id);
+        const bool isPicture = stream.codec->codec_type == AVMEDIA_TYPE_VIDEO;
+        const bool hasLeft = change == StreamTables::Change::Gone && isPicture;
+        if (queues_[i].isWanted && (hasLeft || change == StreamTables::Change::OtherCodec)) return true;
+    }
+    return false;
 }
 
 // Reconnects to a file server that has fallen silent, a little before the last packet; CameBefore drops the repeats.
@@ -472,10 +516,13 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return;
     const bool wasDropping = isDropping_;
     if (Drops(*packet, streamIndex)) return tape_.Erase();
+    if (type == AVMEDIA_TYPE_VIDEO && isNetwork_ && IsTorn(queue, *packet, time)) return;
     const int64_t gap = wasDropping && streamIndex == main_ ? std::max<int64_t>(1, time - queue.newest) : 0;
     queue.newest = queue.newest == kNoTime ? time : std::max(time, queue.newest);
     queue.end = queue.newest + FromStreamTime(packet->duration, stream.timeBase);
     queue.gaps += gap;
+    if (queue.isWanted && type == AVMEDIA_TYPE_AUDIO) newestSound_ = std::max(newestSound_, time);
+    if (streamIndex == main_ || soundAtMain_ == kNoTime) soundAtMain_ = newestSound_;
     bytes_ += packet->size;
     queue.packets.push_back({std::move(packet), time, gap});
     const Queue& main = queues_[main_];
@@ -490,15 +537,34 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     arrived_.notify_all();
 }
 
+// Behind a loss no picture is whole before the next key frame. First comes the one that was cut off by it.
+bool Demuxer::IsTorn(Queue& queue, const AVPacket& packet, int64_t time) {
+    const bool isLate = newestSound_ != kNoTime && newestSound_ - time > kLongestWithoutPicture;
+    if (isLate && (packet.flags & AV_PKT_FLAG_CORRUPT)) {
+        queue.wholeFrom = time + kLongestWithoutPicture / 2;
+        queue.torn = 0;
+    }
+    if (queue.wholeFrom == kNoTime) return false;
+    const bool isWhole = (packet.flags & AV_PKT_FLAG_KEY) && time > queue.wholeFrom;
+    if (!isWhole && ++queue.torn <= kMaxWithoutKey) return true;
+    queue.wholeFrom = kNoTime;
+    return false;
+}
+
 void Demuxer::Clear() {
     for (Queue& queue : queues_) {
         queue.packets.clear();
-        queue.newest = queue.end = kNoTime;
+        queue.newest = queue.end = queue.wholeFrom = kNoTime;
         queue.gaps = 0;
     }
+    newestSound_ = soundAtMain_ = kNoTime;
     bytes_ = 0;
     buffered_ = 0;
     isDropping_ = isFull_ = ended_ = false;
+}
+
+bool Demuxer::LacksPictures() const {
+    return isNetwork_ && soundAtMain_ != kNoTime && newestSound_ - soundAtMain_ > kLongestWithoutPicture;
 }
 
 // A reader that was full sleeps until there is room for more than one packet.
@@ -657,9 +723,13 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
                 *packet = GiveOut(queues_[streamIndex]);
                 return ReadStatus::Ok;
             }
+            const bool isPicture = info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_VIDEO;
+            const bool isTimeLine = isPicture && streamIndex == main_;
+            if (until != kNoTime && isTimeLine && newestSound_ > until && LacksPictures()) return ReadStatus::Nothing;
             if (ended_) return ReadStatus::End;
             const int64_t newest = queues_[main_].newest, late = isNetwork_ ? kNetInterleave : kInterleave;
-            if (until != kNoTime && newest != kNoTime && newest > until + late) return ReadStatus::Nothing;
+            if (until != kNoTime && !isTimeLine && newest != kNoTime && newest > until + late)
+                return ReadStatus::Nothing;
             if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return ReadStatus::Nothing;
         }
         queues_[streamIndex].isStarving = true;

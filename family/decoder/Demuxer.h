@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "family/decoder/ClockRepair.h"
+#include "family/decoder/FeedInput.h"
 #include "family/decoder/FileInput.h"
 #include "family/decoder/LateStreams.h"
 #include "family/decoder/PacketSource.h"
@@ -54,7 +55,8 @@ public:
     // Opens the target anew, which is how a stream goes on after its end. `isLost`: its sender has fallen silent.
     HRESULT Reconnect(bool isLost = false);
 
-    // The next packet of a stream. It waits for one, but not when all that was read is later than `until`.
+    // The next packet of a stream. It waits for one, but not when all that was read is later than `until`, nor for
+    // pictures while a live feed sends only its sound.
     // Each stream may be read by a thread of its own, while no other thread seeks or reconnects.
     ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) override;
     // Where the last packet ends that was read of a selected stream since the last seek; no time without one.
@@ -93,7 +95,9 @@ private:
     struct Queue {
         std::deque<MediaPacket> packets;
         int64_t newest = kNoTime, end = kNoTime;
-        int64_t gaps = 0;    // of all packets
+        int64_t gaps = 0;               // of all packets
+        int64_t wholeFrom = kNoTime;    // behind a loss: no key frame before that time can be whole
+        int torn = 0;                   // so many have been dropped since
         bool isWanted = false;
         bool isStarving = false;    // a thread waits for its next packet
 
@@ -122,6 +126,7 @@ private:
 
     // Reading
     int ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait);
+    bool HasOtherStreams();
     bool Resume();
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
@@ -140,6 +145,8 @@ private:
     void Found();
 
     MediaPacket GiveOut(Queue& queue) REQUIRES(lock_);
+    bool LacksPictures() const REQUIRES(lock_);
+    bool IsTorn(Queue& queue, const AVPacket& packet, int64_t time) REQUIRES(lock_);
     void Clear() REQUIRES(lock_);
     bool IsFull() REQUIRES(lock_);
     void Command() REQUIRES(lock_);
@@ -149,7 +156,9 @@ private:
     const bool waitsForGrowth_;
 
     // The reading thread's
-    std::unique_ptr<FileInput> file_;    // before what reads from it
+    std::unique_ptr<FileInput> file_;    // both before what reads from them
+    std::unique_ptr<FeedInput> feed_;
+    int tablesSeen_ = 0;    // how many of its versions
     MediaFilePtr input_;
     PacketTape tape_;
     LateStreams lateStreams_;
@@ -173,7 +182,9 @@ private:
     std::condition_variable_any wanted_;     // room or a command: for the reading thread
     std::shared_ptr<const MediaInfo> info_ GUARDED_BY(lock_);
     std::deque<Queue> queues_ GUARDED_BY(lock_);
-    int main_ GUARDED_BY(lock_) = -1;    // index of the stream that makes the time line
+    int main_ GUARDED_BY(lock_) = -1;                    // index of the stream that makes the time line
+    int64_t newestSound_ GUARDED_BY(lock_) = kNoTime;    // of all selected streams
+    int64_t soundAtMain_ GUARDED_BY(lock_) = kNoTime;    // the same when the last packet of the main stream came
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool isFull_ GUARDED_BY(lock_) = false;
     bool isSearching_ GUARDED_BY(lock_) = false;    // nothing is given out until the start is found

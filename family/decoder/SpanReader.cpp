@@ -29,11 +29,11 @@ HRESULT SpanReader::Open(int wantedBits, bool showCover, bool ownSound) {
 }
 
 HRESULT SpanReader::OpenAgain() {
-    const int64_t time = timeline_.NextStart();
+    const int64_t time = inPieces_ ? timeline_.PieceStart(piecesFrom_, piece_) : timeline_.NextStart();
     const int64_t origin = origin_;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
     timeline_.DropPictures();
-    if (demuxer_.IsNetwork()) return FindOrigin(time);
+    if (demuxer_.IsNetwork()) return FindOrigin(time, sound_.HasSound() ? origin + time : kNoTime);
     origin_ = origin;    // the caller positions
     sound_.SetOrigin(origin_);
     return S_OK;
@@ -43,6 +43,8 @@ HRESULT SpanReader::OpenStreams() {
     info_ = latest_ = demuxer_.Info();
     program_ = &info_->Program(options_->program.Get());
     video_.reset();
+    lost_.reset();
+    back_ = {};
     stream_ = nullptr;
     latePictures_ = -1;
     if (const int streamIndex = ChoosePictures(*program_, *options_); streamIndex >= 0) {
@@ -72,7 +74,7 @@ void SpanReader::SelectStreams() {
     if (!streamIndexes.empty()) demuxer_.Select(streamIndexes);
 }
 
-HRESULT SpanReader::FindOrigin(int64_t time) {
+HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
     inPieces_ = !video_ || isStill_;
     picturesEnded_ = ended_ = false;
     piecesFrom_ = inPieces_ ? time : 0;
@@ -80,12 +82,17 @@ HRESULT SpanReader::FindOrigin(int64_t time) {
     ReadStatus status;
     if (video_) {
         DecodedPicture decoded;
-        status = video_->Next(&decoded);
+        status = video_->Next(&decoded, heard);
         if (status == ReadStatus::Ok) {
             const int64_t first = decoded.time == kNoTime ? 0 : decoded.time;
             firstPicture_ = SoundBefore(first);
             origin_ = first - firstPicture_ - time;
             timeline_.PutAt(std::move(decoded.picture), time, firstPicture_ > 0);
+        }
+        if (status == ReadStatus::Nothing) {
+            LosePictures();
+            piecesFrom_ = time;
+            status = sound_.FindStart(time, &origin_);
         }
     } else {
         status = sound_.FindStart(time, &origin_);
@@ -138,19 +145,51 @@ void SpanReader::TakeLateStreams() {
 }
 
 void SpanReader::TakeLatePictures() {
-    const int64_t next = timeline_.PieceStart(piecesFrom_, piece_), first = demuxer_.NextTime(latePictures_);
-    if (first == kNoTime || first - origin_ > next) return;
-    auto video = std::make_unique<VideoReader>(demuxer_, latePictures_);
-    DecodedPicture decoded;
-    if (SUCCEEDED(video->Open(*options_)) && video->Next(&decoded) == ReadStatus::Ok) {
-        video_ = std::move(video);
+    const int64_t piece = timeline_.PieceStart(piecesFrom_, piece_), next = origin_ + piece;
+    const int64_t half = timeline_.FrameDuration() / 2, first = demuxer_.NextTime(latePictures_);
+    if (!back_.picture && (first == kNoTime || first > next)) return;
+    if (!lost_) {
+        lost_ = std::make_unique<VideoReader>(demuxer_, latePictures_);
+        if (FAILED(lost_->Open(*options_))) return EndLatePictures();
+    }
+    while (!back_.picture || (back_.time != kNoTime && back_.time < next - half)) {
+        const ReadStatus status = lost_->Next(&back_, next);
+        if (status == ReadStatus::End) return EndLatePictures();
+        if (status != ReadStatus::Ok) return;    // its decoder needs more packets
+    }
+    if (back_.time > next + half) return;
+
+    const bool isKnown = stream_ && stream_ - info_->streams.data() == latePictures_;
+    if (!isKnown) {
         info_ = latest_;
         stream_ = &info_->streams[latePictures_];
         timeline_.Open(stream_);
-        timeline_.PutAt(std::move(decoded.picture), next);
-        inPieces_ = false;
     }
+    timeline_.PutAt(std::move(back_.picture), piece);
+    inPieces_ = false;
+    video_ = std::move(lost_);
+    EndLatePictures();
+}
+
+void SpanReader::EndLatePictures() {
+    lost_.reset();
+    back_ = {};
     latePictures_ = -1;
+    SelectStreams();
+}
+
+// Sound goes on alone: the last picture stands until others come.
+void SpanReader::LosePictures() {
+    latePictures_ = static_cast<int>(stream_ - info_->streams.data());
+    lost_ = std::move(video_);
+    piecesFrom_ = timeline_.NextStart();
+    if (const auto& held = timeline_.Held()) {
+        lastPicture_ = held->picture;
+        piecesFrom_ = std::max<int64_t>(0, held->start);
+    }
+    piece_ = 0;
+    inPieces_ = true;
+    timeline_.DropPictures();
     SelectStreams();
 }
 
@@ -192,7 +231,8 @@ HRESULT SpanReader::Start(int64_t time, int64_t lead, bool keysOnly) {
 
 ReadStatus SpanReader::ReadPicture() {
     DecodedPicture decoded;
-    const ReadStatus status = video_->Next(&decoded);
+    const bool mayLose = demuxer_.IsNetwork() && sound_.HasSound();
+    const ReadStatus status = video_->Next(&decoded, mayLose ? origin_ + timeline_.NextStart() : kNoTime);
     if (status == ReadStatus::Ok) {
         reconnected_ = false;
         const bool isFirst = firstPicture_ > 0 && decoded.time <= origin_ + firstPicture_ + kEarly;
@@ -214,6 +254,10 @@ ReadStatus SpanReader::Next(Span* span) {
         if (timeline_.Next(span)) return ReadStatus::Ok;
         const ReadStatus status = ReadPicture();
         if (status == ReadStatus::Ok) continue;
+        if (status == ReadStatus::Nothing) {
+            LosePictures();
+            break;
+        }
         if (status != ReadStatus::End || !timeline_.Held()) return status;
         inPieces_ = true;
         lastPicture_ = timeline_.Held()->picture;

@@ -38,9 +38,12 @@ private:
     HRESULT OpenStreams();
     void TakeLateStreams();
     void TakeLatePictures();
+    void EndLatePictures();
+    void LosePictures();
     void SelectStreams();
     // Gives the first picture that comes, or the first sound, this time.
-    HRESULT FindOrigin(int64_t time);
+    // With `heard`, the file's time, not while a feed only sends its sound.
+    HRESULT FindOrigin(int64_t time, int64_t heard = kNoTime);
     HRESULT Reconnect(int64_t time, bool isLost = false);
     int64_t SoundBefore(int64_t firstPicture) const;
     void ShowCover();
@@ -60,6 +63,8 @@ private:
     const MediaProgram* program_ = nullptr;    // the latest
     const MediaStream* stream_ = nullptr;      // of the pictures
     int latePictures_ = -1;                    // index of a stream that is shown as soon as its time comes
+    DecodedPicture back_;                      // the first one of these
+    std::unique_ptr<VideoReader> lost_;        // its decoder, which goes on where it was lost
     int wantedBits_ = 0;
     bool isStill_ = false, ownSound_ = true, isMute_ = false;
 

@@ -61,13 +61,13 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     gapAt_ = kEndOfTime;
 }
 
-ReadStatus VideoReader::Next(DecodedPicture* next) {
+ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
     for (;;) {
         PicturePtr picture = MakePicture();
         if (!picture) return ReadStatus::End;
         const int error = Timed(*threads_, [&] { return avcodec_receive_frame(codec_.get(), picture.get()); });
         if (error == AVERROR(EAGAIN)) {
-            if (ReadStatus status = Feed(); status != ReadStatus::Ok) return status;
+            if (ReadStatus status = Feed(until); status != ReadStatus::Ok) return status;
             continue;
         }
         if (error == AVERROR_EOF && !forNextDecoder_.empty()) {
@@ -99,7 +99,7 @@ ReadStatus VideoReader::Next(DecodedPicture* next) {
 }
 
 // Gives the decoder one more packet, or tells it that no more come.
-ReadStatus VideoReader::Feed() {
+ReadStatus VideoReader::Feed(int64_t until) {
     if (isDrained_) return ReadStatus::End;
     if (!forNextDecoder_.empty()) {
         Send(forNextDecoder_.front());
@@ -108,7 +108,7 @@ ReadStatus VideoReader::Feed() {
     }
     MediaPacket packet;
     for (;;) {
-        const ReadStatus status = source_.Read(streamIndex_, &packet);
+        const ReadStatus status = source_.Read(streamIndex_, &packet, until);
         if (status == ReadStatus::End) {
             isDrained_ = true;
             avcodec_send_packet(codec_.get(), nullptr);

@@ -24,11 +24,11 @@ public:
     // After a seek of the demuxer. Pictures before `showFrom` may be missing; with `keysOnly` all but key frames.
     void Restart(int64_t showFrom, bool keysOnly);
 
-    // Nothing: the source has no packet just now.
-    ReadStatus Next(DecodedPicture* next);
+    // Nothing: the source has no packet just now, or none for the time up to `until`.
+    ReadStatus Next(DecodedPicture* next, int64_t until = kNoTime);
 
 private:
-    ReadStatus Feed();
+    ReadStatus Feed(int64_t until);
     void Send(const MediaPacket& packet);
     void SendOrGrow(MediaPacket packet);
     void ExchangeDecoder();

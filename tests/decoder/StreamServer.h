@@ -50,6 +50,7 @@ public:
     }
     int Callers() const { return count_; }
     void WaitForCaller() { called_.wait(); }
+    std::string forLaterCallers;                              // if the second and all others get something else
     std::atomic<double> seconds{0};                           // that the content takes on its way
     void StopListening() { shutdown(socket_, SHUT_RDWR); }    // those who are connected stay so
 
@@ -59,14 +60,15 @@ private:
             const int caller = accept(socket_, nullptr, nullptr);
             if (caller < 0) return;
             if (++count_ == 1) called_.count_down();
-            const std::string content = answer_ ? answer_(Request(caller)) : content_;
+            const std::string& sent = count_ > 1 && !forLaterCallers.empty() ? forLaterCallers : content_;
+            const std::string content = answer_ ? answer_(Request(caller)) : sent;
             const size_t most = seconds > 0 ? content.size() / 200 + 1 : content.size();
-            for (size_t sent = 0; sent < content.size();) {
+            for (size_t at = 0; at < content.size();) {
                 std::this_thread::sleep_for(std::chrono::duration<double>(seconds / 200));
                 const ssize_t part =
-                    send(caller, content.data() + sent, std::min(most, content.size() - sent), MSG_NOSIGNAL);
+                    send(caller, content.data() + at, std::min(most, content.size() - at), MSG_NOSIGNAL);
                 if (part <= 0) break;
-                sent += part;
+                at += part;
             }
             if (hangsUp_)
                 close(caller);

@@ -160,6 +160,37 @@ TEST(Stream, ALanguageKeepsItsNumberWhileItIsSilent) {
     }
 }
 
+// A camera has failed, and its microphone hasn't. The last picture stands, and pictures that come again are in sync.
+TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
+    for (const double back : {0.7, 2.0}) {
+        SCOPED_TRACE(back);
+        const std::string film = ReadWholeFile(
+            MakeClip({.name = "blind.ts", .frames = 250, .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M"}));
+        Server server(Without(kPictures, film, 0.3, back), false);
+        server.seconds = 1;
+        Player player(server.Url(), "network.buffer_min=0.1");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = true;
+        player.Start();
+        player.receiver->WaitFor(240);
+        player.packer->PackerClose_I();
+        const std::vector<Taken> frames = player.receiver->Frames();
+        int stood = 0;
+        for (int i = 0; i < 240; ++i) {
+            EXPECT_EQ(frames[i].start, i * kSecond / 25);
+            EXPECT_TRUE(std::abs(frames[i].number - i) < 2 || frames[i].number == frames[i - 1].number) << i;
+            stood += std::abs(frames[i].number - i) >= 2;
+        }
+        EXPECT_GT(stood, 75);
+        EXPECT_LT(stood, back < 1 ? 130 : 240);
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        for (int second = 0; second < 9; ++second) {
+            const auto begin = sound.begin() + second * 2 * 48000;
+            EXPECT_TRUE(std::any_of(begin, begin + 2 * 4800, IsLoud)) << second;
+        }
+    }
+}
+
 // The tables name the sound, but its studio hasn't switched it on. What comes is enough to open the feed.
 TEST(Stream, OpensBeforeItsSoundComes) {
     const std::string film = ReadWholeFile(MakeClip({.name = "mute.ts", .frames = 60}));
@@ -234,6 +265,23 @@ TEST(Stream, WhileNobodySeesItThePictureStaysCurrent) {
         player.Start();
         EXPECT_GT(player.receiver->WaitFor(1).number, 60) << isInterrupted;
     }
+}
+
+// Its studio has switched over to another encoder.
+TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
+    const auto make = [](int first, const char* codec) {
+        return ReadWholeFile(MakeClip({.name = "codec.ts", .frames = 50, .firstNumber = first, .video = codec}));
+    };
+    const std::string next = make(1000, "-c:v mpeg2video -g 10");
+    Server server(make(0, "-c:v libx264 -preset ultrafast -g 25") + next, false);
+    server.forLaterCallers = next;
+    Player player(server.Url(), "network.buffer_min=0.1 read_url.max_wait=60000");
+    ASSERT_EQ(player.opened, S_OK);
+    player.Start();
+    EXPECT_GE(player.receiver->WaitFor(90).number, 1000);
+    EXPECT_EQ(server.Callers(), 2);
+    const std::vector<Taken> frames = player.receiver->Frames();
+    for (size_t i = 1; i < 90; ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
 }
 
 // The output keeps its rate, so the stream gives way, a frame in a second.

@@ -1,0 +1,36 @@
+#include "family/decoder/FeedInput.h"
+
+#include <algorithm>
+
+namespace nolvaret {
+namespace {
+
+constexpr int kBufferBytes = 32 * 1024;
+constexpr int kMostAtOnce = 7 * 188;    // so the tables are hardly ahead of what FFmpeg has taken
+
+}    // namespace
+
+int FeedInput::Open(const std::string& url, const AVIOInterruptCB& cancelled, AVDictionary** options) {
+    if (const int error = avio_open2(&connection_, url.c_str(), AVIO_FLAG_READ, &cancelled, options); error < 0)
+        return error;
+    auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
+    if (buffer) context_ = avio_alloc_context(buffer, kBufferBytes, 0, this, ReadBytes, nullptr, nullptr);
+    if (context_) return 0;
+    av_free(buffer);
+    return AVERROR(ENOMEM);
+}
+
+FeedInput::~FeedInput() {
+    if (context_) av_freep(&context_->buffer);    // FFmpeg may have replaced the one that we gave
+    avio_context_free(&context_);
+    avio_closep(&connection_);
+}
+
+int FeedInput::ReadBytes(void* self, uint8_t* buffer, int size) {
+    auto& input = *static_cast<FeedInput*>(self);
+    const int got = avio_read_partial(input.connection_, buffer, std::min(size, kMostAtOnce));
+    if (got > 0) input.tables_.Read(buffer, got);
+    return got == 0 ? AVERROR_EOF : got;
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,93 @@
+#include "family/decoder/StreamTables.h"
+
+#include <algorithm>
+#include <utility>
+
+extern "C" {
+#include <libavutil/crc.h>
+}
+
+namespace nolvaret {
+namespace {
+
+constexpr size_t kPacketBytes = 188;
+constexpr uint8_t kSync = 0x47, kStuffing = 0xFF;
+constexpr uint8_t kProgramTable = 0, kStreamTable = 2;
+constexpr size_t kHead = 3, kChecksum = 4;    // bytes of a section
+
+int IdAt(const uint8_t* bytes) { return (bytes[0] & 0x1F) << 8 | bytes[1]; }
+size_t LengthAt(const uint8_t* bytes) { return size_t(bytes[0] & 0x0F) << 8 | bytes[1]; }
+
+}    // namespace
+
+void StreamTables::Read(const uint8_t* bytes, size_t size) {
+    for (const uint8_t* end = bytes + size; bytes < end;) {
+        if (packet_.empty()) bytes = std::find(bytes, end, kSync);
+        const size_t part = std::min<size_t>(end - bytes, kPacketBytes - packet_.size());
+        packet_.insert(packet_.end(), bytes, bytes + part);
+        bytes += part;
+        if (packet_.size() < kPacketBytes) return;
+        ReadPacket(packet_.data());
+        packet_.clear();
+    }
+}
+
+void StreamTables::ReadPacket(const uint8_t* packet) {
+    const int id = IdAt(packet + 1);
+    const bool beginsSection = packet[1] & 0x40, hasField = packet[3] & 0x20, hasContent = packet[3] & 0x10;
+    if (!hasContent || !tableIds_.contains(id)) return;
+    const uint8_t *content = packet + 4 + (hasField ? 1 + packet[4] : 0), *end = packet + kPacketBytes;
+    std::vector<uint8_t>& section = sections_[id];
+    if (beginsSection && content < end) {
+        const uint8_t* rest = content + 1;    // of the section before
+        content = rest + *content;
+        if (content < end && !section.empty()) section.insert(section.end(), rest, content);
+        ReadSections(section);
+        section.clear();
+    } else if (section.empty()) {
+        return;
+    }
+    if (content < end) section.insert(section.end(), content, end);
+    ReadSections(section);
+}
+
+void StreamTables::ReadSections(std::vector<uint8_t>& bytes) {
+    while (bytes.size() >= kHead && bytes[0] != kStuffing) {
+        const size_t size = kHead + LengthAt(&bytes[1]);
+        if (bytes.size() < size) return;
+        // What was damaged on the way says nothing.
+        if (av_crc(av_crc_get_table(AV_CRC_32_IEEE), ~0u, bytes.data(), size) == 0) {
+            if (bytes[0] == kProgramTable) ReadPrograms(bytes.data(), size);
+            if (bytes[0] == kStreamTable) ReadStreams(bytes.data(), size);
+        }
+        bytes.erase(bytes.begin(), bytes.begin() + std::ptrdiff_t(size));
+    }
+}
+
+void StreamTables::ReadPrograms(const uint8_t* section, size_t size) {
+    for (size_t at = 8; at + 4 + kChecksum <= size; at += 4) tableIds_.insert(IdAt(section + at + 2));
+}
+
+void StreamTables::ReadStreams(const uint8_t* section, size_t size) {
+    constexpr size_t kFixed = 12, kEntry = 5;
+    if (size < kFixed + kChecksum) return;
+    const int program = section[3] << 8 | section[4];
+    Codecs codecs;
+    for (size_t at = kFixed + LengthAt(section + 10); at + kEntry + kChecksum <= size;) {
+        codecs[IdAt(section + at + 1)] = section[at];
+        at += kEntry + LengthAt(section + at + 3);
+    }
+    first_.insert(codecs.begin(), codecs.end());    // those that were known stay
+    if (std::exchange(programs_[program], codecs) != codecs) ++versions_;
+}
+
+StreamTables::Change StreamTables::ChangeOf(int id) const {
+    const auto first = first_.find(id);
+    if (first == first_.end()) return Change::None;
+    for (const auto& [program, codecs] : programs_)
+        if (const auto now = codecs.find(id); now != codecs.end())
+            return now->second == first->second ? Change::None : Change::OtherCodec;
+    return Change::Gone;
+}
+
+}    // namespace nolvaret
