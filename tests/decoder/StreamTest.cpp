@@ -121,6 +121,18 @@ std::string Without(int id, const std::string& film, double from, double to) {
 // A beep begins each second.
 bool IsLoud(int16_t sample) { return std::abs(sample) > 3000; }
 
+struct Heard {
+    // Of a film of 4 s: in its first 1.8 s, and in its last 1.5 s. Frames have no sound before the first that comes.
+    explicit Heard(const std::vector<int16_t>& sound) {
+        const auto last = [&](double seconds) {
+            return sound.end() - std::min(std::ssize(sound), static_cast<ptrdiff_t>(2 * 48000 * seconds));
+        };
+        first = std::any_of(sound.begin(), last(2.2), IsLoud);
+        later = std::any_of(last(1.5), sound.end(), IsLoud);
+    }
+    bool first, later;
+};
+
 // A studio switches its sound on when the stream plays already; or its camera.
 TEST(Stream, WhatBeginsLaterJoinsIn) {
     for (const auto& [id, isFile] : {std::pair(kSound, false), {kPictures, false}, {kSound, true}}) {
@@ -135,10 +147,9 @@ TEST(Stream, WhatBeginsLaterJoinsIn) {
         const Taken& last = frames[frames.size() - 3];
         EXPECT_NEAR(last.number, frames.size() - 3, 2);
         EXPECT_EQ(frames[0].number, id == kPictures ? -2 : 0);
-        const std::vector<int16_t>& sound = player.receiver->sound;
-        const auto lastPart = sound.end() - std::min<ptrdiff_t>(std::ssize(sound), 2 * 48000 * 3 / 2);
-        EXPECT_TRUE(std::any_of(lastPart, sound.end(), IsLoud));
-        EXPECT_EQ(std::any_of(sound.begin(), sound.begin() + 48000, IsLoud), id == kPictures);
+        const Heard heard(player.receiver->sound);
+        EXPECT_EQ(heard.first, id == kPictures);
+        EXPECT_TRUE(heard.later);
     }
 }
 
@@ -153,10 +164,9 @@ TEST(Stream, ALanguageKeepsItsNumberWhileItIsSilent) {
         EXPECT_EQ(player.Get(u"info::audio_tracks"), "2");
         player.receiver->keepsSound = true;
         player.PlayToEnd();
-        const std::vector<int16_t>& sound = player.receiver->sound;
-        const auto lastPart = sound.end() - std::min<ptrdiff_t>(std::ssize(sound), 2 * 48000 * 3 / 2);
-        EXPECT_EQ(std::any_of(sound.begin(), sound.begin() + 48000, IsLoud), isOn) << track;
-        EXPECT_TRUE(std::any_of(lastPart, sound.end(), IsLoud)) << track;
+        const Heard heard(player.receiver->sound);
+        EXPECT_EQ(heard.first, isOn) << track;
+        EXPECT_TRUE(heard.later) << track;
     }
 }
 
