@@ -260,13 +260,14 @@ HRESULT Conductor::GoOn() {
 // Twice in a stretch: a close has two parts, and the first time may fall between them.
 bool Conductor::MayComeBack(const ItemList::Item& playing) {
     if (Stretch(playing) != broughtBack_) tries_ = 0;
-    return tries_ < kTries && playing->Phase() != ePP_Ended && !list_.play.StandsAtEnd() && !playing->IsCommand() &&
-           !ItemStarter::IsLate(playing) && !playing->IsEmptyPlaylistItem() && list_.starter.LeaveToOthers(playing);
+    const Readiness readiness = list_.starter.ReadinessOf(playing);
+    return tries_ < kTries && playing->Phase() != ePP_Ended && !list_.play.StandsAtEnd() &&
+           readiness != Readiness::Nothing && readiness != Readiness::Missing && list_.starter.LeaveToOthers(playing);
 }
 
 // It has been opened before this step.
 bool Conductor::BringBack(const ItemList::Item& playing) {
-    if (!MayComeBack(playing) || ItemStarter::IsClosed(playing)) return false;
+    if (!MayComeBack(playing) || list_.starter.ReadinessOf(playing) != Readiness::Ready) return false;
     ++tries_;
     const double position = ToSeconds(playing->Position());
     if (FAILED(playing->ItemFilePlayStart())) return false;

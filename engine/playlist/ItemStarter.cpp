@@ -30,17 +30,6 @@ constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures
 constexpr double kNoOffset = 1e9;                      // seconds, behind the end of any list
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
 
-// A live one that has ended is to be opened anew: it can't be rewound. What has stopped has also left its sender.
-bool IsOpen(const Item& item) {
-    const ePlayPhase phase = item->Phase();
-    const bool isObject = IsObjectUrl(ToUtf8(item->Path()));
-    if (phase == ePP_Ended) return !item->Range().isLive && !isObject;
-    if (phase == ePP_Stopped) return !isObject;
-    if (phase != ePP_Opening) return phase == ePP_Running;
-    eZState state = eZS_Closed;    // what plays and opens has lost its reader, and gets another one
-    return SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped;
-}
-
 bool HasFrame(const Item& item) {
     ComPtr<IZFrame> frame;
     const auto object = item->InnerObject().As<IZObject>();
@@ -85,37 +74,10 @@ StartedItem::StartedItem(const Item& item) {
 }
 
 StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When when) {
+    if (item && item == list_.items.Background()) return {};
     const bool wraps = when == When::Ahead || list_.IsLoop();    // the next item is prepared round the end in any list
-    for (int32_t attempts = -1; item; --attempts) {
-        {
-            ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
-            if (!hold || item == list_.items.Background()) return {};
-            if (attempts < 0) attempts = list_.items.Count();
-        }
-        if (attempts == 0) return {};
-        const bool isFree = LeaveToOthers(item);
-        const bool isLate = isFree && (IsMissing(item) || (when != When::Ahead && HasJustFailed(item))) &&
-                            !IsUsedByCurrent(item, from, when);
-        const ItemOpening::State opening = item->Record()->opening.Get();
-        if (isLate && when == When::Ahead)
-            OpenOnPool(item);
-        else if (isLate)
-            ReportOpenFailure(item, FAILED(opening.result) && !opening.isUnderWay ? opening.result : Z_E_TIMEOUT);
-        if (when != When::Ahead) item->Record()->opening.Restart();
-        const bool isTaken = !isFree && when != When::Ahead;
-        if (isTaken) ReportOpenFailure(item, Z_E_BUSY);
-        if (StartedItem started(isLate || isTaken ? nullptr : item); started) {
-            const bool isOpened = when == When::Ahead && IsClosed(item) && item->Record()->opening.Begin();
-            HRESULT hr = Z_E_PEER_FAILED;
-            // A server may die for reasons of its own, which shouldn't cost the item.
-            for (int tries = 0; hr == Z_E_PEER_FAILED && tries < kTriesWhileServersDie; ++tries)
-                hr = IsUsedByCurrent(item, from, when) ? S_OK : TryStart(item, from, position);
-            if (isOpened) item->Record()->opening.End(hr);
-            if (SUCCEEDED(hr)) return started;
-            started = {};
-            ReportOpenFailure(item, hr);
-        }
-
+    for (int32_t left = CountItems(); item && left > 0; --left) {
+        if (StartedItem started = StartOne(item, from, position, when)) return started;
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
         if (!hold) return {};
         item = list_.items.FindNextPlayable(item, wraps);
@@ -125,6 +87,31 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When
         item->ObjectStateGet(&state);
         return state <= eZS_Closed || item->Phase() == ePP_Failed ? StartedItem() : StartedItem(item);
     }
+    return {};
+}
+
+// Empty: another one is to play in its place.
+StartedItem ItemStarter::StartOne(const Item& item, From from, double position, When when) {
+    const bool isFree = LeaveToOthers(item);
+    const std::shared_ptr<ObjectRecord> record = item->Record();
+    const ItemOpening::State opening = record->opening.Get();
+    const bool isInUse = !isFree || IsUsedByCurrent(item, from, when);
+    const Readiness readiness = isInUse ? Readiness::Ready : ReadinessOf(item);
+    HRESULT hr = S_OK;
+    if (when == When::Now) {
+        record->opening.Restart();
+        if (readiness == Readiness::Missing || readiness == Readiness::Failed)
+            hr = FAILED(opening.result) && !opening.isUnderWay ? opening.result : Z_E_TIMEOUT;
+        if (!isFree) hr = Z_E_BUSY;
+    } else if (readiness == Readiness::Missing) {
+        OpenOnPool(item);
+        return {};
+    }
+    StartedItem started(SUCCEEDED(hr) ? item : nullptr);
+    if (started && !IsUsedByCurrent(item, from, when)) hr = TryStart(item, from, position, when);
+    if (SUCCEEDED(hr)) return started;
+    started = {};
+    ReportOpenFailure(item, hr);
     return {};
 }
 
@@ -153,27 +140,22 @@ bool ItemStarter::IsUsedByCurrent(const Item& item, From from, When when) const 
 
 StartedItem ItemStarter::StartBreak(const Item& item, double position, When when) {
     if (!LeaveToOthers(item)) return {};
-    const bool isInUse = IsUsedByCurrent(item, From::Start, when);
-    if (isInUse && when == When::Ahead) return {};
-    if (when != When::Ahead && HasJustFailed(item)) return {};
-    if (!isInUse && IsMissing(item)) {
+    const bool isTurn = when == When::Now, isInUse = IsUsedByCurrent(item, From::Start, when);
+    const Readiness readiness = isInUse ? Readiness::Ready : ReadinessOf(item);
+    if (isInUse && !isTurn) return {};
+    if (readiness == Readiness::Failed && isTurn) return {};
+    if (readiness == Readiness::Missing) {
         const bool wasTried = item->Record()->opening.Get().WasTried();
-        if (when == When::Ahead)
-            OpenOnPool(item);
-        else
-            item->Record()->opening.Restart();
-        if (when == When::Ahead || wasTried) return {};    // else nobody could open it ahead, as at a list's start
+        isTurn ? item->Record()->opening.Restart() : OpenOnPool(item);
+        if (!isTurn || wasTried) return {};    // else nobody could open it ahead, as at a list's start
     }
     StartedItem started(item);
-    if (!started) return {};
-    if (isInUse) {    // the switch seeks an object that it shares with the leaving item
+    if (started && isInUse) {    // the switch seeks an object that it shares with the leaving item
         if (item == list_.GetPlayingItem()) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
-        return started;
+    } else if (started && FAILED(TryStart(item, position > 0 ? From::Position : From::Start, position, when))) {
+        return {};
     }
-    const bool isOpened = when == When::Ahead && IsClosed(item) && item->Record()->opening.Begin();
-    const HRESULT hr = TryStart(item, position > 0 ? From::Position : From::Start, position);
-    if (isOpened) item->Record()->opening.End(hr);
-    return SUCCEEDED(hr) ? std::move(started) : StartedItem();
+    return started;
 }
 
 void ItemStarter::KeepStarted(const Item& item) {
@@ -195,7 +177,18 @@ void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why) {
     });
 }
 
-HRESULT ItemStarter::TryStart(const Item& item, From from, double position) {
+HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When when) {
+    const std::shared_ptr<ObjectRecord> record = item->Record();
+    const bool isNoted = when == When::Ahead && IsClosed(ReadinessOf(item)) && record->opening.Begin();
+    HRESULT hr = Z_E_PEER_FAILED;
+    // A server may die for reasons of its own, which shouldn't cost the item.
+    for (int tries = 0; hr == Z_E_PEER_FAILED && tries < kTriesWhileServersDie; ++tries)
+        hr = StartObject(item, from, position);
+    if (isNoted) record->opening.End(hr);
+    return hr;
+}
+
+HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     if (item->IsEmptyPlaylistItem()) return E_FAIL;
     if (from != From::WhereItIs) list_.owner.Output().Transition().TransitionFree(item->InnerObject().Get());
     const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
@@ -244,7 +237,7 @@ void ItemStarter::TakeNewDuration(const Item& item) {
 
 void ItemStarter::InitCur(const Item& item) {
     if (!item || item->IsCommand()) return;
-    if (IsRemote(item) || IsClosed(item)) return OpenOnPool(item);
+    if (IsRemote(item) || ReadinessOf(item) >= Readiness::Closed) return OpenOnPool(item);
     if (StartedItem started = StartItem_I(item, From::Start)) list_.items.SetCurrent(started.Get());
 }
 
@@ -252,7 +245,7 @@ void ItemStarter::InitCur(const Item& item) {
 void ItemStarter::InitNext(const Item& item) {
     if (!item) return;
     list_.locks.WhenFree([this, item] {
-        if (IsClosed(item))
+        if (ReadinessOf(item) >= Readiness::Closed)
             list_.Later({}, [this, item] { PrepareNext(item); });
         else
             PrepareNext(item);
@@ -299,20 +292,36 @@ bool ItemStarter::IsRemote(const Item& item) {
     return path.find("://") != std::string::npos && !path.starts_with("file:");
 }
 
-bool ItemStarter::IsLate(const Item& item) { return IsRemote(item) && !IsOpen(item); }
-
-bool ItemStarter::IsMissing(const Item& item) const {
-    // What is opened anew is closed first, and looks open until then.
-    return IsRemote(item) && (item->Record()->opening.Get().isUnderWay || HasNoSignal(item));
+bool ItemStarter::IsOpen(const Item& item) const {
+    const bool isObject = IsObjectUrl(ToUtf8(item->Path()));
+    eZState state = eZS_Closed;
+    switch (item->Phase()) {
+        case ePP_Running:
+            return true;
+        case ePP_Stopped:
+            return !isObject;    // it has left its sender
+        case ePP_Ended:
+            return !isObject && !item->Range().isLive;    // else it can't be rewound
+        case ePP_Opening:
+            // What played has lost its reader, and gets another one. A stream that waits for its turn is opened anew.
+            if (IsRemote(item) && !list_.PlaylistContainsItem(item->Identity())) return false;
+            return SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped;
+        default:
+            return false;
+    }
 }
 
-bool ItemStarter::HasNoSignal(const Item& item) const {
-    const bool isOnAir = list_.IsPlaying() && IsCurrentItem(list_.items.Current(), item->Identity());
-    return !IsOpen(item) || (!isOnAir && item->Phase() == ePP_Opening);
+// While an object opens it may not answer at once, so nobody asks it here.
+Readiness ItemStarter::ReadinessOf(const Item& item) const {
+    if (item->IsCommand() || item->IsEmptyPlaylistItem()) return Readiness::Nothing;
+    const ItemOpening::State opening = item->Record()->opening.Get();
+    if (item->IsLiveItem() || (!opening.isUnderWay && IsOpen(item))) return Readiness::Ready;
+    return IsRemote(item) ? Readiness::Missing : opening.HasFailed() ? Readiness::Failed : Readiness::Closed;
 }
 
 bool ItemStarter::CanPlay(const Item& item) const {
-    return !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsMissing(item) && item->Phase() != ePP_Failed;
+    const Readiness readiness = ReadinessOf(item);
+    return readiness == Readiness::Ready || readiness == Readiness::Closed;
 }
 
 bool ItemStarter::AwaitsSender(const Item& next) const {
@@ -327,18 +336,9 @@ bool ItemStarter::HasSubstitute(const Item& playing) const {
     return !candidates.empty() && candidates.back() != current && CanPlay(candidates.back());
 }
 
-bool ItemStarter::IsClosed(const Item& item) {
-    if (item->IsCommand() || item->IsLiveItem() || item->IsEmptyPlaylistItem() || IsRemote(item)) return false;
-    return !IsOpen(item);
-}
-
-bool ItemStarter::HasJustFailed(const Item& item) const {
-    return item->Record()->opening.Get().HasFailed() && IsClosed(item);
-}
-
 bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
     if (!IsRemote(item)) return false;
-    if (!IsMissing(item)) return late < kLongestFill.count() * kSecond && !HasFrame(item);
+    if (ReadinessOf(item) != Readiness::Missing) return late < kLongestFill.count() * kSecond && !HasFrame(item);
     const ItemOpening::State before = item->Record()->opening.Get();
     const bool hasJustEnded = before.WasTried() && !before.IsOver(kTimeToOpen) && before.result != E_ABORT;
     if (!before.HasFailed() && !hasJustEnded) OpenOnPool(item);
@@ -363,7 +363,7 @@ public:
         next_ = now + kTimeToOpen;
         do item_ = starter_.FindNext(item_);
         while (item_ && item_->IsCommand());
-        if (!item_ || !IsClosed(item_) || std::ranges::find(opened_, item_) != opened_.end()) {
+        if (!item_ || !IsClosed(starter_.ReadinessOf(item_)) || std::ranges::find(opened_, item_) != opened_.end()) {
             item_ = nullptr;    // one that can play, or round the list
             return;
         }
@@ -385,8 +385,9 @@ Item ItemStarter::FindNext(const Item& item) const {
 
 void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, double position) {
     const std::shared_ptr<ObjectRecord> record = item->Record();
-    if (record->opening.Get().isUnderWay) return;
-    if ((IsRemote(item) && !HasNoSignal(item)) || !record->opening.Begin()) return;
+    const Readiness readiness = ReadinessOf(item);
+    if (readiness != Readiness::Closed && readiness != Readiness::Missing) return;
+    if (!record->opening.Begin()) return;
     // Ends also when the list has gone and nothing is opened.
     const std::shared_ptr<HRESULT> result(new HRESULT(E_ABORT), [record](HRESULT* ended) {
         record->opening.End(*ended);
@@ -400,7 +401,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     if (request != requests_ && !IsNeeded(item)) return E_ABORT;    // the list has moved on
     StartedItem started(item);
     if (!started) return E_ABORT;
-    if (IsRemote(item) ? !HasNoSignal(item) : CanPlay(item) && !IsClosed(item)) return S_OK;
+    if (IsOpen(item)) return S_OK;
     eZState state = eZS_Closed;    // what comes from a network has ended
     if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed) item->CloseItem();
     const HRESULT hr = TryStart(item, from, position);
@@ -427,9 +428,9 @@ void ItemStarter::OpenNextAgain() {
 }
 
 bool ItemStarter::OpenBackgroundAgain(const Item& background) {
-    if (IsLate(background) && background->Record()->opening.Get().IsOver(kRetryDelay))
-        OpenOnPool(background, requests_);
-    return !IsMissing(background);
+    const bool isMissing = ReadinessOf(background) == Readiness::Missing;
+    if (isMissing && background->Record()->opening.Get().IsOver(kRetryDelay)) OpenOnPool(background, requests_);
+    return !isMissing;
 }
 
 bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock::time_point latest) {
@@ -445,7 +446,8 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock
             // Its length is known first, and then the list counts it.
             const Item next = list_.items.At(*index + 1);
             const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();
-            const bool isKnown = (isOpen && (!isUnderWay || (isCounted && !item->IsBreak()))) || HasJustFailed(item);
+            const bool isKnown =
+                (isOpen && (!isUnderWay || (isCounted && !item->IsBreak()))) || ReadinessOf(item) == Readiness::Failed;
             if (item->IsPlaylistItem() || !isKnown) unknown.push_back(item);
         };
         for (; hold && unknown.empty() && *index < list_.items.Count(); ++*index) {
@@ -492,9 +494,9 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
     Behind behind(*this, item);
     for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
-            if (!LeaveToOthers(item) || !(IsMissing(item) || IsClosed(item))) break;
+            if (!LeaveToOthers(item) || ReadinessOf(item) < Readiness::Closed) break;
             if (!OpenFor(request, item, from, ToSeconds(point.inItem), &behind)) return E_ABORT;
-            if (!IsMissing(item) && !IsClosed(item)) break;
+            if (ReadinessOf(item) < Readiness::Closed) break;
         }
         item = FindNext(item);
     }
@@ -503,7 +505,7 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
         if (requests_ != request) return E_ABORT;
         SleepMillisecond();    // what is on air stays until then
     }
-    if (point.item && IsClosed(point.item) &&
+    if (point.item && ReadinessOf(point.item) >= Readiness::Closed &&
         !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
         return E_ABORT;
     return S_OK;    // the step looks what is open
@@ -514,9 +516,9 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     const bool mayWait = !ListLocks::IsInAnyStep();
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const AwaitedObject awaited(record);
-    if (!HasJustFailed(item) && mayWait)
+    if (mayWait)
         OpenOnPool(item, request, from, position);
-    else if (!HasJustFailed(item) && record->opening.Begin())
+    else if (ReadinessOf(item) != Readiness::Failed && record->opening.Begin())
         record->opening.End(ComCall([&] { return OpenNow(item, request, from, position); }));
     auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
     while (mayWait && item->Record()->opening.Get().isUnderWay && isWanted()) {
@@ -576,7 +578,8 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     bool waits = true;
     auto goOn = [&] {
         if (isOver()) return false;
-        if (!IsMissing(next)) return ItemOpening::Clock::now() - turn < kLongestFill && IsFilling(next);
+        if (ReadinessOf(next) != Readiness::Missing)
+            return ItemOpening::Clock::now() - turn < kLongestFill && IsFilling(next);
         if (ItemOpening::Clock::now() < lookAt) return waits;
         waits = IsWorthWaiting(next, turn);
         lookAt = ItemOpening::Clock::now() + kLookAgain;
@@ -588,7 +591,8 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
 
     Behind behind(*this, next);
     for (int32_t left = CountItems(); next && left > 0 && !isOver(); --left, next = FindNext(next))
-        if (!next->IsCommand() && !IsMissing(next) && !WaitWhileOpening(next, isOver, &behind)) return;
+        if (!next->IsCommand() && ReadinessOf(next) != Readiness::Missing && !WaitWhileOpening(next, isOver, &behind))
+            return;
 }
 
 void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd) {
@@ -611,11 +615,10 @@ void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd
     WaitWhileOpening(next, isOver, nullptr);
 }
 
-// While an object opens it may not answer at once, so nobody asks it here.
 bool ItemStarter::MustOpen(Item item) const {
     for (int32_t left = CountItems(); left > 0 && item && item->IsCommand(); --left) item = FindNext(item);
     if (!item || item->IsCommand()) return false;
-    return item->Record()->opening.Get().isUnderWay || IsMissing(item) || IsClosed(item) || IsFilling(item);
+    return ReadinessOf(item) >= Readiness::Closed || IsFilling(item);
 }
 
 bool ItemStarter::MustOpenNext() const { return MustOpen(FindNext(list_.items.Current())); }
@@ -629,9 +632,9 @@ bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOve
 
 // However long that takes, since a film would be lost. True: it can't be opened.
 bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind, From from) {
-    if (!IsClosed(item) || PlaysElsewhere(item)) return false;
+    if (!IsClosed(ReadinessOf(item)) || PlaysElsewhere(item)) return false;
     const AwaitedObject awaited(item->Record());
-    if (!HasJustFailed(item)) OpenOnPool(item, requests_, from);
+    OpenOnPool(item, requests_, from);
     const auto begin = ItemOpening::Clock::now();
     auto goOn = [&] {
         if (behind) behind->Look();
@@ -643,7 +646,7 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
     if (const Item playing = list_.GetPlayingItem(); playing && repeats && goOn())
         list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), goOn);
     while (goOn()) SleepMillisecond();
-    return IsClosed(item);
+    return IsClosed(ReadinessOf(item));
 }
 
 // ---- Closing ----

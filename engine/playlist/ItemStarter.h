@@ -35,6 +35,16 @@ private:
     std::shared_ptr<ObjectRecord> record_;
 };
 
+// What lies between an item and its first picture. From Closed on it is to be opened first.
+enum class Readiness {
+    Nothing,    // a command, or a nested list without entries
+    Ready,      // it only has to be started
+    Closed,     // a film, a still or a nested list: it opens at its turn, however long that takes
+    Failed,     // the same, but a moment ago it couldn't be opened
+    Missing,    // a network or another object sends it, and it is closed, is being opened or has lost its signal
+};
+inline bool IsClosed(Readiness readiness) { return readiness == Readiness::Closed || readiness == Readiness::Failed; }
+
 // Inside a step or outside, with the list lock free: opening may take seconds.
 class ItemStarter {
 public:
@@ -95,9 +105,7 @@ public:
     // The same for the background of a stopped list, which nothing follows. False: it isn't there yet.
     bool OpenBackgroundAgain(const ItemList::Item& background);
     static bool IsRemote(const ItemList::Item& item);    // it comes from a network or another object
-    // It comes from a network or another object and isn't open, or has ended, and can't be rewound.
-    static bool IsLate(const ItemList::Item& item);
-    static bool IsClosed(const ItemList::Item& item);    // a film, a still or a nested list that isn't open
+    Readiness ReadinessOf(const ItemList::Item& item) const;
     // What a network or another object sends is due, as a break or by the clock, and its first picture isn't there yet:
     // the list plays on until then. `late`: for how long it has been due, 100 ns.
     bool IsOnItsWay(const ItemList::Item& item, int64_t late);
@@ -134,20 +142,18 @@ private:
     void Deactivate(const ItemList::Item& item, bool hasLeft);
     void CloseUnneeded(const ItemList::Item& item, bool hasLeft);
     void TakeNewDuration(const ItemList::Item& item);
-    HRESULT TryStart(const ItemList::Item& item, From from, double position);
+    StartedItem StartOne(const ItemList::Item& item, From from, double position, When when);
+    HRESULT TryStart(const ItemList::Item& item, From from, double position, When when = When::Now);
+    HRESULT StartObject(const ItemList::Item& item, From from, double position);
 
-    // IsLate or just being opened, or it waits for its turn and has lost its signal.
-    bool IsMissing(const ItemList::Item& item) const;
-    // The same of a remote one, whether it is being opened or not.
-    bool HasNoSignal(const ItemList::Item& item) const;
-    bool HasJustFailed(const ItemList::Item& item) const;
+    bool IsOpen(const ItemList::Item& item) const;
+    bool CanPlay(const ItemList::Item& item) const;
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
     bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,
                           From from = From::Start);
-    bool CanPlay(const ItemList::Item& item) const;
     ItemList::Item FindNext(const ItemList::Item& item) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
     bool IsWorthWaiting(const ItemList::Item& next, ItemOpening::Clock::time_point turn);

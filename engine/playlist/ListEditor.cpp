@@ -117,7 +117,7 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
 }
 
 void ListEditor::PrepareFirst(const Item& item) {
-    const bool isLate = ItemStarter::IsLate(item) || ItemStarter::IsClosed(item);
+    const bool isLate = list_.starter.ReadinessOf(item) >= Readiness::Closed;
     StartedItem started = isLate ? StartedItem() : list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
     ApiHold api(list_.locks, "PlaylistAdd_I");
     if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(started ? started.Get() : item);

@@ -408,7 +408,7 @@ void NextItem::SettleNext(const Item& previous) {
     if (following == previous) following->ObjectStateGet(&state);
     const bool isFree = list_.owner.Output().Transition().TransitionHasItem(following->InnerObject().Get()) ==
                         TransitionSlot::Outgoing::None;
-    if (isFree && state > eZS_Closed && !following->IsEmptyPlaylistItem() && !ItemStarter::IsLate(following))
+    if (isFree && state > eZS_Closed && list_.starter.ReadinessOf(following) == Readiness::Ready)
         following->CueToStart(list_.Rate());
     else
         list_.starter.InitNextLater(following);

@@ -91,7 +91,7 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
         });
         return S_OK;
     }
-    if (kind != StartTime::Break && ItemStarter::IsClosed(item))
+    if (kind != StartTime::Break && IsClosed(list_.starter.ReadinessOf(item)))
         if (HRESULT hr = list_.position.OpenTarget(item->Identity()); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
