@@ -519,7 +519,12 @@ HRESULT CCoZPlaylist::LeaveContainer() {
     return S_OK;
 }
 
-HRESULT CCoZPlaylist::ContainerNotify_I() { return ItemChanged_I(nullptr); }
+HRESULT CCoZPlaylist::LengthsLearn_I(int32_t waits) {
+    return ComCall([&] {
+        list_.position.LearnLengthsTo(INT64_MAX, waits);
+        return S_OK;
+    });
+}
 
 // Preview, background, looping and the removal of played items are left to the outer list.
 void CCoZPlaylist::SetAsInnerPlaylist() {

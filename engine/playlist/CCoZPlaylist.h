@@ -77,7 +77,7 @@ public:
 
     // ---- IZContainerItem_I: from an item that plays this list ----
     HRESULT ContainerSet_I(IZContainer_I* container) override;
-    HRESULT ContainerNotify_I() override;
+    HRESULT LengthsLearn_I(int32_t waits) override;
     void SetAsInnerPlaylist();
 
     // ---- One answer for all parts ----

@@ -20,5 +20,5 @@ struct IZContainer_I : IUnknown {
 
 struct IZContainerItem_I : IUnknown {                                // a playlist that plays inside an item
     virtual HRESULT ContainerSet_I(IZContainer_I* container) = 0;    // null: leaves
-    virtual HRESULT ContainerNotify_I() = 0;
+    virtual HRESULT LengthsLearn_I(int32_t waits) = 0;               // see ItemStarter::LearnLength
 };

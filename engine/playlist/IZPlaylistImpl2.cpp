@@ -12,8 +12,6 @@ namespace {
 
 using Item = ItemList::Item;
 
-constexpr std::chrono::seconds kLongestQuestion{1};    // the pool goes on to learn the lengths
-
 enum Slot : int32_t { Playing = -1, Cued = -2, Current = -3, Next = -4 };
 
 Item FindSlot(const PlaylistParts& list, int32_t index) {
@@ -111,7 +109,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByOffset(double offset, int32_t* index, doub
         if (index) *index = -1;
         if (fileTime) *fileTime = 0;
         const int64_t time = ToRefTime(offset + ReadOption(List().owner.Tree(), list_options::kIn));
-        List().position.LearnLengthsTo(time, kLongestQuestion);
+        List().position.LearnLengthsTo(time);
         Item found;
         {
             ListHold hold(List().locks, LockMode::Read, "PlaylistGetByOffset");

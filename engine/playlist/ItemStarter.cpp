@@ -27,7 +27,6 @@ constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its send
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
-constexpr double kNoOffset = 1e9;                      // seconds, behind the end of any list
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
 
 bool HasFrame(const Item& item) {
@@ -433,7 +432,7 @@ bool ItemStarter::OpenBackgroundAgain(const Item& background) {
     return !isMissing;
 }
 
-bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock::time_point latest) {
+bool ItemStarter::LearnLength(int32_t* index, int64_t before, bool waits) {
     Item owner;
     std::vector<Item> unknown;
     {
@@ -458,8 +457,11 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock
         }
     }
     for (const Item& item : unknown) {
-        if (item->IsPlaylistItem()) {    // it learns them when it is asked for what lies at its end
-            item->PlaylistGetByOffset(kNoOffset, nullptr, nullptr, nullptr, nullptr);
+        if (const auto list = item->InnerObject().As<IZContainerItem_I>()) {
+            const int64_t known = item->GetItemPlayDuration();
+            list->LengthsLearn_I(waits);
+            item->UpdateRange();    // that list tells us only when its locks are free
+            if (item->GetItemPlayDuration() != known) item->IsBreak() ? owner->BreakChanged() : TakeNewDuration(item);
             continue;
         }
         const std::shared_ptr<ObjectRecord> record = item->Record();
@@ -469,8 +471,8 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock
             record->opening.End(hr);
             if (SUCCEEDED(hr)) record->opening.Restart();
         }
-        const bool mayWait = !ListLocks::IsInAnyStep();    // as below
-        while (mayWait && record->opening.Get().isUnderWay && ItemOpening::Clock::now() < latest) SleepMillisecond();
+        const bool mayWait = waits && !ListLocks::IsInAnyStep();    // as below
+        while (mayWait && record->opening.Get().isUnderWay) SleepMillisecond();
         item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false);
         if (item->IsBreak()) owner->BreakChanged();
     }
@@ -479,7 +481,7 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, ItemOpening::Clock
 
 void ItemStarter::LearnLengths(int32_t index) {
     list_.Later({}, [this, index]() mutable {
-        if (LearnLength(&index, INT64_MAX)) LearnLengths(index);
+        if (LearnLength(&index, INT64_MAX, false)) LearnLengths(index);
     });
 }
 

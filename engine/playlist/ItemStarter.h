@@ -84,9 +84,9 @@ public:
     // free. `playTime`: 100 ns; below 0: where it is. E_ABORT: another client wants something else by now.
     HRESULT OpenTarget(ItemList::Item item, int64_t playTime);
     // A document need not tell how long its films are. Opens the first such item from this index on that begins before
-    // that time, or such breaks in it, and closes them again; the index goes on behind it. False: there is none. One
-    // that another thread opens is waited for until `latest`.
-    bool LearnLength(int32_t* index, int64_t before, ItemOpening::Clock::time_point latest = {});
+    // that time, or such breaks in it, and closes them again; the index goes on behind it. False: there is none.
+    // `waits`: also for what another thread is opening.
+    bool LearnLength(int32_t* index, int64_t before, bool waits);
     void LearnLengths(int32_t index = 0);    // of all, one after the other on the pool
     // Before the step at the end of the current item: gives the one that follows its time to open. What comes from a
     // network has a second if another item can play instead.

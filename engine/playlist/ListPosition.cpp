@@ -80,11 +80,9 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, b
     return list_.starter.OpenTarget(target.item, target.time);
 }
 
-void ListPosition::LearnLengthsTo(int64_t listTime, std::chrono::milliseconds atMost) {
+void ListPosition::LearnLengthsTo(int64_t listTime, bool waits) {
     if (list_.locks.IsInStep() || IsDeliveringThread()) return;
-    const auto end = std::chrono::steady_clock::now() + atMost;
-    for (int32_t index = 0;
-         std::chrono::steady_clock::now() < end && list_.starter.LearnLength(&index, listTime, end);) {
+    for (int32_t index = 0; list_.starter.LearnLength(&index, listTime, waits);) {
     }
 }
 

@@ -1,7 +1,5 @@
 // Where the list plays, and how clients move it.
 #pragma once
-#include <chrono>
-
 #include "playlist/ItemStarter.h"
 
 namespace nolvaret {
@@ -25,8 +23,8 @@ public:
     // current item goes on from where it is.
     HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0, bool staysInCurrent = false);
 
-    // Of the films that lie before that time, 100 ns, as far as that can be found out by then. Not inside a step.
-    void LearnLengthsTo(int64_t listTime, std::chrono::milliseconds atMost = std::chrono::hours(1));
+    // Of the films that lie before that time, 100 ns. Not inside a step. See ItemStarter::LearnLength.
+    void LearnLengthsTo(int64_t listTime, bool waits = true);
 
     // ---- Inside a step ----
 
