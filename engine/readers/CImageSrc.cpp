@@ -366,23 +366,15 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
     const bool isCurrent = step.seeks == seeks_;    // else a position was asked for meanwhile, which comes next
     const bool turned = bool(step.time.eFFlags & eZFF_Reverse) != (rate_ < 0);
     const bool isLast = step.isLast && !turned;
-    switch (hr) {
-        case PACKER_E_NOT_NOW:
-        case PACKER_E_NOT_CURRENT:
-        case PACKER_E_NO_RECEIVER:
-        case PACKER_E_STOPPED:
-        case E_ABORT:
-            return isCurrent ? Next::SameFrame : Next::Frame;
-        case OUTPUT_E_HANDLED:    // the range was left, or the end seen to
-            if (!isCurrent) return Next::Frame;
-            restsSince_ = isLast ? wakeUps_ : step.wakeUps;
-            return Next::Rest;
-        case E_OUTOFMEMORY:    // the switch to the next item may have failed, and nothing else leads on to that
-            if (isCurrent && isLast) return Next::SameFrame;
-            break;
-        default:
-            break;
+    const ReceiverAnswer answer = UnderstandAnswer(hr, false);
+    if (answer == ReceiverAnswer::NotTaken) return isCurrent ? Next::SameFrame : Next::Frame;
+    if (answer == ReceiverAnswer::HandledEnd) {    // the range was left, or the end seen to
+        if (!isCurrent) return Next::Frame;
+        restsSince_ = isLast ? wakeUps_ : step.wakeUps;
+        return Next::Rest;
     }
+    // The switch to the next item may have failed, and nothing else leads on to that.
+    if (hr == E_OUTOFMEMORY && isCurrent && isLast) return Next::SameFrame;
     samples_ = step.samples;
     tonePhase_ = step.tonePhase;
     ++sent_;
