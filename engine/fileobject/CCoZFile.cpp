@@ -24,6 +24,7 @@
 #include "graph/CDecodeParser.h"
 #include "output/OutputOptions.h"
 #include "packer/TargetOptions.h"
+#include "platform/com/Weak.h"
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
@@ -134,7 +135,8 @@ constexpr std::pair<std::string_view, std::string_view> kFileDefaults[] = {
     {"interlace", ""},       {"aspect_ratio", ""},   {"scale_type", "default"},    {"format_3d", "default"},
     {"right_eye_video", ""}, {"external_audio", ""}, {"external_audio_offset", ""}};
 
-constexpr double kSameLength = 0.001;    // seconds
+constexpr double kSameLength = 0.001;           // seconds
+constexpr std::chrono::seconds kStubWait{1};    // then its film plays without it
 
 constexpr Undeclared<bool> kStillRecorded{"info::play_while_rec"};
 
@@ -293,6 +295,7 @@ HRESULT CCoZFile::OpenPresent() {
         if (readers_.Current()) return S_FALSE;
         if (openings != openings_ && FAILED(opened_)) return opened_;
         if (TargetPath().empty()) return FILE_E_WRONG_STATE;
+        ShowStub(ReadStub(ReadOption(Tree(), kImageStub, "file"), kStubWait));
         if (GetState() < eZS_Stopped) readers_.StartIndex();
         const HRESULT hr = readers_.Open(readers_.CurrentIndex(), {});
         if (hr == E_ABORT && comingTargets_ > 0) continue;
@@ -319,7 +322,6 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
     if (name->empty()) *name = NameFromTarget(TargetPath());
     // Its first frame has the next pass prepared: here we hold locks that such an opening takes in another order.
     if (ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget()) SetNextRequest(NextRequest::Restart);
-    LoadImageStub(ReadOption(Tree(), kImageStub, "file"));
     OpenOutput(peer, name);
     preview_.Connect(Identity(), *this, Tree());
     counts_.SetOpen(true);
@@ -368,7 +370,7 @@ void CCoZFile::ObjectCloseBody() {
     if (CDeqActive* buffer = FrameBuffer()) buffer->Clear(true);
     ExternalAudio().Stop();
     ResetAudioState();
-    LoadImageStub({});
+    ShowStub(ReadStub({}));
     EndInterruption();
 }
 
@@ -438,7 +440,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     if (const auto hr = Delay().ApplyOptions(path, value)) return *hr;
     PropertyTree& tree = Tree();
     std::string_view option;
-    if (NamesOption(path, kImageStub, "file")) LoadImageStub(value);
+    if (NamesOption(path, kImageStub, "file")) ShowStub(ReadStub(std::string(value)));
     ExternalAudio().OnPropsSet(path, IsPlaying());
     if (NamesOption(path, output_options::kInternalReceiver)) {
         SetInternalReceiver(ReadOption(tree, output_options::kInternalReceiver));
@@ -521,23 +523,46 @@ std::optional<std::string> CCoZFile::KeepTrackInFilm(std::string_view option) {
     return std::nullopt;
 }
 
-// `picture`: what is in that file, if it has been read.
-void CCoZFile::LoadImageStub(std::string_view path, ComPtr<IZFFrame> picture) {
+std::shared_ptr<StubPicture> CCoZFile::ReadStub(std::string path, std::chrono::milliseconds wait) {
     {
         Hold hold(pathLock_);
-        if (stubPath_ == path) return;
-        stubPath_ = path;
+        if (stub_ && stub_->path == path) return stub_;
     }
-    SetImageStub(picture ? std::move(picture) : ReadPicture(path));
+    auto stub = std::make_shared<StubPicture>(std::move(path));
+    stub->isRead = stub->path.empty();
+    if (stub->isRead) return stub;
+    const std::future<void> end = StartWork([stub, self = WeakPtr(this)] {
+        ComCall([&] {
+            stub->picture = ReadPicture(stub->path);
+            return S_OK;
+        });
+        stub->isRead = true;
+        if (const ComPtr<CCoZFile> file = self.Lock()) file->ShowReadStub();
+    });
+    end.wait_for(wait);
+    return stub;
 }
 
-// Ahead of its turn, at which nobody waits for a file.
-void CCoZFile::LoadStubOf(WaitingTarget& target) {
-    if (!target.stub) target.stub = ReadPicture(GetNodeAttribute(target.file, kImageStub.path, ""));
+// Before it is opened, so that none of its own pictures shows.
+void CCoZFile::ReadStubOf(WaitingTarget& target) {
+    if (!target.stub) target.stub = ReadStub(GetNodeAttribute(target.file, kImageStub.path, ""), kStubWait);
 }
 
 void CCoZFile::ShowStubOf(const WaitingTarget& target) {
-    LoadImageStub(GetNodeAttribute(target.file, kImageStub.path, ""), target.stub);
+    ShowStub(target.stub ? target.stub : ReadStub(GetNodeAttribute(target.file, kImageStub.path, "")));
+}
+
+void CCoZFile::ShowStub(std::shared_ptr<StubPicture> stub) {
+    {
+        Hold hold(pathLock_);
+        stub_.swap(stub);
+    }
+    ShowReadStub();
+}
+
+void CCoZFile::ShowReadStub() {
+    Hold hold(pathLock_);
+    if (stub_ && stub_->isRead) SetImageStub(stub_->picture);
 }
 
 // ---- Documents ----

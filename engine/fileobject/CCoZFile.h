@@ -222,9 +222,12 @@ private:
     bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
-    void LoadImageStub(std::string_view path, ComPtr<IZFFrame> picture = {});
-    void LoadStubOf(WaitingTarget& target);
+    // `wait`: for its picture, at most.
+    std::shared_ptr<StubPicture> ReadStub(std::string path, std::chrono::milliseconds wait = {});
+    void ReadStubOf(WaitingTarget& target);
     void ShowStubOf(const WaitingTarget& target);
+    void ShowStub(std::shared_ptr<StubPicture> stub);    // from now on, or as soon as it is read
+    void ShowReadStub();
     HRESULT ReopenForOption(std::string_view option, std::string_view value);
     std::optional<std::string> KeepTrackInFilm(std::string_view option);
     void PassToReaders(std::string_view option, std::string_view value);
@@ -243,7 +246,7 @@ private:
 
     Lock pathLock_;
     std::string path_ GUARDED_BY(pathLock_);
-    std::string stubPath_ GUARDED_BY(pathLock_);
+    std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);    // null: none yet
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
     std::atomic<double> rate_{1.0};

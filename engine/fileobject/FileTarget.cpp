@@ -194,7 +194,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
 
 HRESULT CCoZFile::OpenTarget(Change& change) {
     const FileReaders::How how{.present = Present::IsReplaced, .position = change.position};
-    LoadStubOf(change.target);
+    ReadStubOf(change.target);
     if (!change.plays) {
         if (!IsQueued(change.type)) ShowStubOf(change.target);
         return readers_.Open(readers_.CurrentIndex(), how);
@@ -362,8 +362,11 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
         .settings = XMLParse::CreateNode("file"),
         .interruptedAt = WaitingTarget::Place{.isAtEnd = lastShownIn_ == stretch_, .hasEnded = Phase() == ePP_Ended},
         .tracks = KeepTracks(),
-        .input = Formats().GetSlot(eZFT_Input),
-        .stub = ImageStub()};
+        .input = Formats().GetSlot(eZFT_Input)};
+    {
+        Hold hold(pathLock_);
+        present.stub = stub_;
+    }
     const double position = position_;
     // The next item of a list is open before its turn.
     if (IsPlaying() && (IsOnAir() || position > options_->in.Get())) present.interruptedAt->position = position;
@@ -418,7 +421,7 @@ std::shared_ptr<CCoZFile::Preparation> CCoZFile::PrepareWaiting() {
     if (fresh->target) {
         QueueWork([this, self = ComPtr<IUnknown>(Identity()), fresh] {
             fresh->opened = ComCall([&] {
-                LoadStubOf(*fresh->target);
+                ReadStubOf(*fresh->target);
                 return OpenWaiting(*fresh->target);
             });
             fresh->isDone = true;

@@ -3,6 +3,7 @@
 #include <nolvaret/Frames.h>
 #include <nolvaret/Records.h>
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -14,6 +15,13 @@
 namespace nolvaret {
 
 struct KeptTracks;
+
+// What "img_stub" names. The pool reads it, since its disk may not answer.
+struct StubPicture {
+    const std::string path;
+    std::atomic<bool> isRead{false};
+    ComPtr<IZFFrame> picture{};    // none if that failed
+};
 
 // A target that doesn't play now, with all that it takes to play it.
 struct WaitingTarget {
@@ -28,8 +36,8 @@ struct WaitingTarget {
     std::optional<Place> interruptedAt{};          // none: it was queued, and begins at its start
     std::shared_ptr<const KeptTracks> tracks{};    // and with these sound tracks
     Z_AV_PROPS input{};                            // its formats, as far as they are known
-    ComPtr<IZFFrame> stub{};    // the picture that shows in place of its own, once that has been read
-    bool opensLate = false;     // only at its turn
+    std::shared_ptr<StubPicture> stub{};           // shows in place of its own pictures; null: not asked for yet
+    bool opensLate = false;                        // only at its turn
 };
 
 // A member of the file object. The present target stands in the object's node "file". What interrupts comes in front of
