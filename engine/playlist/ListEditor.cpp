@@ -247,7 +247,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     if (removed->restarts) list_.play.SetPlayState_I(-1);
     const Item next = removed->slots.newCurrent;
     if (next) list_.play.ForgetPendingNext();    // it has come already
-    if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {.given = true}))) {
+    if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {.seconds = -1}))) {
         list_.items.SetCurrent(nullptr);
         removed->stops = true;
     }
@@ -256,14 +256,13 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
         list_.PrepareRepeat();
         return;
     }
-    auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };
-    fireEnd();
+    list_.FireEvent("EOL");
     if (wasCurrent && !list_.items.Current()) {    // so the stop finds nothing to take off air
         list_.play.PassEndUp();
         list_.switcher.Drop(wasCurrent, true);
     }
     list_.play.PlaylistStop();
-    if (!removed->isReplaced) fireEnd();    // clients count on both
+    if (!removed->isReplaced) list_.FireEvent("EOL");    // clients count on both
 }
 
 void ListEditor::CloseRemoved(const Removed& removed) {

@@ -141,8 +141,7 @@ HRESULT ListPosition::GoTo(const ItemTime& goal, bool hasTime, bool starts) {
         return list_.next.NextItemCore(goal.item, {.starts = starts});
     }
     if (goal.item == current && !current->IsCommand()) return MoveInCurrent(ToSeconds(goal.time));
-    const HRESULT hr =
-        list_.next.NextItemCore(goal.item, {.given = true, .seconds = ToSeconds(goal.time), .starts = starts});
+    const HRESULT hr = list_.next.NextItemCore(goal.item, {.seconds = ToSeconds(goal.time), .starts = starts});
     return hr == PLAYLIST_S_WAITS ? S_OK : hr;
 }
 
@@ -165,7 +164,7 @@ HRESULT ListPosition::MoveInCurrent(double time) {
     const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(current, time);
     if (point.item != current->GetActiveItem() || point.reach ||
         (point.isStart && current->Breaks().HasBreakAtStart(true)))
-        return list_.next.NextItemCore(current, {.given = true, .seconds = time});
+        return list_.next.NextItemCore(current, {.seconds = time});
 
     list_.breaks.MoveTo(current, point);
     if (!point.item) return Seek(current, ToSeconds(current->Range().in + point.inItem));

@@ -22,7 +22,7 @@ struct NextItem::Begin {
     Item first;
 
     double InMedia(const Item& item, Where where) const {
-        return where.seconds < 0 || point.isStart ? -1 : ToSeconds(item->Range().in + point.inItem);
+        return where.Start() < 0 || point.isStart ? -1 : ToSeconds(item->Range().in + point.inItem);
     }
 };
 
@@ -92,10 +92,8 @@ HRESULT NextItem::MoveOn(bool endList) {
     const Item next = list_.items.FindNextPlayable(current, true);
     Where where{.inTurn = true};
     if (const int64_t in = next && isNewPass ? list_.items.InPoint() - next->ListOffset() : 0;
-        in > 0 && list_.owner.PlaybackRate() > 0) {
-        where.given = true;
+        in > 0 && list_.owner.PlaybackRate() > 0)
         where.seconds = ToSeconds(in);
-    }
     const HRESULT hr = ScheduleWaitStart(next, where);
     if (hr == PLAYLIST_S_WAITS) return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
     if (FAILED(hr) && list_.starter.AwaitsSender(next)) return S_FALSE;       // the conductor waits for that
@@ -151,7 +149,7 @@ HRESULT NextItem::ScheduleWaitStart(Item target, Where where) {
     const bool mayStay = list_.items.IndexOf(list_.items.Current()) >= 0;    // not on an item that was removed
     target = ApplyWaitRule(target, mayStay);
     if (!target) return PLAYLIST_S_WAITS;
-    where.given |= target == list_.items.Current();
+    if (target == list_.items.Current()) where.seconds = where.Start();
     return NextItemCore(target, where);
 }
 
@@ -201,7 +199,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
     if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();
     using From = ItemStarter::From;
-    BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.seconds > 0 ? where.seconds : -1);
+    BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.Start() > 0 ? where.Start() : -1);
     const From from = point.inItem > 0 ? From::Position : From::Start;
     const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem));
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
@@ -231,8 +229,8 @@ bool NextItem::IsCurrentAlready(const Item& target) const {
 HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     if (target->IsCommand()) return S_OK;                    // the pause there goes on
     const bool returns = list_.items.Current() != target;    // from a command that stood for it
-    if (!where.given && !returns) return S_OK;
-    const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.seconds);
+    if (!where.seconds && !returns) return S_OK;
+    const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.Start());
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(target, point);
     if (arrival.hasMoved) return S_FALSE;
 
@@ -264,7 +262,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     if (!list_.IsPlaying()) return S_OK;
 
     if (leaving == item && item->IsInBreak()) leaving = nullptr;    // as in any switch into a break
-    const SwitchMode mode = where.seconds < 0 ? SwitchMode::Onward : SwitchMode::Position;
+    const SwitchMode mode = where.Start() < 0 ? SwitchMode::Onward : SwitchMode::Position;
     const int64_t position = item->IsInBreak() ? begin.point.inBreak : begin.point.inItem;
     const HRESULT hr = list_.switcher.SwitchWithTransition(leaving, item, mode, ToSeconds(position));
     if (FAILED(hr)) {

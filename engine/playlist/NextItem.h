@@ -1,5 +1,6 @@
 // What the list does when an item has ended, and how it gets to another one.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "playlist/ItemStarter.h"
@@ -35,10 +36,12 @@ public:
     HRESULT GoOnWithCommand(const ItemList::Item& command);
 
     struct Where {
-        bool given = false;     // else the item goes on from where it is
-        double seconds = -1;    // of its play time; below 0: where it begins
+        // Of its play time; below 0: where it begins. None: the same, but the current item goes on from where it is.
+        std::optional<double> seconds{};
         bool inTurn = false;    // the list has come to it by playing
         bool starts = false;    // the list is about to: commands are executed although it is stopped
+
+        double Start() const { return seconds.value_or(-1); }
     };
     // Makes this the current item, or the next one that can be started (see ItemStarter::StartItem_I), and puts it on
     // air if the list plays. Commands on the way are executed. S_FALSE: one of them keeps the list where it is.

@@ -113,9 +113,7 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
         if (SUCCEEDED(playing->ObjectStateGet(&played)) && played == eZS_Paused) playing->ItemFilePlayStart();
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
-    if (now != before)
-        list_.owner.FireListEvent(list_.owner.ListName(), now == eZS_Paused ? "pause" : "start",
-                                  FormatFixed(pauseSeconds, 3), list_.owner.Identity());
+    if (now != before) list_.FireEvent(now == eZS_Paused ? "pause" : "start", FormatFixed(pauseSeconds, 3));
 }
 
 void PlayControl::SetRunState(double pauseSeconds) {
@@ -142,7 +140,7 @@ void PlayControl::Stop(double seconds) {
     list_.owner.Output().TimedStopSet_I(seconds);
     PlaylistStop();
     list_.owner.Output().SetRunState_I(0, eRS_Running);
-    list_.owner.FireListEvent(list_.owner.ListName(), "stop", FormatFixed(seconds, 3), list_.owner.Identity());
+    list_.FireEvent("stop", FormatFixed(seconds, 3));
     if (seconds <= 0) return;
     list_.conductor.Watch();
     WatchTimedStop(seconds, stop);
@@ -297,7 +295,7 @@ void PlayControl::ListEnded() {
     list_.owner.Output().TimedStopSet_I(0);                // of a command behind the last item
     end_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object") ? End::Rewinds : End::Stopped;
     PassEndUp();
-    auto fireEnd = [this] { list_.owner.FireListEvent(list_.owner.ListName(), "EOL", {}, list_.owner.Identity()); };
+    auto fireEnd = [this] { list_.FireEvent("EOL"); };
     if (list_.starter.HasPendingFailureEvents())
         list_.locks.WhenFree(fireEnd);    // behind them: clients stop listening at the end
     else
@@ -369,11 +367,10 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     const Halt pause(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
     if (item->PlayPosition() == 0 && (pause || forced)) SetRunState(pause.seconds);
-    list_.owner.FireListEvent(list_.owner.ListName(), "start", {}, list_.owner.Identity());
+    list_.FireEvent("start");
     // By that, by a command before it, or by the client who has started the list.
     if (list_.owner.ListState() == eZS_Paused)
-        list_.owner.FireListEvent(list_.owner.ListName(), "pause",
-                                  FormatFixed(list_.owner.Output().GetPauseRemaining(), 3), list_.owner.Identity());
+        list_.FireEvent("pause", FormatFixed(list_.owner.Output().GetPauseRemaining(), 3));
     return S_OK;
 }
 

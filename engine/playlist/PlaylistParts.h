@@ -71,6 +71,10 @@ public:
     PlaylistTimecode timecode{*this};
     ListDocument document{*this};
 
+    void FireEvent(std::string_view event, std::string_view param = {}) {    // of the list as a whole
+        owner.FireListEvent(owner.ListName(), event, param, owner.Identity());
+    }
+
     // ---- What several parts ask ----
     bool IsPlaying() { return owner.ListState() > eZS_Stopped; }
     bool IsLoop();    // it begins again behind its last entry; one that ends at a time does so until then
