@@ -265,11 +265,14 @@ void ItemStarter::PrepareNext(const Item& item) {
         started = StartItem_I(item, From::Start, 0, When::Ahead);
         if (!started) return;
     }
-    if (started.Get() != item && IsRemote(item)) {    // which may still come; until then there is another one
-        reserve_.Set(started.Get());
-    } else if (started.Get() != item && !item->IsLiveItem()) {
+    Item next = started.Get();
+    const std::vector<Item> candidates = next == item ? std::vector<Item>() : FindCandidates(item);
+    // It may still come; until then there is another one.
+    if (const auto remote = std::ranges::find_if(candidates, IsRemote); remote != candidates.end())
+        reserve_.Set(std::exchange(next, *remote));
+    if (next != item && !item->IsLiveItem()) {
         ListHold hold(list_.locks, LockMode::Write, "InitNext");
-        if (hold && list_.items.Next() == item) list_.items.SetNext(started.Get());
+        if (hold && list_.items.Next() == item) list_.items.SetNext(next);
     }
     const Item last = started ? started.Get() : item;
     started = {};
@@ -362,7 +365,8 @@ public:
         next_ = now + kTimeToOpen;
         do item_ = starter_.FindNext(item_);
         while (item_ && item_->IsCommand());
-        if (!item_ || !IsClosed(starter_.ReadinessOf(item_)) || std::ranges::find(opened_, item_) != opened_.end()) {
+        const bool opens = item_ && starter_.ReadinessOf(item_) >= Readiness::Closed;
+        if (!opens || std::ranges::find(opened_, item_) != opened_.end()) {
             item_ = nullptr;    // one that can play, or round the list
             return;
         }
@@ -555,7 +559,8 @@ std::vector<Item> ItemStarter::FindCandidates(const Item& first) const {
 bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_point turn) {
     const std::vector<Item> candidates = FindCandidates(next);
     if (!candidates.empty() && CanPlay(candidates.back())) {
-        if (!next->Record()->opening.Get().WasTried()) OpenOnPool(next);
+        const ItemOpening::State before = next->Record()->opening.Get();
+        if (!before.WasTried() || before.result == E_ABORT) OpenOnPool(next, requests_);
         const ItemOpening::State opening = next->Record()->opening.Get();
         const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
         return opening.isUnderWay && ItemOpening::Clock::now() - since < kTimeToOpen;
@@ -570,11 +575,16 @@ bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_poin
 }
 
 void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
-    const Item current = list_.items.Current();
-    Item next = FindNext(current);
-    for (int32_t left = CountItems(); next && next->IsCommand(); next = FindNext(next))
-        if (--left <= 0) return;
-    if (!next) return;
+    Item next = FindNext(list_.items.Current());
+    Behind behind(*this, next);
+    for (int32_t left = CountItems(); next && left > 0 && !isOver(); --left, next = FindNext(next)) {
+        if (next->IsCommand()) continue;
+        if (IsRemote(next)) WaitForSender(next, isOver);
+        if (ReadinessOf(next) != Readiness::Missing && !WaitWhileOpening(next, isOver, &behind)) return;
+    }
+}
+
+void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& isOver) {
     const auto turn = ItemOpening::Clock::now();
     ItemOpening::Clock::time_point lookAt{};
     bool waits = true;
@@ -587,14 +597,16 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
         lookAt = ItemOpening::Clock::now() + kLookAgain;
         return waits;
     };
-    const bool repeats = list_.owner.ListState() == eZS_Running;    // a pause does so by itself
-    if (repeats && goOn()) list_.owner.Output().RepeatWhile(current->InnerObject().Get(), goOn);
-    while (goOn()) SleepMillisecond();
+    RepeatWhile(goOn);
+}
 
-    Behind behind(*this, next);
-    for (int32_t left = CountItems(); next && left > 0 && !isOver(); --left, next = FindNext(next))
-        if (!next->IsCommand() && ReadinessOf(next) != Readiness::Missing && !WaitWhileOpening(next, isOver, &behind))
-            return;
+// The last picture, unless the list pauses, which repeats it too, or its frames leave as fast as they can.
+void ItemStarter::RepeatWhile(const std::function<bool()>& goOn) {
+    const Item playing = list_.GetPlayingItem();
+    const bool repeats =
+        list_.owner.ListState() == eZS_Running && QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I();
+    if (playing && repeats && goOn()) list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), goOn);
+    while (goOn()) SleepMillisecond();
 }
 
 void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd) {
@@ -612,8 +624,7 @@ void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd
     auto isComing = [&] {    // a later one than this is lost: its item is over
         return isAtEnd && !isOver() && ItemOpening::Clock::now() - turn < kTimeToOpen && IsOnItsWay(next, 0);
     };
-    if (isComing()) list_.owner.Output().RepeatWhile(list_.GetPlayingItem()->InnerObject().Get(), isComing);
-    while (isComing()) SleepMillisecond();
+    RepeatWhile(isComing);
     WaitWhileOpening(next, isOver, nullptr);
 }
 
@@ -643,11 +654,7 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
         return !isOver() && item->Record()->opening.Get().isUnderWay;
     };
     while (goOn() && ItemOpening::Clock::now() - begin < kShortWait) SleepMillisecond();
-    const bool repeats =
-        list_.owner.ListState() == eZS_Running && QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I();
-    if (const Item playing = list_.GetPlayingItem(); playing && repeats && goOn())
-        list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), goOn);
-    while (goOn()) SleepMillisecond();
+    RepeatWhile(goOn);
     return IsClosed(ReadinessOf(item));
 }
 

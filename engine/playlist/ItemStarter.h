@@ -152,6 +152,8 @@ private:
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
+    void RepeatWhile(const std::function<bool()>& goOn);
+    void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
     bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,
                           From from = From::Start);
     ItemList::Item FindNext(const ItemList::Item& item) const;

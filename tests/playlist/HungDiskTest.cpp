@@ -9,7 +9,9 @@
 
 #include "graph/CDecodeParser.h"
 #include "playlist/CgItems.h"
-#include "tests/playlist/ListTools.h"
+#include "tests/decoder/StreamServer.h"
+#include "tests/playlist/PictureRuns.h"
+#include "tests/server/ServerTools.h"
 
 using namespace nolvaret;
 
@@ -55,4 +57,38 @@ TEST(HungDisk, TellsNothingOfAFileWhoseNameMustDo) {
     hangs.notify_all();
     EXPECT_FALSE(type);
     EXPECT_THAT(titles, testing::ElementsAre("img::path", "text"));
+}
+
+// Nobody answers on port 9.
+TEST(HungDisk, HoldsUpNoRemovalThatLeavesAFeedInFrontOfIt) {
+    const EndlessOpening film;
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add("red", "duration=60");
+    list.Add("green", "duration=60");
+    list.Add("tcp://127.0.0.1:9");
+    list.Add(film.path, "open_file.max_wait=3600000");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(1, 0), S_OK);
+}
+
+TEST(HungDisk, CostsNoFeedThatComesBehindIt) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
+    for (const char* failing : {"/hung/photo.png", "/no/such.mp4"}) {
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        list.Add("red", "duration=0.2");
+        list.Add("green", "duration=0.2");
+        list.Add(failing, "open_file.max_wait=1500");
+        list.Add(sender.Url(), "duration=0.4");
+        list.Add("blue", "duration=0.2");
+        hangs = true;
+        list.Play();
+        hangs = false;
+        hangs.notify_all();
+        const auto frames = list.record.Frames();
+        EXPECT_EQ(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 10) << failing;
+    }
 }
