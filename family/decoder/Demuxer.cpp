@@ -188,7 +188,7 @@ HRESULT Demuxer::Connect(bool awaitsSender) {
 
 HRESULT Demuxer::TryToConnect() {
     input_.reset();
-    file_.reset();
+    if (file_) file_.reset();    // other threads look at this pointer while a stream is opened anew
     feed_.reset();
     const std::string scheme = SchemeOf(target_);
     isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp" || scheme == "srt" || scheme == "rist";
@@ -501,6 +501,15 @@ void Demuxer::TakeLateStream(int streamIndex) {
 }
 
 void Demuxer::Take(PacketPtr packet, int streamIndex) {
+    const MediaStream& stream = info_->streams[streamIndex];
+    const int64_t time = DecodeTime(*packet, stream.timeBase);
+    if (!isNetwork_ || stream.codec->codec_type != AVMEDIA_TYPE_VIDEO || time == kNoTime)
+        return Put(std::move(packet), streamIndex);
+    for (PacketPtr& whole : queues_[streamIndex].losses.Pass(std::move(packet), time, stream.FrameDuration()))
+        Put(std::move(whole), streamIndex);
+}
+
+void Demuxer::Put(PacketPtr packet, int streamIndex) {
     Queue& queue = queues_[streamIndex];
     const MediaStream& stream = info_->streams[streamIndex];
     const AVMediaType type = stream.codec->codec_type;
@@ -516,7 +525,6 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return;
     const bool wasDropping = isDropping_;
     if (Drops(*packet, streamIndex)) return tape_.Erase();
-    if (type == AVMEDIA_TYPE_VIDEO && isNetwork_ && IsTorn(queue, *packet, time)) return;
     const int64_t gap = wasDropping && streamIndex == main_ ? std::max<int64_t>(1, time - queue.newest) : 0;
     queue.newest = queue.newest == kNoTime ? time : std::max(time, queue.newest);
     queue.end = queue.newest + FromStreamTime(packet->duration, stream.timeBase);
@@ -537,24 +545,11 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     arrived_.notify_all();
 }
 
-// Behind a loss no picture is whole before the next key frame. First comes the one that was cut off by it.
-bool Demuxer::IsTorn(Queue& queue, const AVPacket& packet, int64_t time) {
-    const bool isLate = newestSound_ != kNoTime && newestSound_ - time > kLongestWithoutPicture;
-    if (isLate && (packet.flags & AV_PKT_FLAG_CORRUPT)) {
-        queue.wholeFrom = time + kLongestWithoutPicture / 2;
-        queue.torn = 0;
-    }
-    if (queue.wholeFrom == kNoTime) return false;
-    const bool isWhole = (packet.flags & AV_PKT_FLAG_KEY) && time > queue.wholeFrom;
-    if (!isWhole && ++queue.torn <= kMaxWithoutKey) return true;
-    queue.wholeFrom = kNoTime;
-    return false;
-}
-
 void Demuxer::Clear() {
     for (Queue& queue : queues_) {
         queue.packets.clear();
-        queue.newest = queue.end = queue.wholeFrom = kNoTime;
+        queue.newest = queue.end = kNoTime;
+        queue.losses = {};
         queue.gaps = 0;
     }
     newestSound_ = soundAtMain_ = kNoTime;

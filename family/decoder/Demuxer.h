@@ -14,6 +14,7 @@
 #include "family/decoder/FeedInput.h"
 #include "family/decoder/FileInput.h"
 #include "family/decoder/LateStreams.h"
+#include "family/decoder/LossFilter.h"
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/PacketTape.h"
 #include "family/decoder/ReaderOptions.h"
@@ -95,9 +96,8 @@ private:
     struct Queue {
         std::deque<MediaPacket> packets;
         int64_t newest = kNoTime, end = kNoTime;
-        int64_t gaps = 0;               // of all packets
-        int64_t wholeFrom = kNoTime;    // behind a loss: no key frame before that time can be whole
-        int torn = 0;                   // so many have been dropped since
+        int64_t gaps = 0;    // of all packets
+        LossFilter losses;
         bool isWanted = false;
         bool isStarving = false;    // a thread waits for its next packet
 
@@ -132,6 +132,7 @@ private:
     bool CameBefore(const AVPacket& packet, int streamIndex);
     void TakeLateStream(int streamIndex);
     void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
+    void Put(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
     void End();
 
@@ -146,7 +147,6 @@ private:
 
     MediaPacket GiveOut(Queue& queue) REQUIRES(lock_);
     bool LacksPictures() const REQUIRES(lock_);
-    bool IsTorn(Queue& queue, const AVPacket& packet, int64_t time) REQUIRES(lock_);
     void Clear() REQUIRES(lock_);
     bool IsFull() REQUIRES(lock_);
     void Command() REQUIRES(lock_);

@@ -35,24 +35,25 @@ void StreamTables::Read(const uint8_t* bytes, size_t size) {
 void StreamTables::ReadPacket(const uint8_t* packet) {
     const int id = IdAt(packet + 1);
     const bool beginsSection = packet[1] & 0x40, hasField = packet[3] & 0x20, hasContent = packet[3] & 0x10;
-    if (!hasContent || !tableIds_.contains(id)) return;
-    const uint8_t *content = packet + 4 + (hasField ? 1 + packet[4] : 0), *end = packet + kPacketBytes;
+    size_t at = 4 + (hasField ? 1 + packet[4] : 0);
+    if (!hasContent || !tableIds_.contains(id) || at >= kPacketBytes) return;
     std::vector<uint8_t>& section = sections_[id];
-    if (beginsSection && content < end) {
-        const uint8_t* rest = content + 1;    // of the section before
-        content = rest + *content;
-        if (content < end && !section.empty()) section.insert(section.end(), rest, content);
+    if (beginsSection) {
+        const size_t rest = at + 1;    // of the section before
+        at = std::min(rest + packet[at], kPacketBytes);
+        if (!section.empty()) section.insert(section.end(), packet + rest, packet + at);
         ReadSections(section);
         section.clear();
     } else if (section.empty()) {
         return;
     }
-    if (content < end) section.insert(section.end(), content, end);
+    section.insert(section.end(), packet + at, packet + kPacketBytes);
     ReadSections(section);
 }
 
 void StreamTables::ReadSections(std::vector<uint8_t>& bytes) {
-    while (bytes.size() >= kHead && bytes[0] != kStuffing) {
+    while (bytes.size() >= kHead) {
+        if (bytes[0] == kStuffing) return bytes.clear();
         const size_t size = kHead + LengthAt(&bytes[1]);
         if (bytes.size() < size) return;
         // What was damaged on the way says nothing.

@@ -1,0 +1,40 @@
+#include "family/decoder/LossFilter.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace nolvaret {
+namespace {
+
+constexpr int64_t kLongestConcealed = kSecond / 5;    // a longer loss shows more than a picture that stands for it
+constexpr int kMaxWithoutKey = 300;                   // streams without key frames do exist
+
+}    // namespace
+
+// FFmpeg marks the last picture before the one that was cut off.
+std::vector<PacketPtr> LossFilter::Pass(PacketPtr packet, int64_t time, int64_t picture) {
+    std::vector<PacketPtr> whole;
+    const bool isFar = last_ != kNoTime && time - last_ > std::max(kLongestConcealed, 3 * picture);
+    last_ = time;
+    PacketPtr before = std::move(doubtful_);
+    if (isFar && (before || wasMarked_)) {
+        awaitsKey_ = true;
+        leftOut_ = 0;
+    } else if (before) {
+        whole.push_back(std::move(before));
+    }
+    if (awaitsKey_ && !(packet->flags & AV_PKT_FLAG_KEY) && ++leftOut_ <= kMaxWithoutKey) {
+        wasMarked_ = false;
+        return whole;
+    }
+    const bool isMarked = packet->flags & AV_PKT_FLAG_CORRUPT;
+    const bool isDoubtful = std::exchange(wasMarked_, isMarked) && !awaitsKey_;
+    awaitsKey_ = false;
+    if (isDoubtful)
+        doubtful_ = std::move(packet);
+    else
+        whole.push_back(std::move(packet));
+    return whole;
+}
+
+}    // namespace nolvaret
