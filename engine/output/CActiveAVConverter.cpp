@@ -240,6 +240,10 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     if (input.HasPicture()) plan = planner_.ScheduleOutputFrames(time, input.props.vidProps, output, rate);
     if (plan.endsFrame) feeder->MarkLast();
 
+    if (feeder->sound.DropsRest(input)) {
+        Release(input.mode);
+        feeder->WaitTaken();
+    }
     feeder->sound.Put(input, input.output, SoundSpeed(input), Statistics());
     captions_.Push(input.frame);
     HRESULT hr = S_FALSE;

@@ -80,6 +80,11 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
     PutSound(input, output, speed, statistics);
 }
 
+bool ConverterSound::DropsRest(const FrameContent& input) {
+    Hold hold(lock_);
+    return !HasSound(input) && buffer_.GetLengthSamples() > 0;
+}
+
 void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed,
                               const Statistics& statistics) {
     const Z_AUD_PROPS& wanted = output.audProps;
