@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <mutex>
 #include <string>
 #include <thread>
 
@@ -64,14 +65,17 @@ public:
 
     void BreakIn(const std::string& news) {
         ComPtr<IZItem> film = OnAir();
-        if (film) Check(film->FileNameSet(BStr(news), u"change_type=break"), news);
+        if (!film) return;
+        film.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+        film.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, nullptr, reinterpret_cast<int64_t>(this));    // their end
+        if (SUCCEEDED(film->FileNameSet(BStr(news), u"change_type=break"))) Log("to", news);
     }
 
-    // Before the news end by themselves. Their out point is where they are.
+    // Before the news end by themselves: a position in the list is one in the film.
     void GoBack() {
-        ComPtr<IZItem> film = OnAir();
-        double position = 0;
-        if (film && film->FilePosGet(&position) == S_OK) film->FileInOutSet(0, position);
+        int32_t index = 0;
+        double time = 0;
+        if (list_->PlaylistPosGet(&index, nullptr, &time, nullptr) == S_OK) list_->PlaylistPosSet(index, time, 0);
     }
 
 private:
@@ -87,15 +91,23 @@ private:
 
     static HRESULT OnEvent(int64_t station, const char16_t* path, const char16_t* event, const char16_t* param,
                            IUnknown*) {
-        if (ToUtf8(event) != "switch") return S_OK;
-        const std::time_t now = std::time(nullptr);
-        char time[32];
-        std::strftime(time, sizeof time, "%F %T", std::localtime(&now));
-        reinterpret_cast<Station*>(station)->log_ << time << ' ' << ToUtf8(param) << ' ' << ToUtf8(path) << std::endl;
+        const std::string name = ToUtf8(event), how = ToUtf8(param);
+        Station* self = reinterpret_cast<Station*>(station);
+        if (name == "switch") self->Log(how, ToUtf8(path));
+        if (how == "break" || how == "next") self->Log(name == "EOF" ? "from" : "to", ToUtf8(path));    // of an item
         return S_OK;
     }
 
+    void Log(const std::string& what, const std::string& path) {
+        const std::time_t now = std::time(nullptr);
+        char time[32];
+        std::strftime(time, sizeof time, "%F %T", std::localtime(&now));
+        const std::lock_guard hold(lock_);
+        log_ << time << ' ' << what << ' ' << path << std::endl;
+    }
+
     const std::filesystem::path document_, place_;
+    std::mutex lock_;
     std::ofstream log_;
     ComPtr<IZPlaylist> list_;
 };

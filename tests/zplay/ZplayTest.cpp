@@ -178,18 +178,19 @@ TEST_F(Zplay, TheEncoderExampleRecordsEveryFrameWithItsLogo) {
 }
 
 TEST_F(Zplay, TheStationExampleIsOnAirAgainAfterItWasKilled) {
-    Play("-o film.mkv red -p duration=0.4");
+    Play("-o film.mkv red -p duration=1");
     const std::string waitFor = "until grep -q '^1 ' day/place && [ $(grep -c 'to white' day/as-run.log) = ";
     std::ofstream(folder_ / "day.sh") << "mkfifo typed\n"
                                       << STATION " day film.mkv white <typed & exec 3>typed\n"
-                                      << "echo 'news film.mkv' >&3; echo back >&3\n"
+                                      << "echo 'news blue' >&3; echo back >&3\n"
                                       << waitFor << "1 ]; do sleep 0.05; done\n"
                                       << "kill -9 $!; wait $!\n"
                                       << STATION " day <typed & exec 3>typed\n"
                                       << waitFor << "2 ]; do sleep 0.05; done\n"
                                       << "echo end >&3; wait $! && cat day/as-run.log\n";
     const Texts onAir = Run("/bin/bash", "day.sh").All(" to ");
-    EXPECT_EQ(std::count(onAir.begin(), onAir.end(), "film.mkv"), 1) << testing::PrintToString(onAir);
+    EXPECT_THAT(onAir,
+                ElementsAre("colorbars-ntsc", "film.mkv", "blue", "film.mkv", "white", "colorbars-ntsc", "white"));
 }
 
 TEST_F(Zplay, TheMonitorsExampleShowsAllChannels) {
