@@ -135,6 +135,12 @@ constexpr std::pair<std::string_view, std::string_view> kFileDefaults[] = {
     {"interlace", ""},       {"aspect_ratio", ""},   {"scale_type", "default"},    {"format_3d", "default"},
     {"right_eye_video", ""}, {"external_audio", ""}, {"external_audio_offset", ""}};
 
+void SetUpTree(PropertyTree& tree) {
+    const XMLNodePtr file = tree.GetPropsNode("file");
+    for (auto& [name, value] : kFileDefaults) file->SetAttributeT(name, value);
+    SetUpOptions(tree, kOptions, kFileKey);
+}
+
 constexpr double kSameLength = 0.001;           // seconds
 constexpr std::chrono::seconds kStubWait{1};    // then its film plays without it
 
@@ -182,9 +188,7 @@ CCoZFile::CCoZFile(std::optional<int32_t> mode) {
     CDecodeParser::Get().InitDecoderDefaults(kFileKey);
     PropertyTree& tree = Tree();
     InitProps(kFileProps);
-    XMLNodePtr file = tree.GetPropsNode("file");
-    for (auto& [name, value] : kFileDefaults) file->SetAttributeT(name, value);
-    SetUpOptions(tree, kOptions, kFileKey);
+    SetUpTree(tree);
 
     if (mode) SetItemOptions(*mode);
     ObjectNameSet(BStr(ReadOption(tree, kDefaultName, "object")));
@@ -197,6 +201,12 @@ CCoZFile::CCoZFile(std::optional<int32_t> mode) {
 }
 
 CCoZFile::~CCoZFile() = default;
+
+XMLNodePtr CCoZFile::NewObjectsFile() {
+    PropertyTree tree;
+    SetUpTree(tree);
+    return tree.GetPropsNode("file");
+}
 
 // The list decides when its item begins, what follows it and who may know it.
 void CCoZFile::SetItemOptions(int32_t mode) {
@@ -240,10 +250,21 @@ thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
 
 bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
 
+// The thread of the present reader isn't among those that a close of another reader waits for.
+bool CCoZFile::MustNotWait() {
+    if (draining_ > 0) return IsInside();
+    if (closingReaders_ == 0 || !IsInside()) return false;
+    const ComPtr<IZPacker_I> present = readers_.Current();
+    return !present || !IsDeliveringThread(present.Get());
+}
+
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label) : Turn(file, label, [&] { return file.MustNotWait(); }) {}
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, IUnknown* ended)
-    : Turn(file, label, [&] { return file.draining_ > 0 && !(file.IsPlaying() && file.MayDeliver(ended)); }) {}
+    : Turn(file, label, [&] {
+          const bool isDraining = file.draining_ > 0 || file.closingReaders_ > 0;
+          return isDraining && !(file.IsPlaying() && file.MayDeliver(ended));
+      }) {}
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, const std::function<bool()>& giveUp)
     : isNested_(file.readers_.TargetLock().GetOwnerThreadId() == gettid()),
@@ -258,7 +279,7 @@ void CCoZFile::DeferEnding(Ending what) {
 
 void CCoZFile::RunDeferredEnding() {
     const int left = deferredEnding_.exchange(0);
-    Draining waits(*this);
+    Draining waits(*this, Draining::All);
     if (left & kClose)
         ObjectClose_I();
     else if (left & kStop)
@@ -313,7 +334,7 @@ HRESULT CCoZFile::CloseAfterFailedStart() {
     PluginsRemove(nullptr);
     Turn turn(*this, "ObjectClose");
     if (!turn || GetState() > eZS_Closed) return S_FALSE;
-    Draining waits(*this);
+    Draining waits(*this, Draining::All);
     return ObjectClose_I();
 }
 
@@ -346,7 +367,7 @@ HRESULT CCoZFile::ObjectClose() {
             DeferEnding(kClose);
             return S_OK;
         }
-        Draining waits(*this);
+        Draining waits(*this, Draining::All);
         return ObjectClose_I();
     });
     // The client may let go what its callback needs. A list that closes its item has other callbacks.
@@ -375,7 +396,7 @@ void CCoZFile::ObjectCloseBody() {
 }
 
 void CCoZFile::CloseReader(IZPacker_I* reader) {
-    Draining waits(*this);
+    Draining waits(*this, Draining::OneReader);
     PackerSourceAbort_I(reader);    // or its frame might wait for the object that plays us
     reader->PackerClose_I();
 }

@@ -115,7 +115,7 @@ private:
     void FinalRelease() override;
     void OwnersGone() override { EndDeliveries_I(); }
     bool IsInside() const;    // whether this thread delivers for us
-    bool MustNotWait() override { return draining_ > 0 && IsInside(); }
+    bool MustNotWait() override;
     enum Ending : int { kStop = 1, kClose = 2 };
     void DeferEnding(Ending what);    // to the next turn, by a call that got none
     void RunDeferredEnding();
@@ -128,8 +128,6 @@ private:
     ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
 
     // ---- The target (FileTarget.cpp) ----
-    enum class ChangeType { Normal, Next, Break, Replace, NextNoCache };
-    static bool IsQueued(ChangeType type) { return type == ChangeType::Next || type == ChangeType::NextNoCache; }
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool reopens = false);
     struct Change;
     HRESULT ChangeTarget(Change& change);
@@ -139,15 +137,20 @@ private:
     using Readers = std::vector<ComPtr<IZPacker_I>>;
     HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
     void CloseLater(Readers readers);
+    void KeepPlace(const WaitingTarget& next);
     void KeepChanges(const Change& change);
     void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
     void ApplyTarget(const WaitingTarget& target);
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
     void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IUnknown* reader);
     HRESULT SwitchToNext_Int(IUnknown* ended, const XMLParse::XMLNodePtr& only = {});
-    HRESULT ChangeReader(NextRequest then, const WaitingTarget* target = nullptr, IZPacker_I* successor = nullptr);
+    HRESULT ChangeReader(NextRequest then, double position, const WaitingTarget* target = nullptr,
+                         IZPacker_I* successor = nullptr);
+    HRESULT GoToNextPass();
+    double BeginningOf(const XMLParse::XMLNodePtr& target);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
                             const XMLParse::XMLNodePtr& target);
+    static XMLParse::XMLNodePtr NewObjectsFile();    // the node "file" that a new object has
     WaitingTarget MakeTarget(const Change& change);
     WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
     XMLParse::XMLNodePtr PresentOptions();
@@ -272,7 +275,7 @@ private:
     std::atomic<int> deferredEnding_{0};               // Ending bits
     Lock preparationLock_;
     std::shared_ptr<Preparation> preparation_ GUARDED_BY(preparationLock_);
-    std::atomic<int> draining_{0};    // scopes in which a turn waits for delivering threads
+    std::atomic<int> draining_{0}, closingReaders_{0};    // see Draining
     static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;

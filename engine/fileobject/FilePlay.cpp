@@ -179,7 +179,7 @@ void CCoZFile::Disconnect(IZPacker_I* reader, uint32_t flags) {
 // In a turn.
 void CCoZFile::StopPlaying() {
     HaltPlaying();
-    Draining waits(*this);
+    Draining waits(*this, Draining::All);
     PackerClose_I();
     StopOutputThread();
     ExternalAudio().Stop();
@@ -249,10 +249,7 @@ bool CCoZFile::FastRewind() {
     if (!TakeFastRewind()) return false;
     Turn turn(*this, "FastRewind");
     if (!turn || !IsPlaying() || !readers_.OtherIsAtStart(TargetPath())) return false;
-    if (FAILED(ChangeReader(NextRequest::Restart))) return false;
-    const double in = options_->in.Get(), out = options_->out.Get();
-    position_ = rate_ >= 0 ? in : out > in ? out : options_->duration.Get();
-    return true;
+    return SUCCEEDED(GoToNextPass());
 }
 
 HRESULT CCoZFile::FileInOutSet_I(double in, double out) {

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "fileobject/ChangeType.h"
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayRangeEnd.h"
 #include "fileobject/PlayerSetup.h"
@@ -33,42 +34,37 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
-constexpr std::string_view kChangeTypes[] = {"normal", "next", "break", "replace", "next_no_cache"};
 constexpr double kLongestFilm = 1e9;                      // seconds
 constexpr double kEndlessDuration = 3600;                 // seconds, for a reader that knows none
 constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
 constexpr int kMostAims = 3;
+constexpr double kMargin = 0.003;    // seconds: rounded times still fall into their frame
 
 constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
 // What is said about one target, and not about what the object plays.
 constexpr std::string_view kOfTheTarget[] = {"tc_start", "tc_in",    "tc_out",        "in", "out", "in_text",
                                              "out_text", "duration", "start_timecode"};
-// What is said about one film: its streams, the files that belong to it, and what corrects it. With the values that
-// they have in a new object. What interrupts that film, or follows it, is another one.
-constexpr std::pair<std::string_view, std::string_view> kOfTheFilm[] = {{"video_track", "0"},
-                                                                        {"audio_track", "0"},
-                                                                        {"subtitle_track", "-1"},
-                                                                        {"ts_program", "0"},
-                                                                        {"external_audio", ""},
-                                                                        {"external_audio_offset", ""},
-                                                                        {"external_audio_track", "0"},
-                                                                        {"right_eye_video", ""},
-                                                                        {"force_cc_file", ""},
-                                                                        {"video-track", "0"},
-                                                                        {"audio-track", "0"},
-                                                                        {"program", ""},
-                                                                        {"video-pid", ""},
-                                                                        {"audio-pid", ""},
-                                                                        {"audio.disabled", "false"},
-                                                                        {"img_stub", ""},
-                                                                        {"interlace", ""},
-                                                                        {"aspect_ratio", ""},
-                                                                        {"format_3d", "default"}};
-
-bool IsOfTheFilm(std::string_view name) {
-    return std::ranges::find(kOfTheFilm, name, &std::pair<std::string_view, std::string_view>::first) !=
-           std::end(kOfTheFilm);
-}
+// What is said about one film: its streams, the files that belong to it, and what corrects it. What interrupts that
+// film, or follows it, is another one.
+constexpr std::string_view kOfTheFilm[] = {"video_track",
+                                           "audio_track",
+                                           "subtitle_track",
+                                           "ts_program",
+                                           "external_audio",
+                                           "external_audio_offset",
+                                           "external_audio_track",
+                                           "right_eye_video",
+                                           "force_cc_file",
+                                           "video-track",
+                                           "audio-track",
+                                           "program",
+                                           "video-pid",
+                                           "audio-pid",
+                                           "audio.disabled",
+                                           "img_stub",
+                                           "interlace",
+                                           "aspect_ratio",
+                                           "format_3d"};
 
 using Present = FileReaders::Present;
 
@@ -122,7 +118,7 @@ HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
 }
 
 HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params, bool reopens) {
-    const auto type = PropsGetEnum(params, "change_type", kChangeTypes, ChangeType::Normal);
+    const auto type = ReadChangeType(params);
     const bool forceClose = GetNodeAttribute(params, "force_close", false);
     params->RemoveAttributes({"change_type", "force_close"});
     for (std::string_view name : {"in", "out", "duration"})    // no film is so long: a slip in a document
@@ -255,22 +251,35 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     if (type == ChangeType::Break) {
         // The object's own film stays open behind all that interrupts it: its disk may not answer later.
         const std::optional<WaitingTarget> film = programme_.Own(), next = programme_.Next();
-        if (film && film->file == next->file) readers_.KeepOther();
+        if (film && film->file == next->file)
+            readers_.KeepOther();
+        else if (film)
+            KeepPlace(*next);
         const WaitingTarget present = PresentTarget(change.target.settings);
         readers_.NameCurrent(present.file);
         programme_.Interrupt(present);
         emptyOther();
         readers_.PutIncoming();
-        hr = ChangeReader(NextRequest::None, &change.target);    // the one that plays stays as it is
+        hr = ChangeReader(NextRequest::None, BeginningOf(change.target.file),
+                          &change.target);    // the one that plays stays as it is
     } else {
         if (type == ChangeType::Normal) programme_.Clear();
         if (!programme_.HasNext()) emptyOther();
         if (!programme_.Own()) left->push_back(readers_.TakeKept());
         left->push_back(readers_.Current());
-        hr = ChangeReader(NextRequest::Switched, &change.target, readers_.Incoming().Get());
+        const double position = type == ChangeType::Replace ? position_.load() : BeginningOf(change.target.file);
+        hr = ChangeReader(NextRequest::Switched, position, &change.target, readers_.Incoming().Get());
     }
     if (!IsPlaying()) HaltPlaying();    // stopped meanwhile: the new one waits for the next start
     return hr;
+}
+
+// What waits there opens anew, behind the last picture that it has shown.
+void CCoZFile::KeepPlace(const WaitingTarget& next) {
+    const auto reader = readers_.Other().As<IZHosted_I>();
+    double position = -1;
+    if (next.interruptedAt->isAtEnd || !reader || reader->NextPositionGet_I(&position) != S_OK || position < 0) return;
+    programme_.SetPlace(next, std::max(position + (rate_ < 0 ? -kMargin : kMargin), 0.0));
 }
 
 // What a client has changed of the present target since this began is meant for the new one too.
@@ -279,7 +288,7 @@ void CCoZFile::KeepChanges(const Change& change) {
     const bool replaces = change.type == ChangeType::Replace;
     auto isKept = [&](std::string_view name) {
         if (name == "duration") return replaces && IsImageFileName(change.target.path) != ImageKind::None;
-        if (change.isOtherFilm && IsOfTheFilm(name)) return false;
+        if (change.isOtherFilm && std::ranges::find(kOfTheFilm, name) != std::end(kOfTheFilm)) return false;
         return replaces || std::ranges::find(kOfTheTarget, name) == std::end(kOfTheTarget);
     };
     std::string text;
@@ -343,9 +352,10 @@ WaitingTarget CCoZFile::MakeTarget(const Change& change) {
         node->RemoveAttributes(kOfTheTarget);
     else if (IsImageFileName(path) == ImageKind::None)    // a still's is the client's
         node->RemoveAttribute("duration");
-    if (change.isOtherFilm)
-        for (const auto& [name, value] : kOfTheFilm)
-            if (node->GetAttribute(name, nullptr)) node->SetAttributeT(name, value);
+    if (change.isOtherFilm) {
+        node->RemoveAttributes(kOfTheFilm);
+        MergeAttributes(NewObjectsFile(), node, eZUT_Update, kOfTheFilm);
+    }
     MergeAttributes(params, node, eZUT_Update, {}, kOfTheObject);
     if (!replaces) ResolveItemTimecodes(node, GetNodeAttribute(params, "video::rate", 0.0));
     SetNodeAttribute(node, "path", path);
@@ -453,7 +463,9 @@ HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
 
 // In a turn, while it plays.
 HRESULT CCoZFile::GoToNext(const WaitingTarget& next) {
-    const HRESULT changed = ChangeReader(NextRequest::Restart, &next);
+    const double position = next.interruptedAt ? next.interruptedAt->position : -1;
+    const HRESULT changed =
+        ChangeReader(NextRequest::Restart, position >= 0 ? position : BeginningOf(next.file), &next);
     if (!next.interruptedAt) TellFilmChanged();
     PrepareAhead();
     return changed;
@@ -628,7 +640,7 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
         }
         if (next->opened == E_ABORT || !next->IsFor(programme_.Next())) continue;
         if (!next->target)    // a short film may be over before its next pass is open
-            return readers_.OtherIsAtStart(TargetPath()) ? ChangeReader(NextRequest::Restart) : E_NOTIMPL;
+            return readers_.OtherIsAtStart(TargetPath()) ? GoToNextPass() : E_NOTIMPL;
         if (SUCCEEDED(next->opened)) return GoToNext(*next->target);
         if (ended)
             LeaveOut(*next->target);
@@ -647,9 +659,13 @@ void CCoZFile::LeaveOut(const WaitingTarget& target) {
         programme_.Take(target);
 }
 
-// The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `target`:
-// its target, when that is another one.
-HRESULT CCoZFile::ChangeReader(NextRequest then, const WaitingTarget* target, IZPacker_I* successor) {
+HRESULT CCoZFile::GoToNextPass() {
+    return ChangeReader(NextRequest::Restart, BeginningOf(Tree().GetPropsNode("file")));
+}
+
+// The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `position`:
+// where it plays, which is told from now on. `target`: its target, when that is another one.
+HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingTarget* target, IZPacker_I* successor) {
     const uint64_t stretch = ++stretch_;
     const std::optional<WaitingTarget::Place> place = target ? target->interruptedAt : std::nullopt;
     onlyEndsIn_ = place && place->isAtEnd ? stretch : 0;
@@ -659,6 +675,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, const WaitingTarget* target, IZ
         Disconnect(old.Get(), 0);
         if (auto file = old.As<IZFile>()) file->FilePlayStop(0);
     }
+    position_ = position;
     if (successor)
         readers_.ReplaceCurrent(successor);
     else
@@ -709,27 +726,27 @@ HRESULT CCoZFile::TakeReader(IUnknown* reader, double preroll, double position, 
     return file->FilePlayStart();
 }
 
+// Where it plays first, in the present direction.
+double CCoZFile::BeginningOf(const XMLNodePtr& target) {
+    ReadGuard hold(PropsLock());
+    const double in = GetNodeAttribute(target, "in", 0.0), duration = GetNodeAttribute(target, "duration", 0.0);
+    const double out = FromStart(in, GetNodeAttribute(target, "out", 0.0), duration);
+    return rate_ >= 0 ? in : out > in ? out : duration;
+}
+
 // Positions a reader where its target begins, or further on. Returns that time.
 double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
                                   const XMLNodePtr& target) {
-    double in, out, duration;
+    double in, out;
     {
         ReadGuard hold(PropsLock());
         in = GetNodeAttribute(target, "in", 0.0);
-        out = GetNodeAttribute(target, "out", 0.0);
-        duration = GetNodeAttribute(target, "duration", 0.0);
-        out = FromStart(in, out, duration);
+        out = FromStart(in, GetNodeAttribute(target, "out", 0.0), GetNodeAttribute(target, "duration", 0.0));
     }
-    double seek, result;
-    if (rate >= 0 || position >= 0) {
-        seek = result = position <= 0 ? in : std::max(position, in);
-    } else {
-        const bool hasOut = out > in && out > 0;
-        seek = hasOut ? LastPlace(in, out) : -0.001;    // below 0: the reader knows where its end is
-        result = hasOut ? out : duration;
-    }
+    double seek = std::max(position, in);
+    if (rate < 0 && position < 0) seek = out > in ? LastPlace(in, out) : -0.001;    // below 0: the reader knows its end
     if (auto file = QueryFor<IZFile>(reader)) file->FilePosSet(seek, std::abs(preroll));
-    return result;
+    return position >= 0 ? seek : BeginningOf(target);
 }
 
 }    // namespace nolvaret

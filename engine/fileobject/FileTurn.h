@@ -42,16 +42,18 @@ private:
     LockGuard hold_;
 };
 
-// In its scope a turn waits for the threads that deliver our frames.
+// In its scope the calling thread waits for the threads that deliver our frames, or only for that of a reader which has
+// left its slot.
 class CCoZFile::Draining {
 public:
-    explicit Draining(CCoZFile& file) : file_(file) { ++file_.draining_; }
-    ~Draining() { --file_.draining_; }
+    enum Of { All, OneReader };
+    Draining(CCoZFile& file, Of of) : count_(of == All ? file.draining_ : file.closingReaders_) { ++count_; }
+    ~Draining() { --count_; }
     Draining(const Draining&) = delete;
     Draining& operator=(const Draining&) = delete;
 
 private:
-    CCoZFile& file_;
+    std::atomic<int>& count_;
 };
 
 // Marks the thread that has reached the end of the file, which a reader may tell outside of a frame.

@@ -37,6 +37,11 @@ void Programme::Queue(WaitingTarget target) {
     waiting_.push_back(std::move(target));
 }
 
+void Programme::SetPlace(const WaitingTarget& target, double position) {
+    Hold hold(lock_);
+    if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.front().interruptedAt->position = position;
+}
+
 void Programme::Take(const WaitingTarget& target) {
     Hold hold(lock_);
     if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.erase(waiting_.begin());

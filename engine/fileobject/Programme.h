@@ -50,9 +50,10 @@ public:
     bool HasNext() const;
 
     void Interrupt(WaitingTarget present);
-    void Queue(WaitingTarget target);          // in place of the one that was queued
-    void Take(const WaitingTarget& target);    // if it is the next one, it waits no longer
-    void EndInterruptions();                   // the own film is the next one
+    void Queue(WaitingTarget target);                               // in place of the one that was queued
+    void SetPlace(const WaitingTarget& target, double position);    // of an interrupted one, if it is the next
+    void Take(const WaitingTarget& target);                         // if it is the next one, it waits no longer
+    void EndInterruptions();                                        // the own film is the next one
     void Clear();
 
 private:

@@ -224,8 +224,7 @@ void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, d
     const double rate = file_.rate_;
     reader->FileRateSet(rate);
     reader->FilePosSet(place, preroll);
-    file_.position_ = place + kReportedStep;
-    file_.ChangeReader(NextRequest::Restart, nullptr, successor);
+    file_.ChangeReader(NextRequest::Restart, place + kReportedStep, nullptr, successor);
     // Clients steer without a turn, and until now that went to the broken one.
     if (file_.rate_ != rate) file_.PassRate();
     if (const std::optional<double> now = PendingPosition(broken); now && now != pending)

@@ -59,6 +59,9 @@ struct IZHosted_I : IUnknown {
     virtual HRESULT ServerKill_I() = 0;
     // The position that was asked for last, in seconds. S_FALSE: a frame has been taken since.
     virtual HRESULT PendingPositionGet_I(double* position) = 0;
+    // Where it goes on: between the last frame that was taken and the next one, in seconds. Below 0: where it begins.
+    // S_FALSE: the reader isn't open.
+    virtual HRESULT NextPositionGet_I(double* position) = 0;
     // S_OK: it needs its server no more, since it has its last frame or its object has refused further ones.
     virtual HRESULT AtEndGet_I() = 0;
     virtual nolvaret::StreamSignal SignalGet_I() = 0;

@@ -9,6 +9,7 @@
 #include "audio/ZExtAudioImpl.h"
 #include "exchange/ExchangeOptions.h"
 #include "exchange/RateControl.h"
+#include "fileobject/ChangeType.h"
 #include "fileobject/PlayerSetup.h"
 #include "formats/FormatNodes.h"
 #include "foundation/Paths.h"
@@ -233,11 +234,10 @@ HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) 
     return ComCall([&] {
         const XMLParse::XMLNodePtr given = XMLParse::CreateNode("params");
         XMLParse::ParseAttributes(given, ToUtf8(params));
-        const std::string change = GetNodeAttribute(given, "change_type", "");
+        const ChangeType change = ReadChangeType(given);
         const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item();
-        if (playing && EqualNoCase(change, "break")) return playing->FileNameSet(path, params);
-        const bool follows = playing && (EqualNoCase(change, "next") || EqualNoCase(change, "next_no_cache"));
-        if (follows) return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
+        if (playing && change == ChangeType::Break) return playing->FileNameSet(path, params);
+        if (playing && IsQueued(change)) return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
         if (HRESULT hr = list_.editor.RemoveAll(); FAILED(hr)) return hr;
         return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
     });

@@ -487,6 +487,12 @@ std::optional<double> Playback::PendingPosition() {
     return pending_;
 }
 
+double Playback::NextPosition() {
+    Hold hold(lock_);
+    if (pending_) return *pending_;
+    return ToSeconds(!place_.isShown ? place_.from.time : isReverse_ ? place_.start : place_.end);
+}
+
 bool Playback::IsAtEnd() {
     Hold hold(lock_);
     return (HasEnded() && !turns_) || (restsAtEnd_ && restsSince_ == events_);

@@ -54,6 +54,7 @@ public:
 
     // ---- For the watch-dog, see IZHosted_I ----
     std::optional<double> PendingPosition();
+    double NextPosition();
     bool IsAtEnd();
     void EndStream();
 

@@ -373,6 +373,12 @@ HRESULT ZDecoderReader::PendingPositionGet_I(double* position) {
     return pending ? S_OK : S_FALSE;
 }
 
+HRESULT ZDecoderReader::NextPositionGet_I(double* position) {
+    const auto playback = Current();
+    *position = playback ? playback->NextPosition() : -1;
+    return playback ? S_OK : S_FALSE;
+}
+
 HRESULT ZDecoderReader::AtEndGet_I() {
     const auto playback = Current();
     return playback && playback->IsAtEnd() ? S_OK : S_FALSE;

@@ -58,6 +58,7 @@ public:
     HRESULT ServerGet_I(uint32_t* process) override;
     HRESULT ServerKill_I() override;
     HRESULT PendingPositionGet_I(double* position) override;
+    HRESULT NextPositionGet_I(double* position) override;
     HRESULT AtEndGet_I() override;
     StreamSignal SignalGet_I() override;
     HRESULT StreamEnd_I() override;

@@ -324,11 +324,10 @@ TEST(FilePlay, AFilmStaysOpenBehindAllThatInterruptsIt) {
 TEST(FilePlay, WhatInterruptsAFilmRepeatsOnlyWhenItIsToldTo) {
     TestFile player;
     ASSERT_EQ(player.Load(ShortClip(), "loop=true"), S_OK);
-    player.owner->onFrame = [&, count = 0, repeats = false](const Record::Entry&) mutable {
+    player.owner->onFrame = [&, count = 0](const Record::Entry&) mutable {
         ++count;
         if (count == 10) player.Load(OtherClip(), "change_type=break");
-        // Refused on this thread while another one closes what has interrupted the film before.
-        if (count >= 60 && !repeats) repeats = player.Load(OtherClip(), "change_type=break loop=true") == S_OK;
+        if (count == 60) player.Load(OtherClip(), "change_type=break loop=true");
         if (count == 140) player.Set("loop", "false");
         return S_OK;
     };
@@ -336,6 +335,23 @@ TEST(FilePlay, WhatInterruptsAFilmRepeatsOnlyWhenItIsToldTo) {
     player.record.WaitForEvent("start break", 2);
     EXPECT_THAT(player.record.Events(), ElementsAre("start", "EOF break", "start break", "EOF loop", "start loop",
                                                     "EOF loop", "start loop", "EOF break", "start break"));
+}
+
+// While another thread closes what interrupted the film before.
+TEST(FilePlay, AFrameCallbackMayInterruptAgainAtOnce) {
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    int failures = 0;
+    player.owner->onFrame = [&, last = -1](const Record::Entry& frame) mutable {
+        const bool isBack =
+            frame.number > 0 && frame.number < 49 && frame.number > std::exchange(last, std::max(last, frame.number));
+        if (isBack) failures += player.Load(OtherClip(), "change_type=break out=0.04") != S_OK;
+        return S_OK;
+    };
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(failures, 0);
+    EXPECT_EQ(Numbers(player.record).size(), 50u + 48);
 }
 
 TEST(FilePlay, WhatATargetOpensForHoldsNothingUp) {

@@ -1,4 +1,5 @@
 // A list that plays goes on, whatever ends, and whoever closes or moves what is on air.
+#include <map>
 #include <thread>
 
 #include "playlist/Stretch.h"
@@ -143,6 +144,47 @@ TEST(RunningList, LosesNoPictureToWhatInterruptsAFilm) {
                 numbers.push_back(frame.number);
         EXPECT_EQ(numbers.size(), 25u) << pace;
     }
+}
+
+TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
+    std::map<int, int> news{{5, 100}, {102, 110}, {112, 120}, {122, 130}};    // while this picture is shown
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        const auto due = news.extract(frame.number);
+        if (!due) return;
+        std::async(std::launch::async, [&] {
+            const int first = due.mapped();
+            const std::string parameters = "change_type=break " + Pictures(first, first + 4);
+            EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(parameters)), S_OK);
+            double position = -1;
+            film->FilePosGet(&position);
+            EXPECT_EQ(position, first / 25.0);
+        }).get();
+    };
+    EXPECT_EQ(list.Play(), "0-5 100-102 110-112 120-122 130-134 123-124 113-114 103-104 6-19");
+}
+
+// The picture behind the one that is shown waits to be sent when the news come. Only 25 has a beep.
+TEST(RunningList, AFilmThatSilentNewsInterruptKeepsItsLastSound) {
+    OnePass list;
+    list.Set("active_frc", "1");
+    Z_VID_PROPS format{};
+    format.nWidth = 64, format.nHeight = 48, format.dblRate = 25;
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    const std::string news = MakeClip({.name = "silent.mp4", .frames = 10, .soundSeconds = 0});
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(20, 39));
+    bool isHeard = false;
+    list.Watch([&](IZFrame* frame) {
+        int32_t size = 0;
+        uint8_t* sound = nullptr;
+        frame->FrameAudioGetBytes(&size, &sound);
+        const auto samples = reinterpret_cast<const int16_t*>(sound);
+        isHeard |= std::any_of(samples, samples + size / 2, [](int16_t sample) { return sample > 1000; });
+    });
+    AtPicture(list, 24, [&] { EXPECT_EQ(film->FileNameSet(BStr(news), u"change_type=break"), S_OK); });
+    EXPECT_EQ(list.Play(), "20-25 0-9 26-39");
+    EXPECT_TRUE(isHeard);
 }
 
 TEST(RunningList, PausesOnceBehindAnItemWhateverInterruptsThat) {
