@@ -600,12 +600,11 @@ void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& i
     RepeatWhile(goOn);
 }
 
-// The last picture, unless the list pauses, which repeats it too, or its frames leave as fast as they can.
+// The last picture, unless the list pauses, which repeats it too.
 void ItemStarter::RepeatWhile(const std::function<bool()>& goOn) {
     const Item playing = list_.GetPlayingItem();
-    const bool repeats =
-        list_.owner.ListState() == eZS_Running && QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I();
-    if (playing && repeats && goOn()) list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), goOn);
+    if (playing && list_.owner.ListState() == eZS_Running && goOn())
+        list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), goOn);
     while (goOn()) SleepMillisecond();
 }
 
@@ -654,7 +653,8 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
         return !isOver() && item->Record()->opening.Get().isUnderWay;
     };
     while (goOn() && ItemOpening::Clock::now() - begin < kShortWait) SleepMillisecond();
-    RepeatWhile(goOn);
+    if (QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) RepeatWhile(goOn);
+    while (goOn()) SleepMillisecond();
     return IsClosed(ReadinessOf(item));
 }
 
