@@ -706,8 +706,9 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
         hasLeft ? item->CloseItem() : item->RestItem();
         record->use.EndClose();
     };
-    // A client's callback that has its last frame may be waiting for this thread.
-    WaitFramesBack(item->InnerObject().Get()) ? close() : QueueWork(std::move(close));
+    // A client's callback that has its last frame may be waiting for this thread. What another list has on air isn't
+    // closed, and its frames don't end.
+    PlaysElsewhere(item) || WaitFramesBack(item->InnerObject().Get()) ? close() : QueueWork(std::move(close));
 }
 
 HRESULT ItemStarter::CloseItem(const Item& item, bool full) {

@@ -67,6 +67,11 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     const bool isEmpty = std::ranges::all_of(list_.items.Items(), [](const Item& item) { return item->IsCommand(); });
     if (isEmpty) list_.owner.Output().TimedStopSet_I(0);    // else its command would stop the list for ever
     PlaylistStop();
+    if (hr == PLAYLIST_E_END) {
+        if (isEmpty) return E_FAIL;
+        ListEnded();
+        return S_OK;
+    }
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
 }
 
@@ -335,6 +340,7 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
 
     Item first = list_.items.Current();    // a command may have moved the list
     if (list_.items.IndexOf(first) < 0) return PLAYLIST_E_NOT_IN_LIST;
+    if (first->IsCommand() && list_.IsPlaying()) return PLAYLIST_E_END;    // it was stopped there, with nothing behind
     const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
     if (!started) return E_FAIL;
     list_.items.SetCurrent(started.Get());

@@ -77,6 +77,20 @@ TEST(ListEnd, OfALoopGoesRoundBehindSuchACommand) {
     EXPECT_TRUE(list.Runs().starts_with("0-4 0-4 0")) << list.Runs();
 }
 
+TEST(ListEnd, IsReachedAgainFromTheLastCommand) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    Command(list.playlist.Get(), u"pause-out", u"100");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 100.000");
+    list.file->FilePlayStop(0);
+    EXPECT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.Count("EOL"), 1);
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 100.000", 3);    // the second start has executed the command too
+    EXPECT_TRUE(list.Runs().ends_with("0-4")) << list.Runs();
+}
+
 TEST(RunningList, PassesACommandThatMovesItToWhereNothingPlays) {
     OnePass list;
     list.Set("loop", "true");
