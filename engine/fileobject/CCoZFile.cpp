@@ -513,8 +513,8 @@ HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view valu
     std::string played;
     if (track && reader && PropsGetAny(reader.Get(), option, &played) == S_OK && played == *track) return S_OK;
     if (SplitAndMatchKey(TargetPath(), "udp") || Tree().Get("file::info::network", false)) {
-        PassToReaders(option, value);
-    } else if (GetState() > eZS_Closed) {    // else the next opening reads it
+        PassToReaders(option, track && !track->empty() ? *track : value);    // a feed without any may get one yet
+    } else if (GetState() > eZS_Closed) {                                    // else the next opening reads it
         const XMLNodePtr params = XMLParse::CreateNode("file");
         SetNodeAttribute(params, "change_type", "replace");
         FileNameSetEx({}, params, true);

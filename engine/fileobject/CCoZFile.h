@@ -10,6 +10,7 @@
 
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FrameGrabber.h"
+#include "fileobject/HandOver.h"
 #include "fileobject/IZFileImpl_TC.h"
 #include "fileobject/IZObjectImpl.h"
 #include "fileobject/ObjectCounts.h"
@@ -163,7 +164,8 @@ private:
     void LeaveOut(const WaitingTarget& target);
     HRESULT ResumeFilm(std::string* left);
     void TellFilmChanged();
-    void AwaitPicture(bool takesOver);
+    void AwaitPicture(Change& change);
+    void AlignIncoming(const Change& change);
     void EndInterruption();
     std::string TargetPath() override;
     void SetTargetPath(std::string path);
@@ -172,6 +174,7 @@ private:
     bool IsPlaying() { return GetState() > eZS_Stopped; }
     bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
     ePlayPhase Phase();
+    bool StandsInPause();    // also in one of a list around it
     void SetPlaying(double seconds) REQUIRES(playLock_);
     bool ChangePlaying(double seconds);
     HRESULT StartPlaying(double seconds);
@@ -189,6 +192,7 @@ private:
     HRESULT FileInOutSet_I(double in, double out) override;
     HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
     double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
+    double FrameLength();    // seconds
 
     void PassRate();
     bool ContinueFromLastFrame();
@@ -245,6 +249,7 @@ private:
     ObjectCounts counts_;
     Programme programme_;
     FileReaders readers_{*this, Formats()};
+    HandOver handOver_;
     LazyPart<FrameGrabber> grabber_;
 
     Lock pathLock_;

@@ -37,18 +37,6 @@ constexpr double kCrawl = 0.1;                         // below it a frame stand
 constexpr std::chrono::seconds kLongestStand{1};       // of a last picture, for a client's new target
 constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
 
-// Also in a pause of a list around it.
-bool StandsInPause(IUnknown* object) {
-    eZState state = eZS_Closed;
-    for (ComPtr<IUnknown> player(object); player && state != eZS_Paused;) {
-        if (const auto asked = player.As<IZObject>()) asked->ObjectStateGet(&state);
-        ComPtr<IUnknown> outer;
-        if (const auto packer = player.As<IZPacker_I>()) packer->PackerReceiverGet_I(nullptr, outer.Put());
-        player = std::move(outer);
-    }
-    return state == eZS_Paused;
-}
-
 }    // namespace
 
 bool CCoZFile::FiresAtOnce() { return ReadOption(Tree(), output_options::kEventSync, "object"); }
@@ -75,6 +63,17 @@ HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
     if (stretch) *stretch = stretch_;
     if (phase) *phase = Phase();
     return S_OK;
+}
+
+bool CCoZFile::StandsInPause() {
+    eZState state = eZS_Closed;
+    for (ComPtr<IUnknown> player(Identity()); player && state != eZS_Paused;) {
+        if (const auto asked = player.As<IZObject>()) asked->ObjectStateGet(&state);
+        ComPtr<IUnknown> outer;
+        if (const auto packer = player.As<IZPacker_I>()) packer->PackerReceiverGet_I(nullptr, outer.Put());
+        player = std::move(outer);
+    }
+    return state == eZS_Paused;
 }
 
 // ---- Start, pause, stop ----
@@ -267,7 +266,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     if (!options_->stillRecorded.Get()) out = FromStart(in, out, options_->duration.Get());
     const bool isBefore = in > position, isBehind = position > out && out > in;
     // What runs has left its range and ends with its next frame: a jump would show an old picture first.
-    const bool runsOut = (forward ? isBehind : isBefore) && IsPlaying() && !StandsInPause(Identity());
+    const bool runsOut = (forward ? isBehind : isBefore) && IsPlaying() && !StandsInPause();
     if (runsOut && endedIn_ == stretch_) return S_OK;
     if ((isBefore || isBehind) && !runsOut) {
         const double nearest = isBefore ? (forward ? in : in + kMargin) : (forward ? out - kMargin : out);
@@ -351,7 +350,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         if (turned) PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
         if (std::abs(before) < kCrawl && std::abs(rate) >= kCrawl && GetState() == eZS_Running)
             GoBesideLastFrame();
-        else if (std::abs(before) > kNormal && StandsInPause(Identity()))
+        else if (std::abs(before) > kNormal && StandsInPause())
             ShowLastFrameAnew();
         else if (turned)
             ContinueFromLastFrame();
@@ -378,14 +377,15 @@ bool CCoZFile::ContinueFromLastFrame() {
     int32_t room = 0;
     if (CDeqActive* buffer = FrameBuffer()) buffer->GetCount(&room);
     if (room <= 0) return false;
-    return StandsInPause(Identity()) ? ShowLastFrameAnew() : GoBesideLastFrame();
+    return StandsInPause() ? ShowLastFrameAnew() : GoBesideLastFrame();
 }
+
+double CCoZFile::FrameLength() { return FrameDurationFromRate(InputRate(), 400000) / kSecond; }
 
 bool CCoZFile::GoBesideLastFrame() {
     ComPtr<IZFile> reader = readers_.Current().As<IZFile>();
     if (!reader) return false;
-    const double frame = FrameDurationFromRate(InputRate(), 400000) / kSecond;
-    reader->FilePosSet(position_ + (rate_ < 0 ? -frame : frame) + kMargin, 0);
+    reader->FilePosSet(position_ + std::copysign(FrameLength(), rate_) + kMargin, 0);
     return true;
 }
 
@@ -417,6 +417,7 @@ void CCoZFile::PrepareNextAnew() {
 CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) {
     frameProgress_ = true;
     const double start = ToSeconds(time->rtStartTime), stop = ToSeconds(time->rtEndTime);
+    if (handOver_.HoldsBack(start, stop, rate < 0)) return OutPoint::HeldBack;
     const double in = options_->in.Get();
     double out = options_->out.Get();
     if (out < 0 && !options_->stillRecorded.Get()) out = std::max(options_->duration.Get() + out, in + 0.001);

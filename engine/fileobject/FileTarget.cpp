@@ -88,6 +88,7 @@ struct CCoZFile::Change {
     bool plays = false, opens = false;    // as it began
     double position = -1;                 // where it takes over; below 0: where it begins
     uint64_t present = 0, ends = 0;       // the target that it replaces, and the ends told until then
+    uint64_t stretch = 0;                 // in which the present one gives way
     XMLNodePtr before{};                  // and that one's options
 };
 
@@ -197,7 +198,7 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
     }
     const FileReaders::Target target{change.target.path, change.target.file};
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
-    if (SUCCEEDED(hr) && !IsQueued(change.type)) AwaitPicture(change.position >= 0);
+    if (SUCCEEDED(hr) && !IsQueued(change.type)) AwaitPicture(change);
     return hr;
 }
 
@@ -207,6 +208,7 @@ HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
     Readers left;
     HRESULT hr = Z_E_LOCK_GIVEN_UP;
     if (Turn turn(*this, "FileNameSet"); turn) hr = TakeOver(change, opened, &left);
+    handOver_.End();
     left.push_back(readers_.TakeIncoming());
     CloseLater(std::move(left));
     return hr;
@@ -267,6 +269,7 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
         if (!programme_.HasNext()) emptyOther();
         if (!programme_.Own()) left->push_back(readers_.TakeKept());
         left->push_back(readers_.Current());
+        AlignIncoming(change);
         const double position = type == ChangeType::Replace ? position_.load() : BeginningOf(change.target.file);
         hr = ChangeReader(NextRequest::Switched, position, &change.target, readers_.Incoming().Get());
     }
@@ -300,8 +303,9 @@ void CCoZFile::KeepChanges(const Change& change) {
 }
 
 // The present reader plays on until the other one has its first pictures: a stream fills its buffer first, and a film
-// is decoded from its last key frame. What takes over at its position is sent to where it will be by then.
-void CCoZFile::AwaitPicture(bool takesOver) {
+// is decoded from its last key frame. What takes over at its position is sent to a picture that is still to come, and
+// the present one ends before that.
+void CCoZFile::AwaitPicture(Change& change) {
     using Clock = std::chrono::steady_clock;
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
     if (!reader || IsInside() || !IsOnAir()) return;
@@ -316,22 +320,44 @@ void CCoZFile::AwaitPicture(bool takesOver) {
         return PropsGetAny(reader.Get(), "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
     };
     double needed = wait(kLongestWait, isReady);
-    for (int tries = 0; tries < kMostAims && takesOver && GetState() == eZS_Running; ++tries) {
-        const double lead = kLeastLead + needed * 1.5, place = position_ + rate_ * lead;
-        const double in = options_->in.Get(), out = options_->out.Get(), duration = options_->duration.Get();
-        if (place <= in || place >= (out > in ? out : duration + std::min(out, 0.0))) {
-            reader->FilePosSet(position_, 0);
-            return;
+    for (int tries = 0; change.position >= 0 && tries <= kMostAims; ++tries) {
+        if (!IsPlaying() || !IsOnAir() || StandsInPause()) return;
+        change.stretch = stretch_;
+        auto hasMoved = [&] { return stretch_ != change.stretch || endedIn_ == change.stretch; };
+        const double lead = kLeastLead + needed * 1.5, frame = FrameLength();
+        if (tries == kMostAims) {    // the present one is always faster: its next picture waits for the other one
+            handOver_.Begin(rate_ < 0 ? kLongestFilm : 0);
+        } else {
+            const double frames = std::ceil(lead * std::abs(rate_) / frame);
+            const double place = position_ + (std::copysign(frames, rate_) + 0.5) * frame;    // the middle of a picture
+            const double in = options_->in.Get(), out = options_->out.Get(), duration = options_->duration.Get();
+            if (place <= in || place >= (out > in ? out : duration + std::min(out, 0.0))) {
+                wait(2 * lead, hasMoved);    // this pass ends before that
+                continue;
+            }
+            reader->FilePosSet(change.position = place, 0);
+            needed = wait(kLongestWait, isReady);
+            const bool isAhead = rate_ < 0 ? position_ > place : position_ + frame <= place;
+            if (hasMoved() || !isAhead) continue;
+            handOver_.Begin(place);
         }
-        auto missing = [&] { return (place - position_) * (rate_ < 0 ? -1 : 1); };
-        reader->FilePosSet(place, 0);
-        needed = wait(kLongestWait, isReady);
-        if (missing() < 0) continue;    // the present one was faster
-        wait(2 * lead, [&] { return missing() < kLeastLead / 4; });
-        // It stands, or a client has sent it elsewhere.
-        if (missing() >= kLeastLead / 4 || missing() < -kLeastLead) reader->FilePosSet(position_, 0);
-        return;
+        wait(2 * lead + 2 * frame / std::abs(rate_), [&] { return handOver_.Held() || hasMoved(); });
+        if (handOver_.Held()) return;
+        handOver_.End();
     }
+}
+
+// In a turn, before the incoming reader takes over: it goes on with the frame that was held back for it, or shows the
+// one that stands.
+void CCoZFile::AlignIncoming(const Change& change) {
+    const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
+    if (!reader || change.position < 0) return;
+    const std::optional<double> held = change.stretch == stretch_ ? handOver_.Held() : std::nullopt;
+    double place = held.value_or(position_);
+    // A client's callback waits for this call, with the last frame of the present reader.
+    const bool isShown = !held && change.reopens && IsOnAir() && !StandsInPause();
+    if (isShown) place += (std::copysign(1, rate_) + 0.5) * FrameLength();
+    if (std::abs(place - change.position) > kMargin) reader->FilePosSet(place, 0);
 }
 
 // ---- Targets with what belongs to them ----
@@ -676,6 +702,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
         if (auto file = old.As<IZFile>()) file->FilePlayStop(0);
     }
     position_ = position;
+    handOver_.End();
     if (successor)
         readers_.ReplaceCurrent(successor);
     else

@@ -223,6 +223,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
     bool cameAsLast = false;
     const double rate = PlaybackRate();
     const OutPoint position = OutPointCheck(&time, rate, &cameAsLast);
+    if (position == OutPoint::HeldBack) return PACKER_E_NOT_NOW;
 
     HRESULT hr = OUTPUT_E_HANDLED;
     if (position != OutPoint::Beyond) {

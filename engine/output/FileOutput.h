@@ -53,7 +53,8 @@ protected:
 
     // ---- What the file object decides. Called on the delivering thread, mostly in the frame lock ----
 
-    enum class OutPoint { Inside, Last, Beyond };    // Last: goes out, then the file ends
+    // Last: goes out, then the file ends. HeldBack: another reader is about to give it.
+    enum class OutPoint { Inside, Last, Beyond, HeldBack };
     // May mark the frame as the last. cameAsLast: the reader had marked it so.
     virtual OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) = 0;
     // direction: 1 plays again, -1 not. S_OK: another reader goes on; S_FALSE: the source isn't current any more.

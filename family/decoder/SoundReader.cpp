@@ -25,10 +25,14 @@ int SoundBitsOf(const AVCodecParameters& codec) {
 SoundReader::Choice SoundReader::Choose(const std::string& tracks, int bits, const ReaderOptions& options) const {
     const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
     const std::vector<SoundTrack>& all = info->Program(options.program.Get()).sound;
+    const int count = static_cast<int>(all.size());
+    std::vector<int> numbers = ParseIntList(tracks.empty() ? "0" : tracks, nullptr, true);
+    // A film that has none of them plays its last one, as with pictures. Those of a feed may still come.
+    if (!demuxer_.IsNetwork() && !numbers.empty() && std::ranges::min(numbers) >= count) numbers = {count - 1};
     Choice choice;
     Z_AUD_PROPS& found = choice.format;
-    for (int number : ParseIntList(tracks.empty() ? "0" : tracks, nullptr, true)) {
-        if (number < 0 || number >= static_cast<int>(all.size()) || all[number].isSilent) continue;
+    for (int number : numbers) {
+        if (number < 0 || number >= count || all[number].isSilent) continue;
         int channels = 0;
         for (int streamIndex : all[number].streams) channels += ChannelsOf(*info, streamIndex);
         if (found.nChannels + channels > kMaxAudioChannels) continue;

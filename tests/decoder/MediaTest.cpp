@@ -77,7 +77,7 @@ TEST(Media, ChosenTracksLieSideBySide) {
         const char* tracks;
         int channels, splitBits;
         std::vector<int> levels;
-    } cases[] = {{"0", 2, 0, {0, 1}}, {"1", 1, 0, {2}}, {"0,1", 3, 6, {0, 1, 2}}, {"-1", 0, 0, {}}};
+    } cases[] = {{"0", 2, 0, {0, 1}}, {"1", 1, 0, {2}}, {"0,1", 3, 6, {0, 1, 2}}, {"-1", 0, 0, {}}, {"7", 1, 0, {2}}};
     for (auto& c : cases) {
         Player player(film, std::string("audio_track='") + c.tracks + "'");
         player.receiver->keepsSound = true;

@@ -439,6 +439,27 @@ TEST(FilePlay, ReplacesTheTargetAtItsPosition) {
     EXPECT_EQ(Numbers(player.record), Range(0, 20) + Range(20, 29));
 }
 
+// Its pictures go on one by one, whoever asks: the receiver of one of them, or a client while they run.
+TEST(FilePlay, ChangesItsTrackBetweenTwoPictures) {
+    const std::string film =
+        MakeClip({.name = "two.mkv", .frames = 50, .more = "-map 0:v -map 1:a -map 1:a -ac:a:1 1"});
+    for (const bool isInside : {true, false}) {
+        TestFile player;
+        ASSERT_EQ(player.Load(film, "loop=true"), S_OK);
+        player.owner->onFrame = [&, done = !isInside](const Record::Entry& frame) mutable {
+            if (frame.number == 20 && !std::exchange(done, true)) player.Set("file::audio_track", "1");
+            return S_OK;
+        };
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForFrames(10);
+        if (!isInside) player.Set("file::audio_track", "1");
+        player.record.WaitUntil([](auto& entries) { return entries.back().channels == 1; });
+        player.object->ObjectClose();
+        const std::vector<int> numbers = Numbers(player.record);
+        for (size_t i = 0; i < numbers.size(); ++i) ASSERT_EQ(numbers[i], i % 50) << isInside;
+    }
+}
+
 TEST(FilePlay, PausesStepsAndGoesOn) {
     TestFile player(TestFile::Client);
     player.Set("active_frc", "0");

@@ -107,6 +107,32 @@ TEST(Operator, WhatIsSetOnAnItemInAPauseIsSeenAtOnce) {
     }
 }
 
+TEST(Operator, AnotherTrackIsHeardBetweenTwoPictures) {
+    for (Clip clip : {kFilms[0].clip, kFilms[3].clip}) {
+        clip.name = "tracks.mkv";
+        clip.sound = "-c:a pcm_s16le";
+        clip.more = "-map 0:v -map 1:a -map 1:a -ac:a:1 1";
+        for (int step : {1, -1}) {
+            SCOPED_TRACE(clip.video + " by " + std::to_string(step));
+            Operator list;
+            list.Set("rate_control", "1");
+            const auto item = list.Add(MakeClip(clip), "loop=true").As<IZProps>();
+            list.file->FileRateSet(step);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(3);
+            for (int track : {1, 0}) {
+                item->PropsSet(u"file::audio_track", track ? u"1" : u"0");
+                list.record.WaitUntil([&](auto& entries) { return entries.back().channels == 2 - track; });
+            }
+            list.Close();
+            std::vector<Record::Entry> frames = list.record.Frames();
+            std::erase_if(frames, [](auto& frame) { return (frame.flags & eZFF_Pause) == eZFF_Pause; });
+            for (size_t i = 1; i < frames.size(); ++i)    // a slow machine lets a picture stand
+                ASSERT_EQ(frames[i].number, (frames[i - 1].number + step + clip.frames) % clip.frames) << i;
+        }
+    }
+}
+
 TEST(Operator, EachStepCounts) {
     Operator list;
     list.Add(LongFilm());
