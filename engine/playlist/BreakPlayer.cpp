@@ -239,7 +239,7 @@ void BreakPlayer::Prepare(bool hasTurned) {
     OpenBreaks before, now;
     {
         Hold hold(lock_);
-        current = GetHeldItem(list_.items.Current());
+        current = WithoutCommand(list_.items.Current());
         next = list_.items.Next();
         now = FindOpen(current, next);
         before = std::exchange(open_, now);

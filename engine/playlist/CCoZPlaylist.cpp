@@ -553,7 +553,7 @@ HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
 }
 
 CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
-    const Item owner = GetHeldItem(list_.items.Current()), playing = ActiveForm(owner);
+    const Item owner = WithoutCommand(list_.items.Current()), playing = ActiveForm(owner);
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
     // The item was interrupted before it began, and does so only now.
     if (playing == owner && owner->Breaks().IsBreakFirst(rate_ > 0) && !owner->IsInterrupted())

@@ -53,7 +53,7 @@ void Conductor::TellOnly(Fact fact, IUnknown* source, Step step) { Put(fact, sou
 
 std::shared_ptr<Conductor::Entry> Conductor::Put(Fact fact, IUnknown* source, Step step) {
     const bool isPause = fact == Fact::PauseOver;    // over once, whatever plays by now
-    const Stretch stretch(isPause ? nullptr : list_.GetShownItem());
+    const Stretch stretch(isPause ? nullptr : list_.GetPlayingOrBackground());
     auto isKnown = [&](const std::shared_ptr<Entry>& known) {
         return known && !isPause && known->fact == fact && known->stretch == stretch &&
                IsSameObject(known->source.Get(), source);
@@ -201,7 +201,7 @@ bool Conductor::IsSilent() const { return quietLooks_ >= kLooks; }
 bool Conductor::IsQuiet(const ItemList::Item& shown) {
     const eZState state = list_.owner.ListState();    // behind an end a pause has its own pictures
     return (state == eZS_Running || state == eZS_Stopped || (state == eZS_Paused && !list_.play.StandsAtEnd())) &&
-           list_.GetShownItem() == shown && !list_.owner.Output().IsGivenFrame();
+           list_.GetPlayingOrBackground() == shown && !list_.owner.Output().IsGivenFrame();
 }
 
 // What is on air may give nothing for a while: its disk hangs, its decoder is being replaced, a feed fills its buffer.

@@ -39,7 +39,7 @@ void NextItem::FireEndOfFile(IUnknown* source) {
 
 HRESULT NextItem::TakeEnd(IUnknown* source, bool endList) {
     if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
-    const Item owner = list_.items.Current(), ended = list_.GetShownItem();
+    const Item owner = list_.items.Current(), ended = list_.GetPlayingOrBackground();
     if (!ended) return Z_E_INDEX;
     const Stretch stretch(ended);
     // Some films tell only now how long they are.
@@ -248,7 +248,7 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
 
 // Sets the current item first: a "switch" handler may call back into the list. S_FALSE: it switched again.
 HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
-    const Item previous = list_.items.Current(), left = GetHeldItem(previous);
+    const Item previous = list_.items.Current(), left = WithoutCommand(previous);
     Item leaving = ActiveForm(previous);
     list_.locks.HoldFrames();    // already here: an object that both items share stays current
     {
@@ -283,7 +283,7 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         const bool isDue = !isInTurn || (where.inTurn ? TakeTurn(command) : list_.scheduler.TakeRun(command.Get()));
         const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command);
         const Item current = list_.items.Current();
-        const Item held = GetHeldItem(current);
+        const Item held = WithoutCommand(current);
         if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
             command->SetActive(held);
             list_.items.SetCurrent(command);
@@ -324,7 +324,7 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
 }
 
 void NextItem::ReturnFromCommand() {
-    const Item command = list_.items.Current(), held = GetHeldItem(command);
+    const Item command = list_.items.Current(), held = WithoutCommand(command);
     ListHold hold(list_.locks, LockMode::Write, "ReturnFromCommand");
     command->SetActive(nullptr);
     list_.items.SetCurrent(held);
@@ -381,7 +381,7 @@ void NextItem::RemovePlayed(const Item& item) {
 HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current();
     // No other one could be started, or a command has held its last picture.
-    if (GetHeldItem(previous) == item) item->ItemFilePosSet(begin.InMedia(item, where), false);
+    if (WithoutCommand(previous) == item) item->ItemFilePosSet(begin.InMedia(item, where), false);
     if (item == previous) {
         if (item->IsPlaylistItem()) item->ItemFilePlayStart(true);
         return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;

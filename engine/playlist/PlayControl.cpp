@@ -282,7 +282,7 @@ HRESULT PlayControl::MoveOnAfterPause() {
     const bool isPending = end_.exchange(End::None) == End::Paused;
     const Item current = list_.items.Current();
     if (!current || !(isPending || current->IsCommand())) return S_OK;
-    const Item held = GetHeldItem(current);
+    const Item held = WithoutCommand(current);
     if (held && ((ended_.IsOf(held) && ended_.IsOver()) || held->GoesOnBehindItsEnd())) {    // a client has set more
         if (held != current) list_.next.ReturnFromCommand();
         return S_OK;

@@ -8,10 +8,10 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
-Item GetHeldItem(const Item& item) { return item && item->IsCommand() ? item->GetActiveItem() : item; }
+Item WithoutCommand(const Item& item) { return item && item->IsCommand() ? item->GetActiveItem() : item; }
 
 Item ActiveForm(const Item& item) {
-    Item held = GetHeldItem(item), active = held ? held->GetActiveItem() : Item();
+    Item held = WithoutCommand(item), active = held ? held->GetActiveItem() : Item();
     return active ? active : held;
 }
 
@@ -21,7 +21,9 @@ bool IsCurrentItem(const Item& item, IUnknown* object) {
            (item->IsCommand() && IsSameItem(item->Identity(), object));
 }
 
-Item PlaylistParts::GetShownItem() { return owner.ListState() == eZS_Stopped ? items.Background() : GetPlayingItem(); }
+Item PlaylistParts::GetPlayingOrBackground() {
+    return owner.ListState() == eZS_Stopped ? items.Background() : GetPlayingItem();
+}
 
 bool PlaylistParts::IsLoop() {
     return ReadOption(owner.Tree(), list_options::kLoop) ||

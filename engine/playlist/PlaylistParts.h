@@ -44,10 +44,10 @@ protected:
     ~ListOwner() = default;
 };
 
-// The item that a command stands for, else the item itself.
-ItemList::Item GetHeldItem(const ItemList::Item& item);
-// What plays for the item: a break in it, or the item that a command stands for.
-ItemList::Item ActiveForm(const ItemList::Item& item);
+// Which item plays? ItemList::Current is the entry whose turn it is. From there inwards:
+ItemList::Item WithoutCommand(const ItemList::Item& item);    // the item that a command stands for
+ItemList::Item ActiveForm(const ItemList::Item& item);        // and the break that plays in that one
+// PlaylistParts::GetPlayingItem is the active form of the current entry, BreakPlayer::GetCuedItem what comes behind it.
 
 // A member of the playlist. Each part has one job and no COM in it, and may call all others.
 class PlaylistParts {
@@ -81,9 +81,8 @@ public:
     CCoZItem::ListRate Rate() {
         return [this] { return owner.PlaybackRate(); };
     }
-    // The item, or the break in it, that plays now or will first.
-    ItemList::Item GetPlayingItem() { return ActiveForm(items.Current()); }
-    ItemList::Item GetShownItem();    // the same, or the background while the list is stopped
+    ItemList::Item GetPlayingItem() { return ActiveForm(items.Current()); }    // it plays now or will first
+    ItemList::Item GetPlayingOrBackground();                                   // which shows while the list is stopped
     // Whether frames of this object belong to what is on air. It takes no lock.
     bool PlaylistContainsItem(IUnknown* source);
     // Whether a delivery from this source has no step to take any more: it isn't current, or the list closes.

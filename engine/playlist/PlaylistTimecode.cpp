@@ -74,7 +74,7 @@ HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time) {
 }
 
 void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) {
-    const ItemList::Item playing = GetHeldItem(list_.items.Current());
+    const ItemList::Item playing = WithoutCommand(list_.items.Current());
     if (source) {
         const int64_t mediaTime = MediaTime(*time, frame);
         listTime_ = std::max<int64_t>(playing->ItemTimeWithBreaks(mediaTime, true), 0);
