@@ -15,7 +15,8 @@ constexpr int kStepsToBelieve = 5;
 
 }    // namespace
 
-void PictureTimeline::Open(const MediaStream* stream) {
+void PictureTimeline::Open(const MediaStream* stream, bool isLive) {
+    isLive_ = isLive;
     stream_ = stream;
     const bool hasRate = stream && stream->rate.num > 0;
     const int64_t length = hasRate ? stream->FrameDuration() : 0;
@@ -98,8 +99,8 @@ bool PictureTimeline::Next(Span* span) {
     if (!next_) return false;
 
     const int64_t duration = keysOnly_ ? kLongestKeySpan : FrameDuration();
-    const bool isLong =
-        current_->isInPieces || next_->start - current_->start > (keysOnly_ ? kLongestKeySpan : kLongestSpan);
+    const int64_t longest = keysOnly_ ? kLongestKeySpan : isLive_ ? duration * 3 / 2 : kLongestSpan;
+    const bool isLong = current_->isInPieces || next_->start - current_->start > longest;
     if (isLong && wanted_ != kNoTime)
         current_->start += std::max<int64_t>(0, (wanted_ + kEarly - current_->start) / duration) * duration;
     span->start = std::max<int64_t>(0, current_->start);    // damaged files have pictures before their first one

@@ -32,7 +32,8 @@ public:
     };
 
     // Takes the rate from the stream, which must stay; null where there are no pictures.
-    void Open(const MediaStream* stream);
+    // isLive: a picture that stands longer than the others is repeated, since the next one may be long in coming.
+    void Open(const MediaStream* stream, bool isLive = false);
     // After a seek: the first span is the one that contains `wanted`.
     void Restart(int64_t wanted, bool keysOnly);
     void DropPictures();
@@ -64,7 +65,7 @@ private:
 
     const MediaStream* stream_ = nullptr;
     AVRational rate_{25, 1};
-    bool isRateKnown_ = false;
+    bool isRateKnown_ = false, isLive_ = false;
     int64_t slideLength_ = 0;
     int64_t lastStart_ = kNoTime;
     int64_t lastStep_ = 0;

@@ -59,7 +59,7 @@ HRESULT SpanReader::OpenStreams() {
     if (isMute_ && FAILED(sound_.Open("0", wantedBits_, *options_)) && !video_) return MEDIA_E_NOT_PLAYABLE;
 
     isStill_ = video_ && info_->isStill && !sound_.HasSound();
-    timeline_.Open(video_ ? stream_ : nullptr);
+    timeline_.Open(video_ ? stream_ : nullptr, demuxer_.IsNetwork());
     SelectStreams();
     return S_OK;
 }
@@ -163,7 +163,7 @@ void SpanReader::TakeLatePictures() {
     if (!isKnown) {
         info_ = latest_;
         stream_ = &info_->streams[latePictures_];
-        timeline_.Open(stream_);
+        timeline_.Open(stream_, true);
     }
     timeline_.PutAt(std::move(back_.picture), piece);
     inPieces_ = false;

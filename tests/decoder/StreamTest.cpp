@@ -201,18 +201,25 @@ TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
     }
 }
 
-// All is lost for two seconds. What a decoder makes of the pictures up to the next key frame is better not seen.
+// What a decoder makes of the pictures up to the next key frame is better not seen. The last one before it is repeated:
+// it mustn't go out as a single long frame.
 TEST(Stream, ShowsOnlyWholePicturesBehindALoss) {
     const std::string film = ReadWholeFile(
         MakeClip({.name = "lossy.ts", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 50 -b:v 2M"}));
-    std::string rest = film;
-    rest.erase(188 * (film.size() / 188 / 4), 188 * (film.size() / 188 / 4));
-    Server server(rest);
-    Player player(server.Url());
-    ASSERT_EQ(player.opened, S_OK);
-    const std::vector<Taken> frames = player.PlayToEnd();
-    for (size_t i = 1; i < frames.size(); ++i) EXPECT_GE(frames[i].number, frames[i - 1].number) << i;
-    EXPECT_EQ(frames.back().number, 199);
+    for (const double share : {0.05, 0.25}) {
+        const size_t packets = film.size() / 188;
+        std::string rest = film;
+        rest.erase(188 * (packets / 4), 188 * static_cast<size_t>(share * double(packets)));
+        Server server(rest);
+        Player player(server.Url());
+        ASSERT_EQ(player.opened, S_OK);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        for (size_t i = 1; i < frames.size(); ++i) {
+            EXPECT_GE(frames[i].number, frames[i - 1].number) << i;
+            EXPECT_NEAR(double(frames[i].end - frames[i].start), kSecond / 25, 1) << i;
+        }
+        EXPECT_EQ(frames.back().number, 199);
+    }
 }
 
 // The tables name the sound, but its studio hasn't switched it on. What comes is enough to open the feed.
