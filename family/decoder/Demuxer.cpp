@@ -539,7 +539,7 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
         queue.packets.pop_front();
         if (queue.packets.empty()) break;
     }
-    buffered_ = main.Length();
+    buffered_ = LengthAhead();
     if (isSearching_) return;
     queue.isStarving = false;    // else we would read on until its thread gets to run
     arrived_.notify_all();
@@ -560,6 +560,15 @@ void Demuxer::Clear() {
 
 bool Demuxer::LacksPictures() const {
     return isNetwork_ && soundAtMain_ != kNoTime && newestSound_ - soundAtMain_ > kLongestWithoutPicture;
+}
+
+// Without pictures a feed goes on all the same.
+int64_t Demuxer::LengthAhead() const {
+    int64_t longest = queues_[main_].Length();
+    if (LacksPictures())
+        for (const Queue& queue : queues_)
+            if (queue.isWanted) longest = std::max(longest, queue.Length());
+    return longest;
 }
 
 // A reader that was full sleeps until there is room for more than one packet.
@@ -752,7 +761,7 @@ MediaPacket Demuxer::GiveOut(Queue& queue) {
     queue.packets.pop_front();
     queue.gaps -= packet.gap;
     bytes_ -= packet.packet->size;
-    buffered_ = queues_[main_].Length();
+    buffered_ = LengthAhead();
     if (isFull_ && !IsFull()) wanted_.notify_all();
     return packet;
 }
@@ -768,8 +777,7 @@ bool Demuxer::TakeDue(int streamIndex, int64_t before, MediaPacket* packet) {
 ReadStatus Demuxer::WaitForBuffer(int64_t duration) {
     const Steps::WaitsForData waits;
     Hold hold(lock_);
-    while (!IsInterrupted() && !ended_ && !isFull_ && (isSearching_ || queues_[main_].Length() < duration))
-        arrived_.wait(hold);
+    while (!IsInterrupted() && !ended_ && !isFull_ && (isSearching_ || LengthAhead() < duration)) arrived_.wait(hold);
     return IsInterrupted() ? ReadStatus::Interrupted : ReadStatus::Ok;
 }
 

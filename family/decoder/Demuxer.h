@@ -147,6 +147,7 @@ private:
 
     MediaPacket GiveOut(Queue& queue) REQUIRES(lock_);
     bool LacksPictures() const REQUIRES(lock_);
+    int64_t LengthAhead() const REQUIRES(lock_);
     void Clear() REQUIRES(lock_);
     bool IsFull() REQUIRES(lock_);
     void Command() REQUIRES(lock_);

@@ -298,6 +298,15 @@ TEST(Stream, WhileNobodySeesItThePictureStaysCurrent) {
     }
 }
 
+TEST(Stream, WhileNobodySeesItItStaysCurrentWithoutPicturesToo) {
+    Server server(Without(kPictures, Film(), 0.3, 1), false);
+    Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=60000");
+    player.file->FilePlayStart();
+    while (std::stod(player.Get(u"info::buffer_audio")) > 0.6) std::this_thread::yield();
+    player.Start();
+    EXPECT_GT(player.receiver->WaitFor(1).start, 5 * kSecond / 2);
+}
+
 // Its studio has switched over to another encoder.
 TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
     const auto make = [](int first, const char* codec) {
