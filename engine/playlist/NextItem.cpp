@@ -165,7 +165,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
     if (rule == WaitRule::Skip) {
         if (Item unscheduled = FindUnscheduled(item)) return unscheduled;
         rule = WaitRule::Stop;
-        mayStay = false;
+        mayStay = mayStay && !list_.items.Background();    // which covers the first picture of the item
     }
     const bool stays = mayStay && (rule != WaitRule::PauseIn || item->IsCommand());    // which has no picture to show
     if (rule == WaitRule::Stop && list_.items.Background())
@@ -277,6 +277,8 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
 HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
     if ((*target)->IsCommand()) list_.locks.HoldFrames();    // one that seeks what ends here would show it once more
     bool isInTurn = where.inTurn;                            // else that one was asked for
+    const Item before = list_.items.Current();
+    const bool comesNext = list_.items.FindNextPlayable(before, true) == *target;
     for (int32_t seen = 0; (*target)->IsCommand() && (list_.IsPlaying() || where.starts); ++seen) {
         const Item command = std::exchange(*target, nullptr);
         const uint64_t moves = list_.breaks.Moves();
@@ -301,7 +303,7 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         }
         // Commands alone would go round for ever.
         if (!after || after == command || seen >= list_.items.Count()) return PLAYLIST_E_NO_NEXT;
-        *target = ApplyWaitRule(after, after->IsCommand() && list_.items.IndexOf(current) >= 0);
+        *target = ApplyWaitRule(after, (comesNext || after->IsCommand()) && list_.items.IndexOf(current) >= 0);
         if (!*target) return PLAYLIST_S_WAITS;
         isInTurn = true;
     }

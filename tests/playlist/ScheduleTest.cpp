@@ -250,7 +250,8 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
         {"play", "", true, false, eZS_Running, "0-4 10-14 30-34"},
         {"stop", "other", true, false, eZS_Running, "0-4 10-14 30-34"},
         {"stop", "", true, true, eZS_Stopped, "0-4"},
-        {"pause-out", "", true, true, eZS_Paused, "0-4 10"},
+        {"pause-out", "", true, true, eZS_Paused, "0-4"},
+        {"PAUSE-IN", "", true, true, eZS_Paused, "0-4 10"},
         {"skip", "", true, true, eZS_Running, "0-4 30-34"},
     };
     for (const auto& c : cases) {
@@ -619,6 +620,22 @@ TEST_F(Schedule, WaitsWhenThereIsNothingToSkipToOrToStayOn) {
     file->FilePlayStop(0);
     ASSERT_EQ(playlist->PlaylistRemove(second.Get()), S_OK);    // no rule starts a stopped list
     EXPECT_EQ(State(), eZS_Stopped);
+}
+
+TEST_F(Schedule, ShowsNothingBeforeItsTimeWhenThereIsNothingToSkipTo) {
+    Set("loop", "false");
+    Set("rate_control", "1");
+    Set("object::schedule_waitstart", "skip");
+    Set("object::background", "");
+    AddPictures(0, 5);
+    StartAt(AddPictures(10, 15), "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Paused);
+    record.WaitForFrames(record.Frames().size() + 4);
+    EXPECT_EQ(Pictures(), "0-4");
+    SetClock("13:00:00");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
 TEST_F(Schedule, ComesWithADocument) {
