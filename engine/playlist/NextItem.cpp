@@ -389,7 +389,8 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
         return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;
     }
     const HRESULT hr = SwitchTo(item, where, begin);
-    const bool hasPlayed = previous && list_.IsPlaying();    // else a client has only chosen where it begins
+    // Else a client has only chosen where the stopped list begins.
+    const bool hasPlayed = previous && (list_.IsPlaying() || where.inTurn || list_.play.StandsBehind(previous));
     if (SUCCEEDED(hr) && hasPlayed && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(previous);
     return hr;
 }

@@ -50,6 +50,8 @@ public:
     void HoldLastPicture(IUnknown* source, bool waits);
     void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
     bool HasEnded() const { return end_ > End::Paused; }
+    // The list has paused or stopped behind this item, which hasn't been seeked since.
+    bool StandsBehind(const ItemList::Item& item) const { return ended_.IsOf(item) && !ended_.IsOver(); }
     void ForgetPendingNext() {
         if (end_ == End::Paused) end_ = End::None;
     }

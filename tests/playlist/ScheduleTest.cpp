@@ -638,6 +638,30 @@ TEST_F(Schedule, ShowsNothingBeforeItsTimeWhenThereIsNothingToSkipTo) {
     EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
+TEST_F(Schedule, WhatHasPlayedBeforeAStopLeavesADynamicList) {
+    for (const bool isStartedByCommand : {false, true}) {
+        SCOPED_TRACE(isStartedByCommand ? "a command" : "a start time");
+        ScheduledList list;
+        list.Set("dynamic", "true");
+        list.Set("object::schedule_waitstart", "stop");
+        list.Set("rate_control", "1");
+        list.AddPictures(0, 5);
+        if (isStartedByCommand) list.playlist->PlaylistCommandAdd(u"stop", u"0.2");
+        const ComPtr<IZItem> second = list.AddPictures(10, 15);
+        if (!isStartedByCommand) list.StartAt(second, "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        if (!isStartedByCommand) {
+            list.WaitForState(eZS_Stopped);
+            list.SetClock("13:00:00");
+        }
+        list.record.WaitForEvent("EOL");    // the list loops, and yet it is over
+        EXPECT_EQ(list.Pictures(), "0-4 10-14");
+        int32_t count = -1;
+        list.playlist->PlaylistGetCount(&count, nullptr);
+        EXPECT_EQ(count, 0);
+    }
+}
+
 TEST_F(Schedule, ComesWithADocument) {
     Task("20:00:00", "replaced");
     const char16_t* document =
