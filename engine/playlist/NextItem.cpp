@@ -314,7 +314,12 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
     const ListRules rules(list_.owner.Tree());
     const bool isThere = list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
     if (!isThere && IsLast(rules)) return EndList(rules);
-    const Item next = isThere ? awaited : list_.items.FindNextPlayable(list_.items.Current(), true);
+    const Item following = list_.items.FindNextPlayable(list_.items.Current(), true);
+    Item film = following;    // a client may have put one in front of what was awaited
+    for (int32_t seen = 0; film && film != awaited && film->IsCommand() && seen < list_.items.Count(); ++seen)
+        film = list_.items.FindNextPlayable(film, true);
+    const bool isInFront = film && film != awaited && !film->IsCommand() && RuleNow(film) == WaitRule::Play;
+    const Item next = isThere && !isInFront ? awaited : following;
     if (RuleNow(next) != WaitRule::Play) {
         const WaitRule rule = GetWaitRule(next, list_.owner.Tree());
         if (rule == WaitRule::PauseIn || rule == WaitRule::PauseOut) return PLAYLIST_S_STAY;    // since a moment ago

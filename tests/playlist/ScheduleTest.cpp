@@ -728,6 +728,27 @@ TEST_F(Schedule, WaitsAgainWhenAClientStartsTheListTooEarly) {
     EXPECT_THAT(Pictures(), Not(testing::HasSubstr("10")));
 }
 
+TEST_F(Schedule, PlaysWhatIsPutInFrontOfTheItemThatItWaitsFor) {
+    for (const std::string rule : {"stop", "pause-out"}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        list.Set("rate_control", "1");
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 5);
+        list.StartAt(list.AddPictures(10, 15), "13:00:00");
+        const eZState waits = rule == "stop" ? eZS_Stopped : eZS_Paused;
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(waits);
+        list.AddPictures(30, 35);
+        ASSERT_EQ(list.playlist->PlaylistReorder(2, -1), S_OK);
+        EXPECT_EQ(list.State(), waits);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(34);
+        list.WaitForState(waits);
+        EXPECT_EQ(list.Pictures(), "0-4 30-34");
+    }
+}
+
 TEST_F(Schedule, RunsACommandBeforeThatOneOnceThoughTheListIsStartedTooEarly) {
     Set("object::schedule_waitstart", "pause-out");
     AddPictures(0, 2);
