@@ -1,5 +1,6 @@
 #include "playlist/ScheduledStarts.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "playlist/ListRules.h"
@@ -60,6 +61,18 @@ bool ScheduledStarts::ComesByItself(const ItemList::Item& item) const {
     return item == current || (std::abs(left) < kMoment && item == list_.items.FindNextPlayable(current, false));
 }
 
+// Another item before it has the same start time: that one starts, and this one follows in the list's order.
+bool ScheduledStarts::FollowsOneOfItsTime(const ItemList::Item& item) const {
+    ListHold hold(list_.locks, LockMode::Read, "FollowsOneOfItsTime");
+    if (!hold || list_.items.IndexOf(item) < 0) return false;
+    const int64_t time = item->StartTime().Get().time;
+    const std::vector<Item>& items = list_.items.Items();
+    const auto first = std::ranges::find_if(items, [&](const Item& other) {
+        return !other->IsCommand() && other->Times().leads && other->StartTime().Get().time == time;
+    });
+    return first != items.end() && *first != item;
+}
+
 IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
 
 std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
@@ -77,6 +90,7 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     // A list that waits for the command executes it as it goes on there.
     if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item))
         return item->ItemCommandExecute(Identity());
+    if (kind == StartTime::Item && !item->IsCommand() && FollowsOneOfItsTime(item)) return S_OK;
 
     return Play(item, kind, std::chrono::milliseconds(0), 0);
 }

@@ -26,6 +26,7 @@ private:
     // the first try, 0 in it.
     HRESULT Play(const ItemList::Item& item, StartTime::Kind kind, std::chrono::milliseconds late, uint64_t request);
     bool ComesByItself(const ItemList::Item& item) const;
+    bool FollowsOneOfItsTime(const ItemList::Item& item) const;
 
     PlaylistParts& list_;
 };

@@ -201,6 +201,22 @@ TEST_F(Schedule, CutsToAnItemAtItsTime) {
     }
 }
 
+TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherInTheListsOrder) {
+    for (const bool isSetBackwards : {false, true}) {
+        ScheduledList list;
+        list.Set("rate_control", "1");
+        list.Set("loop", "false");
+        list.Add("red");
+        std::vector items{list.AddPictures(10, 15), list.AddPictures(20, 25), list.AddPictures(30, 35)};
+        if (isSetBackwards) std::ranges::reverse(items);
+        for (const ComPtr<IZItem>& item : items) list.StartAt(item, "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.SetClock("12:59:59.600");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "10-14 20-24 30-34") << isSetBackwards;
+    }
+}
+
 TEST_F(Schedule, RunsAnAutomaticStartAtTheTimeOfTheLastEdit) {
     SetClock("12:09:29");
     const ComPtr<IZItem> film = Add("red", "out=60");
