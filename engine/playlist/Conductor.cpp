@@ -133,6 +133,7 @@ void Conductor::Watch() {
                 Look();
             else if (ShowsRemoteBackground())
                 LookAtBackground();
+            if (list_.IsPlaying()) list_.next.ReviewNext();
             if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();
             return S_OK;
         };

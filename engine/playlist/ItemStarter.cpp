@@ -79,7 +79,7 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When
         if (StartedItem started = StartOne(item, from, position, when)) return started;
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
         if (!hold) return {};
-        item = list_.items.FindNextPlayable(item, wraps);
+        item = list_.next.FindFollowing(item, wraps);
         if (from == From::Position) from = From::Start;
         if (!item || item != list_.items.Current() || list_.items.Count() < 2) continue;
         eZState state = eZS_Closed;    // round the list and back to what plays
@@ -383,7 +383,7 @@ private:
 
 Item ItemStarter::FindNext(const Item& item) const {
     ListHold hold(list_.locks, LockMode::Read, "FindNext");
-    return hold && item ? list_.items.FindNextPlayable(item, list_.IsLoop()) : Item();
+    return hold && item ? list_.next.FindFollowing(item, list_.IsLoop()) : Item();
 }
 
 void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, double position) {
@@ -548,7 +548,7 @@ std::vector<Item> ItemStarter::FindCandidates(const Item& first) const {
     std::vector<Item> found;
     ListHold hold(list_.locks, LockMode::Read, "FindCandidates");
     for (Item item = first; hold && item && std::ssize(found) < list_.items.Count();
-         item = list_.items.FindNextPlayable(item, list_.IsLoop())) {
+         item = list_.next.FindFollowing(item, list_.IsLoop())) {
         found.push_back(item);
         if (CanPlay(item)) break;
     }

@@ -189,6 +189,34 @@ Item NextItem::FindUnscheduled(Item item) const {
     return nullptr;
 }
 
+// At its turn, which comes when the current item has ended.
+bool NextItem::WillBeSkipped(const Item& item) const {
+    const eZStartType type = item->StartTime().Get().type;
+    if (type == eZST_Off || GetWaitRule(item, list_.owner.Tree()) != WaitRule::Skip) return false;
+    const Item current = list_.items.Current();
+    const int64_t left = current ? current->GetItemPlayDuration() - current->PlayPosition() : 0;
+    const int64_t wait = list_.scheduler.UntilStart(item.Get()) - std::max<int64_t>(left, 0);
+    return ApplyTime(WaitRule::Skip, wait, type == eZST_Auto) == WaitRule::Skip;
+}
+
+Item NextItem::FindFollowing(const Item& item, bool wrap) const {
+    const Item next = list_.items.FindNextPlayable(item, wrap);
+    const Item unscheduled = next && WillBeSkipped(next) ? FindUnscheduled(next) : nullptr;
+    return unscheduled ? unscheduled : next;
+}
+
+void NextItem::ReviewNext() {
+    {
+        ListHold hold(list_.locks, LockMode::Read, "ReviewNext");
+        const Item next = hold ? list_.items.Next() : nullptr;
+        // Another one stands in for what can't be opened.
+        if (!next || next != list_.items.FindNextPlayable(list_.items.Current(), true)) return;
+        if (next == FindFollowing(list_.items.Current(), true)) return;
+    }
+    ApiHold api(list_.locks, "ReviewNext");
+    if (api && list_.IsPlaying()) SettleNext(list_.items.Current());
+}
+
 // ---- To another item ----
 
 HRESULT NextItem::NextItemCore(Item target, Where where) {
@@ -402,7 +430,7 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
 
 void NextItem::SettleNext(const Item& previous) {
     const Item current = list_.items.Current(), next = list_.items.Next();
-    Item following = list_.items.FindNextPlayable(current, true);
+    Item following = FindFollowing(current, true);
     if (following == current) following = nullptr;
     list_.items.SetNext(following);
 

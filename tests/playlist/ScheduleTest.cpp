@@ -300,6 +300,29 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
     }
 }
 
+TEST_F(Schedule, OpensAndNamesTheItemThatItWillSkipTo) {
+    Set("rate_control", "1");
+    Set("object::schedule_waitstart", "skip");
+    AddPictures(0, 50);
+    StartAt(AddPictures(10, 15), "13:00:00");
+    const ComPtr<IZItem> third = AddPictures(30, 35);
+    ASSERT_EQ(Start(), S_OK);
+    eZState state = eZS_Closed;
+    while (state <= eZS_Closed && Index() == 0) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        third->FileStateGet(&state, nullptr);
+    }
+    EXPECT_EQ(Index(), 0);    // it opens before its turn
+    int32_t next = -1;
+    playlist->PlaylistPosGet(nullptr, &next, nullptr, nullptr);
+    EXPECT_EQ(next, 2);
+    for (const int32_t index : {-2, -4}) {
+        ComPtr<IZItem> named;
+        playlist->PlaylistGetByIndex(index, nullptr, nullptr, named.Put());
+        EXPECT_EQ(named.Get(), third.Get()) << index;
+    }
+}
+
 TEST_F(Schedule, ASkippedItemCutsNothingAtItsTime) {
     Set("loop", "false");
     AddPictures(0, 20);
