@@ -158,17 +158,21 @@ WaitRule NextItem::RuleNow(const Item& item) const {
     return ApplyTime(GetWaitRule(item, list_.owner.Tree()), list_.scheduler.UntilStart(item.Get()), isAutomatic);
 }
 
-// Pauses or stops the list as the item's rule says. Returns the item to go to; with `mayStay` perhaps none.
-Item NextItem::ApplyWaitRule(const Item& item, bool mayStay) {
-    WaitRule rule = list_.IsPlaying() ? RuleNow(item) : WaitRule::Play;
+// Pauses or stops the list as the item's rule says. Returns the item to go to; with `mayStay` perhaps none. `goesOn`: a
+// list that has stopped behind an item is about to.
+Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
+    const bool staysStopped = !list_.IsPlaying() && goesOn && mayStay && list_.play.StandsBehind(list_.items.Current());
+    WaitRule rule = list_.IsPlaying() || staysStopped ? RuleNow(item) : WaitRule::Play;
     if (rule == WaitRule::Play) return item;
     if (rule == WaitRule::Skip) {
         if (Item unscheduled = FindUnscheduled(item)) return unscheduled;
         rule = WaitRule::Stop;
-        mayStay = mayStay && !list_.items.Background();    // which covers the first picture of the item
+        // The background covers an item's first picture. A command would be passed over.
+        mayStay = mayStay && (!list_.items.Background() || item->IsCommand());
     }
-    const bool stays = mayStay && (rule != WaitRule::PauseIn || item->IsCommand());    // which has no picture to show
-    if (rule == WaitRule::Stop && list_.items.Background())
+    const bool hasPicture = rule == WaitRule::PauseIn && !item->IsCommand();
+    const bool stays = staysStopped || (mayStay && !hasPicture);
+    if (staysStopped || (rule == WaitRule::Stop && list_.items.Background()))
         list_.play.StopAtEnd();
     else if (stays)
         list_.play.PauseAtEnd(0);
@@ -331,7 +335,8 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         }
         // Commands alone would go round for ever.
         if (!after || after == command || seen >= list_.items.Count()) return PLAYLIST_E_NO_NEXT;
-        *target = ApplyWaitRule(after, (comesNext || after->IsCommand()) && list_.items.IndexOf(current) >= 0);
+        *target =
+            ApplyWaitRule(after, (comesNext || after->IsCommand()) && list_.items.IndexOf(current) >= 0, where.starts);
         if (!*target) return PLAYLIST_S_WAITS;
         isInTurn = true;
     }

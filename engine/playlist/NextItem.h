@@ -66,7 +66,7 @@ private:
     struct Begin;
 
     void FireEndOfFile(IUnknown* source);
-    ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay);
+    ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay, bool goesOn = false);
     WaitRule RuleNow(const ItemList::Item& item) const;
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
     bool WillBeSkipped(const ItemList::Item& item) const;

@@ -190,6 +190,7 @@ void PlayControl::PauseAtEnd(double pauseSeconds) {
 void PlayControl::StopAtEnd() {
     ended_ = Stretch(list_.items.Current());
     end_ = End::Waits;
+    if (!list_.IsPlaying()) return;
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     PlaylistStop();
 }

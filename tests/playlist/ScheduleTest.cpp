@@ -446,6 +446,32 @@ TEST_F(Schedule, RunsACommandOnceAtItsTimeAndGoesOn) {
 }
 
 // The clock runs it while the film before it plays; then the list comes to it twice.
+TEST_F(Schedule, WaitsForAnItemBehindACommandThatHadItsOwnTime) {
+    for (const std::string rule : {"stop", "skip", "pause-out"}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::schedule_waitstart", rule);
+        const eZState waits = rule == "pause-out" ? eZS_Paused : eZS_Stopped;
+        list.AddPictures(0, 5);
+        ComPtr<IZItem> command;
+        list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
+        list.StartAt(command, "13:00:00");
+        list.StartAt(list.AddPictures(10, 15), "14:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(waits);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("gain -6");
+        list.record.WaitForFrames(list.record.Frames().size() + 10);
+        EXPECT_EQ(list.State(), waits);
+        EXPECT_EQ(list.Pictures(), "0-4");
+        list.SetClock("14:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14");
+    }
+}
+
 TEST_F(Schedule, PassesACommandThatHasRun) {
     Set("rate_control", "1");
     AddPictures(0, 10);
