@@ -347,13 +347,20 @@ void CCoZFile::AwaitPicture(Change& change) {
     }
 }
 
-// In a turn, before the incoming reader takes over: it goes on with the frame that was held back for it, or shows the
-// one that stands.
+// In a turn, before the incoming reader takes over: it goes on with the frame that was held back for it, or that waits
+// until the object is back on air, or shows the one that stands.
 void CCoZFile::AlignIncoming(const Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
     if (!reader || change.position < 0) return;
     const std::optional<double> held = change.stretch == stretch_ ? handOver_.Held() : std::nullopt;
     double place = held.value_or(position_);
+    if (!IsOnAir()) {    // what waits is the last frame that is kept; after a position that may be an old one
+        ComPtr<IZFrame> next;
+        Z_TIME time{};
+        if (ObjectFrameGet(next.Put(), u"max_wait=0 pixel_format=default") == S_OK) next->FrameTimeGet(&time);
+        const double start = ToSeconds(time.rtStartTime);
+        if (next && std::abs(start - place) < 1.5 * FrameLength()) place = start;
+    }
     // A client's callback waits for this call, with the last frame of the present reader.
     const bool isShown = !held && change.reopens && IsOnAir() && !StandsInPause();
     if (isShown) place += (std::copysign(1, rate_) + 0.5) * FrameLength();

@@ -440,6 +440,14 @@ TEST(BreaksPlay, BelongToTheFilmInWhichTheyWerePlaced) {
     EXPECT_EQ(list.Play(), "0-10 100-104 11-19 50-69");
 }
 
+TEST(BreaksPlay, AFilmThatIsOpenedAnewMeanwhileGoesOnWithItsNextPicture) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(10, 29));
+    AddFilm(film, 0.4, 100);
+    AtPicture(list, 102, [&] { film.As<IZProps>()->PropsSet(u"file::external_audio_offset", u"0"); });
+    EXPECT_EQ(list.Play(), "10-20 100-104 21-29");
+}
+
 TEST(BreaksPlay, DontComeAgainBehindANewInPoint) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
