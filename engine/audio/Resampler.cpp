@@ -44,7 +44,7 @@ size_t Resampler::OutputRoom(size_t samples) const {
     return filter_ ? (held_ + samples + kAhead) * to_ / from_ + 2 : samples;
 }
 
-size_t Resampler::Delay() const { return filter_ ? (kAhead * to_ + from_ - 1) / from_ : 0; }
+size_t Resampler::Delay() const { return !work_.empty() ? (kAhead * to_ + from_ - 1) / from_ : 0; }
 
 size_t Resampler::Process(const void* const* input, size_t samples, void* const* output, size_t channels) {
     if (channels == 0) return 0;

@@ -27,7 +27,7 @@ public:
     // stream begins with silence.
     size_t Process(const void* const* input, size_t samples, void* const* output, size_t channels);
 
-    // By so many output samples the output is behind the input.
+    // By so many output samples the output is behind the input; 0 before a stream and behind it.
     size_t Delay() const;
 
     // The end of the stream: what was still held back. The next Process starts a new one.

@@ -8,4 +8,11 @@ namespace nolvaret {
 // would have been.
 void SpliceSound(ZAudioBuffer2& buffer, int32_t from, int32_t to);
 
+// The same for good: what lies between is removed.
+void CutSound(ZAudioBuffer2& buffer, int32_t from, int32_t to);
+
+// The sound behind that place gets so many samples longer, and still ends as it did: more sound can follow. False: it
+// is too short for that.
+bool StretchSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples);
+
 }    // namespace nolvaret

@@ -284,6 +284,7 @@ void CActiveAVConverter::State::ChooseMode(Input* input) {
     WriteModeStatistic(static_cast<int32_t>(input->mode));
     wasConverted_ = true;
     if (!feeder->ActiveFrcStart(&input->mode)) return;
+    if (StartsStretch(input->time.eFFlags)) feeder->sound.Reset();
     planner_.Reset();
     firstField_.reset();
     lastConverted_ = {};
@@ -398,7 +399,7 @@ HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
         feeder->WaitShown();
         for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
     }
-    if (feeder->Stop()) feeder->sound.Reset();
+    if (feeder->Stop() && StartsStretch(input.time.eFFlags)) feeder->sound.Reset();
     WriteModeStatistic("no_conversion");
 
     const bool hasPicture =

@@ -113,7 +113,14 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
         ahead_ = 0;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
+    const int32_t delay = buffer_.Delay();
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    if (!begins && delay > 0 && buffer_.Delay() == 0 && buffer_.GetFirstMark() < 0) {
+        // From here on nothing is held back, so the sound needn't be late any more.
+        const auto samples = static_cast<int32_t>(AudioPropsBytesToSamples(&source, input.audioBytes));
+        const int32_t join = buffer_.GetLengthSamples() - samples;
+        CutSound(buffer_, std::max(join - delay, 0), join);
+    }
     if (begins) lead_ = FindLead(source, input.props.vidProps.dblRate, output.vidProps.dblRate);
     isLast_ = flags & eZFF_Last;
     WriteLengthStatistic(statistics);
@@ -159,7 +166,11 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
         isSpliced_ && !IsPauseRepeat(time.eFFlags) && ahead_ == 0 && buffer_.GetDuration(mark) <= kMaxKept;
     if (goesOn && !keepsRest) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
     const int32_t lead = !goesOn ? lead_ : keepsRest ? mark : 0;
-    const AudioShare share = feeder_.Plan(buffer_, duration, isBreak, lead);
+    AudioShare share = feeder_.Plan(buffer_, duration, isBreak, lead);
+    // A change of the sample rate in the middle of a film begins to hold sound back.
+    const bool isShort = !playsAhead && share.missing > 0 && share.samples > 0;
+    if (isShort && !isLast_ && StretchSound(buffer_, isBreak ? std::max(mark, 0) : 0, share.missing))
+        share.samples += std::exchange(share.missing, 0);
     props->audProps = buffer_.Format();
     uint8_t* block = nullptr;
     if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
@@ -167,7 +178,7 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     AudioFeeder::Take(buffer_, share, block);
     filler_.clear();
     if (!AudioPropsIsValid(&props->audProps)) return S_OK;
-    if (!playsAhead && share.missing > 0 && share.samples > 0 && block)
+    if (isShort && block)
         AudioFeeder::GoOn(props->audProps, share, block, kFiller * props->audProps.nSamplesPerSec / 1000, &filler_);
     if (playsAhead)
         PlayAhead(share, block);
@@ -206,8 +217,10 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
         const Z_AUD_PROPS& own = input.props.audProps;
         const int64_t samples = AudioPropsBytesToSamples(&own, input.audioBytes);
         if (!splicesInput_ && AudioPropsMatch(&wanted, &own)) {
-            if (!isSteady) return;
-            const bool fits = buffer_.GetLengthSamples() == 0 && IsWhole(own, output->vidProps.dblRate);
+            if (StartsStretch(input.time.eFFlags) && !isSteady) buffer_.Reset(false);
+            const bool hasRest = buffer_.GetLengthSamples() > 0 || buffer_.Delay() > 0;
+            if (!isSteady && !hasRest) return;
+            const bool fits = !hasRest && IsWhole(own, output->vidProps.dblRate);
             if (fits && feeder_.Next(wanted, length) == samples) {
                 SetFormat(wanted);
                 feeder_.Count(wanted, length);

@@ -60,7 +60,6 @@ bool OutputFeeder::ActiveFrcStart(Mode* mode) {
         }
     }
     Stop();
-    sound.Reset();
     auto run = std::make_shared<Run>(wantsThread);
     const ComPtr<IZLink_I> link = wantsThread ? QueryFor<IZLink_I>(owner_->Identity()) : nullptr;
     Hold hold(lock_);

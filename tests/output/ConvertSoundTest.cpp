@@ -110,6 +110,47 @@ TEST_F(ConvertSound, AnotherSampleRateLeavesNoSeams) {
     }
 }
 
+// At another rate a tone gets steeper or flatter, but it neither jumps nor turns back. The picture passes, or it is
+// converted as well.
+TEST_F(ConvertSound, AnotherPlaybackRateLeavesNoSeams) {
+    const struct {
+        int sampleRate, width;
+        bool isSteady;
+    } cases[] = {{48000, 64, false}, {48000, 64, true}, {48000, 128, true}, {44100, 64, true}, {44100, 128, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.sampleRate << " Hz, " << c.width << ' ' << c.isSteady);
+        auto own = MakeObject<Player>();
+        own->tree.Set("active_frc", 0);
+        if (c.isSteady) {
+            own->Want(Video(25, eZI_Progressive, c.width, c.width / 2));
+            own->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+        }
+        const double rates[] = {1, 0.5, 2, 1, 0.75, 1.25, 0.25, 1};
+        const int samples = c.sampleRate / 25;
+        Source source(Video(25), {1, c.sampleRate, 16, 0});
+        for (int i = 0; i < 16 * 8; ++i) {
+            own->rate = rates[i / 16];
+            const ComPtr<IZFFrame_I> frame = source.Next();
+            std::vector<int16_t> tone(static_cast<size_t>(samples));
+            for (int k = 0; k < samples; ++k)
+                tone[k] = int16_t(std::lround(10000 * std::sin((i * samples + k) * 2400.0 / c.sampleRate)));
+            frame->FrameAudioSet_I(int32_t(tone.size() * 2), tone.data());
+            own->Put(frame.Get());
+        }
+        std::vector<int16_t> heard;
+        for (const Sent& sent : own->WaitFor(0)) {
+            const std::vector<int16_t> sound = sent.Sound();
+            EXPECT_EQ(sound.size(), 1920u);
+            heard.insert(heard.end(), sound.begin(), sound.end());
+        }
+        ASSERT_GT(heard.size(), 128 * 1920u);
+        int sharpest = 0;
+        for (size_t k = 1922; k < heard.size(); ++k)
+            sharpest = std::max(sharpest, std::abs(heard[k] - 2 * heard[k - 1] + heard[k - 2]));
+        EXPECT_LT(sharpest, 700);    // from double to normal speed; a lost millisecond would make it several thousand
+    }
+}
+
 // A recorder counts both: after many short films of all kinds there are as many samples as the frames last, and nowhere
 // is a hole between two films.
 TEST_F(ConvertSound, EachFrameHasExactlyItsSound) {
