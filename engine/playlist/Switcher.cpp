@@ -77,7 +77,7 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     const bool goesOn = fromBackground || source == to || mode == SwitchMode::Stop;
     const std::shared_ptr<ObjectRecord> record = source->Record();
     TransitionSlot::Begin how{
-        .keepOutgoing = goesOn || (toBackground && source->IsPlaylistItem()),
+        .keepOutgoing = goesOn || source->IsPlaylistItem(),
         .outgoingFirst = mode == SwitchMode::Return || toBackground || (leaving && entering != to)};
     if (goesOn && !fromBackground) how.onFirstOutgoing = [record](int64_t time) { record->cue.LeaveAt(time); };
     TransitionSlot& slot = list_.owner.Output().Transition();

@@ -488,14 +488,14 @@ TEST(Transition, TheBackgroundAndPositionsHaveTheirOptions) {
     }
 }
 
-TEST(Transition, LeadsIntoANestedListButNotOutOfOne) {
+TEST(Transition, LeadsIntoANestedListAndOutOfIt) {
     MixingList list;
     list.Add(Grey(200, 0, 50), "out=0.2");
     list.AddFading(Grey(100, 0, 30), "playlist").As<IZProps>()->PropsSet(u"loop", u"false");
     list.AddFading(Grey(200, 0, 50));
     list.PlayToEnd();
     EXPECT_EQ(list.Lumas(-2), kDown);
-    EXPECT_EQ(list.Lumas(-1), std::vector<int>(5, 200));
+    EXPECT_EQ(list.Lumas(-1), kUp);
 }
 
 // The item plays on while it fades out, yet nothing of it is lost.
