@@ -89,11 +89,8 @@ HRESULT PlaylistOutput::EndOutgoing(IUnknown* source) {
     const Outgoing outgoing = transition_.TransitionHasItem(source);
     if (outgoing == Outgoing::None) return PACKER_E_NOT_NOW;
     if (outgoing == Outgoing::Detached) return PLAYLIST_S_IN_TRANSITION;    // this end was already in flight
-    if (GetState() != eZS_Stopped) {
-        FreezeForTransition(source);
-        return PACKER_E_NOT_NOW;    // it reports its end again when it is back on air
-    }
-    transition_.TransitionRelease();
+    FreezeForTransition(source);
+    if (GetState() != eZS_Stopped) return PACKER_E_NOT_NOW;    // it reports its end again when it is back on air
     OnOutgoingEnd(source);
     return S_OK;
 }
@@ -153,7 +150,8 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         if (!WaitShown()) return E_ABORT;
         hold.Release();    // the list repeats its last picture while the next item opens
         OnEndOfFile(source, end == ListEnd::List, false);
-        return S_OK;
+        // A live source plays on in the transition that leads away from it, beginning with this frame.
+        return transition_.TransitionHasItem(source) == Outgoing::None ? S_OK : PACKER_E_NOT_NOW;
     }
     lastFrame_.Set(current);
     ++pictures_;
@@ -171,7 +169,10 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
 // S_FALSE: the frame was taken, it belongs to the item that is being left. TRANSITION_E_NONE: none runs.
 HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame) {
     if (!transition_.IsRunning()) return TRANSITION_E_NONE;
+    AwaitSwitch(source);    // its step may still end this transition, or lead it elsewhere
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
+    const HRESULT hr = transition_.TransitionMixVideo(source, frame->Get());
+    if (hr != TRANSITION_E_OTHER_SOURCE) return SUCCEEDED(hr) ? S_FALSE : hr;
     Z_AV_PROPS input{};
     const Z_AUD_PROPS wanted = Formats().GetAudio(eZFT_Convert);
     MixOutput output{{}, {.channels = wanted.nChannels, .sampleRate = wanted.nSamplesPerSec}};
@@ -180,9 +181,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props);
     if (IsBackgroundItem(source) && output.props.vidProps.eScaleType == eZST_IgnoreAR)
         output.props.vidProps.eScaleType = eZST_Default;
-    const HRESULT hr = transition_.TransitionMixVideo(source, frame->Get(), output);
-    if (hr == TRANSITION_E_OTHER_SOURCE) return transition_.TransitionMixAudio(source, frame, output);
-    return SUCCEEDED(hr) ? S_FALSE : hr;
+    return transition_.TransitionMixAudio(source, frame, output);
 }
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {

@@ -57,6 +57,8 @@ protected:
     // ---- What the playlist decides. Called on the delivering thread ----
 
     virtual bool IsBackgroundItem(IUnknown* source) = 0;
+    // Returns when no switch is under way, or the source leaves in it.
+    virtual void AwaitSwitch(IUnknown* source) = 0;
 
     // Whether the frame lies behind the end of the current item or of the list. The frame of a live item gets a time on
     // its item's timeline here. It waits for a switch to be complete, unless its source leaves: PACKER_E_NOT_NOW.

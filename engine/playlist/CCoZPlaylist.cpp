@@ -541,6 +541,11 @@ void CCoZPlaylist::SetAsInnerPlaylist() {
 
 // ---- From the output ----
 
+void CCoZPlaylist::AwaitSwitch(IUnknown* source) {
+    TryUntil([&] { return !list_.locks.HoldsFrames(); },
+             [&] { return IsStopping() || !list_.PlaylistContainsItem(source); });
+}
+
 HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
     auto isOffAir = [&] { return IsStopping() || !list_.PlaylistContainsItem(source); };
     if (!TryUntil([&] { return !list_.locks.HoldsFrames(); }, isOffAir))

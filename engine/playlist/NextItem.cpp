@@ -98,7 +98,10 @@ HRESULT NextItem::MoveOn(bool endList) {
     if (hr == PLAYLIST_S_WAITS) return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
     if (FAILED(hr) && list_.starter.AwaitsSender(next)) return S_FALSE;       // the conductor waits for that
     if (FAILED(hr)) return EndList(rules);
-    if (!list_.play.Awaits(list_.items.Current())) PauseOrStopAt(rules, current);    // a short halt would end that wait
+    if (list_.play.Awaits(list_.items.Current()))    // a short halt would end that wait
+        list_.play.StandOnFirstPicture();
+    else
+        PauseOrStopAt(rules, current);
     if (hr != S_FALSE) list_.PrepareRepeat();
     return hr;
 }
@@ -135,7 +138,10 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
     if (!playing || !list_.IsPlaying()) return;
     const Halt pause(playing, item_options::kPauseIn), stopIn(playing, item_options::kStopIn),
         stopOut(left, item_options::kStopOut);
-    if (pause || rules.onNext == ListRules::PauseIn) list_.play.SetPlayState_I(pause.seconds);
+    if (pause || rules.onNext == ListRules::PauseIn) {
+        list_.play.StandOnFirstPicture();
+        list_.play.SetPlayState_I(pause.seconds);
+    }
     if (stopIn.endless || stopOut.endless || rules.onNext == ListRules::Stop)
         list_.play.Stop(0);
     else if (stopIn || stopOut)

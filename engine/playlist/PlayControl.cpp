@@ -187,6 +187,8 @@ void PlayControl::PauseAtEnd(double pauseSeconds) {
     SetPlayState_I(pauseSeconds);
 }
 
+void PlayControl::StandOnFirstPicture() { list_.owner.Output().Transition().TransitionRelease(); }
+
 void PlayControl::StopAtEnd() {
     ended_ = Stretch(list_.items.Current());
     end_ = End::Waits;
@@ -373,7 +375,10 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     if (hr != S_OK) return hr;
     const Halt pause(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
-    if (item->PlayPosition() == 0 && (pause || forced)) SetRunState(pause.seconds);
+    if (item->PlayPosition() == 0 && (pause || forced)) {
+        StandOnFirstPicture();
+        SetRunState(pause.seconds);
+    }
     list_.FireEvent("start");
     // By that, by a command before it, or by the client who has started the list.
     if (list_.owner.ListState() == eZS_Paused)

@@ -44,6 +44,8 @@ public:
     void PauseAtEnd(double pauseSeconds);
     // A command keeps the list on the last picture of this item.
     void StandOn(const ItemList::Item& item) { ended_ = Stretch(item); }
+    // The item that has just come on air pauses there. In a transition the last picture of the item before would stand.
+    void StandOnFirstPicture();
     // Behind its last picture, without an event, until the start time of what follows. A start goes on with that.
     void StopAtEnd();
     // For a pause behind a source that sends nothing more: on the pool, so that a client's next call needn't wait.

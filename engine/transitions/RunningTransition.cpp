@@ -45,7 +45,22 @@ void RunningTransition::End() {
     wake_.notify_all();
 }
 
+bool RunningTransition::HasBegun() {
+    Hold hold(lock_);
+    return startTime_ != kNoTime;
+}
+
+ComPtr<IZFFrame_I> RunningTransition::FrozenPicture() {
+    Hold hold(lock_);
+    return outgoing_.isFrozen ? outgoing_.frame : nullptr;
+}
+
 // ---- The outgoing side ----
+
+std::optional<MixOutput> RunningTransition::AwaitTurn() {
+    Hold hold(lock_);
+    return WaitUntilWanted(hold) ? std::optional(output_) : std::nullopt;
+}
 
 bool RunningTransition::PutOutgoing(IZFFrame_I* frame) {
     FrameContent content;
@@ -83,6 +98,7 @@ bool RunningTransition::WaitUntilWanted(Hold& hold) {
 
 void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
     Hold hold(lock_);
+    if (outgoing_.isFrozen && outgoing_.frame) return;
     const ComPtr<IZFFrame_I> last = coming_.empty() ? ComPtr<IZFFrame_I>(lastFrame) : coming_.back();
     hold.unlock();
     OutgoingPicture still{StillOf(last.Get()), nullptr, true};

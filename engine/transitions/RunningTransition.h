@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <optional>
 
 #include "exchange/FrameTimeline.h"
 #include "platform/system/Lock.h"
@@ -30,7 +31,11 @@ public:
     // onFirstOutgoing: called once, with the first frame that the outgoing side gives away. It takes no lock.
     RunningTransition(TransitionDescription description, bool mutesOutgoing, OnFirst onFirstOutgoing = {});
 
-    // On the outgoing side's thread. Returns when its next frame is wanted, the transition has ended, or the delivery
+    // On the outgoing side's thread, before anything is done to its frame: one that is offered again must not take a
+    // transition underneath further each time. Returns the output of the incoming side, which the frame is to suit.
+    // Empty: it isn't wanted now, or never will be.
+    std::optional<MixOutput> AwaitTurn();
+    // On the same thread. Returns when its next frame is wanted, the transition has ended, or the delivery
     // is recalled: in a pause, or behind a slow client, that may take any time. False: the frame was not taken.
     bool PutOutgoing(IZFFrame_I* frame);
     // No more will come: the last picture stands still. `lastFrame` serves when none has come at all.
@@ -44,6 +49,9 @@ public:
     HRESULT MixRepeated(ComPtr<IZFFrame_I>* frame);
 
     void End();    // any thread; ends both waits
+
+    bool HasBegun();                       // an incoming frame has been mixed
+    ComPtr<IZFFrame_I> FrozenPicture();    // of the outgoing side, when no more will come
 
     // Of the outgoing side. Only tests change it: under a sanitizer a healthy film can stall for that long.
     inline static std::atomic<std::chrono::seconds> longestStall{std::chrono::seconds(1)};

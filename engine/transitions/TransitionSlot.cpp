@@ -50,13 +50,17 @@ void CloseObject(const ComPtr<IZPacker_I>& packer) {
 
 // Each side holds the Run that it works on, so it never meets the state of a later transition.
 struct TransitionSlot::Run {
-    Run(TransitionDescription description, bool mutesOutgoing, RunningTransition::OnFirst onFirstOutgoing)
-        : sides(std::move(description), mutesOutgoing, std::move(onFirstOutgoing)) {}
+    Run(TransitionDescription description, XMLParse::XMLNodePtr outgoingItem, RunningTransition::OnFirst onFirst)
+        : sides(std::move(description), GetNodeAttribute(outgoingItem, "audio", -1) == 0, onFirst),
+          outgoingProps(std::move(outgoingItem)),
+          onFirstOutgoing(std::move(onFirst)) {}
 
     bool IsFrom(IUnknown* object) const { return IsSameObject(outgoingSource.Get(), object); }
     bool IsInto(IUnknown* object) const { return IsSameObject(incomingSource.Get(), object); }
 
     RunningTransition sides;
+    const XMLParse::XMLNodePtr outgoingProps;
+    const RunningTransition::OnFirst onFirstOutgoing;
     ComPtr<IZPacker_I> outgoingSource;
     ComPtr<IUnknown> incomingSource;
     bool keepSource = false;
@@ -93,14 +97,15 @@ std::shared_ptr<TransitionSlot::Run> TransitionSlot::FindFrom(IUnknown* object) 
 // ---- Around a switch ----
 
 HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem& incoming, Begin how) {
+    if (const std::shared_ptr<Run> last = Current(); last && last->IsInto(outgoing.InnerObject().Get()))
+        if (!last->sides.HasBegun() && !last->hasStandIn) return Redirect(last, incoming, how.outgoingFirst);
     const XMLParse::XMLNodePtr from = outgoing.Tree().GetPropsNode(), to = incoming.Tree().GetPropsNode();
     std::optional<TransitionDescription> description =
         TransitionDescription::TransitionChooseDescription(from, to, how.outgoingFirst);
     if (!description) return S_FALSE;
     to->RemoveAttribute("trans_pos");
 
-    auto run = std::make_shared<Run>(std::move(*description), GetNodeAttribute(from, "audio", -1) == 0,
-                                     std::move(how.onFirstOutgoing));
+    auto run = std::make_shared<Run>(std::move(*description), from, std::move(how.onFirstOutgoing));
     run->incomingSource = incoming.InnerObject();
     run->outgoingSource = outgoing.InnerObject().As<IZPacker_I>();
     if (!run->outgoingSource) return E_NOINTERFACE;
@@ -120,6 +125,34 @@ HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem
     Hold hold(lock_);
     run_ = std::move(run);
     isRunning_ = true;
+    return S_OK;
+}
+
+HRESULT TransitionSlot::Redirect(const std::shared_ptr<Run>& last, TransitionItem& incoming, bool outgoingFirst) {
+    const XMLParse::XMLNodePtr to = incoming.Tree().GetPropsNode();
+    const ComPtr<IUnknown> next = incoming.InnerObject();
+    if (last->IsFrom(next.Get())) return S_FALSE;
+    std::optional<TransitionDescription> description =
+        TransitionDescription::TransitionChooseDescription(last->outgoingProps, to, outgoingFirst);
+    if (!description) return S_FALSE;
+    to->RemoveAttribute("trans_pos");
+
+    auto run = std::make_shared<Run>(std::move(*description), last->outgoingProps, last->onFirstOutgoing);
+    run->incomingSource = next;
+    run->outgoingSource = last->outgoingSource;
+    run->keepSource = last->keepSource;
+    run->under = last->under;
+    if (const ComPtr<IZFFrame_I> still = last->sides.FrozenPicture()) run->sides.FreezeOutgoing(still.Get());
+    {
+        Hold ending(endLock_);
+        Hold hold(lock_);
+        if (run_ != last || last->hasLetGo) return S_FALSE;    // it has just ended
+        std::swap(run->afterwards, last->afterwards);
+        run_ = std::move(run);
+    }
+    last->sides.End();    // its outgoing frame is offered again
+    if (const auto passedOver = last->incomingSource.As<IZPacker_I>())
+        passedOver->PackerReceiverSet_I(nullptr, kWithoutEnd);
     return S_OK;
 }
 
@@ -169,13 +202,15 @@ void TransitionSlot::TransitionFree(IUnknown* object) {
 
 // ---- Per frame ----
 
-HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) {
+HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) {
     if (!Current()) return TRANSITION_E_NONE;
     const std::shared_ptr<Run> run = FindFrom(source);
     if (!run) return TRANSITION_E_OTHER_SOURCE;
+    const std::optional<MixOutput> output = run->sides.AwaitTurn();
+    if (!output) return PACKER_E_NOT_NOW;
     ComPtr<IZFFrame_I> shown(frame);
-    ConformFrameToProps(&shown, output.props);    // else it is mixed with what it has
-    if (run->under && run->under->sides.MixIncoming(&shown, output) == E_ABORT) return E_ABORT;
+    ConformFrameToProps(&shown, output->props);    // else it is mixed with what it has
+    if (run->under && run->under->sides.MixIncoming(&shown, *output) == E_ABORT) return E_ABORT;
     return run->sides.PutOutgoing(shown.Get()) ? S_OK : PACKER_E_NOT_NOW;
 }
 

@@ -38,6 +38,8 @@ public:
         // Takes the time of the first frame that the outgoing object gives away. Any thread, and no lock.
         RunningTransition::OnFirst onFirstOutgoing{};
     };
+    // An outgoing item that has shown nothing yet is passed over: what it was to take over from goes on into the next
+    // one, as those two items describe it.
     // S_FALSE: neither item describes a transition. After that or a failure the switch is a cut: the caller ends what
     // runs, and disconnects the outgoing item.
     HRESULT TransitionBegin(TransitionItem& outgoing, TransitionItem& incoming, Begin how);
@@ -52,7 +54,7 @@ public:
 
     // Takes a frame of the outgoing object, and returns when the next one is wanted. TRANSITION_E_OTHER_SOURCE: it is
     // another object's. TRANSITION_E_NONE: no transition runs. PACKER_E_NOT_NOW, E_ABORT: the frame was not taken.
-    HRESULT TransitionMixVideo(IUnknown* source, IZFFrame_I* frame, const MixOutput& output);
+    HRESULT TransitionMixVideo(IUnknown* source, IZFFrame_I* frame);
     // Mixes the outgoing side into a frame of the incoming object, and ends the transition when its time is over or the
     // outgoing side has stalled for a second. TRANSITION_E_OTHER_SOURCE: the frame is another object's. E_ABORT: it
     // was recalled while it waited, and must not be shown.
@@ -79,6 +81,7 @@ private:
 
     std::shared_ptr<Run> Current() const;
     std::shared_ptr<Run> FindFrom(IUnknown* object) const;
+    HRESULT Redirect(const std::shared_ptr<Run>& last, TransitionItem& incoming, bool outgoingFirst);
     void End(const std::shared_ptr<Run>& run);
     void LetGo(const std::shared_ptr<Run>& run) REQUIRES(endLock_);
     void Rest(const std::shared_ptr<Run>& run);

@@ -188,6 +188,7 @@ public:
     TestPlaylist() { InitPlaylistOutput(); }
 
     bool IsBackgroundItem(IUnknown* source) override { return IsSameObject(source, background.Get()); }
+    void AwaitSwitch(IUnknown*) override {}
     bool UpdateBreakState(IUnknown*, const Z_TIME&) override { return false; }
     void StartDueBreaks(IUnknown*) override {}
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override {

@@ -3,6 +3,7 @@
 #include <latch>
 #include <thread>
 
+#include "tests/decoder/StreamServer.h"
 #include "tests/playlist/ScheduleTools.h"
 
 namespace nolvaret {
@@ -87,6 +88,10 @@ struct MixingList : TestList {
     void PlayToEnd() {
         ASSERT_EQ(Start(), S_OK);
         record.WaitForEvent("EOL");
+    }
+    size_t Switches() {
+        std::lock_guard hold(lock);
+        return entries.size();
     }
     // From the n-th switch on, counted from 0; from the last one, counted from -1.
     std::vector<Shown> From(int n) {
@@ -498,6 +503,79 @@ TEST(Transition, LeadsIntoANestedListAndOutOfIt) {
     EXPECT_EQ(list.Lumas(-1), kUp);
 }
 
+// The background has a size and a rate of its own, and its pictures go on while a client's call switches.
+TEST(Transition, StartsAndStopsThatOverlapBeginWithWhatIsOnAir) {
+    MixingList list;
+    list.Set("rate_control", "1");
+    list.SetBackground("black");
+    list.Describe(list.AddFading(Grey(200, 0, 250)), "transition_out", {{"time", "0.8"}});
+    for (int frames : {22, 10, 10, 10, 10, 22}) {
+        const bool plays = list.State() == eZS_Running;
+        ASSERT_EQ(plays ? list.file->FilePlayStop(0) : list.Start(), S_OK);
+        while (list.From(-1).size() < size_t(frames)) list.record.WaitForFrames(list.record.Frames().size() + 1);
+    }
+    list.Close();
+    std::vector<int> lumas;
+    for (const Shown& frame : list.From(1)) lumas.push_back(frame.edge);
+    for (size_t i = 1; i < lumas.size(); ++i)
+        ASSERT_LE(std::abs(lumas[i] - lumas[i - 1]), 30) << i << " of " << testing::PrintToString(lumas);
+}
+
+TEST(Transition, AnItemFadesToTheBackgroundByEveryRuleThatStopsTheList) {
+    using Rule = void (*)(MixingList&, IZProps* first, IZProps* second);
+    const Rule rules[] = {
+        [](MixingList&, IZProps* first, IZProps*) { first->PropsSet(u"stop_out", u"true"); },
+        [](MixingList&, IZProps*, IZProps* second) { second->PropsSet(u"stop_in", u"5"); },
+        [](MixingList& list, IZProps*, IZProps*) { list.Set("playlist.on_next", "stop"); },
+    };
+    for (const Rule& rule : rules) {
+        MixingList list;
+        list.SetBackground(Grey(100, 0, 250));
+        const ComPtr<IZItem> first = list.Add(Grey(200, 0, 50), "out=0.4"), second = list.Add(Grey(50, 0, 50));
+        list.Describe(first, "transition_out", {{"time", "0.8"}});
+        rule(list, first.As<IZProps>().Get(), second.As<IZProps>().Get());
+        list.StartFromBackground(rule == rules[1] ? "stop 5.000" : "stop 0.000");
+        EXPECT_EQ(list.Lumas(-1), kDown) << &rule - rules;
+        EXPECT_EQ(list.Index(), 1);
+    }
+}
+
+// Each picture is brighter than the one before it by 4.
+TEST(Transition, AFeedLosesNoPictureWhereItsTimeIsOver) {
+    stream_server::Server sender(
+        ReadWholeFile(MakeClip({.name = "feed.ts",
+                                .frames = 50,
+                                .width = 64,
+                                .height = 48,
+                                .video = "-vf geq=lum=16+4*N:cb=128:cr=128 -c:v mpeg2video -q:v 1"})),
+        false);
+    MixingList list;
+    list.Add(sender.Url(), "duration=0.4");
+    list.Describe(list.Add(Grey(16, 0, 10)), "transition_in", {{"time", "20"}});
+    list.PlayToEnd();
+    const std::vector<Shown> frames = list.From(0);
+    ASSERT_GE(frames.size(), 18u);
+    for (size_t i = 1; i < 18; ++i) EXPECT_NEAR(frames[i].edge - frames[i - 1].edge, 4, 2) << i;
+}
+
+TEST(Transition, APauseAtTheStartOfAnItemShowsItsPicture) {
+    const char* const rules[] = {"schedule_waitstart=pause-in", "pause_in=true", "pause_in=60"};
+    for (const char* rule : rules) {
+        TestClock clock;
+        MixingList list;
+        list.Add(Grey(200, 8000, 50), "out=0.4");
+        const ComPtr<IZItem> next = list.AddFading(Grey(100, 0, 30));
+        next.As<IZProps>()->PropsSet(u"", BStr(rule));
+        const Z_DATETIME time{0, 0, 0, 13, 0, 0, 0};
+        if (rule == rules[0]) next->ItemStartTimeSet(&time, eZST_Specified);
+        ASSERT_EQ(list.Start(), S_OK);
+        while (list.Switches() < 2) std::this_thread::yield();
+        while (list.From(-1).size() < 5) list.record.WaitForFrames(list.record.Frames().size() + 1);
+        EXPECT_EQ(list.State(), eZS_Paused) << rule;
+        for (const Shown& frame : list.From(-1)) EXPECT_EQ(frame.edge, 100) << rule;
+    }
+}
+
 // The item plays on while it fades out, yet nothing of it is lost.
 TEST(Transition, IntoBreaksFromOneToTheNextAndBack) {
     MixingList list;
@@ -541,22 +619,15 @@ TEST(Transition, AnItemMayEndWhileItFadesIntoItsBreak) {
 TEST(Transition, AnItemThatEndsAfterAStopMovesTheListOn) {
     MixingList list;
     list.SetBackground(Grey(100, 0, 250));
-    list.Describe(list.Add(Grey(200, 0, 50), "out=0.6"), "transition_out", {{"time", "10"}});
+    list.Describe(list.Add(Grey(200, 0, 50), "out=0.6"), "transition_out", {{"time", "0.8"}});
     list.Add(Grey(50, 0, 5));
-    std::latch cut{1};
-    list.listener->onFrame = [&, stage = 0](const Record::Entry&) mutable {
-        if (stage == 0 && list.State() == eZS_Running && list.From(-1).size() == 10) {
+    list.listener->onFrame = [&, once = true](const Record::Entry&) mutable {
+        if (list.State() == eZS_Running && list.From(-1).size() == 10 && std::exchange(once, false))
             list.file->FilePlayStop(0);
-            ++stage;
-        } else if (stage == 1 && list.From(-1).back().edge == 100) {
-            cut.count_down();
-            ++stage;
-        }
     };
     list.StartFromBackground("stop 0.000");
-    cut.wait();
-    EXPECT_GT(list.From(-1)[4].edge, 190);
-    while (list.Index() != 1) std::this_thread::yield();    // the cut may show before the list has moved on
+    EXPECT_EQ(list.Lumas(-1), kDown) << "its last picture stands";
+    while (list.Index() != 1) std::this_thread::yield();
     list.StartFromBackground();
     EXPECT_EQ(list.From(-2).front().edge, 50);
 }
