@@ -73,6 +73,9 @@ public:
     HRESULT CopyCreate_I(IZObject** copy) override;
     HRESULT SuccessorCreate_I(IZObject** successor) override;
 
+    // ---- IZPacker_I ----
+    HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
+
     // ---- IZPlayPhase_I ----
     HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
 
@@ -266,6 +269,7 @@ private:
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
     std::atomic<bool> endedWithMedia_{false};    // and not at an out point
     std::atomic<uint64_t> ends_{0};              // that the receiver was told
+    std::atomic<uint64_t> departures_{0};        // from the air
     std::atomic<uint64_t> lastShownIn_{0};       // the stretch whose last frame is out
     std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which had shown it when it was interrupted
     std::atomic<uint64_t> endsAgainIn_{0};       // and whose end the receiver knew

@@ -76,6 +76,11 @@ bool CCoZFile::StandsInPause() {
     return state == eZS_Paused;
 }
 
+HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    if (!receiver) ++departures_;
+    return FileOutput::PackerReceiverSet_I(receiver, flags);
+}
+
 // ---- Start, pause, stop ----
 
 HRESULT CCoZFile::FilePlayStart() { return FilePlayPause(-1); }

@@ -87,7 +87,8 @@ struct CCoZFile::Change {
     bool isOtherFilm = false;             // beside the present one, and not in its place
     bool plays = false, opens = false;    // as it began
     double position = -1;                 // where it takes over; below 0: where it begins
-    uint64_t present = 0, ends = 0;       // the target that it replaces, and the ends told until then
+    uint64_t present = 0;                 // the target that it replaces,
+    uint64_t ends = 0, departures = 0;    // and how often that had ended and left before its turn on air
     uint64_t stretch = 0;                 // in which the present one gives way
     XMLNodePtr before{};                  // and that one's options
 };
@@ -173,7 +174,8 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (plays && change.opens) {
         if (again) type = ChangeType::Replace;
         change.present = presents_;
-        change.ends = ends_;
+        change.departures = departures_;
+        change.ends = ends_ - (phase == ePP_Ended && IsOnAir() ? 1 : 0);
         change.before = PresentOptions();
     } else if (IsQueued(type)) {
         programme_.Queue(change.target);
@@ -229,7 +231,8 @@ void CCoZFile::CloseLater(Readers readers) {
 HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     const ChangeType type = change.type;
     const bool isClosed = GetState() < eZS_Stopped;
-    const bool hasGone = ends_ != change.ends && !IsOnAir();    // the list has gone on to another item meanwhile
+    // The list has gone on to another item meanwhile, and may be back already.
+    const bool hasGone = ends_ != change.ends && (departures_ != change.departures || !IsOnAir());
     const bool isPresent = presents_ == change.present && !hasGone;
     if (isClosed || hasGone || (type == ChangeType::Replace && !isPresent)) opened = E_ABORT;
     if (isPresent) KeepChanges(change);

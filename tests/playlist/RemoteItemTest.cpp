@@ -62,6 +62,32 @@ TEST(RemoteItem, GivesWayToTheFilmThatItInterrupts) {
     }
 }
 
+// Else they would play a round later.
+TEST(RemoteItem, IsRefusedWhenTheFilmThatItInterruptsHasGone) {
+    std::latch isBack{1};
+    const std::string clip = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50}));
+    stream_server::Server sender(clip, true, [&](const std::string&) {
+        isBack.wait();
+        return "HTTP/1.0 200 OK\r\n\r\n" + clip;
+    });
+    TestList list;
+    list.Set("object::background", "");
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(20, 24));
+    list.Add(LongFilm(), Pictures(100, 104));
+    std::future<HRESULT> set;
+    list.listener->onFrame = [&, hasLeft = false](const Record::Entry& frame) mutable {
+        if (frame.number == 22 && !set.valid())
+            set = std::async(std::launch::async, [&] {
+                return film->FileNameSet(BStr(sender.Url("http")), u"change_type=break open_url.max_wait=3600000");
+            });
+        hasLeft |= frame.number == 104;
+        if (frame.number == 20 && hasLeft && !isBack.try_wait()) isBack.count_down();
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(11);
+    EXPECT_EQ(set.get(), E_ABORT);
+}
+
 TEST(RemoteItem, GivesWayToTheFilmThatIsQueued) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
     OnePass list;
