@@ -415,7 +415,8 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
     }
     const double position = position_;
     // The next item of a list is open before its turn.
-    if (IsPlaying() && (IsOnAir() || position > options_->in.Get())) present.interruptedAt->position = position;
+    const double played = (position - BeginningOf(Tree().GetPropsNode("file"))) * (rate_ < 0 ? -1 : 1);
+    if (IsPlaying() && (IsOnAir() || played > kMargin)) present.interruptedAt->position = position;
     {
         ReadGuard hold(PropsLock());
         MergeNodes(Tree().GetPropsNode("file"), present.file, false, eZUT_Update);
