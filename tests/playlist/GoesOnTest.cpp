@@ -179,6 +179,20 @@ TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
     EXPECT_EQ(list.Play(), "0-5 100-102 110-112 120-122 130-134 123-124 113-114 103-104 6-19");
 }
 
+TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
+    OnePass list;
+    const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(0, 4));
+    list.Add(LongFilm(), Pictures(10, 19));
+    ASSERT_EQ(list.file->FileRateSet(-1), S_OK);
+    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0.39, 0), S_OK);
+    AtPicture(list, 15, [&] {
+        next->ObjectStart(nullptr);
+        const std::string news = "change_type=break " + Pictures(100, 104);
+        EXPECT_EQ(next->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    });
+    EXPECT_EQ(list.Play(), "19-10 104-100 4-0");
+}
+
 // The picture behind the one that is shown waits to be sent when the news come. Only 25 has a beep.
 TEST(RunningList, AFilmThatSilentNewsInterruptKeepsItsLastSound) {
     OnePass list;
