@@ -12,6 +12,7 @@ namespace nolvaret {
 namespace {
 
 constexpr std::chrono::seconds kClientWait{1};
+constexpr std::chrono::milliseconds kFrameWait{100};    // some frames: a client's call may wait for this
 
 // What is being closed in this process, once for each scope.
 struct Closings {
@@ -161,7 +162,7 @@ ClientCallScope::~ClientCallScope() = default;
 
 bool WaitFramesBack(IUnknown* object) {
     const ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(object);
-    const auto latest = std::chrono::steady_clock::now() + kClientWait;
+    const auto latest = std::chrono::steady_clock::now() + kFrameWait;
     auto hasFrame = [object](const ClientCall& call) { return !call.IsOf(object) && call.HasFrameOf(object); };
     auto isOwn = [object](const ClientCall& call) { return call.IsOf(object); };
     while (!ClientCall::AnyOther(hasFrame)) {

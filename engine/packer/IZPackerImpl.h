@@ -112,8 +112,8 @@ private:
     const std::unique_ptr<ClientCall> call_;
 };
 // For an object that has lost its receiver. True: no other thread has a frame of it downstream any more, or is in its
-// own callback. False: its frame is in a client's code for another object, or it doesn't come back for a second. Then
-// only a thread that nobody waits for may close the object.
+// own callback. False: its frame is in a client's code for another object, or it doesn't come back soon, as that
+// of a live source that waits for a receiver. Then only a thread that nobody waits for may close the object.
 bool WaitFramesBack(IUnknown* object);
 // For the end of a close, with every lock free: waits until no other thread is in a client's code for this object, but
 // for a second at most, and not at all in such code.
