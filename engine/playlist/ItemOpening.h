@@ -25,8 +25,9 @@ public:
         // Not long ago: it isn't tried again at once. What has timed out lies on a disk that doesn't answer.
         bool HasFailed() const {
             const Clock::duration counts = std::chrono::seconds(result == Z_E_TIMEOUT ? 15 : 1);
-            return WasTried() && !isUnderWay && !IsOver(counts) && FAILED(result) && result != E_ABORT;
+            return WasTried() && !isUnderWay && !IsOver(counts) && EndedInVain();
         }
+        bool EndedInVain() const { return ended != Clock::time_point() && FAILED(result) && result != E_ABORT; }
     };
     State Get() {
         Hold hold(lock_);

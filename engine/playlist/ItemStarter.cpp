@@ -321,9 +321,11 @@ Readiness ItemStarter::ReadinessOf(const Item& item) const {
     return IsRemote(item) ? Readiness::Missing : opening.HasFailed() ? Readiness::Failed : Readiness::Closed;
 }
 
+// What couldn't be opened ahead of its turn is no substitute for what plays or may still come.
 bool ItemStarter::CanPlay(const Item& item) const {
     const Readiness readiness = ReadinessOf(item);
-    return readiness == Readiness::Ready || readiness == Readiness::Closed;
+    return readiness == Readiness::Ready ||
+           (readiness == Readiness::Closed && !item->Record()->opening.Get().EndedInVain());
 }
 
 bool ItemStarter::AwaitsSender(const Item& next) const {

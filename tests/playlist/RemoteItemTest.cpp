@@ -46,6 +46,19 @@ TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     list.record.WaitForEvent("EOL");
 }
 
+TEST(RemoteItem, StaysWhenNothingElseCanPlay) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add(sender.Url(), "read_url.max_wait=300 open_url.max_wait=3600000");
+    list.Add("/no/such.mp4");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    sender.StopListening();
+    list.record.WaitForFrames(90);    // its last picture stands
+}
+
 TEST(RemoteItem, GivesWayToTheFilmThatItInterrupts) {
     for (const bool hasNext : {true, false}) {
         stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
