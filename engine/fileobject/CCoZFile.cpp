@@ -549,7 +549,7 @@ std::shared_ptr<StubPicture> CCoZFile::ReadStub(std::string path, std::chrono::m
         Hold hold(pathLock_);
         if (stub_ && stub_->path == path) return stub_;
     }
-    auto stub = std::make_shared<StubPicture>(std::move(path));
+    auto stub = std::shared_ptr<StubPicture>(new StubPicture{std::move(path)});
     stub->isRead = stub->path.empty();
     if (stub->isRead) return stub;
     const std::future<void> end = StartWork([stub, self = WeakPtr(this)] {
