@@ -186,7 +186,7 @@ TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
     ASSERT_EQ(list.file->FileRateSet(-1), S_OK);
     ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0.39, 0), S_OK);
     AtPicture(list, 15, [&] {
-        next->ObjectStart(nullptr);
+        next.As<IZObject>()->ObjectStart(nullptr);
         const std::string news = "change_type=break " + Pictures(100, 104);
         EXPECT_EQ(next->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
     });
