@@ -379,16 +379,17 @@ int64_t CCoZItem::PlayPosition() const {
 
 int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
     if (IsCommand()) return times_->offset;
-    int64_t played;
+    int64_t played, place;
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) {
-        played = playing->ItemTimeWithBreaks(position, store);    // its offset counts in our play time
+        played = playing->ItemTimeWithBreaks(position, store);      // its offset counts in our play time
+        place = playing->ListOffset() + playing->PlayPosition();    // stands while something interrupts the break
         position = Breaks().PlayingKey();
     } else if (InterruptedAt()) {
         return times_->offset + PlayPosition() + position;    // the list's time runs on, the film stands
     } else {
-        played = std::max<int64_t>(position - range_.Get().in, 0) + Breaks().TimeBefore(position, true);
+        played = place = std::max<int64_t>(position - range_.Get().in, 0) + Breaks().TimeBefore(position, true);
     }
-    if (store && !IsInterrupted()) SetPositions(position, played);
+    if (store && !IsInterrupted()) SetPositions(position, place);
     return times_->offset + played;
 }
 

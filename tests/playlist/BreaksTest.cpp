@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdio>
 #include <future>
+#include <map>
 #include <thread>
 
 #include "tests/playlist/PictureRuns.h"
@@ -418,6 +419,28 @@ TEST(BreaksPlay, KeepTheirPlacesWhileNewsInterruptTheItem) {
         EXPECT_EQ(list.Play(),
                   seeks ? "0-5 103-104 11-40 110-114 41-49" : "0-5 200-204 6-10 100-104 11-40 110-114 41-49");
     }
+}
+
+// Clients go back from news early to the place that the list tells.
+TEST(BreaksPlay, GoOnWhereNewsHaveInterruptedThem) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19)), advert = AddFilm(item, 0.4, 100, 10);
+    std::map<int, std::function<void()>> acts;    // while this picture is shown
+    acts[104] = [&] {
+        const std::string news = "change_type=break " + Pictures(200, 249);
+        EXPECT_EQ(advert.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    };
+    acts[220] = [&] {
+        int32_t index = -1;
+        double time = -1;
+        EXPECT_EQ(list.playlist->PlaylistPosGet(&index, nullptr, &time, nullptr), S_OK);
+        EXPECT_NEAR(time, 0.4 + 4 / 25.0, 0.001);
+        EXPECT_EQ(list.playlist->PlaylistPosSet(index, time, 0), S_OK);
+    };
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+    };
+    EXPECT_EQ(list.Play(), "0-10 100-104 200-220 104-109 11-19");
 }
 
 TEST(BreaksPlay, ThoseAtTheStartComeBehindNewsThatInterruptTheItemBeforeIt) {
