@@ -405,14 +405,15 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             if (error == AVERROR(EAGAIN)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
             continue;
         }
-        if (feed_ && HasOtherStreams()) {
+        const bool isLate = lateStreams_.Learn(*input_, *packet);
+        if (isLate) TakeLateStream(packet->stream_index);
+        if (feed_ && HasOtherStreams(isLate)) {
             av_packet_unref(packet);
             wasBroken_ = true;
             return AVERROR_STREAM_NOT_FOUND;
         }
         errors = 0;
         *streamIndex = packet->stream_index;
-        if (lateStreams_.Learn(*input_, *packet)) TakeLateStream(*streamIndex);
         // Of later streams that aren't known yet there is nothing in the info.
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
             !CameBefore(*packet, *streamIndex)) {
@@ -425,17 +426,22 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     }
 }
 
-// A feed has changed a codec on air, or sends its pictures in another stream: it has to be opened anew.
-bool Demuxer::HasOtherStreams() {
+// A feed has changed a codec on air, or sends its pictures in another stream: it has to be opened anew. One that only
+// leaves out its pictures goes on: they may come back.
+bool Demuxer::HasOtherStreams(bool hasLateStream) {
+    using Change = StreamTables::Change;
     const StreamTables& tables = feed_->Tables();
-    if (std::exchange(tablesSeen_, tables.Versions()) == tables.Versions()) return false;
+    if (std::exchange(tablesSeen_, tables.Versions()) == tables.Versions() && !hasLateStream) return false;
     Hold hold(lock_);
-    for (size_t i = 0; i < queues_.size(); ++i) {
-        const MediaStream& stream = info_->streams[i];
-        const StreamTables::Change change = tables.ChangeOf(stream.id);
-        const bool isPicture = stream.codec->codec_type == AVMEDIA_TYPE_VIDEO;
-        const bool hasLeft = change == StreamTables::Change::Gone && isPicture;
-        if (queues_[i].isWanted && (hasLeft || change == StreamTables::Change::OtherCodec)) return true;
+    const auto changeOf = [&](int streamIndex) { return tables.ChangeOf(info_->streams[streamIndex].id); };
+    const bool hasPictures =
+        std::ranges::any_of(info_->Program(options_->program.Get()).pictures,
+                            [&](int streamIndex) { return changeOf(streamIndex) != Change::Gone; });
+    for (int i = 0; i < std::ssize(queues_); ++i) {
+        if (!queues_[i].isWanted) continue;
+        const Change change = changeOf(i);
+        const bool isPicture = info_->streams[i].codec->codec_type == AVMEDIA_TYPE_VIDEO;
+        if (change == Change::OtherCodec || (change == Change::Gone && isPicture && hasPictures)) return true;
     }
     return false;
 }

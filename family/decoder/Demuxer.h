@@ -126,7 +126,7 @@ private:
 
     // Reading
     int ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait);
-    bool HasOtherStreams();
+    bool HasOtherStreams(bool hasLateStream);
     bool Resume();
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);

@@ -313,7 +313,7 @@ ReadStatus SpanReader::NextPiece(Span* span) {
     if (ReadStatus status = FindEnd(span->end + 1, &end); status != ReadStatus::Ok) return status;
     if (end <= span->end && !video_ && demuxer_.IsNetwork() && demuxer_.WasBroken() && !reconnected_) {
         reconnected_ = true;
-        if (SUCCEEDED(Reconnect(span->start, true))) return NextPiece(span);
+        if (SUCCEEDED(Reconnect(span->start, true))) return Next(span);    // it may have pictures by now
     }
     span->isLast = ended_ = end <= span->end;
     if (span->isLast && !video_) span->end = std::max(end, span->start + 1);

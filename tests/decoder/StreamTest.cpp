@@ -324,6 +324,36 @@ TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
     for (size_t i = 1; i < 90; ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
 }
 
+// A studio sends only its sound for a while, and says so in its tables. Its pictures come back as they were, from
+// another encoder, or in another stream.
+TEST(Stream, ShowsThePicturesThatItsTablesNameAgain) {
+    const auto make = [](int first, const std::string& video, const std::string& more = "") {
+        return ReadWholeFile(
+            MakeClip({.name = "again.ts", .frames = 50, .firstNumber = first, .video = video, .more = more}));
+    };
+    const std::string usual = "-c:v libx264 -preset ultrafast -g 25";
+    const std::string onlySound = ReadWholeFile(MakeClip(
+        {.name = "sound.ts", .frames = 0, .soundSeconds = 2, .more = "-streamid 0:" + std::to_string(kSound)}));
+    const std::string before = make(0, usual) + onlySound;
+    for (const auto& [next, callers] : {std::pair(make(1000, usual), 1),
+                                        {make(1000, "-c:v mpeg2video -g 10"), 2},
+                                        {make(1000, usual, "-streamid 0:272 -streamid 1:257"), 2}}) {
+        SCOPED_TRACE(testing::Message() << callers << " " << next.size());
+        Server server(before + next, false);
+        server.forLaterCallers = next;
+        Player player(server.Url(), "network.buffer_min=0.1 read_url.max_wait=60000");
+        ASSERT_EQ(player.opened, S_OK);
+        player.Start();
+        EXPECT_GE(player.receiver->WaitFor(130).number, 1000);
+        EXPECT_EQ(server.Callers(), callers);
+        const std::vector<Taken> frames = player.receiver->Frames();
+        for (size_t i = 1; i < 130; ++i) {
+            EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
+            EXPECT_GE(frames[i].number, frames[i - 1].number) << i;    // the last one stands
+        }
+    }
+}
+
 // The output keeps its rate, so the stream gives way, a frame in a second.
 TEST(Stream, KeepsItsBufferBetweenItsLimits) {
     using Step = LivePace::Step;
