@@ -70,7 +70,8 @@ void ClockRepair::RemoveImpossible(AVPacket& packet, int64_t time, AVRational ba
 void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte) {
     if (latest_ == kNoTime) return;
     const bool isFirst = line.last == kNoTime;
-    const int64_t expected = latest_ - line.behind, back = isFirst ? kLongestPause : kSecond / 2;
+    const int64_t expected = latest_ - line.behind;
+    const int64_t back = !isFirst ? kSecond / 2 : line.joins ? kSecond : kLongestPause;
     const auto misses = [&](int64_t offset) { return std::abs(time + offset - expected); };
     const auto follows = [&](int64_t last, int64_t offset, int64_t ahead) {
         const int64_t step = time + offset - last;

@@ -26,7 +26,9 @@ public:
 
     void Open(const Source& source);
     void SetStreams(size_t count) { lines_.resize(count); }    // more have come up
-    void Restart();                                            // after a seek
+    // Pictures join a feed whose sound plays: they are sent with the sound of their time.
+    void JoinPictures(int stream) { lines_[stream].joins = true; }
+    void Restart();    // after a seek
     // The packet that comes next has this time, though it tells another, and so has its whole clock.
     void SetTime(int64_t time, int64_t told);
 
@@ -42,6 +44,7 @@ private:
         int64_t offset = 0;    // what is added to a stream's times
         int64_t last = kNoTime, duration = 0;
         int64_t behind = 0;    // the latest of all streams, as its packets usually come
+        bool joins = false;    // a stream that plays
     };
 
     void RemoveImpossible(AVPacket& packet, int64_t time, AVRational base, bool fileGrows) const;

@@ -500,6 +500,8 @@ void Demuxer::TakeLateStream(int streamIndex) {
     auto info = std::make_shared<const MediaInfo>(ReadMediaInfoAgain(*input_, *Info()));
     progress_.resize(info->streams.size());
     clock_.SetStreams(info->streams.size());
+    const bool isPicture = info->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_VIDEO;
+    if (isNetwork_ && isPicture) clock_.JoinPictures(streamIndex);
     Hold hold(lock_);
     queues_.resize(info->streams.size());
     queues_[streamIndex].isWanted = true;

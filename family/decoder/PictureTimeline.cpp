@@ -22,7 +22,8 @@ void PictureTimeline::Open(const MediaStream* stream, bool isLive) {
     const int64_t length = hasRate ? stream->FrameDuration() : 0;
     slideLength_ = length > kLongestSpan ? length : 0;
     isRateKnown_ = hasRate && slideLength_ == 0;
-    rate_ = isRateKnown_ ? stream->rate : AVRational{25, 1};
+    const bool goesOn = isLive && !stream;    // a feed that has only sound by now
+    if (!goesOn) rate_ = isRateKnown_ ? stream->rate : AVRational{25, 1};
 }
 
 void PictureTimeline::Restart(int64_t wanted, bool keysOnly) {

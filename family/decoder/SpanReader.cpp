@@ -117,7 +117,9 @@ int64_t SpanReader::SoundBefore(int64_t firstPicture) const {
 HRESULT SpanReader::Reconnect(int64_t time, bool isLost) {
     if (HRESULT hr = demuxer_.Reconnect(isLost); FAILED(hr)) return hr;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
-    return FindOrigin(time);
+    const HRESULT hr = FindOrigin(time);
+    if (SUCCEEDED(hr) && !video_) LetLastStand();
+    return hr;
 }
 
 void SpanReader::ShowCover() {
@@ -183,6 +185,12 @@ void SpanReader::LosePictures() {
     latePictures_ = static_cast<int>(stream_ - info_->streams.data());
     lost_ = std::move(video_);
     piecesFrom_ = timeline_.NextStart();
+    LetLastStand();
+    SelectStreams();
+}
+
+// In pieces, from where it begins.
+void SpanReader::LetLastStand() {
     if (const auto& held = timeline_.Held()) {
         lastPicture_ = held->picture;
         piecesFrom_ = std::max<int64_t>(0, held->start);
@@ -190,7 +198,6 @@ void SpanReader::LosePictures() {
     piece_ = 0;
     inPieces_ = true;
     timeline_.DropPictures();
-    SelectStreams();
 }
 
 int64_t SpanReader::Duration() const {
@@ -259,10 +266,7 @@ ReadStatus SpanReader::Next(Span* span) {
             break;
         }
         if (status != ReadStatus::End || !timeline_.Held()) return status;
-        inPieces_ = true;
-        lastPicture_ = timeline_.Held()->picture;
-        piecesFrom_ = std::max<int64_t>(0, timeline_.Held()->start);
-        piece_ = 0;
+        LetLastStand();
     }
     return NextPiece(span);
 }

@@ -40,6 +40,7 @@ private:
     void TakeLatePictures();
     void EndLatePictures();
     void LosePictures();
+    void LetLastStand();
     void SelectStreams();
     // Gives the first picture that comes, or the first sound, this time.
     // With `heard`, the file's time, not while a feed only sends its sound.

@@ -325,27 +325,35 @@ TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
 }
 
 // A studio sends only its sound for a while, and says so in its tables. Its pictures come back as they were, from
-// another encoder, or in another stream.
+// another encoder, or in another stream; or the sound alone has another codec.
 TEST(Stream, ShowsThePicturesThatItsTablesNameAgain) {
-    const auto make = [](int first, const std::string& video, const std::string& more = "") {
-        return ReadWholeFile(
-            MakeClip({.name = "again.ts", .frames = 50, .firstNumber = first, .video = video, .more = more}));
+    const std::string usual = "-c:v libx264 -preset ultrafast -g 25", aac = "-c:a aac", mp2 = "-c:a mp2";
+    const auto film = [&](int first, const std::string& video, const std::string& sound, const std::string& more = "") {
+        return ReadWholeFile(MakeClip(
+            {.name = "film.ts", .frames = 50, .firstNumber = first, .video = video, .sound = sound, .more = more}));
     };
-    const std::string usual = "-c:v libx264 -preset ultrafast -g 25";
-    const std::string onlySound = ReadWholeFile(MakeClip(
-        {.name = "sound.ts", .frames = 0, .soundSeconds = 2, .more = "-streamid 0:" + std::to_string(kSound)}));
-    const std::string before = make(0, usual) + onlySound;
-    for (const auto& [next, callers] : {std::pair(make(1000, usual), 1),
-                                        {make(1000, "-c:v mpeg2video -g 10"), 2},
-                                        {make(1000, usual, "-streamid 0:272 -streamid 1:257"), 2}}) {
-        SCOPED_TRACE(testing::Message() << callers << " " << next.size());
-        Server server(before + next, false);
-        server.forLaterCallers = next;
+    const auto onlySound = [](const std::string& codec) {
+        return ReadWholeFile(
+            MakeClip({.name = "sound.ts", .frames = 0, .soundSeconds = 2, .sound = codec, .more = "-streamid 0:257"}));
+    };
+    struct Case {
+        const char* name;
+        std::string soundCodec, next;
+        int callers;
+    };
+    for (const Case& back : {Case{"the same", aac, film(1000, usual, aac), 1},
+                             {"another codec", aac, film(1000, "-c:v mpeg2video -g 10", aac), 2},
+                             {"another stream", aac, film(1000, usual, aac, "-streamid 0:272 -streamid 1:257"), 2},
+                             {"other sound", mp2, film(1000, usual, mp2), 2}}) {
+        SCOPED_TRACE(back.name);
+        const std::string alone = onlySound(back.soundCodec);
+        Server server(film(0, usual, aac) + alone + back.next, false);
+        server.forLaterCallers = back.soundCodec == aac ? back.next : alone + back.next;
         Player player(server.Url(), "network.buffer_min=0.1 read_url.max_wait=60000");
         ASSERT_EQ(player.opened, S_OK);
         player.Start();
         EXPECT_GE(player.receiver->WaitFor(130).number, 1000);
-        EXPECT_EQ(server.Callers(), callers);
+        EXPECT_EQ(server.Callers(), back.callers);
         const std::vector<Taken> frames = player.receiver->Frames();
         for (size_t i = 1; i < 130; ++i) {
             EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
