@@ -135,6 +135,8 @@ private:
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool reopens = false);
     struct Change;
     HRESULT ChangeTarget(Change& change);
+    void NoteTurnOnAir(Change& change);
+    bool HasLeftSince(const Change& change);
     HRESULT BeginChange(Change& change);
     HRESULT OpenTarget(Change& change);
     HRESULT EndChange(Change& change, HRESULT opened);

@@ -87,8 +87,8 @@ struct CCoZFile::Change {
     bool isOtherFilm = false;             // beside the present one, and not in its place
     bool plays = false, opens = false;    // as it began
     double position = -1;                 // where it takes over; below 0: where it begins
-    uint64_t present = 0;                 // the target that it replaces,
-    uint64_t ends = 0, departures = 0;    // and how often that had ended and left before its turn on air
+    uint64_t present = 0;                 // the target that it replaces
+    uint64_t ends = 0, departures = 0;    // how often the object had ended and left before its turn on air
     uint64_t stretch = 0;                 // in which the present one gives way
     XMLNodePtr before{};                  // and that one's options
 };
@@ -137,6 +137,7 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
     const int targets = change.reopens ? 0 : 1;
     comingTargets_ += targets;
     if (GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
+    NoteTurnOnAir(change);                                   // which may be over when the one before it is open
     const HRESULT hr = ComCall([&] {
         Changing one(*this, "FileNameSet");
         if (!one) return Z_E_LOCK_GIVEN_UP;
@@ -148,10 +149,25 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
     return hr;
 }
 
+void CCoZFile::NoteTurnOnAir(Change& change) {
+    change.departures = departures_;
+    change.ends = ends_;
+    if (Phase() == ePP_Ended && IsOnAir()) --change.ends;
+}
+
+// The list has gone on to another item since then, and may be back already.
+bool CCoZFile::HasLeftSince(const Change& change) {
+    return ends_ != change.ends && (departures_ != change.departures || !IsOnAir());
+}
+
 HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
     ChangeType& type = change.type;
+    if (HasLeftSince(change)) {
+        if (type == ChangeType::Break) return E_ABORT;
+        NoteTurnOnAir(change);    // anything else is also meant for the next one
+    }
     const bool plays = change.plays = IsPlaying();
     // With nothing else to play, what is queued comes at once.
     const ePlayPhase phase = Phase();
@@ -174,8 +190,6 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (plays && change.opens) {
         if (again) type = ChangeType::Replace;
         change.present = presents_;
-        change.departures = departures_;
-        change.ends = ends_ - (phase == ePP_Ended && IsOnAir() ? 1 : 0);
         change.before = PresentOptions();
     } else if (IsQueued(type)) {
         programme_.Queue(change.target);
@@ -231,8 +245,7 @@ void CCoZFile::CloseLater(Readers readers) {
 HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     const ChangeType type = change.type;
     const bool isClosed = GetState() < eZS_Stopped;
-    // The list has gone on to another item meanwhile, and may be back already.
-    const bool hasGone = ends_ != change.ends && (departures_ != change.departures || !IsOnAir());
+    const bool hasGone = HasLeftSince(change);
     const bool isPresent = presents_ == change.present && !hasGone;
     if (isClosed || hasGone || (type == ChangeType::Replace && !isPresent)) opened = E_ABORT;
     if (isPresent) KeepChanges(change);

@@ -1,9 +1,11 @@
 // A list that plays goes on, whatever ends, and whoever closes or moves what is on air.
 #include <map>
+#include <optional>
 #include <thread>
 
 #include "playlist/Stretch.h"
 #include "tests/playlist/PictureRuns.h"
+#include "tests/server/ServerTools.h"
 
 using namespace nolvaret;
 
@@ -177,6 +179,34 @@ TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
         }).get();
     };
     EXPECT_EQ(list.Play(), "0-5 100-102 110-112 120-122 130-134 123-124 113-114 103-104 6-19");
+}
+
+// The second ones wait for the opening of the first, which lasts until the film has left the air.
+TEST(RunningList, RefusesNewsThatCameTooLateForTheirFilm) {
+    std::optional<EndlessOpening> hung(std::in_place);
+    OnePass list;
+    list.Set("loop", "true");
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24));
+    list.Add(LongFilm(), Pictures(50, 74));
+    std::future<HRESULT> first, second;
+    AtPicture(list, 5, [&] {
+        auto interrupt = [&film](const std::string& news, const std::string& parameters) {
+            return film->FileNameSet(BStr(news), BStr("change_type=break " + parameters));
+        };
+        first = std::async(std::launch::async, interrupt, hung->path, "open_file.max_wait=3600000");
+        while (!hung->Server()) std::this_thread::yield();
+        second = std::async(std::launch::async, interrupt, LongFilm(), Pictures(100, 104));
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitUntil([](const std::vector<Record::Entry>& entries) {
+        return std::ranges::find(entries, 50, &Record::Entry::number) != entries.end();
+    });
+    hung.reset();
+    EXPECT_TRUE(FAILED(first.get()));
+    EXPECT_EQ(second.get(), E_ABORT);
+    list.Set("loop", "false");
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Runs().find("100"), std::string::npos) << list.Runs();
 }
 
 TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
