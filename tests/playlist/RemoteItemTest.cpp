@@ -1,5 +1,7 @@
 // Items whose frames come from a network, or from another list by its name.
 #include <filesystem>
+#include <latch>
+#include <semaphore>
 
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/PictureRuns.h"
@@ -77,9 +79,11 @@ TEST(RemoteItem, GivesWayToTheFilmThatItInterrupts) {
 
 // Else they would play a round later.
 TEST(RemoteItem, IsRefusedWhenTheFilmThatItInterruptsHasGone) {
+    std::counting_semaphore isAsked{0};
     std::latch isBack{1};
     const std::string clip = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50}));
     stream_server::Server sender(clip, true, [&](const std::string&) {
+        isAsked.release();
         isBack.wait();
         return "HTTP/1.0 200 OK\r\n\r\n" + clip;
     });
@@ -89,10 +93,12 @@ TEST(RemoteItem, IsRefusedWhenTheFilmThatItInterruptsHasGone) {
     list.Add(LongFilm(), Pictures(100, 104));
     std::future<HRESULT> set;
     list.listener->onFrame = [&, hasLeft = false](const Record::Entry& frame) mutable {
-        if (frame.number == 22 && !set.valid())
+        if (frame.number == 22 && !set.valid()) {
             set = std::async(std::launch::async, [&] {
                 return film->FileNameSet(BStr(sender.Url("http")), u"change_type=break open_url.max_wait=3600000");
             });
+            isAsked.acquire();
+        }
         hasLeft |= frame.number == 104;
         if (frame.number == 20 && hasLeft && !isBack.try_wait()) isBack.count_down();
     };
