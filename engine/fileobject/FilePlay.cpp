@@ -273,6 +273,12 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     // What runs has left its range and ends with its next frame: a jump would show an old picture first.
     const bool runsOut = (forward ? isBehind : isBefore) && IsPlaying() && !StandsInPause();
     if (runsOut && endedIn_ == stretch_) return S_OK;
+    // A closed film begins at its in point, wherever it was left.
+    const bool rests = !readers_.Current() && !readers_.IsOpening() && pendingIn_ < 0;
+    if (rests) {
+        position_ = ClampPosition(position);
+        return S_OK;
+    }
     if ((isBefore || isBehind) && !runsOut) {
         const double nearest = isBefore ? (forward ? in : in + kMargin) : (forward ? out - kMargin : out);
         HRESULT hr = FilePosSet(nearest, 0);

@@ -209,6 +209,18 @@ TEST(RunningList, RefusesNewsThatCameTooLateForTheirFilm) {
     EXPECT_EQ(list.Runs().find("100"), std::string::npos) << list.Runs();
 }
 
+TEST(RunningList, PlaysWhatHasLeftTheAirFromItsStartWhenThatEndsEarlierNow) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(LongFilm(), Pictures(20, 29));
+    list.Add(LongFilm(), Pictures(40, 44));
+    AtPicture(list, 25, [&] {
+        EXPECT_EQ(list.playlist->PlaylistReorder(0, 2), S_OK);
+        EXPECT_EQ(film->FileInOutSet(0, 0.2), S_OK);
+    });
+    EXPECT_EQ(list.Play(), "0-9 20-29 40-44 0-4");
+}
+
 TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
     OnePass list;
     const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(0, 4));
