@@ -433,14 +433,15 @@ bool Demuxer::HasOtherStreams(bool hasLateStream) {
     const StreamTables& tables = feed_->Tables();
     if (std::exchange(tablesSeen_, tables.Versions()) == tables.Versions() && !hasLateStream) return false;
     Hold hold(lock_);
-    const auto changeOf = [&](int streamIndex) { return tables.ChangeOf(info_->streams[streamIndex].id); };
-    const bool hasPictures =
-        std::ranges::any_of(info_->Program(options_->program.Get()).pictures,
-                            [&](int streamIndex) { return changeOf(streamIndex) != Change::Gone; });
+    const auto& info = *info_;
+    const auto changeOf = [&](int streamIndex) { return tables.ChangeOf(info.streams[streamIndex].id); };
+    const bool hasPictures = std::ranges::any_of(info.Program(options_->program.Get()).pictures, [&](int streamIndex) {
+        return changeOf(streamIndex) != Change::Gone;
+    });
     for (int i = 0; i < std::ssize(queues_); ++i) {
         if (!queues_[i].isWanted) continue;
         const Change change = changeOf(i);
-        const bool isPicture = info_->streams[i].codec->codec_type == AVMEDIA_TYPE_VIDEO;
+        const bool isPicture = info.streams[i].codec->codec_type == AVMEDIA_TYPE_VIDEO;
         if (change == Change::OtherCodec || (change == Change::Gone && isPicture && hasPictures)) return true;
     }
     return false;
