@@ -28,7 +28,7 @@ SoundReader::Choice SoundReader::Choose(const std::string& tracks, int bits, con
     const int count = static_cast<int>(all.size());
     std::vector<int> numbers = ParseIntList(tracks.empty() ? "0" : tracks, nullptr, true);
     // A film that has none of them plays its last one, as with pictures. Those of a feed may still come.
-    if (!demuxer_.IsNetwork() && !numbers.empty() && std::ranges::min(numbers) >= count) numbers = {count - 1};
+    if (!demuxer_.IsNetwork() && !numbers.empty() && std::ranges::min(numbers) >= count) numbers.assign(1, count - 1);
     Choice choice;
     Z_AUD_PROPS& found = choice.format;
     for (int number : numbers) {
