@@ -1,6 +1,7 @@
 #include "family/decoder/StreamTables.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 extern "C" {
@@ -41,13 +42,13 @@ void StreamTables::ReadPacket(const uint8_t* packet) {
     if (beginsSection) {
         const size_t rest = at + 1;    // of the section before
         at = std::min(rest + packet[at], kPacketBytes);
-        if (!section.empty()) section.insert(section.end(), packet + rest, packet + at);
+        if (!section.empty()) std::copy(packet + rest, packet + at, std::back_inserter(section));
         ReadSections(section);
         section.clear();
     } else if (section.empty()) {
         return;
     }
-    section.insert(section.end(), packet + at, packet + kPacketBytes);
+    std::copy(packet + at, packet + kPacketBytes, std::back_inserter(section));
     ReadSections(section);
 }
 
