@@ -30,7 +30,6 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
-constexpr double kMargin = 0.003;                      // seconds: rounded times still fall into their frame
 constexpr double kSlowest = 0.01;                      // a lower rate is a pause
 constexpr double kNormal = 1.01;                       // a higher one leaves out pictures, and others stand longer
 constexpr double kCrawl = 0.1;                         // below it a frame stands for so long that a new rate ends it

@@ -38,7 +38,6 @@ constexpr double kLongestFilm = 1e9;                      // seconds
 constexpr double kEndlessDuration = 3600;                 // seconds, for a reader that knows none
 constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
 constexpr int kMostAims = 3;
-constexpr double kMargin = 0.003;    // seconds: rounded times still fall into their frame
 
 constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
 // What is said about one target, and not about what the object plays.

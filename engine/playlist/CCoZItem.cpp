@@ -9,6 +9,7 @@
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FilmTimecodes.h"
 #include "fileobject/OwnFilm.h"
+#include "fileobject/PlayRangeEnd.h"
 #include "formats/FrameDuration.h"
 #include "foundation/DateTime.h"
 #include "foundation/FrameRuntime.h"
@@ -39,12 +40,6 @@ bool PlaysThroughGraph(IUnknown* inner) {
     SetNodeAttribute(options, target_options::kDecoder.path, decoder.Utf8());
     return WantsFilterGraph(options, path.Utf8());
 }
-
-}    // namespace
-
-namespace {
-
-constexpr double kMargin = 0.003;    // seconds: a rounded time still falls into its frame
 
 }    // namespace
 

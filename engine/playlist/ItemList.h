@@ -43,8 +43,9 @@ public:
     void Move(int32_t from, int32_t to);
     void Clear();    // the slots too
 
-    // Which entry plays next from here, for all who ask: the first one behind this, as the list plays, that isn't to be
-    // skipped. With `wrap` that may be the same one again, and each pass begins at the list's in point. Empty: none.
+    // Which entry plays next from here: the first one behind this, as the list plays, that isn't to be skipped. What a
+    // start time makes of that tells NextItem::FindFollowing. With `wrap` that may be the same one again, and each pass
+    // begins at the list's in point. Empty: none.
     Item FindNextPlayable(const Item& start, bool wrap) const;
     // What plays when the list is sent there: the entry itself, unless it is to be skipped.
     Item FindPlayableFrom(const Item& start, bool wrap) const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fileobject/PlayRangeEnd.h"
 #include "packer/IZPackerImpl.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
@@ -9,8 +10,6 @@
 namespace nolvaret {
 
 using Item = ItemList::Item;
-
-constexpr double kMargin = 0.003;    // seconds
 
 HRESULT ListPosition::PlaylistGetCount(int32_t* count, double* duration) {
     ListHold hold(list_.locks, LockMode::Read, "PlaylistGetCount");
