@@ -8,15 +8,17 @@
 #include "formats/VideoFormats.h"
 #include "transitions/DXTransitionState.h"
 #include "video/Blend.h"
+#include "video/Geometry.h"
 
 namespace nolvaret {
 namespace {
 
 struct Pictures {
+    explicit Pictures(eZFCC pixels = eZFCC_UYVY) : format(MakeVideoProps(eZVF_HD1080_50p, pixels)) {}
     ImageView View(const std::vector<uint8_t>& bytes) const { return MakeImageView(format, bytes.data()); }
 
-    const Z_VID_PROPS format = MakeVideoProps(eZVF_HD1080_50p, eZFCC_UYVY);
-    std::vector<uint8_t> outgoing = std::vector<uint8_t>(2 * 1920 * 1080, 140), incoming = outgoing;
+    const Z_VID_PROPS format;
+    std::vector<uint8_t> outgoing = std::vector<uint8_t>(GetVideoFrameBytes(&format), 140), incoming = outgoing;
 };
 
 void Copy(benchmark::State& state) {
@@ -33,8 +35,8 @@ void Blend(benchmark::State& state) {
 }
 
 // With both conversions to ARGB32 and the one back, at positions all along its way.
-void WipeStep(benchmark::State& state, const char* type) {
-    Pictures p;
+void WipeStep(benchmark::State& state, const char* type, eZFCC pixels) {
+    Pictures p(pixels);
     DXTransitionState wipe;
     int step = 0;
     for (auto _ : state)
@@ -48,7 +50,8 @@ const bool kRegistered = [] {
     for (const char* type : {"barn", "blinds", "inset", "gradientwipe", "gradientwipe(wipeStyle=1)", "radialwipe",
                              "slide", "spiral", "zigzag", "stretch", "stretch(stretchStyle=push)", "pixelate",
                              "randombars", "randombars(orientation=vertical)", "strips"})
-        benchmark::RegisterBenchmark(type, WipeStep, type)->UseRealTime();
+        benchmark::RegisterBenchmark(type, WipeStep, type, eZFCC_UYVY)->UseRealTime();
+    benchmark::RegisterBenchmark("barn, v210", WipeStep, "barn", eZFCC_v210)->UseRealTime();
     return true;
 }();
 

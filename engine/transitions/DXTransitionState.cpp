@@ -8,6 +8,7 @@
 #include "transitions/TransitionType.h"
 #include "video/Convert.h"
 #include "video/Geometry.h"
+#include "video/PixelPaths.h"
 
 namespace nolvaret {
 namespace {
@@ -20,9 +21,14 @@ int BandRows(const Wipe& wipe, double progress) {
     return (kBandRows + group - 1) / group * group;
 }
 
-ImageView ArgbView(uint32_t* pixels, int width, int rows) { return MakeImageView(ArgbFormat(width, rows), pixels); }
+ImageView CanvasView(uint32_t* pixels, int width, int rows, bool hasTenBits) {
+    Z_VID_PROPS format = ArgbFormat(width, rows);
+    if (hasTenBits) format.fccType = eZFCC_r210;
+    format.nRowBytes = 4 * width;
+    return MakeImageView(format, pixels);
+}
 
-// To ARGB32, through the wipe, and back.
+// To ARGB32 or r210, through the wipe, and back.
 HRESULT WipeRows(const Wipe& wipe, double progress, const ImageView& outgoing, const ImageView& incoming, int top,
                  int rows) {
     const int width = incoming.width;
@@ -31,12 +37,14 @@ HRESULT WipeRows(const Wipe& wipe, double progress, const ImageView& outgoing, c
     memory.resize(std::max(memory.size(), 2 * pixels + size_t(width)));
     uint32_t *canvas = memory.data(), *other = canvas + pixels;
 
+    const bool hasTenBits = HasTenBits(outgoing.format) && HasTenBits(incoming.format);
+    const ImageView canvasView = CanvasView(canvas, width, rows, hasTenBits);
     const Z_RECT part{0, top, width, top + rows};
     const ImageView result = RegionView(incoming, part);
-    if (HRESULT hr = ConvertImage(RegionView(outgoing, part), ArgbView(canvas, width, rows)); FAILED(hr)) return hr;
-    if (HRESULT hr = ConvertImage(result, ArgbView(other, width, rows)); FAILED(hr)) return hr;
-    wipe.draw({width, incoming.height, top, rows, progress, canvas, other, other + pixels});
-    return ConvertImage(ArgbView(canvas, width, rows), result);
+    if (HRESULT hr = ConvertImage(RegionView(outgoing, part), canvasView); FAILED(hr)) return hr;
+    if (HRESULT hr = ConvertImage(result, CanvasView(other, width, rows, hasTenBits)); FAILED(hr)) return hr;
+    wipe.draw({width, incoming.height, top, rows, progress, canvas, other, other + pixels, hasTenBits});
+    return ConvertImage(canvasView, result);
 }
 
 }    // namespace

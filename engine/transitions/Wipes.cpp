@@ -29,6 +29,19 @@ void BlendByShares(uint32_t* canvas, const uint32_t* incoming, const uint32_t* s
     }
 }
 
+// The same for three samples of 10 bits: one share counts for all.
+void BlendTenBits(uint32_t* canvas, const uint32_t* incoming, const uint32_t* shares, int pixels) {
+    for (int i = 0; i < pixels; ++i) {
+        const uint32_t share = shares[i] & 0xFF;
+        uint32_t mixed = 0;
+        for (int at = 2; at < 32; at += 10) {
+            const uint32_t sum = (canvas[i] >> at & 1023) * (kWhole - share) + (incoming[i] >> at & 1023) * share;
+            mixed |= (sum + kWhole / 2) / kWhole << at;
+        }
+        canvas[i] = mixed;
+    }
+}
+
 uint32_t InEveryByte(int share) { return static_cast<uint32_t>(share) * 0x01010101; }
 
 // One row of a band.
@@ -38,6 +51,12 @@ struct Row {
     uint32_t* canvas;
     const uint32_t* incoming;
     uint32_t* spare;
+    bool hasTenBits;
+
+    // Blends pixels from `first` on, each by its share.
+    void Blend(int first, const uint32_t* shares, int pixels) const {
+        (hasTenBits ? BlendTenBits : BlendByShares)(canvas + first, incoming + first, shares, pixels);
+    }
 
     // How much of a length the wipe has covered.
     int Covered(int length) const { return Nearest(progress * length); }
@@ -83,7 +102,7 @@ struct Row {
 Row RowOf(const WipeBand& band, int index) {
     const ptrdiff_t first = ptrdiff_t{index} * band.width;
     return {band.width,          band.height,           band.top + index, band.progress,
-            band.canvas + first, band.incoming + first, band.spareRow};
+            band.canvas + first, band.incoming + first, band.spareRow,    band.hasTenBits};
 }
 
 template <class DrawRow>
@@ -130,7 +149,7 @@ void DrawSquares(const WipeBand& band, int size) {
         const int rows = std::min(size, band.rows - top);
         const Row middle = RowOf(band, top + rows / 2);
         std::fill_n(band.spareRow, band.width, share);
-        BlendByShares(middle.canvas, middle.incoming, band.spareRow, band.width);
+        middle.Blend(0, band.spareRow, band.width);
         for (int left = 0; left < band.width; left += size) {
             const int columns = std::min(size, band.width - left);
             std::fill_n(band.spareRow + left, columns, middle.canvas[left + columns / 2]);
@@ -211,7 +230,7 @@ Wipe GradientWipe(double size, bool downwards, bool reverse) {
             const int share = SoftEdge(size, row.progress, row.height, reverse).ShareAt(row.y);
             if (share == 0 || share == kWhole) return row.Reveal(0, share ? row.width : 0);
             std::fill_n(row.spare, row.width, InEveryByte(share));
-            BlendByShares(row.canvas, row.incoming, row.spare, row.width);
+            row.Blend(0, row.spare, row.width);
         });
     return {[=](const WipeBand& band) {
         const SoftEdge edge(size, band.progress, band.width, reverse);
@@ -221,7 +240,7 @@ Wipe GradientWipe(double size, bool downwards, bool reverse) {
         for (int i = 0; i < band.rows; ++i) {
             const Row row = RowOf(band, i);
             row.Reveal(passed.begin, passed.end);
-            BlendByShares(row.canvas + first, row.incoming + first, band.spareRow, pixels);
+            row.Blend(first, band.spareRow, pixels);
         }
     }};
 }

@@ -5,8 +5,8 @@
 
 namespace nolvaret {
 
-// Some rows of both pictures in ARGB32, top row first, `width` pixels from one row to the next. A wipe never looks at
-// other rows than these, so a picture is wiped band by band, on several cores and within their caches.
+// Some rows of both pictures in ARGB32 or r210, top row first, `width` pixels from one row to the next. A wipe never
+// looks at other rows than these, so a picture is wiped band by band, on several cores and within their caches.
 struct WipeBand {
     int width, height;    // of the whole picture
     int top, rows;
@@ -14,6 +14,7 @@ struct WipeBand {
     uint32_t* canvas;    // the outgoing picture; becomes the result
     const uint32_t* incoming;
     uint32_t* spareRow;
+    bool hasTenBits = false;    // r210
 };
 
 struct Wipe {

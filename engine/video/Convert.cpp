@@ -98,6 +98,15 @@ void CopyPlanes(const ImageView& source, const ImageView& target) {
     }
 }
 
+void ChangeV210(uint8_t* row, int width, const MatrixChange& change) {
+    const size_t luma = 2 * (size_t(width) + 32), chroma = luma / 2;    // words
+    uint8_t* scratch = ThreadScratch(luma + 2 * chroma);
+    const RowPointers words{{scratch, scratch + luma, scratch + luma + chroma}};
+    FastRows().v210ToWords({{row}}, words, width);
+    FastRows().changeWords(words, width, change);
+    FastRows().wordsToV210(words, {{row}}, width);
+}
+
 }    // namespace
 
 HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
@@ -121,13 +130,14 @@ HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
 }
 
 HRESULT ChangeImageMatrix(const ImageView& image, const YuvMatrix& from, const YuvMatrix& to) {
-    if (!image || !SameBytes(image.format, eZFCC_UYVY)) return E_INVALIDARG;
+    const bool isV210 = image.format == eZFCC_v210;
+    if (!image || (!isV210 && !SameBytes(image.format, eZFCC_UYVY))) return E_INVALIDARG;
     if (from == to) return S_OK;
     const MatrixChange change = MakeMatrixChange(from, to);
     const int rowsAtOnce = RowsAtOnce(image);
     return ParallelFor((image.height + rowsAtOnce - 1) / rowsAtOnce, [&](int part) {
         for (int row = part * rowsAtOnce; row < std::min(image.height, (part + 1) * rowsAtOnce); ++row)
-            FastRows().changeMatrix(RowAt(image.planes[0], row), image.width, change);
+            (isV210 ? ChangeV210 : FastRows().changeMatrix)(RowAt(image.planes[0], row), image.width, change);
         return S_OK;
     });
 }

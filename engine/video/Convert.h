@@ -46,7 +46,7 @@ HRESULT WeaveImages(const ImageView& first, const ImageView& second, const Image
 HRESULT FillImage(const ImageView& image, uint32_t colour, double opacity = 1.0);
 inline constexpr uint32_t kOpaqueBlack = 0xFF000000;
 
-// The same colours in another matrix. For UYVY and HDYC.
+// The same colours in another matrix. For UYVY, HDYC and v210.
 HRESULT ChangeImageMatrix(const ImageView& image, const YuvMatrix& from, const YuvMatrix& to);
 
 enum class Mirror { LeftRight = 1, UpsideDown = 2, Both = 3 };

@@ -129,16 +129,16 @@ std::vector<Tap> NearestLines(const LineFilter& filter, double centre, int sourc
     return lines;
 }
 
-// Shares of 255, of which the first line takes what rounding leaves.
-void ShareOut(std::vector<Tap>* lines) {
+// Shares of `whole`, of which the first line takes what rounding leaves.
+void ShareOut(int whole, std::vector<Tap>* lines) {
     double sum = 0;
     for (const Tap& tap : *lines) sum += tap.weight;
     int total = 0;
     for (Tap& tap : *lines) {
-        if (sum > 0) tap.share = std::min(255 - total, static_cast<int>(std::lround(tap.weight / sum * 255)));
+        if (sum > 0) tap.share = std::min(whole - total, static_cast<int>(std::lround(tap.weight / sum * whole)));
         total += tap.share;
     }
-    lines->front().share += 255 - total;
+    lines->front().share += whole - total;
 }
 
 int CountTaps(const LineFilter& filter, double softness) {
@@ -165,7 +165,7 @@ FilterTable MakeLineFilter(const LineFilter& filter) {
     const double distanceScale = oneField ? 2 : 1;
 
     FilterTable table;
-    table.inBytes = true;
+    table.inBytes = filter.inBytes;
     const int32_t fieldLines = (filter.sourceLines - parity + sourceStep - 1) / sourceStep;
     table.taps = std::min<int32_t>(CountTaps(filter, softness), fieldLines);
     const int32_t rows = (filter.targetLines - filter.field + targetStep - 1) / targetStep;
@@ -181,7 +181,7 @@ FilterTable MakeLineFilter(const LineFilter& filter) {
                                       : std::max(sourceStep - distance, 0.0);
             first = std::min(first, tap.line);
         }
-        ShareOut(&lines);
+        ShareOut(filter.inBytes ? 255 : kOne, &lines);
         table.first[row] = std::min((first - parity) / sourceStep, fieldLines - table.taps);
         for (const Tap& tap : lines)
             table.weights[size_t(row) * table.taps + (tap.line - parity) / sourceStep - table.first[row]] =

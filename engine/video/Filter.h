@@ -37,8 +37,9 @@ enum class LineMode { BothFields = 0, FirstField = 1, SecondField = 2, Progressi
 struct LineFilter {
     int32_t sourceLines, targetLines;    // of whole pictures
     LineMode mode;
-    int field;          // which one is wanted of BothFields; else 0
-    double softness;    // 0: linear, below: the nearest line
+    int field;              // which one is wanted of BothFields; else 0
+    double softness;        // 0: linear, below: the nearest line
+    bool inBytes = true;    // the weights
     friend bool operator==(const LineFilter&, const LineFilter&) = default;
 };
 FilterPtr GetLineFilter(const LineFilter& filter);

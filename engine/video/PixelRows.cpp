@@ -302,8 +302,101 @@ void FastChangeMatrix(uint8_t* row, int width, const MatrixChange& change) {
     ChangeMatrix(row + 2 * x, width - x, change);
 }
 
+// One or two blocks of 128 bits, each with a group of six pixels.
+constexpr hn::CappedTag<uint8_t, 32> g8;
+constexpr hn::Repartition<uint16_t, decltype(g8)> g16;
+constexpr hn::Repartition<uint32_t, decltype(g8)> g32;
+constexpr hn::FixedTag<uint8_t, 16> block8;
+constexpr hn::FixedTag<uint8_t, 8> half8;
+constexpr int kGroups = static_cast<int>(hn::MaxLanes(g8)) / 16;
+using Groups = hn::Vec<decltype(g8)>;
+using Block = hn::Vec<decltype(block8)>;
+
+// Which word of a block goes where; -1: none.
+struct WordOrder {
+    alignas(16) uint8_t bytes[16];
+    constexpr WordOrder(int a, int b, int c, int d, int e, int f, int g, int h) : bytes() {
+        const int words[8] = {a, b, c, d, e, f, g, h};
+        for (int i = 0; i < 16; ++i) bytes[i] = static_cast<uint8_t>(words[i / 2] < 0 ? 128 : 2 * words[i / 2] + i % 2);
+    }
+};
+
+template <class V>
+HWY_INLINE Groups Reorder(V groups, const WordOrder& order) {
+    return hn::TableLookupBytesOr0(hn::BitCast(g8, groups), hn::LoadDup128(g8, order.bytes));
+}
+
+template <class V>
+HWY_INLINE auto JoinGroups(V first, V second) {
+    if constexpr (kGroups == 2)
+        return hn::Combine(g8, second, first);
+    else
+        return first;
+}
+template <class V, class Use>    // use(block, index)
+HWY_INLINE void ForGroups(V groups, Use use) {
+    if constexpr (kGroups == 2) {
+        use(hn::LowerHalf(block8, groups), 0);
+        use(hn::UpperHalf(block8, groups), 1);
+    } else {
+        use(groups, 0);
+    }
+}
+
+// A group is Cb Y Cr | Y Cb Y | Cr Y Cb | Y Cr Y: the two lower samples of each word make up one block of words, the
+// uppermost ones every other word of a second block.
+void FastV210ToWords(const RowPointers& from, const RowPointers& to, int width) {
+    static constexpr WordOrder kLuma(1, 2, -1, 5, 6, -1, -1, -1), kUpperLuma(-1, -1, 2, -1, -1, 6, -1, -1),
+        kChroma(0, 3, -1, -1, -1, 4, 7, -1), kUpperChroma(-1, -1, 4, -1, 0, -1, -1, -1);
+    int x = 0;
+    for (; x + 6 * kGroups + 2 <= width; x += 6 * kGroups) {    // writes two pixels too many, which come next
+        const auto in = hn::BitCast(g32, hn::LoadU(g8, from.planes[0] + x / 6 * 16));
+        const auto sample = hn::Set(g32, 1023 << kWordFraction);
+        const auto first = hn::And(hn::ShiftLeft<kWordFraction>(in), sample);
+        const auto second = hn::And(hn::ShiftRight<10 - kWordFraction>(in), sample);
+        const auto upper = hn::And(hn::ShiftRight<20 - kWordFraction>(in), sample);
+        const auto lower = hn::Or(first, hn::ShiftLeft<16>(second));
+        ForGroups(hn::Or(Reorder(lower, kLuma), Reorder(upper, kUpperLuma)),
+                  [&](Block luma, int i) HWY_ATTR { hn::StoreU(luma, block8, to.planes[0] + 2 * x + 12 * i); });
+        ForGroups(hn::Or(Reorder(lower, kChroma), Reorder(upper, kUpperChroma)), [&](Block chroma, int i) HWY_ATTR {
+            hn::StoreU(hn::LowerHalf(half8, chroma), half8, to.planes[1] + x + 6 * i);
+            hn::StoreU(hn::UpperHalf(half8, chroma), half8, to.planes[2] + x + 6 * i);
+        });
+    }
+    V210ToWords({{from.planes[0] + x / 6 * 16}}, {{to.planes[0] + 2 * x, to.planes[1] + x, to.planes[2] + x}},
+                width - x);
+}
+
+void FastWordsToV210(const RowPointers& from, const RowPointers& to, int width) {
+    static constexpr WordOrder kLuma(-1, 0, 1, -1, -1, 3, 4, -1), kUpperLuma(-1, -1, 2, -1, -1, -1, 5, -1),
+        kChroma(0, -1, -1, 1, 5, -1, -1, 6), kUpperChroma(4, -1, -1, -1, 2, -1, -1, -1);
+    const auto sample = [](Groups words) HWY_ATTR {
+        const auto rounded = hn::SaturatedAdd(hn::BitCast(g16, words), hn::Set(g16, kWordHalf));
+        return hn::Min(hn::Max(hn::ShiftRight<kWordFraction>(rounded), hn::Set(g16, 4)), hn::Set(g16, 1019));
+    };
+    int x = 0;
+    for (; x + 6 * kGroups + 2 <= width; x += 6 * kGroups) {
+        const auto lumaAt = [&](int i) HWY_ATTR { return hn::LoadU(block8, from.planes[0] + 2 * x + 12 * i); };
+        const auto chromaAt = [&](int i) HWY_ATTR {
+            return hn::Combine(block8, hn::LoadU(half8, from.planes[2] + x + 6 * i),
+                               hn::LoadU(half8, from.planes[1] + x + 6 * i));
+        };
+        const auto luma = sample(JoinGroups(lumaAt(0), lumaAt(kGroups - 1)));
+        const auto chroma = sample(JoinGroups(chromaAt(0), chromaAt(kGroups - 1)));
+        const auto lower = hn::BitCast(g32, hn::Or(Reorder(luma, kLuma), Reorder(chroma, kChroma)));
+        const auto upper = hn::BitCast(g32, hn::Or(Reorder(luma, kUpperLuma), Reorder(chroma, kUpperChroma)));
+        const auto first = hn::And(lower, hn::Set(g32, 1023)), second = hn::ShiftLeft<10>(hn::ShiftRight<16>(lower));
+        hn::StoreU(hn::BitCast(g8, hn::Or(hn::Or(first, second), hn::ShiftLeft<20>(upper))), g8,
+                   to.planes[0] + x / 6 * 16);
+    }
+    WordsToV210({{from.planes[0] + 2 * x, from.planes[1] + x, from.planes[2] + x}}, {{to.planes[0] + x / 6 * 16}},
+                width - x);
+}
+
 RowFunctions BestFunctions() {
     RowFunctions rows = PlainFunctions();
+    rows.v210ToWords = FastV210ToWords;
+    rows.wordsToV210 = FastWordsToV210;
     rows.planesToUyvy = Run<FastPlanesToUyvy>;
     rows.uyvyToPlanes = Run<FastUyvyToPlanes>;
     rows.nv12ToUyvy = Run<FastNv12ToUyvy>;

@@ -26,6 +26,10 @@ struct RowFunctions {
     // 10 bits: the upper 8 of them
     RowFn v210ToUyvy, uyvyToV210;
     RowFn r210ToBgra, bgraToR210;
+    // 10 bits: all of them, as planes of words. V210 gets no values that serial links keep for themselves.
+    RowFn v210ToWords, wordsToV210;    // Y, Cb, Cr
+    RowFn r210ToWords, wordsToR210;    // B, G, R
+    RowFn yuvToRgbWords601, rgbToYuvWords601, yuvToRgbWords709, rgbToYuvWords709;
     // Colours. The alpha of BGRA made from another format is 255.
     RowFn uyvyToBgra601, bgraToUyvy601;
     RowFn uyvyToBgra709, bgraToUyvy709;
@@ -37,7 +41,12 @@ struct RowFunctions {
     RowFn copyBytes;    // of the first plane, one for each pixel
     // UYVY in place. Never gives 0 or 255, which serial links keep for themselves.
     void (*changeMatrix)(uint8_t* row, int width, const MatrixChange& change);
+    void (*changeWords)(const RowPointers& planes, int width, const MatrixChange& change);    // Y, Cb, Cr in place
 };
+
+// A plane of words has 16 bits for each sample of 10 bits, which counts in 32nds there: what is scaled twice is rounded
+// once.
+inline constexpr int kWordFraction = 5;
 
 const RowFunctions& FastRows();
 RowFunctions ChooseRows();          // what FastRows chooses, once

@@ -156,6 +156,132 @@ inline void BgraToR210(const RowPointers& from, const RowPointers& to, int width
     }
 }
 
+// ---- Planes of words ----
+
+inline const uint16_t* WordsIn(const RowPointers& row, int plane) {
+    return reinterpret_cast<const uint16_t*>(row.planes[plane]);
+}
+inline uint16_t* WordsOut(const RowPointers& row, int plane) { return reinterpret_cast<uint16_t*>(row.planes[plane]); }
+
+constexpr int kWordBlack = 64 << kWordFraction, kWordGrey = 512 << kWordFraction, kWordWhite = 1023 << kWordFraction;
+constexpr int kWordHalf = 1 << (kWordFraction - 1);
+
+inline void V210ToWords(const RowPointers& from, const RowPointers& to, int width) {
+    uint16_t *y = WordsOut(to, 0), *cb = WordsOut(to, 1), *cr = WordsOut(to, 2);
+    for (int sample = 0; sample < Pairs(width) * 4; ++sample) {
+        uint32_t word;
+        std::memcpy(&word, from.planes[0] + sample / 3 * 4, 4);
+        const auto value = static_cast<uint16_t>((word >> sample % 3 * 10 & 1023) << kWordFraction);
+        uint16_t* plane = sample % 2 ? y : sample % 4 ? cr : cb;
+        const int x = sample % 2 ? sample / 2 : sample / 4;
+        if (plane != y || x < width) plane[x] = value;
+    }
+}
+
+// The last group is filled up with 0.
+inline void WordsToV210(const RowPointers& from, const RowPointers& to, int width) {
+    const uint16_t *y = WordsIn(from, 0), *cb = WordsIn(from, 1), *cr = WordsIn(from, 2);
+    const int samples = Pairs(width) * 4, words = (width + 5) / 6 * 4;
+    for (int word = 0; word < words; ++word) {
+        uint32_t packed = 0;
+        for (int i = 0; i < 3 && 3 * word + i < samples; ++i) {
+            const int sample = 3 * word + i;
+            const int value = sample % 2        ? y[std::min(sample / 2, width - 1)]
+                              : sample % 4 == 0 ? cb[sample / 4]
+                                                : cr[sample / 4];
+            packed |= static_cast<uint32_t>(std::clamp((value + kWordHalf) >> kWordFraction, 4, 1019)) << 10 * i;
+        }
+        std::memcpy(to.planes[0] + 4 * word, &packed, 4);
+    }
+}
+
+inline void R210ToWords(const RowPointers& from, const RowPointers& to, int width) {
+    const uint8_t* in = from.planes[0];
+    uint16_t *b = WordsOut(to, 0), *g = WordsOut(to, 1), *r = WordsOut(to, 2);
+    for (int i = 0; i < width; ++i) {
+        uint32_t pixel;
+        std::memcpy(&pixel, in + 4 * i, 4);
+        b[i] = static_cast<uint16_t>((pixel >> 2 & 1023) << kWordFraction);
+        g[i] = static_cast<uint16_t>((pixel >> 12 & 1023) << kWordFraction);
+        r[i] = static_cast<uint16_t>((pixel >> 22) << kWordFraction);
+    }
+}
+
+inline void WordsToR210(const RowPointers& from, const RowPointers& to, int width) {
+    const uint16_t *b = WordsIn(from, 0), *g = WordsIn(from, 1), *r = WordsIn(from, 2);
+    uint8_t* out = to.planes[0];
+    auto sample = [](int word) { return std::min<uint32_t>((word + kWordHalf) >> kWordFraction, 1023); };
+    for (int i = 0; i < width; ++i) {
+        const uint32_t pixel = sample(b[i]) << 2 | sample(g[i]) << 12 | sample(r[i]) << 22;
+        std::memcpy(out + 4 * i, &pixel, 4);
+    }
+}
+
+// Factors count in 16384ths.
+constexpr int InFactors(double value) { return static_cast<int>(value * 16384 + (value < 0 ? -0.5 : 0.5)); }
+inline uint16_t ToWord(int product) { return static_cast<uint16_t>(std::clamp((product + 8192) >> 14, 0, kWordWhite)); }
+
+// White is 1020 in RGB, as it comes from 8 bits.
+constexpr double kLumaRange = 255 / 219.0, kChromaRange = 255 / 224.0;
+
+// One of the three planes: with all at once the compiler would find too many that might overlap.
+inline void YuvToOnePlane(const RowPointers& yuv, int ofLuma, int ofCb, int ofCr, uint16_t* out, int width) {
+    const uint16_t *y = WordsIn(yuv, 0), *cb = WordsIn(yuv, 1), *cr = WordsIn(yuv, 2);
+    for (int i = 0; i < width / 2; ++i) {
+        const int colour = ofCb * (cb[i] - kWordGrey) + ofCr * (cr[i] - kWordGrey);
+        out[2 * i] = ToWord(ofLuma * (y[2 * i] - kWordBlack) + colour);
+        out[2 * i + 1] = ToWord(ofLuma * (y[2 * i + 1] - kWordBlack) + colour);
+    }
+    if (width % 2 == 0) return;
+    const int colour = ofCb * (cb[width / 2] - kWordGrey) + ofCr * (cr[width / 2] - kWordGrey);
+    out[width - 1] = ToWord(ofLuma * (y[width - 1] - kWordBlack) + colour);
+}
+
+template <const YuvMatrix& m>
+void YuvToRgbWords(const RowPointers& from, const RowPointers& to, int width) {
+    constexpr double kBlueOfCb = kChromaRange * 2 * (1 - m.blue), kRedOfCr = kChromaRange * 2 * (1 - m.red);
+    constexpr double kGreen = 1 - m.red - m.blue;
+    constexpr int kLuma = InFactors(kLumaRange);
+    YuvToOnePlane(from, kLuma, InFactors(kBlueOfCb), 0, WordsOut(to, 0), width);
+    YuvToOnePlane(from, kLuma, InFactors(-m.blue * kBlueOfCb / kGreen), InFactors(-m.red * kRedOfCr / kGreen),
+                  WordsOut(to, 1), width);
+    YuvToOnePlane(from, kLuma, 0, InFactors(kRedOfCr), WordsOut(to, 2), width);
+}
+
+template <const YuvMatrix& m>
+void RgbToYuvWords(const RowPointers& from, const RowPointers& to, int width) {
+    constexpr int kRed = InFactors(m.red / kLumaRange), kBlue = InFactors(m.blue / kLumaRange),
+                  kGreen = InFactors(1 / kLumaRange) - kRed - kBlue;
+    constexpr double kToCb = 0.25 / (1 - m.blue) / kChromaRange, kToCr = 0.25 / (1 - m.red) / kChromaRange;
+    constexpr int kCbOfRed = InFactors(-m.red * kToCb), kCbOfBlue = InFactors((1 - m.blue) * kToCb);
+    constexpr int kCrOfBlue = InFactors(-m.blue * kToCr), kCrOfRed = InFactors((1 - m.red) * kToCr);
+    const uint16_t *b = WordsIn(from, 0), *g = WordsIn(from, 1), *r = WordsIn(from, 2);
+    uint16_t *y = WordsOut(to, 0), *cb = WordsOut(to, 1), *cr = WordsOut(to, 2);
+    for (int x = 0; x < width; ++x) y[x] = ToWord(kBlue * b[x] + kGreen * g[x] + kRed * r[x] + (kWordBlack << 14));
+    auto chroma = [&](int i, int first, int second) {    // grey has none
+        const int green = g[first] + g[second], blue = b[first] + b[second] - green, red = r[first] + r[second] - green;
+        cb[i] = ToWord(kCbOfBlue * blue + kCbOfRed * red + (kWordGrey << 14));
+        cr[i] = ToWord(kCrOfBlue * blue + kCrOfRed * red + (kWordGrey << 14));
+    };
+    for (int i = 0; i < width / 2; ++i) chroma(i, 2 * i, 2 * i + 1);
+    if (width % 2) chroma(width / 2, width - 1, width - 1);
+}
+
+inline void ChangeWords(const RowPointers& planes, int width, const MatrixChange& change) {
+    uint16_t *y = WordsOut(planes, 0), *cb = WordsOut(planes, 1), *cr = WordsOut(planes, 2);
+    auto changed = [](int sample, const MatrixChange::Gain& gain, int blue, int red) {
+        const int more = (gain.ofCb * blue + gain.ofCr * red + 256) >> 9;
+        return static_cast<uint16_t>(std::clamp(sample + more, 0, kWordWhite));
+    };
+    for (int i = 0; i < Pairs(width); ++i) {
+        const int blue = cb[i] - kWordGrey, red = cr[i] - kWordGrey;
+        y[2 * i] = changed(y[2 * i], change.y, blue, red);
+        if (2 * i + 1 < width) y[2 * i + 1] = changed(y[2 * i + 1], change.y, blue, red);
+        cb[i] = changed(cb[i], change.cb, blue, red);
+        cr[i] = changed(cr[i], change.cr, blue, red);
+    }
+}
+
 template <const ColourMatrix& m>
 void UyvyToBgra(const RowPointers& from, const RowPointers& to, int width) {
     const uint8_t* in = from.planes[0];
@@ -288,6 +414,14 @@ inline RowFunctions PlainFunctions() {
         .uyvyToV210 = UyvyToV210,
         .r210ToBgra = R210ToBgra,
         .bgraToR210 = BgraToR210,
+        .v210ToWords = V210ToWords,
+        .wordsToV210 = WordsToV210,
+        .r210ToWords = R210ToWords,
+        .wordsToR210 = WordsToR210,
+        .yuvToRgbWords601 = YuvToRgbWords<kMatrix601>,
+        .rgbToYuvWords601 = RgbToYuvWords<kMatrix601>,
+        .yuvToRgbWords709 = YuvToRgbWords<kMatrix709>,
+        .rgbToYuvWords709 = RgbToYuvWords<kMatrix709>,
         .uyvyToBgra601 = UyvyToBgra<kBt601>,
         .bgraToUyvy601 = BgraToUyvy<kBt601>,
         .uyvyToBgra709 = UyvyToBgra<kBt709>,
@@ -302,5 +436,6 @@ inline RowFunctions PlainFunctions() {
         .alphaToGrey = AlphaToGrey,
         .copyBytes = CopyBytes,
         .changeMatrix = ChangeMatrix,
+        .changeWords = ChangeWords,
     };
 }

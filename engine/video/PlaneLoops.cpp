@@ -14,7 +14,7 @@ namespace nolvaret::HWY_NAMESPACE {
 
 #if HWY_TARGET == HWY_SCALAR
 
-PlaneLoops BestPlanes() { return {Blend, Transpose}; }
+AllPlaneLoops BestPlanes() { return {{Blend, Transpose}, {BlendWords, TransposeWords}}; }
 
 #else
 namespace hn = hwy::HWY_NAMESPACE;
@@ -24,7 +24,9 @@ constexpr hn::ScalableTag<int16_t> i16;
 constexpr hn::Rebind<uint8_t, decltype(d16)> d8;    // as many samples as there are 16-bit lanes
 constexpr int kLanes = static_cast<int>(hn::MaxLanes(d16));
 
+// How samples are weighed. One vector takes kStep bytes of a row.
 struct InWords {
+    static constexpr int kStep = kLanes;
     static HWY_INLINE auto Start(int) { return hn::Set(i16, 32); }
     template <class V>
     static HWY_INLINE V Add(V sum, const uint8_t* in, int16_t weight) {
@@ -38,6 +40,7 @@ struct InWords {
 };
 
 struct InBytes {
+    static constexpr int kStep = kLanes;
     static HWY_INLINE auto Start(int taps) { return hn::Set(d16, taps > 3 ? 255 : 0); }
     template <class V>
     static HWY_INLINE V Add(V sum, const uint8_t* in, int16_t weight) {
@@ -47,6 +50,21 @@ struct InBytes {
     template <class V>
     static HWY_INLINE void Store(V sum, uint8_t* out) {
         hn::StoreU(hn::DemoteTo(d8, hn::BitCast(i16, hn::ShiftRight<8>(sum))), d8, out);
+    }
+};
+
+// Of planes of words.
+struct OfWords {
+    static constexpr int kStep = 2 * kLanes;
+    static HWY_INLINE auto Start(int) { return hn::Zero(i16); }
+    template <class V>
+    static HWY_INLINE V Add(V sum, const uint8_t* in, int16_t weight) {
+        const auto sample = hn::LoadU(i16, reinterpret_cast<const int16_t*>(in));
+        return hn::Add(sum, hn::MulFixedPoint15(sample, hn::Set(i16, weight)));
+    }
+    template <class V>
+    static HWY_INLINE void Store(V sum, uint8_t* out) {
+        hn::StoreU(hn::Max(hn::SaturatedAdd(sum, sum), hn::Zero(i16)), i16, reinterpret_cast<int16_t*>(out));
     }
 };
 
@@ -60,31 +78,33 @@ HWY_INLINE void BlendAt(const uint8_t* in, ptrdiff_t pitch, const int16_t* weigh
 // Four vectors at once hide the time that each addition waits for the one before.
 template <class Weights>
 HWY_INLINE void BlendFourAt(const uint8_t* in, ptrdiff_t pitch, const int16_t* weights, int taps, uint8_t* out) {
+    constexpr int kStep = Weights::kStep;
     auto a = Weights::Start(taps), b = a, c = a, d = a;
     for (int t = 0; t < taps; ++t, in += pitch) {
         a = Weights::Add(a, in, weights[t]);
-        b = Weights::Add(b, in + kLanes, weights[t]);
-        c = Weights::Add(c, in + 2 * kLanes, weights[t]);
-        d = Weights::Add(d, in + 3 * kLanes, weights[t]);
+        b = Weights::Add(b, in + kStep, weights[t]);
+        c = Weights::Add(c, in + 2 * kStep, weights[t]);
+        d = Weights::Add(d, in + 3 * kStep, weights[t]);
     }
     Weights::Store(a, out);
-    Weights::Store(b, out + kLanes);
-    Weights::Store(c, out + 2 * kLanes);
-    Weights::Store(d, out + 3 * kLanes);
+    Weights::Store(b, out + kStep);
+    Weights::Store(c, out + 2 * kStep);
+    Weights::Store(d, out + 3 * kStep);
 }
 
 template <class Weights>
 void BlendRows(const FilterTable& filter, int begin, int end, PlaneIn in, PlaneOut out, int bytes) {
+    constexpr int kStep = Weights::kStep;
     const int taps = filter.taps;
     for (int row = begin; row < end; ++row, out.data += out.pitch) {
         const uint8_t* first = in.data + in.pitch * filter.first[row];
         const int16_t* weights = &filter.weights[size_t(row) * taps];
         int x = 0;
-        for (; x + 4 * kLanes <= bytes; x += 4 * kLanes)
+        for (; x + 4 * kStep <= bytes; x += 4 * kStep)
             BlendFourAt<Weights>(first + x, in.pitch, weights, taps, out.data + x);
-        for (; x + kLanes <= bytes; x += kLanes) BlendAt<Weights>(first + x, in.pitch, weights, taps, out.data + x);
+        for (; x + kStep <= bytes; x += kStep) BlendAt<Weights>(first + x, in.pitch, weights, taps, out.data + x);
         // The last vector does some samples again.
-        if (x < bytes) BlendAt<Weights>(first + bytes - kLanes, in.pitch, weights, taps, out.data + bytes - kLanes);
+        if (x < bytes) BlendAt<Weights>(first + bytes - kStep, in.pitch, weights, taps, out.data + bytes - kStep);
     }
 }
 
@@ -95,6 +115,13 @@ void FastBlend(const FilterTable& filter, int begin, int end, PlaneIn in, PlaneO
         BlendRows<InBytes>(filter, begin, end, in, out, bytes);
     else
         BlendRows<InWords>(filter, begin, end, in, out, bytes);
+}
+
+void FastBlendWords(const FilterTable& filter, int begin, int end, PlaneIn in, PlaneOut out, int samples) {
+    if (filter.taps == 1 || filter.taps > kMostRoundedWords || samples < kLanes)
+        BlendWords(filter, begin, end, in, out, samples);
+    else
+        BlendRows<OfWords>(filter, begin, end, in, out, 2 * samples);
 }
 
 constexpr hn::FixedTag<uint8_t, 16> b8;
@@ -121,7 +148,30 @@ void FastTranspose(PlaneIn in, PlaneOut out, int width, int height) {
         }
 }
 
-PlaneLoops BestPlanes() { return {FastBlend, FastTranspose}; }
+constexpr hn::FixedTag<uint16_t, 8> b16;
+using WordBlock = hn::Vec<decltype(b16)>;
+
+// The same with half as many: three times.
+HWY_INLINE void InterleaveWords(const WordBlock (&in)[8], WordBlock (&out)[8]) {
+    for (int i = 0; i < 4; ++i) {
+        out[2 * i] = hn::InterleaveLower(b16, in[i], in[i + 4]);
+        out[2 * i + 1] = hn::InterleaveUpper(b16, in[i], in[i + 4]);
+    }
+}
+
+void FastTransposeWords(PlaneIn in, PlaneOut out, int width, int height) {
+    for (int y = 0; y < height; y += 8)
+        for (int x = 0; x < width; x += 8) {
+            WordBlock a[8], b[8];
+            for (int i = 0; i < 8; ++i) a[i] = hn::BitCast(b16, hn::LoadU(b8, in.data + (y + i) * in.pitch + 2 * x));
+            InterleaveWords(a, b);
+            InterleaveWords(b, a);
+            InterleaveWords(a, b);
+            for (int i = 0; i < 8; ++i) hn::StoreU(hn::BitCast(b8, b[i]), b8, out.data + (x + i) * out.pitch + 2 * y);
+        }
+}
+
+AllPlaneLoops BestPlanes() { return {{FastBlend, FastTranspose}, {FastBlendWords, FastTransposeWords}}; }
 
 #endif
 
@@ -133,10 +183,10 @@ namespace nolvaret {
 
 HWY_EXPORT(BestPlanes);
 
-PlaneLoops ChoosePlanes() { return HWY_DYNAMIC_DISPATCH(BestPlanes)(); }
+AllPlaneLoops ChoosePlanes() { return HWY_DYNAMIC_DISPATCH(BestPlanes)(); }
 
-const PlaneLoops& FastPlanes() {
-    static const PlaneLoops loops = ChoosePlanes();
+const AllPlaneLoops& FastPlanes() {
+    static const AllPlaneLoops loops = ChoosePlanes();
     return loops;
 }
 
@@ -144,8 +194,8 @@ namespace {
 #include "video/PlaneLoopsPlain-inl.h"
 }    // namespace
 
-const PlaneLoops& PlainPlanes() {
-    static const PlaneLoops loops{Blend, Transpose};
+const AllPlaneLoops& PlainPlanes() {
+    static const AllPlaneLoops loops{{Blend, Transpose}, {BlendWords, TransposeWords}};
     return loops;
 }
 

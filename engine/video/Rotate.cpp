@@ -76,8 +76,8 @@ HRESULT Load(const SampleReader& source, int count, const OwnPlanes& to) {
 HRESULT TurnPlane(const ImagePlane& source, const ImagePlane& target, bool left) {
     const ImagePlane from = left ? source : UpsideDown(source), to = left ? UpsideDown(target) : target;
     return ForRows(RoundUp(source.height), [&](int begin, int end) {
-        FastPlanes().transpose({from.data + from.pitch * begin, from.pitch}, {to.data + begin, to.pitch},
-                               RoundUp(source.rowBytes), end - begin);
+        FastPlanes().bytes.transpose({from.data + from.pitch * begin, from.pitch}, {to.data + begin, to.pitch},
+                                     RoundUp(source.rowBytes), end - begin);
     });
 }
 

@@ -17,14 +17,15 @@ ImagePlane PlaneShape(const ImageView& image, PixelFamily family, int plane) {
     return shape;
 }
 
-SampleReader::SampleReader(const ImageView& image, PixelFamily family, const YuvMatrix& matrix) : image_(image) {
+SampleReader::SampleReader(const ImageView& image, PixelFamily family, const YuvMatrix& matrix, SampleSize size)
+    : image_(image) {
     planes_.family = family;
+    planes_.size = size;
     planes_.matrix = FamilyOf(image.format) == PixelFamily::Yuv ? image.matrix : matrix;
     planes_.field = image.field;
     for (int i = 0; i < 4; ++i) planes_.planes[i] = PlaneShape(image, family, i);
     if (!IsPlanar(image) || family != PixelFamily::Yuv) {
-        path_ =
-            family == PixelFamily::None ? RowPath::None() : RowPath::ToPlanes(KindOf(image), family, planes_.matrix);
+        if (family != PixelFamily::None) path_ = RowPath::ToPlanes(KindOf(image), family, planes_.matrix, size);
         return;
     }
     const bool hasPairs = !image.planes[2].data;

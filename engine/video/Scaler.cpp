@@ -25,6 +25,11 @@ PixelFamily CommonFamily(eZFCC source, eZFCC target) {
     return a == PixelFamily::Rgb && b == PixelFamily::Rgb ? a : PixelFamily::Yuv;
 }
 
+// Without a loss only from ten bits to ten.
+SampleSize CommonSize(eZFCC source, eZFCC target) {
+    return HasTenBits(source) && HasTenBits(target) ? SampleSize::Word : SampleSize::Byte;
+}
+
 int CountPlanes(PixelFamily family, bool withAlpha) {
     return family == PixelFamily::Grey ? 1 : family == PixelFamily::Rgb && withAlpha ? 4 : 3;
 }
@@ -54,8 +59,9 @@ double Softness(Resampling how) {
     }
 }
 
-LineFilter SoftLines(SampleRange source, int sourceField, SampleRange target, int targetField, double softness) {
-    LineFilter filter{source.count, target.count, LineMode::Progressive, 0, softness};
+LineFilter SoftLines(SampleRange source, int sourceField, SampleRange target, int targetField, double softness,
+                     SampleSize size) {
+    LineFilter filter{source.count, target.count, LineMode::Progressive, 0, softness, size == SampleSize::Byte};
     if (sourceField < 0) return filter;
     filter.sourceLines *= 2;
     filter.mode = sourceField == 0 ? LineMode::FirstField : LineMode::SecondField;
@@ -91,7 +97,9 @@ struct Scaler::Band {
 };
 
 Scaler::Scaler(const ImageView& source, const ImageView& target, Resampling how, Lines lines)
-    : source_(source, CommonFamily(source.format, target.format), target.matrix), target_(target) {
+    : source_(source, CommonFamily(source.format, target.format), target.matrix,
+              CommonSize(source.format, target.format)),
+      target_(target) {
     if (!source_) return;
     const bool withAlpha = source.format == eZFCC_ARGB32 && target.format == eZFCC_ARGB32;
     PlanPlanes(CountPlanes(source_.Planes().family, withAlpha), how, lines);
@@ -104,7 +112,7 @@ Scaler::Scaler(const SamplePlanes& source, const ImageView& target, Resampling h
 void Scaler::PlanPlanes(int count, Resampling how, Lines lines) {
     planes_ = count;
     const SamplePlanes& samples = source_.Planes();
-    store_ = RowPath::FromPlanes(samples.family, samples.matrix, KindOf(target_));
+    store_ = RowPath::FromPlanes(samples.family, samples.matrix, KindOf(target_), samples.size);
     if (IsPlanar(target_) && samples.family == PixelFamily::Yuv && samples.matrix != target_.matrix)
         change_ = MakeMatrixChange(samples.matrix, target_.matrix);
     for (int i = 0; i < count; ++i) PlanPlane(i, how, lines);
@@ -122,7 +130,8 @@ void Scaler::PlanPlane(int index, Resampling how, Lines lines) {
 
     if (lines == Lines::Soft) {
         const double softness = Softness(how) * (isChroma && from.rowBytes != to.rowBytes ? 0.5 : 1);
-        plan.lines = GetLineFilter(SoftLines(sourceLines, samples.field, targetLines, target_.field, softness));
+        plan.lines =
+            GetLineFilter(SoftLines(sourceLines, samples.field, targetLines, target_.field, softness, samples.size));
         // Averaging only makes smaller; a soft picture is not to be sharpened across.
         if (how == Resampling::Average && to.rowBytes > from.rowBytes) how = Resampling::SoftCubic;
     }
@@ -131,6 +140,8 @@ void Scaler::PlanPlane(int index, Resampling how, Lines lines) {
     plan.columns = GetFilter(how, RangeOf(from.rowBytes, luma.rowBytes, samples.columnField),
                              RangeOf(to.rowBytes, target_.width, -1));
 }
+
+int32_t Scaler::Pitch(int32_t samples) const { return RoundUp(samples) * SampleBytes(); }
 
 int Scaler::Bands() const { return (target_.height + kBandRows - 1) / kBandRows; }
 
@@ -148,7 +159,7 @@ Scaler::Range Scaler::SourceRows(int plane, Range target) const {
 }
 
 void Scaler::LayOut(Band* band) const {
-    const size_t sourcePitch = RoundUp(plans_[0].sourceWidth), targetPitch = RoundUp(plans_[0].targetWidth);
+    const size_t sourcePitch = Pitch(plans_[0].sourceWidth), targetPitch = Pitch(plans_[0].targetWidth);
     int32_t sourceRows = 0;
     for (const Range& rows : band->source) sourceRows = std::max(sourceRows, rows.end - rows.begin);
     Parts parts(ThreadScratch(sourcePitch * (4 * sourceRows + 2 * kBandRows) + targetPitch * 5 * kBandRows));
@@ -168,19 +179,20 @@ void Scaler::LayOut(Band* band) const {
 }
 
 void Scaler::ScalePlane(int index, const Band& band) const {
-    const PlaneLoops& loops = FastPlanes();
+    const bool hasWords = source_.Planes().size == SampleSize::Word;
+    const PlaneLoops& loops = hasWords ? FastPlanes().words : FastPlanes().bytes;
     const PlanePlan& plan = plans_[index];
     const Range rows = band.target[index];
     const PlaneOut out = band.out[index];
     if (plan.sourceWidth == plan.targetWidth)
         return loops.blend(*plan.lines, rows.begin, rows.end, band.in[index], out, plan.sourceWidth);
 
-    const int sourceWidth = RoundUp(plan.sourceWidth), targetWidth = RoundUp(plan.targetWidth);
-    loops.blend(*plan.lines, rows.begin, rows.end, band.in[index], {band.rows, sourceWidth}, plan.sourceWidth);
-    loops.transpose({band.rows, sourceWidth}, {band.columns, kBandRows}, sourceWidth, kBandRows);
-    loops.blend(*plan.columns, 0, plan.targetWidth, {band.columns, kBandRows}, {band.scaledColumns, kBandRows},
+    const int sourcePitch = Pitch(plan.sourceWidth), columnPitch = kBandRows * SampleBytes();
+    loops.blend(*plan.lines, rows.begin, rows.end, band.in[index], {band.rows, sourcePitch}, plan.sourceWidth);
+    loops.transpose({band.rows, sourcePitch}, {band.columns, columnPitch}, RoundUp(plan.sourceWidth), kBandRows);
+    loops.blend(*plan.columns, 0, plan.targetWidth, {band.columns, columnPitch}, {band.scaledColumns, columnPitch},
                 kBandRows);
-    loops.transpose({band.scaledColumns, kBandRows}, out, kBandRows, targetWidth);
+    loops.transpose({band.scaledColumns, columnPitch}, out, kBandRows, RoundUp(plan.targetWidth));
 }
 
 // Two rows of luma share one of chroma.

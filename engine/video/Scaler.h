@@ -32,6 +32,8 @@ private:
 
     void PlanPlanes(int count, Resampling how, Lines lines);
     void PlanPlane(int index, Resampling how, Lines lines);
+    int SampleBytes() const { return static_cast<int>(source_.Planes().size); }
+    int32_t Pitch(int32_t samples) const;    // from one row to the next, in bytes
     Range TargetRows(int plane, int band) const;
     Range SourceRows(int plane, Range target) const;
     void LayOut(Band* band) const;

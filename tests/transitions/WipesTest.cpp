@@ -121,6 +121,15 @@ TEST(Wipes, GoSteadilyFromOnePictureToTheOtherInAnyFormat) {
         }
 }
 
+TEST(Wipes, KeepTenBits) {
+    const TestPicture ramp = Ramp(eZFCC_v210, 768, 40, eZI_Progressive, 100);
+    for (const char* type : {"barn", "gradientwipe", "gradientwipe(wipeStyle=1)", "pixelate(maxSquare=1)"}) {
+        const TestPicture mixed = ramp;
+        ASSERT_EQ(DXTransitionState().DXTransitionExecute(ramp.View(), mixed.View(), 0.5, type), S_OK);
+        for (int x = 0; x < 768; ++x) ASSERT_NEAR(TenBits(mixed, x, 20).Get(), 100 + x, 1) << type << ' ' << x;
+    }
+}
+
 TEST(TransitionType, TellsFadesFromWipes) {
     const struct {
         const char* type;

@@ -193,6 +193,51 @@ TEST(ScaleImage, AFieldBecomesAWholePicture) {
     }
 }
 
+// ---- Ten bits ----
+
+TEST(FitPicture, TenBitsStayTenBits) {
+    constexpr eZInterlace kWhole = eZI_Progressive, kFields = eZI_Field1First;
+    struct {
+        const char* what;
+        eZFCC from;
+        int width, height;
+        eZInterlace interlace;
+        eZFCC to;
+        int toWidth, toHeight;
+        eZInterlace toInterlace;
+        FitOptions options = {};
+    } cases[] = {
+        {"larger", eZFCC_v210, 768, 432, kWhole, eZFCC_v210, 1152, 648, kWhole},
+        {"smaller", eZFCC_v210, 768, 432, kWhole, eZFCC_v210, 480, 270, kWhole},
+        {"much smaller", eZFCC_v210, 768, 432, kWhole, eZFCC_v210, 192, 108, kWhole},
+        {"SD to HD, with other colours", eZFCC_v210, 768, 432, kWhole, eZFCC_v210, 1536, 864, kWhole},
+        {"fields", eZFCC_v210, 768, 432, kFields, eZFCC_v210, 1152, 648, kFields},
+        {"smaller fields", eZFCC_v210, 768, 432, kFields, eZFCC_v210, 480, 272, kFields},
+        {"deinterlaced", eZFCC_v210, 768, 432, kFields, eZFCC_v210, 768, 432, kWhole},
+        {"the second field", eZFCC_v210, 768, 432, kFields, eZFCC_v210, 768, 432, kWhole, {1}},
+        {"RGB", eZFCC_r210, 768, 432, kWhole, eZFCC_r210, 1152, 648, kWhole},
+        {"YUV to RGB", eZFCC_v210, 768, 432, kWhole, eZFCC_r210, 768, 432, kWhole},
+        {"larger, YUV to RGB", eZFCC_v210, 768, 432, kWhole, eZFCC_r210, 1152, 648, kWhole},
+        {"RGB to YUV", eZFCC_r210, 768, 432, kWhole, eZFCC_v210, 768, 432, kWhole},
+        {"smaller, RGB to YUV", eZFCC_r210, 768, 432, kWhole, eZFCC_v210, 480, 270, kWhole},
+    };
+    constexpr int kFirst = 100;
+    for (const auto& c : cases) {
+        const TestPicture source = Ramp(c.from, c.width, c.height, c.interlace, kFirst);
+        const TestPicture target(Props(c.to, c.toWidth, c.toHeight, c.toInterlace, 16, 9));
+        ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, const_cast<uint8_t*>(target.bytes.data()),
+                             c.options),
+                  S_OK);
+        for (int y : {0, 1, c.toHeight / 2, c.toHeight - 1})
+            for (int x = 12; x < c.toWidth - 12; ++x) {
+                double want = kFirst + (x + 0.5) * c.width / c.toWidth - 0.5;
+                if (c.from == eZFCC_v210 && c.to == eZFCC_r210) want = (want - 64) * 255 / 219;
+                if (c.from == eZFCC_r210 && c.to == eZFCC_v210) want = want * 219 / 255 + 64;
+                ASSERT_NEAR(TenBits(target, x, y).Get(), want, 1) << c.what << ", at " << x << ", " << y;
+            }
+    }
+}
+
 TEST(RotateImage, TurnsThePictureAsItIsSeen) {
     for (eZFCC format : {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YVYU, eZFCC_I420, eZFCC_NV12, eZFCC_RGB24, eZFCC_RGB32})
         for (eZInterlace interlace : {eZI_Progressive, eZI_Field1First}) {

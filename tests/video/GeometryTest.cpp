@@ -124,35 +124,43 @@ TEST(Geometry, ScaleRects) {
     }
 }
 
-void ComparePlanes(const PlaneLoops& loops, const char* processor) {
+// sampleBytes: 2 for words, which leave their highest bit free.
+void ComparePlanes(const PlaneLoops& loops, const PlaneLoops& plainLoops, int sampleBytes, const char* processor) {
     std::mt19937 random(1);
     auto noise = [&](size_t size) {
-        std::vector<uint8_t> bytes(size);
-        for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(random());
+        std::vector<uint8_t> bytes(size * sampleBytes);
+        for (size_t i = 0; i < bytes.size(); ++i)
+            bytes[i] = static_cast<uint8_t>(random() & (sampleBytes == 2 && i % 2 ? 0x7F : 0xFF));
         return bytes;
     };
+    const bool inBytes = sampleBytes == 1;
     const FilterPtr filters[] = {GetFilter(Resampling::Cubic, {40}, {17}), GetFilter(Resampling::Lanczos, {40}, {90}),
-                                 GetLineFilter({40, 22, LineMode::Progressive, 0, 1.0}),
-                                 GetLineFilter({40, 90, LineMode::Progressive, 0, 0.0})};
+                                 GetLineFilter({40, 22, LineMode::Progressive, 0, 1.0, inBytes}),
+                                 GetLineFilter({40, 90, LineMode::Progressive, 0, 0.0, inBytes}),
+                                 GetFilter(Resampling::Cubic, {40}, {4})};
     for (int width : {1, 15, 16, 31, 33, 64, 129, 200}) {
         const std::vector<uint8_t> in = noise(size_t(width) * 40);
         for (const FilterPtr& filter : filters) {
             const int rows = static_cast<int>(filter->first.size());
-            std::vector<uint8_t> fast(size_t(rows) * width), plain = fast;
-            loops.blend(*filter, 0, rows, {in.data(), width}, {fast.data(), width}, width);
-            PlainPlanes().blend(*filter, 0, rows, {in.data(), width}, {plain.data(), width}, width);
+            const int pitch = width * sampleBytes;
+            std::vector<uint8_t> fast(size_t(rows) * pitch), plain = fast;
+            loops.blend(*filter, 0, rows, {in.data(), pitch}, {fast.data(), pitch}, width);
+            plainLoops.blend(*filter, 0, rows, {in.data(), pitch}, {plain.data(), pitch}, width);
             ASSERT_EQ(fast, plain) << width << ", " << processor;
         }
     }
     const std::vector<uint8_t> in = noise(48 * 32);
     std::vector<uint8_t> fast(in.size()), plain(in.size());
-    loops.transpose({in.data(), 48}, {fast.data(), 32}, 48, 32);
-    PlainPlanes().transpose({in.data(), 48}, {plain.data(), 32}, 48, 32);
+    loops.transpose({in.data(), 48 * sampleBytes}, {fast.data(), 32 * sampleBytes}, 48, 32);
+    plainLoops.transpose({in.data(), 48 * sampleBytes}, {plain.data(), 32 * sampleBytes}, 48, 32);
     EXPECT_EQ(fast, plain) << processor;
 }
 
 TEST(PlaneLoops, FastEqualsPlain) {
-    ForEachProcessor([](const char* processor) { ComparePlanes(ChoosePlanes(), processor); });
+    ForEachProcessor([](const char* processor) {
+        ComparePlanes(ChoosePlanes().bytes, PlainPlanes().bytes, 1, processor);
+        ComparePlanes(ChoosePlanes().words, PlainPlanes().words, 2, processor);
+    });
 }
 
 TEST(LineFilter, TakesLinesOfItsOwnField) {

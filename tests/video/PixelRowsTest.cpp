@@ -13,10 +13,11 @@ namespace {
 
 struct Plane {
     int pixels, bytes;    // a group of so many pixels takes so many bytes
+    bool hasWords = false;
     int Bytes(int width) const { return (width + pixels - 1) / pixels * bytes; }
 };
 constexpr Plane k422{2, 4}, kV210{6, 16}, kFour{1, 4}, kThree{1, 3}, kTwo{1, 2}, kOne{1, 1}, kHalf{2, 1},
-    kHalfPairs{2, 2};
+    kHalfPairs{2, 2}, kWord{1, 2, true}, kHalfWord{2, 2, true};
 
 struct Case {
     const char* name;
@@ -37,6 +38,14 @@ const Case kCases[] = {
     {"uyvyToV210", &RowFunctions::uyvyToV210, {k422}, {kV210}},
     {"r210ToBgra", &RowFunctions::r210ToBgra, {kFour}, {kFour}},
     {"bgraToR210", &RowFunctions::bgraToR210, {kFour}, {kFour}},
+    {"v210ToWords", &RowFunctions::v210ToWords, {kV210}, {kWord, kHalfWord, kHalfWord}},
+    {"wordsToV210", &RowFunctions::wordsToV210, {kWord, kHalfWord, kHalfWord}, {kV210}},
+    {"r210ToWords", &RowFunctions::r210ToWords, {kFour}, {kWord, kWord, kWord}},
+    {"wordsToR210", &RowFunctions::wordsToR210, {kWord, kWord, kWord}, {kFour}},
+    {"yuvToRgbWords601", &RowFunctions::yuvToRgbWords601, {kWord, kHalfWord, kHalfWord}, {kWord, kWord, kWord}},
+    {"rgbToYuvWords601", &RowFunctions::rgbToYuvWords601, {kWord, kWord, kWord}, {kWord, kHalfWord, kHalfWord}},
+    {"yuvToRgbWords709", &RowFunctions::yuvToRgbWords709, {kWord, kHalfWord, kHalfWord}, {kWord, kWord, kWord}},
+    {"rgbToYuvWords709", &RowFunctions::rgbToYuvWords709, {kWord, kWord, kWord}, {kWord, kHalfWord, kHalfWord}},
     {"uyvyToBgra601", &RowFunctions::uyvyToBgra601, {k422}, {kFour}},
     {"bgraToUyvy601", &RowFunctions::bgraToUyvy601, {kFour}, {k422}},
     {"uyvyToBgra709", &RowFunctions::uyvyToBgra709, {k422}, {kFour}},
@@ -57,6 +66,11 @@ struct Row {
     Row(const std::vector<Plane>& shape, int width) {
         for (const Plane& plane : shape) planes.emplace_back(plane.Bytes(width));
     }
+    void FillWithNoise(const std::vector<Plane>& shape, std::mt19937& random) {
+        for (size_t p = 0; p < planes.size(); ++p)
+            for (size_t i = 0; i < planes[p].size(); ++i)
+                planes[p][i] = static_cast<uint8_t>(random() & (shape[p].hasWords && i % 2 ? 0x7F : 0xFF));
+    }
     RowPointers Pointers() {
         RowPointers pointers;
         for (size_t i = 0; i < planes.size(); ++i) pointers.planes[i] = planes[i].data();
@@ -69,8 +83,7 @@ void CompareRows(const RowFunctions& rows, const char* processor) {
     for (const Case& c : kCases)
         for (int width : {1, 2, 3, 5, 6, 7, 15, 16, 17, 31, 32, 33, 63, 64, 65, 95, 127, 128, 130, 191, 720, 1921}) {
             Row in(c.in, width), fast(c.out, width), plain(c.out, width);
-            for (auto& plane : in.planes)
-                for (uint8_t& byte : plane) byte = static_cast<uint8_t>(random());
+            in.FillWithNoise(c.in, random);
             (rows.*c.function)(in.Pointers(), fast.Pointers(), width);
             (PlainRows().*c.function)(in.Pointers(), plain.Pointers(), width);
             ASSERT_EQ(fast.planes, plain.planes) << c.name << ", " << width << " pixels, " << processor;

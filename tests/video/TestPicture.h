@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -73,6 +74,41 @@ inline TestPicture SmoothPicture(eZFCC format, int32_t width, int32_t height, eZ
         }
     if (ConvertImage(view, made.View()) != S_OK) std::abort();
     return made;
+}
+
+// The luma of a v210 picture, or the green of an r210 one.
+struct TenBits {
+    uint8_t* word;
+    int shift;
+    TenBits(const TestPicture& picture, int x, int y) {
+        const ImagePlane plane = picture.View().planes[0];
+        const bool isYuv = picture.props.fccType == eZFCC_v210;
+        const int sample = 2 * x + 1;    // Cb, Y, Cr, Y: three in each word
+        word = plane.data + plane.pitch * y + 4 * (isYuv ? sample / 3 : x);
+        shift = isYuv ? sample % 3 * 10 : 12;
+    }
+    int Get() const {
+        uint32_t value;
+        std::memcpy(&value, word, 4);
+        return static_cast<int>(value >> shift & 1023);
+    }
+};
+
+// A grey ramp of one step for each pixel, which has no four neighbours alike.
+inline TestPicture Ramp(eZFCC format, int width, int height, eZInterlace interlace, int first) {
+    TestPicture ramp(Props(format, width, height, interlace, 16, 9));
+    FillImage(ramp.View(), 0xFF808080);
+    for (int y = 0; y < std::abs(height); ++y)
+        for (int x = 0; x < width; ++x) {
+            const TenBits at(ramp, x, y);
+            uint32_t value;
+            std::memcpy(&value, at.word, 4);
+            const auto grey = static_cast<uint32_t>(first + x);
+            value = format == eZFCC_v210 ? (value & ~(1023u << at.shift)) | grey << at.shift
+                                         : grey << 2 | grey << 12 | grey << 22;
+            std::memcpy(at.word, &value, 4);
+        }
+    return ramp;
 }
 
 inline std::string Name(eZFCC format) {
