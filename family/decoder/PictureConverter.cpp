@@ -28,6 +28,11 @@ bool HasAlpha(const AVFrame& picture) {
     return format && (format->flags & AV_PIX_FMT_FLAG_ALPHA);
 }
 
+bool HasMoreThanEightBits(const AVFrame& picture) {
+    const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(AVPixelFormat(picture.format));
+    return format && format->comp[0].depth > 8;
+}
+
 bool IsFullRange(const AVFrame& picture) { return picture.color_range == AVCOL_RANGE_JPEG; }
 
 YuvMatrix MatrixOfSize(int rows) { return IsHd(rows) ? kMatrix709 : kMatrix601; }
@@ -143,23 +148,30 @@ HRESULT PictureConverter::Convert(const AVFrame& picture, ImageView target) {
     if (!target) return E_INVALIDARG;
     target.fieldOrder = IsInterlaced(picture) ? 1 : 0;    // how its colours lie, whatever the film around it says
     const bool toRgb = IsRGBFourCC(target.format), isRgb = IsRGBFourCC(NaturalFormat(picture));
-    const bool isNear = SameBytes(target.format, eZFCC_UYVY) || SourceMatrix(picture) == target.matrix;
+    const bool keepsTenBits = HasTenBits(target.format) && !isRgb && HasMoreThanEightBits(picture);
+    const bool isNear =
+        SameBytes(target.format, eZFCC_UYVY) || (keepsTenBits && !toRgb) || SourceMatrix(picture) == target.matrix;
     if (toRgb == isRgb && (toRgb || isNear) && !IsPlanarFourCC(target.format))
         if (HRESULT hr = ConvertNatural(picture, target); hr != VIDEO_E_NO_CONVERSION) return hr;
 
     // By way of the usual format. YUV and RGB meet there in the colours of the picture's size.
-    Z_VID_PROPS usual = Describe(picture, eZFCC_Default);
-    usual.nRowBytes = GetFourCCRowBytes(usual.fccType, usual.nWidth);
-    between_.resize(size_t(usual.nRowBytes) * std::abs(usual.nHeight) + 64);
-    ImageView between = MakeImageView(usual, between_.data());
-    between.fieldOrder = target.fieldOrder;
-    const HRESULT hr = ConvertNatural(picture, between);
-    return FAILED(hr) ? hr : ConvertImage(between, target);
+    HRESULT hr = VIDEO_E_NO_CONVERSION;
+    for (eZFCC way : {keepsTenBits ? eZFCC_v210 : eZFCC_Default, eZFCC_Default}) {
+        Z_VID_PROPS usual = Describe(picture, way);
+        usual.nRowBytes = GetFourCCRowBytes(usual.fccType, usual.nWidth);
+        between_.resize(size_t(usual.nRowBytes) * std::abs(usual.nHeight) + 64);
+        ImageView between = MakeImageView(usual, between_.data());
+        between.fieldOrder = target.fieldOrder;
+        if (hr = ConvertNatural(picture, between); hr == VIDEO_E_NO_CONVERSION) continue;
+        return FAILED(hr) ? hr : ConvertImage(between, target);
+    }
+    return hr;
 }
 
 HRESULT PictureConverter::ConvertNatural(const AVFrame& picture, const ImageView& target) {
     const HRESULT hr = ConvertLayout(picture, target);
-    if (FAILED(hr) || !SameBytes(target.format, eZFCC_UYVY)) return hr;
+    const bool isYuv = SameBytes(target.format, eZFCC_UYVY) || target.format == eZFCC_v210;
+    if (FAILED(hr) || !isYuv) return hr;
     return ChangeImageMatrix(target, SourceMatrix(picture), target.matrix);
 }
 

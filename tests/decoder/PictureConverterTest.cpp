@@ -151,6 +151,31 @@ TEST(PictureConverter, GivesTheMatrixOfTheFrameWhateverTheFileHas) {
         }
 }
 
+// Also where the colours have to change on the way.
+TEST(PictureConverter, KeepsTenBits) {
+    constexpr int kWidth = 768, kRows = 720, kFirst = 100;
+    for (AVColorSpace tag : {AVCOL_SPC_BT709, AVCOL_SPC_BT2020_NCL})
+        for (eZFCC wanted : {eZFCC_v210, eZFCC_r210}) {
+            PicturePtr picture = MakeDecoded(AV_PIX_FMT_YUV420P10, kWidth, kRows);
+            picture->colorspace = tag;
+            for (int row = 0; row < kRows; ++row) {
+                auto* luma = reinterpret_cast<uint16_t*>(picture->data[0] + ptrdiff_t{picture->linesize[0]} * row);
+                for (int x = 0; x < kWidth; ++x) luma[x] = static_cast<uint16_t>(kFirst + x);
+            }
+            for (int plane : {1, 2})
+                for (int row = 0; row < kRows / 2; ++row) FillPlane(*picture, plane, row, kWidth / 2, 128, 10);
+            Z_VID_PROPS format;
+            const std::vector<uint8_t> pixels = Convert(*picture, wanted, &format);
+            for (int x = 0; x < kWidth; ++x) {
+                const bool isYuv = wanted == eZFCC_v210;
+                uint32_t word;
+                std::memcpy(&word, &pixels[isYuv ? (2 * x + 1) / 3 * 4 : 4 * x], 4);
+                const int value = word >> (isYuv ? (2 * x + 1) % 3 * 10 : 12) & 1023;
+                ASSERT_NEAR(value, isYuv ? kFirst + x : (kFirst + x - 64) * 255.0 / 219, 1) << tag << ", " << x;
+            }
+        }
+}
+
 TEST(PictureConverter, TransparencyStaysPremultiplied) {
     PicturePtr picture = MakeDecoded(AV_PIX_FMT_RGBA, 70, 40);
     for (int row = 0; row < 40; ++row)
