@@ -46,10 +46,18 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     if (to->IsCommand()) return S_OK;
 
     const Item entering = ActiveForm(to);
-    if (entering != to && (leaving || !mixes)) Disconnect(to);
+    auto sharesWithLeaving = [&](const Item& item) {
+        return leaving && IsSameItem(leaving->Identity(), item->Identity());
+    };
+    if (entering != to && sharesWithLeaving(to)) {    // and waits under its break for what follows that
+        if (mixes) list_.owner.Output().FreezeForTransition(leaving->InnerObject().Get());
+        const BreakList::PlayPoint behind = to->Breaks().BehindPlaying(list_.owner.PlaybackRate() > 0);
+        list_.starter.Restart(to, ToSeconds(behind.inItem));
+    } else if (entering != to && (leaving || !mixes)) {
+        Disconnect(to);
+    }
     if (entering != leaving) {
-        const bool isShared = leaving && IsSameItem(leaving->Identity(), entering->Identity());
-        if (isShared) list_.starter.Restart(entering, position);
+        if (sharesWithLeaving(entering)) list_.starter.Restart(entering, position);
         PassFormats(entering);
     }
     FireSwitch(entering, "to");

@@ -280,6 +280,25 @@ TEST(SharedObjects, APositionInTheOtherItemCounts) {
     EXPECT_EQ(list.Play(), "0-4 15-19");
 }
 
+TEST(SharedObjects, BehindABreakTheItemPlaysFromItsOwnPlace) {
+    for (const char16_t* fade : {u"", u"0.12"}) {
+        OnePass list;
+        const ComPtr<IZItem> first = list.Add(LongFilm(), Pictures(0, 9));
+        const ComPtr<IZItem> second = AddObject(list.playlist.Get(), first.Get());
+        ComPtr<IZItem> spot;
+        ASSERT_EQ(second.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(LongFilm()), BStr(Pictures(50, 59)), spot.Put()),
+                  S_OK);
+        spot.As<IZProps>()->PropsSet(u"transition_in::time", fade);
+        EXPECT_THAT(list.Play(), testing::EndsWith("59 0-9"));
+    }
+
+    OnePass list;    // a position in the break leads there too
+    const ComPtr<IZItem> second = AddObject(list.playlist.Get(), list.Add(LongFilm(), Pictures(0, 19)).Get());
+    ASSERT_EQ(second.As<IZBreaks>()->BreaksAdd(0.16, nullptr, BStr(LongFilm()), BStr(Pictures(50, 59)), nullptr), S_OK);
+    AtPicture(list, 9, [&] { list.playlist->PlaylistPosSet(1, 0.36, 0); });
+    EXPECT_EQ(list.Play(), "0-9 55-59 5-19");
+}
+
 TEST(SharedObjects, AClientsOwnPlaysInEveryPassAndIsLetGoWithItsItem) {
     TestFile own;
     own.Load(LongFilm(), Pictures(50, 54));
