@@ -110,8 +110,14 @@ void IZProxyImpl2::OutputFormat(Z_AV_PROPS* format) { Formats().ResolveOutputFor
 // The rate of an item contains that of its list, which the list applies itself.
 double IZProxyImpl2::ConversionRate() {
     const double rate = PlaybackRate();
+    if (internalReceiver_ <= 0) {
+        // At high speed a frame lasts for up to a second of the film. One that is on its way when the rate changes
+        // would stand that long.
+        const double highSpeed = Passage::HighSpeed();
+        return highSpeed != 0 ? highSpeed : rate;
+    }
     ComPtr<IUnknown> receiver;
-    if (internalReceiver_ <= 0 || PackerReceiverGet_I(nullptr, receiver.Put()) != S_OK) return rate;
+    if (PackerReceiverGet_I(nullptr, receiver.Put()) != S_OK) return rate;
     double outer = 0;
     const auto list = receiver.As<IZFile>();
     return list && SUCCEEDED(list->FileRateGet(&outer)) && outer != 0 ? std::abs(rate / outer) : rate;

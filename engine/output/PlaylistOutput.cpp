@@ -3,8 +3,11 @@
 #include <chrono>
 #include <thread>
 
+#include "formats/AudioProps.h"
+#include "formats/FrameDuration.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
+#include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
 #include "platform/system/ComCall.h"
 #include "video/FrameContent.h"
@@ -12,6 +15,7 @@
 namespace nolvaret {
 namespace {
 
+using namespace frame_times;
 using Outgoing = TransitionSlot::Outgoing;
 
 constexpr int kMostWithoutMemory = 50;    // frames
@@ -219,12 +223,18 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
     const ComPtr<IZFFrame_I> last = lastFrame_.Get();
     while (hold && last && !isOver()) {
         ComPtr<IZFFrame_I> own;
-        Z_TIME time{};
-        if (FAILED(CloneFrame(last.Get(), own.Put(), eZFC_Reference)) || FAILED(own->FrameTimeGet(&time))) return;
+        FrameContent content;
+        if (FAILED(CloneFrame(last.Get(), own.Put(), eZFC_Reference)) || FAILED(content.Read(own.Get()))) return;
+        Z_TIME& time = content.time;
         time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
+        // A picture may have stood for a second, as at high speed. What comes next mustn't wait for that once more.
+        const int64_t length = FpsToFrameDuration(content.props.vidProps.dblRate, DurationOrFallback(time));
+        time.rtEndTime = time.rtStartTime + length;
         own->FrameTimeSet(&time);
-        int32_t sound = 0;    // would hum
-        if (SUCCEEDED(own->FrameAudioGetBytes(&sound, nullptr)) && sound > 0) own->FrameAudioSet_I(sound, nullptr);
+        if (content.audioBytes > 0) {    // would hum
+            const int64_t silence = AudioPropsTimeToBytes(&content.props.audProps, length);
+            own->FrameAudioSet_I(static_cast<int32_t>(silence), nullptr);
+        }
         RemoveCaptionsAndCues(own.Get());
         {
             const struct Passing {
@@ -233,7 +243,7 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
             } passing{passesPause_ = passesPause};
             PutOut(PackerSourceNameGet_I().c_str(), source, own.Get());
         }
-        if (passesPause) CountPause(time.rtEndTime - time.rtStartTime);
+        if (passesPause) CountPause(length);
         SleepMillisecond();
     }
 }

@@ -1,4 +1,4 @@
-// What a pause asks all that the frame which it holds has passed.
+// What the output asks all that a frame has passed on its way, mostly while a pause holds it.
 #pragma once
 #include <utility>
 
@@ -19,6 +19,11 @@ public:
     static bool AllHaveNext() {
         return !Any([](Passage& passed) { return !passed.HasNext(); });
     }
+    static double HighSpeed() {
+        double speed = 0;
+        Any([&](Passage& passed) { return (speed = passed.ReadAtHighSpeed()) != 0; });
+        return speed;
+    }
 
     Passage(const Passage&) = delete;
     Passage& operator=(const Passage&) = delete;
@@ -33,6 +38,8 @@ protected:
     virtual void OnShown() {}
     // The frame that follows is there, or none follows.
     virtual bool HasNext() { return true; }
+    // The playback rate for which the frame was read, if it stands for those that are left out at that rate; else 0.
+    virtual double ReadAtHighSpeed() { return 0; }
 
 private:
     template <class Asks>

@@ -158,6 +158,7 @@ void Playback::MarkBreak() {
 void Playback::SetRate(double rate) {
     {
         Hold hold(lock_);
+        rate_ = rate;
         const bool isReverse = rate < 0;
         const bool keysOnly = isReverse ? -rate > kMaxReverseRate : rate > options_->maxForwardRate.Get();
         if (isReverse == isReverse_ && keysOnly == keysOnly_) return;
@@ -371,6 +372,7 @@ bool Playback::TakeNext(Delivery* next) {
         ready_.pop_front();
         const bool isSought = !place_.isShown && !place_.from.isNeighbour;
         put_ = Put{next->frame.start, next->frame.end, !keysOnly_ || isSought};
+        if (keysOnly_) next->highSpeed = rate_;
     }
     wake_.notify_all();
     return true;
@@ -389,11 +391,14 @@ void Playback::Deliver() {
             Hold hold(playback.lock_);
             if (playback.put_) playback.put_->isShown = true;
         }
+        double ReadAtHighSpeed() override { return highSpeed; }
         Playback& playback;
+        double highSpeed = 0;
     } passed(*this);
     for (;;) {
         Delivery next;
         if (!TakeNext(&next)) return;
+        passed.highSpeed = next.highSpeed;
         if (IZFFrame_I* frame = next.frame.frame.Get()) {
             Answered(next, ComCall([&] { return output_->PutFrame(frame); }));
         } else {

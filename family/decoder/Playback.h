@@ -73,6 +73,7 @@ private:
         bool isRepeat = false;
         uint64_t events = 0;    // events_ when it was taken
         uint64_t stretch = 0;
+        double highSpeed = 0;    // for which it was read; 0: every frame is
     };
 
     HRESULT Start();
@@ -135,6 +136,7 @@ private:
     bool restsAtEnd_ GUARDED_BY(lock_) = false;
 
     // Rate and position
+    double rate_ GUARDED_BY(lock_) = 1;
     bool isReverse_ GUARDED_BY(lock_) = false, keysOnly_ GUARDED_BY(lock_) = false, turns_ GUARDED_BY(lock_) = false;
     uint64_t stretch_ GUARDED_BY(lock_) = 0;    // raised by each jump
     struct Place {

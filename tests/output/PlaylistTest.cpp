@@ -4,6 +4,7 @@
 #include <latch>
 
 #include "output/TimedStop.h"
+#include "packer/Passage.h"
 #include "tests/output/TestPlayers.h"
 
 namespace nolvaret {
@@ -65,6 +66,36 @@ TEST_F(Playlist, AFrameWaitsForTheListOnlyWhileItsItemIsOnAir) {
     EXPECT_EQ(played.get(), S_OK);
     ASSERT_EQ(record.Frames().size(), 1);
     EXPECT_EQ(record.Frames()[0].brightness, 5);
+}
+
+// At high speed a picture stands for a second of the film.
+ComPtr<IZFFrame_I> KeyFrame() {
+    ComPtr<IZFFrame_I> frame = StreamFrame(1);
+    const Z_TIME time{kFrame, kFrame + kSecond, {}, 0};
+    frame->FrameTimeSet(&time);
+    frame->FrameAudioSet_I(48000 * 4, nullptr);
+    return frame;
+}
+
+TEST_F(Playlist, NothingWaitsForALongPictureThatIsRepeated) {
+    ASSERT_EQ(item->Put(KeyFrame()), S_OK);
+    record.Clear();
+    list->BridgeWhile(item->Identity(), [&] { return record.Frames().size() < 3; });
+    for (const Record::Frame& repeat : record.Frames()) {
+        EXPECT_EQ(repeat.brightness, 1);
+        EXPECT_EQ(repeat.end - repeat.start, kFrame);
+        EXPECT_EQ(repeat.audioBytes, 1920 * 4);
+    }
+}
+
+TEST_F(Playlist, APictureKeepsTheSpeedForWhichItWasRead) {
+    struct : Passage {
+        double ReadAtHighSpeed() override { return 25; }
+    } reader;
+    ASSERT_EQ(item->Put(KeyFrame()), S_OK);    // the list is back at normal speed
+    record.WaitForFrames(1);
+    ASSERT_EQ(record.Frames().size(), 1);
+    EXPECT_EQ(record.Frames()[0].end - record.Frames()[0].start, kFrame);
 }
 
 // Else the list would drop the whole next item while it waits for a Break.
