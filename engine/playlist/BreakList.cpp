@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <iterator>
 #include <limits>
+#include <utility>
 
 #include "foundation/FrameFlags.h"
 #include "playlist/CCoZItem.h"
@@ -87,7 +89,7 @@ bool BreakList::SetTime(int32_t index, double seconds) {
     Entry entry = std::move(entries_[at]);
     entries_.erase(entries_.begin() + at);
     entry.seconds = seconds;
-    entry.wasPassed = false;
+    entry.wasPassed = entry.isAwaited = entry.isLate = false;
     Insert(std::move(entry));
     return true;
 }
@@ -151,6 +153,7 @@ void BreakList::Recount() {
     duration_ = 0;
     for (Entry& entry : entries_) {
         entry.isInRange = !entry.hasClockTime && entry.key >= range_.in && entry.key <= range_.out + kSameTime;
+        entry.isAwaited &= entry.isInRange;
         entry.playPosition = duration_ + entry.key - range_.in;
         duration_ += entry.Share();
     }
@@ -211,7 +214,10 @@ BreakList::PlayPoint BreakList::PointInBreak(const Entry& entry, int64_t inBreak
 BreakList::PlayPoint BreakList::BehindPlaying(bool forward) const {
     Hold hold(lock_);
     const auto found = std::ranges::find(entries_, playing_, &Entry::item);
-    return playing_ && found != entries_.end() ? PointInBreak(*found, 0, forward) : PlayPoint{.isOver = true};
+    if (!playing_ || found == entries_.end()) return {.isOver = true};
+    Entry playing = *found;
+    playing.key = playingKey_;
+    return PointInBreak(playing, 0, forward);
 }
 
 // ---- Playing ----
@@ -231,7 +237,7 @@ void BreakList::EndPass() {
 }
 
 void BreakList::ForgetPassed() {
-    for (Entry& entry : entries_) entry.wasPassed = false;
+    for (Entry& entry : entries_) entry.wasPassed = entry.isAwaited = entry.isLate = false;
 }
 
 void BreakList::MoveTo(const PlayPoint& point, bool forward) {
@@ -290,6 +296,7 @@ BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward
     if (!progress.isDue)
         window.cursor = forward ? std::max(window.cursor, window.reach) : std::min(window.cursor, window.reach);
     window_ = window;
+    progress.isDue |= !isLast && IsAnyAwaited();    // then that is dealt with at the item's end
     expected_ = start;
     forward_ = forward;
     isOver_ = false;
@@ -310,7 +317,7 @@ bool BreakList::IsOver() const {
 
 bool BreakList::HasBreakAhead(bool forward) const {
     Hold hold(lock_);
-    return Find({CurrentWindow(forward).cursor, FarEnd(forward)}, forward) != nullptr;
+    return IsAnyAwaited() || Find({CurrentWindow(forward).cursor, FarEnd(forward)}, forward) != nullptr;
 }
 
 bool BreakList::HasBreakAtStart(bool forward) const {
@@ -342,18 +349,48 @@ std::optional<BreakList::Entry> BreakList::FindDueBreak(bool forward) const {
 
 void BreakList::Pass(const Entry& entry, bool forward) {
     Hold hold(lock_);
+    const auto found = std::ranges::find(entries_, entry.item, &Entry::item);
+    if (found != entries_.end() && std::exchange(found->isAwaited, false)) return;    // the cursor has passed it
+    MoveBehind(entry, forward);
+}
+
+void BreakList::MoveBehind(const Entry& entry, bool forward) {
     window_ = {forward ? entry.key + 1 : entry.key, CurrentWindow(forward).reach};
     forward_ = forward;
 }
 
-BreakList::Item BreakList::FindNextBreak(bool forward, Search search) const {
+void BreakList::Await(const Entry& entry, bool forward) {
     Hold hold(lock_);
-    Window window = search == Search::FromStart ? StartWindow(forward)
-                    : playing_                  ? ChainWindow(forward)
-                                                : CurrentWindow(forward);
-    if (search != Search::Chained) window.reach = FarEnd(forward);
-    const Entry* next = Find(window, forward, false);
-    return next ? next->item : nullptr;
+    const Entry* due = Find(CurrentWindow(forward), forward);
+    if (!due || due->item != entry.item) return;    // another thread has dealt with it
+    Entry& awaited = entries_[due - entries_.data()];
+    awaited.isAwaited = awaited.isLate = true;
+    MoveBehind(awaited, forward);
+}
+
+std::vector<BreakList::Entry> BreakList::Awaited() const {
+    std::vector<Entry> awaited;
+    Hold hold(lock_);
+    std::ranges::copy_if(entries_, std::back_inserter(awaited), &Entry::isAwaited);
+    return awaited;
+}
+
+BreakList::Item BreakList::FindNextBreak(bool forward, Search search) const {
+    const std::vector<Item> next = FindNextBreaks(forward, search);
+    return next.empty() ? Item() : next.front();
+}
+
+std::vector<BreakList::Item> BreakList::FindNextBreaks(bool forward, Search search) const {
+    std::vector<Item> found;
+    Hold hold(lock_);
+    const bool isNewPass = search == Search::FromStart || search == Search::AtStart;
+    Window window = isNewPass ? StartWindow(forward) : playing_ ? ChainWindow(forward) : CurrentWindow(forward);
+    if (search == Search::Ahead || search == Search::FromStart) window.reach = FarEnd(forward);
+    while (const Entry* next = Find(window, forward, false)) {
+        found.push_back(next->item);
+        window.cursor = forward ? next->key + 1 : next->key;
+    }
+    return found;
 }
 
 BreakList::Item BreakList::GetPlayingBreak() const {
@@ -375,7 +412,11 @@ bool BreakList::SetPlaying(Item item) {
         return !isAsked;
     }
     playing_ = found->item;
-    playingKey_ = found->hasClockTime ? expected_.value_or(range_.in) : found->key;
+    playingKey_ = found->key;
+    if (!found->hasClockTime && !found->isLate) return true;
+    playingKey_ = expected_.value_or(range_.in);    // where the item is, but not behind what is still due there
+    if (const Entry* next = Find(CurrentWindow(forward_), forward_))
+        playingKey_ = forward_ ? std::min(playingKey_, next->key - 1) : std::max(playingKey_, next->key + 1);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Records.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -38,6 +39,8 @@ public:
         bool hasClockTime = false;    // then the schedule plays it, and it takes no play time
         bool isInRange = true;        // between the in and the out point; only those come due
         bool wasPassed = false;       // in this pass, before a new range moved it
+        bool isAwaited = false;       // its turn has come, and it isn't open yet
+        bool isLate = false;          // that was so: it plays where the item is by then
         int64_t playPosition = 0;
 
         int64_t Share() const { return isInRange && !hasClockTime ? duration : 0; }    // of the item's play time
@@ -99,7 +102,7 @@ public:
     void MoveTo(const PlayPoint& point, bool forward);
 
     struct Progress {
-        bool isDue = false;
+        bool isDue = false;        // one is, or is awaited
         bool hasJumped = false;    // a seek on the inner object that didn't go through the item
     };
     // A frame of the item has gone out. Behind its last one nothing is due until MarkOver.
@@ -115,9 +118,15 @@ public:
     std::optional<Entry> FindDueBreak(bool forward) const;
     void Pass(const Entry& entry, bool forward);
 
-    // The next break that isn't a command. Chained: only one that would follow the playing break at once.
-    enum class Search { Ahead, Chained, FromStart };
+    // One that is due isn't open yet. It keeps its turn while the item and its other breaks go on, until Pass.
+    void Await(const Entry& entry, bool forward);
+    std::vector<Entry> Awaited() const;
+
+    // The next break that isn't a command. Chained: only one that would follow the playing break at once, or is due.
+    // AtStart: that comes before the item's first frame.
+    enum class Search { Ahead, Chained, FromStart, AtStart };
     Item FindNextBreak(bool forward, Search search) const;
+    std::vector<Item> FindNextBreaks(bool forward, Search search) const;    // that one and all behind it
 
     Item GetPlayingBreak() const;
     int64_t PlayingKey() const;
@@ -137,7 +146,9 @@ private:
     Window StartWindow(bool forward) const REQUIRES(lock_);
     Window CurrentWindow(bool forward) const REQUIRES(lock_) { return window_.value_or(StartWindow(forward)); }
     Window ChainWindow(bool forward) const REQUIRES(lock_);
+    void MoveBehind(const Entry& entry, bool forward) REQUIRES(lock_);
     const Entry* Find(Window window, bool forward, bool withCommands = true) const REQUIRES(lock_);
+    bool IsAnyAwaited() const REQUIRES(lock_) { return std::ranges::any_of(entries_, &Entry::isAwaited); }
 
     mutable Lock lock_;
     std::vector<Entry> entries_ GUARDED_BY(lock_);    // by key

@@ -43,8 +43,20 @@ bool BreakPlayer::UpdateBreakState(IUnknown* source, const Z_TIME& time) {
         progress = owner->Breaks().UpdateBreakState(time, IsForward(), isLast);
     }
     if (progress.hasJumped) Prepare();
-    const auto due = progress.isDue ? owner->Breaks().FindDueBreak(IsForward()) : std::nullopt;
-    return due && (due->isCommand || !list_.starter.IsOnItsWay(due->item, std::abs(time.rtStartTime - due->key)));
+    return progress.isDue && FindDue(owner);
+}
+
+std::optional<BreakList::Entry> BreakPlayer::FindDue(const Item& owner) const {
+    BreakList& breaks = owner->Breaks();
+    auto isOnItsWay = [&](const BreakList::Entry& entry) {    // behind the item's end it would come too late
+        return !entry.isCommand && !breaks.IsOver() &&
+               list_.starter.IsOnItsWay(entry.item, std::abs(owner->Position() - entry.key));
+    };
+    for (const BreakList::Entry& awaited : breaks.Awaited())
+        if (!isOnItsWay(awaited)) return awaited;
+    std::optional<BreakList::Entry> due = breaks.FindDueBreak(IsForward());
+    for (; due && isOnItsWay(*due); due = breaks.FindDueBreak(IsForward())) breaks.Await(*due, IsForward());
+    return due;
 }
 
 void BreakPlayer::StartDueBreaks(IUnknown* source) {
@@ -132,7 +144,7 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
     const bool isInterrupted = isStart && owner->IsInterrupted();    // that comes first
     // What a stop leaves of a chain waits for the next start, unless the item is over.
     while (!isInterrupted && (list_.IsPlaying() || breaks.IsOver())) {
-        const std::optional<BreakList::Entry> due = breaks.FindDueBreak(IsForward());
+        const std::optional<BreakList::Entry> due = FindDue(owner);
         if (!due) break;
         // A command acts on the item, not on the break before it.
         if (due->isCommand && occasion == Occasion::Chain && owner->GetActiveItem() && !breaks.IsOver()) {
@@ -227,11 +239,28 @@ Item BreakPlayer::GetCuedItem() const {
 BreakPlayer::OpenBreaks BreakPlayer::FindOpen(const Item& current, const Item& next) const {
     if (!current || list_.owner.ListState() <= eZS_Closed) return {};
     const Item following = next || !list_.IsLoop() ? next : current;
-    OpenBreaks open{current->Breaks().GetPlayingBreak(), current->Breaks().FindNextBreak(IsForward(), Search::Ahead),
-                    following ? following->Breaks().FindNextBreak(IsForward(), Search::FromStart) : nullptr};
-    for (Item* ahead : {&open[Following], &open[OfNextItem]})    // an object that plays is prepared when it has ended
-        if (SharesObject(*ahead, open[Playing]) || SharesObject(*ahead, current)) *ahead = nullptr;
+    OpenBreaks open{.playing = current->Breaks().GetPlayingBreak()};
+    for (const BreakList::Entry& awaited : current->Breaks().Awaited()) open.coming.push_back(awaited.item);
+    AddComing(current->Breaks().FindNextBreaks(IsForward(), Search::Ahead), &open);
+    if (following) AddComing(following->Breaks().FindNextBreaks(IsForward(), Search::FromStart), &open);
+    // An object that plays is prepared when it has ended.
+    std::erase_if(open.coming,
+                  [&](const Item& item) { return SharesObject(item, open.playing) || SharesObject(item, current); });
     return open;
+}
+
+// The next one, and while that is late the one behind it.
+void BreakPlayer::AddComing(const std::vector<Item>& ahead, OpenBreaks* open) const {
+    for (const Item& item : ahead) {
+        if (std::ranges::find(open->coming, item) == open->coming.end()) open->coming.push_back(item);
+        if (!item->Record()->opening.Get().IsLate(std::chrono::seconds(1))) break;
+    }
+}
+
+std::vector<Item> BreakPlayer::OpenBreaks::All() const {
+    std::vector<Item> all = coming;
+    if (playing) all.push_back(playing);
+    return all;
 }
 
 void BreakPlayer::Prepare(bool hasTurned) {
@@ -244,15 +273,28 @@ void BreakPlayer::Prepare(bool hasTurned) {
         now = FindOpen(current, next);
         before = std::exchange(open_, now);
     }
-    for (const Item& item : {now[Following], now[OfNextItem]}) {
-        if (!item || (!hasTurned && (item == before[Following] || item == before[OfNextItem]))) continue;
+    auto isIn = [](const std::vector<Item>& items, const Item& item) {
+        return std::ranges::find(items, item) != items.end();
+    };
+    for (const Item& item : now.coming) {
+        if (!hasTurned && isIn(before.coming, item)) continue;
         if (hasTurned) item->Record()->cue.MarkMoved();
         AfterStep([this, item] { InitBreak(item); });
     }
-    for (const Item& item : before)
-        if (item && std::ranges::find(now, item) == now.end())
-            AfterStep([this, item] { list_.starter.BreakItemDeactivate(item); });
+    const std::vector<Item> needed = now.All();
+    for (const Item& item : before.All())
+        if (!isIn(needed, item)) AfterStep([this, item] { list_.starter.BreakItemDeactivate(item); });
     ScheduleBreaks(list_.owner.ListState() > eZS_Closed ? current : nullptr);
+}
+
+void BreakPlayer::Review() {
+    {
+        const Item current = WithoutCommand(list_.items.Current()), next = list_.items.Next();
+        const OpenBreaks now = FindOpen(current, next);
+        Hold hold(lock_);
+        if (now == open_) return;
+    }
+    Prepare();
 }
 
 void BreakPlayer::ScheduleBreaks(const Item& owner) {
@@ -273,10 +315,10 @@ void BreakPlayer::AfterStep(std::function<void()> work) {
 }
 
 bool BreakPlayer::IsPrepared(const Item& item) const {
-    OpenBreaks open;
+    std::vector<Item> open;
     {
         Hold hold(lock_);
-        open = open_;
+        open = open_.All();
     }
     return std::ranges::any_of(open, [&](const Item& other) { return SharesObject(item, other); });
 }

@@ -1,7 +1,8 @@
 // Plays the breaks of the current item, and has the next ones ready.
 #pragma once
-#include <array>
 #include <functional>
+#include <optional>
+#include <vector>
 
 #include "playlist/ItemStarter.h"
 #include "playlist/Switcher.h"
@@ -26,6 +27,10 @@ public:
     void StartDueBreaks(IUnknown* source);
     // The source has ended. True: breaks at the end of its item come first, or have moved the list.
     bool StartBreaksAtEnd(IUnknown* source);
+    // The break or command that is due now. What isn't open yet holds up neither the item nor its other breaks: it
+    // comes as soon as it is.
+    std::optional<BreakList::Entry> FindDue(const ItemList::Item& owner) const;
+    void Review();    // from time to time: when a break opens late, the one behind it is opened too
 
     // ---- From the other parts ----
 
@@ -61,8 +66,13 @@ public:
 private:
     // Why breaks are due, which decides on the event that announces them.
     enum class Occasion { Frame, ListStart, ItemStart, Chain };
-    enum { Playing, Following, OfNextItem };
-    using OpenBreaks = std::array<ItemList::Item, 3>;
+    struct OpenBreaks {
+        ItemList::Item playing{};
+        std::vector<ItemList::Item> coming{};
+
+        bool operator==(const OpenBreaks&) const = default;
+        std::vector<ItemList::Item> All() const;
+    };
 
     bool IsForward() const;
     Arrival RunDue(const ItemList::Item& owner, Occasion occasion);
@@ -73,6 +83,7 @@ private:
     bool BreakToFile(const ItemList::Item& owner, const ItemList::Item& next, SwitchMode mode);
     void Fire(const ItemList::Item& owner, const ItemList::Item& item, std::string_view param);
     OpenBreaks FindOpen(const ItemList::Item& current, const ItemList::Item& next) const;
+    void AddComing(const std::vector<ItemList::Item>& ahead, OpenBreaks* open) const;
     void ScheduleBreaks(const ItemList::Item& owner);
     void AfterStep(std::function<void()> work);
     void InitBreak(const ItemList::Item& item);

@@ -134,6 +134,7 @@ void Conductor::Watch() {
             else if (ShowsRemoteBackground())
                 LookAtBackground();
             if (list_.IsPlaying()) list_.next.ReviewNext();
+            if (list_.IsPlaying()) list_.breaks.Review();
             if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();
             return S_OK;
         };

@@ -27,6 +27,10 @@ public:
             const Clock::duration counts = std::chrono::seconds(result == Z_E_TIMEOUT ? 15 : 1);
             return WasTried() && !isUnderWay && !IsOver(counts) && EndedInVain();
         }
+        // Its disk or sender has kept it waiting for so long, or can't be reached.
+        bool IsLate(Clock::duration wait) const {
+            return EndedInVain() || (isUnderWay && Clock::now() - since >= wait);
+        }
         bool EndedInVain() const { return ended != Clock::time_point() && FAILED(result) && result != E_ABORT; }
     };
     State Get() {

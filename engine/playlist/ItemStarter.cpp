@@ -26,6 +26,7 @@ constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
+constexpr std::chrono::seconds kLongestStand{3};       // of a picture, while a film opens that interrupts its item
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
 
@@ -142,11 +143,11 @@ StartedItem ItemStarter::StartBreak(const Item& item, double position, When when
     const bool isTurn = when == When::Now, isInUse = IsUsedByCurrent(item, From::Start, when);
     const Readiness readiness = isInUse ? Readiness::Ready : ReadinessOf(item);
     if (isInUse && !isTurn) return {};
-    if (readiness == Readiness::Failed && isTurn) return {};
+    ItemOpening& opening = item->Record()->opening;
+    if ((readiness == Readiness::Failed || IsHung(item)) && isTurn) return {};
     if (readiness == Readiness::Missing) {
-        const bool wasTried = item->Record()->opening.Get().WasTried();
-        isTurn ? item->Record()->opening.Restart() : OpenOnPool(item);
-        if (!isTurn || wasTried) return {};    // else nobody could open it ahead, as at a list's start
+        isTurn ? opening.Restart() : OpenOnPool(item);
+        return {};
     }
     StartedItem started(item);
     if (started && isInUse) {    // the switch seeks an object that it shares with the leaving item
@@ -340,8 +341,14 @@ bool ItemStarter::HasSubstitute(const Item& playing) const {
     return !candidates.empty() && candidates.back() != current && CanPlay(candidates.back());
 }
 
+// While it is being opened. A film that plays doesn't stand still for it any longer.
+bool ItemStarter::IsHung(const Item& item) {
+    const ItemOpening::State opening = item->Record()->opening.Get();
+    return !IsRemote(item) && opening.isUnderWay && opening.IsLate(kLongestStand);
+}
+
 bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
-    if (!IsRemote(item)) return false;
+    if (!IsRemote(item)) return item->IsBreak() && IsHung(item);
     if (ReadinessOf(item) != Readiness::Missing) return late < kLongestFill.count() * kSecond && !HasFrame(item);
     const ItemOpening::State before = item->Record()->opening.Get();
     const bool hasJustEnded = before.WasTried() && !before.IsOver(kTimeToOpen) && before.result != E_ABORT;
@@ -513,10 +520,28 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
         if (requests_ != request) return E_ABORT;
         SleepMillisecond();    // what is on air stays until then
     }
+    if (item && (playTime < 0 || point.isStart)) OpenFirstBreak(request, item);
     if (point.item && ReadinessOf(point.item) >= Readiness::Closed &&
         !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
         return E_ABORT;
     return S_OK;    // the step looks what is open
+}
+
+// A break at the very start of an item comes before its first picture, unless it is late.
+void ItemStarter::OpenFirstBreak(uint64_t request, const Item& owner) {
+    const bool forward = list_.owner.PlaybackRate() > 0;
+    const Item first = owner->Breaks().FindNextBreak(forward, BreakList::Search::AtStart);
+    if (!first || ListLocks::IsInAnyStep() || !owner->Breaks().IsBreakFirst(forward)) return;
+    const std::shared_ptr<ObjectRecord> record = first->Record();
+    const AwaitedObject awaited(record);
+    OpenOnPool(first, request);
+    const auto turn = ItemOpening::Clock::now();
+    auto isComing = [&] {
+        const ItemOpening::State opening = record->opening.Get();
+        return opening.isUnderWay ? MayStillCome(first, turn) : IsFilling(first);
+    };
+    while (requests_ == request && isComing() && ItemOpening::Clock::now() < turn + kLongestFill) SleepMillisecond();
+    list_.Later(kStaysOpen, [this, first] { CloseUnneeded(first, false); });
 }
 
 bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double position, Behind* behind) {
@@ -563,9 +588,7 @@ bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_poin
     if (!candidates.empty() && CanPlay(candidates.back())) {
         const ItemOpening::State before = next->Record()->opening.Get();
         if (!before.WasTried() || before.result == E_ABORT) OpenOnPool(next, requests_);
-        const ItemOpening::State opening = next->Record()->opening.Get();
-        const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
-        return opening.isUnderWay && ItemOpening::Clock::now() - since < kTimeToOpen;
+        return next->Record()->opening.Get().isUnderWay && MayStillCome(next, turn);
     }
     bool isOpening = false;
     for (const Item& item : candidates) {
@@ -613,20 +636,28 @@ void ItemStarter::RepeatWhile(const std::function<bool()>& goOn) {
 void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd) {
     const Item owner = list_.items.Current();
     if (!owner) return;
-    const bool forward = list_.owner.PlaybackRate() > 0;
-    Item next;
-    if (isAtEnd)    // all that are left are due
-        next = owner->Breaks().FindNextBreak(
-            forward, owner->IsInBreak() ? BreakList::Search::Chained : BreakList::Search::Ahead);
-    else if (const auto due = owner->Breaks().FindDueBreak(forward); due && !due->isCommand)
-        next = due->item;
-    if (!next) return;
-    const auto turn = ItemOpening::Clock::now();
-    auto isComing = [&] {    // a later one than this is lost: its item is over
-        return isAtEnd && !isOver() && ItemOpening::Clock::now() - turn < kTimeToOpen && IsOnItsWay(next, 0);
-    };
-    RepeatWhile(isComing);
-    WaitWhileOpening(next, isOver, nullptr);
+    const bool isInBreak = owner->IsInBreak();
+    const bool isLast = isAtEnd && (!isInBreak || owner->Breaks().IsOver());    // what isn't open in time is lost
+    std::vector<Item> due;
+    for (const BreakList::Entry& awaited : owner->Breaks().Awaited()) due.push_back(awaited.item);
+    const std::vector<Item> ahead = owner->Breaks().FindNextBreaks(
+        list_.owner.PlaybackRate() > 0, isLast && !isInBreak ? BreakList::Search::Ahead : BreakList::Search::Chained);
+    due.insert(due.end(), ahead.begin(), ahead.end());
+    for (const Item& next : due) {
+        const auto turn = ItemOpening::Clock::now();
+        auto isLate = [&] { return isOver() || (isLast ? !MayStillCome(next, turn) : IsHung(next)); };
+        if (isLast) RepeatWhile([&] { return IsRemote(next) && IsOnItsWay(next, 0) && !isLate(); });
+        WaitWhileOpening(next, isLate, nullptr);
+        if (isOver() || (ReadinessOf(next) == Readiness::Ready && !IsFilling(next))) return;
+    }
+}
+
+// What is due now, and has to come soon or not at all. The sender of a young try has answered.
+bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point turn) const {
+    const ItemOpening::State opening = item->Record()->opening.Get();
+    const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
+    const bool isFirstTry = !IsRemote(item) && !opening.EndedInVain();
+    return ItemOpening::Clock::now() - since < (isFirstTry ? kLongestStand : kTimeToOpen);
 }
 
 bool ItemStarter::MustOpen(Item item) const {

@@ -91,7 +91,8 @@ public:
     // Before the step at the end of the current item: gives the one that follows its time to open. What comes from a
     // network has a second if another item can play instead.
     void WaitForNext(const std::function<bool()>& isOver);
-    void WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd);    // the one that is due
+    // The same for the break that is due, as long as the item stands for it; `isAtEnd`: up to one that can play.
+    void WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd);
     // Before the step that brings back what somebody else has closed on air. False: it can't be opened.
     bool OpenAgain(const ItemList::Item& item, const std::function<bool()>& isOver);
     uint64_t EndWaits() { return ++requests_; }    // a client calls; gives the number of that request
@@ -151,6 +152,7 @@ private:
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
+    void OpenFirstBreak(uint64_t request, const ItemList::Item& owner);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
     void RepeatWhile(const std::function<bool()>& goOn);
     void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
@@ -159,6 +161,8 @@ private:
     ItemList::Item FindNext(const ItemList::Item& item) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
     bool IsWorthWaiting(const ItemList::Item& next, ItemOpening::Clock::time_point turn);
+    static bool IsHung(const ItemList::Item& item);
+    bool MayStillCome(const ItemList::Item& item, ItemOpening::Clock::time_point turn) const;
 
     PlaylistParts& list_;
     std::atomic<int> pendingFailureEvents_{0};

@@ -3,10 +3,13 @@
 #include <cmath>
 #include <cstdio>
 #include <future>
+#include <latch>
 #include <map>
 #include <thread>
 
+#include "tests/decoder/StreamServer.h"
 #include "tests/playlist/PictureRuns.h"
+#include "tests/server/ServerTools.h"
 
 using namespace nolvaret;
 using testing::ElementsAre;
@@ -546,6 +549,65 @@ TEST(BreaksPlay, OneThatFailsIsToldAndPassedOver) {
     EXPECT_EQ(list.Play(), "0-10 100-104 11-19");
     EXPECT_EQ(list.Count("break-start error-start"), 4);
     EXPECT_EQ(list.Count("break-command error-execute"), 1);
+}
+
+// Its sender takes the call and says nothing, or its disk doesn't answer.
+TEST(BreaksPlay, OneThatHangsCostsOnlyItself) {
+    const stream_server::Server sender("", false);
+    const EndlessOpening film;
+    const struct {
+        std::string target;
+        double time;
+        const char* runs;
+    } cases[] = {{sender.Url(), 0, "0-10 100-104 11-19 110-114"},
+                 {sender.Url(), 0.2, "0-10 100-104 11-19 110-114"},
+                 {sender.Url(), 0.4, "0-10 100-104 11-19 110-114"},
+                 {sender.Url(), 5, "0-10 100-104 11-19 110-114"},
+                 {"file://" + film.path, 0.2, "0-10 100-104 11-19 110-114"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.target + " at " + std::to_string(c.time));
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+        const std::string patient = "open_url.max_wait=3600000 open_file.max_wait=3600000";
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(c.time, nullptr, BStr(c.target), BStr(patient), nullptr), S_OK);
+        AddFilm(item, 0.4, 100);
+        AddFilm(item, 5, 110);
+        EXPECT_EQ(list.Play(), c.runs);
+        EXPECT_EQ(list.Count("break-start error-start"), 2);
+    }
+}
+
+// The item plays on until then, and so do its other breaks. The feed comes behind one of these, or at its time.
+TEST(BreaksPlay, AFeedThatComesLateIsShown) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
+    for (const bool isBehind : {true, false}) {
+        std::latch isWanted{1};
+        const stream_server::Server sender("", false, [&](const std::string&) {
+            isWanted.wait();
+            return "HTTP/1.1 200 OK\r\n\r\n" + signal;
+        });
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 99));
+        ComPtr<IZItem> feed;
+        item.As<IZBreaks>()->BreaksAdd(0.16, nullptr, BStr(sender.Url("http")), u"duration=0.2", feed.Put());
+        AddFilm(item, 0.2, 100);
+        auto isThere = [&] {
+            ComPtr<IZFrame> frame;
+            return SUCCEEDED(feed.As<IZObject>()->ObjectFrameGet(frame.Put(), u"max_wait=0"));
+        };
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number != (isBehind ? 104 : 5) || isWanted.try_wait()) return;
+            isWanted.count_down();
+            while (!isBehind && !isThere()) std::this_thread::yield();
+        };
+        const std::string together = "0-5 3[0-9]+-3[0-9]+ 100-104 6-99";
+        EXPECT_THAT(list.Play(), testing::MatchesRegex(isBehind ? "0-5 100-104 .*3[0-9]+-3[0-9]+ .*-99" : together));
+        EXPECT_EQ(list.Count("break-start error-start"), 0);
+    }
 }
 
 TEST(BreaksPlay, APauseAtTheItemsEndComesBehindItsLastBreak) {
