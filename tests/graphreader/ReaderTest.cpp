@@ -458,7 +458,7 @@ struct RelayedFiles : testing::Test {
 TEST_F(RelayedFiles, ASecondEyeGoesBesideTheFirst) {
     // Of each picture only the left half is used, which shows the number's upper byte: 0 in the first, 1 in the second.
     const std::string path = MakeClip({.name = "eyes.mov",
-                                       .frames = 266,
+                                       .frames = 276,    // 20 for the second eye: an encoder may cut off its last ones
                                        .width = 64,
                                        .height = 48,
                                        .sound = "-c:a pcm_s16le",
