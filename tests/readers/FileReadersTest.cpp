@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <mutex>
 #include <thread>
 
 #include "graph/CDecodeParser.h"
@@ -28,7 +29,10 @@ public:
     ~FakeDecoder() { --alive; }
 
     HRESULT FileNameSet(const char16_t* path, const char16_t* options) override {
-        given = ToUtf8(options);
+        {
+            std::lock_guard hold(lock);    // a reader may be prepared meanwhile
+            given = ToUtf8(options);
+        }
         return ReaderFile::FileNameSet(path, options);
     }
     HRESULT FilePosSet(double, double) override { return S_OK; }
@@ -54,6 +58,7 @@ public:
     PropertyTree& Tree() override { return tree; }
 
     PropertyTree tree;
+    inline static std::mutex lock;
     inline static std::string given;
     inline static std::atomic<int> alive{0};
     inline static std::function<void()> onOpen;
