@@ -382,7 +382,9 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
     } else if (InterruptedAt()) {
         return times_->offset + PlayPosition() + position;    // the list's time runs on, the film stands
     } else {
-        played = place = std::max<int64_t>(position - range_.Get().in, 0) + Breaks().TimeBefore(position, true);
+        const int64_t inItem = position - range_.Get().in, inBreaks = Breaks().TimeBefore(position, true);
+        played = inItem + inBreaks;
+        place = std::max<int64_t>(inItem, 0) + inBreaks;
     }
     if (store && !IsInterrupted()) SetPositions(position, place);
     return times_->offset + played;

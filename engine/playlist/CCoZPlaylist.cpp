@@ -568,7 +568,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     const double out = out_.Get();
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
     if ((out <= 0 && in <= 0) || playing->IsInterrupted()) return ListEnd::None;
-    const int64_t position = owner->ItemTimeWithBreaks(time->rtStartTime, false);
+    const int64_t position = std::max(owner->ItemTimeWithBreaks(time->rtStartTime, false), owner->ListOffset());
     if (position < in) return ListEnd::Item;    // backwards a pass ends there
     return out > 0 && ToSeconds(position + list_.items.LoopTime()) >= out ? ListEnd::List : ListEnd::None;
 }

@@ -75,16 +75,18 @@ HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time) {
 
 void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) {
     const ItemList::Item playing = WithoutCommand(list_.items.Current());
+    int64_t start = listTime_;
     if (source) {
         const int64_t mediaTime = MediaTime(*time, frame);
-        listTime_ = std::max<int64_t>(playing->ItemTimeWithBreaks(mediaTime, true), 0);
+        start = playing->ItemTimeWithBreaks(mediaTime, true);
+        listTime_ = std::max(start, playing->ListOffset());
         if (overrides_.Get()) CountFrame(source, *time, time->rtStartTime - mediaTime);
     }
     const int64_t listTime = listTime_;
     frame->FrameDataSet(kListTime, sizeof listTime, &listTime);
 
     const bool isMadeHere = !source || list_.owner.Output().GetInternalReceiver() != 0;
-    Move(time, isMadeHere ? listTime - time->rtStartTime : playing->ListOffset());
+    Move(time, isMadeHere ? start - time->rtStartTime : playing->ListOffset());
     if (out_.Get() > 0) Move(time, list_.items.LoopTime());
     if (list_.items.TakeJump() && !IsPauseRepeat(time->eFFlags)) time->eFFlags = WithBreak(time->eFFlags);
     if (overrides_.Get()) time->tcFrame = last_ = OwnTimecode();

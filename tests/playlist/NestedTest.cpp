@@ -35,6 +35,40 @@ TEST(NestedPlaylist, PlaysAsOneItem) {
     EXPECT_EQ(numbers, want);
 }
 
+// In and out points that lie inside a picture, where all is converted to another rate.
+TEST(NestedPlaylist, HasTheSameSoundWithEachPicture) {
+    const std::string film = MakeClip({.frames = 60, .rate = 24000, .rateDivisor = 1001});
+    struct Shown {
+        int picture;
+        std::vector<uint8_t> sound;
+        bool operator==(const Shown&) const = default;
+    };
+    auto play = [&](bool isNested) {
+        TestList list;
+        list.Set("loop", "false");
+        list.Set("object::background", "");
+        Z_VID_PROPS format{eZVF_Custom, eZFCC_UYVY, 320, 192, 0, eZI_Progressive, 5, 3, 25, eZST_Default, eZ3D_None};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+        const ComPtr<IZPlaylist> inner = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+        for (const char16_t* range : {u"in=0.5 out=1.5", u"in=1 out=1.7"})
+            inner->PlaylistAdd(nullptr, BStr(film), range);
+        std::vector<Shown> shown;
+        list.Watch([&](IZFrame* frame) {
+            int32_t bytes = 0;
+            uint8_t* sound = nullptr;
+            frame->FrameAudioGetBytes(&bytes, &sound);
+            shown.push_back({NumberOf(frame), {sound, sound + bytes}});
+        });
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        list.Close();
+        return shown;
+    };
+    const std::vector<Shown> plain = play(false), nested = play(true);
+    EXPECT_GT(plain.size(), 40);
+    EXPECT_TRUE(nested == plain);
+}
+
 TEST(NestedPlaylist, GoesFromOneListToAnother) {
     ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
     ASSERT_EQ(nested->PlaylistAdd(nullptr, u"red", u"out=0.4"), S_OK);
