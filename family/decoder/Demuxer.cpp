@@ -46,12 +46,6 @@ std::string SchemeOf(const std::string& target) {
     return IsUrl(target) ? FoldCase(target.substr(0, target.find(':'))) : std::string();
 }
 
-// Its address leads to nothing but the stream itself.
-bool IsPlainFeed(const std::string& target) {
-    const std::string scheme = SchemeOf(target);
-    return scheme == "tcp" || scheme == "udp" || scheme == "srt" || scheme == "rist";
-}
-
 // A file whose name says that it leads to streams.
 bool NamesStreams(const std::string& path) {
     const std::string extension = FoldCase(std::filesystem::path(path).extension().native());
@@ -158,16 +152,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
         if (hr == S_OK) input->pb = file_->Context();
     }
     AVDictionary* options = MakeOptions();
-    int error = 0;
-    if (IsPlainFeed(target_)) {
-        feed_ = std::make_unique<FeedInput>();
-        error = feed_->Open(target_, input->interrupt_callback, &options);
-        input->pb = feed_->Context();
-    }
-    if (error < 0)
-        avformat_free_context(input);
-    else
-        error = avformat_open_input(&input, name.c_str(), nullptr, &options);    // frees the input on failure
+    const int error = avformat_open_input(&input, name.c_str(), nullptr, &options);    // frees the input on failure
     av_dict_free(&options);
     if (error < 0) return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
     opened->reset(input);
@@ -202,6 +187,7 @@ HRESULT Demuxer::TryToConnect() {
     const bool isLive = input->pb && !(input->pb->seekable & AVIO_SEEKABLE_NORMAL) && avio_size(input->pb) <= 0;
     std::optional<FormatSearch> search;
     if (isLive && std::strcmp(input->iformat->name, "mpegts") == 0) {
+        feed_ = std::make_unique<FeedInput>(*input);
         if (input->max_analyze_duration == 0) input->max_analyze_duration = kLongestSearch;
         search.emplace(*input);
     }
@@ -426,23 +412,25 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     }
 }
 
-// A feed has changed a codec on air, or sends its pictures in another stream: it has to be opened anew. One that only
-// leaves out its pictures goes on: they may come back.
+// A feed has changed a codec on air, or sends its pictures in another stream or programme: it has to be opened anew.
+// One that only leaves out its pictures goes on: they may come back.
 bool Demuxer::HasOtherStreams(bool hasLateStream) {
     using Change = StreamTables::Change;
     const StreamTables& tables = feed_->Tables();
     if (std::exchange(tablesSeen_, tables.Versions()) == tables.Versions() && !hasLateStream) return false;
     Hold hold(lock_);
     const auto& info = *info_;
+    const MediaProgram& program = info.Program(options_->program.Get());
+    const bool hasLeft = info.hasPrograms && tables.HasLeft(program.number);
     const auto changeOf = [&](int streamIndex) { return tables.ChangeOf(info.streams[streamIndex].id); };
-    const bool hasPictures = std::ranges::any_of(info.Program(options_->program.Get()).pictures, [&](int streamIndex) {
-        return changeOf(streamIndex) != Change::Gone;
-    });
+    const bool hasPictures =
+        std::ranges::any_of(program.pictures, [&](int streamIndex) { return changeOf(streamIndex) != Change::Gone; });
     for (int i = 0; i < std::ssize(queues_); ++i) {
         if (!queues_[i].isWanted) continue;
         const Change change = changeOf(i);
         const bool isPicture = info.streams[i].codec->codec_type == AVMEDIA_TYPE_VIDEO;
-        if (change == Change::OtherCodec || (change == Change::Gone && isPicture && hasPictures)) return true;
+        if (change == Change::OtherCodec || (change == Change::Gone && (hasLeft || (isPicture && hasPictures))))
+            return true;
     }
     return false;
 }

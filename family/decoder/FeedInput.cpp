@@ -1,6 +1,8 @@
 #include "family/decoder/FeedInput.h"
 
 #include <algorithm>
+#include <new>
+#include <utility>
 
 namespace nolvaret {
 namespace {
@@ -10,18 +12,19 @@ constexpr int kMostAtOnce = 7 * 188;    // so the tables are hardly ahead of wha
 
 }    // namespace
 
-int FeedInput::Open(const std::string& url, const AVIOInterruptCB& cancelled, AVDictionary** options) {
-    if (const int error = avio_open2(&connection_, url.c_str(), AVIO_FLAG_READ, &cancelled, options); error < 0)
-        return error;
+FeedInput::FeedInput(AVFormatContext& feed) {
     auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
     if (buffer) context_ = avio_alloc_context(buffer, kBufferBytes, 0, this, ReadBytes, nullptr, nullptr);
-    if (context_) return 0;
-    av_free(buffer);
-    return AVERROR(ENOMEM);
+    if (!context_) {
+        av_free(buffer);
+        throw std::bad_alloc();
+    }
+    connection_ = std::exchange(feed.pb, context_);
+    feed.flags |= AVFMT_FLAG_CUSTOM_IO;    // FFmpeg closes neither
 }
 
 FeedInput::~FeedInput() {
-    if (context_) av_freep(&context_->buffer);    // FFmpeg may have replaced the one that we gave
+    av_freep(&context_->buffer);    // FFmpeg may have replaced the one that we gave
     avio_context_free(&context_);
     avio_closep(&connection_);
 }

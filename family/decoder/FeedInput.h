@@ -1,7 +1,5 @@
-// The connection to a live feed as FFmpeg reads it. Its tables are read along.
+// Reads the tables of a live transport stream along with FFmpeg.
 #pragma once
-#include <string>
-
 #include "family/decoder/FFmpeg.h"
 #include "family/decoder/StreamTables.h"
 
@@ -9,14 +7,13 @@ namespace nolvaret {
 
 class FeedInput {
 public:
-    FeedInput() = default;
+    // Takes over the connection of a feed that FFmpeg has opened and looked at, and which is at its beginning again.
+    // The feed reads through this from now on, and has to be closed first.
+    explicit FeedInput(AVFormatContext& feed);
     ~FeedInput();
     FeedInput(const FeedInput&) = delete;
     FeedInput& operator=(const FeedInput&) = delete;
 
-    // Takes the options that are for the connection. Below 0: FFmpeg's error.
-    int Open(const std::string& url, const AVIOInterruptCB& cancelled, AVDictionary** options);
-    AVIOContext* Context() { return context_; }
     const StreamTables& Tables() const { return tables_; }
 
 private:

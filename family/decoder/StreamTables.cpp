@@ -14,10 +14,11 @@ namespace {
 constexpr size_t kPacketBytes = 188;
 constexpr uint8_t kSync = 0x47, kStuffing = 0xFF;
 constexpr uint8_t kProgramTable = 0, kStreamTable = 2;
-constexpr size_t kHead = 3, kChecksum = 4;    // bytes of a section
+constexpr size_t kHead = 3, kNumbers = 8, kChecksum = 4;    // bytes of a section
 
 int IdAt(const uint8_t* bytes) { return (bytes[0] & 0x1F) << 8 | bytes[1]; }
 size_t LengthAt(const uint8_t* bytes) { return size_t(bytes[0] & 0x0F) << 8 | bytes[1]; }
+bool IsValidNow(const uint8_t* section) { return section[5] & 1; }    // and not only announced
 
 }    // namespace
 
@@ -37,43 +38,68 @@ void StreamTables::ReadPacket(const uint8_t* packet) {
     const int id = IdAt(packet + 1);
     const bool beginsSection = packet[1] & 0x40, hasField = packet[3] & 0x20, hasContent = packet[3] & 0x10;
     size_t at = 4 + (hasField ? 1 + packet[4] : 0);
-    if (!hasContent || !tableIds_.contains(id) || at >= kPacketBytes) return;
-    std::vector<uint8_t>& section = sections_[id];
+    const auto found = sections_.find(id);
+    if (!hasContent || found == sections_.end() || at >= kPacketBytes) return;
+    std::vector<uint8_t>& section = found->second;
     if (beginsSection) {
         const size_t rest = at + 1;    // of the section before
         at = std::min(rest + packet[at], kPacketBytes);
         if (!section.empty()) std::copy(packet + rest, packet + at, std::back_inserter(section));
-        ReadSections(section);
+        ReadSections(id, section);
         section.clear();
     } else if (section.empty()) {
         return;
     }
     std::copy(packet + at, packet + kPacketBytes, std::back_inserter(section));
-    ReadSections(section);
+    ReadSections(id, section);
 }
 
-void StreamTables::ReadSections(std::vector<uint8_t>& bytes) {
+void StreamTables::ReadSections(int id, std::vector<uint8_t>& bytes) {
     while (bytes.size() >= kHead) {
         if (bytes[0] == kStuffing) return bytes.clear();
         const size_t size = kHead + LengthAt(&bytes[1]);
         if (bytes.size() < size) return;
         // What was damaged on the way says nothing.
-        if (av_crc(av_crc_get_table(AV_CRC_32_IEEE), ~0u, bytes.data(), size) == 0) {
-            if (bytes[0] == kProgramTable) ReadPrograms(bytes.data(), size);
+        const bool isWhole = av_crc(av_crc_get_table(AV_CRC_32_IEEE), ~0u, bytes.data(), size) == 0;
+        if (isWhole && size > kNumbers && IsValidNow(bytes.data())) {
+            if (bytes[0] == kProgramTable && id == 0) ReadPrograms(bytes.data(), size);
             if (bytes[0] == kStreamTable) ReadStreams(bytes.data(), size);
         }
         bytes.erase(bytes.begin(), bytes.begin() + std::ptrdiff_t(size));
     }
 }
 
+// Once its list is complete the feed has no other programmes. What it says of those is forgotten.
 void StreamTables::ReadPrograms(const uint8_t* section, size_t size) {
-    for (size_t at = 8; at + 4 + kChecksum <= size; at += 4) tableIds_.insert(IdAt(section + at + 2));
+    const int number = section[6], last = section[7];
+    std::map<int, int> programs;
+    for (size_t at = 8; at + 4 + kChecksum <= size; at += 4)
+        if (const int program = section[at] << 8 | section[at + 1]) programs[program] = IdAt(section + at + 2);
+    if (listed_.contains(number) && listed_[number] == programs) return;
+    listed_[number] = std::move(programs);
+    std::erase_if(listed_, [&](const auto& part) { return part.first > last; });
+    for (const auto& [program, id] : listed_[number]) sections_.try_emplace(id);
+    if (std::ssize(listed_) <= last) return;
+
+    const auto isListed = [&](const auto& matches) {
+        return std::ranges::any_of(listed_,
+                                   [&](const auto& part) { return std::ranges::any_of(part.second, matches); });
+    };
+    std::erase_if(sections_, [&](const auto& kept) {
+        return kept.first != 0 && !isListed([&](const auto& entry) { return entry.second == kept.first; });
+    });
+    const size_t left = std::erase_if(programs_, [&](const auto& known) {
+        return !isListed([&](const auto& entry) { return entry.first == known.first; });
+    });
+    if (left > 0) ++versions_;
 }
 
 void StreamTables::ReadStreams(const uint8_t* section, size_t size) {
     constexpr size_t kFixed = 12, kEntry = 5;
     if (size < kFixed + kChecksum) return;
     const int program = section[3] << 8 | section[4];
+    const bool isListed = std::ranges::any_of(listed_, [&](const auto& part) { return part.second.contains(program); });
+    if (!isListed) return;
     Codecs codecs;
     for (size_t at = kFixed + LengthAt(section + 10); at + kEntry + kChecksum <= size;) {
         codecs[IdAt(section + at + 1)] = section[at];
@@ -82,6 +108,8 @@ void StreamTables::ReadStreams(const uint8_t* section, size_t size) {
     first_.insert(codecs.begin(), codecs.end());    // those that were known stay
     if (std::exchange(programs_[program], codecs) != codecs) ++versions_;
 }
+
+bool StreamTables::HasLeft(int program) const { return !programs_.empty() && !programs_.contains(program); }
 
 StreamTables::Change StreamTables::ChangeOf(int id) const {
     const auto first = first_.find(id);

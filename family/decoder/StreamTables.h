@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
-#include <set>
 #include <vector>
 
 namespace nolvaret {
@@ -16,21 +15,22 @@ public:
 
     enum class Change { None, Gone, OtherCodec };
     Change ChangeOf(int id) const;                // since the tables named that stream first
+    bool HasLeft(int program) const;              // the feed has other programmes now
     int Versions() const { return versions_; }    // how often they have said something new
 
 private:
     using Codecs = std::map<int, int>;    // by the streams' ids, as the tables number them
 
     void ReadPacket(const uint8_t* packet);
-    void ReadSections(std::vector<uint8_t>& bytes);
+    void ReadSections(int id, std::vector<uint8_t>& bytes);
     void ReadPrograms(const uint8_t* section, size_t size);
     void ReadStreams(const uint8_t* section, size_t size);
 
-    std::vector<uint8_t> packet_;                     // as far as it has come
-    std::set<int> tableIds_{0};                       // of the packets that carry tables
-    std::map<int, std::vector<uint8_t>> sections_;    // by these ids, as far as they have come
+    std::vector<uint8_t> packet_;                              // as far as it has come
+    std::map<int, std::vector<uint8_t>> sections_{{0, {}}};    // as far as they have come, by the ids of their packets
+    std::map<int, std::map<int, int>> listed_;                 // by the list's sections: programmes, with these ids
     std::map<int, Codecs> programs_;
-    Codecs first_;
+    Codecs first_;    // one for each id at most
     int versions_ = 0;
 };
 

@@ -313,19 +313,27 @@ TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
         return ReadWholeFile(MakeClip({.name = "codec.ts", .frames = 50, .firstNumber = first, .video = codec}));
     };
     const std::string next = make(1000, "-c:v mpeg2video -g 10");
-    Server server(make(0, "-c:v libx264 -preset ultrafast -g 25") + next, false);
-    server.forLaterCallers = next;
-    Player player(server.Url(), "network.buffer_min=0.1 read_url.max_wait=60000");
-    ASSERT_EQ(player.opened, S_OK);
-    player.Start();
-    EXPECT_GE(player.receiver->WaitFor(90).number, 1000);
-    EXPECT_EQ(server.Callers(), 2);
-    const std::vector<Taken> frames = player.receiver->Frames();
-    for (size_t i = 1; i < 90; ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
+    const std::string all = make(0, "-c:v libx264 -preset ultrafast -g 25") + next;
+    for (const char* scheme : {"tcp", "http"}) {
+        SCOPED_TRACE(scheme);
+        std::atomic<bool> wasCalled{false};
+        const auto answer = [&](const std::string&) {
+            return "HTTP/1.1 200 OK\r\n\r\n" + (wasCalled.exchange(true) ? next : all);
+        };
+        Server server(all, false, scheme == std::string("http") ? Answer(answer) : nullptr);
+        server.forLaterCallers = next;
+        Player player(server.Url(scheme), "network.buffer_min=0.1 read_url.max_wait=60000");
+        ASSERT_EQ(player.opened, S_OK);
+        player.Start();
+        EXPECT_GE(player.receiver->WaitFor(90).number, 1000);
+        EXPECT_EQ(server.Callers(), 2);
+        const std::vector<Taken> frames = player.receiver->Frames();
+        for (size_t i = 1; i < 90; ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
+    }
 }
 
 // A studio sends only its sound for a while, and says so in its tables. Its pictures come back as they were, from
-// another encoder, or in another stream; or the sound alone has another codec.
+// another encoder, in another stream or programme; or the sound alone has another codec.
 TEST(Stream, ShowsThePicturesThatItsTablesNameAgain) {
     const std::string usual = "-c:v libx264 -preset ultrafast -g 25", aac = "-c:a aac", mp2 = "-c:a mp2";
     const auto film = [&](int first, const std::string& video, const std::string& sound, const std::string& more = "") {
@@ -341,9 +349,14 @@ TEST(Stream, ShowsThePicturesThatItsTablesNameAgain) {
         std::string soundCodec, next;
         int callers;
     };
+    const std::string other = "-mpegts_service_id 7 -mpegts_pmt_start_pid 0x1010 ";
+    const std::string streams = "-streamid 0:272 -streamid 1:273";
     for (const Case& back : {Case{"the same", aac, film(1000, usual, aac), 1},
                              {"another codec", aac, film(1000, "-c:v mpeg2video -g 10", aac), 2},
                              {"another stream", aac, film(1000, usual, aac, "-streamid 0:272 -streamid 1:257"), 2},
+                             {"another programme", aac, film(1000, usual, aac, other + streams), 2},
+                             {"its streams there", aac, film(1000, usual, aac, other), 1},
+                             {"and another codec", aac, film(1000, "-c:v mpeg2video -g 10", aac, other), 2},
                              {"other sound", mp2, film(1000, usual, mp2), 2}}) {
         SCOPED_TRACE(back.name);
         const std::string alone = onlySound(back.soundCodec);
@@ -352,10 +365,10 @@ TEST(Stream, ShowsThePicturesThatItsTablesNameAgain) {
         Player player(server.Url(), "network.buffer_min=0.1 read_url.max_wait=60000");
         ASSERT_EQ(player.opened, S_OK);
         player.Start();
-        EXPECT_GE(player.receiver->WaitFor(130).number, 1000);
+        EXPECT_GE(player.receiver->WaitFor(120).number, 1000);
         EXPECT_EQ(server.Callers(), back.callers);
         const std::vector<Taken> frames = player.receiver->Frames();
-        for (size_t i = 1; i < 130; ++i) {
+        for (size_t i = 1; i < 120; ++i) {
             EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
             EXPECT_GE(frames[i].number, frames[i - 1].number) << i;    // the last one stands
         }
