@@ -1,12 +1,15 @@
 #include "audio/Splice.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <vector>
 
 namespace nolvaret {
 namespace {
 
 constexpr int32_t kFadesPerSecond = 200;    // 5 ms: too long for a click, too short for an echo
+constexpr int32_t kNotedFades = 3;          // hold a period of all but the deepest tones
 
 template <class Sample>
 void SplicePlane(Sample* plane, int32_t from, int32_t to, int32_t fade) {
@@ -40,6 +43,28 @@ void ForEachPlane(ZAudioBuffer2& buffer, Work work) {
     }
 }
 
+template <class Sample>
+void FadePlane(Sample* plane, int32_t fade, bool isIn) {
+    for (int32_t i = 0; i < fade; ++i)
+        plane[i] = static_cast<Sample>(plane[i] * static_cast<float>(isIn ? i : fade - i) / static_cast<float>(fade));
+}
+
+// How far back the sound was most like its end: a period, if it has one.
+template <class Sample>
+int32_t FindRepeat(const Sample* end, int32_t samples, int32_t compared) {
+    int32_t best = std::min(samples, compared);
+    float least = std::numeric_limits<float>::max();
+    for (int32_t back = compared; back + compared <= samples; ++back) {
+        float difference = 0;
+        for (int32_t i = 1; i <= compared; ++i)
+            difference += std::abs(static_cast<float>(end[-i]) - static_cast<float>(end[-i - back]));
+        if (difference >= least) continue;
+        least = difference;
+        best = back;
+    }
+    return best;
+}
+
 }    // namespace
 
 void SpliceSound(ZAudioBuffer2& buffer, int32_t from, int32_t to) {
@@ -63,6 +88,44 @@ bool StretchSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples) {
     buffer.Channels().SetLength(static_cast<size_t>(end + samples) * buffer.SampleBytes(), -1, false);
     ForEachPlane(buffer, [=](auto* plane) { StretchPlane(plane, end, samples, fade); });
     return true;
+}
+
+void FadeInSound(ZAudioBuffer2& buffer, int32_t from) {
+    const int32_t fade = std::min(buffer.Format().nSamplesPerSec / kFadesPerSecond, buffer.GetLengthSamples() - from);
+    ForEachPlane(buffer, [=](auto* plane) { FadePlane(plane + from, fade, true); });
+}
+
+int32_t SoundEnd::FadeSamples(const Z_AUD_PROPS& format) { return format.nSamplesPerSec / kFadesPerSecond; }
+
+void SoundEnd::Note(ZAudioBuffer2& buffer, int32_t samples) {
+    const Z_AUD_PROPS& format = buffer.Format();
+    const int32_t longest = kNotedFades * FadeSamples(format), noted = std::min(samples, longest);
+    if (noted <= 0) return;
+    std::vector<const void*> planes;
+    for (int channel = 0; channel < format.nChannels; ++channel)
+        planes.push_back(buffer.GetChannelPtrAt(channel, samples - noted));
+    last_.SetFormat(&format);
+    last_.PutPlanar(&format, planes.data(), noted * buffer.SampleBytes(), true, false);
+    if (const int32_t surplus = last_.GetLengthSamples() - longest; surplus > 0) last_.Remove(surplus);
+}
+
+void SoundEnd::FadeOut(ZAudioBuffer2& buffer, int32_t end) {
+    const int32_t fade = FadeSamples(buffer.Format());
+    last_.SetFormat(&buffer.Format());
+    Note(buffer, end);
+    const int32_t noted = last_.GetLengthSamples(), missing = noted > 0 ? std::max(fade - end, 0) : 0;
+    const int32_t length = std::max(buffer.GetLengthSamples(), end + missing);
+    buffer.Channels().SetLength(length * buffer.SampleBytes(), -1, false);
+    int channel = 0;
+    ForEachPlane(buffer, [&](auto* plane) {
+        const auto* last = reinterpret_cast<decltype(plane)>(last_.GetChannelPtrAt(channel++, 0)) + noted;
+        const int32_t back = missing > 0 ? FindRepeat(last, noted, fade / 2) : 1;
+        for (int32_t i = 0; i < missing; ++i) plane[end + i] = last[i % back - back];
+        std::fill(plane + end + missing, plane + length, 0);
+        const int32_t faded = std::min(fade, end + missing);
+        FadePlane(plane + end + missing - faded, faded, false);
+    });
+    last_.Reset(false);
 }
 
 }    // namespace nolvaret

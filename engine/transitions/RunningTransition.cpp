@@ -50,6 +50,17 @@ bool RunningTransition::HasBegun() {
     return startTime_ != kNoTime;
 }
 
+double RunningTransition::StopOutgoingSound() {
+    Hold hold(lock_);
+    sound_.StopOutgoing();
+    return mutesOutgoing_ ? 0 : outgoingVolume_;
+}
+
+void RunningTransition::StartIncomingSoundAt(double volume) {
+    Hold hold(lock_);
+    sound_.StartIncomingAt(volume);
+}
+
 ComPtr<IZFFrame_I> RunningTransition::FrozenPicture() {
     Hold hold(lock_);
     return outgoing_.isFrozen ? outgoing_.frame : nullptr;
@@ -100,6 +111,8 @@ void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
     Hold hold(lock_);
     if (outgoing_.isFrozen && outgoing_.frame) return;
     const ComPtr<IZFFrame_I> last = coming_.empty() ? ComPtr<IZFFrame_I>(lastFrame) : coming_.back();
+    FrameContent heard;
+    if (!hasOutgoing_ && !mutesOutgoing_ && lastFrame && SUCCEEDED(heard.Read(lastFrame))) sound_.NoteOutgoing(heard);
     hold.unlock();
     OutgoingPicture still{StillOf(last.Get()), nullptr, true};
     hold.lock();
@@ -134,6 +147,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     incomingTimeState_ = line;
     if (std::exchange(startTime_, start) == kNoTime) SideDataSet(frame->Get(), kBeginsTransition, 1);
     sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
+    outgoingVolume_ = 1 - positions->fadeOut.atEnd;
     OutgoingPicture outgoing = outgoing_;
     if (!sound_.OutgoingLasts(sound_.NeededFor(content))) AskForMore();
     hold.unlock();
@@ -146,6 +160,7 @@ HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame) {
     Hold hold(lock_);
     const ComPtr<IZFFrame_I> last = incoming_;
     const MixOutput output = output_;
+    if (!std::exchange(hasIncomingEnded_, true)) sound_.EndIncoming();
     hold.unlock();
     *frame = StillOf(last.Get());
     if (!*frame) return S_FALSE;

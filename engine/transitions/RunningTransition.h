@@ -50,6 +50,11 @@ public:
 
     void End();    // any thread; ends both waits
 
+    // An object that still fades out comes back: the old sound stops, and the new one goes on from its volume. The one
+    // is called for the frozen transition from that object, the other for that into it, before it begins.
+    double StopOutgoingSound();
+    void StartIncomingSoundAt(double volume);
+
     bool HasBegun();                       // an incoming frame has been mixed
     ComPtr<IZFFrame_I> FrozenPicture();    // of the outgoing side, when no more will come
 
@@ -81,9 +86,11 @@ private:
     SoundFade sound_ GUARDED_BY(lock_);
     MixFormat mixFormat_ GUARDED_BY(lock_);            // of the last incoming frame
     ComPtr<IZFFrame_I> incoming_ GUARDED_BY(lock_);    // that frame
+    bool hasIncomingEnded_ GUARDED_BY(lock_) = false;
     MixOutput output_ GUARDED_BY(lock_);
     RebaseState incomingTimeState_ GUARDED_BY(lock_);
     int64_t startTime_ GUARDED_BY(lock_) = kNoTime;
+    double outgoingVolume_ GUARDED_BY(lock_) = 1;
 };
 
 }    // namespace nolvaret

@@ -1,6 +1,7 @@
 #include "transitions/SoundFade.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -123,7 +124,10 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
         incomingAudio_.SetFormat(&format);
         incomingAudio_.SetFloatWidth(frame.props.audProps.nBitsPerSample);
         if (std::exchange(lead_, 0) > 0) AppendSilence(incomingAudio_, kSamplesHeldBack);
+        const int32_t held = incomingAudio_.GetLengthSamples();
         Append(incomingAudio_, frame, false);
+        if (!std::exchange(hasIncoming_, true) && incomingVolume_ > 0) FadeInSound(incomingAudio_, held);
+        if (std::exchange(incomingEnds_, false)) incomingEnd_.FadeOut(incomingAudio_, held);
     } else if ((outgoingAudio_.GetLengthSamples() > 0 || outgoingEnded) && AudioPropsIsValid(&outgoingFormat)) {
         int32_t samples = 0;
         audioCalc_.BytesForFrame(&outgoingFormat, frame.time, &samples, kMaxAudioGap);
@@ -142,17 +146,39 @@ void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const Transi
     if (incoming == 0) return;
 
     outgoingAudio_.SetFormat(&incomingAudio_.Format());
+    if (outgoingEnded && !std::exchange(hasEnded_, true)) {
+        outgoingAudio_.EndStream();
+        outgoingEnd_.FadeOut(outgoingAudio_, outgoingAudio_.GetLengthSamples());
+    }
     const int32_t outgoing = outgoingAudio_.GetLengthSamples();
     if (outgoing == 0 || (outgoingEnded && outgoing < incoming)) AppendSilence(outgoingAudio_, incoming - outgoing);
 
     const int32_t samples = std::min(incoming, outgoingAudio_.GetLengthSamples());
     const MixGain fadeOut = GainRamp(1 - positions.fadeOut.atStart, 1 - positions.fadeOut.atEnd, samples);
-    const MixGain fadeIn = GainRamp(positions.fadeIn.atStart, positions.fadeIn.atEnd, samples);
+    const MixGain fadeIn = GainRamp(std::lerp(incomingVolume_, 1.0, positions.fadeIn.atStart),
+                                    std::lerp(incomingVolume_, 1.0, positions.fadeIn.atEnd), samples);
+    incomingEnd_.Note(incomingAudio_, samples);
     const int32_t mixed = MixAudioBuffers(incomingAudio_, &outgoingAudio_, 0, fadeOut, fadeIn);
     if (mixed <= 0) return;
+    outgoingEnd_.Note(outgoingAudio_, mixed);
     outgoingAudio_.Remove(mixed);
     MoveIntoFrame(frame, mixed);
 }
+
+void SoundFade::NoteOutgoing(const FrameContent& last) {
+    if (!HasSound(last) || IsPauseRepeat(last.time.eFFlags)) return;
+    ZAudioBuffer2 heard;
+    heard.PutInterleaved(&last.props.audProps, last.audio, last.audioBytes, true, false);
+    outgoingEnd_.Note(heard, heard.GetLengthSamples());
+}
+
+void SoundFade::StopOutgoing() {
+    hasEnded_ = true;
+    const int32_t held = outgoingAudio_.GetLengthSamples();
+    outgoingEnd_.FadeOut(outgoingAudio_, std::min(held, SoundEnd::FadeSamples(outgoingAudio_.Format())));
+}
+
+void SoundFade::EndIncoming() { incomingEnds_ = true; }
 
 void SoundFade::Finish(IZFFrame_I* frame, const FrameContent& content) {
     if (incomingAudio_.GetLengthSamples() == 0 || !HasSound(content)) return;

@@ -1,5 +1,6 @@
 // The sound of a transition: what both sides have delivered, faded into each other sample by sample.
 #pragma once
+#include "audio/Splice.h"
 #include "audio/ZAudioBuffer2.h"
 #include "audio/ZAudioCalc.h"
 #include "transitions/TransitionDescription.h"
@@ -24,6 +25,12 @@ public:
     // Best before any outgoing sound is put: what is converted afterwards has a seam.
     void UseFormatOf(const FrameContent& incoming, const Output& output);
     void PutOutgoing(const FrameContent& frame, bool muted);
+    // Before the first frame: the incoming object was on air until now, this loud, and goes on from there.
+    void StartIncomingAt(double volume) { incomingVolume_ = volume; }
+    // The outgoing side has ended before it gave a frame. This is the last one that was heard of it.
+    void NoteOutgoing(const FrameContent& last);
+    void StopOutgoing();    // in a few milliseconds
+    void EndIncoming();     // silence follows
     // That were put and aren't mixed yet, if each lasts so long.
     size_t OutgoingFramesAhead(int64_t duration) const;
 
@@ -47,12 +54,16 @@ private:
     void MoveIntoFrame(IZFFrame_I* frame, int32_t samples);
 
     ZAudioBuffer2 outgoingAudio_, incomingAudio_;
-    bool hasOutgoing_ = false;
+    bool hasOutgoing_ = false, hasIncoming_ = false;
     Output output_;
     ZAudioCalc audioCalc_;    // for incoming frames without sound
     int64_t lead_ = 0;        // the outgoing sound plays so long alone before the incoming one begins
     int64_t outgoingFrame_ = 0, incomingFrame_ = 0;    // durations
-    int64_t silentAhead_ = 0;    // the duration of outgoing frames without sound that aren't mixed yet
+    SoundEnd outgoingEnd_, incomingEnd_;
+    bool hasEnded_ = false;        // the outgoing sound, which was faded out
+    bool incomingEnds_ = false;    // with the next frame
+    double incomingVolume_ = 0;    // that the incoming sound's fade begins with
+    int64_t silentAhead_ = 0;      // the duration of outgoing frames without sound that aren't mixed yet
 };
 
 // How long the frame's sound lasts; without any, the frame itself.

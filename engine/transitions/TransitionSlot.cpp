@@ -121,6 +121,8 @@ HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem
     // with its item may come back on air.
     for (std::shared_ptr<Run> under = run->under; under; under = under->under)
         if (under != run->under || under->keepSource) Rest(under);
+    if (run->under && run->under->IsFrom(run->incomingSource.Get()))
+        run->sides.StartIncomingSoundAt(run->under->sides.StopOutgoingSound());
 
     Hold hold(lock_);
     run_ = std::move(run);

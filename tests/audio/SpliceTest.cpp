@@ -33,5 +33,29 @@ TEST(SpliceSound, LeavesNoJumpInATone) {
     }
 }
 
+TEST(SoundEnd, FadesOutWhereverATonesBufferEnds) {
+    const Z_AUD_PROPS format{1, 48000, 16, 0};
+    std::vector<int16_t> tone(3000);
+    for (int i = 0; i < 3000; ++i) tone[i] = static_cast<int16_t>(10000 * std::cos(i * 0.017));
+    const int fade = SoundEnd::FadeSamples(format);
+    for (int left : {0, 100, 1000})
+        for (int removed : {1000, 1100, 1200, 1300}) {
+            ZAudioBuffer2 buffer;
+            buffer.PutInterleaved(&format, tone.data(), 2 * (removed + left), false, false);
+            SoundEnd end;
+            end.Note(buffer, removed);
+            buffer.Remove(removed);
+            end.FadeOut(buffer, left);
+
+            std::vector<int16_t> rest(buffer.GetLengthSamples());
+            buffer.ReadSamples(nullptr, rest.data());
+            ASSERT_EQ(std::ssize(rest), std::max(left, fade));
+            int last = tone[removed - 1], largest = 0;
+            for (int sample : rest) largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
+            EXPECT_LE(largest, 260) << removed << ' ' << left;
+            EXPECT_NEAR(rest.back(), 0, 50) << removed << ' ' << left;
+        }
+}
+
 }    // namespace
 }    // namespace nolvaret

@@ -164,8 +164,10 @@ TEST(Transition, TheLastPictureOfTheMediaStandsStill) {
         list.PlayToEnd();
         EXPECT_EQ(list.Lumas(-1), kDown) << framesLeft;
         const std::vector<Shown> frames = list.From(-1);
-        EXPECT_EQ(frames[0].sound[0], framesLeft ? 8000 : 0);
-        EXPECT_EQ(frames[framesLeft].sound, std::vector<int16_t>(1920, 0));
+        EXPECT_EQ(frames[0].sound[0], 8000);
+        EXPECT_LE(LargestStep(frames), 40) << "its sound fades out";
+        const std::vector<int16_t>& sound = frames[framesLeft].sound;
+        EXPECT_EQ(std::vector(sound.begin() + 240, sound.end()), std::vector<int16_t>(1680, 0));
     }
 }
 
@@ -519,6 +521,34 @@ TEST(Transition, StartsAndStopsThatOverlapBeginWithWhatIsOnAir) {
     for (const Shown& frame : list.From(1)) lumas.push_back(frame.edge);
     for (size_t i = 1; i < lumas.size(); ++i)
         ASSERT_LE(std::abs(lumas[i] - lumas[i - 1]), 30) << i << " of " << testing::PrintToString(lumas);
+}
+
+// After a stop, and behind a break that is shorter than its fade.
+TEST(Transition, AFilmThatComesBackWhileItFadesOutGoesOnAsLoudAsItWas) {
+    for (const bool stops : {true, false}) {
+        MixingList list;
+        list.SetBackground(Grey(100, 0, 250));
+        const ComPtr<IZItem> film = list.AddFading(Grey(200, 8000, 100));
+        list.Describe(film, "transition_out", {{"time", "0.8"}});
+        ComPtr<IZItem> pause;
+        if (!stops) film.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(Grey(50, 0, 10)), nullptr, pause.Put());
+        list.onShown = [&, stopped = !stops, back = !stops](size_t) mutable {
+            const size_t since = list.From(-1).size();
+            if (list.State() == eZS_Running && since == 25 && !std::exchange(stopped, true))
+                list.file->FilePlayStop(0);
+            else if (list.State() == eZS_Stopped && stopped && since == 10 && !std::exchange(back, true))
+                list.startsNext = true;
+        };
+        list.StartFromBackground();
+        std::vector<Shown> frames = list.From(-4);
+        frames.resize(60);
+        frames.erase(frames.begin(), frames.begin() + 21);    // its own fade-in
+        int least = 8000;
+        for (const Shown& frame : frames)
+            for (int sample : frame.sound) least = std::min<int>(least, sample);
+        EXPECT_NEAR(least, 4000, 500) << stops;
+        EXPECT_LE(LargestStep(frames), 60) << stops;
+    }
 }
 
 TEST(Transition, AnItemFadesToTheBackgroundByEveryRuleThatStopsTheList) {
