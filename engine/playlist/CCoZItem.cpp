@@ -29,6 +29,8 @@
 namespace nolvaret {
 namespace {
 
+constexpr int64_t kFewFrames = kSecond / 10;
+
 // A filter graph plays forwards only.
 bool PlaysThroughGraph(IUnknown* inner) {
     const auto props = QueryFor<IZProps>(inner);
@@ -480,6 +482,15 @@ void CCoZItem::GoBack() {
         file->FilePosSet(ToSeconds(time) + kMargin, 0);
         if (IsPlaylistItem()) file->FilePlayStart();    // it may have ended
     });
+}
+
+void CCoZItem::WaitAt(int64_t time) {
+    const ComPtr<IZFile> file = PositionedFile();
+    double last = 0;    // of its pictures that was shown: it waits with the next one, or with its first
+    if (!file || FAILED(file->FilePosGet(&last))) return;
+    if (time > range_.Get().in && std::abs(ToRefTime(last) - time) < kFewFrames) return;
+    Record()->cue.LeaveAt(time);
+    GoBack();
 }
 
 HRESULT CCoZItem::SeekInner(double position, bool precise) {

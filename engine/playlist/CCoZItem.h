@@ -143,6 +143,7 @@ public:
     double RateIn(const ListRate& listRate);      // what it plays with: live sources and streams only run forwards
     void CueToStart(const ListRate& listRate);    // unless it is cued, was seeked, or is on air
     void GoBack();                                // to the first picture that a transition has taken from it off air
+    void WaitAt(int64_t time);                    // in its break, which a new range may have moved to another place
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     ComPtr<IUnknown> ItemPackerReceiverGet() const;    // the list that the object plays for, which may be another one
     // It may be opened again. `full`: the list is closed for good, and a nested one loses its entries. A client's own

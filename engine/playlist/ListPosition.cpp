@@ -168,6 +168,7 @@ HRESULT ListPosition::MoveInCurrent(double time) {
     list_.breaks.MoveTo(current, point);
     if (!point.item) return Seek(current, ToSeconds(current->Range().in + point.inItem));
     const HRESULT hr = Seek(point.item, ToSeconds(point.item->Range().in + point.inBreak));
+    if (!point.isOver) current->WaitAt(current->Range().in + point.inItem);
     current->ItemTimeWithBreaks(point.item->Position(), true);
     return hr;
 }

@@ -482,6 +482,20 @@ TEST(BreaksPlay, DontComeAgainBehindANewInPoint) {
     EXPECT_EQ(list.Play(), "0-10 100-104 11-29");
 }
 
+TEST(BreaksPlay, APositionInOneTakesTheItemThatWaitsIntoItsNewRange) {
+    for (auto [place, in, runs] :
+         {std::tuple{0.0, 0.0, "100-102 101-104 0-29"}, {0.4, 0.6, "10-20 100-102 101-104 26-29"}}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
+        AddFilm(item, place, 100);
+        AtPicture(list, 102, [&, in = in, place = place] {
+            EXPECT_EQ(item.As<IZFile>()->FileInOutSet(in, 1.2), S_OK);
+            EXPECT_EQ(list.playlist->PlaylistPosSet(0, place + 0.04, 0), S_OK);
+        });
+        EXPECT_EQ(list.Play(), runs);
+    }
+}
+
 TEST(BreaksPlay, CountBackFromTheEndOfAFilmThatIsShorterThanItsRange) {
     OnePass list;
     AddFilm(list.Add(LongFilm(), "in=9.6 out=20"), -0.2, 100);
