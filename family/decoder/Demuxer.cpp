@@ -391,9 +391,12 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             if (error == AVERROR(EAGAIN)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
             continue;
         }
-        const bool isLate = lateStreams_.Learn(*input_, *packet);
-        if (isLate) TakeLateStream(packet->stream_index);
-        if (feed_ && HasOtherStreams(isLate)) {
+        bool isOther = feed_ && HasOtherStreams(false);    // first: what has been read is played to its end
+        if (!isOther && lateStreams_.Learn(*input_, *packet)) {
+            TakeLateStream(packet->stream_index);
+            isOther = feed_ && HasOtherStreams(true);
+        }
+        if (isOther) {
             av_packet_unref(packet);
             wasBroken_ = true;
             return AVERROR_STREAM_NOT_FOUND;
