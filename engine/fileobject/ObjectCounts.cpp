@@ -2,6 +2,7 @@
 
 #include "foundation/FrameRuntime.h"
 #include "framework/UsageRecords.h"
+#include "platform/system/ComCall.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
@@ -13,7 +14,9 @@ public:
     explicit Counter(const char* name) : name_(GetCounterPrefix("zfile") + name) {}
     void Add(int change) {
         Hold hold(lock_);
-        SideDataSet(nullptr, name_, count_ += change);
+        count_ += change;
+        ComCall([&]()
+                    REQUIRES(lock_) { return SideDataSet(nullptr, name_, count_); });    // or the next change tells it
     }
 
 private:

@@ -92,14 +92,24 @@ void CCoZItem::DeclareHalts() {
 
 // An item that is opened after its close would play on without a receiver, kept alive by its own threads.
 void CCoZItem::FinalRelease() {
-    ComPtr<IZObject> object = inner_.Get().As<IZObject>();
+    const ComPtr<IZObject> object = inner_.Get().As<IZObject>();
     const bool hasLeft = !isBound_ && object.As<IZContainerItem_I>();    // a list that others may play by now
-    const bool isExternal = ReadOption(Tree(), item_options::kExternalObject);
-    ComPtr<IUnknown> none;
-    if (!ExchangeInner(&none) || !object || hasLeft || isExternal) return;
-    eZState state = eZS_Closed;
-    object->ObjectStateGet(&state);
-    if (state > eZS_Closed) QueueWork([object] { object->ObjectClose(); });    // we may be on such a thread
+    bool isOurs = false;
+    auto leave = [&] {
+        const bool isExternal = ReadOption(Tree(), item_options::kExternalObject);
+        ComPtr<IUnknown> none;
+        isOurs = ExchangeInner(&none) && object && !hasLeft && !isExternal;
+        return S_OK;
+    };
+    auto close = [&] {
+        eZState state = eZS_Closed;
+        object->ObjectStateGet(&state);
+        if (state > eZS_Closed) QueueWork([object] { object->ObjectClose(); });    // we may be on such a thread
+        return S_OK;
+    };
+    // Nobody could take an exception here, and what stays open would go on.
+    while (ComCall(leave) == E_OUTOFMEMORY) SleepMillisecond();
+    while (isOurs && ComCall(close) == E_OUTOFMEMORY) SleepMillisecond();
 }
 
 // True when no other item plays the old one.

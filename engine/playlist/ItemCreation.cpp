@@ -160,9 +160,12 @@ ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind
     const SharedObject& known = loading->objects[id];
     const bool isShared = known.object && (path.empty() || path == known.path);
     ComPtr<IZObject> object = isShared ? known.object : nullptr;
-    if (kind != "command" && !object && FAILED(CreateInnerObject(kind, &object))) return nullptr;
+    HRESULT hr = kind == "command" || object ? S_OK : CreateInnerObject(kind, &object);
+    if (hr == E_OUTOFMEMORY) throw std::bad_alloc();    // an entry that is missing for that would be lost
+    if (FAILED(hr)) return nullptr;
     ComPtr<CCoZItem> item = MakeObject<CCoZItem>(object.Get(), container);
-    const HRESULT hr = LoadNewItem(*item.Get(), element, params, isShared);
+    hr = LoadNewItem(*item.Get(), element, params, isShared);
+    if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
     if (FAILED(hr)) return nullptr;
     loading->hasUnknownTime |= hr == S_FALSE;
     if (id && !isShared) loading->objects[id] = {object, path};

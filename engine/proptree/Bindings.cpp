@@ -18,15 +18,21 @@ uint64_t NameBit(std::string_view name) { return name.empty() ? ~uint64_t{0} : u
 }    // namespace
 
 std::shared_ptr<const BoundPath> BoundPath::Get(const std::string& path, std::string_view absentText) {
+    struct ByText {    // finds without a copy: the last handle goes also when there is no memory
+        using is_transparent = void;
+        using Texts = std::pair<std::string_view, std::string_view>;
+        bool operator()(const Texts& a, const Texts& b) const { return a < b; }
+    };
     struct Known {
         Lock lock;
-        std::map<std::pair<std::string, std::string>, std::weak_ptr<const BoundPath>> paths GUARDED_BY(lock);
+        std::map<std::pair<std::string, std::string>, std::weak_ptr<const BoundPath>, ByText> paths GUARDED_BY(lock);
     };
     static Known& known = *new Known;    // outlives the last handle
     auto forget = [](const BoundPath* gone) {
         {
             Hold hold(known.lock);
-            const auto at = known.paths.find({gone->path, gone->absentText});
+            const auto at =
+                known.paths.find(std::pair<std::string_view, std::string_view>(gone->path, gone->absentText));
             if (at != known.paths.end() && at->second.expired()) known.paths.erase(at);
         }
         delete gone;
