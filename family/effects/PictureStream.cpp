@@ -158,8 +158,8 @@ HRESULT PictureStream::Filter(const std::string& chain, IZFFrame_I* frame, Frame
     const ImageView view = MakeImageView(input.props.vidProps, input.video);
     if (!view) return S_FALSE;
     const bool isOfferedAgain = NoteFrame(frame, input.time) && !pictures_.empty();
-    // The picture that is held back belongs to the stretch before.
-    if (holdsBack_ && StartsStretch(input.time.eFFlags) && !isOfferedAgain) graph_.Reset();
+    // The pictures that the chain remembers belong to the stretch before.
+    if (heldBack_ > 0 && StartsStretch(input.time.eFFlags) && !isOfferedAgain) graph_.Reset();
 
     const EffectGraph::Recipe recipe = RecipeFor(chain, input.props.vidProps, view.matrix);
     const HRESULT prepared = graph_.Prepare(recipe);
@@ -188,13 +188,17 @@ HRESULT PictureStream::RunGraph(IZFFrame_I* frame, const FrameContent& content, 
     if (HRESULT hr = input.Read(working.Get()); FAILED(hr)) return hr;
     const FilterFramePtr picture = LendPicture(working.Get(), input);
 
-    // A new graph gets its first picture until one comes out, so that no frame goes on unfiltered.
+    // A deinterlacer gives a picture only when it has the next one, and each frame must go out with its own. So this
+    // one is put in again until it comes out; what came out before it has been sent.
     std::vector<FilterFramePtr> outputs;
-    for (int round = 0; outputs.empty() && round <= (isNewGraph ? kMostHeldBack : 0); ++round) {
+    int rounds = 0;
+    for (bool isOut = false; !isOut && rounds <= kMostHeldBack; ++rounds) {
+        outputs.clear();
         picture->pts = count_++;
         if (HRESULT hr = graph_.Run(*picture, &outputs); FAILED(hr)) return hr;
-        if (isNewGraph) holdsBack_ = round > 0;
+        isOut = isNewGraph ? !outputs.empty() : rounds == heldBack_;
     }
+    heldBack_ = rounds - 1;
     outputs.resize(std::min(outputs.size(), kMostResults));
 
     Frames pictures(outputs.size());

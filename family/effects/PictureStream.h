@@ -15,8 +15,8 @@ private:
     HRESULT RunGraph(IZFFrame_I* frame, const FrameContent& content, bool isNewGraph);
 
     EffectGraph graph_;
-    int64_t count_ = 0;         // of the pictures put in, which is their time
-    bool holdsBack_ = false;    // the chain gives a picture only when it has the next
+    int64_t count_ = 0;    // of the pictures put in, which is their time
+    int heldBack_ = 0;     // so many more go into the chain before one comes out
     bool swapsFields_ = false;
     YuvMatrix matrix_{};    // of the samples that come out
     Frames pictures_;       // what the last frame gave

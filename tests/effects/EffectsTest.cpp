@@ -87,9 +87,7 @@ TEST_P(FiltersOn, FieldsBecomeFramesWithHalfOfTheSound) {
         EXPECT_EQ(frames[i].props.vidProps.dblRate, 50) << i;
         EXPECT_EQ(frames[i].time.rtEndTime - frames[i].time.rtStartTime, kSecond / 50) << i;
         EXPECT_THAT(frames[i].Samples(), SizeIs(2 * 960)) << i;
-        if (i % 2 == 0) {    // a frame late; the odd ones lie between two numbers
-            EXPECT_EQ(frames[i].Number(), Mirrored(std::max(i / 2, 1))) << i;
-        }
+        EXPECT_EQ(frames[i].Number(), Mirrored(i / 2 + 1)) << i;
     }
 }
 
@@ -272,8 +270,8 @@ TEST(PictureFilter, ADeinterlacerMixesNoStreamsAndNoStretches) {
     EXPECT_EQ(shade(MakePicture(eZFCC_UYVY, 50)), 50);
     std::thread([&] { EXPECT_EQ(shade(MakePicture(eZFCC_UYVY, 200)), 200); }).join();
     const ComPtr<IZFFrame_I> second = MakePicture(eZFCC_UYVY, 60);
-    EXPECT_NEAR(shade(second), 50, 1);
-    EXPECT_NEAR(shade(second), 50, 1) << "offered again";
+    EXPECT_NEAR(shade(second), 60, 1);
+    EXPECT_NEAR(shade(second), 60, 1) << "offered again";
     EXPECT_EQ(shade(MakePicture(eZFCC_UYVY, 90, eZFF_Break)), 90);
 }
 
