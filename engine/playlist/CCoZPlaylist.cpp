@@ -461,6 +461,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
             current && (isItem ? IsSameObject(current->Identity(), item) : IsSameItem(current->Identity(), item));
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))
             return hr;
+        list_.play.ForgetMissed();
         if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
         MoveContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
         return S_OK;

@@ -454,7 +454,8 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, bool waits) {
             if (item->IsCommand() || item->IsLiveItem() || IsRemote(item)) return;
             const PlayRange::Values range = item->Range();
             const bool isUnderWay = item->Record()->opening.Get().isUnderWay;
-            const bool isOpen = range.out > range.in || (item->Phase() != ePP_Closed && !isUnderWay);
+            const ePlayPhase phase = item->Phase();
+            const bool isOpen = range.out > range.in || (phase != ePP_Closed && phase != ePP_Failed && !isUnderWay);
             // Its length is known first, and then the list counts it.
             const Item next = list_.items.At(*index + 1);
             const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();

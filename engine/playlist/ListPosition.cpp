@@ -107,6 +107,14 @@ HRESULT ListPosition::GoToBeginning() {
     return PlaylistPosSet(-1, ReadOption(list_.owner.Tree(), list_options::kIn));    // the item begins before that
 }
 
+Item ListPosition::FindBeginning() const {
+    const bool forward = list_.owner.PlaybackRate() >= 0;
+    const double in = ReadOption(list_.owner.Tree(), list_options::kIn);
+    const Item first =
+        forward && in > 0 ? FindItemAt(ToRefTime(in)).item : list_.items.At(forward ? 0 : list_.items.Count() - 1);
+    return list_.items.FindPlayableFrom(first, list_.IsLoop());
+}
+
 HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool starts) {
     ApiHold api(list_.locks, "PlaylistPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;

@@ -30,6 +30,7 @@ public:
 
     // Where the list begins as it plays now: backwards that is its end.
     HRESULT GoToBeginning();
+    ItemList::Item FindBeginning() const;
 
     // The list has turned round while a break of this item plays: the item goes on from the frame that now follows.
     void GoBehindBreak(const ItemList::Item& owner);

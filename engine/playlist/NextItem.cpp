@@ -242,7 +242,10 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem));
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
 
-    if (started.Get() != target) point = {.isStart = true};    // that place was in the target
+    if (started.Get() != target) {
+        point = {.isStart = true};    // that place was in the target
+        if (!list_.IsPlaying()) list_.play.MarkMissed(target, std::max(where.Start(), 0.0));
+    }
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     if (arrival.hasMoved) {
         list_.starter.DeactivateLater(started.Get());

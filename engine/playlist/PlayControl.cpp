@@ -50,6 +50,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
 
     list_.owner.Output().TimedStopSet_I(0);
     RewindAfterEnd();
+    ReturnToMissed();
     if (WaitsBehindCurrent()) {
         const uint64_t orders = orders_;
         const HRESULT hr = list_.next.GoOnBehindWait(awaited);
@@ -96,6 +97,8 @@ void PlayControl::OpenFirst() {
 Item PlayControl::FindFirst() const {
     ListHold hold(list_.locks, LockMode::Read, "FindFirst");
     if (!hold) return nullptr;
+    if (end_ == End::Rewinds) return list_.position.FindBeginning();
+    if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
     return end_ == End::Waits ? list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop())
                               : list_.position.FindFirst();
 }
@@ -255,6 +258,7 @@ void PlayControl::Leaving::Undo() {
     End none = End::None;
     play_.end_.compare_exchange_strong(none, end_);
     if (!play_.awaited_.Get()) play_.AwaitStart(awaited_);
+    if (!play_.missed_.Get()) play_.missed_ = missed_;
 }
 
 bool PlayControl::StandsAtEnd() const {
@@ -330,6 +334,19 @@ void PlayControl::PassEndUp() {
 // Also for a start that comes before the timer: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
     if (end_ == End::Rewinds) list_.position.GoToBeginning();
+}
+
+void PlayControl::MarkMissed(const Item& item, double seconds) {
+    missedAt_ = seconds;
+    missed_ = item;
+}
+
+// It has been opened before this step, if it can be.
+void PlayControl::ReturnToMissed() {
+    const Item missed = missed_.Exchange(nullptr);
+    if (!missed || list_.items.IndexOf(missed) < 0) return;
+    if (list_.starter.ReadinessOf(missed) == Readiness::Ready)
+        list_.position.PlaylistPosSet_I(missed->Identity(), missedAt_);
 }
 
 // ---- On air and off ----

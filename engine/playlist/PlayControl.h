@@ -66,6 +66,10 @@ public:
     void ForgetEnd() { end_ = End::None; }
     // The same before a seek, which also ends the wait for a start time. When it fails the list stays where it was.
     class Leaving;
+    // The stopped list was sent to this place, and another item stands in, since this one can't be opened. It is tried
+    // again at the next start, unless the list is given another position.
+    void MarkMissed(const ItemList::Item& item, double seconds);
+    void ForgetMissed() { missed_ = nullptr; }
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart(double pauseSeconds);
@@ -88,6 +92,7 @@ private:
     void WatchTimedStop(double seconds, uint64_t stop);
     void RewindSoon();
     void RewindAfterEnd();
+    void ReturnToMissed();
     void ExecuteFirstCommands();
     HRESULT PutFirstOnAir(const ItemList::Item& item);
 
@@ -107,6 +112,8 @@ private:
     std::atomic<End> end_{End::None};
     Stretch ended_;    // what the item that the list stands behind had played
     CAutoObj<CCoZItem> awaited_;
+    CAutoObj<CCoZItem> missed_;
+    double missedAt_ = 0;      // seconds of its play time, as for PlaylistPosSet_I
     uint64_t endCount_ = 0;    // ends of the list
     Stretch stoppedIn_;        // of a nested list that was on air
     std::atomic<int> openingFirst_{0};
@@ -115,13 +122,16 @@ private:
 class PlayControl::Leaving {
 public:
     explicit Leaving(PlayControl& play)
-        : play_(play), end_(play.end_.exchange(End::None)), awaited_(play.awaited_.Exchange(nullptr)) {}
+        : play_(play),
+          end_(play.end_.exchange(End::None)),
+          awaited_(play.awaited_.Exchange(nullptr)),
+          missed_(play.missed_.Exchange(nullptr)) {}
     void Undo();
 
 private:
     PlayControl& play_;
     const End end_;
-    const ItemList::Item awaited_;
+    const ItemList::Item awaited_, missed_;
 };
 
 }    // namespace nolvaret

@@ -180,3 +180,24 @@ TEST(FirstItem, MayArriveBeforeTheStart) {
     list.record.WaitForEvent("EOL");
     EXPECT_EQ(list.FramesBetween("switch to", "EOF"), 50);
 }
+
+TEST(FirstItem, MayArriveBeforeTheNextStart) {
+    TestList studio, list;
+    studio.object->ObjectNameSet(u"late studio");
+    studio.Set("rate_control", "1");
+    studio.Add(LongFilm(), Pictures(100, 700));
+    list.Set("object::background", "");
+    list.Set("object::file.check_at_add", "false");
+    list.Set("loop", "false");
+    list.Add("nr://late studio", "duration=0.2");
+    list.Add(LongFilm(), Pictures(0, 4));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.record.Frames().at(0).number, 0);
+    ASSERT_EQ(studio.Start(), S_OK);
+    studio.record.WaitForFrames(1);
+    list.record.Forget();
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    EXPECT_GE(list.record.Frames().at(0).number, 100);
+}
