@@ -197,6 +197,7 @@ private:
     HRESULT FileInOutSet_I(double in, double out) override;
     HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
     double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
+    ComPtr<IZFrame> WithGivenTimecode(const ComPtr<IZFrame>& frame);
     double FrameLength();    // seconds
 
     void PassRate();

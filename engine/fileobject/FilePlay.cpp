@@ -322,6 +322,20 @@ HRESULT CCoZFile::FileInOutGet(double* in, double* out, double* duration) {
     });
 }
 
+// Its reader doesn't know the client's "start_timecode". The frame may be on air in another object, so that one stays.
+ComPtr<IZFrame> CCoZFile::WithGivenTimecode(const ComPtr<IZFrame>& frame) {
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    const Z_TIMECODE given = TimeToTimecode(ToSeconds(time.rtStartTime));
+    ComPtr<IZFFrame_I> own;
+    if (Tree().Get("file::start_timecode", "").empty() || !IsValidTimecode(given) ||
+        FAILED(CloneFrame(frame.As<IZFFrame_I>().Get(), own.Put(), eZFC_Reference)))
+        return frame;
+    time.tcFrame = given;
+    own->FrameTimeSet(&time);
+    return own.As<IZFrame>();
+}
+
 HRESULT CCoZFile::FileFrameGet(double position, double preroll, IZFrame** frame) {
     if (!frame) return E_POINTER;
     *frame = nullptr;
@@ -330,7 +344,10 @@ HRESULT CCoZFile::FileFrameGet(double position, double preroll, IZFrame** frame)
         const Z_VID_PROPS video = Formats().GetVideo(eZFT_Input);
         if (GetState() > eZS_Closed && !IsVideoPropsDefined(&video) && Tree().Get("file::info::video_tracks", 0) < 1)
             return FILE_E_NO_VIDEO;
-        return grabber_.Get(Tree()).GetFrame(TargetPath(), position, preroll, frame);
+        ComPtr<IZFrame> grabbed;
+        const HRESULT hr = grabber_.Get(Tree()).GetFrame(TargetPath(), position, preroll, grabbed.Put());
+        *frame = (grabbed ? WithGivenTimecode(grabbed) : grabbed).Detach();
+        return hr;
     });
 }
 

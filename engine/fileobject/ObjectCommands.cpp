@@ -56,10 +56,14 @@ public:
             return E_NOINTERFACE;
         return S_OK;
     }
-    HRESULT Rate() { return file_ ? file_->FileRateSet(Number("rate")) : E_NOINTERFACE; }
+    HRESULT Rate() {
+        if (!IsNumber("rate")) return E_INVALIDARG;
+        return file_ ? file_->FileRateSet(Number("rate")) : E_NOINTERFACE;
+    }
 
     // In a list it is a position in the item that plays.
     HRESULT Seek() {
+        if (!IsNumber("pos")) return E_INVALIDARG;
         ComPtr<IZFile> target = file_;
         if (list_) {
             ComPtr<IZItem> current;
@@ -72,6 +76,7 @@ public:
         return PLAYLIST_E_MOVED;
     }
     HRESULT Skip() {
+        if (!IsNumber("time")) return E_INVALIDARG;
         if (!file_) return S_OK;
         double position = 0;
         file_->FilePosGet(&position);
@@ -79,6 +84,7 @@ public:
         return PLAYLIST_E_MOVED;
     }
     HRESULT SeekList() {
+        if (!IsNumber("pos")) return E_INVALIDARG;
         if (!list_ || !file_) return S_OK;
         file_->FilePosSet(Number("pos"), Preroll());
         return PLAYLIST_E_MOVED;
@@ -130,17 +136,21 @@ public:
     }
 
 private:
+    std::string Text(std::string_view key) const {
+        return isPlain_ ? std::string(plain_) : GetNodeAttribute(values_, key, "");
+    }
     double Number(std::string_view key) const {
         return isPlain_ ? ParseDouble(plain_) : GetNodeAttribute(values_, key, 0.0);
     }
     int32_t Integer(std::string_view key) const {
         return isPlain_ ? ParseInt(plain_) : GetNodeAttribute(values_, key, 0);
     }
-    // Else it would be 0, and the halt have no end. "1:30" isn't one second either.
-    bool IsTimeKnown() const {
-        const std::string text = isPlain_ ? std::string(plain_) : GetNodeAttribute(values_, "time", "");
+    bool IsTimeKnown() const { return EqualNoCase(TrimText(Text("time")), "true") || IsNumber("time"); }
+    // Else it would be 0: a halt without end, a place at the start, a film that stands. "1:30" isn't one second either.
+    bool IsNumber(std::string_view key) const {
+        const std::string text = Text(key);
         std::string_view rest = TrimText(text);
-        if (rest.empty() || EqualNoCase(rest, "true")) return true;
+        if (rest.empty()) return true;
         const size_t size = rest.size();
         ReadDouble(rest);
         return rest.size() < size && !rest.starts_with(':') && !rest.starts_with(',');

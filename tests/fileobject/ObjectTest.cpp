@@ -147,7 +147,9 @@ TEST(FileObject, ObeysCommands) {
                  {"pause_last", "1.5", PLAYLIST_S_STAY, 1.5},
                  {"seek", "pos=4", PLAYLIST_E_MOVED, 1.5},
                  {"skip", "-1.5", PLAYLIST_E_MOVED, 1.5},
+                 {"seek", "1:30", E_INVALIDARG, 1.5},
                  {"rate", "2", S_OK, 1.5},
+                 {"rate", "fast", E_INVALIDARG, 1.5},
                  {"unknown", "", S_OK, 1.5},
                  {"stop", "", S_OK, 0}};
     for (const auto& [command, param, result, remaining] : cases) {
@@ -158,9 +160,9 @@ TEST(FileObject, ObeysCommands) {
     }
     EXPECT_EQ(player.Position(), 2.5);
     EXPECT_EQ(player.Get("object::playback_rate"), "2.0");
-    EXPECT_THAT(player.record.Events(),
-                ElementsAre("START", "start", "pause 2.5", "pause time=3", "pause duration=2.5", "pause_last 1.5",
-                            "seek pos=4", "skip -1.5", "rate 2", "unknown", "stop", "stop 0.000"));
+    EXPECT_THAT(player.record.Events(), ElementsAre("START", "start", "pause 2.5", "pause time=3", "pause duration=2.5",
+                                                    "pause_last 1.5", "seek pos=4", "skip -1.5", "seek 1:30", "rate 2",
+                                                    "rate fast", "unknown", "stop", "stop 0.000"));
 }
 
 TEST(FileObject, MakesObjectsByTheirClassIds) {

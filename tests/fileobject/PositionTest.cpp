@@ -128,6 +128,9 @@ TEST(FilePosition, CountsInTimecodes) {
     player.Set("object::watch_dog.frameget_maxtime", "60000");
     ASSERT_EQ(player.file->FileFrameGetByTC(&timecode, frame.Put()), S_OK);
     EXPECT_EQ(NumberOf(frame.Get()), 205);
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    EXPECT_EQ(TimecodeText(time.tcFrame), "10:00:08:05");
     EXPECT_EQ(player.file->FilePosSetTC(&timecode), S_OK);
     EXPECT_DOUBLE_EQ(player.Position(), 8.2);
 
