@@ -1,5 +1,6 @@
 #include "family/effects/EffectGraph.h"
 
+#include <algorithm>
 #include <functional>
 #include <new>
 #include <utility>
@@ -46,11 +47,21 @@ bool MovesRows(const FilterStep& step) {
     return step.name == "vflip" || step.name == "crop" || step.name == "pad" || step.name == "scale";
 }
 
+bool IsDeinterlacer(const FilterStep& step) { return step.name == "yadif" || step.name == "bwdif"; }
+
+// One that is alone gets each picture twice, and only what it makes of the second time is taken: see PictureStream.
+void SaveWork(std::vector<FilterStep>* steps) {
+    if (std::ranges::count_if(*steps, IsDeinterlacer) != 1) return;
+    FilterStep& step = *std::ranges::find_if(*steps, IsDeinterlacer);
+    if (step.arguments.find("enable") == std::string::npos)
+        step.arguments += step.arguments.empty() ? "enable=mod(n\\,2)" : ":enable=mod(n\\,2)";
+}
+
 // Left to themselves these take the two fields for one picture.
 void TellOfFields(std::vector<FilterStep>* steps) {
     bool isWhole = false;
     for (auto step = steps->begin(); step != steps->end(); ++step) {
-        isWhole |= step->name == "yadif" || step->name == "bwdif";
+        isWhole |= IsDeinterlacer(*step);
         if (step->name == "scale" && step->arguments.find("interl") == step->arguments.npos)
             step->arguments += step->arguments.empty() ? "interl=-1" : ":interl=-1";
         if (step->name != "transpose" || std::exchange(isWhole, true)) continue;
@@ -99,6 +110,7 @@ HRESULT EffectGraph::Build() {
     if (recipe_.onlyMovesRows) std::erase_if(steps, std::not_fn(MovesRows));
     if (recipe_.isInterlaced) TellOfFields(&steps);
     TellOfColours(&steps, recipe_.matrix);
+    SaveWork(&steps);
     const bool isSound = recipe_.medium == FilterMedium::Sound;
     const std::string prefix = isSound ? "a" : "";
     steps.insert(steps.begin(), {prefix + "buffer", recipe_.input});

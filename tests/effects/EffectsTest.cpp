@@ -275,6 +275,23 @@ TEST(PictureFilter, ADeinterlacerMixesNoStreamsAndNoStretches) {
     EXPECT_EQ(shade(MakePicture(eZFCC_UYVY, 90, eZFF_Break)), 90);
 }
 
+// In the second picture only one field has become light.
+TEST(PictureFilter, DeinterlacesWhatMoves) {
+    for (const char16_t* chain : {u"yadif", u"bwdif=0", u"yadif,bwdif=0", u"negate"}) {
+        const auto filter = MakeObject<ZVideoFilter>();
+        filter->PropsSet(u"vfilter", chain);
+        Pass(filter, MakePicture(eZFCC_UYVY, 50).Get());
+        const ComPtr<IZFFrame_I> moved = MakePicture(eZFCC_UYVY, 50);
+        uint8_t* video = nullptr;
+        moved->FrameVideoGetBytes(nullptr, &video);
+        for (int y = 0; y < 48; y += 2) std::fill_n(video + y * 128, 128, uint8_t{200});
+        const std::vector<KeptFrame> results = Pass(filter, moved.Get());
+        ASSERT_THAT(results, SizeIs(1)) << ToUtf8(chain);
+        const int comb = std::abs(results[0].video[24 * 128 + 1] - results[0].video[25 * 128 + 1]);
+        EXPECT_EQ(comb > 20, chain == std::u16string(u"negate")) << ToUtf8(chain) << ": " << comb;
+    }
+}
+
 TEST(SoundFilter, KeepsWidthAndLengthWithEveryFilter) {
     const struct {
         const char16_t* chain;
