@@ -61,7 +61,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     }
     // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on.
     const bool standsAtEnd = end_.exchange(End::None) == End::Stopped;
-    if (const Item last = list_.items.Current(); last && (standsAtEnd || HasEndedOffAir(last)))
+    if (const Item last = list_.items.Current(); last && (standsAtEnd || StandsBehind(last) || HasEndedOffAir(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = PlaylistStart(pauseSeconds);
     if (SUCCEEDED(hr)) return S_OK;

@@ -793,6 +793,22 @@ TEST_F(Schedule, WaitsAgainWhenAClientStartsTheListTooEarly) {
     EXPECT_THAT(Pictures(), Not(testing::HasSubstr("10")));
 }
 
+TEST_F(Schedule, ShowsTheLastPictureAgainWhenItIsStoppedAndStartedOnIt) {
+    Set("rate_control", "1");
+    Set("object::schedule_waitstart", "pause-out");
+    AddPictures(0, 5);
+    StartAt(AddPictures(10, 15), "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Paused);
+    ASSERT_EQ(playlist.As<IZFile>()->FilePlayStop(0), S_OK);
+    const size_t before = record.Frames().size();
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Paused);
+    record.WaitForFrames(before + 10);
+    EXPECT_EQ(record.Frames().back().number, 4);
+    EXPECT_EQ(Pictures(), "0-4");
+}
+
 TEST_F(Schedule, PlaysWhatIsPutInFrontOfTheItemThatItWaitsFor) {
     for (const std::string rule : {"stop", "pause-out"}) {
         SCOPED_TRACE(rule);
