@@ -13,6 +13,7 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <utility>
 
 using namespace nolvaret;
 
@@ -27,8 +28,9 @@ public:
     explicit Station(const std::filesystem::path& folder)
         : document_(folder / "list.xml"), place_(folder / "place"), log_(folder / "as-run.log", std::ios::app) {
         Check(CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, list_.PutVoid()), "the engine");
-        Check(list_.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true"), "an option");
-        Check(list_.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, nullptr, reinterpret_cast<int64_t>(this)), "events");
+        for (const char16_t* option : {u"object::on_event.sync", u"object::on_frame.sync"})
+            Check(list_.As<IZProps>()->PropsSet(option, u"true"), "an option");
+        Check(list_.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, OnFrame, reinterpret_cast<int64_t>(this)), "events");
     }
     ~Station() { list_.As<IZObject>()->ObjectClose(); }
 
@@ -93,8 +95,25 @@ private:
                            IUnknown*) {
         const std::string name = ToUtf8(event), how = ToUtf8(param);
         Station* self = reinterpret_cast<Station*>(station);
-        if (name == "switch") self->Log(how, ToUtf8(path));
+        if (name == "switch") self->Switch(how, ToUtf8(path));
         if (how == "break" || how == "next") self->Log(name == "EOF" ? "from" : "to", ToUtf8(path));    // of an item
+        return S_OK;
+    }
+
+    // On air is what has shown a picture: a start announces `from` for its first item too, and an item with "stop_in"
+    // is told to go at once.
+    void Switch(const std::string& how, const std::string& path) {
+        const std::lock_guard hold(lock_);
+        next_ = how == "to" ? path : "";
+        if (how == "from" && std::exchange(isOnAir_, false)) Log("from", path);
+    }
+
+    static HRESULT OnFrame(int64_t station, const char16_t*, IUnknown*) {
+        Station* self = reinterpret_cast<Station*>(station);
+        const std::lock_guard hold(self->lock_);
+        if (self->next_.empty()) return S_OK;
+        self->Log("to", std::exchange(self->next_, ""));
+        self->isOnAir_ = true;
         return S_OK;
     }
 
@@ -107,8 +126,10 @@ private:
     }
 
     const std::filesystem::path document_, place_;
-    std::mutex lock_;
+    std::recursive_mutex lock_;    // of the log and the two below
     std::ofstream log_;
+    std::string next_;    // has been announced, and no picture has come yet
+    bool isOnAir_ = false;
     ComPtr<IZPlaylist> list_;
 };
 

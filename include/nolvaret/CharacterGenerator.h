@@ -1,4 +1,4 @@
-// A client's character generator: a plug-in that the engine only calls. It answers both interfaces.
+// A client's character generator: a plug-in that the engine only calls. It answers IZPlugin and both of these.
 #pragma once
 #include <nolvaret/Interfaces.h>
 
