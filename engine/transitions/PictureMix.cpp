@@ -22,7 +22,7 @@ namespace {
 
 constexpr int32_t kNoPicture = 4;    // bytes; as many or fewer are none
 constexpr double kSameAspect = 0.01, kSameRate = 0.01;
-constexpr int kWholePicture = 2;
+constexpr int kSecondField = 1, kWholePicture = 2;
 constexpr uint32_t kOpaqueMask = 0xFFFFFFFF;
 
 ImageView ViewOf(IZFFrame_I* frame) {
@@ -41,6 +41,13 @@ bool Fits(IZFFrame_I* frame, const MixFormat& format) {
         format.isShapeOpen || picture.eScaleType == eZST_IgnoreAR || mix.eScaleType == eZST_IgnoreAR;
     return VideoPropsEqual(&picture, &mix, kCompareSizeFormat) && GetFieldOrder(&picture) == GetFieldOrder(&mix) &&
            (mayStretch || HaveSameAspect(picture, mix));
+}
+
+ComPtr<IZFFrame_I> Fit(IZFFrame_I* frame, IZFFrame_I* next, const MixFormat& format, int field) {
+    ComPtr<IZFFrame_I> fitted;
+    if (IsVideoPropsDefined(&format.video) && (next || !Fits(frame, format)))
+        FlipConvert(frame, next, &format.video, field, {}, fitted.Put());
+    return fitted ? fitted : ComPtr<IZFFrame_I>(frame);
 }
 
 // The frame's picture in the mix format, in memory that may be drawn on.
@@ -108,16 +115,27 @@ Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFr
     return record;
 }
 
+// Those of the output, if it has any, for a mix that would lose pictures of the outgoing side.
+eZInterlace FindMixFields(const Z_VID_PROPS& incoming, const Z_VID_PROPS& outgoing, const Z_VID_PROPS& output) {
+    if (GetFieldOrder(&incoming) != 0) return incoming.eInterlace;
+    const int order = GetFieldOrder(&outgoing), ofOutput = GetFieldOrder(&output);
+    const bool hasFields = order != 0 && std::abs(outgoing.dblRate - incoming.dblRate) < kSameRate;
+    const bool showsFields = ofOutput != 0 || !IsVideoPropsDefined(&output) || HasTwiceTheRate(output, incoming);
+    const bool becomesFields = ofOutput != 0 && order == 0 && HasTwiceTheRate(outgoing, incoming);
+    if (!(hasFields && showsFields) && !becomesFields) return incoming.eInterlace;
+    return (ofOutput != 0 ? ofOutput : order) > 0 ? eZI_Field1First : eZI_Field2First;
+}
+
 }    // namespace
 
-MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS& output) {
+MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS& outgoing, const Z_VID_PROPS& output) {
     MixFormat format{incoming, !IsVideoPropsDefined(&output)};
     Z_VID_PROPS& video = format.video;
     if (!format.isShapeOpen) video = output;
     NormalizeVideoProps(&video);
     video.eVideoFormat = eZVF_Custom;
     video.dblRate = incoming.dblRate;
-    video.eInterlace = incoming.eInterlace;
+    video.eInterlace = FindMixFields(incoming, outgoing, output);
     if (incoming.fccType == eZFCC_ARGB32) {    // keeps its transparency
         video.fccType = eZFCC_ARGB32;
         video.nHeight = incoming.nHeight < 0 ? -std::abs(video.nHeight) : std::abs(video.nHeight);
@@ -127,10 +145,11 @@ MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS&
 }
 
 ComPtr<IZFFrame_I> FitToMixFormat(IZFFrame_I* frame, const MixFormat& format) {
-    ComPtr<IZFFrame_I> fitted;
-    if (IsVideoPropsDefined(&format.video) && !Fits(frame, format))
-        FlipConvert(frame, nullptr, &format.video, kWholePicture, {}, fitted.Put());
-    return fitted ? fitted : ComPtr<IZFFrame_I>(frame);
+    return Fit(frame, nullptr, format, kWholePicture);
+}
+
+bool HasTwiceTheRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower) {
+    return slower.dblRate > 0 && std::abs(faster.dblRate - 2 * slower.dblRate) < 2 * kSameRate;
 }
 
 bool HasPicture(const FrameContent& frame) {
@@ -145,7 +164,8 @@ HRESULT PictureMix::TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* o
     if (HRESULT hr = content.Read(incoming); FAILED(hr)) return hr;
     if (!outgoing->frame || !HasPicture(content)) return S_FALSE;
     if (!outgoing->fitted || !Fits(outgoing->fitted.Get(), format))
-        outgoing->fitted = FitToMixFormat(outgoing->frame.Get(), format);
+        outgoing->fitted =
+            Fit(outgoing->frame.Get(), outgoing->next.Get(), format, outgoing->isLate ? kSecondField : kWholePicture);
 
     ComPtr<IZFFrame_I> mixed;
     if (HRESULT hr = MixPictures(incoming, outgoing->fitted.Get(), position, type, format, &mixed); FAILED(hr))

@@ -9,23 +9,29 @@
 namespace nolvaret {
 
 // The format in which two pictures meet: the output's, or without one the incoming picture's. Rate and interlacing are
-// always the incoming picture's, so that the output makes of a mixed frame what it makes of those that follow it.
+// the incoming picture's, so that the output makes of a mixed frame what it makes of those that follow it. The mix of a
+// progressive picture has fields all the same when the outgoing side has them, or as many pictures, and the output
+// shows them.
 struct MixFormat {
     Z_VID_PROPS video{};
     bool isShapeOpen = false;    // no output format: the aspect glides from one picture's to the other's
 };
-MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS& output);
+MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS& outgoing, const Z_VID_PROPS& output);
 
 // The frame itself when its picture has that format, or can't be given it; else a converted one. Any thread may call.
 ComPtr<IZFFrame_I> FitToMixFormat(IZFFrame_I* frame, const MixFormat& format);
 
 bool HasPicture(const FrameContent& frame);
+bool HasTwiceTheRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower);
 
 // The latest picture of the outgoing side.
 struct OutgoingPicture {
     ComPtr<IZFFrame_I> frame;     // as it came, with its flags, aspect and mask
     ComPtr<IZFFrame_I> fitted;    // the same, perhaps in the mix format already
     bool isFrozen = false;        // its source has ended
+    // Where one side has twice as many pictures as the other one:
+    bool isLate = false;                  // a progressive mix shows its second field
+    ComPtr<IZFFrame_I> next = nullptr;    // gives the second field of a mix that has fields
 };
 
 // One thread at a time.

@@ -87,12 +87,13 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame) {
         const size_t ahead = sound_.OutgoingFramesAhead(PlayedDuration(content));
         while (coming_.size() > ahead + 1) coming_.pop_front();
         if (const ComPtr<IZFFrame_I> shown = coming_.front(); shown != outgoing_.frame) {
-            const MixFormat format = mixFormat_;
+            const MixFormat format = FormatWith(shown.Get());
             hold.unlock();
             OutgoingPicture picture{shown, FitToMixFormat(shown.Get(), format)};
             hold.lock();
             if (outgoing_.isFrozen) return false;    // meanwhile
             outgoing_ = std::move(picture);
+            wasShown_ = false;
         }
     }
     sound_.PutOutgoing(content, mutesOutgoing_);
@@ -132,8 +133,6 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     const int64_t start = startTime_ == kNoTime ? content.time.rtStartTime : startTime_;
     const std::optional<TransitionPositions> positions =
         description_.PositionsAt(content.time.rtStartTime - start, content.time.rtEndTime - start);
-    const MixFormat format = TransitionGetMixFormat(content.props.vidProps, output.props.vidProps);
-    mixFormat_ = format;
     incoming_ = *frame;
     output_ = output;
     sound_.UseFormatOf(content, output.sound);
@@ -148,6 +147,8 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     if (std::exchange(startTime_, start) == kNoTime) SideDataSet(frame->Get(), kBeginsTransition, 1);
     sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
     outgoingVolume_ = 1 - positions->fadeOut.atEnd;
+    const MixFormat format = FormatWith(outgoing_.frame.Get());
+    ChooseFields(format);
     OutgoingPicture outgoing = outgoing_;
     if (!sound_.OutgoingLasts(sound_.NeededFor(content))) AskForMore();
     hold.unlock();
@@ -184,6 +185,26 @@ RunningTransition::Supply RunningTransition::WaitForOutgoing(Hold& hold, const F
         wake_.wait_for(hold, kRecallInterval);
     }
     return Supply::Enough;
+}
+
+MixFormat RunningTransition::FormatWith(IZFFrame_I* outgoing) {
+    const Z_VID_PROPS left = outgoing ? FrameAVPropsGet(outgoing).vidProps : Z_VID_PROPS{};
+    return TransitionGetMixFormat(FrameAVPropsGet(incoming_.Get()).vidProps, left, output_.props.vidProps);
+}
+
+// Where one side has twice as many pictures, the other one's fields keep up with them, or they become fields.
+void RunningTransition::ChooseFields(const MixFormat& format) {
+    const bool wasShown = std::exchange(wasShown_, true);
+    if (!outgoing_.frame || outgoing_.isFrozen) return;
+    const Z_VID_PROPS left = FrameAVPropsGet(outgoing_.frame.Get()).vidProps;
+    const bool hasFields = GetFieldOrder(&left) != 0, mixHasFields = GetFieldOrder(&format.video) != 0;
+    const bool isLate = wasShown && hasFields && !mixHasFields && HasTwiceTheRate(format.video, left);
+    const bool joins = !hasFields && mixHasFields && HasTwiceTheRate(left, format.video) && coming_.size() > 1 &&
+                       coming_.front() == outgoing_.frame;
+    const ComPtr<IZFFrame_I> next = joins ? coming_[1] : nullptr;
+    if (isLate != outgoing_.isLate || next != outgoing_.next) outgoing_.fitted = nullptr;
+    outgoing_.isLate = isLate;
+    outgoing_.next = next;
 }
 
 void RunningTransition::AskForMore() {

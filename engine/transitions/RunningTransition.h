@@ -66,6 +66,8 @@ private:
     Supply WaitForOutgoing(Hold& hold, const FrameContent& incoming) REQUIRES(lock_);
     bool WaitUntilWanted(Hold& hold) REQUIRES(lock_);
     void AskForMore() REQUIRES(lock_);
+    MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one
+    void ChooseFields(const MixFormat& format) REQUIRES(lock_);
     void MixPicture(ComPtr<IZFFrame_I>* frame, OutgoingPicture outgoing, double position, const MixFormat& format)
         EXCLUDES(lock_);
 
@@ -83,9 +85,9 @@ private:
     bool hasOutgoing_ GUARDED_BY(lock_) = false;
     std::deque<ComPtr<IZFFrame_I>> coming_ GUARDED_BY(lock_);    // outgoing frames, from the one that is shown on
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
+    bool wasShown_ GUARDED_BY(lock_) = false;    // that picture
     SoundFade sound_ GUARDED_BY(lock_);
-    MixFormat mixFormat_ GUARDED_BY(lock_);            // of the last incoming frame
-    ComPtr<IZFFrame_I> incoming_ GUARDED_BY(lock_);    // that frame
+    ComPtr<IZFFrame_I> incoming_ GUARDED_BY(lock_);    // the last one
     bool hasIncomingEnded_ GUARDED_BY(lock_) = false;
     MixOutput output_ GUARDED_BY(lock_);
     RebaseState incomingTimeState_ GUARDED_BY(lock_);

@@ -26,6 +26,7 @@ std::string Grey(int luma, int sample, int frames, int rate = 25, int width = 64
 struct Shown {
     int edge, middle;    // luma
     std::vector<int16_t> sound;
+    int below;    // luma of the second row
 };
 
 // A list without background that plays once, and keeps what it shows.
@@ -53,7 +54,11 @@ struct MixingList : TestList {
         size_t number;
         {
             std::lock_guard hold(lock);
-            shown.push_back({video[1], video[format.vidProps.nWidth + 1], {samples, samples + bytes / 2}});
+            const Z_VID_PROPS& picture = format.vidProps;
+            shown.push_back({video[1],
+                             video[picture.nWidth + 1],
+                             {samples, samples + bytes / 2},
+                             video[(picture.nRowBytes ? picture.nRowBytes : 2 * picture.nWidth) + 1]});
             number = shown.size() - 1;
         }
         if (isUnderWay && onShown) onShown(number);
@@ -228,6 +233,40 @@ TEST(Transition, KeepsFilmsOfDifferentFormatsInStep) {
         std::vector<Shown> frames = list.From(-2);
         frames.erase(frames.begin(), frames.begin() + 2);    // the output's sound may begin a little late
         EXPECT_LE(LargestStep(frames), 12) << c.oldRate << " to " << c.newRate;
+    }
+}
+
+// The old film is bright in its first fields and dark in the others, or in every other picture.
+TEST(Transition, LosesNoFieldsBetweenInterlacedAndProgressiveFilms) {
+    auto film = [](int rate, const std::string& luma, const std::string& codec) {
+        return MakeClip({.name = "fields.mov",
+                         .frames = rate * 2,
+                         .rate = rate,
+                         .width = 64,
+                         .height = 48,
+                         .video = "-vf \"geq=lum='" + luma + "':cb=128:cr=128\" -c:v mpeg2video -b:v 20M" + codec,
+                         .channels = 1,
+                         .sound = "-c:a pcm_s16le"});
+    };
+    const std::string interlaced = film(25, "if(mod(Y,2),100,200)", " -flags +ildct+ilme -top 1"),
+                      fast = film(50, "if(mod(N,2),100,200)", "");
+    const struct {
+        const std::string& from;
+        int rate;    // of the new film
+        const char* type;
+    } cases[] = {{interlaced, 25, "fade"}, {interlaced, 50, "fade"}, {fast, 25, "fade"}, {interlaced, 25, "barn"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << &c - cases);
+        MixingList list;
+        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   48,           0,        eZI_Field1First,
+                                4,           3,          25.0, eZST_Default, eZ3D_None};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.Add(c.from, "out=0.4");
+        list.AddFading(Grey(100, 0, 2 * c.rate, c.rate), "", c.type);
+        list.PlayToEnd();
+        const Shown half = list.From(-1)[10];
+        EXPECT_NEAR(half.edge, c.type == std::string("fade") ? 150 : 200, 4);
+        EXPECT_NEAR(half.below, 100, 4);
     }
 }
 

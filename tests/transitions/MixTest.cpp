@@ -90,7 +90,8 @@ struct Mixing {
     explicit Mixing(std::string text = "fade") : type(std::move(text)) {}
 
     ComPtr<IZFFrame_I> At(double position, const Z_VID_PROPS& output = {}) {
-        const MixFormat format = TransitionGetMixFormat(FrameAVPropsGet(incoming.Get()).vidProps, output);
+        const MixFormat format = TransitionGetMixFormat(FrameAVPropsGet(incoming.Get()).vidProps,
+                                                        FrameAVPropsGet(outgoing.frame.Get()).vidProps, output);
         ComPtr<IZFFrame_I> mixed;
         EXPECT_EQ(mix.TransitionMixFrames(incoming.Get(), &outgoing, position, type, format, &mixed), S_OK);
         return mixed;
