@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "formats/FormatCompare.h"
+#include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
 #include "video/Convert.h"
 #include "video/FlipConvert.h"
@@ -116,6 +117,17 @@ HRESULT MakeOutputPicture(const PictureJob& wanted, const Z_VID_PROPS& output, b
     if (hr = made->FrameAVPropsGet(&result); FAILED(hr)) return hr;
     *picture = {made, DescribeAs(output, result.vidProps)};
     return S_OK;
+}
+
+ComPtr<IZFFrame_I> MakeStill(const ComPtr<IZFFrame_I>& frame, const Z_VID_PROPS& format, eZInterlace field) {
+    ComPtr<IZFFrame_I> still;
+    Z_AV_PROPS props{};
+    if (GetFieldOrder(&format) == 0 || FAILED(CloneFrame(frame.Get(), still.Put(), eZFC_Full)) ||
+        FAILED(still->FrameAVPropsGet(&props)))
+        return frame;
+    props.vidProps.eInterlace = field;    // makes the frame one picture of that field
+    still->FrameAVPropsSet(&props);
+    return still;
 }
 
 }    // namespace nolvaret

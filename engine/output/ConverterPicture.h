@@ -21,4 +21,8 @@ struct OutputPicture {
 HRESULT MakeOutputPicture(const PictureJob& job, const Z_VID_PROPS& output, bool scale, const PictureOptions& options,
                           OutputPicture* picture);
 
+// For a picture that stands: one of its fields, eZI_DeinterlaceF1 or F2. With both, what moves would go back and forth.
+// It has to get its own format again. A picture without fields is the frame itself.
+ComPtr<IZFFrame_I> MakeStill(const ComPtr<IZFFrame_I>& frame, const Z_VID_PROPS& format, eZInterlace field);
+
 }    // namespace nolvaret

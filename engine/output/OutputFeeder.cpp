@@ -28,19 +28,6 @@ OutputFeeder::Clock::time_point ToPoint(int64_t time) {
     return OutputFeeder::Clock::time_point(std::chrono::nanoseconds(time * 100));
 }
 
-// With both fields of a repeat, what moves would go back and forth. Setting eZI_DeinterlaceF2 turns the picture into
-// the field that was shown last.
-ComPtr<IZFFrame_I> MakeStill(const OutputPicture& picture) {
-    ComPtr<IZFFrame_I> still;
-    Z_AV_PROPS props{};
-    if (GetFieldOrder(&picture.format) == 0 || FAILED(CloneFrame(picture.frame.Get(), still.Put(), eZFC_Full)) ||
-        FAILED(still->FrameAVPropsGet(&props)))
-        return picture.frame;
-    props.vidProps.eInterlace = eZI_DeinterlaceF2;
-    still->FrameAVPropsSet(&props);
-    return still;
-}
-
 int64_t FrameDuration(const AVConvertContext& next) {
     return FpsToFrameDuration(next.picture.format.dblRate, kFallbackDuration);
 }
@@ -260,7 +247,8 @@ HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
     if (!isNew) flags |= eZFF_AddedFrame;
     // Only here: a new frame that shows the same picture has both of its fields.
     if (!isNew && run && next.picture.frame) {
-        if (run->stillOf != next.picture.frame) run->still = MakeStill(next.picture);
+        if (run->stillOf != next.picture.frame)
+            run->still = MakeStill(next.picture.frame, next.picture.format, eZI_DeinterlaceF2);
         run->stillOf = std::exchange(next.picture.frame, run->still);
     }
 

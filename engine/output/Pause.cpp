@@ -15,6 +15,7 @@
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
+#include "output/ConverterPicture.h"
 #include "output/Corrections.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
@@ -83,15 +84,10 @@ public:
     }
 
 private:
-    // Setting eZI_DeinterlaceF1 or F2 turns the picture into that field. MakeRepeat restores the original format.
     ComPtr<IZFFrame_I> MakePicture() const {
-        ComPtr<IZFFrame_I> field;
-        if (fields_ == Fields::Both || FAILED(CloneFrame(frame_, field.Put(), eZFC_Full)))
-            return ComPtr<IZFFrame_I>(frame_);
-        Z_AV_PROPS props = content_.props;
-        props.vidProps.eInterlace = isOnSecondField_ ? eZI_DeinterlaceF2 : eZI_DeinterlaceF1;
-        field->FrameAVPropsSet(&props);
-        return field;
+        ComPtr<IZFFrame_I> whole(frame_);
+        if (fields_ == Fields::Both) return whole;
+        return MakeStill(whole, content_.props.vidProps, isOnSecondField_ ? eZI_DeinterlaceF2 : eZI_DeinterlaceF1);
     }
 
     Z_TIME TimeOfRepeat() const {

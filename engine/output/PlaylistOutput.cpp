@@ -7,6 +7,7 @@
 #include "formats/FrameDuration.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
+#include "output/ConverterPicture.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
 #include "platform/system/ComCall.h"
@@ -221,16 +222,20 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
     auto isOver = [&] { return !waits() || !MayDeliver(source); };
     DeliveryLock::Guard hold(frameLock_, isOver);
     const ComPtr<IZFFrame_I> last = lastFrame_.Get();
-    while (hold && last && !isOver()) {
+    FrameContent content;
+    if (!hold || !last || isOver() || FAILED(content.Read(last.Get()))) return;
+    const eZInterlace field = GetState() == eZS_Paused ? eZI_DeinterlaceF1 : eZI_DeinterlaceF2;    // that it stands on
+    const ComPtr<IZFFrame_I> still = MakeStill(last, content.props.vidProps, field);
+    Z_TIME& time = content.time;
+    time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
+    // A picture may have stood for a second, as at high speed. What comes next mustn't wait for that once more.
+    const int64_t length = FpsToFrameDuration(content.props.vidProps.dblRate, DurationOrFallback(time));
+    time.rtEndTime = time.rtStartTime + length;
+    while (!isOver()) {
         ComPtr<IZFFrame_I> own;
-        FrameContent content;
-        if (FAILED(CloneFrame(last.Get(), own.Put(), eZFC_Reference)) || FAILED(content.Read(own.Get()))) return;
-        Z_TIME& time = content.time;
-        time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
-        // A picture may have stood for a second, as at high speed. What comes next mustn't wait for that once more.
-        const int64_t length = FpsToFrameDuration(content.props.vidProps.dblRate, DurationOrFallback(time));
-        time.rtEndTime = time.rtStartTime + length;
+        if (FAILED(CloneFrame(still.Get(), own.Put(), eZFC_Reference))) return;
         own->FrameTimeSet(&time);
+        own->FrameAVPropsSet(&content.props);
         if (content.audioBytes > 0) {    // would hum
             const int64_t silence = AudioPropsTimeToBytes(&content.props.audProps, length);
             own->FrameAudioSet_I(static_cast<int32_t>(silence), nullptr);

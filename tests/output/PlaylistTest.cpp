@@ -88,6 +88,22 @@ TEST_F(Playlist, NothingWaitsForALongPictureThatIsRepeated) {
     }
 }
 
+TEST_F(Playlist, AnInterlacedPictureThatIsRepeatedStandsOnItsLastField) {
+    static constexpr int kRow = 64 * 2, kSecondField = 200;
+    const ComPtr<IZFFrame_I> frame = StreamFrame(1, 0, eZI_Field1First);
+    uint8_t* pixels = nullptr;
+    frame->FrameVideoGetBytes(nullptr, &pixels);
+    for (int y = 1; y < 32; y += 2) std::fill_n(pixels + y * kRow, kRow, kSecondField);
+    ASSERT_EQ(item->Put(frame), S_OK);
+    record.Clear();
+    list->onFrame = [](IZFFrame_I* repeat) {
+        uint8_t* shown = nullptr;
+        repeat->FrameVideoGetBytes(nullptr, &shown);
+        for (int y : {16, 17}) EXPECT_EQ(shown[y * kRow], kSecondField);
+    };
+    list->BridgeWhile(item->Identity(), [&] { return record.Frames().size() < 2; });
+}
+
 TEST_F(Playlist, APictureKeepsTheSpeedForWhichItWasRead) {
     struct : Passage {
         double ReadAtHighSpeed() override { return 25; }
