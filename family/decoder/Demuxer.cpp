@@ -424,7 +424,8 @@ bool Demuxer::HasOtherStreams(bool hasLateStream) {
     Hold hold(lock_);
     const auto& info = *info_;
     const MediaProgram& program = info.Program(options_->program.Get());
-    const bool hasLeft = info.hasPrograms && tables.HasLeft(program.number);
+    // Where there are several, another one would be another channel.
+    const bool hasNewNumber = info.hasPrograms && info.programs.size() == 1 && tables.HasLeft(program.number);
     const auto changeOf = [&](int streamIndex) { return tables.ChangeOf(info.streams[streamIndex].id); };
     const bool hasPictures =
         std::ranges::any_of(program.pictures, [&](int streamIndex) { return changeOf(streamIndex) != Change::Gone; });
@@ -432,7 +433,7 @@ bool Demuxer::HasOtherStreams(bool hasLateStream) {
         if (!queues_[i].isWanted) continue;
         const Change change = changeOf(i);
         const bool isPicture = info.streams[i].codec->codec_type == AVMEDIA_TYPE_VIDEO;
-        if (change == Change::OtherCodec || (change == Change::Gone && (hasLeft || (isPicture && hasPictures))))
+        if (change == Change::OtherCodec || (change == Change::Gone && (hasNewNumber || (isPicture && hasPictures))))
             return true;
     }
     return false;

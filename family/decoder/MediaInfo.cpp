@@ -188,6 +188,10 @@ MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before) {
         const int first = track.streams.front();
         return wasKnown(first) || (!before.canSeek && first < std::ssize(before.streams));
     };
+    const auto wasThere = [&](const MediaProgram& program) {
+        return std::ranges::find(before.programs, program.number, &MediaProgram::number) != before.programs.end();
+    };
+    std::stable_partition(info.programs.begin(), info.programs.end(), wasThere);
     for (MediaProgram& program : info.programs) {
         std::stable_partition(program.pictures.begin(), program.pictures.end(), wasKnown);
         std::stable_partition(program.sound.begin(), program.sound.end(), hadNumber);

@@ -65,7 +65,7 @@ struct MediaInfo {
 };
 
 MediaInfo ReadMediaInfo(AVFormatContext& file);
-// The same after a stream has come up. Tracks keep their numbers, and those that are new follow them.
+// The same after a stream has come up. Programmes and tracks keep their numbers, and those that are new follow them.
 MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before);
 
 // Of pictures and sound: whether it is known enough to decode them.
