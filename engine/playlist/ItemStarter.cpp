@@ -28,6 +28,7 @@ constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
 constexpr std::chrono::seconds kLongestStand{3};       // of a picture, while a film opens that interrupts its item
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
+constexpr std::chrono::seconds kOnceMore{3};           // at a start, for a stream that has failed before
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
 
 bool HasFrame(const Item& item) {
@@ -550,12 +551,15 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     const bool mayWait = !ListLocks::IsInAnyStep();
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const AwaitedObject awaited(record);
+    const bool isOnceMore = from == From::WhereItIs && IsRemote(item) && record->opening.Get().EndedInVain();
+    const auto begin = ItemOpening::Clock::now();
+    auto isLate = [&] { return isOnceMore && ItemOpening::Clock::now() - begin >= kOnceMore; };
     if (mayWait)
         OpenOnPool(item, request, from, position);
     else if (ReadinessOf(item) != Readiness::Failed && record->opening.Begin())
         record->opening.End(ComCall([&] { return OpenNow(item, request, from, position); }));
     auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
-    while (mayWait && item->Record()->opening.Get().isUnderWay && isWanted()) {
+    while (mayWait && item->Record()->opening.Get().isUnderWay && isWanted() && !isLate()) {
         if (behind) behind->Look();
         SleepMillisecond();
     }

@@ -97,8 +97,10 @@ void PlayControl::OpenFirst() {
 Item PlayControl::FindFirst() const {
     ListHold hold(list_.locks, LockMode::Read, "FindFirst");
     if (!hold) return nullptr;
-    if (end_ == End::Rewinds) return list_.position.FindBeginning();
-    if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
+    if (!ListLocks::IsInAnyStep()) {    // which would wait for what may never open
+        if (end_ == End::Rewinds) return list_.position.FindBeginning();
+        if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
+    }
     return end_ == End::Waits ? list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop())
                               : list_.position.FindFirst();
 }
