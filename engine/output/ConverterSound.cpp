@@ -178,8 +178,10 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     AudioFeeder::Take(buffer_, share, block);
     filler_.clear();
     if (!AudioPropsIsValid(&props->audProps)) return S_OK;
-    if (isShort && block)
+    if (isShort && block) {
+        fillerFormat_ = props->audProps;
         AudioFeeder::GoOn(props->audProps, share, block, kFiller * props->audProps.nSamplesPerSec / 1000, &filler_);
+    }
     if (playsAhead)
         PlayAhead(share, block);
     else if (share.notEnough)
@@ -198,9 +200,10 @@ void ConverterSound::PlayAhead(const AudioShare& share, uint8_t* block) {
 // An item that ended between two output frames goes on in a transition: its sound is faded in from the made-up one.
 void ConverterSound::PutFiller() {
     buffer_.EndStream();
-    const Z_AUD_PROPS format = buffer_.Format();
-    if (buffer_.GetLengthSamples() == 0 && AudioPropsIsValid(&format))
-        buffer_.PutInterleaved(&format, filler_.data(), static_cast<int64_t>(filler_.size()), false, false);
+    if (buffer_.GetLengthSamples() == 0 && AudioPropsIsValid(&fillerFormat_)) {
+        buffer_.PutInterleaved(&fillerFormat_, filler_.data(), static_cast<int64_t>(filler_.size()), false, true);
+        buffer_.EndStream();    // where the list has no sample rate of its own, it may have changed
+    }
     filler_.clear();
 }
 

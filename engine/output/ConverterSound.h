@@ -69,6 +69,7 @@ private:
     int32_t lead_ GUARDED_BY(lock_) = 0;               // see AudioFeeder
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
     std::vector<uint8_t> filler_ GUARDED_BY(lock_);    // what would follow the last frame, whose end was made up
+    Z_AUD_PROPS fillerFormat_ GUARDED_BY(lock_){};
 };
 
 }    // namespace nolvaret
