@@ -14,9 +14,8 @@ public:
     explicit Counter(const char* name) : name_(GetCounterPrefix("zfile") + name) {}
     void Add(int change) {
         Hold hold(lock_);
-        count_ += change;
-        ComCall([&]()
-                    REQUIRES(lock_) { return SideDataSet(nullptr, name_, count_); });    // or the next change tells it
+        const int64_t count = count_ += change;
+        ComCall([&] { return SideDataSet(nullptr, name_, count); });    // or the next change tells it
     }
 
 private:
