@@ -26,7 +26,7 @@ constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
-constexpr std::chrono::seconds kLongestStand{3};       // of a picture, while a film opens that interrupts its item
+constexpr std::chrono::seconds kLongestStand{8};       // of a picture, while a film opens that interrupts its item
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
 constexpr std::chrono::seconds kOnceMore{3};           // at a start, for a stream that has failed before
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
