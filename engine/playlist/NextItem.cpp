@@ -167,7 +167,10 @@ WaitRule NextItem::RuleNow(const Item& item) const {
 // Pauses or stops the list as the item's rule says. Returns the item to go to; with `mayStay` perhaps none. `goesOn`: a
 // list that has stopped behind an item is about to.
 Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
-    const bool staysStopped = !list_.IsPlaying() && goesOn && mayStay && list_.play.StandsBehind(list_.items.Current());
+    // A command may have stopped the list for a time: then it is about to by itself.
+    const bool isTimedStop = !list_.IsPlaying() && list_.owner.Output().TimedStopGet_I() > 0;
+    const bool staysStopped =
+        !list_.IsPlaying() && mayStay && (isTimedStop || (goesOn && list_.play.StandsBehind(list_.items.Current())));
     WaitRule rule = list_.IsPlaying() || staysStopped ? RuleNow(item) : WaitRule::Play;
     if (rule == WaitRule::Play) return item;
     if (rule == WaitRule::Skip) {
@@ -370,6 +373,11 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
     }
     const HRESULT hr = NextItemCore(next, {.inTurn = true, .starts = true});
     return FAILED(hr) ? EndList(rules) : hr;
+}
+
+bool NextItem::StopsBefore(const Item& awaited) const {
+    const WaitRule rule = RuleNow(awaited);
+    return rule == WaitRule::Stop || rule == WaitRule::Skip;
 }
 
 void NextItem::ReturnFromCommand() {

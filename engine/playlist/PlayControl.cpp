@@ -180,6 +180,7 @@ void PlayControl::GoOnAfterStop() {
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return list_.Later({}, [this] { GoOnAfterStop(); });
     if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
+    if (const Item awaited = awaited_.Get(); awaited && list_.next.StopsBefore(awaited)) return;
     list_.owner.Output().FireOwnEvent("start", "stop-done");
     SetPlayState_I(-1);
 }

@@ -472,6 +472,27 @@ TEST_F(Schedule, WaitsForAnItemBehindACommandThatHadItsOwnTime) {
     }
 }
 
+TEST_F(Schedule, ATimedStopEndsNoWaitForAStartTime) {
+    for (const auto& [rule, waits] : {std::pair{"stop", eZS_Stopped}, {"pause-out", eZS_Paused}}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 5);
+        list.playlist->PlaylistCommandAdd(u"stop", u"0.2");
+        list.StartAt(list.AddPictures(10, 15), "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("stop 0.200");
+        list.record.WaitForFrames(list.record.Frames().size() + 15);
+        list.WaitForState(waits);
+        EXPECT_EQ(list.Pictures(), "0-4");
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14");
+    }
+}
+
 TEST_F(Schedule, PassesACommandThatHasRun) {
     Set("rate_control", "1");
     AddPictures(0, 10);
