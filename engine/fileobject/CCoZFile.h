@@ -73,9 +73,6 @@ public:
     HRESULT CopyCreate_I(IZObject** copy) override;
     HRESULT SuccessorCreate_I(IZObject** successor) override;
 
-    // ---- IZPacker_I ----
-    HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
-
     // ---- IZPlayPhase_I ----
     HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
 
@@ -83,6 +80,7 @@ public:
     HRESULT FilmPosGet_I(double* position) override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmResume_I() override;
+    void FilmLeft_I() override;
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
     HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
@@ -135,13 +133,12 @@ private:
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool reopens = false);
     struct Change;
     HRESULT ChangeTarget(Change& change);
-    void NoteTurnOnAir(Change& change);
-    bool HasLeftSince(const Change& change);
     HRESULT BeginChange(Change& change);
     HRESULT OpenTarget(Change& change);
     HRESULT EndChange(Change& change, HRESULT opened);
     using Readers = std::vector<ComPtr<IZPacker_I>>;
     HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
+    void SetTarget(Change& change);
     void CloseLater(Readers readers);
     void KeepPlace(const WaitingTarget& next);
     void KeepChanges(const Change& change);
@@ -208,6 +205,7 @@ private:
 
     // ---- From the output, on the delivering thread ----
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
+    void OnLastFrameOut() override;
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
     void RewindReader(IUnknown* reader);
@@ -271,9 +269,9 @@ private:
     std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
     std::atomic<bool> endedWithMedia_{false};    // and not at an out point
-    std::atomic<uint64_t> ends_{0};              // that the receiver was told
-    std::atomic<uint64_t> departures_{0};        // from the air
-    std::atomic<uint64_t> lastShownIn_{0};       // the stretch whose last frame is out
+    std::atomic<uint64_t> departures_{0};        // of the list, which has gone on without this film
+    std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way
+    std::atomic<uint64_t> lastShownIn_{0};       // and the one where it is out
     std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which had shown it when it was interrupted
     std::atomic<uint64_t> endsAgainIn_{0};       // and whose end the receiver knew
 
@@ -281,6 +279,7 @@ private:
 
     CRWSynchroLiteRW changeLock_;                      // see Changing
     std::atomic<int> comingTargets_{0};                // that clients are setting
+    std::atomic<bool> opensNews_{false};               // one of them interrupts what plays
     std::atomic<uint64_t> presents_{0};                // raised when another target is the present one
     std::atomic<uint64_t> openings_{0};                // for starts
     HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;    // the last one's result

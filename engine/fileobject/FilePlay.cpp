@@ -75,11 +75,6 @@ bool CCoZFile::StandsInPause() {
     return state == eZS_Paused;
 }
 
-HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
-    if (!receiver) ++departures_;
-    return FileOutput::PackerReceiverSet_I(receiver, flags);
-}
-
 // ---- Start, pause, stop ----
 
 HRESULT CCoZFile::FilePlayStart() { return FilePlayPause(-1); }
@@ -471,7 +466,15 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     double before = position_;
     if (result != OutPoint::Beyond && !IsDeliveryRecalled()) position_.compare_exchange_strong(before, start);
     if (result == OutPoint::Inside && onlyEndsIn_ != 0) onlyEndsIn_ = endsAgainIn_ = 0;    // turned round meanwhile
+    if (result == OutPoint::Inside && lastShownIn_ != 0) lastShownIn_ = 0;                 // or it ends later now
+    if (result == OutPoint::Last) lastGoesOutIn_ = stretch_.load();
     return result == OutPoint::Last && onlyEndsIn_ == stretch_ ? OutPoint::Beyond : result;
+}
+
+// Its delivery lasts as long as it is shown. What interrupts the film meanwhile has found it before its end.
+void CCoZFile::OnLastFrameOut() {
+    lastShownIn_ = lastGoesOutIn_.load();
+    programme_.MarkAtEnd(lastShownIn_);
 }
 
 // The other slot belongs to what waits.
@@ -528,7 +531,6 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     uint64_t stretch = stretch_;
     endedWithMedia_ = cameAsLast;
     endedIn_ = stretch;    // first: who hears of the end may ask at once
-    ++ends_;
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
     // A position has come instead, or the receiver will hear of it again.
     if (hr == E_ABORT || hr == PACKER_E_NOT_NOW) endedIn_.compare_exchange_strong(stretch, 0);

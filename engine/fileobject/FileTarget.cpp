@@ -87,7 +87,7 @@ struct CCoZFile::Change {
     bool plays = false, opens = false;    // as it began
     double position = -1;                 // where it takes over; below 0: where it begins
     uint64_t present = 0;                 // the target that it replaces
-    uint64_t ends = 0, departures = 0;    // how often the object had ended and left before its turn on air
+    uint64_t departures = 0;              // before the turn on air that it is meant for
     uint64_t stretch = 0;                 // in which the present one gives way
     XMLNodePtr before{};                  // and that one's options
 };
@@ -136,7 +136,7 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
     const int targets = change.reopens ? 0 : 1;
     comingTargets_ += targets;
     if (GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
-    NoteTurnOnAir(change);                                   // which may be over when the one before it is open
+    change.departures = departures_;    // another one may follow before the change before this is done
     const HRESULT hr = ComCall([&] {
         Changing one(*this, "FileNameSet");
         if (!one) return Z_E_LOCK_GIVEN_UP;
@@ -148,25 +148,18 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
     return hr;
 }
 
-void CCoZFile::NoteTurnOnAir(Change& change) {
-    change.departures = departures_;
-    change.ends = ends_;
-    if (Phase() == ePP_Ended && IsOnAir()) --change.ends;
-}
-
-// The list has gone on to another item since then, and may be back already.
-bool CCoZFile::HasLeftSince(const Change& change) {
-    return ends_ != change.ends && (departures_ != change.departures || !IsOnAir());
+void CCoZFile::FilmLeft_I() {
+    ++departures_;
+    if (opensNews_) readers_.EndOpening(FileReaders::kIncoming);
 }
 
 HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
     ChangeType& type = change.type;
-    if (HasLeftSince(change)) {
-        if (type == ChangeType::Break) return E_ABORT;
-        NoteTurnOnAir(change);    // anything else is also meant for the next one
-    }
+    const uint64_t before = std::exchange(change.departures, departures_);
+    if (type == ChangeType::Break && before != change.departures)
+        return E_ABORT;    // all others are for the next one too
     const bool plays = change.plays = IsPlaying();
     // With nothing else to play, what is queued comes at once.
     const ePlayPhase phase = Phase();
@@ -190,18 +183,23 @@ HRESULT CCoZFile::BeginChange(Change& change) {
         if (again) type = ChangeType::Replace;
         change.present = presents_;
         change.before = PresentOptions();
-    } else if (IsQueued(type)) {
-        programme_.Queue(change.target);
     } else if (!again) {
-        if (type == ChangeType::Normal) programme_.Clear();
-        if (ComPtr<IZPacker_I> kept = programme_.Own() ? nullptr : readers_.TakeKept()) CloseReader(kept.Get());
-        if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(change.params));
-        if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
-        if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
-        MakePresent(change.target);
-        ApplyTarget(change.target);
+        SetTarget(change);
     }
     return S_OK;
+}
+
+// In a turn, while nothing plays. The next opening finds it.
+void CCoZFile::SetTarget(Change& change) {
+    const ChangeType type = change.type;
+    if (IsQueued(type)) return programme_.Queue(change.target);
+    if (type == ChangeType::Normal) programme_.Clear();
+    if (ComPtr<IZPacker_I> kept = programme_.Own() ? nullptr : readers_.TakeKept()) CloseReader(kept.Get());
+    if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(change.params));
+    if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
+    if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
+    MakePresent(change.target);
+    ApplyTarget(change.target);
 }
 
 HRESULT CCoZFile::OpenTarget(Change& change) {
@@ -212,7 +210,9 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
         return readers_.Open(readers_.CurrentIndex(), how);
     }
     const FileReaders::Target target{change.target.path, change.target.file};
+    opensNews_ = change.type == ChangeType::Break;
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
+    opensNews_ = false;
     if (SUCCEEDED(hr) && !IsQueued(change.type)) AwaitPicture(change);
     return hr;
 }
@@ -243,11 +243,18 @@ void CCoZFile::CloseLater(Readers readers) {
 // In a turn. `left`: what is to be closed behind it.
 HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     const ChangeType type = change.type;
-    const bool isClosed = GetState() < eZS_Stopped;
-    const bool hasGone = HasLeftSince(change);
-    const bool isPresent = presents_ == change.present && !hasGone;
-    if (isClosed || hasGone || (type == ChangeType::Replace && !isPresent)) opened = E_ABORT;
+    const bool isClosed = GetState() < eZS_Stopped, isPresent = presents_ == change.present;
+    const bool hasLeft = departures_ != change.departures;
+    const bool comesTooLate = (type == ChangeType::Break && hasLeft) || (type == ChangeType::Replace && !isPresent);
     if (isPresent) KeepChanges(change);
+    // Its list has closed it until its next turn, or is about to.
+    const bool rests = opened == E_ABORT ? !IsPlaying() : SUCCEEDED(opened) && isClosed;
+    if (rests && hasLeft && !comesTooLate) {
+        left->push_back(readers_.TakeCurrent());
+        SetTarget(change);
+        return S_OK;
+    }
+    if (isClosed || comesTooLate) opened = E_ABORT;
     if (FAILED(opened)) {
         const bool staysSet = type == ChangeType::Normal || type == ChangeType::Replace;
         if (staysSet && isPresent) MakePresent(change.target);
@@ -324,10 +331,10 @@ void CCoZFile::AwaitPicture(Change& change) {
     using Clock = std::chrono::steady_clock;
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
     if (!reader || IsInside() || !IsOnAir()) return;
-    auto wait = [this](double longest, auto isOver) {
+    auto wait = [&](double longest, auto isOver) {
         const auto begin = Clock::now();
         auto waited = [&] { return std::chrono::duration<double>(Clock::now() - begin).count(); };
-        while (IsPlaying() && !isOver() && waited() < longest) SleepMillisecond();
+        while (IsPlaying() && departures_ == change.departures && !isOver() && waited() < longest) SleepMillisecond();
         return waited();
     };
     auto isReady = [&] {
@@ -414,13 +421,14 @@ WaitingTarget CCoZFile::MakeTarget(const Change& change) {
 
 // As it stands. `params`: of what is going to interrupt it.
 WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
-    WaitingTarget present{
-        .path = TargetPath(),
-        .file = XMLParse::CreateNode("file"),
-        .settings = XMLParse::CreateNode("file"),
-        .interruptedAt = WaitingTarget::Place{.isAtEnd = lastShownIn_ == stretch_, .hasEnded = Phase() == ePP_Ended},
-        .tracks = KeepTracks(),
-        .input = Formats().GetSlot(eZFT_Input)};
+    WaitingTarget present{.path = TargetPath(),
+                          .file = XMLParse::CreateNode("file"),
+                          .settings = XMLParse::CreateNode("file"),
+                          .interruptedAt = WaitingTarget::Place{.isAtEnd = lastShownIn_ == stretch_,
+                                                                .hasEnded = Phase() == ePP_Ended,
+                                                                .stretch = stretch_},
+                          .tracks = KeepTracks(),
+                          .input = Formats().GetSlot(eZFT_Input)};
     {
         Hold hold(pathLock_);
         present.stub = stub_;

@@ -17,6 +17,8 @@ struct IZOwnFilm_I : IUnknown {
     virtual void FilmPrepare_I(const std::function<bool()>& isWanted) = 0;
     // Interruptions are over, and the film goes on. S_FALSE: it does already, or it hasn't begun.
     virtual HRESULT FilmResume_I() = 0;
+    // Its list has gone on without it. News that aren't open yet come too late.
+    virtual void FilmLeft_I() = 0;
     // S_OK: something waits behind what plays, interrupted or queued. Any thread may ask; it never waits.
     virtual HRESULT FilmHasNext_I() = 0;
     // What plays has ended, and that was told; or `isLost`: it gives no more frames. S_OK: the object goes on with what

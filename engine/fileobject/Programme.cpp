@@ -42,6 +42,12 @@ void Programme::SetPlace(const WaitingTarget& target, double position) {
     if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.front().interruptedAt->position = position;
 }
 
+void Programme::MarkAtEnd(uint64_t stretch) {
+    Hold hold(lock_);
+    for (WaitingTarget& target : waiting_)
+        if (target.interruptedAt && target.interruptedAt->stretch == stretch) target.interruptedAt->isAtEnd = true;
+}
+
 void Programme::Take(const WaitingTarget& target) {
     Hold hold(lock_);
     if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.erase(waiting_.begin());

@@ -32,6 +32,7 @@ struct WaitingTarget {
         double position = -1;     // seconds; below 0: it hadn't begun
         bool isAtEnd = false;     // its last frame has been shown
         bool hasEnded = false;    // and the receiver knows
+        uint64_t stretch = 0;     // the object's, which the interruption ended
     };
     std::optional<Place> interruptedAt{};          // none: it was queued, and begins at its start
     std::shared_ptr<const KeptTracks> tracks{};    // and with these sound tracks
@@ -52,8 +53,9 @@ public:
     void Interrupt(WaitingTarget present);
     void Queue(WaitingTarget target);                               // in place of the one that was queued
     void SetPlace(const WaitingTarget& target, double position);    // of an interrupted one, if it is the next
-    void Take(const WaitingTarget& target);                         // if it is the next one, it waits no longer
-    void EndInterruptions();                                        // the own film is the next one
+    void MarkAtEnd(uint64_t stretch);          // of what was interrupted in it: its last frame is out, behind that
+    void Take(const WaitingTarget& target);    // if it is the next one, it waits no longer
+    void EndInterruptions();                   // the own film is the next one
     void Clear();
 
 private:

@@ -100,6 +100,7 @@ bool BreakPlayer::EndBreak() {
 // From the item, or the break that plays in it, to another break; without one back to the item.
 bool BreakPlayer::BreakToFile(const Item& owner, const Item& next, SwitchMode mode) {
     const Item left = owner->GetActiveItem();
+    if (left) left->MarkLeft();
     list_.locks.HoldFrames();
     {
         ListHold hold(list_.locks, LockMode::Write, "BreakToFile");

@@ -230,6 +230,11 @@ bool CCoZItem::EndsAgain() const {
     return film && film->FilmEndsAgain_I() == S_OK;
 }
 
+void CCoZItem::MarkLeft() {
+    if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->MarkLeft();
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I();
+}
+
 std::u16string CCoZItem::Path() {
     BStr path;
     FileNameGet(path.Put());

@@ -113,6 +113,7 @@ public:
     bool GoesOnBehindItsEnd(bool isLost = false);
     void PrepareFilm(const std::function<bool()>& isWanted);    // before a position ends what interrupts it
     bool EndsAgain() const;                                     // it had ended before that
+    void MarkLeft();    // the list has gone on, and news that aren't open yet come too late
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     ePlayPhase Phase() const;
     std::u16string Path();

@@ -609,6 +609,10 @@ HRESULT CCoZPlaylist::FilmPosGet_I(double* position) {
     return position ? PlaylistPosGet(nullptr, nullptr, nullptr, position) : S_OK;
 }
 
+void CCoZPlaylist::FilmLeft_I() {
+    if (const Item current = WithoutCommand(list_.items.Current())) current->MarkLeft();
+}
+
 // What was placed in the old film goes with it.
 HRESULT CCoZPlaylist::FilmChanged_I(IUnknown* source) {
     const Item playing = list_.GetPlayingItem();

@@ -117,6 +117,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
     const Item current = list_.items.Current();
     EndSender(list_.owner.Output());    // before the background, which isn't for those who play us by name
     if (list_.IsPlaying()) {
+        if (const Item last = WithoutCommand(current)) last->MarkLeft();
         const Item background = list_.play.StartBackground(nullptr);
         list_.play.MarkEnded();
         list_.owner.SetListState(eZS_Stopped);
@@ -294,6 +295,8 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
 HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current(), left = WithoutCommand(previous);
     Item leaving = ActiveForm(previous);
+    const Item over = left != item || where.inTurn ? left : leaving != left ? leaving : Item();
+    if (over && list_.IsPlaying()) over->MarkLeft();
     list_.locks.HoldFrames();    // already here: an object that both items share stays current
     {
         ListHold hold(list_.locks, LockMode::Write, "NextItemCore");

@@ -196,8 +196,10 @@ void PlayControl::PauseAtEnd(double pauseSeconds) {
 void PlayControl::StandOnFirstPicture() { list_.owner.Output().Transition().TransitionRelease(); }
 
 void PlayControl::StopAtEnd() {
-    ended_ = Stretch(list_.items.Current());
+    const Item left = list_.items.Current();
+    ended_ = Stretch(left);
     end_ = End::Waits;
+    if (left) left->MarkLeft();
     if (!list_.IsPlaying()) return;
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     PlaylistStop();

@@ -289,9 +289,14 @@ HRESULT FileReaders::OpenReader(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPac
 }
 
 void FileReaders::EndOpenings() {
-    for (SlotState& state : states_) ++state.request;
-    for (CAutoObj<IZPacker_I>* place : {&states_[0].opening, &states_[1].opening, &states_[2].opening, &successor_})
-        if (const ComPtr<IZPacker_I> reader = place->Detach()) reader->PackerClose_I();
+    for (int32_t index : {0, 1, kIncoming}) EndOpening(index);
+    if (const ComPtr<IZPacker_I> reader = successor_.Detach()) reader->PackerClose_I();
+}
+
+void FileReaders::EndOpening(int32_t index) {
+    SlotState& state = states_[PlaceOf(index)];
+    ++state.request;
+    if (const ComPtr<IZPacker_I> reader = state.opening.Detach()) reader->PackerClose_I();
 }
 
 std::vector<ComPtr<IZPacker_I>> FileReaders::Playing(bool withOther) const {

@@ -181,6 +181,17 @@ TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
     EXPECT_EQ(list.Play(), "0-5 100-102 110-112 120-122 130-134 123-124 113-114 103-104 6-19");
 }
 
+TEST(RunningList, ShowsAFilmsLastPictureOnceThoughNewsInterruptThat) {
+    for (const char* pace : {"0", "1"}) {
+        OnePass list;
+        list.Set("active_frc", pace);
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+        list.Add(LongFilm(), Pictures(20, 24));
+        AtPicture(list, 9, [&] { EXPECT_EQ(film->FileNameSet(u"red", u"change_type=break duration=0.12"), S_OK); });
+        EXPECT_EQ(list.Play(), "0-9 20-24") << pace;
+    }
+}
+
 // The second ones wait for the opening of the first, which lasts until the film has left the air.
 TEST(RunningList, RefusesNewsThatCameTooLateForTheirFilm) {
     std::optional<EndlessOpening> hung(std::in_place);
@@ -207,6 +218,34 @@ TEST(RunningList, RefusesNewsThatCameTooLateForTheirFilm) {
     list.Set("loop", "false");
     list.record.WaitForEvent("EOL");
     EXPECT_EQ(list.Runs().find("100"), std::string::npos) << list.Runs();
+}
+
+TEST(RunningList, GoesToAnotherItemThoughATargetStillOpens) {
+    const struct {
+        const char* type;
+        HRESULT answer;
+        bool isSet;    // for the item's next turn
+    } cases[] = {{"break", E_ABORT, false}, {"normal", S_OK, true}, {"replace", S_OK, true}, {"next", S_OK, false}};
+    for (const auto& c : cases) {
+        EndlessOpening hung;
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24));
+        for (int first : {50, 60, 70}) list.Add(LongFilm(), Pictures(first, first + 4));    // so the film is closed
+        std::future<HRESULT> set;
+        AtPicture(list, 5, [&] {
+            set = std::async(std::launch::async, [&] {
+                const std::string parameters = std::string("open_file.max_wait=3600000 change_type=") + c.type;
+                return film->FileNameSet(BStr(hung.path), BStr(parameters));
+            });
+            while (!hung.Server()) std::this_thread::yield();
+            EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+        });
+        EXPECT_EQ(list.Play(), "0-5 50-54 60-64 70-74") << c.type;
+        EXPECT_EQ(set.get(), c.answer) << c.type;
+        BStr path;
+        film->FileNameGet(path.Put());
+        EXPECT_EQ(path.Utf8(), c.isSet ? hung.path : LongFilm()) << c.type;
+    }
 }
 
 TEST(RunningList, PlaysWhatHasLeftTheAirFromItsStartWhenThatEndsEarlierNow) {
