@@ -27,7 +27,10 @@ XMLNodePtr ReadParams(const char16_t* params, const std::string& path = {}) {
 
 enum class Kind { Text, File, Folder };
 
+// A document isn't asked of the disk: that may not answer for long, and a list makes copies of its items by this.
 Kind KindOf(const std::string& xmlOrPath) {
+    const size_t first = xmlOrPath.find_first_not_of(" \t\r\n");
+    if (first != std::string::npos && xmlOrPath[first] == '<') return Kind::Text;
     struct stat info;
     if (stat(xmlOrPath.c_str(), &info) != 0) return Kind::Text;
     return S_ISDIR(info.st_mode) ? Kind::Folder : Kind::File;
