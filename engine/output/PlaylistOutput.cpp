@@ -21,6 +21,13 @@ using Outgoing = TransitionSlot::Outgoing;
 
 constexpr int kMostWithoutMemory = 50;    // frames
 
+struct Counted {
+    Counted(std::atomic<int>& count, int by) : count(count), by(by) { count += by; }
+    ~Counted() { count -= by; }
+    std::atomic<int>& count;
+    const int by;
+};
+
 constexpr uint32_t kStillTone = 'I' | 'M' << 8 | 'G' << 16 | 'T' << 24;
 
 }    // namespace
@@ -115,10 +122,8 @@ HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
 // ---- The step ----
 
 HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    ++framesHere_;
-    const HRESULT hr = ComCall([&] { return TakeFrame(channel, source, frame); });
-    --framesHere_;
-    return hr;
+    const Counted here(framesHere_, 1);
+    return ComCall([&] { return TakeFrame(channel, source, frame); });
 }
 
 HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
@@ -176,11 +181,17 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     if (!transition_.IsRunning()) return TRANSITION_E_NONE;
     AwaitSwitch(source);    // its step may still end this transition, or lead it elsewhere
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
-    const HRESULT hr = transition_.TransitionMixVideo(source, frame->Get());
+    const auto giveAway = [&] {                           // what waits to be mixed isn't on its way through the list
+        const Counted gone(framesHere_, -1);
+        return transition_.TransitionMixVideo(source, frame->Get());
+    };
+    const HRESULT hr = giveAway();
     if (hr != TRANSITION_E_OTHER_SOURCE) return SUCCEEDED(hr) ? S_FALSE : hr;
     Z_AV_PROPS input{};
     const Z_AUD_PROPS wanted = Formats().GetAudio(eZFT_Convert);
     MixOutput output{{}, {.channels = wanted.nChannels, .sampleRate = wanted.nSamplesPerSec}};
+    output.isClocked = IsClocked_I();
+    output.lastFrame = lastFrame_.Get();
     AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);
     (*frame)->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props);

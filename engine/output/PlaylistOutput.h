@@ -71,6 +71,7 @@ protected:
     virtual void OnOutgoingEnd(IUnknown* source) = 0;
     // The list pauses behind the last picture of the item on air.
     virtual bool StandsAtEnd() = 0;
+    virtual bool IsClocked_I() = 0;    // see IZContainer_I
     virtual void OnStopOver() = 0;
     // Whether breaks are due behind a frame that has gone out. Only the frame lock is held.
     virtual bool UpdateBreakState(IUnknown* source, const Z_TIME& time) = 0;

@@ -28,7 +28,7 @@ bool HasTwiceTheRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower);
 struct OutgoingPicture {
     ComPtr<IZFFrame_I> frame;     // as it came, with its flags, aspect and mask
     ComPtr<IZFFrame_I> fitted;    // the same, perhaps in the mix format already
-    bool isFrozen = false;        // its source has ended
+    bool isFrozen = false;        // its source has ended, or has stalled
     // Where one side has twice as many pictures as the other one:
     bool isLate = false;                  // a progressive mix shows its second field
     ComPtr<IZFFrame_I> next = nullptr;    // gives the second field of a mix that has fields

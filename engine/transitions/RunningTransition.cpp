@@ -15,6 +15,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::milliseconds kRecallInterval{10};    // a packer that recalls a frame can't wake us
+constexpr std::chrono::seconds kLongestStallUnclocked{1};
 constexpr int64_t kTimeTolerance = 10 * kMillisecond;
 
 // Both fields of a picture that stands still would flicker. And a still sets no pace: it isn't live.
@@ -63,7 +64,7 @@ void RunningTransition::StartIncomingSoundAt(double volume) {
 
 ComPtr<IZFFrame_I> RunningTransition::FrozenPicture() {
     Hold hold(lock_);
-    return outgoing_.isFrozen ? outgoing_.frame : nullptr;
+    return HasOutgoingEnded() ? outgoing_.frame : nullptr;
 }
 
 // ---- The outgoing side ----
@@ -79,7 +80,7 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame) {
 
     Hold hold(lock_);
     // Only the first frame waits here, to learn the formats.
-    if (!WaitUntilWanted(hold) || outgoing_.isFrozen) return false;
+    if (!WaitUntilWanted(hold) || HasOutgoingEnded()) return false;
     if (!std::exchange(hasOutgoing_, true) && onFirstOutgoing_) onFirstOutgoing_(content.time.rtStartTime);
     if (HasPicture(content)) {
         // While whole frames of its sound are left over, the picture that belongs to that sound stays.
@@ -91,11 +92,12 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame) {
             hold.unlock();
             OutgoingPicture picture{shown, FitToMixFormat(shown.Get(), format)};
             hold.lock();
-            if (outgoing_.isFrozen) return false;    // meanwhile
+            if (HasOutgoingEnded()) return false;    // meanwhile
             outgoing_ = std::move(picture);
             wasShown_ = false;
         }
     }
+    outgoing_.isFrozen = isStalled_ = false;
     sound_.PutOutgoing(content, mutesOutgoing_);
     isWanted_ = false;
     wake_.notify_all();
@@ -110,15 +112,17 @@ bool RunningTransition::WaitUntilWanted(Hold& hold) {
 
 void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
     Hold hold(lock_);
+    Freeze(lastFrame, false);
+    wake_.notify_all();
+}
+
+void RunningTransition::Freeze(IZFFrame_I* lastFrame, bool isStalled) {
+    isStalled_ = isStalled;
     if (outgoing_.isFrozen && outgoing_.frame) return;
     const ComPtr<IZFFrame_I> last = coming_.empty() ? ComPtr<IZFFrame_I>(lastFrame) : coming_.back();
     FrameContent heard;
     if (!hasOutgoing_ && !mutesOutgoing_ && lastFrame && SUCCEEDED(heard.Read(lastFrame))) sound_.NoteOutgoing(heard);
-    hold.unlock();
-    OutgoingPicture still{StillOf(last.Get()), nullptr, true};
-    hold.lock();
-    outgoing_ = std::move(still);
-    wake_.notify_all();
+    outgoing_ = {StillOf(last.Get()), nullptr, true};
 }
 
 // ---- The incoming side ----
@@ -137,9 +141,8 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     output_ = output;
     sound_.UseFormatOf(content, output.sound);
 
-    const Supply supply = positions ? WaitForOutgoing(hold, content) : Supply::Enough;
-    if (supply == Supply::Recalled) return E_ABORT;
-    if (!positions || supply == Supply::Stalled || isOver_) {
+    if (positions && !WaitForOutgoing(hold, content)) return E_ABORT;
+    if (!positions || isOver_) {
         sound_.Finish(frame->Get(), content);
         return S_FALSE;
     }
@@ -175,16 +178,21 @@ HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame) {
     return MixIncoming(frame, output);
 }
 
-RunningTransition::Supply RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming) {
-    const Clock::time_point limit = Clock::now() + longestStall.load();
+bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming) {
+    const std::chrono::milliseconds patience = longestStall;
+    const Clock::time_point limit =
+        Clock::now() +
+        (output_.isClocked ? patience : std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked));
     while (!isOver_ && !outgoing_.isFrozen) {
         if (sound_.OutgoingLasts(sound_.NeededFor(incoming))) break;
         AskForMore();
-        if (IsDeliveryRecalled()) return Supply::Recalled;
-        if (Clock::now() >= limit) return Supply::Stalled;
-        wake_.wait_for(hold, kRecallInterval);
+        if (IsDeliveryRecalled()) return false;
+        if (Clock::now() >= limit)
+            Freeze(output_.lastFrame.Get(), true);
+        else
+            wake_.wait_for(hold, kRecallInterval);
     }
-    return Supply::Enough;
+    return true;
 }
 
 MixFormat RunningTransition::FormatWith(IZFFrame_I* outgoing) {

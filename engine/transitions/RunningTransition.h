@@ -17,11 +17,16 @@ namespace nolvaret {
 struct MixOutput {
     Z_AV_PROPS props{};    // of the list's output, for an incoming frame
     SoundFade::Output sound{};
+    bool isClocked = false;                    // its frames are due at their time
+    ComPtr<IZFFrame_I> lastFrame = nullptr;    // that has left it
 };
 
 // The incoming side sets the pace. The outgoing side leaves a frame here and waits until more is wanted; each incoming
 // frame waits until enough is there, and goes on mixed. Pictures are converted and mixed with `lock_` free, so the next
 // outgoing picture is made ready while the last one is being mixed.
+//
+// An outgoing side that stalls, as on a disk that doesn't answer, holds up one frame for a moment: until it goes on,
+// its last picture stands in the mix, in silence.
 //
 // Neither side may hold a lock that End's caller needs.
 class RunningTransition {
@@ -42,8 +47,7 @@ public:
     void FreezeOutgoing(IZFFrame_I* lastFrame);
 
     // On the incoming side's thread, with a frame that is the caller's own; another one may take its place. S_FALSE:
-    // the transition is over, or its outgoing side has stalled, and the frame goes on unmixed. E_ABORT: it was
-    // recalled.
+    // the transition is over, and the frame goes on unmixed. E_ABORT: it was recalled.
     HRESULT MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutput& output);
     // The same for an incoming side that has no more: with its last picture, in silence. S_FALSE, too: it had none.
     HRESULT MixRepeated(ComPtr<IZFFrame_I>* frame);
@@ -58,12 +62,14 @@ public:
     bool HasBegun();                       // an incoming frame has been mixed
     ComPtr<IZFFrame_I> FrozenPicture();    // of the outgoing side, when no more will come
 
-    // Of the outgoing side. Only tests change it: under a sanitizer a healthy film can stall for that long.
-    inline static std::atomic<std::chrono::seconds> longestStall{std::chrono::seconds(1)};
+    // An incoming frame waits so long for a healthy outgoing side, and where no frame is due at its time for a second
+    // at least. Only tests change it: under a sanitizer such a film can stall for longer.
+    inline static std::atomic<std::chrono::milliseconds> longestStall{std::chrono::milliseconds(40)};
 
 private:
-    enum class Supply { Enough, Stalled, Recalled };
-    Supply WaitForOutgoing(Hold& hold, const FrameContent& incoming) REQUIRES(lock_);
+    bool WaitForOutgoing(Hold& hold, const FrameContent& incoming) REQUIRES(lock_);    // false: recalled
+    void Freeze(IZFFrame_I* lastFrame, bool isStalled) REQUIRES(lock_);
+    bool HasOutgoingEnded() const REQUIRES(lock_) { return outgoing_.isFrozen && !isStalled_; }
     bool WaitUntilWanted(Hold& hold) REQUIRES(lock_);
     void AskForMore() REQUIRES(lock_);
     MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one
@@ -83,6 +89,7 @@ private:
     bool isOver_ GUARDED_BY(lock_) = false;
     bool isWanted_ GUARDED_BY(lock_) = false;    // the next outgoing frame
     bool hasOutgoing_ GUARDED_BY(lock_) = false;
+    bool isStalled_ GUARDED_BY(lock_) = false;                   // frozen until the next outgoing frame
     std::deque<ComPtr<IZFFrame_I>> coming_ GUARDED_BY(lock_);    // outgoing frames, from the one that is shown on
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
     bool wasShown_ GUARDED_BY(lock_) = false;    // that picture

@@ -96,7 +96,9 @@ void SoundFade::PutOutgoing(const FrameContent& frame, bool muted) {
     if (!std::exchange(hasOutgoing_, true) && mixRate > 0 && outputRate > 0 && mixRate != outputRate &&
         mixRate != frame.props.audProps.nSamplesPerSec)
         lead_ = AudioPropsSamplesToTime(&format, kSamplesHeldBack);
+    const int32_t held = outgoingAudio_.GetLengthSamples();
     Append(outgoingAudio_, frame, muted);
+    if (std::exchange(hasEnded_, false)) FadeInSound(outgoingAudio_, held);
 }
 
 int64_t SoundFade::OutgoingAhead() const { return outgoingAudio_.GetDuration() + silentAhead_; }

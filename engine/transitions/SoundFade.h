@@ -24,7 +24,7 @@ public:
 
     // Best before any outgoing sound is put: what is converted afterwards has a seam.
     void UseFormatOf(const FrameContent& incoming, const Output& output);
-    void PutOutgoing(const FrameContent& frame, bool muted);
+    void PutOutgoing(const FrameContent& frame, bool muted);    // also after a mix with `outgoingEnded`
     // Before the first frame: the incoming object was on air until now, this loud, and goes on from there.
     void StartIncomingAt(double volume) { incomingVolume_ = volume; }
     // The outgoing side has ended before it gave a frame. This is the last one that was heard of it.
@@ -40,7 +40,7 @@ public:
     int64_t NeededFor(const FrameContent& incoming) const;
 
     // Gives the frame the mixed sound; what the outgoing side can't match yet is carried on to the next frame.
-    // `outgoingEnded`: no more will come, so silence follows. `content` is the frame's, with a continuous time.
+    // `outgoingEnded`: no more comes for now, so silence follows. `content` is the frame's, with a continuous time.
     void Mix(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions, bool outgoingEnded);
     // For the first frame after the transition: puts what was carried on before its own sound.
     void Finish(IZFFrame_I* frame, const FrameContent& content);

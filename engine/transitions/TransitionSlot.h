@@ -55,9 +55,9 @@ public:
     // Takes a frame of the outgoing object, and returns when the next one is wanted. TRANSITION_E_OTHER_SOURCE: it is
     // another object's. TRANSITION_E_NONE: no transition runs. PACKER_E_NOT_NOW, E_ABORT: the frame was not taken.
     HRESULT TransitionMixVideo(IUnknown* source, IZFFrame_I* frame);
-    // Mixes the outgoing side into a frame of the incoming object, and ends the transition when its time is over or the
-    // outgoing side has stalled for a second. TRANSITION_E_OTHER_SOURCE: the frame is another object's. E_ABORT: it
-    // was recalled while it waited, and must not be shown.
+    // Mixes the outgoing side into a frame of the incoming object, and ends the transition when its time is over.
+    // TRANSITION_E_OTHER_SOURCE: the frame is another object's. E_ABORT: it was recalled while it waited, and must not
+    // be shown.
     HRESULT TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const MixOutput& output);
 
     // An object has no more frames. S_FALSE: it is the outgoing one, which is disconnected; its last picture stands

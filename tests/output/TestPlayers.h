@@ -204,6 +204,7 @@ public:
     }
     void OnOutgoingEnd(IUnknown*) override {}
     bool StandsAtEnd() override { return false; }
+    bool IsClocked_I() override { return false; }
     void OnStopOver() override { record.Add("stop over"); }
     void ResumeAfterPause_I() override {
         if (state == eZS_Paused) record.Add("pending next");

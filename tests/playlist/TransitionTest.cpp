@@ -755,8 +755,8 @@ TEST(Transition, EndsEarlyWhenTheListIsDisturbed) {
         }
 }
 
-TEST(Transition, AnOldItemThatStallsIsCutOff) {
-    const std::chrono::seconds patient = RunningTransition::longestStall.exchange(kLongestStall);
+TEST(Transition, AnOldItemThatStallsStandsOnItsLastPictureInSilence) {
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(kLongestStall);
     const auto released = std::make_shared<std::latch>(1);    // the old object may outlive the test
     const auto stall = [released](IZFrame* frame) {
         if (Describe(frame).start > 0.5) released->wait();
@@ -768,9 +768,11 @@ TEST(Transition, AnOldItemThatStallsIsCutOff) {
     list.PlayToEnd();
     released->count_down();
     RunningTransition::longestStall = patient;
+    EXPECT_EQ(list.Lumas(-1), kDown);
     const std::vector<Shown> frames = list.From(-1);
     ASSERT_EQ(frames.size(), 30u);
-    EXPECT_EQ(frames[10].edge, 100);
+    EXPECT_NEAR(frames[5].sound.front(), 6000, 8);
+    EXPECT_EQ(frames[15].sound.back(), 0);
 }
 
 // Its object stays where it is, so the transition can't take it.

@@ -1,0 +1,71 @@
+// How the two sides of a transition pace each other. tests/playlist has whole transitions.
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "formats/FrameProps.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/RefTime.h"
+#include "proptree/XmlReader.h"
+#include "tests/video/TestPicture.h"
+#include "transitions/RunningTransition.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr int kSamples = 1920;
+
+// Every byte of the picture has the one value, and every sample the other.
+ComPtr<IZFFrame_I> Frame(int number, uint8_t luma, int16_t sample) {
+    Z_AV_PROPS props{};
+    props.vidProps = Props(eZFCC_UYVY, 64, 36, eZI_Progressive, 16, 9);
+    props.audProps = {1, 48000, 16, 0};
+    const std::vector<int16_t> sound(kSamples, sample);
+    ComPtr<IZFFrame_I> frame;
+    FactoryCreateFrameFromMem(props, TestPicture(props.vidProps, luma).bytes.data(), kSamples,
+                              reinterpret_cast<const uint8_t*>(sound.data()), frame.Put());
+    Z_TIME time{};
+    time.rtStartTime = number * 40 * kMillisecond;
+    time.rtEndTime = time.rtStartTime + 40 * kMillisecond;
+    frame->FrameTimeSet(&time);
+    return frame;
+}
+
+TEST(RunningTransition, ASideThatStallsStandsInSilenceUntilItGoesOn) {
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange({});
+    XMLParse::XMLNodePtr item = XMLParse::CreateNode("item");
+    XMLParse::ParseAttributes(GetNode(item, "transition_in", true), "time=100000");    // shows the old side alone
+    RunningTransition sides(*TransitionDescription::TransitionChooseDescription({}, item, false), false);
+    int number = 0;
+    struct Mixed {
+        int luma, sample;    // of the last sample
+    };
+    const auto next = [&] {
+        ComPtr<IZFFrame_I> frame = Frame(number++, 100, 0);
+        EXPECT_EQ(sides.MixIncoming(&frame, {.isClocked = true, .lastFrame = Frame(0, 240, 8000)}), S_OK);
+        uint8_t *video = nullptr, *audio = nullptr;
+        frame->FrameVideoGetBytes(nullptr, &video);
+        frame->FrameAudioGetBytes(nullptr, &audio);
+        return Mixed{video[1], reinterpret_cast<const int16_t*>(audio)[kSamples - 1]};
+    };
+
+    for (int i = 0; i < 3; ++i) {
+        const Mixed mixed = next();
+        EXPECT_EQ(mixed.luma, 240);
+        EXPECT_EQ(mixed.sample, 0);
+    }
+    for (const int luma : {200, 180}) {
+        auto put = std::async(std::launch::async, [&] { return sides.PutOutgoing(Frame(0, luma, 8000).Get()); });
+        Mixed mixed = next();
+        while (mixed.luma != luma) mixed = next();
+        EXPECT_NEAR(mixed.sample, 8000, 8);
+        mixed = next();
+        EXPECT_EQ(mixed.luma, luma);
+        EXPECT_EQ(mixed.sample, 0);
+        EXPECT_TRUE(put.get());
+    }
+    RunningTransition::longestStall = patient;
+}
+
+}    // namespace
+}    // namespace nolvaret
