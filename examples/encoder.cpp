@@ -26,7 +26,8 @@ public:
         Check(factory->ZFFrameCreateFromFile(BStr(path), picture_.Put(), nullptr), path);
     }
     HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown* frame, IUnknown**) override {
-        return QueryFor<IZFFrame>(frame)->ZFOverlay(picture_.Get(), nullptr, 40, 30, 0.8, nullptr, nullptr);
+        QueryFor<IZFFrame>(frame)->ZFOverlay(picture_.Get(), nullptr, 40, 30, 0.8, nullptr, nullptr);
+        return S_OK;    // also for a frame without a picture, on which nothing can be drawn
     }
 
 private:

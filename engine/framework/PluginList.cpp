@@ -211,17 +211,15 @@ HRESULT PluginList::CallEach(const Call& call) {
     return S_OK;
 }
 
-HRESULT PluginList::CallProcessors(const Call& call) {
+void PluginList::CallProcessors(const Call& call) {
     auto plugins = Get();
     for (size_t i = plugins->size(); i-- > 0;) {
         PluginEntry& plugin = *(*plugins)[i];
         if (!QueryFor<IZFProcess>(plugin.Get())) continue;
         auto hr = plugin.Call([&] { return call(plugin.Get(), plugin.UserData()); });
-        if (!hr || SUCCEEDED(*hr)) continue;
-        if (*hr != Z_E_PEER_GONE && *hr != Z_E_PEER_FAILED) return E_FAIL;
-        Change([&](Plugins& present) { return std::erase(present, (*plugins)[i]) ? S_OK : S_FALSE; });
+        if (hr == Z_E_PEER_GONE || hr == Z_E_PEER_FAILED)
+            Change([&](Plugins& present) { return std::erase(present, (*plugins)[i]) ? S_OK : S_FALSE; });
     }
-    return S_OK;
 }
 
 }    // namespace nolvaret

@@ -38,8 +38,9 @@ public:
     using Call = std::function<HRESULT(IZPlugin* plugin, int64_t userData)>;
     // Calls each in its order. The first failure ends that, and is returned as E_FAIL.
     HRESULT CallEach(const Call& call);
-    // For a frame: the same with those that want frames, the last one first. One whose process has ended leaves.
-    HRESULT CallProcessors(const Call& call);
+    // For a frame: calls those that want frames, the last one first. A failure holds up none of the others. One whose
+    // process has ended leaves.
+    void CallProcessors(const Call& call);
 
 private:
     using Plugins = std::vector<std::shared_ptr<PluginEntry>>;

@@ -74,6 +74,7 @@ void IZProxyImpl2::InitProxy() {
 IZProxyImpl2::Stages& IZProxyImpl2::GetStages() { return stages_.Get(Tree(), Plugins()); }
 
 HRESULT IZProxyImpl2::PackerOpen_I(IUnknown* receiver) {
+    ++openings_;
     stopping_ = false;
     converter_.Wake();
     return IZPackerImpl::PackerOpen_I(receiver);
@@ -305,7 +306,10 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     ComPtr<IZFFrame_I> shown;
     {
         const ClientCallScope client(Identity());
-        if (HRESULT hr = stages.overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put()); FAILED(hr)) return hr;
+        const uint64_t opening = openings_;
+        if (IsStopping()) return PACKER_E_STOPPED;    // a close may have found no client's code to wait for
+        stages.overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put());
+        if (opening != openings_) return PACKER_E_STOPPED;    // a plug-in has kept it beyond a close and a new start
         const std::string name = channel && *channel ? ToUtf8(channel) : ObjectName();
         FireFrame(name, shown.Get(), stages.frameSync.Get(), stages.frameData.Get());
     }

@@ -156,6 +156,7 @@ private:
     void OnFrameRead() final { converter_.MarkShown(); }
 
     std::atomic<bool> stopping_{true};
+    std::atomic<uint64_t> openings_{0};    // counted
     std::atomic<int32_t> internalReceiver_{0};
     Lock flushLock_;    // > those of the packer, the pause and the converter
     PauseState pause_;

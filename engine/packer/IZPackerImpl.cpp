@@ -180,6 +180,17 @@ void WaitClientCalls(IUnknown* object) {
         SleepMillisecond();
 }
 
+bool WaitClientFrames(IUnknown* object) {
+    WaitClientCalls(object);
+    const auto latest = std::chrono::steady_clock::now() + kFrameWait;
+    auto hasFrame = [object](const ClientCall& call) { return call.IsOf(object) || call.HasFrameOf(object); };
+    while (ClientCall::AnyOther(hasFrame)) {
+        if (std::chrono::steady_clock::now() > latest) return false;
+        SleepMillisecond();
+    }
+    return true;
+}
+
 ClosingScope::ClosingScope(std::vector<ComPtr<IUnknown>> objects) : objects_(std::move(objects)) {
     std::erase_if(objects_, [](const ComPtr<IUnknown>& object) { return !object; });
     Closings& closings = Closings::All();

@@ -749,18 +749,25 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
     PlaysElsewhere(item) || WaitFramesBack(item->InnerObject().Get()) ? close() : QueueWork(std::move(close));
 }
 
-HRESULT ItemStarter::CloseItem(const Item& item, bool full) {
-    if (!item) return E_POINTER;
-    if (full && item->Phase() == ePP_Opening) {    // a close doesn't wait for that
-        QueueWork([item] {
-            item->Breaks_Close(true);
-            item->CloseItem(true);
-        });
-        return S_OK;
-    }
-    const ClosingScope closing(ObjectsOf(item));
-    item->Breaks_Close(full);
-    return item->CloseItem(full);
+void ItemStarter::CloseItem(const Item& item, bool full) {
+    if (!item) return;
+    auto close = [item, full] {
+        const ClosingScope closing(ObjectsOf(item));
+        item->Breaks_Close(full);
+        item->CloseItem(full);
+    };
+    if (full && IsHeldUp(item))
+        QueueWork(close);
+    else
+        close();
+}
+
+// Whether its close would have to wait for an opening, or for a client that doesn't return with its frame.
+bool ItemStarter::IsHeldUp(const Item& item) {
+    if (item->Phase() == ePP_Opening) return true;
+    if (PlaysElsewhere(item)) return false;    // and isn't closed
+    return std::ranges::any_of(
+        ObjectsOf(item), [](const ComPtr<IUnknown>& object) { return object && !WaitClientFrames(object.Get()); });
 }
 
 void ItemStarter::RestItem(const Item& item) {

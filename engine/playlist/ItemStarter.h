@@ -128,8 +128,9 @@ public:
     void PlaylistItemDeactivate(const ItemList::Item& item, bool hasLeft = false);
     void BreakItemDeactivate(const ItemList::Item& item, bool hasLeft = false);    // no option keeps a break open
     void DeactivateLater(const ItemList::Item& item);                              // on another thread
-    // In any case, and at once. Waits for the threads that deliver its frames.
-    HRESULT CloseItem(const ItemList::Item& item, bool full = false);
+    // In any case, and at once. Waits for the threads that deliver its frames. full: for good; what a client holds up
+    // is closed on another thread.
+    void CloseItem(const ItemList::Item& item, bool full = false);
     void RestItem(const ItemList::Item& item);    // until its next turn
 
 private:
@@ -141,6 +142,7 @@ private:
     bool IsUsedByCurrent(const ItemList::Item& item, From from, When when) const;
     void PrepareNext(const ItemList::Item& item);
     void Deactivate(const ItemList::Item& item, bool hasLeft);
+    bool IsHeldUp(const ItemList::Item& item);
     void CloseUnneeded(const ItemList::Item& item, bool hasLeft);
     void TakeNewDuration(const ItemList::Item& item);
     StartedItem StartOne(const ItemList::Item& item, From from, double position, When when);

@@ -355,7 +355,7 @@ void ListEditor::PlaylistClose(bool keepItems) {
     }
     list_.breaks.Prepare();
     // Inside the step: the next start must find them closed.
-    for (const Item& item : items) keepItems ? list_.starter.RestItem(item) : void(list_.starter.CloseItem(item, true));
+    for (const Item& item : items) keepItems ? list_.starter.RestItem(item) : list_.starter.CloseItem(item, true);
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);
     if (!keepItems) UpdateCountStatistic();
 }

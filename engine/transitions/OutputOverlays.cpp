@@ -81,9 +81,7 @@ HRESULT OutputOverlays::ApplyOverlaysAndPlugins(IUnknown* sender, IZFFrame_I* fr
     if (!frame || !result) return E_POINTER;
     duration_.ReadLapTime();
     Pass pass{sender, frame, workInPlace_.Get(), DrawOverlays(frame)};
-    HRESULT hr =
-        plugins_.CallProcessors([&pass](IZPlugin* plugin, int64_t userData) { return pass.Call(plugin, userData); });
-    if (FAILED(hr)) return hr;
+    plugins_.CallProcessors([&pass](IZPlugin* plugin, int64_t userData) { return pass.Call(plugin, userData); });
     *result = pass.current.Detach();
     duration_.TimeStatsAddInterval();
     ShowStatistics();

@@ -12,9 +12,8 @@ class OutputOverlays {
 public:
     OutputOverlays(PropertyTree& tree, PluginList& plugins);
 
-    // `result` is the frame itself, or the one that took its place. Plug-ins see `sender` as the frame's origin. The
-    // first one that fails ends the pass without a result: the output step then drops the frame and hands the failure
-    // to its source.
+    // `result` is the frame itself, or the one that took its place. Plug-ins see `sender` as the frame's origin. After
+    // one that fails the frame goes on as it was before. S_FALSE: there is no plug-in.
     HRESULT ApplyOverlaysAndPlugins(IUnknown* sender, IZFFrame_I* frame, IZFFrame_I** result);
 
 private:

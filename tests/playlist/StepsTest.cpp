@@ -204,6 +204,33 @@ TEST(PlaylistSteps, NoCallbackOfAClosedListRunsOn) {
     }
 }
 
+TEST(PlaylistSteps, ACloseGivesUpAClientThatKeepsItsFrame) {
+    struct Keeps final : Plugin {
+        Keeps() : Plugin(Frames) {}
+        HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown*, IUnknown**) override {
+            if (std::exchange(hasKept, true)) return S_OK;
+            isInside.count_down();
+            isClosed.wait();
+            hasReturned.set_value();
+            return S_OK;
+        }
+        bool hasKept = false;
+        std::latch isInside{1}, isClosed{1};
+        std::promise<void> hasReturned;
+    };
+    for (bool ofItem : {false, true}) {
+        TestList list;
+        const ComPtr<IZItem> item = list.Add("red");
+        const auto keeps = ComPtr<Keeps>::Attach(new Keeps);
+        (ofItem ? item.As<IZPlugins>() : list.playlist.As<IZPlugins>())->PluginsAdd(keeps.Get(), 0);
+        ASSERT_EQ(list.Start(), S_OK);
+        keeps->isInside.wait();
+        EXPECT_EQ(list.object->ObjectClose(), S_OK);
+        keeps->isClosed.count_down();
+        keeps->hasReturned.get_future().wait();
+    }
+}
+
 // Another thread holds the locks and waits for the frame's callback, as it does while it closes an item.
 TEST(PlaylistSteps, ACallThatGivesUpItsLockFailsAndChangesNothing) {
     OnePass list, outer, breaks;

@@ -200,16 +200,26 @@ TEST_F(Overlays, TheLastPluginComesFirstAndTheNextMayWorkInPlace) {
     EXPECT_EQ(calls, "b,a,");
 }
 
-TEST_F(Overlays, AFailingPluginKeepsTheFrameBackUnlessItsProcessIsGone) {
+TEST_F(Overlays, AFailingPluginChangesNothingAndLeavesWhenItsProcessIsGone) {
+    const ComPtr<IZFFrame_I> other = MakePicture(), failed = MakePicture();
     HRESULT answer = PACKER_E_NOT_NOW;
-    Add([&](IUnknown*, IUnknown**) { return calls += "a,", S_OK; });
-    Add([&](IUnknown*, IUnknown**) { return calls += "b,", answer; });
-    EXPECT_EQ(Pass(), E_FAIL);
-    EXPECT_FALSE(result);
-    answer = Z_E_PEER_GONE;
-    EXPECT_EQ(Pass(), S_OK);
-    EXPECT_EQ(plugins.Count(), 1);
-    EXPECT_EQ(calls, "b,b,a,");
+    Add([&](IUnknown* seen, IUnknown**) {
+        return calls += seen == other.Get() ? "a," : "a with another frame,", S_OK;
+    });
+    Add([&](IUnknown*, IUnknown** newFrame) {
+        if (newFrame) *newFrame = ComPtr<IUnknown>(failed).Detach();
+        return calls += "b,", answer;
+    });
+    Add([&](IUnknown*, IUnknown** newFrame) { return *newFrame = ComPtr<IUnknown>(other).Detach(), S_OK; });
+    tree.Set("object::plugins.optimization", false);    // one call for each
+    for (HRESULT each : {PACKER_E_NOT_NOW, E_FAIL, Z_E_PEER_GONE}) {
+        EXPECT_EQ(plugins.Count(), 3);
+        answer = each;
+        EXPECT_EQ(Pass(), S_OK);
+        EXPECT_EQ(result.Get(), other.Get());
+    }
+    EXPECT_EQ(plugins.Count(), 2);
+    EXPECT_EQ(calls, "b,a,b,a,b,a,");
 }
 
 TEST_F(Overlays, APluginMayLeaveInsideItsCall) {
