@@ -203,6 +203,7 @@ CCoZFile::CCoZFile(std::optional<int32_t> mode) {
 CCoZFile::~CCoZFile() = default;
 
 XMLNodePtr CCoZFile::NewObjectsFile() {
+    const KeptOptions kept;    // inside a turn
     PropertyTree tree;
     SetUpTree(tree);
     return tree.GetPropsNode("file");

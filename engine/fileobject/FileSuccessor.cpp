@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include "fileobject/CCoZFile.h"
+#include "framework/StoredOptions.h"
 #include "proptree/Merge.h"
 
 namespace nolvaret {
@@ -23,6 +24,7 @@ void CopyOptions(PropertyTree& from, PropertyTree& to) {
 
 HRESULT CCoZFile::CreateCopy(ComPtr<CCoZFile>* copy) {
     return ComCall([&] {
+        const KeptOptions kept;
         BStr saved;
         if (HRESULT hr = PersistSaveToString(nullptr, saved.Put(), nullptr); FAILED(hr)) return hr;
         ComPtr<CCoZFile> made = MakeObject<CCoZFile>(0);

@@ -2,6 +2,7 @@
 
 #include <nolvaret/BStr.h>
 
+#include <atomic>
 #include <cinttypes>
 #include <string>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "foundation/ValueText.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/Settings.h"
+#include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
@@ -80,7 +82,22 @@ HRESULT UseHostsOptions(const XMLNodePtr& node, std::string_view key, const BStr
     return ConfigSaveSettings(key, SaveToStream(all));
 }
 
+// One thread at a time: the disk may keep it for good.
+void LookLater() {
+    static std::atomic<bool> looks{false};
+    if (looks.exchange(true)) return;
+    QueueWork([] {
+        ComCall([] {
+            Settings::OfUser().Read({});
+            return S_OK;
+        });
+        looks = false;
+    });
+}
+
 }    // namespace
+
+thread_local int KeptOptions::count_ = 0;
 
 void LoadOptionsFromRegistry(const XMLNodePtr& node, std::string_view key, StoredNames names) {
     if (!node) return;
@@ -89,6 +106,11 @@ void LoadOptionsFromRegistry(const XMLNodePtr& node, std::string_view key, Store
         if (HRESULT hr = ConfigLoadSettings(key, &list); hr != S_FALSE && hr != E_NOINTERFACE)
             return UseHostsOptions(node, key, list);
         Settings& settings = Settings::OfUser();
+        if (KeptOptions::AreUsed()) {
+            Load(node, *settings.Kept(key), names);
+            LookLater();
+            return S_OK;
+        }
         Load(node, *settings.Read(key), names);
         SettingsKey values;
         Collect(node, {}, names, values);

@@ -21,4 +21,20 @@ enum class StoredNames {
 void LoadOptionsFromRegistry(const XMLParse::XMLNodePtr& node, std::string_view key,
                              StoredNames names = StoredNames::Attributes);
 
+// While one lives, what this thread makes has the settings as they were read last, and nothing is stored. The disk with
+// the file may not answer for a long time, and frames or other clients wait for this thread. The file is looked at on
+// the pool, for what is made later.
+class KeptOptions {
+public:
+    KeptOptions() { ++count_; }
+    ~KeptOptions() { --count_; }
+    KeptOptions(const KeptOptions&) = delete;
+    KeptOptions& operator=(const KeptOptions&) = delete;
+
+    static bool AreUsed() { return count_ > 0; }
+
+private:
+    static thread_local int count_;
+};
+
 }    // namespace nolvaret

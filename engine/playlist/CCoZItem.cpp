@@ -555,6 +555,7 @@ ComPtr<IUnknown> CCoZItem::ItemPackerReceiverGet() const {
 HRESULT CCoZItem::CloseItem(bool full) { return CloseInner(full, times_->index < 0); }
 
 HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
+    throughPictures_.Forget();
     if (ReadOption(Tree(), item_options::kExternalObject)) {
         if (full || hasLeft) ReplaceInner(nullptr);
         return S_FALSE;
@@ -584,6 +585,7 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
 
 HRESULT CCoZItem::RestItem() {
     if (!IsLiveItem()) return CloseInner(false, false);
+    throughPictures_.Forget();
     if (const ComPtr<IZFile> live = InnerFile()) live->FilePlayStop(0);
     return S_FALSE;
 }
@@ -856,6 +858,7 @@ HRESULT CCoZItem::PropsChanged(std::string_view path) {
              FindNameIndex({"file::in", "file::out", "file::duration"}, path) >= 0)
         RangeChanged();
     if (!IsCommand() && isOneOf(item_options::kRelativeBreaks)) BreakChanged();
+    if (isAll || StartsWithNoCase(path, "transition_")) throughPictures_.Update(Tree().GetPropsNode());
     const ComPtr<IZContainer_I> list = container_.Get();
     return list && isOneOf(item_options::kSkip) ? list->ItemSkipped_I(Identity()) : S_OK;
 }

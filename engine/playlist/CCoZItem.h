@@ -18,6 +18,7 @@
 #include "playlist/LiveItemTime.h"
 #include "playlist/ObjectRecord.h"
 #include "readers/PlayRange.h"
+#include "transitions/ThroughPicture.h"
 #include "transitions/TransitionItem.h"
 
 namespace nolvaret {
@@ -147,6 +148,9 @@ public:
     void WaitAt(int64_t time);                    // in its break, which a new range may have moved to another place
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     ComPtr<IUnknown> ItemPackerReceiverGet() const;    // the list that the object plays for, which may be another one
+    // What its transitions fade through: read ahead on the pool, and kept until it closes.
+    void ReadThroughPictures() { throughPictures_.Read(Tree().GetPropsNode()); }
+    bool AwaitsThroughPictures() const { return throughPictures_.AreAwaited(); }
     // It may be opened again. `full`: the list is closed for good, and a nested one loses its entries. A client's own
     // object stays open (S_FALSE), and is let go when the item leaves its list.
     HRESULT CloseItem(bool full = false);
@@ -250,6 +254,8 @@ private:
     std::atomic<bool> targetDefault_{false};
     mutable Lock recordLock_;
     std::shared_ptr<ObjectRecord> record_ GUARDED_BY(recordLock_);
+
+    ThroughPictures throughPictures_;
 
     std::atomic<double> rateFactor_{1.0};
     Lock rateLock_;    // while the object inside is given its rate

@@ -8,6 +8,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
+#include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/com/ClassTable.h"
@@ -182,6 +183,7 @@ HRESULT CreateInnerObject(std::string_view kind, ComPtr<IZObject>* object) {
 HRESULT CopyInnerObject(const ComPtr<IUnknown>& object, ComPtr<IZObject>* copy) {
     if (const auto file = object.As<IZFileSuccessor_I>()) return file->CopyCreate_I(copy->Put());
     if (!object.As<IZPlaylist>()) return E_NOTIMPL;
+    const KeptOptions kept;
     BStr saved;
     if (HRESULT hr = object.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr); FAILED(hr)) return hr;
     if (HRESULT hr = CreateZPlaylistInstance(copy->Put()); FAILED(hr)) return hr;

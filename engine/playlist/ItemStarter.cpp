@@ -181,6 +181,7 @@ void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why) {
 HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When when) {
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const bool isNoted = when == When::Ahead && IsClosed(ReadinessOf(item)) && record->opening.Begin();
+    item->ReadThroughPictures();
     HRESULT hr = Z_E_PEER_FAILED;
     // A server may die for reasons of its own, which shouldn't cost the item.
     for (int tries = 0; hr == Z_E_PEER_FAILED && tries < kTriesWhileServersDie; ++tries)
@@ -522,6 +523,11 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
         if (requests_ != request) return E_ABORT;
         SleepMillisecond();    // what is on air stays until then
     }
+    if (item) item->ReadThroughPictures();
+    while (item && !ListLocks::IsInAnyStep() && item->AwaitsThroughPictures()) {
+        if (requests_ != request) return E_ABORT;
+        SleepMillisecond();
+    }
     if (item && (playTime < 0 || point.isStart)) OpenFirstBreak(request, item);
     if (point.item && ReadinessOf(point.item) >= Readiness::Closed &&
         !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
@@ -610,7 +616,13 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     for (int32_t left = CountItems(); next && left > 0 && !isOver(); --left, next = FindNext(next)) {
         if (next->IsCommand()) continue;
         if (IsRemote(next)) WaitForSender(next, isOver);
-        if (ReadinessOf(next) != Readiness::Missing && !WaitWhileOpening(next, isOver, &behind)) return;
+        if (ReadinessOf(next) == Readiness::Missing || WaitWhileOpening(next, isOver, &behind)) continue;
+        const Item leaving = list_.GetPlayingItem();
+        next->ReadThroughPictures();    // it may have been open before it was the next item
+        StandWhile([&] {
+            return !isOver() && (next->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
+        });
+        return;
     }
 }
 
@@ -685,15 +697,19 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
     if (!IsClosed(ReadinessOf(item)) || PlaysElsewhere(item)) return false;
     const AwaitedObject awaited(item->Record());
     OpenOnPool(item, requests_, from);
-    const auto begin = ItemOpening::Clock::now();
-    auto goOn = [&] {
+    StandWhile([&] {
         if (behind) behind->Look();
         return !isOver() && item->Record()->opening.Get().isUnderWay;
-    };
+    });
+    return IsClosed(ReadinessOf(item));
+}
+
+// Repeats the last picture when those on their way are over.
+void ItemStarter::StandWhile(const std::function<bool()>& goOn) {
+    const auto begin = ItemOpening::Clock::now();
     while (goOn() && ItemOpening::Clock::now() - begin < kShortWait) SleepMillisecond();
     if (QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) RepeatWhile(goOn);
     while (goOn()) SleepMillisecond();
-    return IsClosed(ReadinessOf(item));
 }
 
 // ---- Closing ----

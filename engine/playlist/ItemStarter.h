@@ -157,6 +157,7 @@ private:
     void OpenFirstBreak(uint64_t request, const ItemList::Item& owner);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
     void RepeatWhile(const std::function<bool()>& goOn);
+    void StandWhile(const std::function<bool()>& goOn);
     void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
     bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,
                           From from = From::Start);

@@ -320,6 +320,7 @@ HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
 }
 
 HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
+    if (item) item->ReadThroughPictures();
     ApiHold api(list_.locks, "PlaylistBackgroundSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     const Item old = list_.items.Background();

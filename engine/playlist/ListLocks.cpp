@@ -114,6 +114,7 @@ ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), isOutermo
             held_ = locks.api_.LockWrite(true, label);
     }
     stepsHere += held_;
+    if (held_) kept_.emplace();
 }
 
 ApiHold::~ApiHold() {
@@ -125,6 +126,7 @@ ApiHold::~ApiHold() {
     }
     locks_.api_.UnlockWrite();
     --stepsHere;
+    kept_.reset();
     RunAll(afterwards);
 }
 

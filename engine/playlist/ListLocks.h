@@ -5,10 +5,12 @@
 
 #include <atomic>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "foundation/LockGivenUp.h"
 #include "foundation/RWSynchro.h"
+#include "framework/StoredOptions.h"
 
 namespace nolvaret {
 
@@ -102,6 +104,7 @@ private:
     ListLocks& locks_;
     const bool isOutermost_;
     bool held_ = false;
+    std::optional<KeptOptions> kept_;
 };
 
 }    // namespace nolvaret

@@ -1,7 +1,5 @@
 #include "transitions/PictureMix.h"
 
-#include <nolvaret/BStr.h>
-
 #include <cmath>
 #include <cstdlib>
 #include <utility>
@@ -57,17 +55,6 @@ HRESULT MakeCanvas(IZFFrame_I* frame, const MixFormat& format, ComPtr<IZFFrame_I
     if (!Fits(canvas->Get(), format)) return VIDEO_E_NO_CONVERSION;
     const ComPtr<IZFFrame_I> shared = std::move(*canvas);
     return CloneFrame(shared.Get(), canvas->Put(), eZFC_Video);
-}
-
-ComPtr<IZFFrame_I> MakeThroughPicture(const std::string& text) {
-    ComPtr<IZFFrame> made;
-    if (IZFHelper_I* helper = GetRuntimeHelper()) helper->FrameCreateFromText_I(BStr(text), made.Put(), u"");
-    ComPtr<IZFFrame_I> picture = made.As<IZFFrame_I>();
-    if (!picture) return nullptr;    // the text names no colour and no picture: a plain cross-fade
-    Z_AV_PROPS props = FrameAVPropsGet(picture.Get());
-    props.vidProps.eScaleType = eZST_IgnoreAR;
-    picture->FrameAVPropsSet(&props);
-    return picture;
 }
 
 ComPtr<IZFFrame_I> MaskOf(IZFFrame_I* frame) {
@@ -156,7 +143,7 @@ bool HasPicture(const FrameContent& frame) {
     return frame.videoBytes > kNoPicture && IsVideoPropsDefined(&frame.props.vidProps);
 }
 
-PictureMix::PictureMix(std::string_view type) : throughText_(ThroughPictureText(type)) {}
+PictureMix::PictureMix(std::string_view type) : through_(ThroughPicture::Find(type)) {}
 
 HRESULT PictureMix::TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* outgoing, double position,
                                         std::string_view type, const MixFormat& format, ComPtr<IZFFrame_I>* result) {
@@ -185,7 +172,7 @@ HRESULT PictureMix::TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* o
 // The results of the blends and the wipe don't count: where they fail, the canvas goes out as it is.
 HRESULT PictureMix::MixPictures(IZFFrame_I* incoming, IZFFrame_I* outgoing, double position, std::string_view type,
                                 const MixFormat& format, ComPtr<IZFFrame_I>* result) {
-    if (throughText_) throughFrame_ = MakeThroughPicture(*std::exchange(throughText_, std::nullopt));
+    if (through_) throughFrame_ = std::exchange(through_, nullptr)->Frame();    // without one: a plain cross-fade
     const bool fades = IsCrossFade(type), fadesThrough = fades && throughFrame_, isFirstHalf = position < 0.5;
     if (fadesThrough && (isFirstHalf || throughFrameMix_)) FitThroughPicture(format);
 

@@ -1,9 +1,9 @@
 // The picture of a transition: a cross-fade, a fade through a third picture, or a wipe.
 #pragma once
-#include <optional>
-#include <string>
+#include <memory>
 
 #include "transitions/DXTransitionState.h"
+#include "transitions/ThroughPicture.h"
 #include "video/FrameContent.h"
 
 namespace nolvaret {
@@ -51,7 +51,7 @@ private:
                         const MixFormat& format, ComPtr<IZFFrame_I>* result);
     void FitThroughPicture(const MixFormat& format);
 
-    std::optional<std::string> throughText_;    // until the picture is made of it
+    std::shared_ptr<ThroughPicture> through_;    // until the first mix, which takes what is there
     ComPtr<IZFFrame_I> throughFrame_, throughFrameMix_;
     DXTransitionState dxState_;
 };

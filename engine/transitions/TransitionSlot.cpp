@@ -53,6 +53,7 @@ struct TransitionSlot::Run {
     Run(TransitionDescription description, XMLParse::XMLNodePtr outgoingItem, RunningTransition::OnFirst onFirst)
         : sides(std::move(description), GetNodeAttribute(outgoingItem, "audio", -1) == 0, onFirst),
           outgoingProps(std::move(outgoingItem)),
+          leavesThrough(ThroughPicture::Find(GetNodeAttribute(GetNode(outgoingProps, "transition_out"), "type", ""))),
           onFirstOutgoing(std::move(onFirst)) {}
 
     bool IsFrom(IUnknown* object) const { return IsSameObject(outgoingSource.Get(), object); }
@@ -60,6 +61,7 @@ struct TransitionSlot::Run {
 
     RunningTransition sides;
     const XMLParse::XMLNodePtr outgoingProps;
+    const std::shared_ptr<ThroughPicture> leavesThrough;    // kept for a redirection: the item may be closed by then
     const RunningTransition::OnFirst onFirstOutgoing;
     ComPtr<IZPacker_I> outgoingSource;
     ComPtr<IUnknown> incomingSource;

@@ -109,12 +109,16 @@ Settings& Settings::OfUser() {
     return settings;
 }
 
-std::shared_ptr<const SettingsKey> Settings::Read(std::string_view key) {
+std::shared_ptr<const SettingsKey> Settings::Find(std::shared_ptr<const Content> content, std::string_view key) {
     static const SettingsKey& kNone = *new SettingsKey;
-    const std::shared_ptr<const Content> content = Present();
     auto found = content->keys.find(key);
-    return {content, found == content->keys.end() ? &kNone : &found->second};
+    const SettingsKey* values = found == content->keys.end() ? &kNone : &found->second;
+    return {std::move(content), values};
 }
+
+std::shared_ptr<const SettingsKey> Settings::Read(std::string_view key) { return Find(Present(), key); }
+
+std::shared_ptr<const SettingsKey> Settings::Kept(std::string_view key) const { return Find(KeptContent(), key); }
 
 std::vector<std::string> Settings::ListKeys(std::string_view key) {
     const std::string prefix = std::string(key) + '\\';
@@ -153,12 +157,14 @@ void Settings::Refresh() {
     settled_ = stamp.file != 0 && std::abs(WallNow().time_since_epoch().count() - stamp.changed) > kTimeStep;
 
     auto content = std::make_shared<const Content>(Load());
-    if (content->text == content_->text && content->problem == content_->problem) return;
+    const std::shared_ptr<const Content> before = KeptContent();
+    if (content->text == before->text && content->problem == before->problem) return;
     if (!content->problem.empty())
         std::fprintf(stderr, "nolvaret: %s %s: the defaults are used, and the file is left alone\n", path_.c_str(),
                      content->problem.c_str());
     else
-        ReportSkipped(path_, content->text, content_->text);
+        ReportSkipped(path_, content->text, before->text);
+    Hold hold(lock_);
     content_ = std::move(content);
     ++version_;
 }
@@ -204,8 +210,13 @@ HRESULT Settings::Change(const std::function<std::string(std::string_view text)>
 }
 
 std::shared_ptr<const Settings::Content> Settings::Present() {
-    Hold hold(lock_);
+    Hold reading(reading_);
     Refresh();
+    return KeptContent();
+}
+
+std::shared_ptr<const Settings::Content> Settings::KeptContent() const {
+    Hold hold(lock_);
     return content_;
 }
 

@@ -47,6 +47,9 @@ public:
     // changed.
     std::shared_ptr<const SettingsKey> Read(std::string_view key);
 
+    // The same as it was read last. Never waits for a disk, nor for a thread that does.
+    std::shared_ptr<const SettingsKey> Kept(std::string_view key) const;
+
     // The names of the keys right below a key.
     std::vector<std::string> ListKeys(std::string_view key);
 
@@ -74,17 +77,20 @@ private:
         SettingsKeys keys;
     };
 
+    static std::shared_ptr<const SettingsKey> Find(std::shared_ptr<const Content> content, std::string_view key);
     Content Load() const;
-    void Refresh() REQUIRES(lock_);
-    std::shared_ptr<const Content> Present() EXCLUDES(lock_);
-    HRESULT Change(const std::function<std::string(std::string_view text)>& edit) EXCLUDES(changing_, lock_);
+    void Refresh() REQUIRES(reading_) EXCLUDES(lock_);
+    std::shared_ptr<const Content> Present() EXCLUDES(reading_, lock_);
+    std::shared_ptr<const Content> KeptContent() const EXCLUDES(lock_);
+    HRESULT Change(const std::function<std::string(std::string_view text)>& edit) EXCLUDES(changing_, reading_, lock_);
 
     const std::string path_;
-    Lock changing_;    // before lock_, so that reading waits for no other process and no disk
+    Lock changing_;    // > reading_, which waits for no other process
     bool wasBusy_ GUARDED_BY(changing_) = false;
-    Lock lock_;
-    Stamp stamp_ GUARDED_BY(lock_);
-    bool settled_ GUARDED_BY(lock_) = false;    // a later change would show in the stamp
+    Lock reading_;    // > lock_, which waits for no disk
+    Stamp stamp_ GUARDED_BY(reading_);
+    bool settled_ GUARDED_BY(reading_) = false;    // a later change would show in the stamp
+    mutable Lock lock_;
     std::shared_ptr<const Content> content_ GUARDED_BY(lock_) = std::make_shared<Content>();
     std::atomic<uint64_t> version_ = 0;
 };

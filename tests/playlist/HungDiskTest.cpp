@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cstdarg>
 #include <string_view>
 
 #include "graph/CDecodeParser.h"
@@ -17,14 +18,27 @@ using namespace nolvaret;
 
 namespace {
 
-std::atomic<bool> hangs{false};
+std::atomic<bool> hangs{false}, settingsHang{false};
+
+void WaitForDisk(std::string_view path) {
+    if (path.starts_with("/hung/")) hangs.wait(true);
+    if (path.ends_with("/settings.ini")) settingsHang.wait(true);
+}
 
 }    // namespace
 
 // The system's, for this whole program.
 extern "C" __attribute__((visibility("default"))) int stat(const char* path, struct stat* about) noexcept {
-    if (std::string_view(path).starts_with("/hung/")) hangs.wait(true);
+    WaitForDisk(path);
     return static_cast<int>(syscall(SYS_newfstatat, AT_FDCWD, path, about, 0));
+}
+extern "C" __attribute__((visibility("default"))) int open(const char* path, int flags, ...) {
+    WaitForDisk(path);
+    va_list more;
+    va_start(more, flags);
+    const mode_t rights = (flags & O_CREAT) || (flags & O_TMPFILE) == O_TMPFILE ? va_arg(more, mode_t) : 0;
+    va_end(more);
+    return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, rights));
 }
 
 TEST(HungDisk, HoldsUpNoClientForLongerThanAFilmMayOpen) {
@@ -90,5 +104,42 @@ TEST(HungDisk, CostsNoFeedThatComesBehindIt) {
         hangs.notify_all();
         const auto frames = list.record.Frames();
         EXPECT_EQ(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 10) << failing;
+    }
+}
+
+// The settings, and the picture that the fade was to lead through.
+TEST(HungDisk, HoldsUpNoFade) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const char* type : {"fade", "fade('/hung/black.png')"}) {
+        OnePass list;
+        list.Add(clip, "out=1");
+        const auto fading = list.Add(clip).As<IZProps>();
+        fading->PropsSet(u"transition_in::time", u"0.4");
+        fading->PropsSet(u"transition_in::type", BStr(type));
+        ThroughPicture::longestWait = std::chrono::milliseconds(1);
+        hangs = true;
+        list.Watch([](IZFrame*) { settingsHang = true; });
+        list.Play();
+        hangs = settingsHang = false;
+        hangs.notify_all();
+        settingsHang.notify_all();
+        ThroughPicture::longestWait = std::chrono::seconds(120);
+        EXPECT_EQ(list.record.Frames().size(), 75u) << type;
+    }
+}
+
+TEST(HungDisk, WithTheSettingsHoldsUpNoOtherTarget) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const char* change : {"change_type=next", "change_type=break"}) {
+        TestList list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> item = list.Add(clip);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(list.record.Frames().size() + 1);
+        settingsHang = true;
+        EXPECT_EQ(item->FileNameSet(BStr(clip), BStr(change)), S_OK);
+        list.record.WaitForFrames(list.record.Frames().size() + 60);
+        settingsHang = false;
+        settingsHang.notify_all();
     }
 }

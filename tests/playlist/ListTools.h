@@ -13,9 +13,11 @@ namespace nolvaret {
 
 inline const bool kPreviewRegistered = (RegisterClasses({{CLSID_ZPreview, CreateObject<ZPreview>}}), true);
 
-// Tests allow for a slow machine; the one of this limit puts it back.
+// Tests allow for a slow machine; those of these limits put them back.
 inline const std::chrono::milliseconds kLongestStall =
     RunningTransition::longestStall.exchange(std::chrono::seconds(120));
+inline const std::chrono::milliseconds kLongestPictureWait =
+    ThroughPicture::longestWait.exchange(std::chrono::seconds(120));
 
 // Every frame that leaves the list, as a plug-in sees it.
 class FrameWatcher final : public Plugin {

@@ -190,12 +190,15 @@ TEST(Transition, AFadeInMayBeLateAndOutlastTheRest) {
 }
 
 TEST(Transition, EachTypeHasItsPicturesAndTheSoundAlwaysFades) {
+    const std::string black = MakeClip(
+        {.name = "black.png", .frames = 1, .video = "-vf lutyuv=y=16:u=128:v=128 -c:v png", .soundSeconds = 0});
     const struct {
-        const char* type;
+        std::string type;
         std::vector<int> edge;
         int middle;    // in frame 10
     } cases[] = {
         {"fade('black')", {200, 108, 16, 58, 100}, 16},
+        {"fade('" + black + "')", {200, 108, 16, 58, 100}, 16},
         {"fade(overlap=1)", kDown, 150},
         {"barn", {200, 200, 200, 200, 100}, 100},
         {"no such wipe", kCut, 100},
