@@ -716,6 +716,8 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
     SaveAudioSettings(document);
     if (GetInternalReceiver() != 0) {    // what a client sets on an item is the item's, also if that is a list
         SetNodeAttribute(document, list_options::kLoop.path, ReadOption(Tree(), list_options::kLoop));
+        for (const auto& edge : {list_options::kIn, list_options::kOut})
+            if (const double time = ReadOption(Tree(), edge); time != 0) SetNodeAttribute(document, edge.path, time);
         SaveOptions(document, Tree());
     }
     return list_.document.SavePlaylistItems(document, params);
@@ -744,6 +746,8 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
     if (document->IsNamed("playlist")) {    // a nested list
         LoadOptions(document, Tree());
         WriteOption(Tree(), list_options::kLoop, GetNodeAttribute(document, list_options::kLoop.path, false));
+        for (const auto& edge : {list_options::kIn, list_options::kOut})
+            WriteOption(Tree(), edge, GetNodeAttribute(document, edge.path, 0.0));
     }
     LoadInputFormats(document, Formats());
     LoadAudioSettings(document);

@@ -281,8 +281,12 @@ TEST_F(SavedList, AsksItsItemsForTheirProcess) {
 
 TEST_F(SavedList, KeepsWhatWasSetOnANestedList) {
     const ComPtr<IZItem> nested = saved.Add("<l><file path='red' out='0.2'/></l>", "playlist");
-    const std::pair<const char*, const char*> options[] = {
-        {"object::audio_gain", "-20"}, {"object::crop", "10,0,10,0"}, {"object::mirror", "horz"}, {"loop", "true"}};
+    const std::pair<const char*, const char*> options[] = {{"object::audio_gain", "-20"},
+                                                           {"object::crop", "10,0,10,0"},
+                                                           {"object::mirror", "horz"},
+                                                           {"loop", "true"},
+                                                           {"in", "0.05"},
+                                                           {"out", "0.15"}};
     for (auto& [name, value] : options) nested.As<IZProps>()->PropsSet(BStr(name), BStr(value));
     Save(saved, folder / "list.zpl");
     ASSERT_EQ(Load((folder / "list.zpl").string()), S_OK);
