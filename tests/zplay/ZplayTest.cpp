@@ -182,6 +182,7 @@ TEST_F(Zplay, TheStationExampleIsOnAirAgainAfterItWasKilled) {
     const std::string waitFor = "until grep -q '^1 ' day/place && [ $(grep -c 'to white' day/as-run.log) = ";
     std::ofstream(folder_ / "day.sh") << "mkfifo typed\n"
                                       << STATION " day film.mkv white <typed & exec 3>typed\n"
+                                      << "until grep -q 'to film' day/as-run.log; do sleep 0.05; done\n"
                                       << "echo 'news blue' >&3; echo back >&3\n"
                                       << waitFor << "1 ]; do sleep 0.05; done\n"
                                       << "kill -9 $!; wait $!\n"
