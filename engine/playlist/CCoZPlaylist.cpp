@@ -717,7 +717,7 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
     if (GetInternalReceiver() != 0) {    // what a client sets on an item is the item's, also if that is a list
         SetNodeAttribute(document, list_options::kLoop.path, ReadOption(Tree(), list_options::kLoop));
         for (const auto& edge : {list_options::kIn, list_options::kOut})
-            if (const double time = ReadOption(Tree(), edge); time != 0) SetNodeAttribute(document, edge.path, time);
+            SetNodeAttribute(document, edge.path, ReadOption(Tree(), edge));
         SaveOptions(document, Tree());
     }
     return list_.document.SavePlaylistItems(document, params);

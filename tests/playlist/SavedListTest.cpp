@@ -298,6 +298,19 @@ TEST_F(SavedList, KeepsWhatWasSetOnANestedList) {
     EXPECT_EQ(PathsOf(At(list, 0).As<IZPlaylist>().Get()).size(), 1u);
 }
 
+TEST_F(SavedList, KeepsTheRangeOfANestedListUntilItIsTakenAway) {
+    saved.Add("<l><file path='red' out='2'/></l>", "playlist");
+    const fs::path document = folder / "list.zpl";
+    for (const auto& range : {std::pair(0.5, 1.5), std::pair(0.0, 0.0)}) {
+        At(saved, 0).As<IZFile>()->FileInOutSet(range.first, range.second);
+        Save(saved, document);
+        EXPECT_EQ(saved.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(document.string()), nullptr), S_OK);
+        std::pair loaded(-1.0, -1.0);
+        At(saved, 0).As<IZFile>()->FileInOutGet(&loaded.first, &loaded.second, nullptr);
+        EXPECT_EQ(loaded, range);
+    }
+}
+
 // As on a stick that takes no large file.
 TEST_F(SavedList, TellsWhenAFilmCannotBeTakenAlong) {
     saved.Add(MakeClip({.frames = 50}));
