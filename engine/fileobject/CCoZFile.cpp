@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 
@@ -25,7 +26,6 @@
 #include "output/OutputOptions.h"
 #include "packer/TargetOptions.h"
 #include "platform/com/Weak.h"
-#include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
@@ -159,13 +159,17 @@ std::string NameFromTarget(std::string_view target) {
     return name;
 }
 
-// A document is read wherever it then is, so a file in it can't be one "of the present folder". The disk of any other
-// one isn't asked: it may not answer.
+// A document is read wherever it then is, so a file in it can't be one "of the present folder". The disk isn't asked:
+// it may not answer, and a step of a list may wait for this.
 std::string WithItsFolder(const std::string& target) {
-    if (std::filesystem::path(target).is_absolute()) return target;
+    if (target.empty() || IsAbsolutePathOrUrl(target) || IsImageFileName(target) == ImageKind::Drawn) return target;
     std::error_code error;
-    const bool isFile = IsImageFileName(target) != ImageKind::Drawn && std::filesystem::exists(target, error);
-    return isFile ? FullPath(target) : target;
+    const std::filesystem::path folder = std::filesystem::current_path(error);
+    if (error) return target;
+    const std::filesystem::path whole = MakeAbsolutePathText((folder / "").native(), target);
+    const bool hasLink =
+        std::ranges::find(whole, "..") != whole.end();    // perhaps: only the disk knows where that leads
+    return hasLink ? whole : whole.lexically_normal();
 }
 
 ComPtr<IZFFrame> ReadPicture(std::string_view path) {
