@@ -25,6 +25,8 @@ XMLNodePtr ReadParams(const char16_t* params, const std::string& path = {}) {
     return node;
 }
 
+bool IsEmpty(const XMLNodePtr& document) { return !document->HasAttributes() && document->GetChildCount() == 0; }
+
 enum class Kind { Text, File, Folder };
 
 // A document isn't asked of the disk: that may not answer for long, and a list makes copies of its items by this.
@@ -44,10 +46,13 @@ HRESULT IZPersistImpl::PersistSaveToFile(const char16_t*, const char16_t* path, 
         const std::string file = FullPath(ToUtf8(path));    // media lie relative to it
         XMLNodePtr options = ReadParams(params, file);
         XMLNodePtr document = XMLParse::CreateNode(kRoot);
-        if (HRESULT hr = PersistSave_I(document, file, options); FAILED(hr)) return hr;
-        return SaveXMLToFile(document, file,
-                             {.unicode = GetNodeAttribute(options, "unicode", false),
-                              .header = GetNodeAttribute(options, "xml_header", false) ? kHeader : std::string_view()});
+        const HRESULT made = PersistSave_I(document, file, options);
+        if (FAILED(made) && IsEmpty(document)) return made;
+        const HRESULT hr =
+            SaveXMLToFile(document, file,
+                          {.unicode = GetNodeAttribute(options, "unicode", false),
+                           .header = GetNodeAttribute(options, "xml_header", false) ? kHeader : std::string_view()});
+        return FAILED(made) && SUCCEEDED(hr) ? made : hr;
     });
 }
 
@@ -57,7 +62,7 @@ HRESULT IZPersistImpl::PersistSaveToString(const char16_t*, BSTR* xml, const cha
         XMLNodePtr options = ReadParams(params);
         XMLNodePtr document = XMLParse::CreateNode(kRoot);
         HRESULT hr = PersistSave_I(document, GetNodeAttribute(options, "path", ""), options);
-        if (SUCCEEDED(hr)) *xml = BStr(SaveToString(document)).Detach();
+        if (SUCCEEDED(hr) || !IsEmpty(document)) *xml = BStr(SaveToString(document)).Detach();
         return FAILED(hr) ? hr : S_OK;
     });
 }

@@ -5,6 +5,7 @@
 
 #include "fileobject/PlayPhase.h"
 #include "foundation/AutoObj.h"
+#include "foundation/LockGivenUp.h"
 #include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
@@ -187,11 +188,12 @@ public:
     bool GetItemInOut(Z_TIME* time);
 
     // ---- XML ----
-    HRESULT SaveToXml(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params,
+    // `copied` becomes the first failure of an export to copy a film; the element then names the original.
+    HRESULT SaveToXml(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params, HRESULT* copied,
                       XMLParse::XMLNodePtr* element = nullptr);
-    // What follows for the list from a result of that. An item that has no saved form is left out; a nested list that
-    // gave up its lock has one, and so has a film that an export couldn't copy.
-    static bool EndsSaving(HRESULT result, const XMLParse::XMLNodePtr& params);
+    // What follows for the list from a failure of that. An item that has no saved form is left out; one that only lacks
+    // memory, or a nested list that gave up its lock, has one, and would be lost.
+    static bool EndsSaving(HRESULT result) { return result == E_OUTOFMEMORY || result == Z_E_LOCK_GIVEN_UP; }
     // keepInner: the inner object is that of another item, and loaded already. S_FALSE: its start time can't be read,
     // and it has none.
     HRESULT LoadFromXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params,
@@ -217,7 +219,7 @@ private:
 
     ItemCommand::Values Command() const;
     HRESULT SaveCommand(const XMLParse::XMLNodePtr& parent, XMLParse::XMLNodePtr* element);
-    HRESULT SaveInner(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params,
+    HRESULT SaveInner(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params, HRESULT* copied,
                       XMLParse::XMLNodePtr* element);
     HRESULT LoadCommand(const XMLParse::XMLNodePtr& element);
     HRESULT LoadInner(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner);

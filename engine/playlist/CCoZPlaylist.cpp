@@ -720,7 +720,12 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
             SetNodeAttribute(document, edge.path, ReadOption(Tree(), edge));
         SaveOptions(document, Tree());
     }
-    return list_.document.SavePlaylistItems(document, params);
+    HRESULT copied = S_OK;
+    if (const HRESULT hr = list_.document.SavePlaylistItems(document, params, &copied); FAILED(hr)) {
+        document->XMLNodeClearAttributes();
+        return hr;
+    }
+    return copied;
 }
 
 // The list takes the document's name, under which its old items are then removed.

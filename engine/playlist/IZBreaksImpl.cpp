@@ -154,12 +154,12 @@ void IZBreaksImpl::ResortBreak(const PlayRange::Values& range) {
 
 // ---- XML ----
 
-HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePtr& params) {
+HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePtr& params, HRESULT* copied) {
     element->RemoveNodes({"breaks"});
     for (const BreakList::Entry& entry : breaks_.Entries()) {
         XMLNodePtr saved;
-        const HRESULT hr = entry.item->SaveToXml(XMLParse::GetNode(element, "breaks", true), params, &saved);
-        if (CCoZItem::EndsSaving(hr, params)) return hr;
+        const HRESULT hr = entry.item->SaveToXml(XMLParse::GetNode(element, "breaks", true), params, copied, &saved);
+        if (CCoZItem::EndsSaving(hr)) return hr;
         if (FAILED(hr)) continue;
         std::string clockTime;
         if (entry.hasClockTime && saved->GetAttribute("start_time", &clockTime))

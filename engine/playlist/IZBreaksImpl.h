@@ -30,8 +30,8 @@ protected:
     // Recomputes the keys, offsets and indexes of the breaks, for a range of the item's own film.
     void ResortBreak(const PlayRange::Values& range);
 
-    // The child "breaks" of the item's element. A break that has no saved form is left out.
-    HRESULT SaveBreaksToXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
+    // The child "breaks" of the item's element. A break that has no saved form is left out. `copied`: see SaveToXml.
+    HRESULT SaveBreaksToXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, HRESULT* copied);
     // Replaces the breaks by those of such a child. One that can't be made is left out; false: for its time, perhaps.
     bool LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params);
 

@@ -2,17 +2,23 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
+#include <optional>
 #include <vector>
 
-#include "foundation/LockGivenUp.h"
+#include "fileobject/OwnFilm.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/File.h"
+#include "platform/system/WorkPool.h"
 #include "playlist/CCoZItem.h"
 #include "proptree/Merge.h"
+#include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
+#include "readers/ImageTarget.h"
 
 namespace nolvaret {
 
@@ -75,6 +81,20 @@ HRESULT CopyBeside(const std::string& document, const std::string& path, std::st
     return S_OK;
 }
 
+// What keeps an export from a file, if anything. S_FALSE: there is none, as for a colour, a device or a client's
+// object.
+HRESULT LookAtFile(const XMLNodePtr& element, const std::string& path, const ComPtr<IUnknown>& inner) {
+    if (IsImageFileName(path) == ImageKind::Drawn) return S_FALSE;
+    const std::chrono::milliseconds limit(ReadOption(element, target_options::kOpenFileWait));
+    const std::optional<HRESULT> found = LookWithin(limit, [path] {
+        if (IsSpecialFile(path)) return HRESULT(S_FALSE);
+        std::string beginning;
+        return ReadFile(path, beginning, 1);
+    });
+    if (found == Z_E_NO_ENTRY && !inner.As<IZOwnFilm_I>()) return S_FALSE;
+    return found.value_or(Z_E_TIMEOUT);
+}
+
 // A document from elsewhere may name any file, and an export must not carry off those that are no media.
 bool IsMedia(const XMLNodePtr& element, const ComPtr<IUnknown>& inner) {
     if (GetNodeAttribute(element, "video::width", 0) != 0 || GetNodeAttribute(element, "audio::channels", 0) != 0)
@@ -84,17 +104,24 @@ bool IsMedia(const XMLNodePtr& element, const ComPtr<IUnknown>& inner) {
     return hr == S_OK || hr == FILE_E_NO_VIDEO;
 }
 
-// As the saved document is to name the media; to export it, a copy beside the document.
-HRESULT SavePath(const XMLNodePtr& element, const XMLNodePtr& params, bool exports) {
+// As the saved document is to name the media; with `exported`, the object that plays it, a copy beside the document. A
+// failure leaves the original's name.
+HRESULT SavePath(const XMLNodePtr& element, const XMLNodePtr& params, const ComPtr<IUnknown>& exported) {
     const std::string document = GetNodeAttribute(params, "path", "");
     std::string path = GetNodeAttribute(element, "path", "");
     if (path.empty() || document.empty() || path.find("://") != path.npos) return S_OK;
-    std::error_code error;
-    if (const std::string name(GetFileNamePart(path)); exports && !name.empty() && fs::exists(path, error))
-        if (HRESULT hr = CopyBeside(document, path, name, &path); FAILED(hr)) return hr;
+    HRESULT copied = S_OK;
+    if (const std::string name(GetFileNamePart(path)); exported && !name.empty()) {
+        copied = LookAtFile(element, path, exported);
+        if (copied == S_OK && IsMedia(element, exported)) copied = CopyBeside(document, path, name, &path);
+    }
     if (GetNodeAttribute(params, "relative_path", false)) path = MakeRelativePathText(document, path);
     element->SetAttributeT("path", path);
-    return S_OK;
+    return copied;
+}
+
+void KeepFirstFailure(HRESULT* first, HRESULT next) {
+    if (SUCCEEDED(*first) && FAILED(next)) *first = next;
 }
 
 void CopyInto(const XMLNodePtr& from, const XMLNodePtr& to) {
@@ -106,18 +133,13 @@ void CopyInto(const XMLNodePtr& from, const XMLNodePtr& to) {
 
 // ---- Saving ----
 
-HRESULT CCoZItem::SaveToXml(const XMLNodePtr& parent, const XMLNodePtr& params, XMLNodePtr* element) {
+HRESULT CCoZItem::SaveToXml(const XMLNodePtr& parent, const XMLNodePtr& params, HRESULT* copied, XMLNodePtr* element) {
     XMLNodePtr made;
-    if (HRESULT hr = IsCommand() ? SaveCommand(parent, &made) : SaveInner(parent, params, &made); FAILED(hr)) return hr;
+    if (HRESULT hr = IsCommand() ? SaveCommand(parent, &made) : SaveInner(parent, params, copied, &made); FAILED(hr))
+        return hr;
     times_->start.Save(made);
     if (element) *element = std::move(made);
     return S_OK;
-}
-
-bool CCoZItem::EndsSaving(HRESULT result, const XMLNodePtr& params) {
-    if (SUCCEEDED(result) || result == Z_E_LOCK_GIVEN_UP) return FAILED(result);
-    const bool hasNoForm = result == E_UNEXPECTED || result == E_NOINTERFACE || result == E_NOTIMPL;
-    return !hasNoForm && GetNodeAttribute(params, "export_playlist", false);
 }
 
 HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
@@ -134,19 +156,19 @@ HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
     return S_OK;
 }
 
-HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, XMLNodePtr* element) {
+HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, HRESULT* copied, XMLNodePtr* element) {
     const ComPtr<IUnknown> inner = inner_.Get();
     const bool isList = IsPlaylistItem();    // which has items of its own to save the same way
     BStr state, listParams = isList && params ? BStr(XMLParse::SaveToStream(params)) : BStr();
-    if (HRESULT hr = AskInner(inner, &IZPersist::PersistSaveToString, nullptr, state.Put(), listParams); FAILED(hr))
-        return hr;
+    const HRESULT saved = AskInner(inner, &IZPersist::PersistSaveToString, nullptr, state.Put(), listParams);
+    if (FAILED(saved) && !(isList && state)) return saved;
+    KeepFirstFailure(copied, saved);
     XMLNodePtr made = XMLParse::CreateNode("item");
     if (HRESULT hr = ParseText(made, state.Utf8()); FAILED(hr)) return hr;
     made->OnAttributeSet(IsLiveItem() ? "live" : isList ? "playlist" : "file");
     XMLParse::RemoveNodeAttribute(made, "info::path");
 
-    // A nested list is saved inside this document and needs none of its own.
-    const bool exports = GetNodeAttribute(params, "export_playlist", false) && !isList && IsMedia(made, inner);
+    const bool exports = GetNodeAttribute(params, "export_playlist", false) && !isList;    // that lies in this document
     if (GetNodeAttribute(params, "short_xml", false)) {
         // Timecodes mean nothing without the format that the short form leaves out.
         if (double in = 0, out = 0;
@@ -160,8 +182,8 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
         SetNodeAttribute(made, "ref_id", Record()->Number());
         CopyInto(Tree().GetPropsNode(), XMLParse::GetNode(made, kOwnProps, true));
     }
-    if (HRESULT hr = SavePath(made, params, exports); FAILED(hr)) return hr;
-    if (HRESULT hr = SaveBreaksToXml(made, params); FAILED(hr)) return hr;
+    KeepFirstFailure(copied, SavePath(made, params, exports ? inner : nullptr));
+    if (HRESULT hr = SaveBreaksToXml(made, params, copied); FAILED(hr)) return hr;
     parent->InsertChild(made);
     *element = std::move(made);
     return S_OK;
@@ -203,9 +225,10 @@ HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params,
 
 HRESULT CCoZItem::PersistSave_I(const XMLNodePtr& document, const std::string&, const XMLNodePtr& params) {
     XMLNodePtr element;
-    if (HRESULT hr = SaveToXml(XMLParse::CreateNode("save"), params, &element); FAILED(hr)) return hr;
+    HRESULT copied = S_OK;
+    if (HRESULT hr = SaveToXml(XMLParse::CreateNode("save"), params, &copied, &element); FAILED(hr)) return hr;
     MergeNodes(element, document, false, eZUT_ClearDest);
-    return S_OK;
+    return copied;
 }
 
 HRESULT CCoZItem::PersistLoad_I(const XMLNodePtr& document, const std::string&, const XMLNodePtr& params) {

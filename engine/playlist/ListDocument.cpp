@@ -98,7 +98,7 @@ HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, std::string* t
     return S_OK;
 }
 
-HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePtr& params) {
+HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePtr& params, HRESULT* copied) {
     std::vector<Item> items;
     {
         ListHold hold(list_.locks, LockMode::Read, "SavePlaylistItems");
@@ -106,11 +106,11 @@ HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNod
         items = list_.items.Items();
     }
     if (const Item background = list_.items.Background()) {
-        const HRESULT hr = background->SaveToXml(XMLParse::GetNode(document, "background", true), params);
-        if (CCoZItem::EndsSaving(hr, params)) return hr;
+        const HRESULT hr = background->SaveToXml(XMLParse::GetNode(document, "background", true), params, copied);
+        if (CCoZItem::EndsSaving(hr)) return hr;
     }
     for (const Item& item : items)
-        if (const HRESULT hr = item->SaveToXml(document, params); CCoZItem::EndsSaving(hr, params)) return hr;
+        if (const HRESULT hr = item->SaveToXml(document, params, copied); CCoZItem::EndsSaving(hr)) return hr;
     std::map<int32_t, int32_t> numbers;
     Renumber(XMLParse::GetNode(document, "background"), &numbers);
     Renumber(document, &numbers);

@@ -18,7 +18,9 @@ class ListDocument {
 public:
     explicit ListDocument(PlaylistParts& list) : list_(list) {}
 
-    HRESULT SavePlaylistItems(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params);
+    // `copied`: see CCoZItem::SaveToXml.
+    HRESULT SavePlaylistItems(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params,
+                              HRESULT* copied);
 
     // Inserts the items of a document that was given as a target. PLAYLIST_E_NOTHING_IN_IT: it has none.
     HRESULT AddItemsOf(const std::string& target, const std::string& text, int32_t* index, ItemList::Item* last);

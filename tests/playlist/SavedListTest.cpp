@@ -329,6 +329,24 @@ TEST_F(SavedList, TellsWhenAFilmCannotBeTakenAlong) {
     EXPECT_TRUE(fs::is_empty(there));
 }
 
+TEST_F(SavedList, TakesTheOthersAlongWhenAFilmIsMissing) {
+    const std::string gone = (folder / "gone.mp4").string(), film = (folder / "film.mp4").string();
+    for (const std::string& path : {gone, film}) fs::copy_file(MakeClip({.frames = 25}), path);
+    saved.Add("red");
+    saved.playlist->PlaylistCommandAdd(u"pause", u"1");
+    Save(saved, folder / "here" / "list.zpl", u"export_playlist=1");    // neither has a file
+
+    saved.Add("<l><file path='" + gone + "'/></l>", "playlist");
+    saved.Add(film);
+    fs::remove(gone);
+    const std::string document = (folder / "here" / "list.zpl").string();
+    EXPECT_EQ(saved.playlist.As<IZPersist>()->PersistSaveToFile(nullptr, BStr(document), u"export_playlist=1"),
+              Z_E_NO_ENTRY);
+    ASSERT_EQ(Load(document), S_OK);
+    EXPECT_EQ(PathsOf(list.playlist.Get()).back(), (folder / "here" / "film.mp4").string());
+    EXPECT_THAT(PathsOf(At(list, 2).As<IZPlaylist>().Get()), ElementsAre(gone));
+}
+
 TEST_F(SavedList, KeepsTitlesAsTheyAreWritten) {
     saved.Add("red").As<IZProps>()->PropsSet(u"cg", u"<cg><Lower:Title cg-time-in='1'>Hello</Lower:Title></cg>");
     Save(saved, folder / "list.zpl");
