@@ -49,7 +49,8 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
         int64_t& number = reader ? *reader : defaultReader_;
         std::shared_ptr<ReaderQueue> queue = FindOrAdd(&number, request);
         if (!queue) return Z_E_NOT_FOUND;
-        queue->followsPace = request.flags & kFollowsPace;
+        const bool followsPace = request.flags & kFollowsPace;
+        if (std::exchange(queue->followsPace, followsPace) != followsPace) TellPlayers();
         if (!frame) return S_OK;
         if (HRESULT hr = WaitForFrame(hold, number, queue, request.maxWait); hr != S_OK) return hr;
         taken = queue->Take(request.flags & eFGT_FlushBuffers);
@@ -69,6 +70,18 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
     (*frame)->ZFDataSet(DataTag("WAIT"), 0, waited);
     (*frame)->ZFDataSet(kPaceTag, 0, hasPace);
     return S_OK;
+}
+
+void FrameSource::WatchPlayers(std::function<void(bool)> tell) {
+    Hold hold(lock_);
+    tellPlayers_ = std::move(tell);
+    TellPlayers();
+}
+
+void FrameSource::TellPlayers() {
+    if (tellPlayers_)
+        tellPlayers_(std::any_of(readers_.begin(), readers_.end(),
+                                 [](const auto& reader) { return reader.second->followsPace; }));
 }
 
 std::shared_ptr<ReaderQueue> FrameSource::FindOrAdd(int64_t* reader, const Request& request) {
@@ -105,6 +118,7 @@ HRESULT FrameSource::Remove(int64_t reader) {
     if (found->first == defaultReader_) defaultReader_ = 0;
     removed = std::move(found->second);
     readers_.erase(found);
+    TellPlayers();
     frames_.notify_all();
     room_.notify_all();
     return S_FALSE;
@@ -200,6 +214,7 @@ void FrameSource::Close() {
     Hold hold(lock_);
     aborted_ = stopped_ = true;
     std::swap(readers, readers_);
+    TellPlayers();
     defaultReader_ = 0;
     frames_.notify_all();
     room_.notify_all();

@@ -26,6 +26,9 @@ public:
     HRESULT Get(int64_t* reader, const Request& request, ComPtr<IZFFrame>* frame);
     HRESULT Remove(int64_t reader);    // 0: the default one
 
+    // Told now and at each change, under our lock: whether a reader plays the object, as another list does.
+    void WatchPlayers(std::function<void(bool)> tell);
+
     // ---- The object ----
     enum class Wait {
         Shortly,        // for readers with eFGT_Sync: two thirds of the frame's duration
@@ -47,6 +50,7 @@ public:
 private:
     using Readers = std::map<int64_t, std::shared_ptr<ReaderQueue>>;
 
+    void TellPlayers() REQUIRES(lock_);
     std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
     HRESULT WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue, int64_t maxWait)
         REQUIRES(lock_);
@@ -63,6 +67,7 @@ private:
     bool ended_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
     bool hasPace_ GUARDED_BY(lock_) = true;    // at the last Put
+    std::function<void(bool)> tellPlayers_ GUARDED_BY(lock_);
     ZClock sincePut_;
 };
 

@@ -39,13 +39,13 @@ HRESULT RateControl::RateControlWait(IUnknown* frame, int32_t mode) {
 
 bool RateControl::AwaitReceiver() {
     Hold hold(lock_);
-    if (receiver_ != Receiver::None) return true;
+    if (IsPlayed()) return true;
     hold.unlock();
     timer_.Reset();
     ShowPacing("direct_wait");
     hold.lock();
-    while (receiver_ == Receiver::None && !flushed_ && !stopped_ && !IsDeliveryRecalled()) changed_.wait(hold);
-    return receiver_ != Receiver::None;
+    while (!IsPlayed() && !flushed_ && !stopped_ && !IsDeliveryRecalled()) changed_.wait(hold);
+    return IsPlayed();
 }
 
 void RateControl::WaitForClock(IUnknown* frame, int32_t mode) {
@@ -71,6 +71,12 @@ void RateControl::ShowPacing(std::string_view how) {
 void RateControl::SetReceiver(Receiver receiver) {
     Hold hold(lock_);
     receiver_ = receiver;
+    changed_.notify_all();
+}
+
+void RateControl::SetPulled(bool isPulled) {
+    Hold hold(lock_);
+    isPulled_ = isPulled;
     changed_.notify_all();
 }
 

@@ -17,8 +17,9 @@ public:
     static bool SetsPace(int32_t mode) { return mode != Off && mode != kWaitForReaders; }
     static bool SetsPace(const PropertyTree& options);    // else nobody misses a frame that comes late
 
-    // Waits for the frame's time. In mode Direct there has to be a receiver that could set the pace, on air or off:
-    // until then it waits for one, and E_ABORT when a flush or a stop ends that.
+    // Waits for the frame's time. In mode Direct there has to be a receiver that could set the pace, on air or off, or
+    // an object that pulls the frames to play them: until then it waits for one, and E_ABORT when a flush or a stop
+    // ends that.
     HRESULT RateControlWait(IUnknown* frame, int32_t mode);
     // Nothing has gone out for a while: the next frame is on time, and not to be caught up with.
     void Restart() { timer_.Reset(); }
@@ -30,6 +31,7 @@ public:
     void SetReceiver(Receiver receiver);
     bool IsPacedByReceiver();
     bool HasReceiver();    // on air or off
+    void SetPulled(bool isPulled);
 
     // A flush or the end of the stream; it lasts until a Break frame.
     void Flush();
@@ -42,6 +44,7 @@ public:
 
 private:
     bool AwaitReceiver();
+    bool IsPlayed() const REQUIRES(lock_) { return receiver_ != Receiver::None || isPulled_; }
     void WaitForClock(IUnknown* frame, int32_t mode);
     void ShowPacing(std::string_view how);    // the statistic "rate_control"
 
@@ -52,6 +55,7 @@ private:
     Lock lock_;
     std::condition_variable_any changed_;
     Receiver receiver_ GUARDED_BY(lock_) = Receiver::None;
+    bool isPulled_ GUARDED_BY(lock_) = false;
     bool flushed_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
 

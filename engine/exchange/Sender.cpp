@@ -25,6 +25,16 @@ HRESULT Sender::PutFrame(const Frame& frame) {
 
 HRESULT Sender::Deliver(const Frame& frame) {
     int32_t mode = frame.internalReceiver > 0 ? RateControl::Off : rate_.GetMode();
+    OutputChannels::Delivery delivery{frame.object, frame.frame, {}, frame.toPreview, frame.toOthers};
+    frame.frame->FrameTimeGet(&delivery.time);
+    const uint32_t flags = delivery.time.eFFlags;
+    const bool live = flags & eZFF_Live;
+    const bool paced = frame.toOthers && !live && !(frame.internalReceiver != 0 && HasReceiver(frame.object));
+    // Before the readers get it: the first frame is for the one that it has waited for.
+    if (paced && mode == RateControl::Direct && frame.internalReceiver == 0) {
+        rate_.Admit(flags & eZFF_Break);
+        if (HRESULT hr = rate_.RateControlWait(frame.frame, mode); hr != S_OK) return hr;
+    }
     if (frame.toOthers) {
         using Wait = FrameSource::Wait;
         const bool hasPace = frame.internalReceiver != 0 || RateControl::SetsPace(mode);
@@ -38,20 +48,12 @@ HRESULT Sender::Deliver(const Frame& frame) {
     }
     if (frame.onRead) frame.onRead();
     if (stopped_) return E_ABORT;
-    OutputChannels::Delivery delivery{frame.object, frame.frame, {}, frame.toPreview, frame.toOthers};
-    frame.frame->FrameTimeGet(&delivery.time);
-    uint32_t flags = delivery.time.eFFlags;
     if (!rate_.Admit(flags & eZFF_Break) && frame.internalReceiver != 0) return S_FALSE;
 
     ComPtr<IZFFrame_I> current(frame.frame);
     if (HRESULT hr = plugins_.PutFrame(frame.owner, &current); hr != S_OK) return hr;
     delivery.frame = current.Get();
     streaming_ = true;
-
-    bool live = flags & eZFF_Live;
-    bool paced = frame.toOthers && !live && !(frame.internalReceiver != 0 && HasReceiver(frame.object));
-    if (paced && mode == RateControl::Direct)
-        if (HRESULT hr = rate_.RateControlWait(frame.frame, mode); hr != S_OK) return hr;
 
     if (HRESULT hr = channels_.PutFrame(delivery); hr != S_OK) return hr;
 
@@ -99,6 +101,7 @@ void Sender::Wake() {
 
 void Sender::Start() {
     source_.Start();
+    source_.WatchPlayers([this](bool isPulled) { rate_.SetPulled(isPulled); });
     rate_.Start();
     channels_.Start();
     stopped_ = false;

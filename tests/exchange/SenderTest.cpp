@@ -64,6 +64,25 @@ TEST_F(SenderTest, InDirectModeFramesAlsoComeToAReceiverOffAir) {
     EXPECT_THAT(paces, ElementsAre("direct_out", "clock", "clock", "clock", "direct_out"));
 }
 
+// Another list plays it by name, and takes the frames at its own pace.
+TEST_F(SenderTest, InDirectModeItBeginsWhenSomebodyPullsToPlay) {
+    sender->tree.Set("rate_control", 2);
+    int64_t reader = 0, player = 0;
+    sender->SourceFrameGetEx(&reader, 0, nullptr, eFGT_Normal);
+    sender->SenderOpen_I();
+    auto put = std::async(std::launch::async, [&] { return sender->Put(0, eZFF_Break); });
+    while (sender->Stat("rate_control") != "direct_wait") std::this_thread::yield();
+    ComPtr<IZFrame> frame;
+    EXPECT_EQ(sender->SourceFrameGetEx(&player, 60 * kSecond, frame.Put(), kFollowsPace), S_OK);
+    EXPECT_EQ(TimeOf(frame.Get()).rtStartTime, 0);
+    EXPECT_EQ(put.get(), S_OK);
+    sender->SourceFrameGetEx(&player, 0, nullptr, eFGT_Remove);
+    put = std::async(std::launch::async, [&] { return sender->Put(1); });
+    while (sender->Stat("rate_control") != "direct_wait") std::this_thread::yield();
+    sender->SenderStop_I();
+    EXPECT_EQ(put.get(), E_ABORT);
+}
+
 TEST_F(SenderTest, FirstFrameIsABreakAndEndedReceiversLeave) {
     auto a = Connect(u"a"), b = Connect(u"b");
     EXPECT_EQ(sender->Put(0, 0x31), S_OK);
