@@ -6,6 +6,7 @@
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "foundation/FrameAttachments.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "output/ConverterPicture.h"
 #include "output/FrameTimes.h"
@@ -151,6 +152,13 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         hold.Release();
         StartDueBreaks(source);
         return PACKER_E_NOT_NOW;
+    }
+    if (end == ListEnd::NotYet) {
+        lastFrame_.Set(current);
+        SetLastFrame_I(current.Get());
+        const bool runsOn = RunsOn(*current, content.time.eFFlags);
+        const HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
+        return hr == S_OK ? PACKER_E_NOT_NOW : hr;    // it comes again, and gets its time
     }
     if (end != ListEnd::None) {
         if (StandsAtEnd()) {    // a live source runs on in a pause at its end

@@ -564,8 +564,10 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     // The item was interrupted before it began, and does so only now.
     if (playing == owner && owner->Breaks().IsBreakFirst(rate_ > 0) && !owner->IsInterrupted())
         return ListEnd::BreakFirst;
-    // A live source runs on while a nested list waits for its turn, and its time begins with that.
-    if (playing->NeedsItemTime() && !WaitsForItsTurn() && playing->GetItemInOut(time)) return ListEnd::Item;
+    if (playing->NeedsItemTime()) {
+        if (WaitsForItsTurn()) return ListEnd::NotYet;
+        if (playing->GetItemInOut(time)) return ListEnd::Item;
+    }
     const double out = out_.Get();
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
     if ((out <= 0 && in <= 0) || playing->IsInterrupted()) return ListEnd::None;

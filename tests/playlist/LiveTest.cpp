@@ -167,10 +167,20 @@ TEST(PlaylistLive, PlaysInEveryPassOfANestedList) {
     auto camera = MakeObject<Camera>();
     ASSERT_EQ(nested.As<IZPlaylist>()->PlaylistAdd(camera->Identity(), nullptr, nullptr, nullptr, item.Put()), S_OK);
     item->FileInOutSet(0, 0.4);
+    // A frame that it has before its turn would stay here until then.
+    ComPtr<IUnknown> inner;
+    nested->ItemInnerGet(inner.Put());
+    std::atomic<bool> isOver{false};
+    inner.As<IZPlugins>()->PluginsAdd(
+        ComPtr<IZPlugin>::Attach(new FrameWatcher([&](IZFrame*) {
+            while (inner.As<IZPacker_I>()->PackerReceiverGet_I(nullptr, nullptr) != S_OK && !isOver)
+                std::this_thread::yield();
+        })).Get());
     list.Add("red", "duration=0.2");
     list.Add("red", "duration=0.2");
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOF", 8);
+    isOver = true;
     list.Close();
     EXPECT_FALSE(camera->IsOpen());
     const auto frames = list.record.Frames();
