@@ -4,8 +4,11 @@
 
 #include <algorithm>
 
+#include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
 #include "packer/IZPackerImpl.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ItemCreation.h"
@@ -26,7 +29,7 @@ constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
-constexpr std::chrono::seconds kLongestStand{8};       // of a picture, while a film opens that interrupts its item
+constexpr std::chrono::seconds kLastChance{8};         // of a film at the end of the item that it interrupts
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
 constexpr std::chrono::seconds kOnceMore{3};           // at a start, for a stream that has failed before
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
@@ -343,10 +346,13 @@ bool ItemStarter::HasSubstitute(const Item& playing) const {
     return !candidates.empty() && candidates.back() != current && CanPlay(candidates.back());
 }
 
-// While it is being opened. A film that plays doesn't stand still for it any longer.
+// While it is being opened. The item that it interrupts stands still for it as long as for its own data.
 bool ItemStarter::IsHung(const Item& item) {
     const ItemOpening::State opening = item->Record()->opening.Get();
-    return !IsRemote(item) && opening.isUnderWay && opening.IsLate(kLongestStand);
+    if (!opening.isUnderWay || IsRemote(item)) return false;
+    std::string limit;
+    PropsGetAny(item->InnerObject().Get(), std::string("file::").append(target_options::kReadFileWait.path), &limit);
+    return opening.IsLate(std::chrono::milliseconds(ParseIntOrBool(limit, target_options::kReadFileWait.declared)));
 }
 
 bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
@@ -674,7 +680,7 @@ bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point 
     const ItemOpening::State opening = item->Record()->opening.Get();
     const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
     const bool isFirstTry = !IsRemote(item) && !opening.EndedInVain();
-    return ItemOpening::Clock::now() - since < (isFirstTry ? kLongestStand : kTimeToOpen);
+    return ItemOpening::Clock::now() - since < (isFirstTry ? kLastChance : kTimeToOpen);
 }
 
 bool ItemStarter::MustOpen(Item item) const {
