@@ -8,9 +8,11 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
+#include "foundation/ValueText.h"
 #include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
 #include "packer/IZPackerImpl.h"
+#include "packer/TargetOptions.h"
 #include "platform/com/ClassTable.h"
 #include "playlist/CCoZPlaylist.h"
 #include "playlist/ListDocument.h"
@@ -85,6 +87,21 @@ HRESULT Open(IZObject* object, Opening opening) {
     if (opening == Opening::Open) return object->ObjectStart();
     ComPtr<IZFile> file = QueryFor<IZFile>(object);
     return file ? file->FilePlayStart() : E_UNEXPECTED;
+}
+
+// What the look at the target has taken on a slow disk counts too.
+HRESULT OpenInTime(IZObject* object, Opening opening, const ItemOrder& order) {
+    constexpr std::chrono::milliseconds kNoticed{100};
+    const auto spent = std::chrono::round<std::chrono::milliseconds>(std::chrono::steady_clock::now() - order.since);
+    const std::string option = std::string("file::").append(target_options::kOpenFileWait.path);
+    std::string limit;
+    if (opening == Opening::Closed || spent < kNoticed || FAILED(PropsGetAny(object, option, &limit)))
+        return Open(object, opening);
+    const int32_t left = ParseIntOrBool(limit, target_options::kOpenFileWait.declared) - int32_t(spent.count());
+    PropsSetAny(object, option, std::to_string(std::max(left, 1)));
+    const HRESULT hr = Open(object, opening);
+    PropsSetAny(object, option, limit);
+    return hr;
 }
 
 // A list that has it already may be closing it just now, since it doesn't need it yet.
@@ -205,7 +222,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     } else if (!pattern || KindOf(order.object) != "command") {
         auto isKind = [&](std::string_view kind) { return pattern ? KindOf(order.object) == kind : Has(params, kind); };
         std::string_view kind = isKind("live") ? "live" : isKind("playlist") ? "playlist" : "file";
-        if (std::string text; kind == "file" && !pattern) {
+        if (PlaylistText text; kind == "file" && !pattern) {
             const HRESULT hr = ReadPlaylistText(order, opening, &text);
             if (FAILED(hr)) return hr;
             if (hr == S_OK) kind = "playlist";
@@ -216,7 +233,10 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
             if (HRESULT hr = SetTarget(kind, object.Get(), order); FAILED(hr)) return hr;
             if (kind == "file" && ClosesRing(object.Get(), container)) return E_INVALIDARG;
             if (kind != "live")
-                if (HRESULT hr = Open(object.Get(), opening); FAILED(hr)) return hr;
+                if (HRESULT hr =
+                        kind == "file" ? OpenInTime(object.Get(), opening, order) : Open(object.Get(), opening);
+                    FAILED(hr))
+                    return hr;
         }
     }
 

@@ -1,5 +1,6 @@
 // From what a client names to an item that can play it.
 #pragma once
+#include <chrono>
 #include <map>
 #include <set>
 
@@ -13,6 +14,8 @@ struct ItemOrder {
     const char16_t* path = nullptr;
     const char16_t* params = nullptr;
     bool isMedia = false;    // the path is known not to name a saved list
+    std::chrono::steady_clock::time_point since =
+        std::chrono::steady_clock::now();    // its time to open counts from here
 };
 
 // How the item's object starts out.

@@ -41,13 +41,13 @@ std::string ReadText(const std::string& path, size_t limit = 0) {
 
 bool IsNamedAsList(const std::string& path) { return FindNameIndex({".zpl", ".z-list"}, FindFileExtension(path)) >= 0; }
 
+// Most files are films, and each look at a slow disk takes long.
 bool IsListFile(const std::string& path) {
     std::error_code error;
-    if (!std::filesystem::is_regular_file(path, error) || std::filesystem::file_size(path, error) > kMaxSize)
-        return false;
-    if (IsNamedAsList(path)) return true;
-    const std::string beginning = ReadText(path, kBeginning);
-    return Contains(beginning, "<file ") && Contains(beginning, " path=");
+    if (!std::filesystem::is_regular_file(path, error)) return false;
+    const std::string beginning = IsNamedAsList(path) ? std::string() : ReadText(path, kBeginning);
+    const bool isList = IsNamedAsList(path) || (Contains(beginning, "<file ") && Contains(beginning, " path="));
+    return isList && std::filesystem::file_size(path, error) <= kMaxSize;
 }
 
 // Both brackets may stand in the name of a file.
@@ -80,21 +80,21 @@ void Renumber(const XMLNodePtr& parent, std::map<int32_t, int32_t>* numbers) {
 
 }    // namespace
 
-HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, std::string* text) {
+HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, PlaylistText* list) {
     if (order.isMedia) return S_FALSE;
     const std::string path = ToUtf8(order.path);
-    const auto found = std::make_shared<std::optional<std::string>>();
+    const auto found = std::make_shared<std::optional<PlaylistText>>();
     const std::future<void> look = StartWork([path, found] {
         if (IsXmlText(path))
-            *found = path;
+            *found = PlaylistText{path, {}};
         else if (IsListFile(path))
-            *found = ReadText(path);
+            *found = PlaylistText{ReadText(path), FullPath(path)};
     });
     auto isOver = [&](std::chrono::milliseconds limit) { return look.wait_for(limit) == std::future_status::ready; };
     const bool mayTakeLong = opening != Opening::Closed || IsNamedAsList(path);
     if (!isOver(kUsualLook) && !(mayTakeLong && isOver(LimitOfOpening(order) - kUsualLook))) return Z_E_TIMEOUT;
     if (!*found) return S_FALSE;
-    *text = std::move(**found);
+    *list = std::move(**found);
     return S_OK;
 }
 
@@ -117,10 +117,11 @@ HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNod
     return S_OK;
 }
 
-HRESULT ListDocument::AddItemsOf(const std::string& target, const std::string& text, int32_t* index, Item* last) {
+HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item* last) {
     const XMLNodePtr document = XMLParse::CreateNode("playlist"), params = XMLParse::CreateNode("param");
-    const std::string path = IsXmlText(target) ? std::string() : FullPath(target);
-    if (HRESULT hr = path.empty() ? ParseText(document, text) : LoadXMLFromFile(document, path); FAILED(hr)) return hr;
+    const std::string& path = list.path;
+    if (HRESULT hr = (path.empty() ? XMLParse::ParseText : XMLParse::ParseDocument)(document, list.text); FAILED(hr))
+        return hr;
     if (!path.empty()) SetNodeAttribute(params, "path", path);    // its media lie relative to it
     ListContent content(list_);
     if (HRESULT hr = content.Read(document, params); FAILED(hr)) return hr;

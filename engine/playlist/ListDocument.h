@@ -10,9 +10,15 @@ namespace nolvaret {
 class PlaylistParts;
 
 // The document that a target is: an XML text, or a file of one, which has the extension ".zpl" or ".z-list" or begins
-// like a list. S_FALSE: it names media. Z_E_TIMEOUT: its disk hasn't answered for as long as a film has to open; for
-// one that isn't opened now, which needn't wait, that is a second.
-HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, std::string* text);
+// like a list.
+struct PlaylistText {
+    std::string text;
+    std::string path;    // whole; empty when the target is the text
+};
+
+// S_FALSE: the target names media. Z_E_TIMEOUT: its disk hasn't answered for as long as a film has to open; for one
+// that isn't opened now, which needn't wait, that is a second.
+HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, PlaylistText* found);
 
 class ListDocument {
 public:
@@ -23,7 +29,7 @@ public:
                               HRESULT* copied);
 
     // Inserts the items of a document that was given as a target. PLAYLIST_E_NOTHING_IN_IT: it has none.
-    HRESULT AddItemsOf(const std::string& target, const std::string& text, int32_t* index, ItemList::Item* last);
+    HRESULT AddItemsOf(const PlaylistText& list, int32_t* index, ItemList::Item* last);
     // The children of `schedule` replace the list's tasks. No document is saved with them. S_FALSE:
     // a time can't be read, and that task is left out.
     HRESULT SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params);

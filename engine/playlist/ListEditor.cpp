@@ -38,15 +38,14 @@ struct ListEditor::Removed {
 // ---- Adding ----
 
 HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* item) {
-    const std::string path = ToUtf8(order.path);
     ReportAdded("addfile", order);
     const bool probes = ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object");
     const Opening opening = probes ? Opening::Open : Opening::Closed;
     ItemOrder entry = order;
     if (!IsNestedList(order.params) && !ResolveInnerObject(order.object)) {
-        std::string text;
+        PlaylistText text;
         const HRESULT hr = ReadPlaylistText(order, opening, &text);
-        if (hr == S_OK) return list_.document.AddItemsOf(path, text, index, item);
+        if (hr == S_OK) return list_.document.AddItemsOf(text, index, item);
         if (FAILED(hr) && probes) return hr;
         entry.isMedia = true;
     }

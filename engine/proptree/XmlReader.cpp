@@ -345,10 +345,12 @@ int NameCode(std::string_view name) {
 
 HRESULT ParseText(const XMLNodePtr& node, std::string_view xml) { return Parse(node, xml, false); }
 
+HRESULT ParseDocument(const XMLNodePtr& node, std::string_view xml) { return Parse(node, xml, true); }
+
 HRESULT LoadXMLFromFile(const XMLNodePtr& node, const std::string& path) {
     std::string bytes;
     if (HRESULT hr = ReadFile(path, bytes); FAILED(hr)) return hr;
-    return Parse(node, DecodeTextBytes(bytes), true);
+    return ParseDocument(node, DecodeTextBytes(bytes));
 }
 
 bool IsAttributeList(std::string_view text) { return FindOutsideQuotes(text, '=', 0) < text.size(); }

@@ -18,8 +18,11 @@ namespace nolvaret::XMLParse {
 // was.
 HRESULT ParseText(const XMLNodePtr& node, std::string_view xml);
 
-// A file in any encoding that DecodeTextBytes knows. Without the end of its outermost element it is a copy that was cut
-// off, and an error. Any other element without an end keeps no elements: they follow it, as those of a list do.
+// A saved document. Without the end of its outermost element it is a copy that was cut off, and an error. Any other
+// element without an end keeps no elements: they follow it, as those of a list do.
+HRESULT ParseDocument(const XMLNodePtr& node, std::string_view xml);
+
+// The same from a file, in any encoding that DecodeTextBytes knows.
 HRESULT LoadXMLFromFile(const XMLNodePtr& node, const std::string& path);
 
 struct AttributeListOptions {
