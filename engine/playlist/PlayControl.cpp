@@ -367,7 +367,7 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
     if (list_.items.IndexOf(first) < 0) return PLAYLIST_E_NOT_IN_LIST;
     if (first->IsCommand() && list_.IsPlaying()) return PLAYLIST_E_END;    // it was stopped there, with nothing behind
     const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
-    if (!started) return E_FAIL;
+    if (!started) return HasOthersThatPlay(first) ? PLAYLIST_E_END : E_FAIL;
     list_.items.SetCurrent(started.Get());
     if (chosen && chosen != started.Get()) list_.next.SettleNext(chosen);
     if (list_.IsPlaying()) list_.breaks.Resume();
@@ -377,6 +377,15 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
     if (HRESULT hr = PutFirstOnAir(first); FAILED(hr) || !list_.IsPlaying()) return hr;
     list_.PrepareRepeat();
     return S_OK;
+}
+
+// Then a list in which nothing plays from here on has ended, and the next start begins it anew.
+bool PlayControl::HasOthersThatPlay(const Item& item) const {
+    return std::ranges::any_of(list_.items.Items(), [&](const Item& other) {
+        if (other == item || other->IsSkipped()) return false;
+        const Readiness readiness = list_.starter.ReadinessOf(other);
+        return readiness == Readiness::Ready || readiness == Readiness::Closed;
+    });
 }
 
 // Those that the list begins with, up to one that moves or stops it.

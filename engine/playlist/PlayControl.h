@@ -93,6 +93,7 @@ private:
     void RewindSoon();
     void RewindAfterEnd();
     void ReturnToMissed();
+    bool HasOthersThatPlay(const ItemList::Item& item) const;
     void ExecuteFirstCommands();
     HRESULT PutFirstOnAir(const ItemList::Item& item);
 

@@ -830,6 +830,21 @@ TEST(PlaylistPlay, TellsWhenNothingCanBePlayed) {
     EXPECT_EQ(list.State(), eZS_Stopped);
 }
 
+// Its first start has nothing left to play; the next one begins the list anew.
+TEST(PlaylistPlay, AListWhoseLastItemIsLostUnderItHasEnded) {
+    TestList list;
+    list.Set("loop", "false");
+    list.Add("red", "out=0.2");
+    const ComPtr<IZItem> last = list.Add("green", "out=0.2");
+    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    EXPECT_NE(last->FileNameSet(u"/nowhere/missing.mp4", u"force_close=true"), S_OK);
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.State(), eZS_Stopped);
+    EXPECT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.State(), eZS_Running);
+}
+
 TEST(PlaylistPlay, ACommandHoldsTheLastPicture) {
     TestList list;
     list.Set("object::background", "");
