@@ -82,7 +82,8 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
 
 bool ConverterSound::DropsRest(const FrameContent& input) {
     Hold hold(lock_);
-    return !HasSound(input) && buffer_.GetLengthSamples() > 0;
+    const bool begins = StartsStretch(input.time.eFFlags) && !(input.time.eFFlags & eZFF_Live) && !splicesInput_;
+    return begins || (!HasSound(input) && buffer_.GetLengthSamples() > 0);
 }
 
 void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed,

@@ -24,7 +24,8 @@ public:
 
     // speed: of playback; the sound gets shorter or longer by it.
     void Put(const FrameContent& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics);
-    // Whether that drops what the frame before still needs, since the input has no sound.
+    // Whether that takes away what the frame before still needs: the input has no sound, or begins a stretch, and a
+    // frame that did so too can't tell whose sound is its own.
     bool DropsRest(const FrameContent& input);
     // Gives the frame the sound of its time, and writes the sound's format into `props`, whose frame rate counts.
     HRESULT Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics);

@@ -256,6 +256,19 @@ TEST_F(ConvertSound, AStretchBeginsWithAllItsSound) {
     EXPECT_EQ(player->Statistic("audio.overflow"), -1);
 }
 
+// A jump comes while the first frame of the stretch before still waits for its second half.
+TEST_F(ConvertSound, AFrameThatWaitsKeepsItsSoundWhenAnotherStretchBegins) {
+    player->Want(Video(25));
+    Source left(Video(50)), next(Video(50));
+    for (int i = 0; i < 10; ++i) next.Next();
+    player->Put(left.Next().Get());
+    player->Put(next.Next(eZFF_Break).Get());
+    player->Put(next.Next().Get());
+    const auto sent = player->WaitFor(2);
+    EXPECT_LE(std::ranges::max(sent[0].Sound()), Source::ValueAt(960));
+    EXPECT_EQ(sent[1].Sound().at(0), Source::ValueAt(9600));
+}
+
 // Some sound always waits, whose samples may be of the width that was wanted before.
 TEST_F(ConvertSound, AnotherWidthCountsAtOnce) {
     for (int width : {0, 64}) {    // without pictures, and with converted ones
