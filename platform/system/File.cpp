@@ -42,15 +42,36 @@ bool WriteAll(int file, std::string_view content) {
     return true;
 }
 
-// A new file beside another, with a name that is free and short: the other name may be as long as can be.
-int CreateBeside(const std::filesystem::path& target, std::string& path) {
+// A name beside another that is free and short: the other one may be as long as can be. `take`: the system's answer
+// when it gets that name.
+template <class Take>
+int TakeNameBeside(const std::filesystem::path& target, std::string& path, const Take& take) {
     static std::atomic<unsigned> count{0};
     for (;;) {
         std::string name = ".nolvaret-" + std::to_string(getpid()) + "-" + std::to_string(++count);
         path = target.parent_path() / name;
-        int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-        if (file >= 0 || errno != EEXIST) return file;
+        int result = take(path.c_str());
+        if (result >= 0 || errno != EEXIST) return result;
     }
+}
+
+int CreateBeside(const std::filesystem::path& target, std::string& path) {
+    return TakeNameBeside(target, path,
+                          [](const char* name) { return open(name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666); });
+}
+
+// Nothing is left of a file without a name when the process is killed. Below 0 where there is none, as in network
+// folders.
+int CreateNameless(const std::filesystem::path& target) {
+    if (access("/proc/self/fd", X_OK) != 0) return -1;
+    return open(target.parent_path().c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0666);
+}
+
+bool GiveName(int file, const std::filesystem::path& target, std::string& path) {
+    const std::string own = "/proc/self/fd/" + std::to_string(file);
+    return TakeNameBeside(target, path, [&](const char* name) {
+               return linkat(AT_FDCWD, own.c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW);
+           }) == 0;
 }
 
 // The new file gets the old one's rights, and its owner where we may give files away.
@@ -145,13 +166,14 @@ HRESULT ReplaceFile(const std::string& path, std::string_view content) {
     std::filesystem::path target = std::filesystem::weakly_canonical(path, error);
     if (error) return ResultOfErrno(error.value());
     std::string beside;
-    OpenFile file(CreateBeside(target, beside));
+    const int nameless = CreateNameless(target);
+    OpenFile file(nameless >= 0 ? nameless : CreateBeside(target, beside));
     if (file < 0) return ResultOfErrno(errno);
-    if (TakeRights(file, target) && WriteAll(file, content) && fsync(file) == 0 && file.Close() &&
-        rename(beside.c_str(), target.c_str()) == 0)
+    if (TakeRights(file, target) && WriteAll(file, content) && fsync(file) == 0 &&
+        (nameless < 0 || GiveName(file, target, beside)) && file.Close() && rename(beside.c_str(), target.c_str()) == 0)
         return S_OK;
     HRESULT hr = ResultOfErrno(errno);
-    unlink(beside.c_str());
+    if (!beside.empty()) unlink(beside.c_str());
     return hr;
 }
 

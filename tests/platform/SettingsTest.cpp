@@ -1,7 +1,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -192,6 +194,29 @@ TEST_F(SettingsTest, AReplacedFileKeepsItsRightsAndItsLink) {
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     EXPECT_EQ(ReplaceFile(pipe, "x"), E_INVALIDARG);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 3);    // nothing left over
+}
+
+TEST_F(SettingsTest, AProcessThatIsKilledWhileItWritesLeavesTheOldFileAndNoOther) {
+    const int nameless = open(folder_.c_str(), O_WRONLY | O_TMPFILE, 0600);
+    if (nameless < 0) GTEST_SKIP() << "files without a name aren't known here";
+    close(nameless);
+    const std::string file = folder_ / "file";
+    ASSERT_EQ(ReplaceFile(file, "old"), S_OK);
+    const pid_t child = fork();
+    if (child == 0) {
+        const rlimit none{0, 0}, few{1000, 1000};
+        setrlimit(RLIMIT_CORE, &none);
+        setrlimit(RLIMIT_FSIZE, &few);    // whose signal ends it
+        ReplaceFile(file, std::string(5000, 'x'));
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status));
+    std::string text;
+    EXPECT_EQ(ReadFile(file, text), S_OK);
+    EXPECT_EQ(text, "old");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 1);
 }
 
 TEST_F(SettingsTest, AFileIsReadAsFarAsAsked) {
