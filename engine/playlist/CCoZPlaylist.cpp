@@ -21,6 +21,7 @@
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
 #include "packer/TargetOptions.h"
+#include "platform/system/CallToTheEnd.h"
 #include "playlist/ListContent.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlayoutDocument.h"
@@ -732,6 +733,7 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
 
 // The list takes the document's name, under which its old items are then removed.
 HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool keepItems) {
+    if (!keepItems) list_.editor.RemoveDistant();
     ApiHold api(list_.locks, "PersistLoad");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     const std::string saved = GetNodeAttribute(document, "path", "");
@@ -744,10 +746,20 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
     const XMLParse::XMLNodePtr document = LoadPlayoutDocument(loaded);
     // All that takes time or may fail comes first: what is on air stays there meanwhile.
     const bool keepItems = GetNodeAttribute(params, "add", false);
-    ListContent content(list_, !keepItems);
+    ListContent content(list_);
     if (HRESULT hr = content.Read(document, params); FAILED(hr)) return hr;
     if (document != loaded && !content.HasItems()) return E_INVALIDARG;
-    if (HRESULT hr = BeginLoad(document, basePath, keepItems); FAILED(hr)) return hr;
+    // From here on the old list goes, so the new one has to come.
+    const HRESULT begun = CallToTheEnd([&] { return BeginLoad(document, basePath, keepItems); });
+    if (FAILED(begun)) return begun;
+    CallToTheEnd([&] { return LoadSettings(document); });
+    const HRESULT put = content.PutIntoList();
+    if (FAILED(put)) return put;
+    const HRESULT ended = CallToTheEnd([&] { return EndLoad(document, basePath, params); });
+    return ended == S_OK ? put : ended;
+}
+
+HRESULT CCoZPlaylist::LoadSettings(const XMLParse::XMLNodePtr& document) {
     std::string scaleType;
     if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
     if (document->IsNamed("playlist")) {    // a nested list
@@ -758,16 +770,19 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
     }
     LoadInputFormats(document, Formats());
     LoadAudioSettings(document);
-    HRESULT result = content.PutIntoList();
-    if (FAILED(result)) return result;
+    return S_OK;
+}
+
+// S_FALSE: the time of a task can't be read.
+HRESULT CCoZPlaylist::EndLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                              const XMLParse::XMLNodePtr& params) {
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
-    if (const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule"))
-        if (list_.document.SchedulerLoadTask(tasks, params) == S_FALSE) result = S_FALSE;
     if (!basePath.empty() && ReadOption(Tree(), output_options::kChecksums, "object"))
         WriteOption(Tree(), output_options::kChecksumPath, basePath, "object");
     else
         Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
-    return result;
+    const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule");
+    return tasks ? list_.document.SchedulerLoadTask(tasks, params) : S_OK;
 }
 
 }    // namespace nolvaret

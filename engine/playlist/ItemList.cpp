@@ -48,6 +48,8 @@ int32_t ItemList::IndexToPosition(int32_t index) const {
 }
 
 void ItemList::Insert(int32_t position, Item item) {
+    // Both or none, when memory runs out.
+    if (items_.size() == items_.capacity()) items_.reserve(2 * items_.size() + 1);
     item->SetOffsetAndIndex(0, position);
     times_.insert(times_.begin() + position, &item->Times());
     items_.insert(items_.begin() + position, std::move(item));

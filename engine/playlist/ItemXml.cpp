@@ -213,7 +213,7 @@ HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params,
     if (!keepInner)
         hr = AskInner(inner_.Get(), &IZPersist::PersistLoad, nullptr, BStr(SaveToString(element)),
                       BStr(params ? XMLParse::SaveToStream(params) : std::string()));
-    if (hr == E_NOINTERFACE) return hr;
+    if (hr == E_NOINTERFACE || hr == E_OUTOFMEMORY) return hr;
     if (const XMLNodePtr props = XMLParse::GetNode(element, kOwnProps)) {
         CopyInto(props, Tree().GetPropsNode());
         DeclareHalts();

@@ -43,7 +43,6 @@ HRESULT ListContent::Read(const XMLNodePtr& document, const XMLNodePtr& params) 
         hasElements |= Names(kItems).Has(name);
         ItemList::Item item = LoadItemObject(element, name, params, list_.owner.Identity(), &loading_);
         if (!item) continue;
-        if (replaces_ && !HasItems()) list_.editor.RemoveDistant();
         items_.push_back(std::move(item));
     }
     const bool isList =

@@ -13,8 +13,7 @@ class PlaylistParts;
 // there while items are made.
 class ListContent {
 public:
-    // replaces: the list's own entries are to go, and the distant ones do once the document has brought an item.
-    explicit ListContent(PlaylistParts& list, bool replaces = false) : list_(list), replaces_(replaces) {}
+    explicit ListContent(PlaylistParts& list) : list_(list) {}
 
     // Takes the items out of the document. One that can't be made is left out. E_INVALIDARG: the document is no list.
     HRESULT Read(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params);
@@ -28,7 +27,6 @@ private:
     void ReadBackground(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
 
     PlaylistParts& list_;
-    const bool replaces_;
     std::vector<ItemList::Item> items_;
     ItemList::Item background_;
     ItemLoading loading_;

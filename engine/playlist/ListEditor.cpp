@@ -7,6 +7,7 @@
 
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
+#include "platform/system/CallToTheEnd.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/XmlReader.h"
@@ -73,15 +74,20 @@ HRESULT ListEditor::PlaylistCommandAdd(const char16_t* command, const char16_t* 
 // The index of a new item, and what its insertion leaves to do.
 struct ListEditor::Inserted {
     int32_t index;
+    bool isThere = false;
     bool isNextAndClosed = false;
     Item replaced{};    // was the next item
 };
 
 HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index) {
     Inserted inserted{index ? *index : -1};
-    if (HRESULT hr = InsertItem(item, &inserted); FAILED(hr)) return hr;
+    const HRESULT hr = CallToTheEnd([&] { return InsertItem(item, &inserted); });
+    if (FAILED(hr)) return hr;
     if (index) *index = inserted.index;
+    return CallToTheEnd([&] { return SettleItem(item, inserted); });
+}
 
+HRESULT ListEditor::SettleItem(const Item& item, const Inserted& inserted) {
     if (!list_.items.Current() && !item->IsCommand()) PrepareFirst(item);
     if (inserted.isNextAndClosed || list_.starter.KeepsItemsOpen()) list_.starter.InitNext(item);
     for (const Item& unneeded : {item, inserted.replaced}) list_.starter.PlaylistItemDeactivate(unneeded);
@@ -98,8 +104,11 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
     ApiHold api(list_.locks, "PlaylistAdd_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
-    inserted->index = list_.items.IndexToPosition(inserted->index);
-    list_.items.Insert(inserted->index, item);
+    if (!inserted->isThere) {
+        inserted->index = list_.items.IndexToPosition(inserted->index);
+        list_.items.Insert(inserted->index, item);
+        inserted->isThere = true;
+    }
     list_.items.ListChanged(item, inserted->index + 1 < list_.items.Count());
     if (item->IsCommand()) return S_OK;
 
@@ -216,6 +225,8 @@ void ListEditor::RemoveDistant() {
 void ListEditor::RemoveRange(const Range& range, std::string_view eventParam, bool isReplaced) {
     Removed removed;
     removed.isReplaced = isReplaced;
+    removed.items.reserve(
+        static_cast<size_t>(range.last - range.first + 1));    // the rest needs no memory to begin with
     const Item current = list_.items.Current();
     {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistRemove");

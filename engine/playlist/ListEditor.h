@@ -24,7 +24,7 @@ public:
     HRESULT PlaylistRemove(IZItem* item);
     HRESULT PlaylistRemoveByIndex(int32_t index, int32_t extraCount);
     HRESULT RemoveAll();    // for what takes their place: the list ends with one "EOL"
-    // While that is still being made: what can't come on air until then leaves already, and its memory is free.
+    // Before that, in several steps: what can't come on air until then.
     void RemoveDistant();
     HRESULT PlaylistReorder(int32_t index, int32_t move);
 
@@ -39,6 +39,7 @@ private:
     struct Removed;
     struct Inserted;
     HRESULT InsertItem(const ItemList::Item& item, Inserted* inserted);
+    HRESULT SettleItem(const ItemList::Item& item, const Inserted& inserted);
     void PrepareFirst(const ItemList::Item& item);
     void BeginWith(const ItemList::Item& item);
     struct Range {    // of entries; none when the last lies before the first
