@@ -95,10 +95,11 @@ ReadStatus FrameReader::ReadSpan(Shown* shown) {
     shown->span.end = std::min(shown->span.end, latestEnd_);
     if (rightEye_ && shown->span.picture) shown->span.rightEye = rightEye_->PictureAt(shown->span.start);
     if (status != ReadStatus::Ok || !Sound().HasSound()) return status;
-    ReadStatus heard = ReadStatus::Ok;
+    ReadStatus heard = ReadStatus::Nothing;
     if (!seek_.keysOnly) heard = Sound().Read(shown->span.start, shown->span.end, &shown->sound);
     if (seek_.keysOnly || spans_.IsMute()) shown->sound = Sound().Silence(shown->span.start, shown->span.end);
-    return heard;
+    shown->isHeard = heard == ReadStatus::Ok;
+    return heard == ReadStatus::Nothing ? ReadStatus::Ok : heard;
 }
 
 ReadStatus FrameReader::Next(ReadyFrame* next) {
@@ -177,25 +178,28 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
                        builder_.captions);
     const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);
     if (FAILED(hr)) return hr;
+    bool hasCue = false;
     if (seek_.isReverse)
         TurnFields(next->frame.Get());
     else
-        AttachCues(shown.span, next->frame.Get());
+        hasCue = AttachCues(shown.span, next->frame.Get());
+    next->isFiller = demuxer_.IsNetwork() && shown.span.isRepeat && !shown.isHeard && !hasCue;
     next->start = shown.span.start;
     next->end = shown.span.end;
     next->isLast = shown.span.isLast;
     return S_OK;
 }
 
-void FrameReader::AttachCues(const Span& span, IUnknown* frame) {
+bool FrameReader::AttachCues(const Span& span, IUnknown* frame) {
     MediaPacket packet;
     for (int streamIndex : spans_.Cues()) {
         if (!demuxer_.TakeDue(streamIndex, spans_.Origin() + span.end, &packet)) continue;
         std::string text(AV_BASE64_SIZE(packet.packet->size), 0);
         av_base64_encode(text.data(), static_cast<int>(text.size()), packet.packet->data, packet.packet->size);
         if (auto data = QueryFor<IZFSideData>(frame)) data->ZFStrSet(u"SCTE-35", ToUtf16(text.c_str()).c_str());
-        return;    // one for each frame; the next takes the others
+        return true;    // one for each frame; the next takes the others
     }
+    return false;
 }
 
 // ---- Backwards ----

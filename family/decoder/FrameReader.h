@@ -12,6 +12,7 @@ struct ReadyFrame {
     ComPtr<IZFFrame_I> frame;
     int64_t start = 0, end = 0;    // media times
     bool isLast = false;
+    bool isFiller = false;    // of a stream that sent nothing for this time: its last picture, in silence
 };
 
 // Where and how reading goes on after a seek.
@@ -47,6 +48,7 @@ private:
     struct Shown {
         Span span;
         std::vector<uint8_t> sound;
+        bool isHeard = false;    // some of it came
     };
 
     SoundReader& Sound() { return external_ ? external_->Sound() : sound_; }
@@ -58,7 +60,7 @@ private:
     ReadStatus FillSegment();
     size_t SegmentFrames(const Span& span) const;
     HRESULT Build(Shown& shown, ReadyFrame* next);
-    void AttachCues(const Span& span, IUnknown* frame);
+    bool AttachCues(const Span& span, IUnknown* frame);    // false: there was none
 
     Demuxer& demuxer_;
     const std::shared_ptr<ReaderOptions> options_;

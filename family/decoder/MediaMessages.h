@@ -9,7 +9,7 @@ namespace nolvaret {
 enum class MediaMessage : uint32_t {
     // Requests
     Open = 1,    // target, WantedFormat, waits for growth, options; the client's folder as descriptor -> HRESULT
-    Next,        // returned pictures, steering -> ReadStatus, with Ok a frame
+    Next,        // returned pictures, steering -> ReadStatus, with Ok a frame, and whether it is a filler
     Buffer,      // duration ->
     Close,       // returned pictures -> fit for another opening, pictures given up
     // Without an answer; they act during a request

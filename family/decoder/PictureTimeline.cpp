@@ -107,6 +107,7 @@ bool PictureTimeline::Next(Span* span) {
     span->start = std::max<int64_t>(0, current_->start);    // damaged files have pictures before their first one
     span->end = next_->start;
     span->isAfterGap = current_->isAfterGap;
+    span->isRepeat = current_->isInPieces;
     if (next_->isAfterGap) span->end = std::min(span->end, span->start + FrameDuration());
     Finish(span, current_->picture);
     if (isLong && !next_->isAfterGap && span->end - span->start > duration + kEarly) {

@@ -19,6 +19,7 @@ struct Span {
     AVRational pixelAspect{0, 1};
     bool isLast = false;
     bool isAfterGap = false;
+    bool isRepeat = false;    // its picture stands longer than a frame, and was in the span before too
 };
 
 // On the decoding thread. A picture ends where the next one starts, so the newest one is held back.

@@ -344,6 +344,36 @@ bool Playback::DropsFrames() {
     return status.buffered >= ToRefTime(options_->netBufferMin.Get()) + status.pause;
 }
 
+// A stream on air has sent nothing for so long that all frames are used up.
+bool Playback::IsStarving() {
+    return ready_.empty() && place_.isShown && CanDeliver() && !IsExhausted() && source_->IsNetwork();
+}
+
+void Playback::CountSilence() {
+    const auto now = std::chrono::steady_clock::now();
+    if (IsStarving()) {
+        if (!starvesSince_) starvesSince_ = now;
+        return;
+    }
+    if (starvesSince_ && !ready_.empty()) silence_.Waited((now - *starvesSince_) / ToDuration(1));
+    starvesSince_.reset();
+}
+
+// The next frame of a stream stands for time in which it has sent nothing, and that is over already.
+bool Playback::SkipsFiller() {
+    if (ready_.empty() || !source_->IsNetwork()) return false;
+    const ReadyFrame& frame = ready_.front();
+    Z_TIME time{};
+    frame.frame->FrameTimeGet(&time);
+    const bool tells = frame.isLast || (time.eFFlags & (eZFF_Break | eZFF_SkippedFrame));
+    const int64_t length = frame.end - frame.start;
+    if (!silence_.Covers(frame.isFiller && !tells, length)) return false;
+    ready_.pop_front();
+    paceShift_ -= length;
+    wake_.notify_all();
+    return true;
+}
+
 bool Playback::TakeNext(Delivery* next) {
     Hold hold(lock_);
     for (;;) {
@@ -355,7 +385,11 @@ bool Playback::TakeNext(Delivery* next) {
             wake_.notify_all();
             continue;
         }
-        if (CanDeliver() && (!ready_.empty() || end_ == End::Reached)) break;
+        CountSilence();
+        if (CanDeliver() && (!ready_.empty() || end_ == End::Reached)) {
+            if (SkipsFiller()) continue;
+            break;
+        }
         if (RunsUnseen())
             wake_.wait_for(hold, std::chrono::milliseconds(20));    // for what was read meanwhile
         else

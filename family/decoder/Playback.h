@@ -9,6 +9,7 @@
 
 #include "family/decoder/LivePace.h"
 #include "family/decoder/MediaSource.h"
+#include "family/decoder/Silence.h"
 #include "foundation/SimpleThread.h"
 #include "packer/ReceiverAnswer.h"
 
@@ -100,6 +101,9 @@ private:
     bool RunsUnseen() REQUIRES(lock_);
     bool DropsFrames() REQUIRES(lock_);
     bool TakeNext(Delivery* next);    // false when it is over
+    bool IsStarving() REQUIRES(lock_);
+    void CountSilence() REQUIRES(lock_);
+    bool SkipsFiller() REQUIRES(lock_);
     void TakeLive(Delivery* next) REQUIRES(lock_);
     void EndPut() REQUIRES(lock_);
     void Answered(Delivery& delivery, HRESULT hr);
@@ -130,6 +134,8 @@ private:
     bool playing_ GUARDED_BY(lock_) = false, hasReceiver_ GUARDED_BY(lock_) = false;
     bool isPutting_ GUARDED_BY(lock_) = false;    // from TakeNext until the answer
     LivePace pace_ GUARDED_BY(lock_);
+    Silence silence_ GUARDED_BY(lock_);
+    std::optional<Deadline> starvesSince_ GUARDED_BY(lock_);
     int64_t paceShift_ GUARDED_BY(lock_) = 0;    // of all times, by the frames that it has repeated or left out
     uint64_t events_ GUARDED_BY(lock_) = 0;      // starts, positions, receivers, turns: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);

@@ -68,6 +68,7 @@ bool RemoteSource::TakeFrame(Message& answer, ReadyFrame* next) {
     next->start = time.rtStartTime;
     next->end = time.rtEndTime;
     next->isLast = time.eFFlags & eZFF_Last;
+    next->isFiller = answer.TakeFlag();
     return next->start != kNoTime && next->end != kNoTime;
 }
 

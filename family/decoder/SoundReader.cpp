@@ -104,15 +104,16 @@ ReadStatus SoundReader::Read(int64_t start, int64_t end, std::vector<uint8_t>* s
     const int64_t from = SampleAt(start), to = SampleAt(end);
     const size_t stride = AudioBlockAlign(&format_);
     size_t offset = 0;
+    bool isAny = false;
     for (auto& stream : streams_) {
         const size_t own = stride / format_.nChannels * stream->Channels();
         if (offset + own > stride) break;    // a new choice of tracks may have more channels than the first one
         if (stream->DecodeTo(to) == ReadStatus::Interrupted) return ReadStatus::Interrupted;
-        stream->Copy(from, to, sound->data() + offset, stride);
+        isAny |= stream->Copy(from, to, sound->data() + offset, stride);
         stream->DropBefore(to);
         offset += own;
     }
-    return ReadStatus::Ok;
+    return isAny ? ReadStatus::Ok : ReadStatus::Nothing;
 }
 
 ReadStatus SoundReader::FindEnd(int64_t time, int64_t* end) {

@@ -31,7 +31,8 @@ public:
     void SetOrigin(int64_t origin);
     void Restart();
 
-    // Every sample from one time to the other, counted so that nothing drifts. What isn't there is silence.
+    // Every sample from one time to the other, counted so that nothing drifts. What isn't there is silence;
+    // Nothing: all of it.
     ReadStatus Read(int64_t start, int64_t end, std::vector<uint8_t>* sound);
     std::vector<uint8_t> Silence(int64_t start, int64_t end) const;
 

@@ -208,11 +208,13 @@ int64_t SoundStream::PlaceOf(const AVFrame& frame, int64_t time) const {
     return std::abs(even - told) <= std::min(tick, length / 8) ? even : told;
 }
 
-void SoundStream::Copy(int64_t from, int64_t to, uint8_t* output, size_t stride) const {
+bool SoundStream::Copy(int64_t from, int64_t to, uint8_t* output, size_t stride) const {
     const size_t own = AudioBlockAlign(&format_);
+    bool isAny = false;
     for (const Block& block : blocks_) {
         const int64_t begin = std::max(from, block.at), end = std::min(to, block.at + block.count);
         if (begin >= end) continue;
+        isAny = true;
         const uint8_t* source = block.samples.data() + (begin - block.at) * own;
         uint8_t* target = output + (begin - from) * stride;
         if (own == stride) {
@@ -221,6 +223,7 @@ void SoundStream::Copy(int64_t from, int64_t to, uint8_t* output, size_t stride)
         }
         for (int64_t i = begin; i < end; ++i, source += own, target += stride) std::memcpy(target, source, own);
     }
+    return isAny;
 }
 
 void SoundStream::DropBefore(int64_t sample) {

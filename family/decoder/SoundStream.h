@@ -26,8 +26,8 @@ public:
     int64_t End() const { return end_; }
 
     // Writes those samples between the ones of other streams: `stride` bytes from one to the next. What isn't there
-    // stays as it is.
-    void Copy(int64_t from, int64_t to, uint8_t* output, size_t stride) const;
+    // stays as it is; false: none is.
+    bool Copy(int64_t from, int64_t to, uint8_t* output, size_t stride) const;
     void DropBefore(int64_t sample);
 
     // For files without pictures: the first sound that comes gets this media time, which gives the origin.

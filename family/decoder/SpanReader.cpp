@@ -322,7 +322,7 @@ ReadStatus SpanReader::NextPiece(Span* span) {
     span->isLast = ended_ = end <= span->end;
     if (span->isLast && !video_) span->end = std::max(end, span->start + 1);
     if (!span->isLast) reconnected_ = false;
-    ++piece_;
+    span->isRepeat = piece_++ > 0;
     timeline_.Finish(span, lastPicture_);
     return ReadStatus::Ok;
 }

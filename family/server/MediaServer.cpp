@@ -181,7 +181,9 @@ void MediaServer::Next(Opening& opening, Message& request) {
     const bool hasFrame = reading->status == ReadStatus::Ok;
     Answer(request, [&](Message& answer) {
         answer.Put(reading->status);
-        if (hasFrame && FAILED(frames_->PutFrame(reading->frame.frame.Get(), answer))) _exit(EXIT_FAILURE);
+        if (!hasFrame) return;
+        if (FAILED(frames_->PutFrame(reading->frame.frame.Get(), answer))) _exit(EXIT_FAILURE);
+        answer.PutFlag(reading->frame.isFiller);
     });
     // The decoder doesn't stand still while answer and request cross. A stream couldn't go back to a dropped frame.
     if (steering.wantsMore && hasFrame && !reading->frame.isLast && !opening.source->IsNetwork()) {

@@ -276,6 +276,32 @@ TEST(Stream, ASenderThatComesBackLateIsFound) {
     EXPECT_GE(calls, 4);
 }
 
+// Its last picture has stood meanwhile, and doesn't stand for the missing time once more.
+TEST(Stream, IsNoLaterAfterASilence) {
+    std::string film =
+        ReadWholeFile(MakeClip({.name = "keys.ts", .video = "-c:v libx264 -preset ultrafast -g 5 -b:v 2M"}));
+    film.erase(film.size() / 188 * 35 / 100 * 188, film.size() / 188 * 30 / 100 * 188);    // 30 pictures
+    Server server(film);
+    std::latch plays{1};
+    server.atHalf = [&] {
+        plays.wait();
+        std::this_thread::sleep_for(std::chrono::seconds(2));    // longer than what is missing
+    };
+    Player player(server.Url(), "network.buffer_min=0.1 ::analyzeduration=500000");
+    ASSERT_EQ(player.opened, S_OK);
+    player.Start();
+    player.receiver->WaitFor(20);
+    plays.count_down();
+    player.receiver->WaitForEnd();
+    const std::vector<Taken> frames = player.receiver->Frames();
+    int repeats = 0;
+    for (size_t i = 1; i < frames.size(); ++i) {
+        EXPECT_NEAR(double(frames[i].start), double(frames[i - 1].end), 1) << i;
+        repeats += frames[i].number == frames[i - 1].number;
+    }
+    EXPECT_LT(repeats, 12);    // up to the next key frame there is only sound
+}
+
 // Off air, or stopped while something else interrupts it.
 TEST(Stream, WhileNobodySeesItThePictureStaysCurrent) {
     for (const bool isInterrupted : {false, true}) {
