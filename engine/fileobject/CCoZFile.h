@@ -37,10 +37,10 @@ class CCoZFile final
     : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl,
                        IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, IZPlayPhase_I, IZOwnFilm_I, FileReadersOwner> {
 public:
-    using Exposes =
-        Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I, IZReceiver_I,
-                   IZSender_I, IZPlugins_I, IZPreview, IZSource, IConnectionPointContainer, IProvideClassInfo, IZAudio,
-                   IZAudio_I, IZFileSuccessor_I, IZPlayPhase_I, IZOwnFilm_I, IZFilmTimecodes_I>;
+    using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I,
+                               IZReceiver_I, IZShowing_I, IZSender_I, IZPlugins_I, IZPreview, IZSource,
+                               IConnectionPointContainer, IProvideClassInfo, IZAudio, IZAudio_I, IZFileSuccessor_I,
+                               IZPlayPhase_I, IZOwnFilm_I, IZFilmTimecodes_I>;
 
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.

@@ -124,6 +124,16 @@ double IZProxyImpl2::ConversionRate() {
     return list && SUCCEEDED(list->FileRateGet(&outer)) && outer != 0 ? std::abs(rate / outer) : rate;
 }
 
+// An item's own rate counts only where the item converts its frames itself. Until it is connected nobody knows the rate
+// of its list.
+double IZProxyImpl2::ShownRate_I() {
+    if (internalReceiver_ <= 0 || GetStages().convertInItem.Get()) return std::abs(PlaybackRate());
+    ComPtr<IUnknown> receiver;
+    PackerReceiverGet_I(nullptr, receiver.Put());
+    const auto list = receiver.As<IZShowing_I>();
+    return list ? list->ShownRate_I() : 1;
+}
+
 void IZProxyImpl2::StatsReset() { GetStages().statistics.StatsReset(); }
 
 void IZProxyImpl2::FireOwnEvent(std::string_view event, std::string_view param) {

@@ -37,6 +37,7 @@ public:
     HRESULT PackerClose_I() override;
 
     HRESULT WaitShown_I() override;    // in an item it waits for the playlist too
+    double ShownRate_I() override;
 
     // Ends every wait in the frame path and returns at once. For an object whose last client reference has gone.
     void EndDeliveries_I();

@@ -15,9 +15,10 @@ struct IZReceiver_I : IUnknown {
     virtual HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* sender, uint32_t flags) = 0;
 };
 
-// A receiver that shows frames on a thread of its own.
+// A receiver that may show frames on a thread of its own, and at another speed.
 struct IZShowing_I : IUnknown {
     virtual HRESULT WaitShown_I() = 0;    // until its listeners have what was put
+    virtual double ShownRate_I() = 0;     // at which they get it; never negative
 };
 
 struct IZObject_I : IUnknown {};    // a base without methods; the same pointer as IZPacker_I

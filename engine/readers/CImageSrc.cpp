@@ -217,10 +217,12 @@ void CImageSrc::SetPlaybackRate(double rate) {
 
 void CImageSrc::SetPosition(double seconds) {
     StartStretch([&]() REQUIRES(lock_) {
-        if (seconds >= 0)
-            position_ = static_cast<double>(ToRefTime(seconds));
-        else if (rate_ < 0)
-            position_ = std::max(0.0, order_.duration * kSecond - FrameLength(format_.vidProps) * std::abs(rate_));
+        if (seconds >= 0) position_ = static_cast<double>(ToRefTime(seconds));
+        if (rate_ < 0) {    // no frame begins at the end
+            const double in = in_.Get(), out = out_.Get(), end = out > in ? out : order_.duration;
+            const double last = std::max(0.0, end * kSecond - FrameLength(format_.vidProps) * std::abs(rate_));
+            position_ = seconds >= 0 ? std::min(position_, last) : last;
+        }
         ++seeks_;
         ++wakeUps_;
         restsSince_.reset();
@@ -299,7 +301,10 @@ bool CImageSrc::EndFlush(ThreadControl& thread) {
 
 // False when there is nothing to send now; whatever changes that wakes the thread.
 bool CImageSrc::TakeStep(Step* step) {
-    const bool hasReceiver = packer_.PackerReceiverGet_I(nullptr, nullptr) == S_OK;
+    ComPtr<IUnknown> receiver;
+    const bool hasReceiver = packer_.PackerReceiverGet_I(nullptr, receiver.Put()) == S_OK;
+    const auto shown = receiver.As<IZShowing_I>();
+    const double shownRate = shown ? shown->ShownRate_I() : 0;
     Hold hold(lock_);
     if (!picture_ || !hasReceiver || changing_ > 0 || endsFlush_ || restsSince_ == wakeUps_) return false;
     restsSince_.reset();
@@ -309,11 +314,13 @@ bool CImageSrc::TakeStep(Step* step) {
     step->seeks = seeks_;
     step->breaks = breaks_;
 
-    // One frame reaches to the start of the next, however fast we go, but not beyond the end.
+    // One frame reaches to the start of the next, however fast we go, but not beyond the end. So each becomes one frame
+    // of the output.
     const double shortest = FrameLength(format_.vidProps), in = in_.Get(), out = out_.Get();
     const bool hasOutPoint = out > in;    // then the receiver ends the play
-    step->length = shortest * (rate_ == 0 ? 1 : std::abs(rate_));
-    if (rate_ > 1)
+    const double speed = shown ? shownRate : std::abs(rate_);
+    step->length = shortest * (speed == 0 ? 1 : speed);
+    if (rate_ > 0 && speed > 1)
         step->length = std::clamp((hasOutPoint ? out : order_.duration) * kSecond - position_, shortest, step->length);
     Z_TIME& time = step->time;
     time.rtStartTime = RoundToInt64(position_);
