@@ -27,14 +27,10 @@ bool SameFormat(const Z_VID_PROPS& a, const Z_VID_PROPS& b) {
 
 bool Is32BitRgb(eZFCC code) { return code == eZFCC_RGB32 || code == eZFCC_ARGB32; }
 
-eZInterlace Inverse(eZInterlace interlace) {
-    return interlace == eZI_Field1First ? eZI_Field2First : interlace == eZI_Field2First ? eZI_Field1First : interlace;
-}
-
 int OverrideInterlace(Z_VID_PROPS* target, eZInterlace wanted) {
     if (wanted == eZI_Default || wanted == eZI_Progressive) return 0;
     if (wanted == eZI_Inverse)
-        wanted = Inverse(target->eInterlace);
+        wanted = InverseInterlace(target->eInterlace);
     else if (wanted == eZI_OneField)
         wanted = eZI_Field1First;
     else if (target->dblRate >= kHighRate)
@@ -45,6 +41,10 @@ int OverrideInterlace(Z_VID_PROPS* target, eZInterlace wanted) {
 }
 
 }    // namespace
+
+eZInterlace InverseInterlace(eZInterlace interlace) {
+    return interlace == eZI_Field1First ? eZI_Field2First : interlace == eZI_Field2First ? eZI_Field1First : interlace;
+}
 
 bool VideoPropsEqual(const Z_VID_PROPS* a, const Z_VID_PROPS* b, int mode) {
     if (!a || !b) return a == b;

@@ -30,6 +30,8 @@ enum VideoChange : int {
     kPixelFormatChanged = 16,
 };
 
+eZInterlace InverseInterlace(eZInterlace interlace);    // the fields in the other order
+
 // Corrects a source's format by what the client knows better. Returns VideoChange bits, -1 without a target.
 int ApplyVideoOverride(Z_VID_PROPS* target, const Z_VID_PROPS* correction);
 

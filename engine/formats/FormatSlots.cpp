@@ -100,6 +100,13 @@ bool SamePicture(Z_VID_PROPS input, const Z_VID_PROPS& output) {
     return VideoPropsEqual(&input, &output);
 }
 
+// What the client says of a film, as it is to be said of this frame.
+Z_VID_PROPS AsSaidOf(FormatSlots::Frame frame, Z_VID_PROPS correction) {
+    if (frame == FormatSlots::Frame::Corrected) return {};
+    if (frame == FormatSlots::Frame::Backwards) correction.eInterlace = InverseInterlace(correction.eInterlace);
+    return correction;
+}
+
 void ConvertAudio(const Z_AUD_PROPS& wanted, Z_AUD_PROPS* props) {
     if (wanted.nChannels != 0) props->nChannels = wanted.nChannels;
     if (wanted.nBitsPerSample != 0) props->nBitsPerSample = wanted.nBitsPerSample;
@@ -116,7 +123,7 @@ Z_AV_PROPS FormatSlots::Slot::Props() const {
     return props;
 }
 
-int FormatSlots::ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output, bool isCorrected) {
+int FormatSlots::ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output, Frame frame) {
     Z_AV_PROPS last;
     Z_VID_PROPS wantedVideo, correction;
     Z_AUD_PROPS wantedAudio;
@@ -130,7 +137,8 @@ int FormatSlots::ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output, bool
         correction = override_;
     }
     if (!input) input = &last;
-    if (!isCorrected) ApplyVideoOverride(&input->vidProps, &correction);
+    const Z_VID_PROPS missing = AsSaidOf(frame, correction);
+    ApplyVideoOverride(&input->vidProps, &missing);
 
     Z_VID_PROPS video = input->vidProps;
     if (IsVideoPropsDefined(&wantedVideo, false) || wantedVideo.eVideoFormat == eZVF_Disabled)
@@ -153,6 +161,8 @@ int FormatSlots::ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output, bool
     }
     return changes;
 }
+
+Z_VID_PROPS FormatSlots::CorrectionFor(Frame frame) { return AsSaidOf(frame, GetVideo(eZFT_Override)); }
 
 Z_VID_PROPS FormatSlots::GetVideo(eZFormatType type) {
     if (type == eZFT_Output) return GetSlot(type).vidProps;

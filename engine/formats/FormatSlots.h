@@ -17,10 +17,15 @@ class FormatSlots {
 public:
     enum Change : int { kVideoChanged = 1, kAudioChanged = 2 };
 
+    // A frame to be corrected, or one that is already. The fields of a film that runs backwards come in the other
+    // order.
+    enum class Frame { Forwards, Backwards, Corrected };
+
     // What a frame of format `input` comes out as; the frame's format becomes eZFT_Input. The corrections of
-    // eZFT_Override are written into `input`, unless it has them. Without an input, the last one counts. Returns Change
-    // bits: what has to be converted. Called for every frame.
-    int ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output, bool isCorrected = false);
+    // eZFT_Override are written into `input`. Without an input, the last one counts. Returns Change bits: what has to
+    // be converted. Called for every frame.
+    int ResolveOutputFormat(Z_AV_PROPS* input, Z_AV_PROPS* output, Frame frame = Frame::Forwards);
+    Z_VID_PROPS CorrectionFor(Frame frame);    // empty for a corrected one
 
     // eZFT_Override has no sound.
     Z_VID_PROPS GetVideo(eZFormatType type);

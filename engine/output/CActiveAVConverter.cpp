@@ -178,7 +178,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     frame->FrameTimeSet(&input.time);
 
     const int changes =
-        owner_.Formats().ResolveOutputFormat(&input.props, &input.output, IsCorrected(frame, owner_.Identity()));
+        owner_.Formats().ResolveOutputFormat(&input.props, &input.output, ToCorrect(frame, owner_.Identity()));
     if (input.output.audProps.nTrackSplitBits == 0)
         input.output.audProps.nTrackSplitBits = input.props.audProps.nTrackSplitBits;
     frame->FrameAVPropsSet(&input.props);

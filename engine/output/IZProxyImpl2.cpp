@@ -199,7 +199,7 @@ HRESULT IZProxyImpl2::FilterFrame(const char16_t* channel, IUnknown* source, IZF
     const std::string pictureChain = stages.videoFilter.Get();
     ComPtr<IZFFrame_I> corrected;
     if (!pictureChain.empty() && SUCCEEDED(CloneFrame(current.Get(), corrected.Put(), eZFC_Reference))) {
-        const Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
+        const Z_VID_PROPS correction = Formats().CorrectionFor(ToCorrect(current.Get(), Identity()));
         Z_AV_PROPS props{};
         corrected->FrameAVPropsGet(&props);
         ApplyVideoOverride(&props.vidProps, &correction);
@@ -239,7 +239,7 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
 
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
-    Formats().ResolveOutputFormat(&input, &output, IsCorrected(frame, Identity()));
+    Formats().ResolveOutputFormat(&input, &output, ToCorrect(frame, Identity()));
     if (Formats().GetAudio(eZFT_Convert).nChannels < 0) SilenceMeters(&input);
     frame->FrameAVPropsSet(&input);
 
@@ -278,7 +278,7 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
 
     Z_AV_PROPS props{};
     frame->FrameAVPropsGet(&props);
-    if (!IsCorrected(frame, Identity())) ApplyOverride(&props.vidProps, passed.correction);
+    ApplyOverride(&props.vidProps, Formats().CorrectionFor(ToCorrect(frame, Identity())));
     props.vidProps.e3DFormat = output.vidProps.e3DFormat;
     frame->FrameAVPropsSet(&props);
 

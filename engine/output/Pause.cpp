@@ -159,7 +159,7 @@ HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFF
 HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
-    Formats().ResolveOutputFormat(&input, &output, IsCorrected(frame, Identity()));
+    Formats().ResolveOutputFormat(&input, &output, ToCorrect(frame, Identity()));
     Stages& stages = GetStages();
     HeldFrame held(frame, output.vidProps, stages.pauseFields.Get(), PlaybackRate() < 0);
     if (const std::optional<HeldPicture> before = std::exchange(stages.redrawn, {})) held.GoOnFrom(*before);

@@ -20,6 +20,55 @@ TEST(ListOutput, ShowsNoLevelsWhileItsSoundIsSwitchedOff) {
     }
 }
 
+// That rate counts only for an item that converts its frames itself.
+TEST(ListOutput, AStillWithARateOfItsOwnGivesAllItsFrames) {
+    for (bool isNested : {false, true})
+        for (double rate : {4.0, 0.25, 100.0, -1.0}) {
+            SCOPED_TRACE(testing::Message() << rate << (isNested ? ", nested" : ""));
+            KeepingList list, nested;
+            const std::string still = "duration=0.4 video_format=PAL img.tone=1000";
+            ComPtr<IZItem> item;
+            if (isNested) {
+                nested.Add("red", still);
+                list.playlist->PlaylistAdd(nested.playlist.Get(), u"", u"", nullptr, item.Put());
+            } else {
+                item = list.Add("red", still);
+            }
+            ASSERT_EQ(item.As<IZFile>()->FileRateSet(rate), S_OK);
+            const std::vector<KeptFrame> frames = list.PlayToEnd();
+            EXPECT_THAT(frames, testing::SizeIs(10));
+            for (const KeptFrame& frame : frames) {
+                EXPECT_EQ(frame.time.rtEndTime - frame.time.rtStartTime, kSecond / 25);
+                EXPECT_EQ(frame.Samples().size() / frame.props.audProps.nChannels, 1920);
+            }
+        }
+}
+
+// The first fields are bright.
+TEST(ListOutput, FieldsRunBackwardsAlsoWhereTheClientKnowsTheirOrder) {
+    const std::string film = MakeClip({.name = "fields.mov",
+                                       .frames = 10,
+                                       .width = 64,
+                                       .height = 48,
+                                       .video = "-vf \"geq=lum='if(mod(Y,2),100,200)':cb=128:cr=128\" -c:v mpeg2video "
+                                                "-b:v 20M -flags +ildct+ilme -top 1"});
+    for (const char16_t* order : {u"", u"top", u"bottom"})
+        for (double rate : {1, -1}) {
+            KeepingList list;
+            const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   48,           0,        eZI_Progressive,
+                                    4,           3,          50.0, eZST_Default, eZ3D_None};
+            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+            list.Add(film).As<IZProps>()->PropsSet(u"file::interlace", order);
+            list.file->FileRateSet(rate);
+            const std::vector<KeptFrame> frames = list.PlayToEnd();
+            ASSERT_GT(frames.size(), 10);
+            const bool isBrightFirst = (rate > 0) != (order == std::u16string(u"bottom"));
+            for (int i = 0; i < 10; ++i)
+                EXPECT_NEAR(frames[i].video[24 * 128 + 33], i % 2 == isBrightFirst ? 100 : 200, 4)
+                    << ToUtf8(order) << " at " << rate << ", " << i;
+        }
+}
+
 TEST(ListOutput, TellsWhatIsLeftOfATimedStop) {
     TestList list;
     list.playlist->PlaylistBackgroundSet(nullptr, u"black", nullptr, nullptr);
