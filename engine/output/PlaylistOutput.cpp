@@ -9,10 +9,12 @@
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "output/ConverterPicture.h"
+#include "output/Corrections.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
 #include "platform/system/ComCall.h"
 #include "video/FrameContent.h"
+#include "video/FrameHalves.h"
 
 namespace nolvaret {
 namespace {
@@ -124,12 +126,19 @@ HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
 
 HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     const Counted here(framesHere_, 1);
-    return ComCall([&] { return TakeFrame(channel, source, frame); });
+    return ComCall([&] {
+        ComPtr<IZFFrame_I> rest;
+        const HRESULT hr = TakeFrame(channel, source, frame, &rest);
+        const bool goesOn = SUCCEEDED(hr) && rest && PackerIsCurrentSource_I(source);
+        return goesOn ? TakeFrame(channel, source, ComPtr(rest).Get(), &rest) : hr;
+    });
 }
 
-HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+// rest: what is to be taken next, if the frame has to be mixed in two halves.
+HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,
+                                  ComPtr<IZFFrame_I>* rest) {
     ComPtr<IZFFrame_I> current(frame);
-    const HRESULT mixed = MixTransition(source, &current);
+    const HRESULT mixed = MixTransition(source, &current, rest);
     if (mixed == S_FALSE) return S_OK;
     if (mixed == E_ABORT || mixed == PACKER_E_NOT_NOW) return mixed;
     FrameContent content;
@@ -185,7 +194,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
 }
 
 // S_FALSE: the frame was taken, it belongs to the item that is being left. TRANSITION_E_NONE: none runs.
-HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame) {
+HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame, ComPtr<IZFFrame_I>* rest) {
     if (!transition_.IsRunning()) return TRANSITION_E_NONE;
     AwaitSwitch(source);    // its step may still end this transition, or lead it elsewhere
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
@@ -202,9 +211,15 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     output.lastFrame = lastFrame_.Get();
     AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);
     (*frame)->FrameAVPropsGet(&input);
-    Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props);
+    Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props,
+                                  ToCorrect(frame->Get(), Identity()));
     if (IsBackgroundItem(source) && output.props.vidProps.eScaleType == eZST_IgnoreAR)
         output.props.vidProps.eScaleType = eZST_Default;
+    if (transition_.NeedsHalves(source, frame->Get(), output)) {
+        ComPtr<IZFFrame_I> first;
+        if (HRESULT hr = HalveFrame(frame->Get(), &first, rest); FAILED(hr)) return hr;
+        *frame = std::move(first);
+    }
     return transition_.TransitionMixAudio(source, frame, output);
 }
 

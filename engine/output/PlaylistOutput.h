@@ -89,8 +89,8 @@ private:
     struct Options;
 
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
-    HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
-    HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame);
+    HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, ComPtr<IZFFrame_I>* rest);
+    HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame, ComPtr<IZFFrame_I>* rest);
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);
     HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);

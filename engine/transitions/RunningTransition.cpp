@@ -160,6 +160,16 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     return S_OK;
 }
 
+bool RunningTransition::NeedsHalves(const Z_VID_PROPS& incoming, const MixOutput& output) {
+    Hold hold(lock_);
+    // What was on air before the first mix was the outgoing side.
+    const ComPtr<IZFFrame_I> outgoing = startTime_ == kNoTime ? output.lastFrame : outgoing_.frame;
+    if (isOver_ || outgoing_.isFrozen || !outgoing) return false;
+    const Z_VID_PROPS left = FrameAVPropsGet(outgoing.Get()).vidProps, &shown = output.props.vidProps;
+    const bool hasFields = GetFieldOrder(&incoming) != 0 || GetFieldOrder(&left) != 0 || GetFieldOrder(&shown) != 0;
+    return !hasFields && HasTwiceTheRate(left, incoming) && HasTwiceTheRate(shown, incoming);
+}
+
 HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame) {
     Hold hold(lock_);
     const ComPtr<IZFFrame_I> last = incoming_;

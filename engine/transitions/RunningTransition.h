@@ -52,6 +52,10 @@ public:
     // The same for an incoming side that has no more: with its last picture, in silence. S_FALSE, too: it had none.
     HRESULT MixRepeated(ComPtr<IZFFrame_I>* frame);
 
+    // Whether the mix would lose every second picture of the outgoing side though the output has room for them: the
+    // incoming frame is then to come in two halves.
+    bool NeedsHalves(const Z_VID_PROPS& incoming, const MixOutput& output);
+
     void End();    // any thread; ends both waits
 
     // An object that still fades out comes back: the old sound stops, and the new one goes on from its volume. The one

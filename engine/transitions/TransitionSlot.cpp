@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "formats/AudioProps.h"
+#include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/PackerInterfaces.h"
@@ -216,6 +217,11 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) 
     ConformFrameToProps(&shown, output->props);    // else it is mixed with what it has
     if (run->under && run->under->sides.MixIncoming(&shown, *output) == E_ABORT) return E_ABORT;
     return run->sides.PutOutgoing(shown.Get()) ? S_OK : PACKER_E_NOT_NOW;
+}
+
+bool TransitionSlot::NeedsHalves(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) const {
+    const std::shared_ptr<Run> run = Current();
+    return run && run->IsInto(source) && run->sides.NeedsHalves(FrameAVPropsGet(frame).vidProps, output);
 }
 
 HRESULT TransitionSlot::TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const MixOutput& output) {

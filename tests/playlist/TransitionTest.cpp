@@ -239,20 +239,22 @@ TEST(Transition, KeepsFilmsOfDifferentFormatsInStep) {
     }
 }
 
+// Two seconds of a film.
+std::string Patterned(int rate, const std::string& luma, const std::string& codec) {
+    return MakeClip({.name = "fields.mov",
+                     .frames = rate * 2,
+                     .rate = rate,
+                     .width = 64,
+                     .height = 48,
+                     .video = "-vf \"geq=lum='" + luma + "':cb=128:cr=128\" -c:v mpeg2video -b:v 20M" + codec,
+                     .channels = 1,
+                     .sound = "-c:a pcm_s16le"});
+}
+
 // The old film is bright in its first fields and dark in the others, or in every other picture.
 TEST(Transition, LosesNoFieldsBetweenInterlacedAndProgressiveFilms) {
-    auto film = [](int rate, const std::string& luma, const std::string& codec) {
-        return MakeClip({.name = "fields.mov",
-                         .frames = rate * 2,
-                         .rate = rate,
-                         .width = 64,
-                         .height = 48,
-                         .video = "-vf \"geq=lum='" + luma + "':cb=128:cr=128\" -c:v mpeg2video -b:v 20M" + codec,
-                         .channels = 1,
-                         .sound = "-c:a pcm_s16le"});
-    };
-    const std::string interlaced = film(25, "if(mod(Y,2),100,200)", " -flags +ildct+ilme -top 1"),
-                      fast = film(50, "if(mod(N,2),100,200)", "");
+    const std::string interlaced = Patterned(25, "if(mod(Y,2),100,200)", " -flags +ildct+ilme -top 1"),
+                      fast = Patterned(50, "if(mod(N,2),100,200)", "");
     const struct {
         const std::string& from;
         int rate;    // of the new film
@@ -270,6 +272,22 @@ TEST(Transition, LosesNoFieldsBetweenInterlacedAndProgressiveFilms) {
         const Shown half = list.From(-1)[10];
         EXPECT_NEAR(half.edge, c.type == std::string("fade") ? 150 : 200, 4);
         EXPECT_NEAR(half.below, 100, 4);
+    }
+}
+
+// In the old film every other picture is dark.
+TEST(Transition, ShowsEveryPictureOfAFilmWithTwiceAsMany) {
+    MixingList list;
+    const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, 50.0, eZST_Default, eZ3D_None};
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+    list.Add(Patterned(50, "if(mod(N,2),100,200)", ""), "out=0.4");
+    list.AddFading(Grey(100, 500, 50));
+    list.PlayToEnd();
+    const std::vector<Shown> frames = list.From(-1);
+    ASSERT_THAT(frames, testing::SizeIs(100));
+    for (int i = 0; i < 39; ++i) {
+        EXPECT_NEAR(std::abs(frames[i].edge - frames[i + 1].edge), 100 - 2.5 * i, 8) << i;
+        EXPECT_THAT(frames[i].sound, testing::SizeIs(960)) << i;
     }
 }
 
