@@ -5,6 +5,7 @@
 #include <new>
 #include <utility>
 
+#include "foundation/TextTools.h"
 #include "platform/system/SharedLibrary.h"
 
 extern "C" {
@@ -26,6 +27,12 @@ struct FilterLibrary {
     LIBRARY_FUNCTION(library, avfilter_graph_free);
     LIBRARY_FUNCTION(library, av_buffersrc_write_frame);
     LIBRARY_FUNCTION(library, av_buffersink_get_frame);
+    LIBRARY_FUNCTION(library, av_buffersink_get_w);
+    LIBRARY_FUNCTION(library, av_buffersink_get_h);
+    LIBRARY_FUNCTION(library, av_buffersink_get_format);
+    LIBRARY_FUNCTION(library, av_buffersink_get_time_base);
+    LIBRARY_FUNCTION(library, av_buffersink_get_frame_rate);
+    LIBRARY_FUNCTION(library, av_buffersink_get_sample_aspect_ratio);
 };
 
 const FilterLibrary& Library() {
@@ -49,12 +56,22 @@ bool MovesRows(const FilterStep& step) {
 
 bool IsDeinterlacer(const FilterStep& step) { return step.name == "yadif" || step.name == "bwdif"; }
 
-// One that is alone gets each picture twice, and only what it makes of the second time is taken: see PictureStream.
-void SaveWork(std::vector<FilterStep>* steps) {
-    if (std::ranges::count_if(*steps, IsDeinterlacer) != 1) return;
-    FilterStep& step = *std::ranges::find_if(*steps, IsDeinterlacer);
-    if (step.arguments.find("enable") == std::string::npos)
-        step.arguments += step.arguments.empty() ? "enable=mod(n\\,2)" : ":enable=mod(n\\,2)";
+// It gets each picture twice, and only what it makes of the second time is taken.
+void SaveWork(FilterStep* deinterlacer) {
+    std::string& arguments = deinterlacer->arguments;
+    if (arguments.find("enable") == std::string::npos)
+        arguments += arguments.empty() ? "enable=mod(n\\,2)" : ":enable=mod(n\\,2)";
+}
+
+// What leaves one part, as the next one's input.
+std::string DescribeOutput(const AVFilterContext* sink) {
+    const AVRational time = Library().av_buffersink_get_time_base(sink),
+                     rate = Library().av_buffersink_get_frame_rate(sink),
+                     aspect = Library().av_buffersink_get_sample_aspect_ratio(sink);
+    return FormatText("video_size=%dx%d:pix_fmt=%d:time_base=%d/%d:frame_rate=%d/%d:pixel_aspect=%d/%d",
+                      Library().av_buffersink_get_w(sink), Library().av_buffersink_get_h(sink),
+                      Library().av_buffersink_get_format(sink), time.num, time.den, rate.num, rate.den, aspect.num,
+                      std::max(aspect.den, 1));
 }
 
 // Left to themselves these take the two fields for one picture.
@@ -96,13 +113,15 @@ HRESULT EffectGraph::Prepare(const Recipe& recipe) {
 }
 
 void EffectGraph::Reset() {
-    if (graph_) Library().avfilter_graph_free(&graph_);
-    source_ = sink_ = nullptr;
+    for (Part& part : parts_)
+        if (part.graph) Library().avfilter_graph_free(&part.graph);
+    parts_.clear();
     recipe_ = {};
     built_ = E_INVALIDARG;
 }
 
-// Linked one by one, and not by FFmpeg's parser, so that nothing runs but what ParseFilterChain has seen.
+bool EffectGraph::Deinterlaces() const { return std::ranges::any_of(parts_, &Part::deinterlaces); }
+
 HRESULT EffectGraph::Build() {
     std::vector<FilterStep> steps = ParseFilterChain(recipe_.chain, recipe_.medium);
     if (steps.empty()) return E_INVALIDARG;
@@ -110,32 +129,62 @@ HRESULT EffectGraph::Build() {
     if (recipe_.onlyMovesRows) std::erase_if(steps, std::not_fn(MovesRows));
     if (recipe_.isInterlaced) TellOfFields(&steps);
     TellOfColours(&steps, recipe_.matrix);
-    SaveWork(&steps);
-    const bool isSound = recipe_.medium == FilterMedium::Sound;
-    const std::string prefix = isSound ? "a" : "";
-    steps.insert(steps.begin(), {prefix + "buffer", recipe_.input});
-    steps.push_back({prefix + "format", recipe_.output});
-    steps.push_back({prefix + "buffersink", isSound ? "all_channel_counts=1" : ""});    // also without a named layout
 
-    graph_ = Library().avfilter_graph_alloc();
-    if (!graph_) return E_OUTOFMEMORY;
-    graph_->nb_threads = 1;    // with a thread for each core, building takes longer than a frame lasts
-    for (const FilterStep& step : steps) {
-        sink_ = AppendFilter(graph_, sink_, step);
-        if (!sink_) return E_INVALIDARG;
-        if (!source_) source_ = sink_;
-    }
-    return Library().avfilter_graph_config(graph_, nullptr) < 0 ? E_INVALIDARG : S_OK;
+    auto first = steps.begin();
+    do {
+        const auto deinterlacer = std::find_if(first, steps.end(), IsDeinterlacer);
+        const auto end = first == deinterlacer && first != steps.end() ? first + 1 : deinterlacer;
+        const std::string input = parts_.empty() ? recipe_.input : DescribeOutput(parts_.back().sink);
+        if (HRESULT hr = BuildPart({first, end}, input, end == steps.end()); FAILED(hr)) return hr;
+        first = end;
+    } while (first != steps.end());
+    return S_OK;
 }
 
-HRESULT EffectGraph::Run(const AVFrame& input, std::vector<FilterFramePtr>* outputs) {
-    if (Library().av_buffersrc_write_frame(source_, &input) < 0) return E_FAIL;
-    for (;;) {
-        FilterFramePtr output = NewFilterFrame();
-        const int result = Library().av_buffersink_get_frame(sink_, output.get());
-        if (result < 0) return result == AVERROR(EAGAIN) ? S_OK : E_FAIL;
-        outputs->push_back(std::move(output));
+// Linked one by one, and not by FFmpeg's parser, so that nothing runs but what ParseFilterChain has seen.
+HRESULT EffectGraph::BuildPart(std::vector<FilterStep> steps, const std::string& input, bool isLast) {
+    Part& part = parts_.emplace_back();
+    part.deinterlaces = !steps.empty() && IsDeinterlacer(steps.front());
+    if (part.deinterlaces) SaveWork(&steps.front());
+    const bool isSound = recipe_.medium == FilterMedium::Sound;
+    const std::string prefix = isSound ? "a" : "";
+    steps.insert(steps.begin(), {prefix + "buffer", input});
+    if (isLast) steps.push_back({prefix + "format", recipe_.output});
+    steps.push_back({prefix + "buffersink", isSound ? "all_channel_counts=1" : ""});    // also without a named layout
+
+    part.graph = Library().avfilter_graph_alloc();
+    if (!part.graph) return E_OUTOFMEMORY;
+    part.graph->nb_threads = 1;    // with a thread for each core, building takes longer than a frame lasts
+    for (const FilterStep& step : steps) {
+        part.sink = AppendFilter(part.graph, part.sink, step);
+        if (!part.sink) return E_INVALIDARG;
+        if (!part.source) part.source = part.sink;
     }
+    return Library().avfilter_graph_config(part.graph, nullptr) < 0 ? E_INVALIDARG : S_OK;
+}
+
+HRESULT EffectGraph::RunFrom(size_t index, const AVFrame& input, std::vector<FilterFramePtr>* outputs) {
+    const Part& part = parts_[index];
+    std::vector<FilterFramePtr> made;
+    for (int times = part.deinterlaces ? 2 : 1; times > 0; --times) {
+        made.clear();
+        if (Library().av_buffersrc_write_frame(part.source, &input) < 0) return E_FAIL;
+        int result = 0;
+        for (;;) {
+            FilterFramePtr output = NewFilterFrame();
+            result = Library().av_buffersink_get_frame(part.sink, output.get());
+            if (result < 0) break;
+            made.push_back(std::move(output));
+        }
+        if (result != AVERROR(EAGAIN)) return E_FAIL;
+    }
+    for (FilterFramePtr& output : made) {
+        if (index + 1 == parts_.size())
+            outputs->push_back(std::move(output));
+        else if (HRESULT hr = RunFrom(index + 1, *output, outputs); FAILED(hr))
+            return hr;
+    }
+    return S_OK;
 }
 
 }    // namespace nolvaret

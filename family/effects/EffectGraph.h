@@ -41,18 +41,29 @@ public:
     // S_OK: built just now. S_FALSE: it stands from the call before. A recipe that failed isn't tried again until
     // another came between. E_INVALIDARG: the chain is refused or doesn't build. REGDB_E_CLASSNOTREG: no libavfilter.
     HRESULT Prepare(const Recipe& recipe);
-    void Reset();    // the next Prepare builds anew
+    void Reset();                 // the next Prepare builds anew
+    bool Deinterlaces() const;    // with pictures of the frames before
 
     // Appends all that comes out for this frame, which may be nothing.
-    HRESULT Run(const AVFrame& input, std::vector<FilterFramePtr>* outputs);
+    HRESULT Run(const AVFrame& input, std::vector<FilterFramePtr>* outputs) { return RunFrom(0, input, outputs); }
 
 private:
+    // A deinterlacer gives a picture only when it has the next one, and each frame must go out with its own. So it gets
+    // each picture twice, as a part of its own, and what comes out the first time is dropped: it belongs to the picture
+    // before, and has been sent.
+    struct Part {
+        bool deinterlaces = false;
+        AVFilterGraph* graph = nullptr;
+        AVFilterContext *source = nullptr, *sink = nullptr;
+    };
+
     HRESULT Build();
+    HRESULT BuildPart(std::vector<FilterStep> steps, const std::string& input, bool isLast);
+    HRESULT RunFrom(size_t part, const AVFrame& input, std::vector<FilterFramePtr>* outputs);
 
     Recipe recipe_{};
     HRESULT built_ = E_INVALIDARG;
-    AVFilterGraph* graph_ = nullptr;
-    AVFilterContext *source_ = nullptr, *sink_ = nullptr;
+    std::vector<Part> parts_;
 };
 
 }    // namespace nolvaret

@@ -7,7 +7,7 @@
 #include <numeric>
 
 #include "family/FieldMarks.h"
-#include "formats/AudioProps.h"
+#include "family/effects/TenBitPlanes.h"
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"
 #include "foundation/FrameAttachments.h"
@@ -15,8 +15,10 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
 #include "video/Convert.h"
+#include "video/FrameHalves.h"
 #include "video/Geometry.h"
 #include "video/ImageView.h"
+#include "video/PixelPaths.h"
 #include "video/ReplacePicture.h"
 
 extern "C" {
@@ -28,10 +30,15 @@ namespace nolvaret {
 namespace {
 
 constexpr size_t kMostResults = 2;
-constexpr int kMostHeldBack = 8;    // one for each deinterlacer in the chain
 
-eZFCC WorkingFormat(eZFCC format) { return format == eZFCC_HDYC || format == eZFCC_ARGB32 ? format : eZFCC_UYVY; }
-AVPixelFormat PixelFormatOf(eZFCC format) { return format == eZFCC_ARGB32 ? AV_PIX_FMT_BGRA : AV_PIX_FMT_UYVY422; }
+eZFCC WorkingFormat(eZFCC format) {
+    if (HasTenBits(format)) return eZFCC_v210;
+    return format == eZFCC_HDYC || format == eZFCC_ARGB32 ? format : eZFCC_UYVY;
+}
+AVPixelFormat PixelFormatOf(eZFCC format) {
+    if (HasTenBits(format)) return AV_PIX_FMT_YUV422P10;
+    return format == eZFCC_ARGB32 ? AV_PIX_FMT_BGRA : AV_PIX_FMT_UYVY422;
+}
 AVRational PixelAspectOf(const Z_VID_PROPS& format) { return av_d2q(GetPixelAspect(&format), INT16_MAX); }
 
 EffectGraph::Recipe RecipeFor(const std::string& chain, const Z_VID_PROPS& format, const YuvMatrix& matrix) {
@@ -50,7 +57,9 @@ EffectGraph::Recipe RecipeFor(const std::string& chain, const Z_VID_PROPS& forma
 
 // Whether what was an even row becomes an odd one, as in a picture that is turned upside down or cut at an odd row. A
 // picture of stripes shows it.
-bool SwapsRows(EffectGraph::Recipe recipe, const Z_VID_PROPS& format) {
+bool SwapsRows(const std::string& chain, Z_VID_PROPS format, const YuvMatrix& matrix) {
+    if (HasTenBits(format.fccType)) format.fccType = eZFCC_UYVY;
+    EffectGraph::Recipe recipe = RecipeFor(chain, format, matrix);
     recipe.onlyMovesRows = true;
     EffectGraph graph;
     if (FAILED(graph.Prepare(recipe))) return false;
@@ -95,6 +104,7 @@ YuvMatrix MatrixAfter(const std::string& chain, YuvMatrix matrix) {
 FilterFramePtr LendPicture(IZFFrame_I* frame, const FrameContent& content) {
     const Z_VID_PROPS& format = content.props.vidProps;
     const ImageView view = MakeImageView(format, content.video);
+    if (view.format == eZFCC_v210) return MakeTenBitPlanes(view);
     FilterFramePtr picture = NewFilterFrame();
     auto release = [](void* held, uint8_t*) { static_cast<IZFFrame_I*>(held)->Release(); };
     picture->buf[0] = av_buffer_create(content.video, content.videoBytes, release, frame, AV_BUFFER_FLAG_READONLY);
@@ -105,8 +115,6 @@ FilterFramePtr LendPicture(IZFFrame_I* frame, const FrameContent& content) {
     picture->format = PixelFormatOf(format.fccType);
     picture->width = view.width;
     picture->height = view.height;
-    picture->sample_aspect_ratio = PixelAspectOf(format);
-    MarkFields(*picture, view.fieldOrder != 0, view.fieldOrder >= 0);
     return picture;
 }
 
@@ -136,18 +144,13 @@ HRESULT CopyPicture(const AVFrame& picture, const YuvMatrix& matrix, const Z_VID
     props.vidProps = format;
     uint8_t* pixels = nullptr;
     if (HRESULT hr = MakePictureFrame({}, props, frame, &pixels); FAILED(hr)) return hr;
-    av_image_copy_plane(pixels, format.nRowBytes, picture.data[0], picture.linesize[0], format.nRowBytes,
-                        picture.height);
     const ImageView copy = MakeImageView(format, pixels);
+    if (format.fccType == eZFCC_v210)
+        PackTenBitPlanes(picture, copy);
+    else
+        av_image_copy_plane(pixels, format.nRowBytes, picture.data[0], picture.linesize[0], format.nRowBytes,
+                            picture.height);
     return format.fccType == eZFCC_ARGB32 ? S_OK : ChangeImageMatrix(copy, matrix, copy.matrix);
-}
-
-HRESULT ShareSound(const FrameContent& input, IZFFrame_I* first, IZFFrame_I* second) {
-    const Z_AUD_PROPS& format = input.props.audProps;
-    const int64_t samples = AudioPropsBytesToSamples(&format, input.audioBytes);
-    const auto half = static_cast<int32_t>(AudioPropsSamplesToBytes(&format, samples / 2));
-    if (HRESULT hr = first->FrameAudioSet_I(half, input.audio); FAILED(hr)) return hr;
-    return second->FrameAudioSet_I(input.audioBytes - half, input.audio + half);
 }
 
 }    // namespace
@@ -159,17 +162,17 @@ HRESULT PictureStream::Filter(const std::string& chain, IZFFrame_I* frame, Frame
     if (!view) return S_FALSE;
     const bool isOfferedAgain = NoteFrame(frame, input.time) && !pictures_.empty();
     // The pictures that the chain remembers belong to the stretch before.
-    if (heldBack_ > 0 && StartsStretch(input.time.eFFlags) && !isOfferedAgain) graph_.Reset();
+    if (graph_.Deinterlaces() && StartsStretch(input.time.eFFlags) && !isOfferedAgain) graph_.Reset();
 
     const EffectGraph::Recipe recipe = RecipeFor(chain, input.props.vidProps, view.matrix);
     const HRESULT prepared = graph_.Prepare(recipe);
     if (FAILED(prepared)) return prepared;
     if (prepared == S_OK) {
-        swapsFields_ = recipe.isInterlaced && SwapsRows(recipe, input.props.vidProps);
+        swapsFields_ = recipe.isInterlaced && SwapsRows(chain, input.props.vidProps, view.matrix);
         matrix_ = MatrixAfter(chain, view.matrix);
     }
     if (prepared == S_OK || !isOfferedAgain)
-        if (HRESULT hr = RunGraph(frame, input, prepared == S_OK); FAILED(hr)) return hr;
+        if (HRESULT hr = RunGraph(frame, input); FAILED(hr)) return hr;
 
     for (const ComPtr<IZFFrame_I>& picture : pictures_)
         if (HRESULT hr = ReplacePicture(frame, picture.Get(), &results->emplace_back()); FAILED(hr)) return hr;
@@ -178,7 +181,7 @@ HRESULT PictureStream::Filter(const std::string& chain, IZFFrame_I* frame, Frame
     return ShareSound(input, (*results)[0].Get(), (*results)[1].Get());
 }
 
-HRESULT PictureStream::RunGraph(IZFFrame_I* frame, const FrameContent& content, bool isNewGraph) {
+HRESULT PictureStream::RunGraph(IZFFrame_I* frame, const FrameContent& content) {
     pictures_.clear();
     ComPtr<IZFFrame_I> working;
     FrameContent input;
@@ -187,18 +190,13 @@ HRESULT PictureStream::RunGraph(IZFFrame_I* frame, const FrameContent& content, 
         return hr;
     if (HRESULT hr = input.Read(working.Get()); FAILED(hr)) return hr;
     const FilterFramePtr picture = LendPicture(working.Get(), input);
+    const int fieldOrder = GetFieldOrder(&input.props.vidProps);
+    picture->sample_aspect_ratio = PixelAspectOf(input.props.vidProps);
+    MarkFields(*picture, fieldOrder != 0, fieldOrder >= 0);
 
-    // A deinterlacer gives a picture only when it has the next one, and each frame must go out with its own. So this
-    // one is put in again until it comes out; what came out before it has been sent.
     std::vector<FilterFramePtr> outputs;
-    int rounds = 0;
-    for (bool isOut = false; !isOut && rounds <= kMostHeldBack; ++rounds) {
-        outputs.clear();
-        picture->pts = count_++;
-        if (HRESULT hr = graph_.Run(*picture, &outputs); FAILED(hr)) return hr;
-        isOut = isNewGraph ? !outputs.empty() : rounds == heldBack_;
-    }
-    heldBack_ = rounds - 1;
+    picture->pts = count_++;
+    if (HRESULT hr = graph_.Run(*picture, &outputs); FAILED(hr)) return hr;
     outputs.resize(std::min(outputs.size(), kMostResults));
 
     Frames pictures(outputs.size());

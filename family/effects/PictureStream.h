@@ -1,5 +1,5 @@
-// Pictures through a chain. UYVY, HDYC and ARGB32 stay, other formats become UYVY; size, aspect and interlacing are
-// the chain's. Of two pictures for one each gets half of the sound; more are dropped.
+// Pictures through a chain. UYVY, HDYC, ARGB32 and v210 stay; r210 becomes v210, and other formats UYVY. Size, aspect
+// and interlacing are the chain's. Of two pictures for one each gets half of the sound; more are dropped.
 #pragma once
 #include "family/effects/EffectGraph.h"
 #include "family/effects/FilterStream.h"
@@ -12,11 +12,10 @@ public:
     HRESULT Filter(const std::string& chain, IZFFrame_I* frame, Frames* results) override;
 
 private:
-    HRESULT RunGraph(IZFFrame_I* frame, const FrameContent& content, bool isNewGraph);
+    HRESULT RunGraph(IZFFrame_I* frame, const FrameContent& content);
 
     EffectGraph graph_;
     int64_t count_ = 0;    // of the pictures put in, which is their time
-    int heldBack_ = 0;     // so many more go into the chain before one comes out
     bool swapsFields_ = false;
     YuvMatrix matrix_{};    // of the samples that come out
     Frames pictures_;       // what the last frame gave

@@ -164,6 +164,7 @@ TEST(PictureFilter, TheFormatIsTheChains) {
         eZInterlace interlace;
     } cases[] = {{eZFCC_HDYC, u"negate", eZFCC_HDYC, 64, 48, 16, 9, eZI_Field2First},
                  {eZFCC_ARGB32, u"crop=32:48", eZFCC_ARGB32, 32, -48, 8, 9, eZI_Field2First},
+                 {eZFCC_v210, u"crop=32:48", eZFCC_v210, 32, 48, 8, 9, eZI_Field2First},
                  {eZFCC_I420, u"yadif,transpose", eZFCC_UYVY, 48, 64, 9, 16, eZI_Progressive},
                  {eZFCC_UYVY, u"scale=33:20", eZFCC_UYVY, 32, 20, 16, 9, eZI_Field2First}};
     const auto filter = MakeObject<ZVideoFilter>();
@@ -236,6 +237,28 @@ TEST(PictureFilter, KeepsColours) {
     }
 }
 
+// A ramp in which each pixel differs from the next by the last bit.
+TEST(PictureFilter, KeepsTenBits) {
+    constexpr int kWidth = 64;
+    const ComPtr<IZFFrame_I> frame = MakePicture(eZFCC_v210);
+    const KeptFrame input(frame.Get());
+    auto word = [](const KeptFrame& in, int row, int x) {
+        return reinterpret_cast<uint32_t*>(in.video + ptrdiff_t{in.props.vidProps.nRowBytes} * row) + (2 * x + 1) / 3;
+    };
+    auto shift = [](int x) { return (2 * x + 1) % 3 * 10; };
+    for (int row = 0; row < 48; ++row) {
+        for (int i = 0; i < (kWidth + 5) / 6 * 4; ++i) word(input, row, 0)[i] = 512 | 512 << 10 | 512 << 20;
+        for (int x = 0; x < kWidth; ++x) *word(input, row, x) ^= (512U ^ (401U + x)) << shift(x);
+    }
+    const auto filter = MakeObject<ZVideoFilter>();
+    filter->PropsSet(u"vfilter", u"hflip");
+    const std::vector<KeptFrame> results = Pass(filter, frame.Get());
+    ASSERT_THAT(results, SizeIs(1));
+    for (int row : {0, 47})
+        for (int x = 0; x < kWidth; ++x)
+            EXPECT_EQ(*word(results[0], row, x) >> shift(x) & 1023, 401 + kWidth - 1 - x) << row << ", " << x;
+}
+
 TEST(PictureFilter, GivesNoResultWithoutItsLibrary) {
     const MissingLibrary missing("libavfilter", LIBAVFILTER_VERSION_MAJOR);
     auto isRefused = [] {
@@ -273,6 +296,27 @@ TEST(PictureFilter, ADeinterlacerMixesNoStreamsAndNoStretches) {
     EXPECT_NEAR(shade(second), 60, 1);
     EXPECT_NEAR(shade(second), 60, 1) << "offered again";
     EXPECT_EQ(shade(MakePicture(eZFCC_UYVY, 90, eZFF_Break)), 90);
+}
+
+// It sees each picture once, also where a deinterlacer sees it twice.
+TEST(PictureFilter, DenoisesAsMuchWithADeinterlacer) {
+    auto denoised = [](const char16_t* chain) {
+        const auto filter = MakeObject<ZVideoFilter>();
+        filter->PropsSet(u"vfilter", chain);
+        std::vector<int> shades;
+        for (uint8_t fill : {100, 108, 108, 116}) {
+            const ComPtr<IZFFrame_I> frame = MakePicture(eZFCC_UYVY, fill);
+            Z_AV_PROPS props = KeptFrame(frame.Get()).props;
+            props.vidProps.eInterlace = eZI_Progressive;
+            frame->FrameAVPropsSet(&props);
+            shades.push_back(Pass(filter, frame.Get()).at(0).video[24 * 128 + 33]);
+        }
+        return shades;
+    };
+    const std::vector<int> alone = denoised(u"hqdn3d=0:0:40:40");
+    EXPECT_LT(alone[1], 106);
+    EXPECT_EQ(denoised(u"hqdn3d=0:0:40:40,yadif=deint=interlaced"), alone);
+    EXPECT_EQ(denoised(u"yadif=deint=interlaced,hqdn3d=0:0:40:40"), alone);
 }
 
 // In the second picture only one field has become light.
