@@ -121,6 +121,38 @@ void ConvertPlanes(const PlanarRows& rows, const ImageView& target) {
     });
 }
 
+// A plane for each of R, G and B, in more than 8 bits.
+bool HasWideRgbPlanes(const AVFrame& picture) {
+    const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(AVPixelFormat(picture.format));
+    constexpr uint64_t kKind = AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PLANAR;
+    return format && format->flags == kKind && format->comp[0].step == 2 && format->comp[0].shift == 0;
+}
+
+// For formats of ten bits.
+HRESULT ConvertWideRgb(const AVFrame& picture, const ImageView& target) {
+    const AVComponentDescriptor* parts = av_pix_fmt_desc_get(AVPixelFormat(picture.format))->comp;
+    constexpr uint32_t kWhite = 4 * 255 << kWordFraction;    // as in 8 bits, and not 1023
+    const uint32_t scale = (kWhite << 16) / ((1U << parts[0].depth) - 1);
+    const RowPath path = RowPath::FromPlanes(PixelFamily::Rgb, target.matrix, KindOf(target), SampleSize::Word);
+    return ForStripes(target.height, [&](int begin, int end) {
+        const size_t room = size_t(target.width) + 64;
+        auto* words = reinterpret_cast<uint16_t*>(ThreadScratch(3 * room * sizeof(uint16_t)));
+        for (int row = begin; row < end; ++row) {
+            RowPointers from;
+            for (int i = 0; i < 3; ++i) {    // B, G, R
+                const int plane = parts[2 - i].plane;
+                const auto* in =
+                    reinterpret_cast<const uint16_t*>(picture.data[plane] + ptrdiff_t{picture.linesize[plane]} * row);
+                uint16_t* out = words + i * room;
+                for (int x = 0; x < target.width; ++x)
+                    out[x] = static_cast<uint16_t>((in[x] * scale + (1 << 15)) >> 16);
+                from.planes[i] = reinterpret_cast<uint8_t*>(out);
+            }
+            path.Run(from, {{target.planes[0].data + target.planes[0].pitch * row}}, target.width);
+        }
+    });
+}
+
 eZFCC NaturalFormat(const AVFrame& picture) {
     return HasAlpha(picture) ? eZFCC_ARGB32 : IsHd(picture.height) ? eZFCC_HDYC : eZFCC_UYVY;
 }
@@ -147,6 +179,7 @@ Z_VID_PROPS PictureConverter::Describe(const AVFrame& picture, eZFCC wanted) {
 HRESULT PictureConverter::Convert(const AVFrame& picture, ImageView target) {
     if (!target) return E_INVALIDARG;
     target.fieldOrder = IsInterlaced(picture) ? 1 : 0;    // how its colours lie, whatever the film around it says
+    if (HasTenBits(target.format) && HasWideRgbPlanes(picture)) return ConvertWideRgb(picture, target);
     const bool toRgb = IsRGBFourCC(target.format), isRgb = IsRGBFourCC(NaturalFormat(picture));
     const bool keepsTenBits = HasTenBits(target.format) && !isRgb && HasMoreThanEightBits(picture);
     const bool isNear =

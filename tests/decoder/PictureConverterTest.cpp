@@ -176,6 +176,30 @@ TEST(PictureConverter, KeepsTenBits) {
         }
 }
 
+TEST(PictureConverter, KeepsTenBitsOfRgb) {
+    constexpr int kWidth = 1020, kRows = 40;
+    for (auto [pixels, bits] : {std::pair{AV_PIX_FMT_GBRP10, 10}, {AV_PIX_FMT_GBRP16, 16}})
+        for (eZFCC wanted : {eZFCC_v210, eZFCC_r210}) {
+            const PicturePtr picture = MakeDecoded(pixels, kWidth, kRows);
+            for (int plane = 0; plane < 3; ++plane)
+                for (int row = 0; row < kRows; ++row) {
+                    uint8_t* grey = picture->data[plane] + ptrdiff_t{picture->linesize[plane]} * row;
+                    for (int x = 0; x < kWidth; ++x)
+                        reinterpret_cast<uint16_t*>(grey)[x] = uint16_t(x * ((1 << bits) - 1) / 1023);
+                }
+            Z_VID_PROPS format;
+            const std::vector<uint8_t> out = Convert(*picture, wanted, &format);
+            const bool isYuv = wanted == eZFCC_v210;
+            for (int row : {0, kRows - 1})
+                for (int x = 0; x < kWidth; ++x) {
+                    uint32_t word;
+                    std::memcpy(&word, &out[size_t(format.nRowBytes) * row + (isYuv ? (2 * x + 1) / 3 * 4 : 4 * x)], 4);
+                    const int value = word >> (isYuv ? (2 * x + 1) % 3 * 10 : 22) & 1023;
+                    ASSERT_NEAR(value, isYuv ? 64 + x * 876 / 1023.0 : x * 1020 / 1023.0, 1) << bits << ", " << x;
+                }
+        }
+}
+
 TEST(PictureConverter, TransparencyStaysPremultiplied) {
     PicturePtr picture = MakeDecoded(AV_PIX_FMT_RGBA, 70, 40);
     for (int row = 0; row < 40; ++row)
