@@ -1,5 +1,17 @@
 // The loops in plain C++. Included once for PlainPlanes and once for each kind of processor.
 
+template <class Sample>
+inline int SampleAt(const uint8_t* at) {
+    Sample sample;
+    std::memcpy(&sample, at, sizeof sample);
+    return sample;
+}
+template <class Sample>
+inline void SetSample(uint8_t* at, int sample) {
+    const auto stored = static_cast<Sample>(sample);
+    std::memcpy(at, &stored, sizeof stored);
+}
+
 // Every share is rounded by itself, to 1/64, as the vector versions do.
 inline uint8_t BlendSample(const uint8_t* in, ptrdiff_t pitch, const int16_t* weights, int taps) {
     int sum = 32;
@@ -19,18 +31,18 @@ inline uint8_t BlendSampleInBytes(const uint8_t* in, ptrdiff_t pitch, const int1
 constexpr int kMostRoundedShares = 48;
 
 // For pictures that become tiny.
-inline void BlendManyRows(const uint8_t* in, ptrdiff_t pitch, const int16_t* weights, int taps, uint8_t* out,
-                          int bytes) {
-    constexpr int kChunk = 256;
-    for (int x = 0; x < bytes; x += kChunk) {
-        const int count = bytes - x < kChunk ? bytes - x : kChunk;
+template <class Sample>
+inline void BlendMany(const uint8_t* in, ptrdiff_t pitch, const int16_t* weights, int taps, uint8_t* out, int samples) {
+    constexpr int kChunk = 256, size = sizeof(Sample), kMost = size == 1 ? 255 : 32767;
+    for (int x = 0; x < samples; x += kChunk, in += size * kChunk, out += size * kChunk) {
+        const int count = samples - x < kChunk ? samples - x : kChunk;
         int32_t sums[kChunk];
         for (int i = 0; i < count; ++i) sums[i] = 1 << 13;
         for (int t = 0; t < taps; ++t)
-            for (int i = 0; i < count; ++i) sums[i] += in[t * pitch + x + i] * weights[t];
+            for (int i = 0; i < count; ++i) sums[i] += SampleAt<Sample>(in + t * pitch + size * i) * weights[t];
         for (int i = 0; i < count; ++i) {
             const int sum = sums[i] >> 14;
-            out[x + i] = static_cast<uint8_t>(sum < 0 ? 0 : sum > 255 ? 255 : sum);
+            SetSample<Sample>(out + size * i, sum < 0 ? 0 : sum > kMost ? kMost : sum);
         }
     }
 }
@@ -44,7 +56,7 @@ inline void Blend(const FilterTable& filter, int begin, int end, PlaneIn in, Pla
             continue;
         }
         if (filter.taps > kMostRoundedShares) {
-            BlendManyRows(first, in.pitch, weights, filter.taps, out.data, bytes);
+            BlendMany<uint8_t>(first, in.pitch, weights, filter.taps, out.data, bytes);
             continue;
         }
         for (int x = 0; x < bytes; ++x)
@@ -60,41 +72,15 @@ inline void Transpose(PlaneIn in, PlaneOut out, int width, int height) {
 
 // ---- Words ----
 
-inline uint16_t WordAt(const uint8_t* at) {
-    uint16_t word;
-    std::memcpy(&word, at, 2);
-    return word;
-}
-inline void SetWord(uint8_t* at, int word) {
-    const auto stored = static_cast<uint16_t>(word);
-    std::memcpy(at, &stored, 2);
-}
-
 // Every share is rounded to a whole word, as the vector versions do: the last bits of it are there for that.
 inline int BlendWord(const uint8_t* in, ptrdiff_t pitch, const int16_t* weights, int taps) {
     int sum = 0;
-    for (int t = 0; t < taps; ++t) sum += (WordAt(in + t * pitch) * weights[t] + (1 << 14)) >> 15;
+    for (int t = 0; t < taps; ++t) sum += (SampleAt<uint16_t>(in + t * pitch) * weights[t] + (1 << 14)) >> 15;
     return sum < 0 ? 0 : sum > 16383 ? 32767 : 2 * sum;
 }
 
 // Rounding so many shares would add up to a step.
 constexpr int kMostRoundedWords = 12;
-
-inline void BlendManyWords(const uint8_t* in, ptrdiff_t pitch, const int16_t* weights, int taps, uint8_t* out,
-                           int samples) {
-    constexpr int kChunk = 256;
-    for (int x = 0; x < samples; x += kChunk) {
-        const int count = samples - x < kChunk ? samples - x : kChunk;
-        int32_t sums[kChunk];
-        for (int i = 0; i < count; ++i) sums[i] = 1 << 13;
-        for (int t = 0; t < taps; ++t)
-            for (int i = 0; i < count; ++i) sums[i] += WordAt(in + t * pitch + 2 * (x + i)) * weights[t];
-        for (int i = 0; i < count; ++i) {
-            const int sum = sums[i] >> 14;
-            SetWord(out + 2 * (x + i), sum < 0 ? 0 : sum > 32767 ? 32767 : sum);
-        }
-    }
-}
 
 inline void BlendWords(const FilterTable& filter, int begin, int end, PlaneIn in, PlaneOut out, int samples) {
     for (int row = begin; row < end; ++row, out.data += out.pitch) {
@@ -103,15 +89,15 @@ inline void BlendWords(const FilterTable& filter, int begin, int end, PlaneIn in
         if (filter.taps == 1)
             std::memcpy(out.data, first, 2 * size_t(samples));
         else if (filter.taps > kMostRoundedWords)
-            BlendManyWords(first, in.pitch, weights, filter.taps, out.data, samples);
+            BlendMany<uint16_t>(first, in.pitch, weights, filter.taps, out.data, samples);
         else
             for (int x = 0; x < samples; ++x)
-                SetWord(out.data + 2 * x, BlendWord(first + 2 * x, in.pitch, weights, filter.taps));
+                SetSample<uint16_t>(out.data + 2 * x, BlendWord(first + 2 * x, in.pitch, weights, filter.taps));
     }
 }
 
 inline void TransposeWords(PlaneIn in, PlaneOut out, int width, int height) {
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
-            SetWord(out.data + x * out.pitch + 2 * y, WordAt(in.data + y * in.pitch + 2 * x));
+            SetSample<uint16_t>(out.data + x * out.pitch + 2 * y, SampleAt<uint16_t>(in.data + y * in.pitch + 2 * x));
 }
