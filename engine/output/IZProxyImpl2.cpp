@@ -239,7 +239,17 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
 
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
-    Formats().ResolveOutputFormat(&input, &output, ToCorrect(frame, Identity()));
+    const FormatSlots::Frame state = ToCorrect(frame, Identity());
+    const Z_VID_PROPS correction = Formats().CorrectionFor(state);
+    Z_VID_PROPS corrected = input.vidProps;
+    ComPtr<IZFFrame_I> own;
+    if (ApplyVideoOverride(&corrected, &correction) > 0) {
+        // The next stages must not correct it again. And where it is offered again, another correction may hold.
+        if (HRESULT hr = CloneFrame(frame, own.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        frame = own.Get();
+        MarkCorrected(frame, Identity());
+    }
+    Formats().ResolveOutputFormat(&input, &output, state);
     if (Formats().GetAudio(eZFT_Convert).nChannels < 0) SilenceMeters(&input);
     frame->FrameAVPropsSet(&input);
 
@@ -248,6 +258,8 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
     if (isItem && GetState() != eZS_Paused &&
         (!GetStages().convertInItem.Get() ||
          (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(ConversionRate() - 1) < 0.01))) {
+        ApplyOverride(&input.vidProps, correction);
+        frame->FrameAVPropsSet(&input);
         hr = PutUnconverted(channel, source, frame, output);
     } else {
         if (hr = PauseFrame(channel, source, frame); hr != S_OK) return hr;
@@ -278,7 +290,6 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
 
     Z_AV_PROPS props{};
     frame->FrameAVPropsGet(&props);
-    ApplyOverride(&props.vidProps, Formats().CorrectionFor(ToCorrect(frame, Identity())));
     props.vidProps.e3DFormat = output.vidProps.e3DFormat;
     frame->FrameAVPropsSet(&props);
 

@@ -45,20 +45,23 @@ TEST(ListOutput, AStillWithARateOfItsOwnGivesAllItsFrames) {
 }
 
 // The first fields are bright.
+std::string MakeInterlacedClip() {
+    return MakeClip({.name = "fields.mov",
+                     .frames = 10,
+                     .width = 64,
+                     .height = 48,
+                     .video = "-vf \"geq=lum='if(mod(Y,2),100,200)':cb=128:cr=128\" -c:v mpeg2video -b:v 20M "
+                              "-flags +ildct+ilme -top 1"});
+}
+
 TEST(ListOutput, FieldsRunBackwardsAlsoWhereTheClientKnowsTheirOrder) {
-    const std::string film = MakeClip({.name = "fields.mov",
-                                       .frames = 10,
-                                       .width = 64,
-                                       .height = 48,
-                                       .video = "-vf \"geq=lum='if(mod(Y,2),100,200)':cb=128:cr=128\" -c:v mpeg2video "
-                                                "-b:v 20M -flags +ildct+ilme -top 1"});
     for (const char16_t* order : {u"", u"top", u"bottom"})
         for (double rate : {1, -1}) {
             KeepingList list;
             const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   48,           0,        eZI_Progressive,
                                     4,           3,          50.0, eZST_Default, eZ3D_None};
             list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
-            list.Add(film).As<IZProps>()->PropsSet(u"file::interlace", order);
+            list.Add(MakeInterlacedClip()).As<IZProps>()->PropsSet(u"file::interlace", order);
             list.file->FileRateSet(rate);
             const std::vector<KeptFrame> frames = list.PlayToEnd();
             ASSERT_GT(frames.size(), 10);
@@ -67,6 +70,18 @@ TEST(ListOutput, FieldsRunBackwardsAlsoWhereTheClientKnowsTheirOrder) {
                 EXPECT_NEAR(frames[i].video[24 * 128 + 33], i % 2 == isBrightFirst ? 100 : 200, 4)
                     << ToUtf8(order) << " at " << rate << ", " << i;
         }
+}
+
+TEST(ListOutput, TurnsTheOrderOfFieldsRoundOnce) {
+    for (bool isList : {false, true}) {
+        KeepingList list;
+        const ComPtr<IZItem> item = list.Add(MakeInterlacedClip());
+        Z_VID_PROPS correction{};
+        correction.eInterlace = eZI_Inverse;
+        (isList ? list.playlist.As<IZFormat>() : item.As<IZFormat>())->FormatVideoSet(eZFT_Override, &correction);
+        for (const KeptFrame& frame : list.PlayToEnd())
+            EXPECT_EQ(frame.props.vidProps.eInterlace, eZI_Field2First) << isList;
+    }
 }
 
 TEST(ListOutput, TellsWhatIsLeftOfATimedStop) {
