@@ -91,6 +91,7 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     const Z_AUD_PROPS& wanted = output.audProps;
     const bool splices = std::exchange(splicesInput_, false);
     if (wanted.nChannels < 0 || !HasSound(input)) {
+        if (StartsStretch(input.time.eFFlags) && !splices) buffer_.Reset(false);    // what is left is another item's
         if (AudioPropsIsValid(&wanted) || wanted.nChannels < 0)
             SetFormat(wanted);
         else

@@ -181,6 +181,26 @@ TEST_F(ConvertSound, EachFrameHasExactlyItsSound) {
     }
 }
 
+// What a film leaves in the resampler is too short for a frame, and would be heard as a buzz.
+TEST_F(ConvertSound, AFilmWithoutSoundBeginsInSilence) {
+    player->Want(Video(25, eZI_Progressive, 32, 16));
+    player->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+    Source loud(Video(25), {1, 44100, 16, 0}), mute(Video(25));
+    for (int i = 0; i < 5; ++i) player->Put(loud.Next(i == 4 ? 1u * eZFF_Last : 0u).Get());
+    for (int i = 0; i < 5; ++i) {
+        const ComPtr<IZFFrame_I> frame = mute.Next();
+        frame->FrameAudioSet_I(0, nullptr);
+        player->Put(frame.Get());
+    }
+    const auto sent = player->WaitFor(9);
+    ASSERT_GE(sent.size(), 9u);
+    for (size_t i = 0; i < 9; ++i) {
+        const std::vector<int16_t> sound = sent[i].Sound();
+        EXPECT_EQ(sound.size(), 1920u) << i;
+        EXPECT_EQ(std::ranges::count(sound, 0) == 1920, i >= 5) << i;
+    }
+}
+
 // Each repeat brings as much sound as an output frame needs.
 TEST_F(ConvertSound, APauseSoundsLikeItsFrame) {
     player->Want(Video(50));
