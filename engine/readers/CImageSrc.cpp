@@ -220,7 +220,7 @@ void CImageSrc::SetPosition(double seconds) {
         if (seconds >= 0) position_ = static_cast<double>(ToRefTime(seconds));
         if (rate_ < 0) {    // no frame begins at the end
             const double in = in_.Get(), out = out_.Get(), end = out > in ? out : order_.duration;
-            const double last = std::max(0.0, end * kSecond - FrameLength(format_.vidProps) * std::abs(rate_));
+            const double last = std::max(0.0, end * kSecond - FrameLength(format_.vidProps));
             position_ = seconds >= 0 ? std::min(position_, last) : last;
         }
         ++seeks_;
