@@ -52,6 +52,22 @@ std::vector<ComPtr<IUnknown>> ObjectsOf(const Item& item) {
     return objects;
 }
 
+// A client keeps a frame of what a nested list plays, and its close would wait for that.
+bool IsHeldUpInside(const Item& item) {
+    const auto list = item->InnerObject().As<IZPlaylist>();
+    int32_t count = 0;
+    if (list) list->PlaylistGetCount(&count, nullptr);
+    ComPtr<IZItem> entry;
+    while (--count >= 0) {
+        if (FAILED(list->PlaylistGetByIndex(count, nullptr, nullptr, entry.Put()))) continue;
+        const Item inner = CCoZItem::Of(entry.Get());
+        for (const ComPtr<IUnknown>& object : ObjectsOf(inner))
+            if (object && !WaitClientFrames(object.Get())) return true;
+        if (IsHeldUpInside(inner)) return true;
+    }
+    return false;
+}
+
 // An object that is waited for stays open, even if it was opened for a request that is over.
 class AwaitedObject {
 public:
@@ -768,7 +784,8 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
     };
     // A client's callback that has its last frame may be waiting for this thread. What another list has on air isn't
     // closed, and its frames don't end.
-    PlaysElsewhere(item) || WaitFramesBack(item->InnerObject().Get()) ? close() : QueueWork(std::move(close));
+    const bool isFree = PlaysElsewhere(item) || (WaitFramesBack(item->InnerObject().Get()) && !IsHeldUpInside(item));
+    isFree ? close() : QueueWork(std::move(close));
 }
 
 void ItemStarter::CloseItem(const Item& item, bool full) {

@@ -218,13 +218,17 @@ TEST(PlaylistSteps, ACloseGivesUpAClientThatKeepsItsFrame) {
         std::latch isInside{1}, isClosed{1};
         std::promise<void> hasReturned;
     };
-    for (bool ofItem : {false, true}) {
+    enum class Of { List, Item, ItemOfNested };
+    for (const Of place : {Of::List, Of::Item, Of::ItemOfNested}) {
         TestList list;
-        const ComPtr<IZItem> item = list.Add("red");
+        const bool isNested = place == Of::ItemOfNested;
+        ComPtr<IZItem> item = list.Add(isNested ? "" : "red", isNested ? "playlist" : ""), top = item;
+        if (isNested) top.As<IZPlaylist>()->PlaylistAdd(nullptr, u"red", nullptr, nullptr, item.Put());
         const auto keeps = ComPtr<Keeps>::Attach(new Keeps);
-        (ofItem ? item.As<IZPlugins>() : list.playlist.As<IZPlugins>())->PluginsAdd(keeps.Get(), 0);
+        (place == Of::List ? list.playlist.As<IZPlugins>() : item.As<IZPlugins>())->PluginsAdd(keeps.Get(), 0);
         ASSERT_EQ(list.Start(), S_OK);
         keeps->isInside.wait();
+        if (isNested) list.playlist->PlaylistRemove(top.Get());
         EXPECT_EQ(list.object->ObjectClose(), S_OK);
         keeps->isClosed.count_down();
         keeps->hasReturned.get_future().wait();
