@@ -10,28 +10,31 @@ class Silence {
 public:
     // The receiver had to wait for the next frame.
     void Waited(int64_t time) {
-        if (stood_ == 0 && time < kShortest) return;
+        const bool isNew = stood_ == 0;
+        if (isNew && (time < kShortest || moved_ < kMoves)) return;
         stood_ += time;
-        since_ = 0;
+        if (isNew) moved_ = 0;
     }
     // Before each frame. True: it is left out.
     bool Covers(bool isFiller, int64_t duration) {
-        if (stood_ == 0) return false;
         if (isFiller && stood_ >= duration) {
             stood_ -= duration;
+            moved_ = 0;
             return true;
         }
-        // The fillers come behind the few frames that were still being decoded.
-        since_ += duration;
-        if (since_ > kLongestLead) stood_ = 0;
+        moved_ = isFiller ? 0 : moved_ + duration;
+        if (isFiller || moved_ > kLongestLead) stood_ = 0;
         return false;
     }
 
 private:
-    static constexpr int64_t kShortest = 2'000'000, kLongestLead = 10'000'000;
+    // A stream that always has so few pictures, as one of slides, isn't silent in between.
+    static constexpr int64_t kShortest = 2'000'000, kMoves = 5'000'000;
+    // The fillers come behind the few frames that were still being decoded.
+    static constexpr int64_t kLongestLead = 10'000'000;
 
     int64_t stood_ = 0;    // and not yet left out
-    int64_t since_ = 0;    // frames that were sent since then
+    int64_t moved_ = 0;    // frames without a filler between them, up to the last one or since the silence
 };
 
 }    // namespace nolvaret

@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "family/decoder/LivePace.h"
+#include "family/decoder/Silence.h"
 #include "tests/decoder/Player.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/media/Clips.h"
@@ -300,6 +301,14 @@ TEST(Stream, IsNoLaterAfterASilence) {
         repeats += frames[i].number == frames[i - 1].number;
     }
     EXPECT_LT(repeats, 12);    // up to the next key frame there is only sound
+}
+
+TEST(Stream, SlidesArentLeftOut) {
+    Silence silence;
+    for (int slide = 0; slide < 5; ++slide) {
+        for (int i = 0; i < 50; ++i) EXPECT_FALSE(silence.Covers(i > 0, kSecond / 25)) << slide << " " << i;
+        silence.Waited(kSecond);
+    }
 }
 
 // Off air, or stopped while something else interrupts it.
