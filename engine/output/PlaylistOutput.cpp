@@ -181,6 +181,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         return transition_.TransitionHasItem(source) == Outgoing::None ? S_OK : PACKER_E_NOT_NOW;
     }
     lastFrame_.Set(current);
+    lastChannel_ = channel ? channel : u"";
     ++pictures_;
     current->FrameTimeSet(&content.time);
     current->FrameAVPropsSet(&content.props);
@@ -248,7 +249,7 @@ bool PlaylistOutput::HoldLastPicture(IUnknown* source, bool waits) {
     if (!lastFrame_.Get()) return false;
     auto isOver = [&] { return GetState() != eZS_Paused || !MayDeliver(source); };
     DeliveryLock::Guard hold(frameLock_, [&] { return !waits || isOver(); });
-    if (hold && !isOver()) RepeatLastPicture(PackerSourceNameGet_I().c_str(), source);
+    if (hold && !isOver()) RepeatLastPicture(lastChannel_.c_str(), source);
     return true;
 }
 
@@ -280,7 +281,7 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
                 bool& passes;
                 ~Passing() { passes = false; }
             } passing{passesPause_ = passesPause};
-            PutOut(PackerSourceNameGet_I().c_str(), source, own.Get());
+            PutOut(lastChannel_.c_str(), source, own.Get());
         }
         if (passesPause) CountPause(length);
         SleepMillisecond();

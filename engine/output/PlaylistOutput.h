@@ -100,6 +100,7 @@ private:
 
     std::unique_ptr<Options> options_;
     CAutoObj<IZFFrame_I> lastFrame_;    // that a transition or a pause may go on with
+    std::u16string lastChannel_;        // what it shows; under the frame lock
     TimedStop timedStop_;
     std::atomic<uint64_t> pictures_{0};
     std::atomic<int> framesHere_{0};
