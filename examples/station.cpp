@@ -13,7 +13,6 @@
 #include <mutex>
 #include <string>
 #include <thread>
-#include <utility>
 
 using namespace nolvaret;
 
@@ -32,7 +31,10 @@ public:
             Check(list_.As<IZProps>()->PropsSet(option, u"true"), "an option");
         Check(list_.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, OnFrame, reinterpret_cast<int64_t>(this)), "events");
     }
-    ~Station() { list_.As<IZObject>()->ObjectClose(); }
+    ~Station() {
+        list_.As<IZObject>()->ObjectClose();
+        Show("");
+    }
 
     void Begin(int count, char** items) {
         if (std::filesystem::exists(document_)) {
@@ -66,11 +68,7 @@ public:
     }
 
     void BreakIn(const std::string& news) {
-        ComPtr<IZItem> film = OnAir();
-        if (!film) return;
-        film.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
-        film.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, nullptr, reinterpret_cast<int64_t>(this));    // their end
-        if (SUCCEEDED(film->FileNameSet(BStr(news), u"change_type=break"))) Log("to", news);
+        if (ComPtr<IZItem> film = OnAir()) film->FileNameSet(BStr(news), u"change_type=break");
     }
 
     // Before the news end by themselves: a position in the list is one in the film.
@@ -91,45 +89,36 @@ private:
         return item;
     }
 
-    static HRESULT OnEvent(int64_t station, const char16_t* path, const char16_t* event, const char16_t* param,
-                           IUnknown*) {
-        const std::string name = ToUtf8(event), how = ToUtf8(param);
-        Station* self = reinterpret_cast<Station*>(station);
-        if (name == "switch") self->Switch(how, ToUtf8(path));
-        if (how == "break" || how == "next") self->Log(name == "EOF" ? "from" : "to", ToUtf8(path));    // of an item
+    // The same film may follow itself.
+    static HRESULT OnEvent(int64_t station, const char16_t*, const char16_t* event, const char16_t*, IUnknown*) {
+        if (ToUtf8(event) == "switch") reinterpret_cast<Station*>(station)->Show("");
         return S_OK;
     }
 
-    // On air is what has shown a picture: a start announces `from` for its first item too, and an item with "stop_in"
-    // is told to go at once.
-    void Switch(const std::string& how, const std::string& path) {
+    static HRESULT OnFrame(int64_t station, const char16_t* path, IUnknown*) {
+        reinterpret_cast<Station*>(station)->Show(ToUtf8(path));
+        return S_OK;
+    }
+
+    void Show(const std::string& path) {
         const std::lock_guard hold(lock_);
-        next_ = how == "to" ? path : "";
-        if (how == "from" && std::exchange(isOnAir_, false)) Log("from", path);
-    }
-
-    static HRESULT OnFrame(int64_t station, const char16_t*, IUnknown*) {
-        Station* self = reinterpret_cast<Station*>(station);
-        const std::lock_guard hold(self->lock_);
-        if (self->next_.empty()) return S_OK;
-        self->Log("to", std::exchange(self->next_, ""));
-        self->isOnAir_ = true;
-        return S_OK;
+        if (path == onAir_) return;
+        if (!onAir_.empty()) Log("from", onAir_);
+        if (!path.empty()) Log("to", path);
+        onAir_ = path;
     }
 
     void Log(const std::string& what, const std::string& path) {
         const std::time_t now = std::time(nullptr);
         char time[32];
         std::strftime(time, sizeof time, "%F %T", std::localtime(&now));
-        const std::lock_guard hold(lock_);
         log_ << time << ' ' << what << ' ' << path << std::endl;
     }
 
     const std::filesystem::path document_, place_;
-    std::recursive_mutex lock_;    // of the log and the two below
+    std::mutex lock_;    // of the two below
     std::ofstream log_;
-    std::string next_;    // has been announced, and no picture has come yet
-    bool isOnAir_ = false;
+    std::string onAir_;    // empty: the next picture begins a line
     ComPtr<IZPlaylist> list_;
 };
 
