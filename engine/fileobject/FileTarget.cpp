@@ -85,6 +85,7 @@ struct CCoZFile::Change {
     WaitingTarget target{};
     bool isOtherFilm = false;             // beside the present one, and not in its place
     bool plays = false, opens = false;    // as it began
+    bool isOnAir = false;                 // the same
     double position = -1;                 // where it takes over; below 0: where it begins
     uint64_t present = 0;                 // the target that it replaces
     uint64_t departures = 0;              // before the turn on air that it is meant for
@@ -161,6 +162,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (type == ChangeType::Break && before != change.departures)
         return E_ABORT;    // all others are for the next one too
     const bool plays = change.plays = IsPlaying();
+    change.isOnAir = IsOnAir();
     // With nothing else to play, what is queued comes at once.
     const ePlayPhase phase = Phase();
     const bool isAlone = TargetPath().empty() || phase == ePP_Failed || (plays && change.forceClose) ||
@@ -247,9 +249,10 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     const bool hasLeft = departures_ != change.departures;
     const bool comesTooLate = (type == ChangeType::Break && hasLeft) || (type == ChangeType::Replace && !isPresent);
     if (isPresent) KeepChanges(change);
-    // Its list has closed it until its next turn, or is about to.
-    const bool rests = opened == E_ABORT ? !IsPlaying() : SUCCEEDED(opened) && isClosed;
-    if (rests && hasLeft && !comesTooLate) {
+    // Its list has closed it until its next turn, or is about to. It may have left the air before this began.
+    const bool isHalted = opened == E_ABORT ? !IsPlaying() : SUCCEEDED(opened) && isClosed;
+    const bool rests = isHalted && (hasLeft || !change.isOnAir);
+    if (rests && !comesTooLate) {
         left->push_back(readers_.TakeCurrent());
         SetTarget(change);
         return S_OK;

@@ -248,6 +248,31 @@ TEST(RunningList, GoesToAnotherItemThoughATargetStillOpens) {
     }
 }
 
+TEST(RunningList, KeepsATargetThatStillOpensForAnItemThatItClosesBeforeItsTurn) {
+    for (const std::string type : {"break", "normal", "replace", "next"}) {
+        EndlessOpening hung;
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+        for (int first : {50, 60, 70}) list.Add(LongFilm(), Pictures(first, first + 4));
+        ASSERT_EQ(list.playlist->PlaylistPosSet(3, 0, 0), S_OK);    // round the end the film is the next one
+        std::future<HRESULT> set;
+        AtPicture(list, 70, [&] {
+            while (CCoZItem::Of(film.Get())->Phase() != ePP_Running) std::this_thread::yield();
+            set = std::async(std::launch::async, [&] {
+                const std::string parameters = "open_file.max_wait=3600000 change_type=" + type;
+                return film->FileNameSet(BStr(hung.path), BStr(parameters));
+            });
+            while (!hung.Server()) std::this_thread::yield();
+            EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+        });
+        EXPECT_EQ(list.Play(), "70 50-54 60-64 70-74") << type;
+        EXPECT_EQ(set.get(), S_OK) << type;
+        BStr path;
+        film->FileNameGet(path.Put());
+        EXPECT_EQ(path.Utf8(), type == "next" ? LongFilm() : hung.path);
+    }
+}
+
 TEST(RunningList, PlaysWhatHasLeftTheAirFromItsStartWhenThatEndsEarlierNow) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
