@@ -63,22 +63,21 @@ void BreakList::Insert(Entry entry) {
 
 BreakList::Moment BreakList::Now() const {
     Hold hold(lock_);
-    return {pass_, window_ ? std::optional(window_->cursor) : std::nullopt};
+    return {pass_, forward_, window_ ? std::optional(window_->cursor) : std::nullopt};
 }
 
-bool BreakList::Add(Item item, double seconds, const Moment& asked, bool hasEnded) {
+bool BreakList::Add(Item item, double seconds, const Moment& asked, bool isStopped) {
     Entry entry{.seconds = seconds,
                 .isCommand = item->IsCommand(),
                 .hasClockTime = item->StartTime().Get().type == eZST_Specified};
     entry.item = item;
     Hold hold(lock_);
-    const bool wasAhead = asked.cursor && forward_ && KeyOf(seconds) >= *asked.cursor;
-    if (wasAhead && (hasEnded || asked.pass != pass_)) return false;
+    const int64_t key = KeyOf(seconds);
+    const bool wasAhead = asked.cursor && asked.isForward == forward_ && (key < *asked.cursor) != forward_;
+    entry.isLate = wasAhead && window_ && (key < window_->cursor) == forward_;
+    if (wasAhead && (asked.pass != pass_ || (entry.isLate && isStopped))) return false;
+    entry.isAwaited = entry.isLate;
     Insert(std::move(entry));
-    if (!wasAhead || !window_) return true;
-    const auto added = std::ranges::find(entries_, item, &Entry::item), next = added + 1;
-    const bool isLast = next == entries_.end() || next->key >= window_->cursor;    // else others have played since
-    if (added->key < window_->cursor && isLast) window_->cursor = added->key;
     return true;
 }
 
@@ -133,6 +132,7 @@ std::vector<BreakList::Item> BreakList::RemovePlaced() {
 void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& lengths) {
     Hold hold(lock_);
     range_ = range;
+    if (expected_ && range.out > range.in) expected_ = std::clamp(*expected_, range.in, range.out);    // it moves there
     for (Entry& entry : entries_) entry.wasPassed |= window_ && (entry.key < window_->cursor) == forward_;
     std::vector<Entry> moved;
     for (size_t i = 0; Entry & entry : entries_) {
@@ -232,6 +232,10 @@ void BreakList::Rewind() {
 
 void BreakList::EndPass() {
     Rewind();
+    MarkLeft();
+}
+
+void BreakList::MarkLeft() {
     Hold hold(lock_);
     ++pass_;
 }
@@ -315,9 +319,11 @@ bool BreakList::IsOver() const {
     return isOver_;
 }
 
-bool BreakList::HasBreakAhead(bool forward) const {
+bool BreakList::HasBreakAtEnd(bool forward) {
     Hold hold(lock_);
-    return IsAnyAwaited() || Find({CurrentWindow(forward).cursor, FarEnd(forward)}, forward) != nullptr;
+    if (IsAnyAwaited() || Find({CurrentWindow(forward).cursor, FarEnd(forward)}, forward)) return true;
+    ++pass_;
+    return false;
 }
 
 bool BreakList::HasBreakAtStart(bool forward) const {

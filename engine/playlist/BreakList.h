@@ -54,12 +54,14 @@ public:
     // How far a pass has come.
     struct Moment {
         uint64_t pass;
+        bool isForward;
         std::optional<int64_t> cursor;    // none: before its first frame
     };
     Moment Now() const;
     // Behind those of the same time. `asked`: when it was asked for: one that has come up since, while it was being
-    // opened, is due at once. False: it comes too late, because that pass is over.
-    bool Add(Item item, double seconds, const Moment& asked = {}, bool hasEnded = false);
+    // opened, is due at once. False: it comes too late, because that pass is over, or because the list `isStopped` and
+    // would bring it with another start.
+    bool Add(Item item, double seconds, const Moment& asked = {}, bool isStopped = false);
     bool SetTime(int32_t index, double seconds);
     // The codes of IZBreaks. The playing break stays.
     HRESULT Remove(IUnknown* identity, std::vector<Item>* removed);
@@ -97,8 +99,9 @@ public:
 
     // ---- Playing ----
 
-    void Rewind();     // a pass begins: the breaks at that end of the range are due
-    void EndPass();    // another item plays now
+    void Rewind();      // a pass begins: the breaks at that end of the range are due
+    void EndPass();     // another item plays now
+    void MarkLeft();    // the list has gone on: what is still being opened for this pass comes too late
     void MoveTo(const PlayPoint& point, bool forward);
 
     struct Progress {
@@ -109,7 +112,7 @@ public:
     Progress UpdateBreakState(const Z_TIME& time, bool forward, bool isLast);
     void MarkOver(bool forward);    // the item has shown its last frame: all breaks that are left are due
     bool IsOver() const;
-    bool HasBreakAhead(bool forward) const;
+    bool HasBreakAtEnd(bool forward);    // asked before that; if none is left, the pass is over
     bool HasBreakAtStart(bool forward) const;
     bool IsBreakFirst(bool forward) const;    // it plays before the item's first frame, and hasn't yet
 

@@ -66,7 +66,7 @@ void BreakPlayer::StartDueBreaks(IUnknown* source) {
 
 bool BreakPlayer::StartBreaksAtEnd(IUnknown* source) {
     const Item owner = list_.items.Current();
-    if (!owner || owner->GetActiveItem() || !owner->Breaks().HasBreakAhead(IsForward())) return false;
+    if (!owner || owner->GetActiveItem() || !owner->Breaks().HasBreakAtEnd(IsForward())) return false;
     const Stretch stretch(owner);
     ApiHold api(list_.locks, "StartBreaksAtEnd");
     if (!api || list_.HasLeft(source) || stretch.IsOver()) return true;

@@ -231,6 +231,7 @@ bool CCoZItem::EndsAgain() const {
 }
 
 void CCoZItem::MarkLeft() {
+    Breaks().MarkLeft();
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->MarkLeft();
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I();
 }
@@ -304,6 +305,17 @@ HRESULT CCoZItem::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
     if (ComPtr<IZContainer_I> list = container_.Get()) return list->BreakUnneeded_I(item, hasLeft);
     const ComPtr<CCoZItem> unneeded = Of(item);
     return unneeded->Record()->Items().size() > 1 ? S_FALSE : unneeded->CloseItem();
+}
+
+bool CCoZItem::IsStopped() const {
+    eZState state = eZS_Running;
+    for (ComPtr<IZContainer_I> above = container_.Get(), outer; above && state > eZS_Stopped;
+         above = std::move(outer)) {
+        if (const auto list = above.As<IZPlaylist>(); list && !above.As<IZItem>())
+            list.As<IZObject>()->ObjectStateGet(&state);
+        above->ContainerGet_I(outer.Put());
+    }
+    return state <= eZS_Stopped;
 }
 
 // Also an item that plays one of the lists above this one.

@@ -115,9 +115,10 @@ public:
     bool GoesOnBehindItsEnd(bool isLost = false);
     void PrepareFilm(const std::function<bool()>& isWanted);    // before a position ends what interrupts it
     bool EndsAgain() const;                                     // it had ended before that
-    void MarkLeft();    // the list has gone on, and news that aren't open yet come too late
+    void MarkLeft();    // the list has gone on: news and breaks that aren't open yet come too late
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     ePlayPhase Phase() const;
+    bool IsStopped() const;    // its list, or one around that
     std::u16string Path();
     // To a client: the path, or the command, and a reference. Either pointer may be null.
     HRESULT HandOut(BSTR* pathOrCommand, IZItem** item);

@@ -58,7 +58,6 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
     return ComCall([&] {
         const ItemOrder order{object, path, params};
         const BreakList::Moment asked = breaks_.Now();
-        const bool hadEnded = Owner().Phase() == ePP_Ended;
         ReportAdded("addbreak", order);
         const bool mayTakeLong = ToUtf8(path).find("://") != std::string::npos;
         const Opening opening = mayTakeLong && !ChecksAtAdd(Owner()) ? Opening::Closed : Opening::Open;
@@ -66,8 +65,7 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
         if (HRESULT hr = CreateItemObject(order, opening, Owner().Identity(), &made); FAILED(hr)) return hr;
         made->UpdateRange(PlayRange::Scope::NewItem);
         made->Record()->cue.MarkMoved();    // the list may play backwards
-        const bool hasEnded = !hadEnded && Owner().Phase() == ePP_Ended && !Owner().IsInBreak();
-        if (!breaks_.Add(made, time, asked, hasEnded)) {
+        if (!breaks_.Add(made, time, asked, Owner().IsStopped())) {
             FinishRemoval(S_OK, {made});
             return E_ABORT;
         }

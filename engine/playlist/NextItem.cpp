@@ -137,8 +137,13 @@ HRESULT NextItem::EndList(const ListRules& rules) {
 void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
     const Item playing = list_.GetPlayingItem();
     if (!playing || !list_.IsPlaying()) return;
-    const Halt pause(playing, item_options::kPauseIn), stopIn(playing, item_options::kStopIn),
-        stopOut(left, item_options::kStopOut);
+    auto atStart =
+        [&](const Undeclared<std::string>& option) {    // a break at its very start comes on air in its place
+            const Halt halt(WithoutCommand(list_.items.Current()), option);
+            return halt ? halt : Halt(playing, option);
+        };
+    const Halt pause = atStart(item_options::kPauseIn), stopIn = atStart(item_options::kStopIn),
+               stopOut(left, item_options::kStopOut);
     if (pause || rules.onNext == ListRules::PauseIn) {
         list_.play.StandOnFirstPicture();
         list_.play.SetPlayState_I(pause.seconds);

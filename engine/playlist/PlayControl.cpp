@@ -148,7 +148,10 @@ void PlayControl::Stop(double seconds) {
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     ++orders_;
     list_.owner.Output().TimedStopSet_I(seconds);
-    PlaylistStop();
+    if (list_.IsPlaying())
+        PlaylistStop();
+    else if (list_.owner.ListState() == eZS_Stopped)
+        StayStopped();
     list_.owner.Output().SetRunState_I(0, eRS_Running);
     list_.FireEvent("stop", FormatFixed(seconds, 3));
     if (seconds <= 0) return;
@@ -321,9 +324,15 @@ void PlayControl::ListEnded() {
 }
 
 // Not before this end has reached the outer list: the rewind's seek would recall the delivery that carries it, and that
-// list would wait for ever. So the timer starts behind PassEndUp, and that of an earlier end does nothing.
+// list would wait for ever. So the timer starts behind PassEndUp, and that of an earlier end does nothing. What the
+// list begins with is opened before the step, which would hold up all clients' calls as long as its disk doesn't
+// answer.
 void PlayControl::RewindSoon() {
     auto rewind = [this, end = ++endCount_] {
+        auto isOver = [&] {
+            return end != endCount_ || end_ != End::Rewinds || list_.owner.ListState() != eZS_Stopped;
+        };
+        if (const Item first = isOver() ? Item() : FindFirst()) list_.starter.OpenAgain(first, isOver);
         ApiHold api(list_.locks, "RewindSoon");
         if (api && end == endCount_) RewindAfterEnd();
     };
@@ -423,8 +432,7 @@ HRESULT PlayControl::PlaylistStop() {
         stoppedIn_ = playing->IsPlaylistItem() ? Stretch(playing) : Stretch();
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = list_.items.Current();
-    if (background && ReadOption(list_.owner.Tree(), list_options::kBackgroundRewind))
-        background->ItemFilePosSet(ToSeconds(background->Range().in));
+    RewindBackground(background);
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 
     const Item leaving = ActiveForm(current);
@@ -437,6 +445,19 @@ HRESULT PlayControl::PlaylistStop() {
         list_.owner.Output().SignalStop_I();
     }
     return FAILED(failure) ? failure : hr;
+}
+
+// Nothing leaves the air. The background is connected again if another client has closed it.
+void PlayControl::StayStopped() {
+    ForgetPendingNext();
+    const Item background = StartBackground(nullptr);
+    RewindBackground(background);
+    if (background && !list_.switcher.IsOnAir(background)) list_.switcher.Reconnect(background);
+}
+
+void PlayControl::RewindBackground(const Item& background) {
+    if (background && ReadOption(list_.owner.Tree(), list_options::kBackgroundRewind))
+        background->ItemFilePosSet(ToSeconds(background->Range().in));
 }
 
 Item PlayControl::StartBackground(HRESULT* result) {

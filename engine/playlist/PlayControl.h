@@ -94,6 +94,8 @@ private:
     void RewindAfterEnd();
     void ReturnToMissed();
     bool HasOthersThatPlay(const ItemList::Item& item) const;
+    void StayStopped();
+    void RewindBackground(const ItemList::Item& background);
     void ExecuteFirstCommands();
     HRESULT PutFirstOnAir(const ItemList::Item& item);
 
@@ -114,9 +116,9 @@ private:
     Stretch ended_;    // what the item that the list stands behind had played
     CAutoObj<CCoZItem> awaited_;
     CAutoObj<CCoZItem> missed_;
-    double missedAt_ = 0;      // seconds of its play time, as for PlaylistPosSet_I
-    uint64_t endCount_ = 0;    // ends of the list
-    Stretch stoppedIn_;        // of a nested list that was on air
+    double missedAt_ = 0;                  // seconds of its play time, as for PlaylistPosSet_I
+    std::atomic<uint64_t> endCount_{0};    // ends of the list
+    Stretch stoppedIn_;                    // of a nested list that was on air
     std::atomic<int> openingFirst_{0};
 };
 

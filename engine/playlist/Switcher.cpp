@@ -118,6 +118,7 @@ void Switcher::Drop(const Item& item, bool tells) {
     if (!list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get())) return;
     list_.owner.Output().Transition().TransitionRelease();
     Disconnect(leaving);
+    RepeatShared(leaving, false);
     if (tells) FireSwitch(leaving, "from");
 }
 

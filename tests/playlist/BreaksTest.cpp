@@ -482,6 +482,16 @@ TEST(BreaksPlay, DontComeAgainBehindANewInPoint) {
     EXPECT_EQ(list.Play(), "0-10 100-104 11-29");
 }
 
+TEST(BreaksPlay, DontComeAgainWhenTheInPointMovesMeanwhile) {
+    for (auto [place, runs] : {std::pair{0.0, "100-104 15-29"}, {0.4, "0-10 100-104 15-29"}}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+        AddFilm(item, place, 100);
+        AtPicture(list, 102, [&] { EXPECT_EQ(item.As<IZFile>()->FileInOutSet(0.6, 1.2), S_OK); });
+        EXPECT_EQ(list.Play(), runs);
+    }
+}
+
 TEST(BreaksPlay, APositionInOneTakesTheItemThatWaitsIntoItsNewRange) {
     for (auto [place, in, runs] :
          {std::tuple{0.0, 0.0, "100-102 101-104 0-29"}, {0.4, 0.6, "10-20 100-102 101-104 26-29"}}) {
@@ -621,6 +631,20 @@ TEST(BreaksPlay, AFeedThatComesLateIsShown) {
         const std::string together = "0-5 3[0-9]+-3[0-9]+ 100-104 6-99";
         EXPECT_THAT(list.Play(), testing::MatchesRegex(isBehind ? "0-5 100-104 .*3[0-9]+-3[0-9]+ .*-99" : together));
         EXPECT_EQ(list.Count("break-start error-start"), 0);
+    }
+}
+
+TEST(BreaksPlay, AHaltAtTheItemsStartComesWithItsFirstBreak) {
+    // Behind a pause the picture that stood comes as a new one.
+    for (const auto& [halt, runs] :
+         {std::pair<std::string, std::string>{"pause", "200-201 100 100-104 0-9"}, {"stop", "200-201 100-104 0-9"}}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(200, 201));
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+        AddFilm(item, 0, 100);
+        item.As<IZProps>()->PropsSet(BStr(halt + "_in"), u"0.2");
+        EXPECT_EQ(list.Play(), runs);
+        EXPECT_EQ(list.Count(halt + " 0.200"), 1);
     }
 }
 

@@ -297,6 +297,31 @@ TEST_F(SlowFile, HoldsUpNoOtherClient) {
         }
 }
 
+TEST_F(SlowFile, ThatAnEndedListRewindsToHoldsUpNoOtherClient) {
+    const std::string clip = MakeClip({.frames = 50});
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("object::playlist.init_next", "0");
+    const auto first = list.Add(clip).As<IZObject>();
+    list.Add(clip, "out=0.4");
+    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    ASSERT_EQ(first->ObjectClose(), S_OK);
+    std::latch opens{1}, mayOpen{1};
+    std::atomic<bool> plays{false};
+    beforeOpening = [&] {
+        if (!plays.exchange(false)) return;
+        opens.count_down();
+        mayOpen.wait();
+    };
+    list.listener->onFrame = [&, done = false](const Record::Entry&) mutable {
+        if (!std::exchange(done, true)) plays = true;
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    opens.wait();
+    EXPECT_EQ(list.playlist->PlaylistReorder(0, 1), S_OK);
+    mayOpen.count_down();
+}
+
 // The list opens it at its turn, and a client that goes there meanwhile waits for the same opening.
 TEST_F(SlowFile, OpensOnceForAllWhoWait) {
     const std::string clip = MakeClip({.frames = 50});
@@ -376,23 +401,27 @@ TEST_F(SlowFile, TheLastPictureStaysUntilABreakIsOpen) {
 // What can't come any more isn't kept for the item's next turn.
 TEST_F(SlowFile, ABreakThatOpensBehindItsFilmIsRefused) {
     const std::string clip = MakeClip({.frames = 50});
-    for (const bool pauses : {false, true}) {
+    for (const std::string how : {"goes on", "pauses", "ends and rewinds", "stops"}) {
+        SCOPED_TRACE(how);
         TestList list;
         list.Set("loop", "false");
         const ComPtr<IZItem> item = list.Add(clip);
-        list.Add("red", "duration=0.2");
-        if (pauses) item.As<IZProps>()->PropsSet(u"pause_out", u"true");
-        list.listener->onFrame = [&, done = false](const Record::Entry& frame) mutable {
-            if (frame.number == 10 && !std::exchange(done, true)) list.file->FilePlayPause(0);
+        if (how != "ends and rewinds") list.Add("red", "duration=0.2");
+        if (how == "pauses") item.As<IZProps>()->PropsSet(u"pause_out", u"true");
+        list.listener->onFrame = [&, last = -1](const Record::Entry& frame) mutable {
+            if (std::exchange(last, frame.number) == frame.number) return;
+            if (frame.number == 10) list.file->FilePlayPause(0);
+            if (frame.number == 40 && how == "stops") list.file->FilePlayStop(0);
         };
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("pause 0.000");
         beforeOpening = [&, record = list.record] {
             list.Start();
-            if (pauses)
+            if (how == "pauses")
                 record.WaitForEvent("pause 0.000", 2);
             else
-                record.WaitForEvent("EOL");
+                record.WaitForEvent(how == "stops" ? "stop 0.000" : "EOL");
+            for (double place = 1; how == "ends and rewinds" && place > 0;) list.file->FilePosGet(&place);
         };
         EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(clip), nullptr, nullptr), E_ABORT);
         int32_t count = -1;
@@ -471,6 +500,37 @@ TEST(PlaylistPlay, AHandlerOfASwitchMayChangeTheList) {
             EXPECT_EQ(list.record.Frames()[5].number, c.number) << event;
             list.Close();
         }
+}
+
+// What a client logs of it is what was on air.
+TEST(PlaylistPlay, TellsOnlyOfWhatLeavesTheAir) {
+    for (const std::string background : {"", "blue"}) {
+        SCOPED_TRACE(background);
+        TestList list;
+        list.Set("object::background", background);
+        list.Set("loop", "false");
+        auto eventsOf = [&](HRESULT (*call)(TestList&)) {
+            list.record.Forget();
+            EXPECT_EQ(call(list), S_OK);
+            return list.record.Events();
+        };
+        auto stop = [](TestList& it) { return it.file->FilePlayStop(0); };
+        auto close = [](TestList& it) { return it.object->ObjectClose(); };
+        const bool hasBackground = !background.empty();
+        for (const bool ends : {false, true}) {
+            list.Add("red", ends ? "duration=0.2" : "");
+            ASSERT_EQ(list.Start(), S_OK);
+            if (ends)
+                list.record.WaitForEvent("EOL");
+            else
+                EXPECT_EQ(eventsOf(stop).size(), hasBackground ? 3u : 2u);    // "switch" from and to, "stop"
+            EXPECT_THAT(eventsOf(stop), ElementsAre("stop 0.000"));
+            EXPECT_THAT(eventsOf(close), testing::IsEmpty());
+        }
+        list.Add("red");
+        ASSERT_EQ(list.Start(), S_OK);
+        EXPECT_THAT(eventsOf(close), ElementsAre("switch from"));
+    }
 }
 
 TEST(PlaylistPlay, StopsWithoutABackgroundThatHasGone) {
