@@ -94,6 +94,7 @@ private:
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);
     HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    void KeepPicture(const char16_t* channel, const ComPtr<IZFFrame_I>& frame);
     HRESULT RepeatLastPicture(const char16_t* channel, IUnknown* source);
     void Repeat(IUnknown* source, const std::function<bool()>& waits, bool passesPause);
     bool IsMutedInPause() final;
