@@ -610,6 +610,7 @@ HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
             if (WouldCloseRing(file.Get(), path, container_.Get().Get())) return E_INVALIDARG;
             const bool hadEnded = Phase() == ePP_Ended;
             if (HRESULT hr = file->FileNameSet(path, params); FAILED(hr)) return hr;
+            Record()->opening.Forget();
             if (hadEnded && Phase() != ePP_Ended) ++Record()->seeks;    // that end leads nowhere any more
             UpdateRange(PlayRange::Scope::WithPosition);
             RangeChanged();

@@ -394,7 +394,10 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
         {
             ListHold hold(list_.locks, LockMode::Write, "ItemChanged_I");
             if (!hold) return Z_E_LOCK_GIVEN_UP;
-            for (const Item& changed : FindChanged(list_.items, item)) list_.items.ListChanged(changed, true);
+            for (const Item& changed : FindChanged(list_.items, item)) {
+                list_.items.ListChanged(changed, true);
+                if (changed->IsPlaylistItem()) changed->Record()->opening.Forget();    // it may have something to play
+            }
         }
         list_.play.EndVainWait();
         list_.breaks.Prepare();

@@ -26,6 +26,7 @@ namespace {
 constexpr int kTriesWhileServersDie = 4;
 constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before another one plays in its place
 constexpr std::chrono::milliseconds kRetryDelay{500};
+constexpr std::chrono::seconds kLookForFilm{2};    // between two tries of a film that is missing or damaged
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
@@ -205,7 +206,10 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When
     // A server may die for reasons of its own, which shouldn't cost the item.
     for (int tries = 0; hr == Z_E_PEER_FAILED && tries < kTriesWhileServersDie; ++tries)
         hr = StartObject(item, from, position);
-    if (isNoted) record->opening.End(hr);
+    if (isNoted)
+        record->opening.End(hr);
+    else if (when == When::Ahead)
+        record->opening.Note(hr);
     return hr;
 }
 
@@ -282,8 +286,7 @@ void ItemStarter::PrepareNext(const Item& item) {
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
     if (const Item before = reserve_.Exchange(nullptr); before && before != item) Deactivate(before, false);
     StartedItem started;
-    if (PropsGetIntByName(list_.owner.Tree().FindPropsNode("object"), list_options::kInitNext.path,
-                          list_options::kInitNext.absent) != 0) {
+    if (PreparesNext()) {
         started = StartItem_I(item, From::Start, 0, When::Ahead);
         if (!started) return;
     }
@@ -300,6 +303,18 @@ void ItemStarter::PrepareNext(const Item& item) {
     started = {};
     Deactivate(last, false);
     list_.breaks.Prepare();
+}
+
+bool ItemStarter::PreparesNext() const {
+    return PropsGetIntByName(list_.owner.Tree().FindPropsNode("object"), list_options::kInitNext.path,
+                             list_options::kInitNext.absent) != 0;
+}
+
+bool ItemStarter::MayFollow(const Item& item) const {
+    const Readiness readiness = ReadinessOf(item);
+    const ItemOpening::State opening = item->Record()->opening.Get();
+    return readiness != Readiness::Nothing &&
+           (!opening.WasTried() || (readiness == Readiness::Ready && !opening.EndedInVain()));
 }
 
 void ItemStarter::InitNextLater(const Item& item) {
@@ -423,7 +438,7 @@ void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, doub
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const Readiness readiness = ReadinessOf(item);
     if (readiness != Readiness::Closed && readiness != Readiness::Missing) return;
-    if (!record->opening.Begin()) return;
+    if (!record->opening.Begin(request == 0 && !IsRemote(item))) return;
     // Ends also when the list has gone and nothing is opened.
     const std::shared_ptr<HRESULT> result(new HRESULT(E_ABORT), [record](HRESULT* ended) {
         record->opening.End(*ended);
@@ -446,20 +461,35 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     return hr;
 }
 
+// A film that couldn't be opened ahead of its turn, or was closed again. One that has killed servers would do so again.
+bool ItemStarter::IsWorthALook(const ItemOpening::State& opening) {
+    if (!opening.WasTried()) return false;
+    if (!opening.EndedInVain()) return opening.IsOver(kRetryDelay);
+    if (opening.result == Z_E_PEER_FAILED) return false;
+    const ItemOpening::Clock::duration rest = 5 * (opening.ended - opening.began);    // a damaged one may take long
+    return opening.IsOver(std::max<ItemOpening::Clock::duration>(kLookForFilm, rest));
+}
+
 // A programme may begin long after the item before it.
 void ItemStarter::OpenNextAgain() {
-    std::vector<Item> coming = FindCandidates(list_.items.Next());
+    std::vector<Item> coming = FindComing();
     if (const Item first = list_.IsPlaying() ? Item() : list_.play.FindFirst()) coming.push_back(first);
     for (const Item& owner : {list_.items.Current(), list_.items.Next()})
         for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
             if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))
                 coming.push_back(entry.item);
     for (const Item& item : coming) {
-        const ItemOpening::State opening = item->Record()->opening.Get();
+        const std::shared_ptr<ObjectRecord> record = item->Record();
+        const ItemOpening::State opening = record->opening.Get();
+        if (!IsRemote(item)) {
+            if (!IsWorthALook(opening) || ReadinessOf(item) != Readiness::Closed) continue;
+            record->opening.Restart();    // or this try would be late from its beginning
+            OpenOnPool(item);
+            continue;
+        }
         const ePlayPhase phase = item->Phase();
         const bool wasThere = phase == ePP_Opening || phase == ePP_Ended;
-        if (IsRemote(item) && (wasThere || opening.WasTried()) && opening.IsOver(kRetryDelay) && !CanPlay(item))
-            OpenOnPool(item);
+        if ((wasThere || opening.WasTried()) && opening.IsOver(kRetryDelay) && !CanPlay(item)) OpenOnPool(item);
     }
 }
 
@@ -615,6 +645,17 @@ std::vector<Item> ItemStarter::FindCandidates(const Item& first) const {
     return found;
 }
 
+// What may follow the current item: the entry behind it, and while that can't be opened those that stand in.
+std::vector<Item> ItemStarter::FindComing() const {
+    const Item next = list_.items.Next();
+    Item following;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "FindComing");
+        if (hold && next) following = list_.next.FindFollowing(list_.items.Current(), true);
+    }
+    return FindCandidates(following ? following : next);
+}
+
 // Opens them all when nothing else can play.
 bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_point turn) {
     const std::vector<Item> candidates = FindCandidates(next);
@@ -746,8 +787,8 @@ bool ItemStarter::IsNeeded(const Item& item) const {
     for (const Item& needed :
          {current, ActiveForm(current), list_.items.Next(), reserve_.Get(), list_.items.Background()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
-    const std::vector<Item> standIns = FindCandidates(list_.items.Next());    // for a next item that is missing
-    return std::ranges::find(standIns, item) != standIns.end() || list_.breaks.IsPrepared(item);
+    const std::vector<Item> coming = FindComing();
+    return std::ranges::find(coming, item) != coming.end() || list_.breaks.IsPrepared(item);
 }
 
 void ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {

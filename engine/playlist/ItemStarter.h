@@ -101,8 +101,10 @@ public:
     bool MustOpen(ItemList::Item item) const;
     bool MustOpenNext() const;
     // From time to time while the list plays, or will by itself: tries those again that follow and aren't there yet, or
-    // not any more.
+    // not any more. A film may have been mended, or copied to its place.
     void OpenNextAgain();
+    bool PreparesNext() const;                           // else an item is opened at its turn
+    bool MayFollow(const ItemList::Item& item) const;    // it can play, and hasn't failed to open for its next turn
     // The same for the background of a stopped list, which nothing follows. False: it isn't there yet.
     bool OpenBackgroundAgain(const ItemList::Item& background);
     static bool IsRemote(const ItemList::Item& item);    // it comes from a network or another object
@@ -163,8 +165,10 @@ private:
                           From from = From::Start);
     ItemList::Item FindNext(const ItemList::Item& item) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
+    std::vector<ItemList::Item> FindComing() const;
     bool IsWorthWaiting(const ItemList::Item& next, ItemOpening::Clock::time_point turn);
     static bool IsHung(const ItemList::Item& item);
+    static bool IsWorthALook(const ItemOpening::State& opening);
     bool MayStillCome(const ItemList::Item& item, ItemOpening::Clock::time_point turn) const;
 
     PlaylistParts& list_;

@@ -224,16 +224,29 @@ Item NextItem::FindFollowing(const Item& item, bool wrap) const {
     return unscheduled ? unscheduled : next;
 }
 
+// Which item is to be open behind the current one: the first that hasn't failed to open for this turn. With either lock
+// of the list.
+Item NextItem::FindPrepared() const {
+    const Item current = list_.items.Current(), next = list_.items.Next();
+    const Item following = FindFollowing(current, true);
+    if (following == current) return nullptr;
+    Item item = following;
+    for (int32_t left = list_.items.Count(); item && item != current && left > 0; --left) {
+        if (item == next || list_.starter.MayFollow(item)) return item;
+        item = FindFollowing(item, true);
+    }
+    return next == current ? next : following;    // nothing else can be opened
+}
+
 void NextItem::ReviewNext() {
+    if (!list_.starter.PreparesNext()) return;
     {
         ListHold hold(list_.locks, LockMode::Read, "ReviewNext");
-        const Item next = hold ? list_.items.Next() : nullptr;
-        // Another one stands in for what can't be opened.
-        if (!next || next != list_.items.FindNextPlayable(list_.items.Current(), true)) return;
-        if (next == FindFollowing(list_.items.Current(), true)) return;
+        if (!hold || FindPrepared() == list_.items.Next()) return;
     }
     ApiHold api(list_.locks, "ReviewNext");
-    if (api && list_.IsPlaying()) SettleNext(list_.items.Current());
+    if (!api || !list_.IsPlaying()) return;
+    if (const Item prepared = FindPrepared(); prepared != list_.items.Next()) PrepareNext(prepared, nullptr);
 }
 
 // ---- To another item ----
@@ -459,9 +472,12 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
 }
 
 void NextItem::SettleNext(const Item& previous) {
+    const Item following = FindFollowing(list_.items.Current(), true);
+    PrepareNext(following == list_.items.Current() ? nullptr : following, previous);
+}
+
+void NextItem::PrepareNext(const Item& following, const Item& previous) {
     const Item current = list_.items.Current(), next = list_.items.Next();
-    Item following = FindFollowing(current, true);
-    if (following == current) following = nullptr;
     list_.items.SetNext(following);
 
     for (const Item& item : {previous, next})

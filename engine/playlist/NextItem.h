@@ -52,11 +52,12 @@ public:
     HRESULT ScheduleWaitStart(ItemList::Item target, Where where);
     // Chooses the item that follows the current one, has it prepared, and closes those that are no longer needed.
     void SettleNext(const ItemList::Item& previous);
+    // Looks whether that choice still holds: an edit, an option, a start time, a pause or a film that can be opened by
+    // now may have changed it. A step of its own, if so.
+    void ReviewNext();
     // Which entry the list comes to behind this one, for all who prepare it or name it: one that will be passed over
     // until its start time isn't meant. With either lock of the list.
     ItemList::Item FindFollowing(const ItemList::Item& item, bool wrap) const;
-    // A step of its own, when the next item will be passed over by now: an edit, an option or a pause has changed that.
-    void ReviewNext();
     // Announces and executes a command that is reached on the way to an item.
     HRESULT ExecuteCommand(const ItemList::Item& command);
     HRESULT Run(const ItemList::Item& command);        // without an event
@@ -71,6 +72,8 @@ private:
     WaitRule RuleNow(const ItemList::Item& item) const;
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
     bool WillBeSkipped(const ItemList::Item& item) const;
+    ItemList::Item FindPrepared() const;
+    void PrepareNext(const ItemList::Item& following, const ItemList::Item& previous);
 
     bool IsLast(const ListRules& rules) const;
     HRESULT EndList(const ListRules& rules);

@@ -378,7 +378,10 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
     const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
     if (!started) return HasOthersThatPlay(first) ? PLAYLIST_E_END : E_FAIL;
     list_.items.SetCurrent(started.Get());
-    if (chosen && chosen != started.Get()) list_.next.SettleNext(chosen);
+    if (chosen && chosen != started.Get())
+        list_.next.SettleNext(chosen);
+    else
+        list_.next.ReviewNext();    // start times may have come since
     if (list_.IsPlaying()) list_.breaks.Resume();
     list_.breaks.Prepare();
     first = list_.items.Current();    // and so may a break

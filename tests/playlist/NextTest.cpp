@@ -1,4 +1,6 @@
 // Which entry a list goes to, forwards and backwards, when some are to be skipped or are taken out.
+#include <filesystem>
+
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -129,6 +131,49 @@ TEST(PlaylistNext, PassesOverANestedListAtAPlaceWhereNothingOpens) {
     list.Add(LongFilm(), Pictures(40, 49));
     AtPicture(list, 4, [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(1, 1.5, 0), S_OK); });
     EXPECT_THAT(list.Play(), testing::MatchesRegex("0-[4-9] 40-49"));
+}
+
+// An item that another one stands in for is opened as soon as it can play, and not only at its turn.
+TEST(PlaylistNext, IsOpenBeforeItsTurnOnceItCanPlay) {
+    const std::string copied = MakeFile("copied.mp4", "");
+    const Z_DATETIME oneDay{2200, 1, 1, 0, 0, 0, 0};
+    const std::string film = LongFilm(), pictures = Pictures(20, 29);
+    auto rename = [&](OnePass&, const ComPtr<IZItem>& item) { item->FileNameSet(BStr(film), BStr(pictures)); };
+    struct {
+        const char* name;
+        std::string target;
+        std::function<void(OnePass&, const ComPtr<IZItem>&)> act;
+        bool waits = false;    // for its start time
+    } cases[] = {
+        {"a missing film gets another name", "/nowhere.mp4", rename},
+        {"a sender that isn't there becomes a film", "nolvaret://nowhere", rename},
+        {"the film comes", copied, [&](auto&...) { std::filesystem::copy_file(film, copied); }},
+        {"it has no start time", film, [](auto&, auto& item) { item->ItemStartTimeSet(nullptr, eZST_Off); }, true},
+        {"none is awaited", film, [](auto& list, auto&) { list.Set("object::schedule_waitstart", "play"); }, true},
+    };
+    for (auto& [name, target, act, waits] : cases) {
+        SCOPED_TRACE(name);
+        std::filesystem::remove(copied);
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        list.Set("object::schedule_waitstart", "skip");
+        list.Add(film, Pictures(0, 9));
+        const ComPtr<IZItem> item = list.Add(target, pictures), standIn = list.Add(film, Pictures(40, 49));
+        if (waits) item->ItemStartTimeSet(&oneDay, eZST_Specified);
+        AtPicture(list, 4, [&] {
+            ComPtr<IZItem> next;
+            auto isStandIn = [&] {
+                list.playlist->PlaylistGetByIndex(-4, nullptr, nullptr, next.Put());
+                return next == standIn;
+            };
+            while (!target.starts_with("nolvaret:") && !isStandIn()) SleepMillisecond();
+            act(list, item);
+            eZState state = eZS_Closed;
+            while (state <= eZS_Closed) SleepMillisecond(), item->FileStateGet(&state, nullptr);
+        });
+        EXPECT_EQ(list.Play(), "0-9 20-29 40-49");
+    }
+    std::filesystem::remove(copied);
 }
 
 INSTANTIATE_TEST_SUITE_P(Next, ListGoesTo, testing::ValuesIn(kChanges),
