@@ -15,8 +15,9 @@ using XMLParse::XMLNodePtr;
 namespace {
 
 // A saved list may be empty. The documents of other objects look alike, but have options; a nested list has them too.
+// Other programs also call their lists "playlist", and say whose they are.
 bool IsEmptyList(const XMLNodePtr& document) {
-    return document->IsNamed("playlist") ||
+    return (document->IsNamed("playlist") && !XMLParse::NodeAttributeExists(document, "xmlns")) ||
            (document->FindNameInList({"m_config", "list", "z-props"}) >= 0 && !XMLParse::GetNode(document, "object"));
 }
 

@@ -203,6 +203,7 @@ TEST_F(SavedList, StaysOnAirWhenADocumentHoldsNone) {
     for (const std::string& document :
          {(folder / "cut.zpl").string(), (folder / "page.zpl").string(), std::string("<broken"),
           std::string("<html><body/></html>"), std::string("<l><command/></l>"),
+          std::string("<playlist xmlns='urn:other'><track/></playlist>"),
           std::string("<vellplayout><files><item>END-LIST</item></files></vellplayout>")}) {
         EXPECT_TRUE(FAILED(Load(document))) << document;
         EXPECT_TRUE(FAILED(list.playlist->PlaylistAdd(nullptr, BStr(document)))) << document;
