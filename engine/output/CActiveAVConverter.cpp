@@ -445,7 +445,9 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
         if ((input.time.eFFlags & eZFF_Last) && !blocks.Has(1)) time.eFFlags |= eZFF_Last;
         frame->FrameAVPropsSet(&format);
         frame->FrameTimeSet(&time);
-        if (SoundSpeed(input) != 1) frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
+        // At another speed and backwards the frame's own time runs on by the output's.
+        if (SoundSpeed(input) != 1 || (time.eFFlags & eZFF_Reverse))
+            frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         feeder->sound.CountSamples(format.audProps, length);

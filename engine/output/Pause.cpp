@@ -95,7 +95,10 @@ private:
         const bool begins = isFirstRepeat_ && (time.eFFlags & eZFF_Break);
         time.eFFlags = (begins ? WithBreak(time.eFFlags) : time.eFFlags | eZFF_Pause) & ~eZFF_Live;
         if (!StepsByField()) return time;
-        const int64_t middle = (time.rtStartTime + time.rtEndTime) / 2;
+        // At high speed a picture also lasts for those that are left out behind it.
+        const int64_t length = time.rtEndTime - time.rtStartTime;
+        const int64_t own = FpsToFrameDuration(content_.props.vidProps.dblRate, length);
+        const int64_t middle = time.rtStartTime + std::min(own, length) / 2;
         (isOnSecondField_ == backwards_ ? time.rtEndTime : time.rtStartTime) = middle;
         return time;
     }

@@ -198,6 +198,20 @@ TEST_F(Pause, StandsOnOneFieldAndStepsToTheOther) {
     for (const Frame& frame : record.Frames()) EXPECT_EQ(frame.end - frame.start, kFrame);
 }
 
+// At high speed a picture lasts until the next key frame. That says nothing about its fields.
+TEST_F(Pause, TheSecondFieldBelongsToThePictureHoweverLongThatStands) {
+    file->SetRunState_I(0, eRS_Paused);
+    const ComPtr<IZFFrame_I> key = StreamFrame(0, 0, eZI_Field1First);
+    const Z_TIME time{0, 10 * kFrame, {}, 0};
+    key->FrameTimeSet(&time);
+    std::future<HRESULT> played = reader->Play({key});
+    record.WaitFor([](const Frame&) { return true; });
+    file->SetRunState_I(0, eRS_Paused);
+    record.WaitFor([](const Frame& seen) { return seen.start == kFrame / 2; });
+    Resume();
+    played.get();
+}
+
 TEST_F(Pause, PicturesWithoutSoundKeepTheirLength) {
     ComPtr<IZFFrame_I> silent = StreamFrame(3);
     silent->FrameAudioSet_I(0, nullptr);
