@@ -205,6 +205,8 @@ private:
 
     // ---- From the output, on the delivering thread ----
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
+    OutPoint PlaceInRange(const Z_TIME& time, double rate);
+    bool HasNewEnd() override;
     void OnLastFrameOut() override;
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
@@ -265,6 +267,13 @@ private:
     std::atomic<bool> pausedByRate_{false};
     std::atomic<double> position_{0};      // seconds; of the last frame, or where a client has sent us
     std::atomic<double> pendingIn_{-1};    // where a reader will start that isn't open yet; below 0: none
+
+    struct RangeEnd {
+        Z_TIME time{};    // as the reader gave it
+        OutPoint place = OutPoint::Inside;
+    };
+    Lock rangeEndLock_;
+    RangeEnd rangeEnd_ GUARDED_BY(rangeEndLock_);    // the latest frame that was found to end the range
 
     std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told

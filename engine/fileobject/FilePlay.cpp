@@ -259,6 +259,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         Tree().GetPropsNode("file")->RemoveAttributes({"tc_in", "tc_out", "in_text", "out_text"});
     }
     readers_.StartHasMoved();
+    if (lastGoesOutIn_ == stretch_ && HasNewEnd()) lastGoesOutIn_ = 0;    // more follows the picture that stands
     SetNextRequest(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
     const double position = position_;
     const bool forward = rate_ >= 0;
@@ -275,12 +276,14 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     }
     if ((isBefore || isBehind) && !runsOut) {
         const double nearest = isBefore ? (forward ? in : in + kMargin) : (forward ? out - kMargin : out);
+        const bool endsAgain = (forward ? isBehind : isBefore) && endedIn_ == stretch_;
         HRESULT hr = FilePosSet(nearest, 0);
+        if (endsAgain) endsAgainIn_ = stretch_.load();
         return FAILED(hr) ? hr : S_OK;
     }
     if (!IsPlaying()) return S_OK;
     if (endedIn_ == stretch_) {
-        if (endedWithMedia_) return S_OK;
+        if (endedWithMedia_ || !HasNewEnd()) return S_OK;
         ++stretch_;    // it rests at the old out point
         if (ContinueFromLastFrame()) return S_OK;
     }
@@ -435,28 +438,44 @@ void CCoZFile::PrepareNextAnew() {
 
 // ---- From the output, on the delivering thread ----
 
-// Takes no lock: an out point must not be missed because another file is being opened.
-CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) {
-    frameProgress_ = true;
-    const double start = ToSeconds(time->rtStartTime), stop = ToSeconds(time->rtEndTime);
-    if (handOver_.HoldsBack(start, stop, rate < 0)) return OutPoint::HeldBack;
+// In the range as it is now. Takes no lock: an out point must not be missed because another file is being opened.
+CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
+    const double start = ToSeconds(time.rtStartTime), stop = ToSeconds(time.rtEndTime);
     const double in = options_->in.Get();
     double out = options_->out.Get();
     if (out < 0 && !options_->stillRecorded.Get()) out = std::max(options_->duration.Get() + out, in + 0.001);
     const bool hasOut = out > in;
 
-    const bool isLastOfMedia = time->eFFlags & eZFF_Last;
-    if (isLastOfMedia && cameAsLast) *cameAsLast = true;
     // A stretch that begins in the frame of the in point shows it, or a range within one frame would show none.
-    const bool isBelow = rate < 0 && in > start + kMargin && !(StartsStretch(time->eFFlags) && in < stop - kMargin);
-
-    OutPoint result = OutPoint::Inside;
+    const bool isBelow = rate < 0 && in > start + kMargin && !(StartsStretch(time.eFFlags) && in < stop - kMargin);
+    const bool isLastOfMedia = time.eFFlags & eZFF_Last;
     if (isLastOfMedia && (rate < 0 || !hasOut || EqualNoCase(Tree().Get("file::out_point.mode", ""), "eof")))
-        result = isBelow || IsPauseRepeat(time->eFFlags) ? OutPoint::Beyond : OutPoint::Last;
-    else if (rate > 0 && hasOut)
-        result = start + kMargin >= out ? OutPoint::Beyond : stop + kMargin >= out ? OutPoint::Last : OutPoint::Inside;
-    else if (rate < 0)
-        result = isBelow ? OutPoint::Beyond : in > start - kMargin ? OutPoint::Last : OutPoint::Inside;
+        return isBelow || IsPauseRepeat(time.eFFlags) ? OutPoint::Beyond : OutPoint::Last;
+    if (rate > 0 && hasOut)
+        return start + kMargin >= out ? OutPoint::Beyond : stop + kMargin >= out ? OutPoint::Last : OutPoint::Inside;
+    if (rate < 0) return isBelow ? OutPoint::Beyond : in > start - kMargin ? OutPoint::Last : OutPoint::Inside;
+    return OutPoint::Inside;
+}
+
+bool CCoZFile::HasNewEnd() {
+    RangeEnd end;
+    {
+        Hold hold(rangeEndLock_);
+        end = rangeEnd_;
+    }
+    return PlaceInRange(end.time, rate_) < end.place;
+}
+
+CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) {
+    frameProgress_ = true;
+    const double start = ToSeconds(time->rtStartTime);
+    if (handOver_.HoldsBack(start, ToSeconds(time->rtEndTime), rate < 0)) return OutPoint::HeldBack;
+    if ((time->eFFlags & eZFF_Last) && cameAsLast) *cameAsLast = true;
+    const OutPoint result = PlaceInRange(*time, rate);
+    if (result != OutPoint::Inside) {
+        Hold hold(rangeEndLock_);
+        rangeEnd_ = {*time, result};
+    }
 
     if (result != OutPoint::Inside)
         time->eFFlags |= eZFF_Last;
@@ -465,8 +484,9 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     // After a seek the position is where that leads, also while a frame from before it is on its way.
     double before = position_;
     if (result != OutPoint::Beyond && !IsDeliveryRecalled()) position_.compare_exchange_strong(before, start);
-    if (result == OutPoint::Inside && onlyEndsIn_ != 0) onlyEndsIn_ = endsAgainIn_ = 0;    // turned round meanwhile
-    if (result == OutPoint::Inside && lastShownIn_ != 0) lastShownIn_ = 0;                 // or it ends later now
+    if (result == OutPoint::Inside && onlyEndsIn_ != 0) onlyEndsIn_ = 0;      // turned round meanwhile,
+    if (result == OutPoint::Inside && endsAgainIn_ != 0) endsAgainIn_ = 0;    // or it ends elsewhere now
+    if (result == OutPoint::Inside && lastShownIn_ != 0) lastShownIn_ = 0;
     if (result == OutPoint::Last) lastGoesOutIn_ = stretch_.load();
     return result == OutPoint::Last && onlyEndsIn_ == stretch_ ? OutPoint::Beyond : result;
 }

@@ -242,7 +242,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
             step->frame->FrameTimeSet(&inFilm);
         }
         // A frame that comes again, as after a pause at the out point, must not pass for the last of its media.
-        if (position == OutPoint::Last && !cameAsLast && GetInternalReceiver() > 0) {
+        if (position == OutPoint::Last && !cameAsLast && (GetInternalReceiver() > 0 || FAILED(hr))) {
             time.eFFlags &= ~eZFF_Last;
             step->frame->FrameTimeSet(&time);
         }
@@ -255,6 +255,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
     if (!WaitShown()) return E_ABORT;
     const bool reversed = std::signbit(PlaybackRate()) != std::signbit(rate);    // while this frame was being shown
     if (reversed) return position == OutPoint::Last ? hr : E_ABORT;
+    if (PackerIsCurrentSource_I(source) && HasNewEnd()) return position == OutPoint::Last ? hr : PACKER_E_NOT_NOW;
     return EndFile(channel, source, cameAsLast);
 }
 

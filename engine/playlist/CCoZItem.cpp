@@ -662,7 +662,9 @@ HRESULT CCoZItem::FilePosGet(double* position) {
 HRESULT CCoZItem::FileInOutSet(double in, double out) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = PositionedFile()) {
+            const bool hadEnded = Phase() == ePP_Ended;
             if (HRESULT hr = file->FileInOutSet(in, out); FAILED(hr)) return hr;
+            if (hadEnded && Phase() != ePP_Ended) ++Record()->seeks;    // the film goes on behind that end
         } else {
             WriteOption(Tree(), list_options::kIn, in);
             WriteOption(Tree(), list_options::kOut, out);
@@ -728,7 +730,9 @@ HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
 
 HRESULT CCoZItem::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
     return ComCall([&] {
+        const bool hadEnded = Phase() == ePP_Ended;
         HRESULT hr = AskInner(inner_.Get(), &IZFile::FileInOutSetTC, in, out);
+        if (hadEnded && Phase() != ePP_Ended) ++Record()->seeks;
         if (SUCCEEDED(hr)) RangeChanged();
         return hr;
     });

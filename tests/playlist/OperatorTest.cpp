@@ -212,6 +212,64 @@ TEST(Operator, AMarkBehindThePictureOnAirEndsTheItem) {
     }
 }
 
+// It plays the pictures 50 to 99, and stands on the last of them when its range grows there.
+TEST(Operator, FromItsLastPictureAFilmGoesOnToANewMark) {
+    struct {
+        const char* name;
+        double rate;
+        std::function<void(Operator&, IZItem&)> stand;
+    } cases[] = {
+        {"a position", 1,
+         [](Operator& list, IZItem& film) {
+             list.PauseAt(60);
+             film.FilePosSet(99 / 25.0, 0);
+         }},
+        {"a position backwards", -1,
+         [](Operator& list, IZItem& film) {
+             AtPicture(list, 90, [&] { list.file->FilePlayPause(0); });
+             list.Start();
+             list.record.WaitUntil([](auto& entries) { return entries.back().number == 89; });
+             film.FilePosSet(50 / 25.0, 0);
+         }},
+        {"a step", 1,
+         [](Operator& list, IZItem& film) {
+             list.PauseAt(60);
+             film.FilePosSet(98 / 25.0, 0);
+             list.Stands(98, "before the step");
+             list.file->FilePlayPause(0);
+         }},
+        {"a shorter range", 1,
+         [](Operator& list, IZItem& film) {
+             film.FileInOutSet(2, 8);
+             list.PauseAt(120);
+             film.FileInOutSet(2, 4);
+         }},
+        {"the pause at its end", 1,
+         [](Operator& list, IZItem& film) {
+             const ComPtr<IZProps> options = QueryFor<IZProps>(&film);
+             options->PropsSet(u"pause_out", u"true");
+             list.Start();
+             list.record.WaitForEvent("pause 0.000");
+             options->PropsSet(u"pause_out", u"false");
+         }},
+    };
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const bool isForward = c.rate > 0;
+        Operator list;
+        if (!isForward) list.Add(LongFilm(), Pictures(200, 204));
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(50, 99));
+        if (isForward) list.Add(LongFilm(), Pictures(200, 204));
+        list.playlist->PlaylistPosSet(isForward ? 0 : 1, isForward ? 0 : 1.9, 0);
+        list.file->FileRateSet(c.rate);
+        c.stand(list, *film.Get());
+        list.record.WaitUntil([&](auto& entries) { return entries.back().number == (isForward ? 99 : 50); });
+        film->FileInOutSet(isForward ? 2 : 1.6, isForward ? 4.4 : 4);
+        const std::string runs = list.Play();
+        EXPECT_TRUE(runs.ends_with(isForward ? "-109 200-204" : "-40 204-200")) << runs;
+    }
+}
+
 TEST(Operator, ATimecodeTakesTheListToItsItem) {
     for (const char* opensAtOnce : {"true", "false"}) {
         Operator list;
