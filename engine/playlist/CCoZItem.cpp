@@ -487,8 +487,13 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
     return SeekInner(position, precise);
 }
 
-void CCoZItem::CueToStart(const ListRate& listRate) {
-    auto start = [&] { return RateIn(listRate) > 0 ? range_.Get().in : range_.Get().out; };
+void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
+    auto start = [&] {
+        const PlayRange::Values range = range_.Get();
+        if (RateIn(listRate) > 0) return range.in;
+        if (playsUntil >= range.duration) return range.out;
+        return range.in + Breaks().MapPlayPosToBreak(playsUntil - ToRefTime(kMargin), false).inItem;
+    };
     const bool isThere = Record()->cue.ToStart([&] {
         FollowRate(listRate);
         SeekInner(ToSeconds(start()), true);

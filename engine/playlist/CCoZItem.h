@@ -144,10 +144,11 @@ public:
     // These ask the list for its rate when they need it: it may turn round at any time.
     using ListRate = std::function<double()>;
     void FollowRate(const ListRate& listRate);
-    double RateIn(const ListRate& listRate);      // what it plays with: live sources and streams only run forwards
-    void CueToStart(const ListRate& listRate);    // unless it is cued, was seeked, or is on air
-    void GoBack();                                // to the first picture that a transition has taken from it off air
-    void WaitAt(int64_t time);                    // in its break, which a new range may have moved to another place
+    double RateIn(const ListRate& listRate);    // what it plays with: live sources and streams only run forwards
+    // Unless it is cued, was seeked, or is on air. playsUntil: so much of its play time lies inside the list's range.
+    void CueToStart(const ListRate& listRate, int64_t playsUntil);
+    void GoBack();                // to the first picture that a transition has taken from it off air
+    void WaitAt(int64_t time);    // in its break, which a new range may have moved to another place
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     ComPtr<IUnknown> ItemPackerReceiverGet() const;    // the list that the object plays for, which may be another one
     // What its transitions fade through: read ahead on the pool, and kept until it closes.

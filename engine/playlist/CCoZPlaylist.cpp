@@ -308,6 +308,7 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     if (!api) return Z_E_LOCK_GIVEN_UP;
     WriteOption(Tree(), list_options::kIn, in);
     WriteOption(Tree(), list_options::kOut, out);
+    if (rate_ < 0) list_.items.SetForward(false);    // what is prepared may begin at the out point
     double time = 0;
     const bool isBefore = in > 0 && FilePosGet(&time) == S_OK && time < in;
     if (isBefore) list_.position.PlaylistPosSet(-1, in);

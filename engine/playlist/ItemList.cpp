@@ -93,7 +93,13 @@ void ItemList::Clear() {
 
 void ItemList::SetForward(bool forward) {
     forward_ = forward;
-    for (const Item& item : items_) item->Record()->cue.MarkMoved();
+    const Item current = Current();
+    for (const Item& item : items_) {
+        if (item == current)
+            item->Record()->cue.MarkStale();    // a client may have chosen where it begins
+        else
+            item->Record()->cue.MarkMoved();
+    }
 }
 
 ItemList::Item ItemList::FindNextPlayable(const Item& start, bool wrap) const {
@@ -125,6 +131,12 @@ int32_t ItemList::FirstOfPass() const {
     int32_t index = 0;
     while (in > 0 && index < Count() && times_[index]->offset + DurationAt(index) <= in) ++index;
     return index < Count() ? index : 0;
+}
+
+int64_t ItemList::TimeBeforeOut(const Item& item) const {
+    const int64_t duration = item->GetItemPlayDuration();
+    const int64_t out = ToRefTime(out_.Get()) - LoopTime() - item->ListOffset();
+    return out > 0 ? std::min(out, duration) : duration;
 }
 
 void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {

@@ -19,7 +19,10 @@ public:
     using Item = ComPtr<CCoZItem>;
 
     ItemList(ListLocks& locks, Scheduler& scheduler) : locks_(locks), scheduler_(scheduler) {}
-    void Bind(PropertyTree& options) { in_.Bind(options, list_options::kIn); }
+    void Bind(PropertyTree& options) {
+        in_.Bind(options, list_options::kIn);
+        out_.Bind(options, list_options::kOut);
+    }
 
     // ---- Slots ----
     Item Current() const { return current_.Get(); }          // plays, or will play first
@@ -68,6 +71,8 @@ public:
     void SetPlaying(bool plays);    // what is on air counts until it ends, also when it is to be skipped
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
     int64_t InPoint() const { return ToRefTime(in_.Get()); }
+    // How much of its play time lies before the list's out point: all of it, unless that falls into the item.
+    int64_t TimeBeforeOut(const Item& item) const;
     bool TakeJump() { return jumped_.exchange(false); }
     void MarkJump() { jumped_ = true; }
 
@@ -96,7 +101,7 @@ private:
 
     ListLocks& locks_;
     Scheduler& scheduler_;
-    Bound<double> in_;
+    Bound<double> in_, out_;
     std::vector<Item> items_;
     std::vector<EntryTimes*> times_;    // of the same items, so that a walk over the list needn't touch them
     int32_t firstSpecified_ = kNone;    // the first entry whose own start time counts

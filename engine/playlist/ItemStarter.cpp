@@ -239,7 +239,7 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     // What was opened just now stands at its in point; a nested list keeps its position.
     const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
     if (isFresh && from != From::Position && item->RateIn(list_.Rate()) > 0) item->Record()->cue.MarkAtStart(changes);
-    if (from == From::Start) item->CueToStart(list_.Rate());
+    if (from == From::Start) item->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(item));
     // A nested list whose direction was reversed may have ended where it stood, before the seek above.
     return item->IsPlaylistItem() ? item->ItemFilePlayStart() : S_OK;
 }

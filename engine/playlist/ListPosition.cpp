@@ -46,7 +46,9 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     const Item target = index >= 0 ? list_.items.At(index) : Item();
     int32_t passes = 0;
     if (target) {
-        if (time >= 0 && target->ListOffset() < ToRefTime(ReadOption(options, list_options::kIn)))
+        const int64_t place =
+            time > 0 || target == list_.items.Current() ? ToRefTime(std::max(time, 0.0)) : BeginningOf(target);
+        if (time >= 0 && target->ListOffset() + place + ToRefTime(kMargin) < list_.items.InPoint())
             return PLAYLIST_E_BEFORE_IN;
     } else if (index >= 0) {
         return Z_E_INDEX;
@@ -94,24 +96,28 @@ ListPosition::ItemTime ListPosition::FindGoal(const ItemTime& wanted) const {
 
 int64_t ListPosition::BeginningOf(const Item& item) const {
     if (item->RateIn(list_.Rate()) > 0) return 0;
-    const int64_t lastPicture = item->GetItemPlayDuration() - ToRefTime(kMargin);    // it begins before that
+    const int64_t lastPicture = list_.items.TimeBeforeOut(item) - ToRefTime(kMargin);    // it begins before that
     return std::max<int64_t>(lastPicture, 0);
 }
 
 HRESULT ListPosition::GoToBeginning() {
-    const int32_t first = list_.owner.PlaybackRate() < 0 ? list_.items.Count() - 1 : 0;
-    const Item item = list_.items.At(first);
+    list_.items.SetLoopCount(0);
+    const Item item = list_.owner.PlaybackRate() < 0 ? LastInRange() : list_.items.At(0);
     if (!item) return Z_E_INDEX;
-    const HRESULT hr = PlaylistPosSet(first, ToSeconds(BeginningOf(item)));
+    const HRESULT hr = PlaylistPosSet(list_.items.IndexOf(item), ToSeconds(BeginningOf(item)));
     if (SUCCEEDED(hr)) return hr;
     return PlaylistPosSet(-1, ReadOption(list_.owner.Tree(), list_options::kIn));    // the item begins before that
+}
+
+Item ListPosition::LastInRange() const {
+    const double out = ReadOption(list_.owner.Tree(), list_options::kOut);
+    return out > 0 ? FindItemAt(ToRefTime(out - kMargin)).item : list_.items.At(list_.items.Count() - 1);
 }
 
 Item ListPosition::FindBeginning() const {
     const bool forward = list_.owner.PlaybackRate() >= 0;
     const double in = ReadOption(list_.owner.Tree(), list_options::kIn);
-    const Item first =
-        forward && in > 0 ? FindItemAt(ToRefTime(in)).item : list_.items.At(forward ? 0 : list_.items.Count() - 1);
+    const Item first = !forward ? LastInRange() : in > 0 ? FindItemAt(ToRefTime(in)).item : list_.items.At(0);
     return list_.items.FindPlayableFrom(first, list_.IsLoop());
 }
 

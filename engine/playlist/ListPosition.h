@@ -47,6 +47,7 @@ private:
     ItemTime FindItemAt(int64_t listTime) const;
     ItemTime FindGoal(const ItemTime& wanted) const;    // what plays when the list is sent there, if anything does
     int64_t BeginningOf(const ItemList::Item& item) const;
+    ItemList::Item LastInRange() const;
     HRESULT GoTo(const ItemTime& goal, bool hasTime, bool starts);
     HRESULT MoveInCurrent(double time);
     HRESULT Seek(const ItemList::Item& item, double position);

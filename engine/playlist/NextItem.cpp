@@ -88,11 +88,11 @@ HRESULT NextItem::MoveOn(bool endList) {
     if (endList || IsLast(rules)) return EndList(rules);
 
     const bool isNewPass = !list_.items.FindNextPlayable(current, false);
-    if (rules.out > 0 && isNewPass) list_.items.SetLoopCount(list_.items.LoopCount() + 1);
+    const bool isForward = list_.owner.PlaybackRate() > 0;
+    if (rules.out > 0 && isNewPass) list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
     const Item next = list_.items.FindNextPlayable(current, true);
     Where where{.inTurn = true};
-    if (const int64_t in = next && isNewPass ? list_.items.InPoint() - next->ListOffset() : 0;
-        in > 0 && list_.owner.PlaybackRate() > 0)
+    if (const int64_t in = next && isNewPass ? list_.items.InPoint() - next->ListOffset() : 0; in > 0 && isForward)
         where.seconds = ToSeconds(in);
     const HRESULT hr = ScheduleWaitStart(next, where);
     if (hr == PLAYLIST_S_WAITS) return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
@@ -109,6 +109,8 @@ HRESULT NextItem::MoveOn(bool endList) {
 bool NextItem::IsLast(const ListRules& rules) const {
     const Item current = list_.items.Current();
     if (list_.items.FindNextPlayable(current, false)) return false;
+    // Backwards the first pass is the last one of a list that ends at a time.
+    if (rules.out > 0 && list_.owner.PlaybackRate() < 0 && list_.items.LoopCount() == 0) return true;
     return !list_.IsLoop() || (list_.items.Count() == 1 && (rules.isDynamic || current->IsEmptyPlaylistItem()));
 }
 
@@ -489,7 +491,7 @@ void NextItem::PrepareNext(const Item& following, const Item& previous) {
     const bool isFree = list_.owner.Output().Transition().TransitionHasItem(following->InnerObject().Get()) ==
                         TransitionSlot::Outgoing::None;
     if (isFree && state > eZS_Closed && list_.starter.ReadinessOf(following) == Readiness::Ready)
-        following->CueToStart(list_.Rate());
+        following->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(following));
     else
         list_.starter.InitNextLater(following);
 }

@@ -270,6 +270,70 @@ TEST(Operator, FromItsLastPictureAFilmGoesOnToANewMark) {
     }
 }
 
+// A turn before the first start moves the list nowhere.
+TEST(Operator, AListBeginsAtThePositionThatItWasGivenInEitherDirection) {
+    struct {
+        std::vector<double> rates;
+        std::string wanted;
+    } cases[] = {{{-1}, "50-0"}, {{-1, 1}, "50-99"}};
+    for (auto& c : cases) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 99));
+        list.file->FilePosSet(2, 0);
+        for (double rate : c.rates) list.file->FileRateSet(rate);
+        EXPECT_EQ(list.Play(), c.wanted);
+    }
+}
+
+// Of the list, whose range is pictures 25 to 149.
+TEST(Operator, AListPlaysBetweenItsOwnMarksFromBothEnds) {
+    auto add = [](OnePass& list) {
+        list.Add(LongFilm(), Pictures(0, 99));
+        list.Add(LongFilm(), Pictures(100, 199));
+        list.file->FileInOutSet(1, 6);
+    };
+    {
+        OnePass list;
+        add(list);
+        EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.9, 0), PLAYLIST_E_BEFORE_IN);
+        EXPECT_EQ(list.playlist->PlaylistPosSet(0, 3, 0), S_OK);
+        EXPECT_EQ(list.Play(), "75-149");
+    }
+    OnePass list;
+    add(list);
+    list.file->FileRateSet(-1);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    EXPECT_EQ(list.Play(), "149-25");
+    list.Start();    // from where it begins backwards
+    list.record.WaitForEvent("EOL", 2);
+    EXPECT_EQ(list.Runs(), "149-25 149-25");
+}
+
+TEST(Operator, ASoundFileTellsWhereItPlaysBackwards) {
+    Operator list;
+    const ComPtr<IZItem> item =
+        list.Add(MakeClip({.name = "voice.wav", .frames = 0, .soundSeconds = 4, .sound = "-c:a pcm_s16le"}));
+    auto place = [&] {
+        double seconds = -1;
+        item->FilePosGet(&seconds);
+        return seconds;
+    };
+    list.file->FilePosSet(3, 0);
+    list.file->FileRateSet(-1);
+    list.Start();
+    while (place() > 2) std::this_thread::yield();
+    list.file->FilePlayPause(0);
+    auto waitForRepeats = [&] {
+        const size_t before = list.record.Frames().size();
+        list.record.WaitUntil([&](auto& entries) { return entries.size() > before + 5; });
+    };
+    waitForRepeats();
+    const double paused = place();
+    EXPECT_LE(paused, 2);
+    waitForRepeats();
+    EXPECT_EQ(place(), paused);
+}
+
 TEST(Operator, ATimecodeTakesTheListToItsItem) {
     for (const char* opensAtOnce : {"true", "false"}) {
         Operator list;
