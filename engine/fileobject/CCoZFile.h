@@ -84,6 +84,10 @@ public:
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
     HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
+    HRESULT FilmFadesOut_I() override;
+
+    // ---- IZPacker_I ----
+    HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
 
     // ---- One answer for all parts ----
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
@@ -198,6 +202,7 @@ private:
     double FrameLength();    // seconds
 
     void PassRate();
+    void GoOnBehindOldEnd();
     bool ContinueFromLastFrame();
     bool GoBesideLastFrame();
     bool ShowLastFrameAnew();
@@ -278,6 +283,7 @@ private:
     std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
     std::atomic<bool> endedWithMedia_{false};    // and not at an out point
+    std::atomic<bool> fadesOut_{false};          // and goes on behind its range
     std::atomic<uint64_t> departures_{0};        // of the list, which has gone on without this film
     std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way
     std::atomic<uint64_t> lastShownIn_{0};       // and the one where it is out

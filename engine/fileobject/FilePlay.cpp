@@ -281,14 +281,36 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         if (endsAgain) endsAgainIn_ = stretch_.load();
         return FAILED(hr) ? hr : S_OK;
     }
-    if (!IsPlaying()) return S_OK;
+    if (IsPlaying()) GoOnBehindOldEnd();
+    return S_OK;
+}
+
+// The range ends later now, or not at all.
+void CCoZFile::GoOnBehindOldEnd() {
     if (endedIn_ == stretch_) {
-        if (endedWithMedia_ || !HasNewEnd()) return S_OK;
+        if (endedWithMedia_ || !HasNewEnd()) return;
         ++stretch_;    // it rests at the old out point
-        if (ContinueFromLastFrame()) return S_OK;
+        if (ContinueFromLastFrame()) return;
     }
     if (auto reader = readers_.Current().As<IZFile>()) reader->FilePlayStart();
-    return S_OK;
+}
+
+HRESULT CCoZFile::FilmFadesOut_I() {
+    return ComCall([&] {
+        const bool isMediaOver = endedIn_ == stretch_ && endedWithMedia_;
+        if (!IsPlaying() || isMediaOver || ReadOption(Tree(), output_options::kLoop)) return S_FALSE;
+        fadesOut_ = true;
+        if (lastGoesOutIn_ == stretch_ && HasNewEnd()) lastGoesOutIn_ = 0;
+        GoOnBehindOldEnd();
+        return S_OK;
+    });
+}
+
+HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    if (receiver) fadesOut_ = false;    // first: the frame that waits for it goes out at once
+    const HRESULT hr = FileOutput::PackerReceiverSet_I(receiver, flags);
+    fadesOut_ = false;
+    return hr;
 }
 
 // The opening turns them into seconds.
@@ -441,8 +463,9 @@ void CCoZFile::PrepareNextAnew() {
 // In the range as it is now. Takes no lock: an out point must not be missed because another file is being opened.
 CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     const double start = ToSeconds(time.rtStartTime), stop = ToSeconds(time.rtEndTime);
-    const double in = options_->in.Get();
-    double out = options_->out.Get();
+    const bool hasRange = !fadesOut_;
+    const double in = hasRange ? options_->in.Get() : 0;
+    double out = hasRange ? options_->out.Get() : 0;
     if (out < 0 && !options_->stillRecorded.Get()) out = std::max(options_->duration.Get() + out, in + 0.001);
     const bool hasOut = out > in;
 

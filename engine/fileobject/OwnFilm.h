@@ -26,6 +26,9 @@ struct IZOwnFilm_I : IUnknown {
     virtual HRESULT FilmNext_I(bool isLost) = 0;
     // S_OK: the film had ended before it was interrupted, and now it only ends once more.
     virtual HRESULT FilmEndsAgain_I() = 0;
+    // It fades out and stays with its item: until it is disconnected, or connected anew, it goes on behind its range,
+    // also if that has ended already. S_FALSE: it doesn't, since the media is over or begins again there.
+    virtual HRESULT FilmFadesOut_I() = 0;
 };
 
 struct IZFilmPlayer_I : IUnknown {    // what receives the frames

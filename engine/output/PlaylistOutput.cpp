@@ -95,15 +95,15 @@ HRESULT PlaylistOutput::EndItem(IUnknown* source, bool isMediaEnd) {
 HRESULT PlaylistOutput::GoOnInTransition(IUnknown* source, bool isMediaEnd, HRESULT result) {
     const Outgoing outgoing = transition_.TransitionHasItem(source);
     if (outgoing == Outgoing::None) return result;
-    if (isMediaEnd || outgoing == Outgoing::Kept) FreezeForTransition(source);
-    return outgoing == Outgoing::Detached ? PLAYLIST_S_IN_TRANSITION : result;
+    if (isMediaEnd || outgoing == Outgoing::Ends) FreezeForTransition(source);
+    return outgoing == Outgoing::PlaysOn ? PLAYLIST_S_IN_TRANSITION : result;
 }
 
 // An object that was left has come to an out point.
 HRESULT PlaylistOutput::EndOutgoing(IUnknown* source) {
     const Outgoing outgoing = transition_.TransitionHasItem(source);
     if (outgoing == Outgoing::None) return PACKER_E_NOT_NOW;
-    if (outgoing == Outgoing::Detached) return PLAYLIST_S_IN_TRANSITION;    // this end was already in flight
+    if (outgoing == Outgoing::PlaysOn) return PLAYLIST_S_IN_TRANSITION;    // this end was already in flight
     FreezeForTransition(source);
     if (GetState() != eZS_Stopped) return PACKER_E_NOT_NOW;    // it reports its end again when it is back on air
     OnOutgoingEnd(source);

@@ -144,6 +144,11 @@ HRESULT CCoZItem::DetachItemObject() {
     return S_OK;
 }
 
+bool CCoZItem::PlayOnBehindEnd() {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmFadesOut_I() == S_OK;
+}
+
 HRESULT CCoZItem::PlayCopy(const std::function<bool()>& isNeeded) {
     if (ReadOption(Tree(), item_options::kExternalObject)) return E_NOTIMPL;
     ComPtr<IZObject> copy;
@@ -514,6 +519,15 @@ void CCoZItem::GoBack() {
         file->FilePosSet(ToSeconds(time) + kMargin, 0);
         if (IsPlaylistItem()) file->FilePlayStart();    // it may have ended
     });
+}
+
+bool CCoZItem::IsOutsideRange() {
+    const ComPtr<IZFile> file = IsPlaylistItem() || IsInterrupted() ? nullptr : PositionedFile();
+    const PlayRange::Values range = range_.Get();
+    double position = 0;
+    if (!file || range.isLive || range.out <= range.in || FAILED(file->FilePosGet(&position))) return false;
+    const int64_t time = ToRefTime(position + kMargin);
+    return time < range.in || time >= range.out;
 }
 
 void CCoZItem::WaitAt(int64_t time) {

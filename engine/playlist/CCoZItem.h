@@ -148,6 +148,7 @@ public:
     // Unless it is cued, was seeked, or is on air. playsUntil: so much of its play time lies inside the list's range.
     void CueToStart(const ListRate& listRate, int64_t playsUntil);
     void GoBack();                // to the first picture that a transition has taken from it off air
+    bool IsOutsideRange();        // it has faded out past its end
     void WaitAt(int64_t time);    // in its break, which a new range may have moved to another place
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     ComPtr<IUnknown> ItemPackerReceiverGet() const;    // the list that the object plays for, which may be another one
@@ -165,6 +166,7 @@ public:
     // may still play it. Inside a step of the list.
     ComPtr<IUnknown> ReplaceInner(IUnknown* object);
     HRESULT DetachItemObject() override;    // E_NOTIMPL for a nested list
+    bool PlayOnBehindEnd() override;
     // A copy, closed, plays in place of the object until CloseItem. Fails when there can be none. S_FALSE: when it was
     // made it wasn't needed any more.
     HRESULT PlayCopy(const std::function<bool()>& isNeeded);

@@ -60,6 +60,7 @@ public:
     HRESULT FilmHasNext_I() override { return S_FALSE; }
     HRESULT FilmNext_I(bool) override { return S_FALSE; }
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
+    HRESULT FilmFadesOut_I() override { return S_FALSE; }
     HRESULT FilmChanged_I(IUnknown* source) override;
 
     // ---- IZProps ----

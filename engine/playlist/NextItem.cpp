@@ -81,6 +81,11 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     return MoveOn(endList);
 }
 
+void NextItem::LeaveStopped(const Item& item) {
+    ApiHold api(list_.locks, "LeaveStopped");
+    if (api && list_.owner.ListState() == eZS_Stopped) PlaylistNext(item->InnerObject().Get(), false);
+}
+
 HRESULT NextItem::MoveOn(bool endList) {
     const ListRules rules(list_.owner.Tree());
     const Item current = list_.items.Current();

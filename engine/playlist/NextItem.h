@@ -25,6 +25,8 @@ public:
     // Z_E_INDEX: the source isn't current any more. S_FALSE: the list pauses on it, and the same end comes again.
     // PLAYLIST_E_END: the list is stopped.
     HRESULT PlaylistNext(IUnknown* source, bool endList);
+    // The same once this item has faded out past its end at a stop, unless the list has gone elsewhere.
+    void LeaveStopped(const ItemList::Item& item);
     // The same when the pause at the end of the current item is over.
     HRESULT MoveOn(bool endList);
     // The list has stopped behind the current item until another one's start time. Goes there, or on without that one.

@@ -87,15 +87,20 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     TransitionSlot::Begin how{
         .keepOutgoing = goesOn || source->IsPlaylistItem(),
         .outgoingFirst = mode == SwitchMode::Return || toBackground || (leaving && entering != to)};
-    if (goesOn && !fromBackground) how.onFirstOutgoing = [record](int64_t time) { record->cue.LeaveAt(time); };
+    const bool returns = goesOn && !fromBackground && source->Phase() != ePP_Ended;
+    if (returns) how.onFirstOutgoing = [record](int64_t time) { record->cue.LeaveAt(time); };
     TransitionSlot& slot = list_.owner.Output().Transition();
     const ComPtr<IUnknown> object = source->InnerObject();
     if (slot.TransitionBegin(*source.Get(), *entering.Get(), std::move(how)) != S_OK) return false;
     record->cue.MarkOffAir();
     if (list_.conductor.IsSilent())
         list_.owner.Output().FreezeForTransition(object.Get());    // or no frames would come
-    if (goesOn && !fromBackground)
-        slot.AfterTransitionFrom(object.Get(), list_.UnlessGone([source] { source->GoBack(); }));
+    auto goBack = [this, source, mode] {
+        const bool isOver = mode == SwitchMode::Stop && source->IsOutsideRange();
+        source->GoBack();
+        if (isOver) list_.next.LeaveStopped(source);
+    };
+    if (returns) slot.AfterTransitionFrom(object.Get(), list_.UnlessGone(goBack));
     return true;
 }
 

@@ -14,6 +14,8 @@ public:
     // settings. S_FALSE: the object stays with the item, since it is live, shared or a client's own. After a failure it
     // stays as well.
     virtual HRESULT DetachItemObject() = 0;
+    // For an object that stays: until it is disconnected it plays on behind its out point. False: it can't.
+    virtual bool PlayOnBehindEnd() = 0;
 
 protected:
     ~TransitionItem() = default;

@@ -67,6 +67,7 @@ struct TransitionSlot::Run {
     ComPtr<IZPacker_I> outgoingSource;
     ComPtr<IUnknown> incomingSource;
     bool keepSource = false;
+    bool playsOn = false;                 // behind its out point
     std::shared_ptr<Run> under;           // still leads into our outgoing side
     std::atomic<bool> hasLetGo{false};    // of its outgoing object
     std::atomic<bool> hasStandIn{false};
@@ -120,6 +121,7 @@ HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem
     const HRESULT detached = how.keepOutgoing ? S_FALSE : outgoing.DetachItemObject();
     if (FAILED(detached)) return detached;
     run->keepSource = detached == S_FALSE;
+    run->playsOn = !run->keepSource || outgoing.PlayOnBehindEnd();
     // Of what lies deeper only the pictures stay: each film that plays on takes a decoder. And an object that stays
     // with its item may come back on air.
     for (std::shared_ptr<Run> under = run->under; under; under = under->under)
@@ -146,6 +148,7 @@ HRESULT TransitionSlot::Redirect(const std::shared_ptr<Run>& last, TransitionIte
     run->incomingSource = next;
     run->outgoingSource = last->outgoingSource;
     run->keepSource = last->keepSource;
+    run->playsOn = last->playsOn;
     run->under = last->under;
     if (const ComPtr<IZFFrame_I> still = last->sides.FrozenPicture()) run->sides.FreezeOutgoing(still.Get());
     {
@@ -262,7 +265,7 @@ bool TransitionSlot::TransitionLoseSide() {
 TransitionSlot::Outgoing TransitionSlot::TransitionHasItem(IUnknown* object) const {
     const std::shared_ptr<Run> run = FindFrom(object);
     if (!run) return Outgoing::None;
-    return run->keepSource ? Outgoing::Kept : Outgoing::Detached;
+    return run->playsOn ? Outgoing::PlaysOn : Outgoing::Ends;
 }
 
 bool TransitionSlot::AfterTransitionFrom(IUnknown* object, std::function<void()> work) {

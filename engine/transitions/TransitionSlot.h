@@ -72,8 +72,8 @@ public:
     // ---- What runs ----
 
     bool IsRunning() const { return isRunning_; }    // takes no lock
-    enum class Outgoing { None, Kept, Detached };
-    // Whether a transition runs from this object, and whose that is.
+    enum class Outgoing { None, Ends, PlaysOn };
+    // Whether a transition runs from this object, and what comes behind its out point.
     Outgoing TransitionHasItem(IUnknown* object) const;
     // Runs `work` on the pool once the transition from this object has ended. False: none runs, and nothing is done.
     bool AfterTransitionFrom(IUnknown* object, std::function<void()> work);

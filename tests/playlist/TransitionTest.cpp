@@ -706,20 +706,67 @@ TEST(Transition, AnItemMayEndWhileItFadesIntoItsBreak) {
     }
 }
 
+// Each picture is brighter than the one before it by 4, and all fade into black. The film stays in its item.
+TEST(Transition, EveryFadeOutGoesOnPastTheOutPoint) {
+    enum Way { kStop, kCommand, kStartTime, kBreak, kBreakAtEnd };
+    for (const Way way : {kStop, kCommand, kStartTime, kBreak, kBreakAtEnd}) {
+        SCOPED_TRACE(way);
+        TestClock clock;
+        MixingList list;
+        if (way < kBreak) list.SetBackground(Grey(16, 0, 250));
+        const ComPtr<IZItem> film = list.Add(MakeClip({.name = "brighter.mkv",
+                                                       .frames = 50,
+                                                       .width = 64,
+                                                       .height = 48,
+                                                       .video = "-vf geq=lum=16+4*N:cb=128:cr=128 -c:v ffv1",
+                                                       .channels = 1,
+                                                       .sound = "-af aeval=8000/32768 -c:a pcm_s16le"}),
+                                             "out=0.6");
+        list.Describe(film, "transition_out", {{"time", "0.8"}});
+        ComPtr<IZItem> other;
+        if (way == kCommand) list.playlist->PlaylistCommandAdd(u"stop", u"60", nullptr, nullptr, other.Put());
+        if (way >= kBreak)
+            film.As<IZBreaks>()->BreaksAdd(way == kBreak ? 0.5 : 0.6, nullptr, BStr(Grey(16, 0, 30)), nullptr,
+                                           other.Put());
+        const ComPtr<IZItem> next = list.Add(Grey(50, 0, 5));
+        const Z_DATETIME time{0, 0, 0, 13, 0, 0, 0};
+        if (way == kStartTime) next->ItemStartTimeSet(&time, eZST_Specified);
+        list.onShown = [&, once = way == kStop](size_t) mutable {
+            if (list.State() == eZS_Running && list.From(-1).size() == 10 && std::exchange(once, false))
+                list.file->FilePlayStop(0);
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        const int fade = way < kBreak ? 2 : 1;    // the start leaves the background
+        while (list.Switches() <= size_t(fade) || list.From(fade).size() < 20) std::this_thread::yield();
+        const std::vector<Shown> frames = list.From(fade);
+        const int first = frames[0].edge - 16;
+        EXPECT_NEAR(first, way == kStop ? 40 : way == kBreak ? 52 : 60, 4);
+        for (int i = 0; i < 20; ++i) {
+            EXPECT_NEAR(frames[i].edge, 16 + (first + 4 * i) * (20 - i) / 20, 2) << i;
+            EXPECT_NEAR(frames[i].sound.front(), 8000 * (20 - i) / 20, 8) << i;
+        }
+    }
+}
+
 TEST(Transition, AnItemThatEndsAfterAStopMovesTheListOn) {
-    MixingList list;
-    list.SetBackground(Grey(100, 0, 250));
-    list.Describe(list.Add(Grey(200, 0, 50), "out=0.6"), "transition_out", {{"time", "0.8"}});
-    list.Add(Grey(50, 0, 5));
-    list.listener->onFrame = [&, once = true](const Record::Entry&) mutable {
-        if (list.State() == eZS_Running && list.From(-1).size() == 10 && std::exchange(once, false))
-            list.file->FilePlayStop(0);
-    };
-    list.StartFromBackground("stop 0.000");
-    EXPECT_EQ(list.Lumas(-1), kDown) << "its last picture stands";
-    while (list.Index() != 1) std::this_thread::yield();
-    list.StartFromBackground();
-    EXPECT_EQ(list.From(-2).front().edge, 50);
+    for (const bool isNested : {false, true}) {
+        MixingList list;
+        list.SetBackground(Grey(100, 0, 250));
+        const ComPtr<IZItem> item =
+            isNested ? list.Add(Grey(200, 0, 15), "playlist") : list.Add(Grey(200, 0, 50), "out=0.6");
+        if (isNested) item.As<IZProps>()->PropsSet(u"loop", u"false");
+        list.Describe(item, "transition_out", {{"time", "0.8"}});
+        list.Add(Grey(50, 0, 5));
+        list.listener->onFrame = [&, once = true](const Record::Entry&) mutable {
+            if (list.State() == eZS_Running && list.From(-1).size() == 10 && std::exchange(once, false))
+                list.file->FilePlayStop(0);
+        };
+        list.StartFromBackground("stop 0.000");
+        EXPECT_EQ(list.Lumas(-1), kDown);
+        while (list.Index() != 1) std::this_thread::yield();
+        list.StartFromBackground();
+        EXPECT_EQ(list.From(-2).front().edge, 50);
+    }
 }
 
 TEST(Transition, APauseHoldsBothSides) {
