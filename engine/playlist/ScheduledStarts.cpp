@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "foundation/DateTime.h"
+#include "foundation/RefTime.h"
 #include "playlist/ListRules.h"
 #include "playlist/PlaylistParts.h"
 
@@ -12,6 +14,14 @@ namespace {
 using Item = ItemList::Item;
 
 constexpr std::chrono::milliseconds kLookAgain{40};
+constexpr int64_t kNear = 3600 * kSecond;
+
+// Of two start times, one of which has just come. One may have a date and the other not.
+bool MeanSameMoment(int64_t a, int64_t b, int64_t now) {
+    if (a == b) return true;
+    const auto [ofDay, dated] = std::minmax(a, b);
+    return ofDay < 2 * kDay && (dated - ofDay) % kDay == 0 && std::abs(dated - now) < kNear;
+}
 
 // Only the list's own parts make entries.
 Item EntryItem(IZItem* item) { return static_cast<CCoZItem*>(item); }
@@ -65,10 +75,10 @@ bool ScheduledStarts::ComesByItself(const ItemList::Item& item) const {
 bool ScheduledStarts::FollowsOneOfItsTime(const ItemList::Item& item) const {
     ListHold hold(list_.locks, LockMode::Read, "FollowsOneOfItsTime");
     if (!hold || list_.items.IndexOf(item) < 0) return false;
-    const int64_t time = item->StartTime().Get().time;
+    const int64_t time = item->StartTime().Get().time, now = list_.scheduler.Time();
     const std::vector<Item>& items = list_.items.Items();
     const auto first = std::ranges::find_if(items, [&](const Item& other) {
-        return !other->IsCommand() && other->Times().leads && other->StartTime().Get().time == time;
+        return !other->IsCommand() && other->Times().leads && MeanSameMoment(other->StartTime().Get().time, time, now);
     });
     return first != items.end() && *first != item;
 }

@@ -82,6 +82,11 @@ HRESULT Scheduler::RemoveTasks(int32_t index, int32_t extraCount) {
     return first <= last ? S_OK : S_FALSE;
 }
 
+int64_t Scheduler::Time() {
+    Hold hold(lock_);
+    return Now();
+}
+
 int64_t Scheduler::UntilStart(IZItem* item) {
     Hold hold(lock_);
     const int64_t now = Now();

@@ -1,5 +1,6 @@
 // Items and commands that start at their time of day, on a clock that the test sets.
 #include <algorithm>
+#include <array>
 #include <future>
 #include <random>
 
@@ -202,18 +203,30 @@ TEST_F(Schedule, CutsToAnItemAtItsTime) {
 }
 
 TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherInTheListsOrder) {
-    for (const bool isSetBackwards : {false, true}) {
+    const struct {
+        std::array<const char*, 3> times;
+        bool isSetBackwards;
+        const char* pictures;
+    } cases[] = {{{"13:00:00", "13:00:00", "13:00:00"}, false, "10-14 20-24 30-34"},
+                 {{"13:00:00", "13:00:00", "13:00:00"}, true, "10-14 20-24 30-34"},
+                 {{"2024/05/17 13:00:00", "13:00:00", "2024/05/17 13:00:00"}, false, "10-14 20-24 30-34"},
+                 {{"2024/05/16 13:00:00", "2024/05/17 13:00:00", "13:00:00"}, false, "20-24 30-34"},
+                 {{"2024/05/18 13:00:00", "13:00:00", "2024/05/17 13:00:00"}, true, "20-24 30-34"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.times[0] << (c.isSetBackwards ? " set last" : ""));
         ScheduledList list;
         list.Set("rate_control", "1");
         list.Set("loop", "false");
         list.Add("red");
-        std::vector items{list.AddPictures(10, 15), list.AddPictures(20, 25), list.AddPictures(30, 35)};
-        if (isSetBackwards) std::ranges::reverse(items);
-        for (const ComPtr<IZItem>& item : items) list.StartAt(item, "13:00:00");
+        const std::array items{list.AddPictures(10, 15), list.AddPictures(20, 25), list.AddPictures(30, 35)};
+        for (size_t i = 0; i < items.size(); ++i) {
+            const size_t index = c.isSetBackwards ? items.size() - 1 - i : i;
+            list.StartAt(items[index], c.times[index]);
+        }
         ASSERT_EQ(list.Start(), S_OK);
         list.SetClock("12:59:59.600");
         list.record.WaitForEvent("EOL");
-        EXPECT_EQ(list.Pictures(), "10-14 20-24 30-34") << isSetBackwards;
+        EXPECT_EQ(list.Pictures(), c.pictures);
     }
 }
 
