@@ -45,7 +45,7 @@ public:
     // none of these. Z_E_EMPTY: there are no entries at all.
     HRESULT RemoveTasks(int32_t index, int32_t extraCount);
 
-    int64_t Time();    // now, on the clock by which the entries run
+    int64_t Time();                      // now, on the clock by which the entries run
     int64_t UntilStart(IZItem* item);    // these three: see Timetable
     bool TakeRun(IZItem* item);
     void PassTo(IZItem* item);
