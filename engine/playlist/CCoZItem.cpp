@@ -43,6 +43,14 @@ bool PlaysThroughGraph(IUnknown* inner) {
     return WantsFilterGraph(options, path.Utf8());
 }
 
+// A film that had ended may go on behind the change: then that end leads nowhere any more.
+HRESULT ChangeFilm(CCoZItem& item, auto&& change) {
+    const bool hadEnded = item.Phase() == ePP_Ended;
+    const HRESULT hr = change();
+    if (SUCCEEDED(hr) && hadEnded && item.Phase() != ePP_Ended) ++item.Record()->seeks;
+    return hr;
+}
+
 }    // namespace
 
 bool IsSameItem(IUnknown* a, IUnknown* b) {
@@ -627,10 +635,8 @@ HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = InnerFile()) {
             if (WouldCloseRing(file.Get(), path, container_.Get().Get())) return E_INVALIDARG;
-            const bool hadEnded = Phase() == ePP_Ended;
-            if (HRESULT hr = file->FileNameSet(path, params); FAILED(hr)) return hr;
+            if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileNameSet(path, params); }); FAILED(hr)) return hr;
             Record()->opening.Forget();
-            if (hadEnded && Phase() != ePP_Ended) ++Record()->seeks;    // that end leads nowhere any more
             UpdateRange(PlayRange::Scope::WithPosition);
             RangeChanged();
             return S_OK;
@@ -681,9 +687,7 @@ HRESULT CCoZItem::FilePosGet(double* position) {
 HRESULT CCoZItem::FileInOutSet(double in, double out) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = PositionedFile()) {
-            const bool hadEnded = Phase() == ePP_Ended;
-            if (HRESULT hr = file->FileInOutSet(in, out); FAILED(hr)) return hr;
-            if (hadEnded && Phase() != ePP_Ended) ++Record()->seeks;    // the film goes on behind that end
+            if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileInOutSet(in, out); }); FAILED(hr)) return hr;
         } else {
             WriteOption(Tree(), list_options::kIn, in);
             WriteOption(Tree(), list_options::kOut, out);
@@ -749,9 +753,7 @@ HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
 
 HRESULT CCoZItem::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
     return ComCall([&] {
-        const bool hadEnded = Phase() == ePP_Ended;
-        HRESULT hr = AskInner(inner_.Get(), &IZFile::FileInOutSetTC, in, out);
-        if (hadEnded && Phase() != ePP_Ended) ++Record()->seeks;
+        const HRESULT hr = ChangeFilm(*this, [&] { return AskInner(inner_.Get(), &IZFile::FileInOutSetTC, in, out); });
         if (SUCCEEDED(hr)) RangeChanged();
         return hr;
     });

@@ -4,12 +4,12 @@
 #include <utility>
 
 #include "foundation/FrameRuntime.h"
-#include "foundation/ValueText.h"
 #include "output/OutputFeeder.h"
 #include "packer/IZPackerImpl.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
+#include "playlist/ObjectLimit.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
 
@@ -224,10 +224,7 @@ void Conductor::BridgeSilence(const ItemList::Item& playing) {
 void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
     if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running || !list_.starter.HasSubstitute(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
-    std::string wait;
-    PropsGetAny(source.Get(), std::string("file::").append(target_options::kReadUrlWait.path), &wait);
-    if (lostLooks_ * kInterval < std::chrono::milliseconds(ParseIntOrBool(wait, target_options::kReadUrlWait.declared)))
-        return;
+    if (lostLooks_ * kInterval < LimitOf(source.Get(), target_options::kReadUrlWait)) return;
     TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
         if (isBack) return E_ABORT;

@@ -4,15 +4,14 @@
 
 #include <algorithm>
 
-#include "foundation/FrameRuntime.h"
 #include "foundation/TextTools.h"
-#include "foundation/ValueText.h"
 #include "packer/IZPackerImpl.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ListOptions.h"
+#include "playlist/ObjectLimit.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
 #include "readers/OpenTargets.h"
@@ -53,7 +52,13 @@ std::vector<ComPtr<IUnknown>> ObjectsOf(const Item& item) {
     return objects;
 }
 
-// A client keeps a frame of what a nested list plays, and its close would wait for that.
+// A client that has a frame of the item or its breaks doesn't return.
+bool IsKeptByClient(const Item& item) {
+    return std::ranges::any_of(
+        ObjectsOf(item), [](const ComPtr<IUnknown>& object) { return object && !WaitClientFrames(object.Get()); });
+}
+
+// The same for what a nested list plays: its close would wait for that.
 bool IsHeldUpInside(const Item& item) {
     const auto list = item->InnerObject().As<IZPlaylist>();
     int32_t count = 0;
@@ -62,9 +67,7 @@ bool IsHeldUpInside(const Item& item) {
     while (--count >= 0) {
         if (FAILED(list->PlaylistGetByIndex(count, nullptr, nullptr, entry.Put()))) continue;
         const Item inner = CCoZItem::Of(entry.Get());
-        for (const ComPtr<IUnknown>& object : ObjectsOf(inner))
-            if (object && !WaitClientFrames(object.Get())) return true;
-        if (IsHeldUpInside(inner)) return true;
+        if (IsKeptByClient(inner) || IsHeldUpInside(inner)) return true;
     }
     return false;
 }
@@ -380,10 +383,8 @@ bool ItemStarter::HasSubstitute(const Item& playing) const {
 // While it is being opened. The item that it interrupts stands still for it as long as for its own data.
 bool ItemStarter::IsHung(const Item& item) {
     const ItemOpening::State opening = item->Record()->opening.Get();
-    if (!opening.isUnderWay || IsRemote(item)) return false;
-    std::string limit;
-    PropsGetAny(item->InnerObject().Get(), std::string("file::").append(target_options::kReadFileWait.path), &limit);
-    return opening.IsLate(std::chrono::milliseconds(ParseIntOrBool(limit, target_options::kReadFileWait.declared)));
+    return opening.isUnderWay && !IsRemote(item) &&
+           opening.IsLate(LimitOf(item->InnerObject().Get(), target_options::kReadFileWait));
 }
 
 bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
@@ -845,9 +846,7 @@ void ItemStarter::CloseItem(const Item& item, bool full) {
 // Whether its close would have to wait for an opening, or for a client that doesn't return with its frame.
 bool ItemStarter::IsHeldUp(const Item& item) {
     if (item->Phase() == ePP_Opening) return true;
-    if (PlaysElsewhere(item)) return false;    // and isn't closed
-    return std::ranges::any_of(
-        ObjectsOf(item), [](const ComPtr<IUnknown>& object) { return object && !WaitClientFrames(object.Get()); });
+    return !PlaysElsewhere(item) && IsKeptByClient(item);    // else it isn't closed
 }
 
 void ItemStarter::RestItem(const Item& item) {

@@ -18,6 +18,7 @@
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ListContent.h"
+#include "playlist/ObjectLimit.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/XmlReader.h"
 
@@ -58,14 +59,14 @@ bool IsXmlText(const std::string& target) {
 
 // What a film with these parameters has to open.
 std::chrono::milliseconds LimitOfOpening(const ItemOrder& order) {
-    ComPtr<IZObject> film;
-    std::string limit;
-    if (SUCCEEDED(CreateInnerObject("file", &film)))
-        PropsGetAny(film.Get(), std::string("file::").append(target_options::kOpenFileWait.path), &limit);
+    constexpr auto& option = target_options::kOpenFileWait;
     const XMLNodePtr params = XMLParse::CreateNode("param");
     XMLParse::ParseAttributes(params, ToUtf8(order.params), {.bareNames = true});
-    params->GetAttribute(target_options::kOpenFileWait.path, &limit);
-    return std::chrono::milliseconds(ParseIntOrBool(limit, target_options::kOpenFileWait.declared));
+    if (std::string limit; params->GetAttribute(option.path, &limit))
+        return std::chrono::milliseconds(ParseIntOrBool(limit, option.declared));
+    ComPtr<IZObject> film;
+    CreateInnerObject("file", &film);
+    return LimitOf(film.Get(), option);
 }
 
 // Counts the objects from 1, so that the same list gives the same document. A nested list has done so for its own.

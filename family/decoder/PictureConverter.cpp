@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "family/FieldMarks.h"
+#include "family/RowStripes.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/PlanarRows.h"
 #include "formats/PixelFormats.h"
@@ -19,7 +20,6 @@ namespace nolvaret {
 namespace {
 
 constexpr int kLastSdRow = 625;    // pictures with more rows are HD
-constexpr int kRowsAtOnce = 32;    // even in both fields
 
 bool IsHd(int rows) { return rows > kLastSdRow; }
 
@@ -94,14 +94,6 @@ ImageView ViewOf(const AVFrame& picture) {
 void Premultiply(uint8_t* row, int width) {
     for (int x = 0; x < width; ++x, row += 4)
         for (int i = 0; i < 3; ++i) row[i] = static_cast<uint8_t>((row[i] * row[3] + 127) / 255);
-}
-
-HRESULT ForStripes(int rows, auto&& job) {
-    return ParallelFor((rows + kRowsAtOnce - 1) / kRowsAtOnce, [&](int part) {
-        const int begin = part * kRowsAtOnce;
-        job(begin, std::min(rows, begin + kRowsAtOnce));
-        return S_OK;
-    });
 }
 
 void ConvertPlanes(const PlanarRows& rows, const ImageView& target) {

@@ -1,22 +1,19 @@
 #include "family/effects/TenBitPlanes.h"
 
-#include <algorithm>
 #include <new>
 
-#include "platform/system/ParallelFor.h"
+#include "family/RowStripes.h"
 #include "video/PixelPaths.h"
 #include "video/Scratch.h"
 
 namespace nolvaret {
 namespace {
 
-constexpr int kRowsAtOnce = 32, kPixelGroup = 6;
+constexpr int kPixelGroup = 6;
 
 void ForRows(int rows, auto&& convert) {
-    ParallelFor((rows + kRowsAtOnce - 1) / kRowsAtOnce, [&](int part) {
-        const int begin = part * kRowsAtOnce;
-        for (int row = begin; row < std::min(rows, begin + kRowsAtOnce); ++row) convert(row);
-        return S_OK;
+    ForStripes(rows, [&](int begin, int end) {
+        for (int row = begin; row < end; ++row) convert(row);
     });
 }
 
