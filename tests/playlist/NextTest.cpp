@@ -1,5 +1,6 @@
 // Which entry a list goes to, forwards and backwards, when some are to be skipped or are taken out.
 #include <filesystem>
+#include <regex>
 
 #include "tests/playlist/PictureRuns.h"
 
@@ -48,7 +49,7 @@ const Change kChanges[] = {
          films.Skip(1);
          EXPECT_EQ(films.playlist->PlaylistRemove(films.items[0].Get()), S_OK);
      },
-     "0-4 (40 )?40-49 60-69", "69-65 (29 )?29-20 9-0"},    // a start shows the picture of the pause once more
+     "0-4 40-49 60-69", "69-65 29-20 9-0"},
     {"TheNextOneFromASkippedPlace", false,
      [](Films& films) {
          films.Skip(2);
@@ -108,7 +109,9 @@ TEST_P(ListGoesTo, It) {
         ASSERT_EQ(films.Start(), S_OK);
         films.record.WaitUntil([](auto& entries) { return (entries.back().flags & eZFF_Pause) == eZFF_Pause; });
         GetParam().act(films);
-        EXPECT_THAT(films.Play(), testing::MatchesRegex(forward ? GetParam().forward : GetParam().backward));
+        // The picture to which the list goes in the pause may go out there, and then a start shows it once more.
+        const std::string runs = std::regex_replace(films.Play(), std::regex(R"(\b(\d+) (?=\1\b))"), "");
+        EXPECT_THAT(runs, testing::MatchesRegex(forward ? GetParam().forward : GetParam().backward));
     }
 }
 
