@@ -55,6 +55,7 @@ public:
     void PauseOn_I(double seconds) { pause_.PauseOn(seconds); }    // without a step
     void ForgetSteps_I() { pause_.ForgetSteps(); }                 // see PauseState
     eRunState GetRunState_I() const { return pause_.Get(); }
+    uint64_t StepsTaken() const { return pause_.StepsTaken(); }
     double GetPauseRemaining() const { return pause_.GetRemaining(); }    // seconds
 
     // The converter's pacing thread. False when none ran.

@@ -59,8 +59,15 @@ void PauseState::BreakFrameCame() {
 eRunState PauseState::TakeStep() {
     Hold hold(lock_);
     eRunState before = state_;
-    if (state_ == eRS_Step && --steps_ <= 0) state_ = eRS_Paused;
+    if (state_ != eRS_Step) return before;
+    ++stepsTaken_;
+    if (--steps_ <= 0) state_ = eRS_Paused;
     return before;
+}
+
+uint64_t PauseState::StepsTaken() const {
+    Hold hold(lock_);
+    return stepsTaken_;
 }
 
 bool PauseState::EndsWith(int64_t duration) const {

@@ -33,12 +33,14 @@ public:
     // a client has asked for something else since.
     bool CountDown(int64_t duration);
     bool Finish();
+    uint64_t StepsTaken() const;    // so far
 
 private:
     mutable Lock lock_;
     eRunState state_ GUARDED_BY(lock_) = eRS_Running;
     int steps_ GUARDED_BY(lock_) = 0;            // asked for and not yet taken
     int64_t remaining_ GUARDED_BY(lock_) = 0;    // 100 ns; 0: no end
+    uint64_t stepsTaken_ GUARDED_BY(lock_) = 0;
     bool finishing_ GUARDED_BY(lock_) = false;
 };
 

@@ -163,7 +163,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         return PACKER_E_NOT_NOW;
     }
     if (end == ListEnd::NotYet) {
-        KeepPicture(channel, current);
+        KeepPicture(channel, source, current);
         SetLastFrame_I(current.Get());
         const bool runsOn = RunsOn(*current, content.time.eFFlags);
         const HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
@@ -171,7 +171,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     }
     if (end != ListEnd::None) {
         if (StandsAtEnd()) {    // a live source runs on in a pause at its end
-            if (!lastFrame_.Get()) KeepPicture(channel, current);
+            if (!lastFrame_.Get()) KeepPicture(channel, source, current);
             return RepeatLastPicture(channel, source);
         }
         if (!WaitShown()) return E_ABORT;
@@ -180,7 +180,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         // A live source plays on in the transition that leads away from it, beginning with this frame.
         return transition_.TransitionHasItem(source) == Outgoing::None ? S_OK : PACKER_E_NOT_NOW;
     }
-    KeepPicture(channel, current);
+    KeepPicture(channel, source, current);
     ++pictures_;
     current->FrameTimeSet(&content.time);
     current->FrameAVPropsSet(&content.props);
@@ -236,8 +236,13 @@ HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFra
     return hr == OUTPUT_E_HANDLED ? PACKER_E_NOT_NOW : hr;
 }
 
-void PlaylistOutput::KeepPicture(const char16_t* channel, const ComPtr<IZFFrame_I>& frame) {
+bool PlaylistOutput::HasPictureOf(IUnknown* source) const {
+    return lastFrame_.Get() && lastSource_ == QueryFor<IUnknown>(source).Get();
+}
+
+void PlaylistOutput::KeepPicture(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& frame) {
     lastFrame_.Set(frame);
+    lastSource_ = QueryFor<IUnknown>(source).Get();
     lastChannel_ = channel ? channel : u"";
 }
 

@@ -47,6 +47,7 @@ public:
     // While the source gives no frames, whether the list runs or pauses. The next one that comes takes over.
     void BridgeWhile(IUnknown* source, const std::function<bool()>& waits) { Repeat(source, waits, true); }
     void ForgetLastPicture() { lastFrame_.Release(); }    // nothing is on air: what comes next mustn't begin with it
+    bool HasPictureOf(IUnknown* source) const;            // the last one that was on air
 
 protected:
     PlaylistOutput();
@@ -94,14 +95,15 @@ private:
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);
     HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
-    void KeepPicture(const char16_t* channel, const ComPtr<IZFFrame_I>& frame);
+    void KeepPicture(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& frame);
     HRESULT RepeatLastPicture(const char16_t* channel, IUnknown* source);
     void Repeat(IUnknown* source, const std::function<bool()>& waits, bool passesPause);
     bool IsMutedInPause() final;
 
     std::unique_ptr<Options> options_;
-    CAutoObj<IZFFrame_I> lastFrame_;    // that a transition or a pause may go on with
-    std::u16string lastChannel_;        // what it shows; under the frame lock
+    CAutoObj<IZFFrame_I> lastFrame_;                  // that a transition or a pause may go on with
+    std::atomic<const void*> lastSource_{nullptr};    // its identity, only to compare
+    std::u16string lastChannel_;                      // what it shows; under the frame lock
     TimedStop timedStop_;
     std::atomic<uint64_t> pictures_{0};
     std::atomic<int> framesHere_{0};

@@ -230,15 +230,19 @@ void CCoZPlaylist::ObjectCloseBody() {
 
 // ---- IZFile ----
 
-// What is to interrupt a film or to follow at the end leaves the list's own items alone.
+// What is to interrupt a film or to follow at the end leaves the list's own items alone, also when it comes just as the
+// list has ended.
 HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         const XMLParse::XMLNodePtr given = XMLParse::CreateNode("params");
         XMLParse::ParseAttributes(given, ToUtf8(params));
         const ChangeType change = ReadChangeType(given);
-        const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item();
-        if (playing && change == ChangeType::Break) return playing->FileNameSet(path, params);
-        if (playing && IsQueued(change)) return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
+        const Item first = list_.IsPlaying() ? list_.GetPlayingItem() : list_.play.FindFirst();
+        if (first && change == ChangeType::Break) {
+            const bool isOver = !list_.IsPlaying() && GetInternalReceiver() > 0 && HasReceiver();
+            return isOver ? E_ABORT : first->FileNameSet(path, params);
+        }
+        if (first && IsQueued(change)) return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
         if (HRESULT hr = list_.editor.RemoveAll(); FAILED(hr)) return hr;
         return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
     });
@@ -593,6 +597,7 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     const auto fact = endList ? Conductor::Fact::ListEnd : Conductor::Fact::End;
     const ComPtr<IUnknown> ended(source);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(source));
+    if (!isList && !endList && !HoldAtEnd(source)) return PACKER_E_NOT_NOW;
     auto step = [this, ended, endList, isMediaEnd, isList] {
         const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, list_.next.TakeEnd(ended.Get(), endList));
         // No frame of a nested list comes any more that a pause could hold.
@@ -602,6 +607,18 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     if (!isList) return list_.conductor.Tell(fact, source, step);
     list_.conductor.TellOnly(fact, source, step);
     return S_OK;
+}
+
+// What had shown its last picture before a stop or an interruption tells its end without one: then a pause there holds
+// that of the list. False: the pause is over, or ends otherwise.
+bool CCoZPlaylist::HoldAtEnd(IUnknown* source) {
+    bool stood = false;
+    for (const uint64_t steps = StepsTaken(); StandsAtEnd() && !list_.play.HasPictureAtEnd(); SleepMillisecond()) {
+        stood = true;
+        if (!MayDeliver(source) || IsDeliveryRecalled()) return false;
+        if (!HoldLastPicture(source, true) || steps != StepsTaken()) return true;    // a step leads on
+    }
+    return !stood;
 }
 
 void CCoZPlaylist::OnOutgoingEnd(IUnknown* source) {

@@ -133,6 +133,7 @@ private:
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override;
     ListEnd CheckEnd(IUnknown* source, Z_TIME* time);
     HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) override;
+    bool HoldAtEnd(IUnknown* source);
     void OnOutgoingEnd(IUnknown* source) override;
     void OnStopOver() override { list_.play.GoOnAfterStop(); }
     bool UpdateBreakState(IUnknown* source, const Z_TIME& time) override {

@@ -73,11 +73,13 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     if (list_.owner.ListState() == eZS_Running) {
         const Halt pause(list_.items.Current(), item_options::kPauseOut);
         const bool isDue = pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut;
-        if (isDue && !list_.items.Current()->EndsAgain()) {
+        // What had shown its last picture before a stop has none for a pause to hold.
+        if (isDue && !list_.items.Current()->EndsAgain() && list_.owner.Output().HasPictureOf(source)) {
             list_.play.PauseAtEnd(pause.seconds);
             return S_FALSE;
         }
     }
+    list_.play.ForgetPendingNext();    // a step has led over the end of the pause there
     return MoveOn(endList);
 }
 

@@ -190,8 +190,15 @@ void PlayControl::GoOnAfterStop() {
 
 // ---- At the end of an item ----
 
+void PlayControl::StandOn(const Item& item) {
+    ended_ = Stretch(item);
+    picturesThen_ = list_.owner.Output().Pictures();
+}
+
+bool PlayControl::HasPictureAtEnd() const { return picturesThen_ != list_.owner.Output().Pictures(); }
+
 void PlayControl::PauseAtEnd(double pauseSeconds) {
-    ended_ = Stretch(list_.items.Current());
+    StandOn(list_.items.Current());
     end_ = End::Paused;    // first: a handler of the pause may lift it at once
     SetPlayState_I(pauseSeconds);
 }

@@ -34,6 +34,7 @@ public:
     // ---- Any thread ----
 
     bool StandsAtEnd() const;            // the list pauses there
+    bool HasPictureAtEnd() const;        // the item has come with its last one again, which the pause holds
     bool IsNextOpening();                // it does, its time is over, and what follows isn't open yet
     bool WillGoOn() const;               // it has stopped until the start time of an item, or for a given time
     ItemList::Item FindFirst() const;    // a start of the stopped list begins with it
@@ -43,7 +44,7 @@ public:
     // On the last picture of an item. The list moves on when the pause is over.
     void PauseAtEnd(double pauseSeconds);
     // A command keeps the list on the last picture of this item.
-    void StandOn(const ItemList::Item& item) { ended_ = Stretch(item); }
+    void StandOn(const ItemList::Item& item);
     // The item that has just come on air pauses there. In a transition the last picture of the item before would stand.
     void StandOnFirstPicture();
     // Behind its last picture, without an event, until the start time of what follows. A start goes on with that.
@@ -114,6 +115,7 @@ private:
     };
     std::atomic<End> end_{End::None};
     Stretch ended_;    // what the item that the list stands behind had played
+    std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_;
     CAutoObj<CCoZItem> missed_;
     double missedAt_ = 0;                  // seconds of its play time, as for PlaylistPosSet_I

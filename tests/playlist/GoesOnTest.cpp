@@ -334,6 +334,46 @@ TEST(RunningList, PausesOnceBehindAnItemWhateverInterruptsThat) {
     EXPECT_EQ(list.Count("pause 0.000"), 1);
 }
 
+// Its end is told again without a picture, by what had shown its last one before.
+TEST(RunningList, LosesNothingBehindAPauseAtAnEndThatIsToldAgain) {
+    for (const bool stops : {true, false}) {
+        SCOPED_TRACE(stops ? "stop" : "news");
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+        film.As<IZProps>()->PropsSet(u"pause_out", u"0.2");
+        list.Add(LongFilm(), Pictures(20, 24));
+        AtPicture(list, 9, [&] {
+            if (stops) return void((list.file->FilePlayStop(0), list.file->FilePlayStart()));
+            EXPECT_EQ(film->FileNameSet(u"red", u"change_type=break duration=0.12"), S_OK);
+        });
+        EXPECT_TRUE(list.Play().ends_with(" 20-24")) << list.Runs();
+    }
+}
+
+TEST(RunningList, StepsFromAPauseAtAnEndIntoTheNextItem) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4)).As<IZProps>()->PropsSet(u"pause_out", u"true");
+    list.Add(LongFilm(), Pictures(20, 24));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 0.000");
+    for (const int next : {20, 21, 22}) {
+        EXPECT_EQ(list.file->FilePlayPause(0), S_OK);
+        list.record.WaitUntil([next](const auto& entries) { return entries.back().number == next; });
+    }
+}
+
+TEST(List, KeepsItsItemsWhenNewsComeAfterItsEnd) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    list.Add(LongFilm(), Pictures(20, 24));
+    list.Play();
+    for (const char16_t* news : {u"change_type=break duration=0.12", u"change_type=next duration=0.12"})
+        EXPECT_EQ(list.file->FileNameSet(u"red", news), S_OK);
+    int32_t count = 0;
+    list.playlist->PlaylistGetCount(&count, nullptr);
+    EXPECT_EQ(count, 3);
+}
+
 TEST(RunningList, EndsATimedPauseOfWhatAnotherClientCloses) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
