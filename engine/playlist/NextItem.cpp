@@ -71,10 +71,12 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
         if (list_.items.Current() != owner || !owner->Breaks().IsOver()) return Z_E_INDEX;    // a handler has moved on
     }
     if (list_.owner.ListState() == eZS_Running) {
-        const Halt pause(list_.items.Current(), item_options::kPauseOut);
+        const Item current = list_.items.Current();
+        const Halt pause(current, item_options::kPauseOut);
         const bool isDue = pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut;
-        // What had shown its last picture before a stop has none for a pause to hold.
-        if (isDue && !list_.items.Current()->EndsAgain() && list_.owner.Output().HasPictureOf(source)) {
+        // What had shown its last picture before a stop has none for a pause to hold. A live source has its next one.
+        const bool hasPicture = list_.owner.Output().HasPictureOf(source) || current->NeedsItemTime();
+        if (isDue && hasPicture && !current->EndsAgain()) {
             list_.play.PauseAtEnd(pause.seconds);
             return S_FALSE;
         }
