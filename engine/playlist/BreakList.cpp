@@ -382,18 +382,18 @@ std::vector<BreakList::Entry> BreakList::Awaited() const {
 }
 
 BreakList::Item BreakList::FindNextBreak(bool forward, Search search) const {
-    const std::vector<Item> next = FindNextBreaks(forward, search);
-    return next.empty() ? Item() : next.front();
+    const std::vector<Entry> next = FindNextBreaks(forward, search);
+    return next.empty() ? Item() : next.front().item;
 }
 
-std::vector<BreakList::Item> BreakList::FindNextBreaks(bool forward, Search search) const {
-    std::vector<Item> found;
+std::vector<BreakList::Entry> BreakList::FindNextBreaks(bool forward, Search search) const {
+    std::vector<Entry> found;
     Hold hold(lock_);
     const bool isNewPass = search == Search::FromStart || search == Search::AtStart;
     Window window = isNewPass ? StartWindow(forward) : playing_ ? ChainWindow(forward) : CurrentWindow(forward);
     if (search == Search::Ahead || search == Search::FromStart) window.reach = FarEnd(forward);
     while (const Entry* next = Find(window, forward, false)) {
-        found.push_back(next->item);
+        found.push_back(*next);
         window.cursor = forward ? next->key + 1 : next->key;
     }
     return found;

@@ -129,7 +129,7 @@ public:
     // AtStart: that comes before the item's first frame.
     enum class Search { Ahead, Chained, FromStart, AtStart };
     Item FindNextBreak(bool forward, Search search) const;
-    std::vector<Item> FindNextBreaks(bool forward, Search search) const;    // that one and all behind it
+    std::vector<Entry> FindNextBreaks(bool forward, Search search) const;    // that one and all behind it
 
     Item GetPlayingBreak() const;
     int64_t PlayingKey() const;

@@ -16,6 +16,9 @@ using Search = BreakList::Search;
 
 namespace {
 
+constexpr int64_t kSoon = 5 * kSecond;    // of play: longer than a picture stands for a break that opens
+constexpr size_t kMostAhead = 4;          // breaks that are open because they come soon
+
 bool SharesObject(const Item& a, const Item& b) { return a && b && IsSameItem(a->Identity(), b->Identity()); }
 
 // A nested list sends its end of stream once. That is lost when a break behind its last frame has disconnected it.
@@ -84,6 +87,10 @@ bool BreakPlayer::PlayDueBreaks(const Item& owner, Occasion occasion) {
         if (!arrival.first) return false;
         if (BreakToFile(owner, arrival.first.Get(), SwitchMode::Onward)) return true;
     }
+}
+
+bool BreakPlayer::EndsWithWhatPlays(const Item& owner) {
+    return !owner->IsInBreak() || owner->Breaks().IsOver() || HasEndedOffAir(owner);
 }
 
 bool BreakPlayer::EndBreak() {
@@ -237,25 +244,42 @@ Item BreakPlayer::GetCuedItem() const {
     return next && !isInBreak ? next : current;
 }
 
-BreakPlayer::OpenBreaks BreakPlayer::FindOpen(const Item& current, const Item& next) const {
+// With the list lock. The next break of the current item and that of the one behind it are open, however far away they
+// are. So are others that come soon, also in later items: a short one leaves no time to open what follows.
+BreakPlayer::OpenBreaks BreakPlayer::FindOpen() const {
+    const Item current = WithoutCommand(list_.items.Current());
     if (!current || list_.owner.ListState() <= eZS_Closed) return {};
-    const Item following = next || !list_.IsLoop() ? next : current;
     OpenBreaks open{.playing = current->Breaks().GetPlayingBreak()};
     for (const BreakList::Entry& awaited : current->Breaks().Awaited()) open.coming.push_back(awaited.item);
-    AddComing(current->Breaks().FindNextBreaks(IsForward(), Search::Ahead), &open);
-    if (following) AddComing(following->Breaks().FindNextBreaks(IsForward(), Search::FromStart), &open);
+
+    const bool forward = IsForward();
+    const auto soon = static_cast<int64_t>(kSoon * std::max(std::abs(list_.owner.PlaybackRate()), 1.0));
+    auto add = [&](const Item& owner, int64_t begins, Search search, bool isNext) {
+        for (const BreakList::Entry& entry : owner->Breaks().FindNextBreaks(forward, search)) {
+            const int64_t before =
+                forward ? entry.playPosition : owner->GetItemPlayDuration() - entry.playPosition - entry.Share();
+            if (!isNext && (begins + before >= soon || open.coming.size() >= kMostAhead)) break;
+            if (std::ranges::find(open.coming, entry.item) == open.coming.end()) open.coming.push_back(entry.item);
+            isNext = entry.item->Record()->opening.Get().IsLate(std::chrono::seconds(1));
+        }
+    };
+    // How much plays until an owner begins.
+    int64_t begins = forward ? -current->PlayPosition() : current->PlayPosition() - current->GetItemPlayDuration();
+    add(current, begins, Search::Ahead, true);
+    begins += current->GetItemPlayDuration();
+    const Item next = list_.items.Next();
+    Item owner = next || !list_.IsLoop() ? next : current;
+    for (int32_t seen = 0; owner && seen < list_.items.Count(); ++seen) {
+        add(owner, begins, Search::FromStart, seen == 0);
+        const int64_t duration = owner->GetItemPlayDuration();
+        begins += duration;
+        const bool isKnown = duration > 0 || owner->IsCommand();
+        owner = isKnown && begins < soon ? list_.next.FindFollowing(owner, list_.IsLoop()) : Item();
+    }
     // An object that plays is prepared when it has ended.
     std::erase_if(open.coming,
                   [&](const Item& item) { return SharesObject(item, open.playing) || SharesObject(item, current); });
     return open;
-}
-
-// The next one, and while that is late the one behind it.
-void BreakPlayer::AddComing(const std::vector<Item>& ahead, OpenBreaks* open) const {
-    for (const Item& item : ahead) {
-        if (std::ranges::find(open->coming, item) == open->coming.end()) open->coming.push_back(item);
-        if (!item->Record()->opening.Get().IsLate(std::chrono::seconds(1))) break;
-    }
 }
 
 std::vector<Item> BreakPlayer::OpenBreaks::All() const {
@@ -265,13 +289,14 @@ std::vector<Item> BreakPlayer::OpenBreaks::All() const {
 }
 
 void BreakPlayer::Prepare(bool hasTurned) {
-    Item current, next;    // last references go with the lock free
+    Item current;    // last references go with the locks free
     OpenBreaks before, now;
     {
+        ListHold entries(list_.locks, LockMode::Read, "Prepare");
+        if (!entries) return;
         Hold hold(lock_);
         current = WithoutCommand(list_.items.Current());
-        next = list_.items.Next();
-        now = FindOpen(current, next);
+        now = FindOpen();
         before = std::exchange(open_, now);
     }
     auto isIn = [](const std::vector<Item>& items, const Item& item) {
@@ -290,8 +315,10 @@ void BreakPlayer::Prepare(bool hasTurned) {
 
 void BreakPlayer::Review() {
     {
-        const Item current = WithoutCommand(list_.items.Current()), next = list_.items.Next();
-        const OpenBreaks now = FindOpen(current, next);
+        OpenBreaks now;
+        ListHold entries(list_.locks, LockMode::Read, "Review");
+        if (!entries) return;
+        now = FindOpen();
         Hold hold(lock_);
         if (now == open_) return;
     }

@@ -30,7 +30,9 @@ public:
     // The break or command that is due now. What isn't open yet holds up neither the item nor its other breaks: it
     // comes as soon as it is.
     std::optional<BreakList::Entry> FindDue(const ItemList::Item& owner) const;
-    void Review();    // from time to time: when a break opens late, the one behind it is opened too
+    void Review();    // from time to time: breaks come nearer, and when one opens late the next one is opened too
+    // The item that plays, or whose break does, has nothing left to show when that ends.
+    static bool EndsWithWhatPlays(const ItemList::Item& owner);
 
     // ---- From the other parts ----
 
@@ -82,8 +84,7 @@ private:
     bool PlayDueBreaks(const ItemList::Item& owner, Occasion occasion);
     bool BreakToFile(const ItemList::Item& owner, const ItemList::Item& next, SwitchMode mode);
     void Fire(const ItemList::Item& owner, const ItemList::Item& item, std::string_view param);
-    OpenBreaks FindOpen(const ItemList::Item& current, const ItemList::Item& next) const;
-    void AddComing(const std::vector<ItemList::Item>& ahead, OpenBreaks* open) const;
+    OpenBreaks FindOpen() const;
     void ScheduleBreaks(const ItemList::Item& owner);
     void AfterStep(std::function<void()> work);
     void InitBreak(const ItemList::Item& item);
@@ -91,7 +92,7 @@ private:
     PlaylistParts& list_;
     uint64_t moves_ = 0;    // arrivals and seeks: a command or a handler may make one at any event
 
-    mutable Lock lock_;    // > the lock of a break list
+    mutable Lock lock_;    // list lock > this > the lock of a break list
     OpenBreaks open_ GUARDED_BY(lock_);
     std::vector<ItemList::Item> scheduled_ GUARDED_BY(lock_);    // those of the current item that have a time of day
 };

@@ -87,9 +87,8 @@ HRESULT Conductor::Take(const Entry& entry) {
     const ItemList::Item lost = entry.fact == Fact::Silence && !isOver() ? list_.GetPlayingItem() : ItemList::Item();
     const bool returns = lost && MayComeBack(lost) && list_.starter.OpenAgain(lost, isOver);
     if (list_.owner.ListState() == eZS_Running && !returns && !isOver()) {
-        if (entry.fact == Fact::End || entry.fact == Fact::BreakDue)
-            list_.starter.WaitForBreak(isOver, entry.fact == Fact::End);
-        if (entry.fact == Fact::End || entry.fact == Fact::Silence) list_.starter.WaitForNext(isOver);
+        const bool isAtEnd = entry.fact == Fact::End || entry.fact == Fact::Silence;
+        if (isAtEnd || entry.fact == Fact::BreakDue) list_.starter.WaitForTurn(isOver, isAtEnd);
     }
     return entry.stretch.IsOver() ? E_ABORT : entry.step();
 }

@@ -16,8 +16,9 @@ public:
 
     struct State {
         bool isUnderWay = false;
-        bool isLook = false;                   // the last one only looks whether the film is there by now
-        Clock::time_point since{};             // the first try for its next turn; no time: there was none
+        bool isLook = false;    // the last one only looks whether the film is there by now
+        // The first try for its next turn, or behind one that has opened it; no time: there was none.
+        Clock::time_point since{};
         Clock::time_point began{}, ended{};    // the last one; no time: it was for another target
         HRESULT result = Z_E_TIMEOUT;
 
@@ -45,7 +46,7 @@ public:
         if (std::exchange(state_.isUnderWay, true)) return false;
         state_.isLook = isLook;
         state_.began = Clock::now();
-        if (!state_.WasTried()) state_.since = state_.began;
+        if (!state_.WasTried() || !state_.EndedInVain()) state_.since = state_.began;
         return true;
     }
     void End(HRESULT result) {

@@ -29,7 +29,6 @@ constexpr std::chrono::seconds kLookForFilm{2};    // between two tries of a fil
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
-constexpr std::chrono::seconds kLastChance{8};         // of a film at the end of the item that it interrupts
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
 constexpr std::chrono::seconds kOnceMore{3};           // at a start, for a stream that has failed before
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
@@ -388,6 +387,10 @@ bool ItemStarter::IsHung(const Item& item) {
 }
 
 bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
+    if (!IsRemote(item) && item->StartTime().Get().type == eZST_Specified && item->IsBreak()) {
+        OpenOnPool(item, requests_);
+        return item->Record()->opening.Get().isUnderWay;
+    }
     if (!IsRemote(item)) return item->IsBreak() && IsHung(item);
     if (ReadinessOf(item) != Readiness::Missing) return late < kLongestFill.count() * kSecond && !HasFrame(item);
     const ItemOpening::State before = item->Record()->opening.Get();
@@ -581,7 +584,8 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
         if (requests_ != request) return E_ABORT;
         SleepMillisecond();
     }
-    if (item && (playTime < 0 || point.isStart)) OpenFirstBreak(request, item);
+    if (item && (point.isStart || (playTime < 0 && item->Breaks().IsBreakFirst(list_.owner.PlaybackRate() > 0))))
+        OpenFirstBreak(request, item);
     if (point.item && ReadinessOf(point.item) >= Readiness::Closed &&
         !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
         return E_ABORT;
@@ -590,16 +594,17 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
 
 // A break at the very start of an item comes before its first picture, unless it is late.
 void ItemStarter::OpenFirstBreak(uint64_t request, const Item& owner) {
-    const bool forward = list_.owner.PlaybackRate() > 0;
-    const Item first = owner->Breaks().FindNextBreak(forward, BreakList::Search::AtStart);
-    if (!first || ListLocks::IsInAnyStep() || !owner->Breaks().IsBreakFirst(forward)) return;
+    const std::vector<BreakList::Entry> breaks = FindFirstBreaks(owner);
+    if (breaks.empty() || ListLocks::IsInAnyStep()) return;
+    const Item& first = breaks.front().item;
     const std::shared_ptr<ObjectRecord> record = first->Record();
     const AwaitedObject awaited(record);
     OpenOnPool(first, request);
     const auto turn = ItemOpening::Clock::now();
     auto isComing = [&] {
         const ItemOpening::State opening = record->opening.Get();
-        return opening.isUnderWay ? MayStillCome(first, turn) : IsFilling(first);
+        if (!opening.isUnderWay) return IsFilling(first);
+        return IsRemote(first) ? MayStillCome(first, turn) : !IsHung(first);
     };
     while (requests_ == request && isComing() && ItemOpening::Clock::now() < turn + kLongestFill) SleepMillisecond();
     list_.Later(kStaysOpen, [this, first] { CloseUnneeded(first, false); });
@@ -686,6 +691,7 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
         StandWhile([&] {
             return !isOver() && (next->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
         });
+        WaitForBreaks(FindFirstBreaks(next), isOver, false);
         return;
     }
 }
@@ -714,37 +720,61 @@ void ItemStarter::RepeatWhile(const std::function<bool()>& goOn) {
     while (goOn()) SleepMillisecond();
 }
 
-void ItemStarter::WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd) {
+void ItemStarter::WaitForTurn(const std::function<bool()>& isOver, bool isAtEnd) {
     const Item owner = list_.items.Current();
     if (!owner) return;
-    const bool isInBreak = owner->IsInBreak();
-    const bool isLast = isAtEnd && (!isInBreak || owner->Breaks().IsOver());    // what isn't open in time is lost
-    std::vector<Item> due;
-    for (const BreakList::Entry& awaited : owner->Breaks().Awaited()) due.push_back(awaited.item);
-    const std::vector<Item> ahead = owner->Breaks().FindNextBreaks(
-        list_.owner.PlaybackRate() > 0, isLast && !isInBreak ? BreakList::Search::Ahead : BreakList::Search::Chained);
-    due.insert(due.end(), ahead.begin(), ahead.end());
-    for (const Item& next : due) {
-        const auto turn = ItemOpening::Clock::now();
-        auto isLate = [&] { return isOver() || (isLast ? !MayStillCome(next, turn) : IsHung(next)); };
-        if (isLast) RepeatWhile([&] { return IsRemote(next) && IsOnItsWay(next, 0) && !isLate(); });
-        WaitWhileOpening(next, isLate, nullptr);
-        if (isOver() || (ReadinessOf(next) == Readiness::Ready && !IsFilling(next))) return;
-    }
+    const bool isLast = isAtEnd && BreakPlayer::EndsWithWhatPlays(owner);
+    using Search = BreakList::Search;
+    std::vector<BreakList::Entry> due = owner->Breaks().Awaited();
+    std::ranges::copy(
+        owner->Breaks().FindNextBreaks(list_.owner.PlaybackRate() > 0, isLast ? Search::Ahead : Search::Chained),
+        std::back_inserter(due));
+    if (!WaitForBreaks(due, isOver, isLast) && isLast) WaitForNext(isOver);
 }
 
-// What is due now, and has to come soon or not at all. The sender of a young try has answered.
+// Up to the first one that can play. A film holds up its item until its opening has taken as long as the item's own
+// data may. What others send doesn't, unless it `isLast`: then it can't come later. False: none of them can.
+bool ItemStarter::WaitForBreaks(const std::vector<BreakList::Entry>& due, const std::function<bool()>& isOver,
+                                bool isLast) {
+    for (const BreakList::Entry& entry : due) {
+        const Item& next = entry.item;
+        const auto turn = ItemOpening::Clock::now();
+        auto mayCome = [&] {
+            if (isOver() || !isLast || !IsOnItsWay(next, 0)) return false;
+            return ReadinessOf(next) == Readiness::Missing ? MayStillCome(next, turn)
+                                                           : ItemOpening::Clock::now() - turn < kLongestFill;
+        };
+        if (IsRemote(next))
+            RepeatWhile(mayCome);
+        else
+            WaitWhileOpening(next, [&] { return isOver() || IsHung(next); }, nullptr);
+        if (isOver() || (ReadinessOf(next) == Readiness::Ready && !IsFilling(next))) return true;
+    }
+    return false;
+}
+
+// Those that come before its first picture.
+std::vector<BreakList::Entry> ItemStarter::FindFirstBreaks(const Item& owner) const {
+    if (owner->IsInterrupted()) return {};    // that comes first
+    return owner->Breaks().FindNextBreaks(list_.owner.PlaybackRate() > 0, BreakList::Search::AtStart);
+}
+
+// What others send, and has to come soon or not at all. The sender of a young try has answered.
 bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point turn) const {
     const ItemOpening::State opening = item->Record()->opening.Get();
     const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
-    const bool isFirstTry = !IsRemote(item) && !opening.EndedInVain();
-    return ItemOpening::Clock::now() - since < (isFirstTry ? kLastChance : kTimeToOpen);
+    return ItemOpening::Clock::now() - since < kTimeToOpen;
 }
 
 bool ItemStarter::MustOpen(Item item) const {
     for (int32_t left = CountItems(); left > 0 && item && item->IsCommand(); --left) item = FindNext(item);
     if (!item || item->IsCommand()) return false;
-    return ReadinessOf(item) >= Readiness::Closed || IsFilling(item);
+    return ReadinessOf(item) >= Readiness::Closed || IsFilling(item) || MustOpenFirstBreak(item);
+}
+
+bool ItemStarter::MustOpenFirstBreak(const Item& owner) const {
+    const std::vector<BreakList::Entry> breaks = FindFirstBreaks(owner);
+    return !breaks.empty() && ReadinessOf(breaks.front().item) == Readiness::Closed && !IsHung(breaks.front().item);
 }
 
 bool ItemStarter::MustOpenNext() const { return MustOpen(FindNext(list_.items.Current())); }

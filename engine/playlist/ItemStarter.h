@@ -88,11 +88,12 @@ public:
     // `waits`: also for what another thread is opening.
     bool LearnLength(int32_t* index, int64_t before, bool waits);
     void LearnLengths(int32_t index = 0);    // of all, one after the other on the pool
-    // Before the step at the end of the current item: gives the one that follows its time to open. What comes from a
-    // network has a second if another item can play instead.
+    // Before the step behind what is on air, or with `isAtEnd` false to a break inside it: gives what that puts on air
+    // its time to open. The last picture stands meanwhile.
+    void WaitForTurn(const std::function<bool()>& isOver, bool isAtEnd);
+    // The same for the item that follows the current one, and the break that it begins with. What comes from a network
+    // has a second if another item can play instead.
     void WaitForNext(const std::function<bool()>& isOver);
-    // The same for the break that is due, as long as the item stands for it; `isAtEnd`: up to one that can play.
-    void WaitForBreak(const std::function<bool()>& isOver, bool isAtEnd);
     // Before the step that brings back what somebody else has closed on air. False: it can't be opened.
     bool OpenAgain(const ItemList::Item& item, const std::function<bool()>& isOver);
     uint64_t EndWaits() { return ++requests_; }    // a client calls; gives the number of that request
@@ -100,6 +101,7 @@ public:
     // Whether a step to the item would have to open it, or what follows it when it is a command.
     bool MustOpen(ItemList::Item item) const;
     bool MustOpenNext() const;
+    bool MustOpenFirstBreak(const ItemList::Item& owner) const;    // it is a film, and comes before the first picture
     // From time to time while the list plays, or will by itself: tries those again that follow and aren't there yet, or
     // not any more. A film may have been mended, or copied to its place.
     void OpenNextAgain();
@@ -109,8 +111,9 @@ public:
     bool OpenBackgroundAgain(const ItemList::Item& background);
     static bool IsRemote(const ItemList::Item& item);    // it comes from a network or another object
     Readiness ReadinessOf(const ItemList::Item& item) const;
-    // What a network or another object sends is due, as a break or by the clock, and its first picture isn't there yet:
-    // the list plays on until then. `late`: for how long it has been due, 100 ns.
+    // What is due, as a break or by the clock, isn't there yet, and the list plays on until then: what a network or
+    // another object sends up to its first picture, a film by the clock, and any other break that hangs. `late`: for
+    // how long it has been due, 100 ns.
     bool IsOnItsWay(const ItemList::Item& item, int64_t late);
 
     // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.
@@ -160,6 +163,8 @@ private:
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
     void RepeatWhile(const std::function<bool()>& goOn);
     void StandWhile(const std::function<bool()>& goOn);
+    bool WaitForBreaks(const std::vector<BreakList::Entry>& due, const std::function<bool()>& isOver, bool isLast);
+    std::vector<BreakList::Entry> FindFirstBreaks(const ItemList::Item& owner) const;
     void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
     bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,
                           From from = From::Start);

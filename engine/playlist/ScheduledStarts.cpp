@@ -88,9 +88,15 @@ IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
 std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
     const Item item = EntryItem(entry);
     if (item->IsCommand()) return nullptr;
-    auto preparation = std::make_shared<Preparation>(list_, item);
-    list_.Later({}, [preparation] { preparation->Open(); });
-    return preparation;
+    const bool forward = list_.owner.PlaybackRate() > 0;
+    const Item first = item->Breaks().FindNextBreak(forward, BreakList::Search::AtStart);
+    auto preparations = std::make_shared<std::vector<std::shared_ptr<Preparation>>>();
+    for (const Item& needed : {item, first}) {
+        if (!needed) continue;
+        preparations->push_back(std::make_shared<Preparation>(list_, needed));
+        list_.Later({}, [preparation = preparations->back()] { preparation->Open(); });
+    }
+    return preparations;
 }
 
 HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) {
@@ -115,7 +121,8 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
         });
         return S_OK;
     }
-    if (kind != StartTime::Break && IsClosed(list_.starter.ReadinessOf(item)))
+    const bool isClosed = IsClosed(list_.starter.ReadinessOf(item)) || list_.starter.MustOpenFirstBreak(item);
+    if (kind != StartTime::Break && isClosed)
         if (HRESULT hr = list_.position.OpenTarget(item->Identity()); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;

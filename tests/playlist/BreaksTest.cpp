@@ -817,3 +817,29 @@ TEST(BreaksPlay, TheNextOneIsOpenBeforeItsTurn) {
     for (const ComPtr<IZItem>& film : {sooner, ofNext})
         while (StateOf(film) != eZS_Closed) std::this_thread::yield();
 }
+
+TEST(BreaksPlay, ThoseThatComeSoonAreOpenToo) {
+    OnePass list;
+    const ComPtr<IZItem> first = list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(LongFilm(), Pictures(0, 9));
+    const ComPtr<IZItem> third = list.Add(LongFilm(), Pictures(0, 9));
+    const std::array coming{AddFilm(first, 0.2, 100), AddFilm(first, 0.2, 110), AddFilm(third, 0, 120)};
+    ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+    for (const ComPtr<IZItem>& film : coming)
+        while (StateOf(film) != eZS_Running) std::this_thread::yield();
+}
+
+// Its disk doesn't answer.
+TEST(BreaksPlay, DontWaitForTheItemBehindTheirs) {
+    const EndlessOpening film;
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+    AddFilm(item, 0.2, 100);
+    AddFilm(item, 5, 110);
+    list.Add(film.path, "open_file.max_wait=3600000");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(30);
+    EXPECT_THAT(list.Runs(), testing::StartsWith("0-5 100-104 6-19 110-114"));
+    list.Close();
+}

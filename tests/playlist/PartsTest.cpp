@@ -182,6 +182,18 @@ TEST(ItemCue, SendsAnItemToItsStartWhenItIsntThere) {
     EXPECT_EQ(toStart(), 1);
 }
 
+TEST(ItemOpening, IsntLateByAnEarlierTurn) {
+    ItemOpening opening;
+    for (const HRESULT before : {S_OK, E_ABORT, E_FAIL}) {
+        opening.Begin();
+        opening.End(before);
+        ASSERT_TRUE(opening.Begin());
+        const ItemOpening::State state = opening.Get();
+        EXPECT_EQ(state.since == state.began, before != E_FAIL) << before;
+        opening.End(S_OK);
+    }
+}
+
 TEST(ItemUse, IsNotClosedWhileAThreadStartsIt) {
     ItemUse use;
     ASSERT_TRUE(use.Begin(false));
