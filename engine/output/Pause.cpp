@@ -156,7 +156,8 @@ HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFF
         if (!PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
         return IsDeliveryRecalled() ? E_ABORT : S_OK;
     }
-    return before >= eRS_PausedWaitBreak ? S_FALSE : HoldFrame(channel, source, frame);
+    if (before < eRS_PausedWaitBreak) return HoldFrame(channel, source, frame);
+    return IsDeliveryRecalled() ? E_ABORT : S_FALSE;    // a stop has overtaken it: it is the next start's first one
 }
 
 HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
