@@ -58,7 +58,8 @@ public:
         return IsSameObject(object, self) || IsSameObject(object, to) || (outer && outer->Passes(object));
     }
     // Whether this delivery, or one that it came from, is of that packer.
-    bool IsFor(const FrameOutlet* outlet) const { return &outlet_ == outlet || (outer && outer->IsFor(outlet)); }
+    bool IsFor(const FrameOutlet* outlet) const { return IsOf(outlet) || (outer && outer->IsFor(outlet)); }
+    bool IsOf(const FrameOutlet* outlet) const { return &outlet_ == outlet; }
     void WakeClosers() const {
         Hold hold(outlet_.lock_);
         outlet_.wake_.notify_all();

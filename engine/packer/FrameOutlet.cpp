@@ -190,6 +190,13 @@ bool FrameOutlet::IsFlushed(uint64_t flushesThen) {
     return flushing_ || stopped_ || flushesThen != inputsEnded_;
 }
 
+// By a flush or a close that came while a client had the frame. Who made it waits for this thread.
+bool FrameOutlet::IsSourceRecalled() const {
+    const Delivery* delivery = Delivery::innermost;
+    while (delivery && (delivery->IsOf(this) || !delivery->IsRecalled())) delivery = delivery->outer;
+    return delivery != nullptr;
+}
+
 bool FrameOutlet::MayDeliver(IUnknown* caller) const {
     if (!caller) return true;
     return source_ ? source_ == caller : !sourceAborted_;
@@ -212,6 +219,7 @@ HRESULT FrameOutlet::Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* s
         target->receiver = receiver_.Borrow();
         if (target->receiver) break;
         if (noWait) return S_FALSE;
+        if (IsSourceRecalled()) return E_ABORT;
         wake_.wait(hold);
     }
     target->owner = owner_ ? owner_ : ComPtr<IUnknown>(self);
@@ -256,6 +264,7 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
         }
         hr = target.receiver->ReceiverPutFrame_I(target.Name(), target.owner.Get(), frame);
         if (hr != PACKER_E_NOT_NOW) return hr;
+        if (IsSourceRecalled()) return E_ABORT;
         target = {};
         if (hr = WaitBeforeRetry(delivery.flushes, true); hr != S_OK) return hr;
     }

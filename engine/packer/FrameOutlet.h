@@ -75,6 +75,7 @@ private:
 
     HRESULT Wait(Hold& hold, bool noWait, IUnknown* caller, IUnknown* self, uint64_t flushes, Target* target,
                  bool* newlyConnected) REQUIRES(lock_);
+    bool IsSourceRecalled() const;    // what the calling thread brings here was recalled further up
     bool MayDeliver(IUnknown* caller) const REQUIRES(lock_);
     void RecallOtherThreads() REQUIRES(lock_);
     // After PACKER_E_NOT_NOW: S_OK to try again, else the reason to give up.

@@ -551,13 +551,17 @@ void CCoZPlaylist::SetAsInnerPlaylist() {
 
 // ---- From the output ----
 
+// For a frame that waits for a step's end. Who closes what it comes from may hold a lock that the step needs.
+bool CCoZPlaylist::IsOffAir(IUnknown* source) {
+    return IsStopping() || !list_.PlaylistContainsItem(source) || IsDeliveryClosedOn();
+}
+
 void CCoZPlaylist::AwaitSwitch(IUnknown* source) {
-    TryUntil([&] { return !list_.locks.HoldsFrames(); },
-             [&] { return IsStopping() || !list_.PlaylistContainsItem(source); });
+    TryUntil([&] { return !list_.locks.HoldsFrames(); }, [&] { return IsOffAir(source); });
 }
 
 HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
-    auto isOffAir = [&] { return IsStopping() || !list_.PlaylistContainsItem(source); };
+    auto isOffAir = [&] { return IsOffAir(source); };
     if (!TryUntil([&] { return !list_.locks.HoldsFrames(); }, isOffAir))
         return PACKER_E_NOT_NOW;    // also the background, when the list starts in the same step
     if (!list_.IsPlaying()) return S_OK;

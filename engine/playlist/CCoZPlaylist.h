@@ -129,6 +129,7 @@ private:
 
     // ---- From the output, on the delivering thread ----
     bool IsBackgroundItem(IUnknown* source) override { return IsCurrentItem(list_.items.Background(), source); }
+    bool IsOffAir(IUnknown* source);
     void AwaitSwitch(IUnknown* source) override;
     HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override;
     ListEnd CheckEnd(IUnknown* source, Z_TIME* time);

@@ -194,6 +194,11 @@ TEST_F(OutletTest, AFlushAlsoStopsWhatHasPassedAPacker) {
         return outer->ReceiverPutFrame_I(nullptr, nullptr, frame);
     };
     EXPECT_EQ(Put(), E_ABORT);
+
+    // Nor does it wait for a receiver, while the one who closes its source waits for it.
+    player->PackerReceiverSet_I(step.Get(), 0);
+    outer->PackerReceiverSet_I(nullptr, 0);
+    EXPECT_EQ(Put(), E_ABORT);
 }
 
 TEST_F(OutletTest, CloseWaitsForOtherThreads) {
