@@ -15,8 +15,9 @@ namespace {
 
 using namespace server_options;
 
-constexpr double kSecondTry = 1.0;       // seconds further, after an opening that the file refused
-constexpr double kReportedStep = 0.1;    // seconds
+constexpr double kSecondTry = 1.0;                     // seconds further, after an opening that the file refused
+constexpr double kReportedStep = 0.1;                  // seconds
+constexpr std::chrono::milliseconds kTryAgain{500};    // while the disk gives nothing
 constexpr int kMostRefusals = 2;
 constexpr int kMostDeaths = 5;    // of servers in the opening: as many as one place may cost
 
@@ -76,6 +77,9 @@ void CCoZFile::WatchDog::Fire(std::string_view what, bool sync) {
 
 bool CCoZFile::WatchDog::IsOnAir() { return file_.GetInternalReceiver() <= 0 || file_.HasReceiver(); }
 
+// Off air, or in a pause: the disk has all the time until it goes on.
+bool CCoZFile::WatchDog::IsUnseen() { return !IsOnAir() || file_.StandsInPause(); }
+
 // The reader of a stream connects anew by itself.
 void CCoZFile::WatchDog::TellSignal(const ComPtr<IZPacker_I>& reader, bool hasEnded) {
     if (thread_.GetState() != WorkerThread::State::Runs) return;
@@ -121,6 +125,7 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
     if (endsOnAir_ != link) {
         // One that has all its frames plays them out; another would tell the end a second time.
         if (!PendingPosition(*hosted) && hosted->AtEndGet_I() == S_OK) return;
+        if (IsUnseen() && Clock::now() < nextTry_) return;
         if (Reopen(reader)) file_.CloseReader(reader.Get());
     }
     // A list doesn't listen to the end of an item that isn't on air yet.
@@ -139,7 +144,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
-    auto [successor, isSecondTry, isLate] = OpenSuccessor(*hosted);
+    auto [successor, isSecondTry, isLate, isUnreadable] = OpenSuccessor(*hosted);
     Turn turn(file_, "WATCH_DOG", isOver);
     LockGuard hold(file_.ObjectLock(), "WATCH_DOG", isOver);
     if (!turn || !hold || isOver()) {    // stopped meanwhile: again after the next start
@@ -148,8 +153,9 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     }
 
     // A list goes on to its next item, or comes to this one later: then the disk may be there again.
-    if (isLate && file_.GetInternalReceiver() > 0) {
-        if (!IsOnAir()) return false;
+    if (isUnreadable || (isLate && file_.GetInternalReceiver() > 0)) {
+        nextTry_ = Clock::now() + kTryAgain;
+        if (IsUnseen()) return false;
         Fire("update-failed");
         endsOnAir_ = broken.As<IZLink_I>();
         return false;
@@ -179,8 +185,10 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
     for (int refusals = 0, deaths = 0; refusals < kMostRefusals && deaths < kMostDeaths && file_.IsPlaying();) {
         ComPtr<IZPacker_I> reader;
         HRESULT hr = broken.SuccessorCreate_I(reader.Put());
+        const bool isUnreadable = hr == S_FALSE;
         if (SUCCEEDED(hr)) hr = file_.readers_.OpenSuccessor(reader);
         if (SUCCEEDED(hr)) return {reader, refusals > 0};
+        if (isUnreadable) return {.isUnreadable = true};
         if (hr == Z_E_TIMEOUT) return {.isLate = true};
         ++(hr == Z_E_PEER_FAILED ? deaths : refusals);
     }

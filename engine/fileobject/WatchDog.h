@@ -1,5 +1,6 @@
 // Looks after a file object whose readers decode in server processes: replaces a reader whose server has died or hung.
 #pragma once
+#include <chrono>
 #include <optional>
 #include <string>
 
@@ -29,10 +30,12 @@ public:
     void TellSignal(const ComPtr<IZPacker_I>& reader, bool hasEnded = false);
 
 private:
+    using Clock = std::chrono::steady_clock;
     struct Successor {
         ComPtr<IZPacker_I> reader{};    // null: the file doesn't open any more
         bool isSecondTry = false;
-        bool isLate = false;    // its disk doesn't answer
+        bool isLate = false;          // its disk doesn't answer
+        bool isUnreadable = false;    // or only with errors
     };
 
     void WatchDogThreadProc(ThreadControl& thread, int32_t checkTime);
@@ -47,6 +50,7 @@ private:
     ComPtr<IZPacker_I> OpenRed();
     void ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double place);
     bool IsOnAir();
+    bool IsUnseen();
     void Fire(std::string_view what, bool sync = false);
 
     CCoZFile& file_;
@@ -56,6 +60,7 @@ private:
     int64_t lockWait_ = 0;          // ms
     ComPtr<IZLink_I> reported_;     // the last that was found broken
     ComPtr<IZLink_I> endsOnAir_;    // one that is to end its item as soon as that plays
+    Clock::time_point nextTry_{};
     std::string target_;
     ReopenPlaces places_;    // in that target
 

@@ -49,8 +49,9 @@ public:
 
 }    // namespace nolvaret
 
-// Of a reader that can decode in a server. Once that has died or hung the reader is broken: it delivers what it has and
-// then nothing; FileRateGet, FileNameGet, openings and grabs give Z_E_PEER_GONE. None of these calls waits.
+// Of a reader that can decode in a server. Once that has died or hung, or can't read its file, the reader is broken: it
+// delivers what it has and then nothing; FileRateGet, FileNameGet, openings and grabs give Z_E_PEER_GONE. None of these
+// calls waits.
 struct IZHosted_I : IUnknown {
     // For the openings and grabs from now on; null: in this process.
     virtual HRESULT HostSet_I(std::shared_ptr<nolvaret::ReaderHost> host) = 0;
@@ -67,6 +68,7 @@ struct IZHosted_I : IUnknown {
     virtual nolvaret::StreamSignal SignalGet_I() = 0;
     // A broken reader sends an end of stream.
     virtual HRESULT StreamEnd_I() = 0;
-    // A closed reader with the same target, options, formats and host, which never decodes in this process.
+    // A closed reader with the same target, options, formats and host, which never decodes in this process. S_FALSE:
+    // this one broke since its disk gives only errors, so the target opens as soon as that is well again.
     virtual HRESULT SuccessorCreate_I(IZPacker_I** reader) = 0;
 };

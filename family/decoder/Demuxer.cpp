@@ -144,7 +144,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
         // Else "take:5.wav" would be a protocol.
         name = "file:" + target_;
         file_ = std::make_unique<FileInput>();
-        HRESULT hr = file_->Open(target_, [this] { return stop_ || hasCommand_; });
+        HRESULT hr = file_->Open(target_, [this] { return stop_ || hasCommand_; }, [this] { return IsAwaited(); });
         if (FAILED(hr)) {
             avformat_free_context(input);
             return hr;
@@ -584,6 +584,11 @@ bool Demuxer::IsFull() {
     return isFull_ = isFull;
 }
 
+bool Demuxer::IsAwaited() const {
+    Hold hold(lock_);
+    return main_ < 0 || isSearching_ || isFilling_ || std::ranges::any_of(queues_, &Queue::isStarving);
+}
+
 // ---- Positions ----
 
 void Demuxer::Seek(int64_t time, int64_t lead) {
@@ -778,7 +783,9 @@ bool Demuxer::TakeDue(int streamIndex, int64_t before, MediaPacket* packet) {
 ReadStatus Demuxer::WaitForBuffer(int64_t duration) {
     const Steps::WaitsForData waits;
     Hold hold(lock_);
+    isFilling_ = true;
     while (!IsInterrupted() && !ended_ && !isFull_ && (isSearching_ || LengthAhead() < duration)) arrived_.wait(hold);
+    isFilling_ = false;
     return IsInterrupted() ? ReadStatus::Interrupted : ReadStatus::Ok;
 }
 

@@ -83,7 +83,8 @@ public:
     FileInput* File() { return file_ ? file_.get() : nullptr; }
     int64_t Buffered() const { return buffered_; }    // 100 ns of packets ahead of the decoder
     int64_t Buffered(AVMediaType type) const;
-    bool WasBroken() const { return wasBroken_; }    // the stream didn't end by itself
+    bool WasBroken() const { return wasBroken_; }                           // the stream didn't end by itself
+    bool IsCutOff() const { return wasBroken_ && !isNetwork_ && file_; }    // a file that can't be read on
     StreamSignal Signal() const { return signal_; }
     int64_t LongestPause() const { return longestPause_; }    // 100 ns, between two live segments
 
@@ -150,6 +151,7 @@ private:
     int64_t LengthAhead() const REQUIRES(lock_);
     void Clear() REQUIRES(lock_);
     bool IsFull() REQUIRES(lock_);
+    bool IsAwaited() const;
     void Command() REQUIRES(lock_);
 
     const std::string target_;
@@ -188,6 +190,7 @@ private:
     int64_t soundAtMain_ GUARDED_BY(lock_) = kNoTime;    // the same when the last packet of the main stream came
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool isFull_ GUARDED_BY(lock_) = false;
+    bool isFilling_ GUARDED_BY(lock_) = false;      // a thread waits for the buffer
     bool isSearching_ GUARDED_BY(lock_) = false;    // nothing is given out until the start is found
     bool ended_ GUARDED_BY(lock_) = false;
     bool isDropping_ GUARDED_BY(lock_) = false;    // up to the next key frame

@@ -54,6 +54,7 @@ enum class ReadStatus {
     Nothing,    // nothing in this stream for the time asked for
     End,
     Interrupted,    // by a seek or a close
+    Unreadable,     // the disk has given errors for too long; a seek tries again
 };
 
 }    // namespace nolvaret

@@ -33,7 +33,7 @@ int64_t AgeOf(const struct stat& info) {
 
 }    // namespace
 
-HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupted) {
+HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupted, std::function<bool()> isAwaited) {
     struct stat info{};
     if (stat(path.c_str(), &info) != 0) return errno == EACCES ? E_ACCESSDENIED : Z_E_NO_ENTRY;
     if (S_ISDIR(info.st_mode)) return E_ACCESSDENIED;
@@ -42,6 +42,7 @@ HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupt
     if (file_ < 0) return errno == EACCES ? E_ACCESSDENIED : E_FAIL;
 
     interrupted_ = std::move(interrupted);
+    isAwaited_ = std::move(isAwaited);
     size_ = info.st_size;
     changed_ = ProcessClock().GetTime() - AgeOf(info);
     auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
@@ -89,7 +90,7 @@ bool FileInput::WaitForMore() {
 bool FileInput::WaitForDisk() {
     const int64_t now = ProcessClock().GetTime();
     if (failsSince_ == 0) failsSince_ = now;
-    if (interrupted_() || now - failsSince_ >= longestError_) return false;
+    if (interrupted_() || (now - failsSince_ >= longestError_ && isAwaited_())) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     return true;
 }

@@ -12,8 +12,9 @@ namespace nolvaret {
 
 class FileInput {
 public:
-    // `interrupted` ends a wait for more data early. S_FALSE: no regular file, which FFmpeg has to open by itself.
-    HRESULT Open(const std::string& path, std::function<bool()> interrupted);
+    // `interrupted` ends a wait for more data early. `isAwaited`: a decoder needs the data now, and doesn't only read
+    // ahead. S_FALSE: no regular file, which FFmpeg has to open by itself.
+    HRESULT Open(const std::string& path, std::function<bool()> interrupted, std::function<bool()> isAwaited);
     ~FileInput();
     FileInput() = default;
     FileInput(const FileInput&) = delete;
@@ -23,7 +24,8 @@ public:
 
     // How long the next reads wait at the end of a growing file for more of it (100 ns); 0: it just ends there.
     void Follow(int64_t maxWait) { maxWait_ = maxWait; }
-    // How long the next reads try again when the disk or the network folder answers with an error.
+    // How long the next reads try again when the disk or the network folder answers with an error; reading ahead does
+    // so for as long as it takes.
     void Endure(int64_t errors) { longestError_ = errors; }
     bool Fails() const { return failsSince_ != 0; }    // the last read has failed for good
 
@@ -39,7 +41,7 @@ private:
     bool WaitForDisk();
     void Look();
 
-    std::function<bool()> interrupted_;
+    std::function<bool()> interrupted_, isAwaited_;
     AVIOContext* context_ = nullptr;
     int file_ = -1;
     int64_t position_ = 0;

@@ -98,6 +98,9 @@ ReadStatus FrameReader::ReadSpan(Shown* shown) {
     ReadStatus heard = ReadStatus::Nothing;
     if (!seek_.keysOnly) heard = Sound().Read(shown->span.start, shown->span.end, &shown->sound);
     if (seek_.keysOnly || spans_.IsMute()) shown->sound = Sound().Silence(shown->span.start, shown->span.end);
+    // A picture whose sound can't be read comes when the disk is back.
+    if (!external_ && !seek_.keysOnly && demuxer_.IsCutOff() && !Sound().Reaches(shown->span.end))
+        return ReadStatus::End;
     shown->isHeard = heard == ReadStatus::Ok;
     return heard == ReadStatus::Nothing ? ReadStatus::Ok : heard;
 }

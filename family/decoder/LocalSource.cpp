@@ -31,7 +31,9 @@ ReadStatus LocalSource::Next(const Steering& steering, ReadyFrame* next) {
         readsAll_ = !steering.seek->isReverse && !steering.seek->keysOnly;
         if (FAILED(frames_.Start(*steering.seek))) return ReadStatus::End;
     }
-    if (ReadStatus status = frames_.Next(next); status != ReadStatus::Ok) return status;
+    const ReadStatus status = frames_.Next(next);
+    if (status == ReadStatus::End && demuxer_->IsCutOff()) return ReadStatus::Unreadable;
+    if (status != ReadStatus::Ok) return status;
     // Some files can't tell exactly how long they are until they have been played.
     const bool isWhole = readsAll_ && !demuxer_->IsInterrupted() && !demuxer_->IsNetwork();
     if (next->isLast && isWhole) SetDuration(next->end);

@@ -112,7 +112,8 @@ void Playback::DecodeNext(const Steering& steering) {
         if (!opened_) next.frame->FrameAVPropsGet(&format_);
         ready_.push_back(std::move(next));
     }
-    if (status == ReadStatus::End && !HasEnded())
+    isUnreadable_ = status == ReadStatus::Unreadable;
+    if ((status == ReadStatus::End || isUnreadable_) && !HasEnded())
         end_ = isBroken && awaitsSuccessor_ ? End::LeftToSuccessor : End::Reached;
     if (!opened_ && isBroken) opened_ = Z_E_PEER_FAILED;
     if (!opened_ && status != ReadStatus::Interrupted) opened_ = ready_.empty() ? MEDIA_E_NOT_PLAYABLE : S_OK;
@@ -311,6 +312,7 @@ bool Playback::Play(bool play) {
         Hold hold(lock_);
         const bool changes = play != std::exchange(playing_, play);
         if (play) ++events_;
+        if (play) ReadAgain();
         wake_.notify_all();
         if (play) return changes;
     }
@@ -318,10 +320,16 @@ bool Playback::Play(bool play) {
     return true;
 }
 
+// The disk may be well again.
+void Playback::ReadAgain() {
+    if (std::exchange(isUnreadable_, false) && !positioning_) turns_ = true;
+}
+
 void Playback::SetConnected(bool connected) {
     Hold hold(lock_);
     hasReceiver_ = connected;
     if (connected) ++events_;
+    if (connected) ReadAgain();
     wake_.notify_all();
 }
 

@@ -92,6 +92,7 @@ private:
     void MarkBreak() REQUIRES(lock_);
     void Turn() REQUIRES(lock_);
     void TurnAhead() REQUIRES(lock_);
+    void ReadAgain() REQUIRES(lock_);
     bool HasNext();
     bool HasExactPicture();
     bool TakeTurn(ReadyFrame& frame, Answer answer) REQUIRES(lock_);
@@ -127,7 +128,8 @@ private:
     int64_t frameBytes_ GUARDED_BY(lock_) = 0;
     // Of the source: it has no more frames. One that is broken may have a successor, and then tells no end.
     enum class End { Ahead, LeftToSuccessor, Reached, Told } end_ GUARDED_BY(lock_) = End::Ahead;
-    bool isBuffered_ GUARDED_BY(lock_) = false;    // enough was read ahead to begin
+    bool isUnreadable_ GUARDED_BY(lock_) = false;    // it ended there since its disk gave only errors
+    bool isBuffered_ GUARDED_BY(lock_) = false;      // enough was read ahead to begin
     bool startsStretch_ GUARDED_BY(lock_) = true;
 
     // Delivery

@@ -52,10 +52,12 @@ ReadStatus RemoteSource::Next(const Steering& steering, ReadyFrame* next) {
     if (!Ask(std::move(request), &answer)) return ReadStatus::End;
 
     const auto status = answer.Take<ReadStatus>();
-    const bool isValid = status == ReadStatus::Ok ? TakeFrame(answer, next)
-                                                  : status == ReadStatus::End || status == ReadStatus::Nothing ||
-                                                        status == ReadStatus::Interrupted;
-    if (isValid && answer.IsTakenWhole()) return status;
+    const bool isValid = status == ReadStatus::Ok
+                             ? TakeFrame(answer, next)
+                             : status == ReadStatus::End || status == ReadStatus::Nothing ||
+                                   status == ReadStatus::Interrupted || status == ReadStatus::Unreadable;
+    isUnreadable_ = status == ReadStatus::Unreadable && host_->IsWatched();
+    if (isValid && answer.IsTakenWhole() && !isUnreadable_) return status;
     Kill();
     *next = {};
     return ReadStatus::End;

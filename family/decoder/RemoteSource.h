@@ -33,7 +33,8 @@ public:
     // ---- Any thread ----
     uint32_t ProcessId();    // 0 once it is broken or closed
     void Kill();
-    bool HasHung() const { return hasHung_; }    // it is broken, since its server made no more step
+    bool HasHung() const { return hasHung_; }              // it is broken, since its server made no more step
+    bool IsUnreadable() const { return isUnreadable_; }    // the same, since its disk gives nothing but errors
     // After an opening that broke: the file may not be to blame, since the server had served others or never began.
     bool DeservesAnotherTry() const { return wasUsed_ || !wasHeard_; }
 
@@ -54,6 +55,7 @@ private:
     const std::shared_ptr<ReaderOptions> options_;
     const bool wasUsed_;
     std::atomic<bool> isNetwork_{false}, isBroken_{false}, hasHung_{false}, wasHeard_{false};
+    std::atomic<bool> isUnreadable_{false};
 
     Lock listening_;    // held for a whole request; others only try it. listening_ > lock_
     Message opening_ GUARDED_BY(listening_);

@@ -116,6 +116,10 @@ ReadStatus SoundReader::Read(int64_t start, int64_t end, std::vector<uint8_t>* s
     return isAny ? ReadStatus::Ok : ReadStatus::Nothing;
 }
 
+bool SoundReader::Reaches(int64_t time) const {
+    return std::ranges::all_of(streams_, [&](const auto& stream) { return stream->End() >= SampleAt(time); });
+}
+
 ReadStatus SoundReader::FindEnd(int64_t time, int64_t* end) {
     int64_t last = 0;
     for (auto& stream : streams_) {

@@ -35,6 +35,7 @@ public:
     // Nothing: all of it.
     ReadStatus Read(int64_t start, int64_t end, std::vector<uint8_t>* sound);
     std::vector<uint8_t> Silence(int64_t start, int64_t end) const;
+    bool Reaches(int64_t time) const;    // all of it up to then has come
 
     // Where the sound is over, as far as it is known: `time`, when there is more after it.
     ReadStatus FindEnd(int64_t time, int64_t* end);

@@ -265,7 +265,7 @@ ReadStatus SpanReader::Next(Span* span) {
             LosePictures();
             break;
         }
-        if (status != ReadStatus::End || !timeline_.Held()) return status;
+        if (status != ReadStatus::End || !timeline_.Held() || demuxer_.IsCutOff()) return status;
         LetLastStand();
     }
     return NextPiece(span);
@@ -315,6 +315,7 @@ ReadStatus SpanReader::NextPiece(Span* span) {
     span->start = timeline_.PieceStart(piecesFrom_, piece_);
     span->end = timeline_.PieceStart(piecesFrom_, piece_ + 1);
     if (ReadStatus status = FindEnd(span->end + 1, &end); status != ReadStatus::Ok) return status;
+    if (end <= span->end && !isStill_ && demuxer_.IsCutOff()) return ReadStatus::End;
     if (end <= span->end && !video_ && demuxer_.IsNetwork() && demuxer_.WasBroken() && !reconnected_) {
         reconnected_ = true;
         if (SUCCEEDED(Reconnect(span->start, true))) return Next(span);    // it may have pictures by now

@@ -170,7 +170,8 @@ HRESULT ZDecoderReader::Open(Opening& opening) {
         playback->Close();
         const bool triesAgain = hr == Z_E_PEER_FAILED && isFirstTry && remote && remote->DeservesAnotherTry();
         server = triesAgain ? opening.host->Launch(true, opening.isClosed) : nullptr;
-        if (!server) return remote && remote->HasHung() ? Z_E_TIMEOUT : hr;
+        const bool isLate = remote && (remote->HasHung() || remote->IsUnreadable());
+        if (!server) return isLate ? Z_E_TIMEOUT : hr;
     }
 }
 
@@ -402,7 +403,9 @@ HRESULT ZDecoderReader::SuccessorCreate_I(IZPacker_I** reader) {
         next->options_->FromList(options_->ToList());
         // A disk that doesn't answer the reading isn't given the time of an opening again.
         const auto playback = Current();
-        if (const RemoteSource* remote = RemoteOf(playback); remote && remote->HasHung())
+        const RemoteSource* remote = RemoteOf(playback);
+        const bool isUnreadable = remote && remote->IsUnreadable();
+        if (isUnreadable || (remote && remote->HasHung()))
             next->options_->openFileWait.Set(std::min(options_->openFileWait.Get(), options_->readFileWait.Get()));
         const Z_AV_PROPS wanted = Formats().GetSlot(eZFT_Convert);
         next->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
@@ -418,7 +421,7 @@ HRESULT ZDecoderReader::SuccessorCreate_I(IZPacker_I** reader) {
             next->needsServer_ = true;
         }
         *reader = next.Detach();
-        return S_OK;
+        return isUnreadable ? S_FALSE : S_OK;
     });
 }
 

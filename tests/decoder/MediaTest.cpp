@@ -558,6 +558,16 @@ TEST(Media, AReadErrorThatPassesCostsNothingAndOneThatStaysIsTold) {
         const StreamSignal signal = player.packer.As<IZHosted_I>()->SignalGet_I();
         EXPECT_EQ(signal, passes ? StreamSignal::Good : StreamSignal::Gone);
         EXPECT_EQ(played == 200, passes) << played;
+        EXPECT_NEAR(player.Duration(), 8, 0.1) << played;
+        if (passes) continue;
+        // A later start finds the disk well again, and nothing of the film is lost.
+        SetReadable(film, true);
+        player.file->FilePlayStop(0);
+        player.file->FilePlayStart();
+        player.receiver->WaitForEnd(2);
+        const std::vector<Taken> all = player.receiver->Frames();
+        for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i].number, i);
+        EXPECT_EQ(all.size(), 200u);
     }
 }
 
