@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Results.h>
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -16,7 +17,8 @@ public:
 
     struct State {
         bool isUnderWay = false;
-        bool isLook = false;    // the last one only looks whether the film is there by now
+        bool hasFailed = false;     // since its last turn, and no later one has opened it
+        bool isReported = false;    // and a client knows
         // The first try for its next turn, or behind one that has opened it; no time: there was none.
         Clock::time_point since{};
         Clock::time_point began{}, ended{};    // the last one; no time: it was for another target
@@ -24,58 +26,90 @@ public:
 
         bool WasTried() const { return since != Clock::time_point(); }
         bool IsOver(Clock::duration ago) const { return !isUnderWay && Clock::now() - ended >= ago; }
-        // Not long ago: it isn't tried again at once. What has timed out lies on a disk that doesn't answer.
-        bool HasFailed() const {
-            const Clock::duration counts = std::chrono::seconds(result == Z_E_TIMEOUT ? 15 : isLook ? 0 : 1);
+        // Ahead of its turn, at which it is passed over then. The list goes on looking whether it is there by now; a
+        // result that is older than that says nothing.
+        bool HasFailed() const { return hasFailed && (isUnderWay || KillsServers() || !IsOver(2 * Rest())); }
+        // A client's call doesn't try it again at once. What has timed out lies on a disk that doesn't answer.
+        bool HasJustFailed() const {
+            const Clock::duration counts = std::chrono::seconds(result == Z_E_TIMEOUT ? 15 : 1);
             return WasTried() && !isUnderWay && !IsOver(counts) && EndedInVain();
+        }
+        // A film that couldn't be opened, or was closed again.
+        bool IsWorthALook() const {
+            if (!WasTried() || !EndedInVain()) return WasTried() && IsOver(std::chrono::milliseconds(500));
+            return !KillsServers() && IsOver(Rest());
         }
         // Its disk or sender has kept it waiting for so long, or can't be reached.
         bool IsLate(Clock::duration wait) const {
             return EndedInVain() || (isUnderWay && Clock::now() - since >= wait);
         }
         bool EndedInVain() const { return ended != Clock::time_point() && FAILED(result) && result != E_ABORT; }
+
+    private:
+        bool KillsServers() const { return result == Z_E_PEER_FAILED; }    // and would do so again
+        Clock::duration Rest() const {    // a damaged film may take long, and keeps the machine busy
+            const Clock::duration took = (result == Z_E_TIMEOUT ? 1 : 5) * (ended - began);
+            return std::max<Clock::duration>(took, std::chrono::seconds(2));
+        }
     };
     State Get() {
         Hold hold(lock_);
         return state_;
     }
 
-    // False: another thread opens it now.
+    // False: another thread opens it now. A look isn't late because of the tries before it.
     bool Begin(bool isLook = false) {
         Hold hold(lock_);
         if (std::exchange(state_.isUnderWay, true)) return false;
-        state_.isLook = isLook;
         state_.began = Clock::now();
-        if (!state_.WasTried() || !state_.EndedInVain()) state_.since = state_.began;
+        if (isLook || !state_.WasTried() || !state_.EndedInVain()) state_.since = state_.began;
         return true;
     }
     void End(HRESULT result) {
         Hold hold(lock_);
         state_.isUnderWay = false;
         state_.ended = state_.began == Clock::time_point() ? state_.began : Clock::now();
-        state_.result = result;
+        SetResult(result);
     }
     // What came of a start of an object that was open already.
     void Note(HRESULT result) {
         Hold hold(lock_);
         if (state_.isUnderWay) return;
-        state_.isLook = false;
         state_.began = state_.ended = Clock::now();
         if (!state_.WasTried()) state_.since = state_.began;
-        state_.result = result;
+        SetResult(result);
+    }
+    // False: a client knows already that it can't be opened for this turn.
+    bool MarkReported() {
+        Hold hold(lock_);
+        return !std::exchange(state_.isReported, true);
     }
     // It has another target: what came of the one before says nothing, and it may be tried again at once.
     void Forget() {
         Hold hold(lock_);
         state_.began = state_.ended = Clock::time_point();
+        state_.hasFailed = state_.isReported = false;
     }
     // It has had its turn.
     void Restart() {
         Hold hold(lock_);
         state_.since = state_.isUnderWay ? Clock::now() : Clock::time_point();
+        state_.hasFailed = state_.isReported = false;
+    }
+    // Somebody asks for it, and doesn't wait for its turn.
+    void Ask() {
+        Hold hold(lock_);
+        state_.hasFailed = state_.HasJustFailed();
+        state_.isReported = false;
     }
 
 private:
+    void SetResult(HRESULT result) REQUIRES(lock_) {
+        state_.result = result;
+        if (SUCCEEDED(result)) state_.isReported = false;
+        if (result != E_ABORT && state_.ended != Clock::time_point()) state_.hasFailed = FAILED(result);
+    }
+
     Lock lock_;
     State state_ GUARDED_BY(lock_);
 };

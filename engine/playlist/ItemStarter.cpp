@@ -25,7 +25,6 @@ namespace {
 constexpr int kTriesWhileServersDie = 4;
 constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before another one plays in its place
 constexpr std::chrono::milliseconds kRetryDelay{500};
-constexpr std::chrono::seconds kLookForFilm{2};    // between two tries of a film that is missing or damaged
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
@@ -121,20 +120,22 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
     const bool isInUse = !isFree || IsUsedByCurrent(item, from, when);
     const Readiness readiness = isInUse ? Readiness::Ready : ReadinessOf(item);
     HRESULT hr = S_OK;
-    if (when == When::Now) {
-        record->opening.Restart();
-        if (readiness == Readiness::Missing || readiness == Readiness::Failed)
-            hr = FAILED(opening.result) && !opening.isUnderWay ? opening.result : Z_E_TIMEOUT;
-        if (!isFree) hr = Z_E_BUSY;
-    } else if (readiness == Readiness::Missing) {
+    const bool isKnown = readiness == Readiness::Failed && (opening.isUnderWay || opening.HasJustFailed());
+    if (when == When::Now) record->opening.Restart();
+    if (when == When::Ahead && readiness == Readiness::Missing) {
         OpenOnPool(item);
         return {};
     }
+    if (readiness == Readiness::Missing || (readiness == Readiness::Failed && (when == When::Now || isKnown)))
+        hr = FAILED(opening.result) && (isKnown || !opening.isUnderWay) ? opening.result : Z_E_TIMEOUT;
+    if (when == When::Now && !isFree) hr = Z_E_BUSY;
     StartedItem started(SUCCEEDED(hr) ? item : nullptr);
     if (started && !IsUsedByCurrent(item, from, when)) hr = TryStart(item, from, position, when);
     if (SUCCEEDED(hr)) return started;
     started = {};
-    ReportOpenFailure(item, hr);
+    if (list_.owner.Output().IsStopping()) return {};    // it is being closed with the list, or not started yet
+    const bool isNews = when == When::Ahead ? record->opening.MarkReported() : !opening.isReported;
+    if (isNews) ReportOpenFailure(item, hr);
     return {};
 }
 
@@ -167,6 +168,7 @@ StartedItem ItemStarter::StartBreak(const Item& item, double position, When when
     const Readiness readiness = isInUse ? Readiness::Ready : ReadinessOf(item);
     if (isInUse && !isTurn) return {};
     ItemOpening& opening = item->Record()->opening;
+    if (readiness == Readiness::Failed && isTurn) opening.Restart();
     if ((readiness == Readiness::Failed || IsHung(item)) && isTurn) return {};
     if (readiness == Readiness::Missing) {
         isTurn ? opening.Restart() : OpenOnPool(item);
@@ -395,7 +397,7 @@ bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
     if (ReadinessOf(item) != Readiness::Missing) return late < kLongestFill.count() * kSecond && !HasFrame(item);
     const ItemOpening::State before = item->Record()->opening.Get();
     const bool hasJustEnded = before.WasTried() && !before.IsOver(kTimeToOpen) && before.result != E_ABORT;
-    if (!before.HasFailed() && !hasJustEnded) OpenOnPool(item);
+    if (!before.HasJustFailed() && !hasJustEnded) OpenOnPool(item);
     return item->Record()->opening.Get().isUnderWay;
 }
 
@@ -415,8 +417,9 @@ public:
         const auto now = ItemOpening::Clock::now();
         if (!item_ || now < next_) return;
         next_ = now + kTimeToOpen;
+        int32_t left = starter_.CountItems();
         do item_ = starter_.FindNext(item_);
-        while (item_ && item_->IsCommand());
+        while (item_ && --left > 0 && (item_->IsCommand() || starter_.ReadinessOf(item_) == Readiness::Failed));
         const bool opens = item_ && starter_.ReadinessOf(item_) >= Readiness::Closed;
         if (!opens || std::ranges::find(opened_, item_) != opened_.end()) {
             item_ = nullptr;    // one that can play, or round the list
@@ -441,8 +444,9 @@ Item ItemStarter::FindNext(const Item& item) const {
 void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, double position) {
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const Readiness readiness = ReadinessOf(item);
-    if (readiness != Readiness::Closed && readiness != Readiness::Missing) return;
-    if (!record->opening.Begin(request == 0 && !IsRemote(item))) return;
+    const bool isLook = request == 0 && !IsRemote(item);
+    if (readiness < Readiness::Closed || (readiness == Readiness::Failed && !isLook)) return;
+    if (!record->opening.Begin(isLook)) return;
     // Ends also when the list has gone and nothing is opened.
     const std::shared_ptr<HRESULT> result(new HRESULT(E_ABORT), [record](HRESULT* ended) {
         record->opening.End(*ended);
@@ -465,15 +469,6 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     return hr;
 }
 
-// A film that couldn't be opened ahead of its turn, or was closed again. One that has killed servers would do so again.
-bool ItemStarter::IsWorthALook(const ItemOpening::State& opening) {
-    if (!opening.WasTried()) return false;
-    if (!opening.EndedInVain()) return opening.IsOver(kRetryDelay);
-    if (opening.result == Z_E_PEER_FAILED) return false;
-    const ItemOpening::Clock::duration rest = 5 * (opening.ended - opening.began);    // a damaged one may take long
-    return opening.IsOver(std::max<ItemOpening::Clock::duration>(kLookForFilm, rest));
-}
-
 // A programme may begin long after the item before it.
 void ItemStarter::OpenNextAgain() {
     std::vector<Item> coming = FindComing();
@@ -486,9 +481,7 @@ void ItemStarter::OpenNextAgain() {
         const std::shared_ptr<ObjectRecord> record = item->Record();
         const ItemOpening::State opening = record->opening.Get();
         if (!IsRemote(item)) {
-            if (!IsWorthALook(opening) || ReadinessOf(item) != Readiness::Closed) continue;
-            record->opening.Restart();    // or this try would be late from its beginning
-            OpenOnPool(item);
+            if (opening.IsWorthALook() && IsClosed(ReadinessOf(item))) OpenOnPool(item);
             continue;
         }
         const ePlayPhase phase = item->Phase();
@@ -511,14 +504,15 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, bool waits) {
         auto addUnknown = [&](const Item& item) {
             if (item->IsCommand() || item->IsLiveItem() || IsRemote(item)) return;
             const PlayRange::Values range = item->Range();
-            const bool isUnderWay = item->Record()->opening.Get().isUnderWay;
+            const ItemOpening::State opening = item->Record()->opening.Get();
+            const bool isUnderWay = opening.isUnderWay;
             const ePlayPhase phase = item->Phase();
             const bool isOpen = range.out > range.in || (phase != ePP_Closed && phase != ePP_Failed && !isUnderWay);
             // Its length is known first, and then the list counts it.
             const Item next = list_.items.At(*index + 1);
             const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();
             const bool isKnown =
-                (isOpen && (!isUnderWay || (isCounted && !item->IsBreak()))) || ReadinessOf(item) == Readiness::Failed;
+                (isOpen && (!isUnderWay || (isCounted && !item->IsBreak()))) || opening.HasJustFailed();
             if (item->IsPlaylistItem() || !isKnown) unknown.push_back(item);
         };
         for (; hold && unknown.empty() && *index < list_.items.Count(); ++*index) {
@@ -616,6 +610,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const AwaitedObject awaited(record);
     const bool isOnceMore = from == From::WhereItIs && IsRemote(item) && record->opening.Get().EndedInVain();
+    record->opening.Ask();
     const auto begin = ItemOpening::Clock::now();
     auto isLate = [&] { return isOnceMore && ItemOpening::Clock::now() - begin >= kOnceMore; };
     if (mayWait)
@@ -780,6 +775,7 @@ bool ItemStarter::MustOpenFirstBreak(const Item& owner) const {
 bool ItemStarter::MustOpenNext() const { return MustOpen(FindNext(list_.items.Current())); }
 
 bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
+    item->Record()->opening.Ask();
     const bool isOpen = !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs);
     // Who closes it may not have done yet, and has ended this opening too.
     const bool isCutOff = !isOpen && !isOver() && item->Record()->opening.Get().result == E_ABORT;
@@ -788,7 +784,9 @@ bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOve
 
 // However long that takes, since a film would be lost. True: it can't be opened.
 bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind, From from) {
-    if (!IsClosed(ReadinessOf(item)) || PlaysElsewhere(item)) return false;
+    const Readiness readiness = ReadinessOf(item);
+    if (!IsClosed(readiness) || PlaysElsewhere(item)) return false;
+    if (readiness == Readiness::Failed) return true;
     const AwaitedObject awaited(item->Record());
     OpenOnPool(item, requests_, from);
     StandWhile([&] {

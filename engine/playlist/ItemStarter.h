@@ -40,7 +40,7 @@ enum class Readiness {
     Nothing,    // a command, or a nested list without entries
     Ready,      // it only has to be started
     Closed,     // a film, a still or a nested list: it opens at its turn, however long that takes
-    Failed,     // the same, but a moment ago it couldn't be opened
+    Failed,     // the same, but it couldn't be opened ahead of its turn, and is passed over there
     Missing,    // a network or another object sends it, and it is closed, is being opened or has lost its signal
 };
 inline bool IsClosed(Readiness readiness) { return readiness == Readiness::Closed || readiness == Readiness::Failed; }
@@ -173,7 +173,6 @@ private:
     std::vector<ItemList::Item> FindComing() const;
     bool IsWorthWaiting(const ItemList::Item& next, ItemOpening::Clock::time_point turn);
     static bool IsHung(const ItemList::Item& item);
-    static bool IsWorthALook(const ItemOpening::State& opening);
     bool MayStillCome(const ItemList::Item& item, ItemOpening::Clock::time_point turn) const;
 
     PlaylistParts& list_;

@@ -250,6 +250,31 @@ TEST_P(SlowFiles, NeitherHoldUpTheListNorLoseFrames) {
     for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i % 50);
 }
 
+// They are tried from time to time, and here that takes until the list's end.
+TEST_F(SlowFile, ThatHasFailedAheadOfItsTurnIsPassedOverThere) {
+    const std::string clip = MakeClip({.frames = 50});
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("object::file.check_at_add", "false");
+    list.Set("loop", "false");
+    list.Add(clip);
+    for (const char* name : {"a.mp4", "b.mp4", "c.mp4"}) list.Add(MakeFile(name, std::string(50000, 'x')));
+    const ComPtr<IZItem> last = list.Add(clip);
+    static std::atomic<bool> takesLong;    // an opening may outlive its list
+    takesLong = false;
+    beforeOpening = [record = list.record] {
+        if (takesLong) record.WaitForEvent("EOL");
+    };
+    AtPicture(list, 40, [&] {
+        ComPtr<IZItem> next;
+        while (next != last) SleepMillisecond(), list.playlist->PlaylistGetByIndex(-4, nullptr, nullptr, next.Put());
+        takesLong = true;
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.record.Events(), Contains("openfailed 0x80070570").Times(3));
+}
+
 // The client that wants the slow one waits, the others don't.
 TEST_F(SlowFile, HoldsUpNoOtherClient) {
     const std::string clip = MakeClip({.frames = 50});
