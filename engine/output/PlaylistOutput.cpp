@@ -220,6 +220,10 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
         if (HRESULT hr = HalveFrame(frame->Get(), &first, rest); FAILED(hr)) return hr;
         *frame = std::move(first);
     }
+    // The outgoing object gives its next frame when the time of its last one is over, and isn't late before that.
+    {
+        DeliveryLock::Guard last(frameLock_, [&] { return GetState() == eZS_Closed || !MayDeliver(source); });
+    }
     return transition_.TransitionMixAudio(source, frame, output);
 }
 

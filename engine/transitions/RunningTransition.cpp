@@ -89,6 +89,11 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame) {
         while (coming_.size() > ahead + 1) coming_.pop_front();
         if (const ComPtr<IZFFrame_I> shown = coming_.front(); shown != outgoing_.frame) {
             const MixFormat format = FormatWith(shown.Get());
+            const struct Fitting {
+                std::atomic<bool>& isFitting;
+                ~Fitting() { isFitting = false; }
+            } fitting{isFitting_};
+            isFitting_ = true;
             hold.unlock();
             OutgoingPicture picture{shown, FitToMixFormat(shown.Get(), format)};
             hold.lock();
@@ -121,7 +126,7 @@ void RunningTransition::Freeze(IZFFrame_I* lastFrame, bool isStalled) {
     if (outgoing_.isFrozen && outgoing_.frame) return;
     const ComPtr<IZFFrame_I> last = coming_.empty() ? ComPtr<IZFFrame_I>(lastFrame) : coming_.back();
     FrameContent heard;
-    if (!hasOutgoing_ && !mutesOutgoing_ && lastFrame && SUCCEEDED(heard.Read(lastFrame))) sound_.NoteOutgoing(heard);
+    if (!hasOutgoing_ && lastFrame && SUCCEEDED(heard.Read(lastFrame))) sound_.NoteOutgoing(heard, mutesOutgoing_);
     outgoing_ = {StillOf(last.Get()), nullptr, true};
 }
 
@@ -197,7 +202,7 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         if (sound_.OutgoingLasts(sound_.NeededFor(incoming))) break;
         AskForMore();
         if (IsDeliveryRecalled()) return false;
-        if (Clock::now() >= limit)
+        if (Clock::now() >= limit && !isFitting_)
             Freeze(output_.lastFrame.Get(), true);
         else
             wake_.wait_for(hold, kRecallInterval);

@@ -93,7 +93,8 @@ private:
     bool isOver_ GUARDED_BY(lock_) = false;
     bool isWanted_ GUARDED_BY(lock_) = false;    // the next outgoing frame
     bool hasOutgoing_ GUARDED_BY(lock_) = false;
-    bool isStalled_ GUARDED_BY(lock_) = false;                   // frozen until the next outgoing frame
+    std::atomic<bool> isFitting_{false};          // an outgoing picture has come, and is made ready for the mix
+    bool isStalled_ GUARDED_BY(lock_) = false;    // frozen until the next outgoing frame
     std::deque<ComPtr<IZFFrame_I>> coming_ GUARDED_BY(lock_);    // outgoing frames, from the one that is shown on
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
     bool wasShown_ GUARDED_BY(lock_) = false;    // that picture

@@ -167,8 +167,11 @@ void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const Transi
     MoveIntoFrame(frame, mixed);
 }
 
-void SoundFade::NoteOutgoing(const FrameContent& last) {
-    if (!HasSound(last) || IsPauseRepeat(last.time.eFFlags)) return;
+void SoundFade::NoteOutgoing(const FrameContent& last, bool muted) {
+    if (!HasSound(last)) return;
+    // An incoming side without sound goes on in silence of the same format.
+    if (!AudioPropsIsValid(&outgoingAudio_.Format())) outgoingAudio_.SetFormat(&last.props.audProps);
+    if (muted || IsPauseRepeat(last.time.eFFlags)) return;
     ZAudioBuffer2 heard;
     heard.PutInterleaved(&last.props.audProps, last.audio, last.audioBytes, true, false);
     outgoingEnd_.Note(heard, heard.GetLengthSamples());

@@ -27,8 +27,8 @@ public:
     void PutOutgoing(const FrameContent& frame, bool muted);    // also after a mix with `outgoingEnded`
     // Before the first frame: the incoming object was on air until now, this loud, and goes on from there.
     void StartIncomingAt(double volume) { incomingVolume_ = volume; }
-    // The outgoing side has ended before it gave a frame. This is the last one that was heard of it.
-    void NoteOutgoing(const FrameContent& last);
+    // The outgoing side has ended before it gave a frame, or stalls. This is the last one that was heard of it.
+    void NoteOutgoing(const FrameContent& last, bool muted);
     void StopOutgoing();    // in a few milliseconds
     void EndIncoming();     // silence follows
     // That were put and aren't mixed yet, if each lasts so long.

@@ -16,13 +16,13 @@ namespace {
 constexpr int kSamples = 1920;
 
 // Every byte of the picture has the one value, and every sample the other.
-ComPtr<IZFFrame_I> Frame(int number, uint8_t luma, int16_t sample) {
+ComPtr<IZFFrame_I> Frame(int number, uint8_t luma, int16_t sample, bool hasSound = true) {
     Z_AV_PROPS props{};
     props.vidProps = Props(eZFCC_UYVY, 64, 36, eZI_Progressive, 16, 9);
-    props.audProps = {1, 48000, 16, 0};
+    if (hasSound) props.audProps = {1, 48000, 16, 0};
     const std::vector<int16_t> sound(kSamples, sample);
     ComPtr<IZFFrame_I> frame;
-    FactoryCreateFrameFromMem(props, TestPicture(props.vidProps, luma).bytes.data(), kSamples,
+    FactoryCreateFrameFromMem(props, TestPicture(props.vidProps, luma).bytes.data(), hasSound ? kSamples : 0,
                               reinterpret_cast<const uint8_t*>(sound.data()), frame.Put());
     Z_TIME time{};
     time.rtStartTime = number * 40 * kMillisecond;
@@ -31,11 +31,28 @@ ComPtr<IZFFrame_I> Frame(int number, uint8_t luma, int16_t sample) {
     return frame;
 }
 
+TransitionDescription ThatShowsTheOldSideAlone() {
+    XMLParse::XMLNodePtr item = XMLParse::CreateNode("item");
+    XMLParse::ParseAttributes(GetNode(item, "transition_in", true), "time=100000");
+    return *TransitionDescription::TransitionChooseDescription({}, item, false);
+}
+
+TEST(RunningTransition, IntoASideWithoutSoundNoFrameLacksIt) {
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange({});
+    for (const bool isMuted : {false, true}) {
+        RunningTransition sides(ThatShowsTheOldSideAlone(), isMuted);
+        ComPtr<IZFFrame_I> frame = Frame(0, 100, 0, false);
+        EXPECT_EQ(sides.MixIncoming(&frame, {.isClocked = true, .lastFrame = Frame(0, 240, 8000)}), S_OK);
+        int32_t bytes = 0;
+        frame->FrameAudioGetBytes(&bytes, nullptr);
+        EXPECT_EQ(bytes, kSamples * 2) << isMuted;
+    }
+    RunningTransition::longestStall = patient;
+}
+
 TEST(RunningTransition, ASideThatStallsStandsInSilenceUntilItGoesOn) {
     const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange({});
-    XMLParse::XMLNodePtr item = XMLParse::CreateNode("item");
-    XMLParse::ParseAttributes(GetNode(item, "transition_in", true), "time=100000");    // shows the old side alone
-    RunningTransition sides(*TransitionDescription::TransitionChooseDescription({}, item, false), false);
+    RunningTransition sides(ThatShowsTheOldSideAlone(), false);
     int number = 0;
     struct Mixed {
         int luma, sample;    // of the last sample
