@@ -245,7 +245,8 @@ Item BreakPlayer::GetCuedItem() const {
 }
 
 // With the list lock. The next break of the current item and that of the one behind it are open, however far away they
-// are. So are others that come soon, also in later items: a short one leaves no time to open what follows.
+// are. So are others that come soon, also in later items: a short one leaves no time to open what follows. These open
+// one after the other, so that the first one isn't held up.
 BreakPlayer::OpenBreaks BreakPlayer::FindOpen() const {
     const Item current = WithoutCommand(list_.items.Current());
     if (!current || list_.owner.ListState() <= eZS_Closed) return {};
@@ -254,13 +255,15 @@ BreakPlayer::OpenBreaks BreakPlayer::FindOpen() const {
 
     const bool forward = IsForward();
     const auto soon = static_cast<int64_t>(kSoon * std::max(std::abs(list_.owner.PlaybackRate()), 1.0));
+    bool isOpening = false;
     auto add = [&](const Item& owner, int64_t begins, Search search, bool isNext) {
         for (const BreakList::Entry& entry : owner->Breaks().FindNextBreaks(forward, search)) {
             const int64_t before =
                 forward ? entry.playPosition : owner->GetItemPlayDuration() - entry.playPosition - entry.Share();
-            if (!isNext && (begins + before >= soon || open.coming.size() >= kMostAhead)) break;
+            if (!isNext && (isOpening || begins + before >= soon || open.coming.size() >= kMostAhead)) break;
             if (std::ranges::find(open.coming, entry.item) == open.coming.end()) open.coming.push_back(entry.item);
             isNext = entry.item->Record()->opening.Get().IsLate(std::chrono::seconds(1));
+            isOpening |= !isNext && list_.starter.ReadinessOf(entry.item) == Readiness::Closed;
         }
     };
     // How much plays until an owner begins.
@@ -355,6 +358,7 @@ bool BreakPlayer::IsPrepared(const Item& item) const {
 void BreakPlayer::InitBreak(const Item& item) {
     if (IsPrepared(item)) list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead);
     list_.starter.BreakItemDeactivate(item);
+    Review();
 }
 
 }    // namespace nolvaret

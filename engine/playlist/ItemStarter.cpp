@@ -28,6 +28,7 @@ constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
+constexpr std::chrono::seconds kLastChance{8};         // of a film as a break that can't come later any more
 constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
 constexpr std::chrono::seconds kOnceMore{3};           // at a start, for a stream that has failed before
 constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
@@ -597,8 +598,7 @@ void ItemStarter::OpenFirstBreak(uint64_t request, const Item& owner) {
     const auto turn = ItemOpening::Clock::now();
     auto isComing = [&] {
         const ItemOpening::State opening = record->opening.Get();
-        if (!opening.isUnderWay) return IsFilling(first);
-        return IsRemote(first) ? MayStillCome(first, turn) : !IsHung(first);
+        return opening.isUnderWay ? MayStillCome(first, turn) : IsFilling(first);
     };
     while (requests_ == request && isComing() && ItemOpening::Clock::now() < turn + kLongestFill) SleepMillisecond();
     list_.Later(kStaysOpen, [this, first] { CloseUnneeded(first, false); });
@@ -728,7 +728,8 @@ void ItemStarter::WaitForTurn(const std::function<bool()>& isOver, bool isAtEnd)
 }
 
 // Up to the first one that can play. A film holds up its item until its opening has taken as long as the item's own
-// data may. What others send doesn't, unless it `isLast`: then it can't come later. False: none of them can.
+// data may; what others send doesn't. Both have more time if this `isLast`, since they can't come later. False: none
+// of them can play.
 bool ItemStarter::WaitForBreaks(const std::vector<BreakList::Entry>& due, const std::function<bool()>& isOver,
                                 bool isLast) {
     for (const BreakList::Entry& entry : due) {
@@ -739,10 +740,11 @@ bool ItemStarter::WaitForBreaks(const std::vector<BreakList::Entry>& due, const 
             return ReadinessOf(next) == Readiness::Missing ? MayStillCome(next, turn)
                                                            : ItemOpening::Clock::now() - turn < kLongestFill;
         };
+        auto isLate = [&] { return isOver() || (isLast ? !MayStillCome(next, turn) : IsHung(next)); };
         if (IsRemote(next))
             RepeatWhile(mayCome);
         else
-            WaitWhileOpening(next, [&] { return isOver() || IsHung(next); }, nullptr);
+            WaitWhileOpening(next, isLate, nullptr);
         if (isOver() || (ReadinessOf(next) == Readiness::Ready && !IsFilling(next))) return true;
     }
     return false;
@@ -754,9 +756,10 @@ std::vector<BreakList::Entry> ItemStarter::FindFirstBreaks(const Item& owner) co
     return owner->Breaks().FindNextBreaks(list_.owner.PlaybackRate() > 0, BreakList::Search::AtStart);
 }
 
-// What others send, and has to come soon or not at all. The sender of a young try has answered.
+// What is due now, and has to come soon or not at all. The sender of a young try has answered.
 bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point turn) const {
     const ItemOpening::State opening = item->Record()->opening.Get();
+    if (!IsRemote(item)) return !opening.IsLate(kLastChance);
     const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
     return ItemOpening::Clock::now() - since < kTimeToOpen;
 }
