@@ -245,8 +245,7 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
     removed->stops = removed->slots.ended;
 
     const Item current = list_.items.Current();
-    if (!current || current == item || !current->IsCommand() || current->GetActiveItem() != item) return;
-    current->SetActive(nullptr);
+    if (!current || current == item || WithoutCommand(current) != item) return;
     if (list_.items.Count() <= 1)
         removed->stops = true;
     else
@@ -254,13 +253,15 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
 }
 
 void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
-    if (removed->restarts) list_.play.SetPlayState_I(-1);
     const Item next = removed->slots.newCurrent;
+    if (removed->restarts && !next && !removed->stops) list_.play.SetPlayState_I(-1);
     if (next) list_.play.ForgetPendingNext();    // it has come already
     if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {.seconds = -1}))) {
         list_.items.SetCurrent(nullptr);
         removed->stops = true;
     }
+    // The command has left with the item that it paused, and so the pause is over.
+    if (next && removed->restarts && !removed->stops && !list_.play.Awaits(next)) list_.play.SetPlayState_I(-1);
     if (!removed->stops) {
         list_.starter.InitNext(removed->slots.newNext);
         list_.PrepareRepeat();

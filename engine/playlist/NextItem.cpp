@@ -169,7 +169,8 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
 
 HRESULT NextItem::ScheduleWaitStart(Item target, Where where) {
     if (!target) return E_INVALIDARG;
-    const bool mayStay = list_.items.IndexOf(list_.items.Current()) >= 0;    // not on an item that was removed
+    // Not on an item that was removed.
+    const bool mayStay = list_.items.IndexOf(WithoutCommand(list_.items.Current())) >= 0;
     target = ApplyWaitRule(target, mayStay);
     if (!target) return PLAYLIST_S_WAITS;
     if (target == list_.items.Current()) where.seconds = where.Start();

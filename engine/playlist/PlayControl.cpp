@@ -109,8 +109,8 @@ bool PlayControl::WaitsBehindCurrent() const { return end_ == End::Waits && ende
 
 void PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();
-    const Item shown = list_.GetPlayingItem();
-    const bool hasNothing = shown && shown->IsCommand();    // what paused there has left the list
+    const Item held = WithoutCommand(list_.items.Current());
+    const bool hasNothing = held && (held->IsCommand() || list_.items.IndexOf(held) < 0);    // it has left the list
     if (pauseSeconds < 0 && (before == eZS_Paused || hasNothing)) {
         // The output stays paused meanwhile, or the last picture of an item would go out, and end it, once more.
         list_.owner.SetListState(eZS_Running);
@@ -305,7 +305,8 @@ HRESULT PlayControl::MoveOnAfterPause() {
     const Item current = list_.items.Current();
     if (!current || !(isPending || current->IsCommand())) return S_OK;
     const Item held = WithoutCommand(current);
-    if (held && ((ended_.IsOf(held) && ended_.IsOver()) || held->GoesOnBehindItsEnd())) {    // a client has set more
+    const bool isEntry = list_.items.IndexOf(held) >= 0;
+    if (isEntry && ((ended_.IsOf(held) && ended_.IsOver()) || held->GoesOnBehindItsEnd())) {    // a client has set more
         if (held != current) list_.next.ReturnFromCommand();
         return S_OK;
     }

@@ -485,7 +485,7 @@ TEST(RunningList, EndsAPauseOnACommandThatItIsSentToAgain) {
 TEST(RunningList, GoesOnWithoutAnItemThatPausesOnACommand) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
-    Command(list.playlist.Get(), u"pause_last", u"0.5", film.Get());
+    Command(list.playlist.Get(), u"pause_last", u"100", film.Get());
     list.Add(LongFilm(), Pictures(100, 104));
     EXPECT_EQ(list.Start(), S_OK);
     list.record.WaitUntil([](auto& entries) { return (entries.back().flags & eZFF_Pause) == eZFF_Pause; });
@@ -505,6 +505,22 @@ TEST(RunningList, GoesOnWithoutAnItemInTheHaltAtItsEnd) {
     EXPECT_EQ(list.playlist->PlaylistRemove(film.Get()), S_OK);
     list.record.WaitForEvent("EOL");
     EXPECT_TRUE(list.Runs().ends_with("50-54 100-104")) << list.Runs();
+}
+
+TEST(RunningList, GoesOnWithoutAnItemAndTheCommandThatPausesIt) {
+    for (const int32_t first : {0, 1}) {    // or only the command
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        Command(list.playlist.Get(), u"pause_last", u"100");
+        list.Add(LongFilm(), Pictures(50, 54));
+        list.Add(LongFilm(), Pictures(100, 104));
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("pause 100.000");
+        EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(first, 1 - first), S_OK);
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_TRUE(list.Runs().ends_with("50-54 100-104")) << list.Runs();
+    }
 }
 
 TEST(RunningList, EndsATimedStopWithoutABackground) {
