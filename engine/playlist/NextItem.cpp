@@ -405,7 +405,9 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
         list_.play.AwaitStart(next);
         return PLAYLIST_S_WAITS;
     }
-    const HRESULT hr = NextItemCore(next, {.inTurn = true, .starts = true});
+    Where where{.inTurn = true, .starts = true};
+    if (next == list_.items.Current()) where.seconds = where.Start();    // once more
+    const HRESULT hr = NextItemCore(next, where);
     return FAILED(hr) ? EndList(rules) : hr;
 }
 

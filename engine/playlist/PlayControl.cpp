@@ -101,8 +101,8 @@ Item PlayControl::FindFirst() const {
         if (end_ == End::Rewinds) return list_.position.FindBeginning();
         if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
     }
-    return end_ == End::Waits ? list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop())
-                              : list_.position.FindFirst();
+    return WaitsBehindCurrent() ? list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop())
+                                : list_.position.FindFirst();
 }
 
 bool PlayControl::WaitsBehindCurrent() const { return end_ == End::Waits && ended_.IsOf(list_.items.Current()); }
@@ -148,7 +148,9 @@ void PlayControl::Stop(double seconds) {
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     ++orders_;
     list_.owner.Output().TimedStopSet_I(seconds);
-    if (list_.IsPlaying())
+    if (StandsAtEnd())
+        StopInPause();
+    else if (list_.IsPlaying())
         PlaylistStop();
     else if (list_.owner.ListState() == eZS_Stopped)
         StayStopped();
@@ -212,6 +214,17 @@ void PlayControl::StopAtEnd() {
     if (left) left->MarkLeft();
     if (!list_.IsPlaying()) return;
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
+    PlaylistStop();
+}
+
+// The next start goes on as one in the pause would: with what follows, unless a client has moved the marks of the item
+// since it ended, or queued another target.
+void PlayControl::StopInPause() {
+    const Item current = list_.items.Current(), held = WithoutCommand(current);
+    const bool isOver = (StandsBehind(current) || StandsBehind(held)) && !held->HasWaitingTarget();
+    if (isOver) return StopAtEnd();
+    if (held != current) list_.next.ReturnFromCommand();
+    ended_ = Stretch();
     PlaylistStop();
 }
 

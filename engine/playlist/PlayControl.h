@@ -87,6 +87,7 @@ private:
     void OpenFirst();
     bool HasEndedOffAir(const ItemList::Item& item) const;
     void ChangePlaying(double pauseSeconds);
+    void StopInPause();
     bool WaitsBehindCurrent() const;
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);

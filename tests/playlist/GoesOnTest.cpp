@@ -89,7 +89,7 @@ TEST(ListEnd, IsReachedAgainFromTheLastCommand) {
     EXPECT_EQ(list.Start(), S_OK);
     EXPECT_EQ(list.Count("EOL"), 1);
     EXPECT_EQ(list.Start(), S_OK);
-    list.record.WaitForEvent("pause 100.000", 3);    // the second start has executed the command too
+    list.record.WaitForEvent("pause 100.000", 2);    // the stop has ended the first one
     EXPECT_TRUE(list.Runs().ends_with("0-4")) << list.Runs();
 }
 
@@ -521,6 +521,39 @@ TEST(RunningList, GoesOnWithoutAnItemAndTheCommandThatPausesIt) {
         list.record.WaitForEvent("EOL");
         EXPECT_TRUE(list.Runs().ends_with("50-54 100-104")) << list.Runs();
     }
+}
+
+TEST(RunningList, GoesOnBehindThePauseInWhichItWasStopped) {
+    for (const std::string how : {"pause_out", "pause_last"}) {
+        for (const double seconds : {0.0, 0.1}) {
+            SCOPED_TRACE(how + " " + std::to_string(seconds));
+            OnePass list;
+            const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+            if (how == "pause_out")
+                film.As<IZProps>()->PropsSet(u"pause_out", u"true");
+            else
+                Command(list.playlist.Get(), u"pause_last", nullptr);
+            list.Add(LongFilm(), Pictures(100, 104));
+            EXPECT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("pause 0.000");
+            EXPECT_EQ(list.file->FilePlayStop(seconds), S_OK);
+            EXPECT_EQ(seconds > 0 ? S_OK : list.Start(), S_OK);
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Runs(), "0-4 100-104");
+        }
+    }
+}
+
+TEST(RunningList, GoesRoundBehindThePauseInWhichItWasStopped) {
+    OnePass list;
+    list.Set("loop", "true");
+    list.Add(LongFilm(), Pictures(0, 4)).As<IZProps>()->PropsSet(u"pause_out", u"true");
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 0.000");
+    EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 0.000", 2);
+    EXPECT_EQ(list.Runs(), "0-4 0-4");
 }
 
 TEST(RunningList, EndsATimedStopWithoutABackground) {
