@@ -302,11 +302,13 @@ bool PlayControl::IsNextOpening() {
         if (!list_.starter.MustOpenNext()) return false;
         list_.Later({}, [this, pause] {
             list_.starter.WaitForNext([this, pause] { return orders_ != pause || !StandsAtEnd(); });
-            hasWaitedIn_ = pause;
+            uint64_t latest = hasWaitedIn_;    // a later pause may have waited already
+            while (latest < pause && !hasWaitedIn_.compare_exchange_weak(latest, pause)) {
+            }
         });
         opensNextIn_ = pause;
     }
-    return hasWaitedIn_ != pause;
+    return hasWaitedIn_ < pause;
 }
 
 bool PlayControl::WillGoOn() const {
