@@ -241,6 +241,18 @@ TEST_F(Pause, AFlushHoldsFramesBackUntilABreak) {
     EXPECT_EQ(played.get(), S_OK);
 }
 
+// As news interrupt a film: its picture was on its way, and is the first one behind them.
+TEST_F(Pause, APictureThatADisconnectionHoldsBackIsKept) {
+    file->SetRunState_I(0, eRS_Running);
+    EXPECT_EQ(reader->Put(StreamFrame(0)), S_OK);
+    file->outPoint = [&](Z_TIME*) {
+        std::async(std::launch::async, [&] { reader->PackerReceiverSet_I(nullptr, 0); }).get();
+        return TestFile::OutPoint::Inside;
+    };
+    EXPECT_EQ(reader->Put(StreamFrame(1)), PACKER_E_NO_RECEIVER);
+    EXPECT_EQ(record.Frames().size(), 1U);
+}
+
 TEST_F(Pause, EndsWhenAnotherSourceBegins) {
     file->PackerCurrentSourceSet_I(0, file->Identity(), reader->Identity(), u"a");
     file->SetRunState_I(0, eRS_Paused);
