@@ -125,7 +125,7 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
     if (endsOnAir_ != link) {
         // One that has all its frames plays them out; another would tell the end a second time.
         if (!PendingPosition(*hosted) && hosted->AtEndGet_I() == S_OK) return;
-        if (IsUnseen() && Clock::now() < nextTry_) return;
+        if (Clock::now() < nextTry_) return;
         if (Reopen(reader)) file_.CloseReader(reader.Get());
     }
     // A list doesn't listen to the end of an item that isn't on air yet.

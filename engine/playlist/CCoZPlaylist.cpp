@@ -179,11 +179,11 @@ void CCoZPlaylist::SetListName(const std::string& path) {
 
 HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
     return ComCall([&] {
+        list_.background.Open();
+        list_.background.WaitAWhile();
         ApiHold api(list_.locks, "ObjectStart");
         if (!api) return Z_E_LOCK_GIVEN_UP;
-        const std::string background = ReadOption(Tree(), list_options::kBackground, "object");
-        if (!list_.items.Background() && preview_.Get() && !background.empty())
-            list_.editor.PlaylistBackgroundSet({nullptr, BStr(background)});    // without one we play all the same
+        list_.background.PutInPlace();
         const HRESULT hr = ObjectStart_I(peer);
         if (FAILED(hr)) ObjectClose();
         return hr;

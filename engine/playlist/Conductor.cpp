@@ -130,8 +130,9 @@ void Conductor::Watch() {
         const auto look = [this] {
             if (list_.IsPlaying())
                 Look();
-            else if (ShowsRemoteBackground())
+            else if (ShowsBackground())
                 LookAtBackground();
+            list_.background.TryAgain();
             if (list_.IsPlaying()) list_.next.ReviewNext();
             if (list_.IsPlaying()) list_.breaks.Review();
             if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();
@@ -139,7 +140,7 @@ void Conductor::Watch() {
         };
         ComCall(look);    // memory that runs out costs this look, and not the next one
         watches_ = false;
-        if (list_.IsPlaying() || list_.play.WillGoOn() || ShowsRemoteBackground()) Watch();
+        if (list_.IsPlaying() || list_.play.WillGoOn() || ShowsBackground()) Watch();
     });
 }
 
@@ -166,20 +167,19 @@ void Conductor::Look() {
         TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return GoOn(); });
 }
 
-bool Conductor::ShowsRemoteBackground() {
-    const ItemList::Item background = list_.items.Background();
-    return list_.owner.ListState() == eZS_Stopped && background && ItemStarter::IsRemote(background);
-}
+bool Conductor::ShowsBackground() { return list_.owner.ListState() == eZS_Stopped && list_.items.Background(); }
 
-// Its last picture stands until its sender is back.
+// Its last picture stands until its disk answers or its sender is back.
 void Conductor::LookAtBackground() {
     const ItemList::Item background = list_.items.Background();
     if (!background) return;
     CountQuietLooks(background);
     BridgeSilence(background);
-    if (!list_.starter.OpenBackgroundAgain(background) || list_.switcher.IsOnAir(background)) return;
+    if (!ItemStarter::IsRemote(background) || !list_.starter.OpenBackgroundAgain(background) ||
+        list_.switcher.IsOnAir(background))
+        return;
     ApiHold api(list_.locks, "LookAtBackground");
-    const bool isShown = ShowsRemoteBackground() && list_.items.Background() == background;
+    const bool isShown = ShowsBackground() && list_.items.Background() == background;
     if (api && isShown && !list_.owner.Output().IsStopping() && !list_.switcher.IsOnAir(background))
         list_.switcher.Reconnect(background);
 }

@@ -69,7 +69,7 @@ private:
     void Run();
     HRESULT Take(const Entry& entry);
     void Look();
-    bool ShowsRemoteBackground();
+    bool ShowsBackground();
     void LookAtBackground();
     HRESULT GoOn();
     void CountQuietLooks(const ComPtr<CCoZItem>& playing);

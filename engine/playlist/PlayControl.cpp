@@ -90,7 +90,9 @@ void PlayControl::OpenFirst() {
         if (openingFirst_ > 0 && stop == stops_ && list_.owner.ListState() == eZS_Closed)
             QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
     });
+    list_.background.Open();
     list_.starter.OpenTarget(FindFirst(), -1);
+    list_.background.WaitAWhile();
     --openingFirst_;
 }
 
@@ -465,6 +467,7 @@ HRESULT PlayControl::PlaylistStop() {
     const bool staysInBreak = current && current->IsInBreak();    // the next start goes on in it
     const HRESULT hr =
         list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);
+    if (background) list_.conductor.Watch();
     if (hr == S_FALSE) return S_OK;    // a handler has started the list again
     if (!background) {
         if (leaving) PassEndUp();

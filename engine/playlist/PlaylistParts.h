@@ -13,6 +13,7 @@
 #include "playlist/ListOptions.h"
 #include "playlist/ListPosition.h"
 #include "playlist/NextItem.h"
+#include "playlist/OwnBackground.h"
 #include "playlist/PlayControl.h"
 #include "playlist/PlaylistTimecode.h"
 #include "playlist/ScheduledStarts.h"
@@ -68,6 +69,7 @@ public:
     PlayControl play{*this};
     ListPosition position{*this};
     ListEditor editor{*this};
+    OwnBackground background{*this};
     PlaylistTimecode timecode{*this};
     ListDocument document{*this};
 

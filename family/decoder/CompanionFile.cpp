@@ -43,6 +43,7 @@ HRESULT ExternalSound::Open(int wantedBits) {
     origin_ = demuxer_->Info()->start - ToRefTime(options_->externalAudioOffset.Get());
     sound_.SetOrigin(origin_);
     demuxer_->Select(sound_.Streams());
+    demuxer_->LeaveOutLateData();    // a film without its sound is better than none
     return StartReading();
 }
 

@@ -305,8 +305,11 @@ void Demuxer::Run() {
         bool reconnect = false;
         {
             Hold hold(lock_);
+            isReading_ = false;
             while (!stop_ && !seek_ && !reconnect_ && (main_ < 0 || ended_ || IsFull())) wanted_.wait(hold);
             if (stop_) return;
+            SetDeadline(ReadLimit());
+            isReading_ = true;
             hasCommand_ = false;
             reconnect = reconnect_;
             if (!reconnect) seek = std::exchange(seek_, std::nullopt);
@@ -742,13 +745,19 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
                 return ReadStatus::Nothing;
             if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return ReadStatus::Nothing;
         }
+        if (IsLate()) return ReadStatus::Nothing;
         queues_[streamIndex].isStarving = true;
         wanted_.notify_all();
         const Steps::WaitsForData waits;
-        arrived_.wait(hold);
+        if (leavesOutLate_)
+            arrived_.wait_for(hold, kTryAgain);
+        else
+            arrived_.wait(hold);
         queues_[streamIndex].isStarving = false;
     }
 }
+
+bool Demuxer::IsLate() const { return leavesOutLate_ && isReading_ && NowMs() > deadline_; }
 
 int64_t Demuxer::EndOf(int streamIndex) const {
     Hold hold(lock_);

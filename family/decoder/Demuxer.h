@@ -38,6 +38,8 @@ public:
     HRESULT Connect(bool awaitsSender = false);
     // Between Connect and Run: a stream keeps all its packets for Rewind, until they overflow its buffer.
     void KeepBeginning();
+    // The same: what a disk doesn't give in time is left out, and those who read go on. It joins in when it comes.
+    void LeaveOutLateData() { leavesOutLate_ = true; }
     // Reads until Stop. Needs a connection.
     void Run();
 
@@ -151,6 +153,7 @@ private:
     int64_t LengthAhead() const REQUIRES(lock_);
     void Clear() REQUIRES(lock_);
     bool IsFull() REQUIRES(lock_);
+    bool IsLate() const;
     bool IsAwaited() const;
     void Command() REQUIRES(lock_);
 
@@ -171,6 +174,8 @@ private:
     bool isLiveSegments_ = false;        // a playlist that grows by segments
     int readingMain_ = -1;               // its copy of main_
     std::atomic<int64_t> deadline_{0};
+    std::atomic<bool> isReading_{false};    // and doesn't wait for room or a command
+    std::atomic<bool> leavesOutLate_{false};
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, wasBroken_{false};

@@ -27,6 +27,11 @@ namespace {
 // File times move in steps of a few ms, so two changes within one may look like one.
 constexpr int64_t kTimeStep = 20'000'000;    // ns
 
+// A look at the file that takes so long is followed by a rest of several times that.
+constexpr std::chrono::milliseconds kSlow{100};
+constexpr int kRest = 10;
+constexpr std::chrono::seconds kLongestRest{5};
+
 // For another process to finish its change. After one wait in vain the file is only tried, until it is free again.
 constexpr std::chrono::seconds kLockWait{1};
 
@@ -116,7 +121,7 @@ std::shared_ptr<const SettingsKey> Settings::Find(std::shared_ptr<const Content>
     return {std::move(content), values};
 }
 
-std::shared_ptr<const SettingsKey> Settings::Read(std::string_view key) { return Find(Present(), key); }
+std::shared_ptr<const SettingsKey> Settings::Read(std::string_view key) { return Find(Present(Look::MayRest), key); }
 
 std::shared_ptr<const SettingsKey> Settings::Kept(std::string_view key) const { return Find(KeptContent(), key); }
 
@@ -209,9 +214,15 @@ HRESULT Settings::Change(const std::function<std::string(std::string_view text)>
     return hr;
 }
 
-std::shared_ptr<const Settings::Content> Settings::Present() {
+std::shared_ptr<const Settings::Content> Settings::Present(Look look) {
+    using Clock = std::chrono::steady_clock;
     Hold reading(reading_);
+    const Clock::time_point begin = Clock::now();
+    if (look == Look::MayRest && begin < restsUntil_) return KeptContent();
     Refresh();
+    const Clock::time_point end = Clock::now();
+    const Clock::duration rest = std::min<Clock::duration>(kRest * (end - begin), kLongestRest);
+    restsUntil_ = end - begin >= kSlow ? end + rest : Clock::time_point();
     return KeptContent();
 }
 

@@ -13,6 +13,7 @@
 #include <nolvaret/Results.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -44,7 +45,7 @@ public:
     explicit Settings(std::string path) : path_(std::move(path)) {}
 
     // The values of a key as they are now; empty when there is no such key. Costs a look-up unless the file has
-    // changed.
+    // changed. On a slow disk what others have changed may come a little later: a new object reads many times.
     std::shared_ptr<const SettingsKey> Read(std::string_view key);
 
     // The same as it was read last. Never waits for a disk, nor for a thread that does.
@@ -80,7 +81,8 @@ private:
     static std::shared_ptr<const SettingsKey> Find(std::shared_ptr<const Content> content, std::string_view key);
     Content Load() const;
     void Refresh() REQUIRES(reading_) EXCLUDES(lock_);
-    std::shared_ptr<const Content> Present() EXCLUDES(reading_, lock_);
+    enum class Look { Needed, MayRest };
+    std::shared_ptr<const Content> Present(Look look = Look::Needed) EXCLUDES(reading_, lock_);
     std::shared_ptr<const Content> KeptContent() const EXCLUDES(lock_);
     HRESULT Change(const std::function<std::string(std::string_view text)>& edit) EXCLUDES(changing_, reading_, lock_);
 
@@ -90,6 +92,7 @@ private:
     Lock reading_;    // > lock_, which waits for no disk
     Stamp stamp_ GUARDED_BY(reading_);
     bool settled_ GUARDED_BY(reading_) = false;    // a later change would show in the stamp
+    std::chrono::steady_clock::time_point restsUntil_ GUARDED_BY(reading_){};
     mutable Lock lock_;
     std::shared_ptr<const Content> content_ GUARDED_BY(lock_) = std::make_shared<Content>();
     std::atomic<uint64_t> version_ = 0;

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cstdarg>
+#include <filesystem>
 #include <string_view>
 
 #include "graph/CDecodeParser.h"
@@ -142,4 +143,37 @@ TEST(HungDisk, WithTheSettingsHoldsUpNoOtherTarget) {
         settingsHang = false;
         settingsHang.notify_all();
     }
+}
+
+TEST(HungDisk, WithTheBackgroundHoldsUpNoList) {
+    for (const char* background : {"/hung/logo.png", "/no/such.png"}) {
+        OnePass list;
+        list.Set("object::background", background);
+        list.Add(MakeClip({.frames = 5}));
+        hangs = true;
+        EXPECT_EQ(list.Play(), "0-4") << background;
+        list.record.WaitForFrames(list.record.Frames().size() + 5);    // bars stand in for it
+        hangs = false;
+        hangs.notify_all();
+    }
+}
+
+TEST(HungDisk, TheBackgroundComesAsSoonAsItCanBeOpened) {
+    const std::string logo = MakeClip({.name = "background.mp4", .firstNumber = 100}), path = MakeFile("late.mp4", "");
+    std::filesystem::remove(path);
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::background", path);
+    list.Add(MakeClip({.frames = 5}));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    BStr saved;
+    EXPECT_EQ(list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+    EXPECT_EQ(saved.Utf8().find("colorbars"), std::string::npos);    // which only stand in for it
+    auto switches = [&] { return std::ranges::count(list.record.Events(), "switch to"); };
+    const auto before = switches();
+    MakeFile("late.mp4", ReadWholeFile(logo));
+    WaitUntil([&] { return switches() > before; });
+    list.record.WaitForFrames(list.record.Frames().size() + 5);
+    EXPECT_GE(list.record.Frames().back().number, 100);
 }

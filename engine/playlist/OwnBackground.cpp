@@ -1,0 +1,125 @@
+#include "playlist/OwnBackground.h"
+
+#include <nolvaret/BStr.h>
+
+#include <chrono>
+#include <condition_variable>
+
+#include "platform/system/ComCall.h"
+#include "platform/system/Lock.h"
+#include "platform/system/WorkPool.h"
+#include "playlist/ItemCreation.h"
+#include "playlist/ListOptions.h"
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+
+using Item = ItemList::Item;
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr const char16_t* kBars = u"colorbars-ntsc";
+constexpr std::chrono::milliseconds kShortWait{500};
+constexpr std::chrono::seconds kTryAgain{2};
+
+}    // namespace
+
+struct OwnBackground::Opening {
+    Lock lock;
+    std::condition_variable_any over;
+    bool isUnderWay GUARDED_BY(lock) = false;
+    Clock::time_point changed GUARDED_BY(lock);    // when it began, or ended
+    std::string path GUARDED_BY(lock);
+    Item item GUARDED_BY(lock);    // once it is open, until it is put in place
+
+    Item Take(const std::string& wanted) {
+        Item taken;    // one that isn't wanted any more goes with the lock free
+        Hold hold(lock);
+        std::swap(taken, item);
+        return path == wanted ? taken : nullptr;
+    }
+};
+
+OwnBackground::OwnBackground(PlaylistParts& list) : list_(list), opening_(std::make_shared<Opening>()) {}
+
+// Of a nested list none: the one around it shows its own.
+std::string OwnBackground::Name() const {
+    const bool isNested = list_.owner.Output().GetInternalReceiver() > 0;
+    return isNested ? std::string() : ReadOption(list_.owner.Tree(), list_options::kBackground, "object");
+}
+
+void OwnBackground::Open() {
+    if (!list_.items.Background()) Begin();
+}
+
+void OwnBackground::Begin() {
+    const std::string path = Name();
+    {
+        Hold hold(opening_->lock);
+        if (path.empty() || opening_->isUnderWay || (opening_->item && opening_->path == path)) return;
+        opening_->isUnderWay = true;
+        opening_->changed = Clock::now();
+        opening_->path = path;
+    }
+    auto replace = list_.UnlessGone([this] { ReplaceStandIn(); });
+    QueueWork([opening = opening_, path, replace] {
+        Item item;
+        ComCall([&] { return CreateItemObject({nullptr, BStr(path)}, nolvaret::Opening::Playing, nullptr, &item); });
+        if (item) item->ReadThroughPictures();
+        {
+            Hold hold(opening->lock);
+            std::swap(opening->item, item);
+            opening->isUnderWay = false;
+            opening->changed = Clock::now();
+            opening->over.notify_all();
+        }
+        replace();
+    });
+}
+
+void OwnBackground::WaitAWhile() {
+    Hold hold(opening_->lock);
+    const auto latest = opening_->changed + kShortWait;
+    while (opening_->isUnderWay && opening_->over.wait_until(hold, latest) != std::cv_status::timeout) continue;
+}
+
+void OwnBackground::PutInPlace() {
+    const std::string path = Name();
+    if (path.empty() || list_.items.Background()) return;
+    if (const Item item = opening_->Take(path)) {
+        list_.editor.SetBackground(item, path);
+        return;
+    }
+    Item bars;
+    if (FAILED(CreateItemObject({nullptr, kBars}, nolvaret::Opening::Playing, nullptr, &bars))) return;
+    standIn_ = bars;
+    list_.editor.SetBackground(bars, path);
+    list_.conductor.Watch();
+}
+
+bool OwnBackground::IsAwaited() const {
+    return list_.owner.ListState() > eZS_Closed && IsStandIn(list_.items.Background());
+}
+
+void OwnBackground::TryAgain() {
+    if (!IsAwaited()) return;
+    {
+        Hold hold(opening_->lock);
+        if (opening_->isUnderWay || Clock::now() - opening_->changed < kTryAgain) return;
+    }
+    Begin();
+}
+
+void OwnBackground::ReplaceStandIn() {
+    if (!IsAwaited()) return;
+    ApiHold api(list_.locks, "ReplaceStandIn");
+    const std::string path = Name();
+    const Item item = api && IsAwaited() ? opening_->Take(path) : Item();
+    if (!item) return;
+    list_.editor.SetBackground(item, path);
+    standIn_ = nullptr;
+}
+
+}    // namespace nolvaret
