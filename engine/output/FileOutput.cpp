@@ -201,11 +201,14 @@ HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
     // The first frame of the next item waits here for long. It comes again, through the filters that were set
     // meanwhile.
     if (hr == S_OK && waits && FiltersChanged()) return PACKER_E_NOT_NOW;
-    if (hr != S_OK && (time.eFFlags & eZFF_Net)) {
-        networkBase_ = kNextFrame;
-        networkPace_.Get().WaitFrame(step.frame.Get());    // or the stream would run through at full speed
-    }
+    if (hr != S_OK && (time.eFFlags & eZFF_Net)) RunOn(step.frame.Get());
     return hr;
+}
+
+// A network stream whose turn hasn't come.
+void FileOutput::RunOn(IZFFrame_I* dropped) {
+    networkBase_ = kNextFrame;
+    networkPace_.Get().WaitFrame(dropped);    // or the stream would run through at full speed
 }
 
 HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step* step) {
@@ -245,6 +248,10 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         if (position == OutPoint::Last && !cameAsLast && (GetInternalReceiver() > 0 || FAILED(hr))) {
             time.eFFlags &= ~eZFF_Last;
             step->frame->FrameTimeSet(&time);
+        }
+        if (hr == PACKER_E_NO_RECEIVER && (time.eFFlags & eZFF_Net)) {    // also of the nested list that it plays in
+            RunOn(step->frame.Get());
+            return S_FALSE;
         }
         // The playlist has disconnected: the reader offers the frame again, which then waits for the next receiver.
         if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return PACKER_E_NOT_NOW;

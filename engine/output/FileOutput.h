@@ -79,6 +79,7 @@ private:
 
     HRESULT RefuseFrame(const Z_TIME& time);
     HRESULT WaitForReceiver(IUnknown* source, const Step& step);
+    void RunOn(IZFFrame_I* dropped);
     HRESULT ReplaceWithImageStub(Step* step);
     HRESULT FinishFrame(const char16_t* channel, IUnknown* source, Step* step);
     HRESULT EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast);

@@ -167,7 +167,8 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         SetLastFrame_I(current.Get());
         const bool runsOn = RunsOn(*current, content.time.eFFlags);
         const HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
-        return hr == S_OK ? PACKER_E_NOT_NOW : hr;    // it comes again, and gets its time
+        if (hr == S_OK) return PACKER_E_NOT_NOW;                               // it comes again, and gets its time
+        return content.time.eFFlags & eZFF_Net ? PACKER_E_NO_RECEIVER : hr;    // the item keeps the stream's time
     }
     if (end != ListEnd::None) {
         if (StandsAtEnd()) {    // a live source runs on in a pause at its end

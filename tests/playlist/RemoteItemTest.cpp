@@ -150,6 +150,21 @@ TEST(RemoteItem, IsCalledAgainAtTheTurnOfItsNestedList) {
     EXPECT_EQ(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 10);
 }
 
+// While the film before it plays, its sender goes on.
+TEST(RemoteItem, BeginsItsRangeAtTheTurnOfItsNestedList) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 250, .firstNumber = 300})));
+    sender.seconds = 10;
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add("red", "duration=1");
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=1");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    const auto frames = list.record.Frames();
+    EXPECT_EQ(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 25);
+}
+
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;
     studio.object->ObjectNameSet(u"studio ring");
