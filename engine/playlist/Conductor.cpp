@@ -9,6 +9,7 @@
 #include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
+#include "playlist/NestedList.h"
 #include "playlist/ObjectLimit.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
@@ -223,7 +224,8 @@ void Conductor::BridgeSilence(const ItemList::Item& playing) {
 void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
     if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running || !list_.starter.HasSubstitute(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
-    if (lostLooks_ * kInterval < LimitOf(source.Get(), target_options::kReadUrlWait)) return;
+    const ComPtr<IUnknown> feed = NestedList::SourceOf(playing)->InnerObject();
+    if (lostLooks_ * kInterval < LimitOf(feed.Get(), target_options::kReadUrlWait)) return;
     TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
         if (isBack) return E_ABORT;

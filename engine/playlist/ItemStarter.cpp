@@ -11,6 +11,7 @@
 #include "platform/system/WorkPool.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ListOptions.h"
+#include "playlist/NestedList.h"
 #include "playlist/ObjectLimit.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
@@ -37,6 +38,13 @@ bool HasFrame(const Item& item) {
     ComPtr<IZFrame> frame;
     const auto object = item->InnerObject().As<IZObject>();
     return object && SUCCEEDED(object->ObjectFrameGet(frame.Put(), u"max_wait=0 pixel_format=default"));
+}
+
+// Of a nested list: another seek would try once more to open what it has just passed over.
+bool StandsAtStart(const Item& item) {
+    double position = 0;
+    const auto file = item->InnerObject().As<IZFile>();
+    return file && SUCCEEDED(file->FilePosGet(&position)) && ToRefTime(position) <= item->Range().in;
 }
 
 // A stream that has just been opened.
@@ -236,13 +244,14 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     item->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
     item->FormatAudioSet(eZFT_Convert, &wanted.audProps);
     const int64_t duration = item->GetItemPlayDuration();
+    const bool wasAtStart = item->IsPlaylistItem() && before <= eZS_Stopped && StandsAtStart(item);
     const HRESULT hr = item->ItemFilePlayStart();
     if (FAILED(hr)) return hr;
     if (item->GetItemPlayDuration() != duration) TakeNewDuration(item);
     item->FollowRate(list_.Rate());    // whether it is a live stream is known only now
 
     // What was opened just now stands at its in point; a nested list keeps its position.
-    const bool isFresh = hr == S_OK && before <= eZS_Closed && !item->IsPlaylistItem();
+    const bool isFresh = item->IsPlaylistItem() ? wasAtStart : hr == S_OK && before <= eZS_Closed;
     if (isFresh && from != From::Position && item->RateIn(list_.Rate()) > 0) item->Record()->cue.MarkAtStart(changes);
     if (from == From::Start) item->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(item));
     // A nested list whose direction was reversed may have ended where it stood, before the seek above.
@@ -331,12 +340,18 @@ void ItemStarter::InitNextLater(const Item& item) {
 
 // ---- With the locks free ----
 
+// So does a nested list that stands on such an item and has nothing else to play.
 bool ItemStarter::IsRemote(const Item& item) {
-    const std::string path = item->IsCommand() || item->IsPlaylistItem() ? std::string() : ToUtf8(item->Path());
+    if (const NestedList nested(item); nested) {
+        const Item source = nested.Source();
+        return source && IsRemote(source) && !nested->starter.HasSubstitute(source);
+    }
+    const std::string path = item->IsCommand() ? std::string() : ToUtf8(item->Path());
     return path.find("://") != std::string::npos && !path.starts_with("file:");
 }
 
 bool ItemStarter::IsOpen(const Item& item) const {
+    if (const NestedList nested(item); nested) return nested.IsOpen();
     const bool isObject = IsObjectUrl(ToUtf8(item->Path()));
     eZState state = eZS_Closed;
     switch (item->Phase()) {
@@ -463,7 +478,8 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     if (!started) return E_ABORT;
     if (IsOpen(item)) return S_OK;
     eZState state = eZS_Closed;    // what comes from a network has ended
-    if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Closed) item->CloseItem();
+    const eZState open = item->IsPlaylistItem() ? eZS_Stopped : eZS_Closed;
+    if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > open) item->CloseItem();
     const HRESULT hr = TryStart(item, from, position);
     started = {};
     if (request != requests_) Deactivate(item, false);
@@ -612,7 +628,16 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     const bool isOnceMore = from == From::WhereItIs && IsRemote(item) && record->opening.Get().EndedInVain();
     record->opening.Ask();
     const auto begin = ItemOpening::Clock::now();
-    auto isLate = [&] { return isOnceMore && ItemOpening::Clock::now() - begin >= kOnceMore; };
+    std::optional<ItemOpening::Clock::time_point> turn;
+    auto isLate = [&] {
+        if (isOnceMore && ItemOpening::Clock::now() - begin >= kOnceMore) return true;
+        // Another item of a nested list plays in place of its first one, as in any list.
+        if (!turn && (!behind || !IsRemote(item) || !NestedList::IsAwaited(list_))) return false;
+        if (!turn) turn = ItemOpening::Clock::now();
+        const std::vector<Item> others =
+            MayStillCome(item, *turn) ? std::vector<Item>() : FindCandidates(FindNext(item));
+        return !others.empty() && CanPlay(others.back());
+    };
     if (mayWait)
         OpenOnPool(item, request, from, position);
     else if (ReadinessOf(item) != Readiness::Failed && record->opening.Begin())
@@ -675,20 +700,37 @@ bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_poin
 }
 
 void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
-    Item next = FindNext(list_.items.Current());
+    while (!WaitForFollowing(isOver)) {
+    }
+}
+
+// False: a client has changed what follows meanwhile.
+bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
+    Item before = list_.items.Current(), next = FindNext(before);
     Behind behind(*this, next);
-    for (int32_t left = CountItems(); next && left > 0 && !isOver(); --left, next = FindNext(next)) {
+    bool hasChanged = false;
+    auto lookAt = ItemOpening::Clock::now() + kLookAgain;
+    auto isVain = [&] {
+        if (const auto now = ItemOpening::Clock::now(); now >= lookAt) {
+            hasChanged |= FindNext(before) != next;
+            lookAt = now + kLookAgain;
+        }
+        return hasChanged || isOver();
+    };
+    for (int32_t left = CountItems(); next && left > 0 && !isVain();
+         --left, before = std::exchange(next, FindNext(next))) {
         if (next->IsCommand()) continue;
-        if (IsRemote(next)) WaitForSender(next, isOver);
-        if (ReadinessOf(next) == Readiness::Missing || WaitWhileOpening(next, isOver, &behind)) continue;
+        if (IsRemote(next)) WaitForSender(next, isVain);
+        if (ReadinessOf(next) == Readiness::Missing || WaitWhileOpening(next, isVain, &behind)) continue;
         const Item leaving = list_.GetPlayingItem();
         next->ReadThroughPictures();    // it may have been open before it was the next item
         StandWhile([&] {
-            return !isOver() && (next->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
+            return !isVain() && (next->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
         });
-        WaitForBreaks(FindFirstBreaks(next), isOver, false);
-        return;
+        WaitForBreaks(FindFirstBreaks(next), isVain, false);
+        break;
     }
+    return !hasChanged || isOver();
 }
 
 void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& isOver) {

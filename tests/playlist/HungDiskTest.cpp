@@ -89,6 +89,22 @@ TEST(HungDisk, HoldsUpNoRemovalThatLeavesAFeedInFrontOfIt) {
     EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(1, 0), S_OK);
 }
 
+TEST(HungDisk, KeepsNoListWaitingForAFilmThatIsRemoved) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add("red", "duration=0.2");
+    list.Add("/hung/photo.png", "open_file.max_wait=3600000");
+    list.Add("blue", "duration=0.2");
+    hangs = true;
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(10);    // the last picture of the first item stands
+    EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(1, 0), S_OK);
+    list.record.WaitForEvent("EOL");
+    hangs = false;
+    hangs.notify_all();
+}
+
 TEST(HungDisk, CostsNoFeedThatComesBehindIt) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
     for (const char* failing : {"/hung/photo.png", "/no/such.mp4"}) {

@@ -1,0 +1,52 @@
+#include "playlist/NestedList.h"
+
+#include "playlist/CCoZPlaylist.h"
+
+namespace nolvaret {
+
+using Item = ItemList::Item;
+
+NestedList::NestedList(const Item& item) {
+    const auto inner = item->InnerObject().As<IZContainerItem_I>();
+    if (!inner) return;
+    owner_ = inner;
+    list_ = &static_cast<CCoZPlaylist*>(inner.Get())->List();    // no other class has that interface
+    isOnAir_ = static_cast<bool>(item->ItemPackerReceiverGet());
+}
+
+Item NestedList::Source() const {
+    Item item = list_->IsPlaying() ? list_->GetPlayingItem() : list_->play.FindFirst();
+    ListHold hold(list_->locks, LockMode::Read, "Source");
+    for (int32_t left = list_->items.Count(); hold && left > 0 && item && item->IsCommand(); --left)
+        item = list_->next.FindFollowing(item, false);
+    return item;
+}
+
+bool NestedList::IsOpen() const {
+    if (list_->owner.ListState() <= eZS_Closed) return false;
+    if (list_->IsPlaying() && isOnAir_) return true;    // it looks after that itself
+    const Item source = Source();
+    if (!source) return true;
+    const bool hasLostSignal = source->Phase() == ePP_Opening && ItemStarter::IsRemote(source);
+    return !hasLostSignal && list_->starter.ReadinessOf(source) < Readiness::Closed;
+}
+
+bool NestedList::IsAwaited(PlaylistParts& list) {
+    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(list.owner.Identity());
+    if (!record || record->startsSoon == 0) return false;
+    ComPtr<IZContainer_I> container;
+    QueryFor<IZContainer_I>(list.owner.Identity())->ContainerGet_I(container.Put());
+    eZState state = eZS_Closed;
+    const auto outer = container.As<IZObject>();
+    return outer && SUCCEEDED(outer->ObjectStateGet(&state)) && state > eZS_Stopped;
+}
+
+Item NestedList::SourceOf(Item item) {
+    for (Item source; item; item = source) {
+        const NestedList nested(item);
+        if (!nested || !(source = nested.Source())) break;
+    }
+    return item;
+}
+
+}    // namespace nolvaret

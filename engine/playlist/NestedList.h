@@ -1,0 +1,34 @@
+// What the list around a nested one asks about it.
+#pragma once
+#include <nolvaret/ComPtr.h>
+
+#include "playlist/ItemList.h"
+
+namespace nolvaret {
+
+class PlaylistParts;
+
+// A nested list stands on what it plays, or begins with: while that is a feed or a film from a hung disk, the list
+// around it treats it as it treats that feed or film. It takes the locks of the nested list.
+class NestedList {
+public:
+    explicit NestedList(const ItemList::Item& item);    // empty when the item plays something else
+
+    explicit operator bool() const { return list_ != nullptr; }
+    PlaylistParts* operator->() const { return list_; }
+
+    ItemList::Item Source() const;    // what it stands on; empty: nothing
+    bool IsOpen() const;              // and that is open, so that it only has to be started
+
+    // From inside: the list around this one plays, and stands still until this one is open.
+    static bool IsAwaited(PlaylistParts& list);
+    // The innermost source of what may be a nested list.
+    static ItemList::Item SourceOf(ItemList::Item item);
+
+private:
+    ComPtr<IUnknown> owner_;
+    PlaylistParts* list_ = nullptr;
+    bool isOnAir_ = false;
+};
+
+}    // namespace nolvaret
