@@ -38,14 +38,36 @@ TEST(RemoteItem, EndsAPauseWhileItsLastPictureStands) {
 
 // Though it would wait for its sender for an hour.
 TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
-    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
-    OnePass list;
-    list.Add(sender.Url(), "read_url.max_wait=300 open_url.max_wait=3600000");
-    list.Add("red", "duration=0.2");
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForFrames(1);
-    sender.StopListening();
-    list.record.WaitForEvent("EOL");
+    for (const bool isNested : {false, true}) {
+        stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
+        OnePass list;
+        const ComPtr<IZPlaylist> around = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+        around->PlaylistAdd(nullptr, BStr(sender.Url()), u"read_url.max_wait=300 open_url.max_wait=3600000");
+        list.Add("red", "duration=0.2");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(1);
+        sender.StopListening();
+        list.record.WaitForEvent("EOL");
+    }
+}
+
+// Its sender answers, and says nothing for an hour.
+TEST(RemoteItem, HoldsUpNoListAroundItsOwn) {
+    for (const bool hasOther : {true, false}) {
+        stream_server::Server sender("", false);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add("red", "duration=0.2");
+        const ComPtr<IZItem> nested = list.Add("", "playlist");
+        ComPtr<IUnknown> inner;
+        nested->ItemInnerGet(inner.Put());
+        inner.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        const auto entries = inner.As<IZPlaylist>();
+        ASSERT_EQ(entries->PlaylistAdd(nullptr, BStr(sender.Url()), u"open_url.max_wait=3600000"), S_OK);
+        if (hasOther) entries->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 104)));
+        list.Add(LongFilm(), Pictures(0, 4));
+        EXPECT_TRUE(list.Play().ends_with(hasOther ? "100-104 0-4" : "0-4"));
+    }
 }
 
 TEST(RemoteItem, StaysWhenNothingElseCanPlay) {
