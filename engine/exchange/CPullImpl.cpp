@@ -83,7 +83,7 @@ std::shared_ptr<void> CPullImpl::Detach() {
 
 void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
     std::unique_ptr<Reader> reader;
-    bool isFirst = true, ended = false, hasPlayed = false;
+    bool isFirst = true, ended = false, mayLookAtTurn = true;    // once: what it finds may be at its end too
     std::chrono::steady_clock::time_point looked{}, heard = std::chrono::steady_clock::now();
     while (thread.Runs()) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
@@ -104,19 +104,22 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         }
         if (!frame) {
             const bool takesEnd = link.owner->TakesEnd_I();
-            if (!takesEnd) heard = now;
+            if (!takesEnd) {
+                heard = now;
+                mayLookAtTurn = true;
+                ended = false;    // it counts again at the next turn
+            }
             const bool isOver = hr == Z_E_END_OF_MEDIA || now - heard > link.owner->MaxSilence_I();
             if (isOver) {
                 ComPtr<IZSource> successor;
-                if (takesEnd && !ended ? !hasPlayed : now - looked >= kLookEvery) {
+                if (takesEnd && !ended ? std::exchange(mayLookAtTurn, false) : now - looked >= kLookEvery) {
                     looked = now;
                     successor = link.owner->FindSuccessor_I();
                 }
                 if (successor) {
                     link.Replace(std::move(successor));
                 } else if (takesEnd && !ended) {
-                    link.owner->PutEnd_I();
-                    ended = true;
+                    ended = link.owner->PutEnd_I() != E_ABORT;
                 }
             }
             object.Reset();
@@ -128,7 +131,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         ended = false;
         if (std::exchange(isFirst, false)) MarkBreak(*frame);
         hr = link.owner->PutFrame_I(frame.As<IZFFrame_I>().Get());
-        hasPlayed |= hr == S_OK;
+        if (hr == S_OK) mayLookAtTurn = false;
         heard = std::chrono::steady_clock::now();    // the put may have stood in a pause
         object.Reset();
         if (hr == Z_E_END_OF_MEDIA) thread.Wait();

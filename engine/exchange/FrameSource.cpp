@@ -103,6 +103,7 @@ HRESULT FrameSource::WaitForFrame(Hold& hold, int64_t reader, const std::shared_
     for (;;) {
         if (queue->TakeEnd()) return Z_E_END_OF_MEDIA;
         if (!queue->IsEmpty()) return S_OK;
+        if (!Serves(*queue)) return Z_E_END_OF_MEDIA;
         if (aborted_ || !readers_.contains(reader)) return E_ABORT;
         if (ended_) return Z_E_END_OF_MEDIA;
         if (std::chrono::steady_clock::now() >= until) return Z_E_TIMEOUT;
@@ -141,7 +142,7 @@ HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace, const std::f
     if (readers_.empty()) return S_FALSE;
     if (!frame) return S_OK;
     for (auto& [number, queue] : readers_)
-        if (ComPtr<IZFFrame> oldest = queue->Put(frame)) lost.push_back(std::move(oldest));
+        if (ComPtr<IZFFrame> oldest = Serves(*queue) ? queue->Put(frame) : nullptr) lost.push_back(std::move(oldest));
     frames_.notify_all();
     return S_OK;
 }
@@ -158,7 +159,8 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
 
     std::vector<int64_t> full;
     for (auto& [number, queue] : readers_)
-        if ((queue->followsPace ? !hasPace_ : queue->sync) && queue->IsFull() && (queue->Lost() < patience || pause))
+        if (Serves(*queue) && (queue->followsPace ? !hasPace_ : queue->sync) && queue->IsFull() &&
+            (queue->Lost() < patience || pause))
             full.push_back(number);
     if (!full.empty()) {
         int64_t span = RoundToInt64(static_cast<double>(time.rtEndTime - time.rtStartTime) * 2 / 3);
@@ -191,6 +193,12 @@ void FrameSource::End() {
     for (auto& [number, queue] : readers_) queue->PutEnd();
     frames_.notify_all();
     room_.notify_all();
+}
+
+void FrameSource::SetOver(bool isOver) {
+    Hold hold(lock_);
+    isOver_ = isOver;
+    frames_.notify_all();
 }
 
 void FrameSource::Stop() {

@@ -40,9 +40,10 @@ public:
     // EXCHANGE_E_CLOSED: only a pure Break frame opens the source again.
     // `pushes` tells, under our lock, whether frames are pushed to somebody too.
     HRESULT Put(IUnknown* frame, Wait wait, bool hasPace = true, const std::function<bool()>& pushes = {});
-    void Flush();    // readers get what is queued, then E_ABORT
-    void End();      // the same with Z_E_END_OF_MEDIA
-    void Stop();     // no more waits in Put until Start
+    void Flush();                 // readers get what is queued, then E_ABORT
+    void End();                   // the same with Z_E_END_OF_MEDIA
+    void SetOver(bool isOver);    // then readers that play the object are at its end: see Sender::SetOver
+    void Stop();                  // no more waits in Put until Start
     void Start();
     void Wake();     // a Put that waits with a recalled frame gives up
     void Close();    // ends every wait and all readers
@@ -50,6 +51,7 @@ public:
 private:
     using Readers = std::map<int64_t, std::shared_ptr<ReaderQueue>>;
 
+    bool Serves(const ReaderQueue& queue) const REQUIRES(lock_) { return !isOver_ || !queue.followsPace; }
     void TellPlayers() REQUIRES(lock_);
     std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
     HRESULT WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue, int64_t maxWait)
@@ -65,6 +67,7 @@ private:
     int64_t defaultReader_ GUARDED_BY(lock_) = 0;
     bool aborted_ GUARDED_BY(lock_) = false;
     bool ended_ GUARDED_BY(lock_) = false;
+    bool isOver_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
     bool hasPace_ GUARDED_BY(lock_) = true;    // at the last Put
     std::function<void(bool)> tellPlayers_ GUARDED_BY(lock_);

@@ -10,6 +10,8 @@ namespace nolvaret {
 struct RebaseState {
     int64_t offset = kNoTime;    // from source to output time; none: the next frame begins a line
     double next = 0;             // where the next frame is expected
+
+    bool operator==(const RebaseState&) const = default;
 };
 
 enum class RebaseReason { None, First, Break, Last, Jump };    // why the offset was taken anew

@@ -200,6 +200,12 @@ HRESULT IZReceiverImpl::PutEndOfStream() {
     return Packer().PackerDeliverEOS_I(Identity(), 0, true);    // doesn't wait for a receiver
 }
 
+HRESULT IZReceiverImpl::PutEnd_I() {
+    const HRESULT hr = PutEndOfStream();
+    if (hr != E_ABORT) lastWasTaken_ = false;
+    return hr;
+}
+
 // A player that isn't on air yet would keep the end until then, when the source may play again.
 bool IZReceiverImpl::TakesEnd_I() {
     ComPtr<IUnknown> player;
@@ -280,14 +286,17 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     copy->FrameAllGet_I(&time, &props, nullptr, nullptr, nullptr, nullptr);
 
     RebaseReason reason;
+    RebaseState before, after;
     Z_TIME output;
     {
         Hold hold(timeLock_);
         Z_TIME source = time;
         const bool isRepeat = IsPauseRepeat(time.eFFlags);
         // The first frame after a pause has the time of its repeats, which have moved our timeline on.
-        if (std::exchange(lastWasRepeat_, isRepeat) && !isRepeat) source.eFFlags |= eZFF_Break;
+        if (std::exchange(followsGap_, isRepeat) && !isRepeat) source.eFFlags |= eZFF_Break;
+        before = line_;
         output = RebaseFrameTime(line_, &props.vidProps, source, kJump, &reason);
+        after = line_;
     }
     time.rtStartTime = output.rtStartTime;
     time.rtEndTime = output.rtEndTime;
@@ -311,6 +320,11 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     if (pullMode) copy->FrameDataSet(kPushedTag, 0, nullptr);    // of a relay before the sender
     HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());
     lastWasTaken_ = hr == S_OK;
+    if (hr != EXCHANGE_S_OFF_AIR) return hr;
+    // Our time stands still while a break plays in our item.
+    Hold hold(timeLock_);
+    if (line_ == after) line_ = before;    // else it has been given another time
+    followsGap_ = true;
     return hr;
 }
 

@@ -63,7 +63,7 @@ protected:
     virtual std::u16string InputTarget() = 0;    // the reader's file name, by which the packer knows its frames
 
     // CPullImpl::Owner, also for a reader whose sender pushes
-    void PutEnd_I() override { PutEndOfStream(); }
+    HRESULT PutEnd_I() override;
     bool TakesEnd_I() override;
     bool HasComeBack_I(IZFrame& frame) override;
     std::chrono::milliseconds MaxSilence_I() override { return std::chrono::milliseconds(maxSilence_.Get()); }
@@ -89,8 +89,9 @@ private:
     std::vector<Channel> channels_ GUARDED_BY(lock_);
     Lock timeLock_;    // frames of several channels get their times one after another
     RebaseState line_ GUARDED_BY(timeLock_);
-    bool lastWasRepeat_ GUARDED_BY(timeLock_) = false;    // the last frame, in a pause of the sender
-    std::atomic<bool> lastWasTaken_{false};               // by the file object
+    // The last frame was a repeat in a pause of the sender, or was dropped: the next one's time follows the line's end.
+    bool followsGap_ GUARDED_BY(timeLock_) = false;
+    std::atomic<bool> lastWasTaken_{false};    // by the file object
     CPullImpl pull_;
 };
 

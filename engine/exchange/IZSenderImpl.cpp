@@ -113,6 +113,10 @@ HRESULT IZSenderImpl::ChannelsPutFlush_I() {
     return S_OK;
 }
 
+void IZSenderImpl::ProgrammeSetOver_I(bool isOver) {
+    if (Sender* sender = SenderInUse()) sender->SetOver(isOver);
+}
+
 void IZSenderImpl::SenderOpen_I() { GetSender().Start(); }
 
 void IZSenderImpl::SenderStop_I() {

@@ -57,6 +57,7 @@ public:
     // flags: see IZReceiver_I; above 0 the channels leave.
     HRESULT ChannelsPutEOS_I(IUnknown* source, uint32_t flags, bool tellPlugins = true);
     HRESULT ChannelsPutFlush_I();
+    void ProgrammeSetOver_I(bool isOver);    // see Sender::SetOver
     // As SenderChannelAdd_I, but by default the channel leaves the pace to the sender's clock.
     HRESULT ChannelAdd_I(IZReceiver_I* receiver, const char16_t* channel, const char16_t* params, int32_t* streaming);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "exchange/RateControl.h"
+#include "exchange/SenderEnd.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "platform/com/Object.h"
@@ -46,6 +47,7 @@ void OutputChannels::Add(IUnknown* sender, std::u16string_view id, IZReceiver_I*
     }
     if (previous && !IsSameObject(previous.Get(), receiver))
         previous->ReceiverPutEOS_I(std::u16string(id).c_str(), sender, options->endFlags);
+    if (isOver_ && id != kPreview) receiver->ReceiverPutEOS_I(std::u16string(id).c_str(), sender, kWholeSenderEnds);
 }
 
 HRESULT OutputChannels::Remove(std::u16string_view id) {
@@ -71,8 +73,8 @@ void OutputChannels::UpdatePace() {
     RateControl::Receiver receiver = RateControl::Receiver::None;
     for (const Channel& channel : channels_)
         if (channel->GetOptions()->paces)
-            receiver =
-                std::max(receiver, channel->IsOffAir() ? RateControl::Receiver::OffAir : RateControl::Receiver::OnAir);
+            receiver = std::max(receiver, channel->IsOffAir() || isOver_ ? RateControl::Receiver::OffAir
+                                                                         : RateControl::Receiver::OnAir);
     rate_.SetReceiver(receiver);
 }
 
@@ -102,7 +104,7 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
     Answers::Round round = answers_->Begin();
     for (const Channel& channel : channels) {
         bool isPreview = channel->Id() == kPreview;
-        if (!(isPreview ? delivery.toPreview && IsPreviewEnabled(*channel) : delivery.toOthers)) continue;
+        if (!(isPreview ? delivery.toPreview && IsPreviewEnabled(*channel) : delivery.toOthers && !isOver_)) continue;
         auto options = channel->GetOptions();
         uint32_t media = (options->video && videoSize > 1 ? COutputChannel::kVideo : 0) |
                          (options->audio && audioSize > 1 ? COutputChannel::kAudio : 0);
@@ -147,6 +149,11 @@ void OutputChannels::PutEOS(IUnknown* sender, uint32_t flags) {
     for (const Channel& channel : channels)
         if (ComPtr<IZReceiver_I> receiver = channel->Receiver())
             receiver->ReceiverPutEOS_I(channel->Id().c_str(), sender, flags);
+}
+
+void OutputChannels::SetOver(bool isOver) {
+    Hold hold(lock_);
+    if (isOver_.exchange(isOver) != isOver) UpdatePace();
 }
 
 void OutputChannels::PutFlush(IUnknown* sender) {

@@ -1,5 +1,6 @@
 // All receivers of one sender: the table of channels, and one frame, end or flush to each of them.
 #pragma once
+#include <atomic>
 #include <vector>
 
 #include "exchange/COutputChannel.h"
@@ -31,6 +32,7 @@ public:
     // flags: see IZReceiver_I. The channels leave the sender when that leaves them.
     void PutEOS(IUnknown* sender, uint32_t flags);
     void PutFlush(IUnknown* sender);
+    void SetOver(bool isOver);    // see Sender::SetOver
 
     void Stop() { answers_->Stop(); }    // no more waits for answers until Start
     void Start() { answers_->Start(); }
@@ -48,6 +50,7 @@ private:
     Lock lock_;    // > the lock of the answers, > that of the rate
     std::vector<Channel> channels_ GUARDED_BY(lock_);
     bool hasOffAir_ GUARDED_BY(lock_) = false;    // a receiver said so of the last frame
+    std::atomic<bool> isOver_{false};
     const std::shared_ptr<Answers> answers_ = std::make_shared<Answers>();
 };
 

@@ -8,6 +8,7 @@
 
 #include "exchange/CPullImpl.h"
 #include "exchange/LentSender.h"
+#include "exchange/SenderEnd.h"
 #include "exchange/SenderLink.h"
 #include "exchange/UniqueNames.h"
 #include "foundation/TextTools.h"
@@ -68,7 +69,7 @@ private:
     HRESULT PutFrame_I(IZFFrame_I* frame) override {
         return receiver_->ReceiverPutFrame_I(id.c_str(), sender_.Get(), frame);
     }
-    void PutEnd_I() override { receiver_->ReceiverPutEOS_I(id.c_str(), sender_.Get(), 0); }
+    HRESULT PutEnd_I() override { return receiver_->ReceiverPutEOS_I(id.c_str(), sender_.Get(), kWholeSenderEnds); }
 
     const ComPtr<IUnknown> sender_;
     const ComPtr<IZReceiver_I> receiver_;

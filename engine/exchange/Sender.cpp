@@ -86,6 +86,11 @@ void Sender::PutFlush(IUnknown* object) {
     channels_.PutFlush(object);
 }
 
+void Sender::SetOver(bool isOver) {
+    source_.SetOver(isOver);
+    channels_.SetOver(isOver);
+}
+
 void Sender::Stop() {
     stopped_ = true;
     source_.Stop();
@@ -100,6 +105,7 @@ void Sender::Wake() {
 }
 
 void Sender::Start() {
+    SetOver(false);
     source_.Start();
     source_.WatchPlayers([this](bool isPulled) { rate_.SetPulled(isPulled); });
     rate_.Start();

@@ -28,6 +28,9 @@ public:
     void RestartClock() { rate_.Restart(); }
     HRESULT PutEOS(IUnknown* object, IUnknown* source, uint32_t flags, bool tellPlugins);
     void PutFlush(IUnknown* object);
+    // The object's programme is over. What it sends until the next one, as a background, is only for the preview and
+    // for those who read its frames, and not for those who play it.
+    void SetOver(bool isOver);
 
     void Stop();
     void Start();

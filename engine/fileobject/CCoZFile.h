@@ -151,6 +151,7 @@ private:
     void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
     void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IUnknown* reader);
     HRESULT SwitchToNext_Int(IUnknown* ended, const XMLParse::XMLNodePtr& only = {});
+    void EndLater(const ComPtr<IZPacker_I>& reader);
     HRESULT ChangeReader(NextRequest then, double position, const WaitingTarget* target = nullptr,
                          IZPacker_I* successor = nullptr);
     HRESULT GoToNextPass();

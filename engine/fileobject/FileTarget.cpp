@@ -753,8 +753,20 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
         if (auto file = next.As<IZFile>())
             if (HRESULT hr = file->FilePlayStart(); FAILED(hr)) return hr;
     SetNextRequest(then);
-    HRESULT hr = ConnectReader(next);
-    return FAILED(hr) ? hr : S_OK;
+    const HRESULT hr = ConnectReader(next);
+    if (SUCCEEDED(hr) || !IsPlaying()) return FAILED(hr) ? hr : S_OK;
+    EndLater(next);
+    return S_OK;
+}
+
+// What this one would play has gone since it was opened, as the list of another program that was interrupted. So it is
+// at its end.
+void CCoZFile::EndLater(const ComPtr<IZPacker_I>& reader) {
+    QueueWork([this, self = ComPtr<IUnknown>(Identity()), reader] {
+        auto isOver = [&] { return !IsPlaying() || !PackerIsCurrentSource_I(reader.Get()); };
+        const std::u16string name = ToUtf16(TargetPath());
+        while (!isOver() && FAILED(ReceiverPutEOS_I(name.c_str(), reader.Get(), 0))) SleepMillisecond();
+    });
 }
 
 // ---- From the readers: the last step of an opening ----

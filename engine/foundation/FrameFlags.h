@@ -17,7 +17,8 @@ constexpr uint32_t WithBreak(uint32_t flags) { return (flags & ~kBreakMarks) | e
 
 // "PUSH": the data of a frame that another player pushes, and whose sender waits for the answer.
 inline constexpr uint32_t kPushedTag = 0x48535550;
-// The answer to such a frame while the receiver is off air: the receiver sets no pace until it answers otherwise.
+// The answer to a frame that is dropped since its receiver is off air. One that is pushed to sets no pace until it
+// answers otherwise.
 inline constexpr HRESULT EXCHANGE_S_OFF_AIR = 0x40259;
 
 // Whether the frame is dropped where no receiver is connected: its source can't stand still until there is one.

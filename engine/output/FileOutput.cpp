@@ -202,7 +202,7 @@ HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
     // meanwhile.
     if (hr == S_OK && waits && FiltersChanged()) return PACKER_E_NOT_NOW;
     if (hr != S_OK && (time.eFFlags & eZFF_Net)) RunOn(step.frame.Get());
-    return hr;
+    return hr == S_FALSE ? EXCHANGE_S_OFF_AIR : hr;
 }
 
 // A network stream whose turn hasn't come.

@@ -28,11 +28,12 @@ constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before ano
 constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
-constexpr std::chrono::seconds kLongestFill{3};        // of a stream's buffer, before its first picture
-constexpr std::chrono::seconds kLastChance{8};         // of a film as a break that can't come later any more
-constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
-constexpr std::chrono::seconds kOnceMore{3};           // at a start, for a stream that has failed before
-constexpr std::chrono::seconds kStaysOpen{1};          // what a wait has opened, for the step behind it
+constexpr std::chrono::seconds kLongestFill{3};           // of a stream's buffer, before its first picture
+constexpr std::chrono::milliseconds kFirstOfList{200};    // that another list takes for its first picture
+constexpr std::chrono::seconds kLastChance{8};            // of a film as a break that can't come later any more
+constexpr std::chrono::milliseconds kShortWait{40};       // for which the pictures on their way last
+constexpr std::chrono::seconds kOnceMore{3};              // at a start, for a stream that has failed before
+constexpr std::chrono::seconds kStaysOpen{1};             // what a wait has opened, for the step behind it
 
 bool HasFrame(const Item& item) {
     ComPtr<IZFrame> frame;
@@ -47,9 +48,10 @@ bool StandsAtStart(const Item& item) {
     return file && SUCCEEDED(file->FilePosGet(&position)) && ToRefTime(position) <= item->Range().in;
 }
 
-// A stream that has just been opened.
+// A stream that has just been opened. Another list sends at once, or its programme is over.
 bool IsFilling(const Item& item) {
-    return ItemStarter::IsRemote(item) && item->Phase() == ePP_Running && !HasFrame(item);
+    if (!ItemStarter::IsRemote(item) || item->Phase() != ePP_Running || HasFrame(item)) return false;
+    return !IsObjectUrl(ToUtf8(item->Path())) || !item->Record()->opening.Get().IsOver(kFirstOfList);
 }
 
 // Also those of its breaks.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "exchange/SenderEnd.h"
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
 #include "platform/system/CallToTheEnd.h"
@@ -272,6 +273,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
         list_.play.PassEndUp();
         list_.switcher.Drop(wasCurrent, true);
     }
+    if (list_.IsPlaying()) EndSender(list_.owner.Output());    // as at any end of the list
     list_.play.PlaylistStop();
     if (!removed->isReplaced) list_.FireEvent("EOL");    // clients count on both
 }

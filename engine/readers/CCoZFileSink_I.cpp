@@ -116,7 +116,7 @@ HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* se
     ++hearing_.frames;
     const HRESULT hr = InputPutFrame_I(channel, AsConnected(sender).Get(), pushed.Get());
     hearing_.last = std::chrono::steady_clock::now();
-    hearing_.hasEnded = false;
+    hearing_.isOver = hearing_.hasEnded = false;
     --hearing_.frames;
     const bool ends = hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE;
     return hr == S_OK || ends ? hr : EXCHANGE_S_OFF_AIR;
@@ -130,9 +130,9 @@ HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* send
     if (flags == 0 || action >= kLeaves) return InputPutEOS_I(channel, AsConnected(sender).Get(), action);
     if (action != 0)
         if (HRESULT hr = InputPutEOS_I(channel, AsConnected(sender).Get(), kLeaves); FAILED(hr)) return hr;
-    // The sender holds locks of its own, or is in its last Release. Our list takes its next step in here, and off air
-    // it keeps the end until its turn.
-    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { ReceiverPutEOS(u"", false); });
+    // The sender holds locks of its own, or is in its last Release, and our list takes its next step in here.
+    hearing_.isOver = true;
+    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Listen(); });
     return S_OK;
 }
 
@@ -165,6 +165,7 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     MergeAttributes(target_ ? target_ : GetNode(root, "file"), root, eZUT_Update);
     const bool pushed = GetNodeAttribute(root, "rate_control", false);
     hearing_.last = std::chrono::steady_clock::now();
+    hearing_.isOver = hearing_.hasEnded = false;
     SetNodeAttribute(root, exchange_options::kPullMode.path, !pushed);
 
     ComPtr<IUnknown> sender;
@@ -194,25 +195,28 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     return E_ABORT;
 }
 
-// A sender that pushes may hang. Then its stream has ended, as it has for a reader that pulls.
+// A sender that pushes may hang. Then its stream has ended, as it has for a reader that pulls. Off air an end is told
+// only at our turn: by then the sender may play again.
 void CCoZFileSink_I::ListenLater(uint64_t releases) {
     QueueWorkAfter(kListenEvery, [this, releases, link = QueryFor<IZLink_I>(Identity())] {
         const ComPtr<IUnknown> self = ComPtr<IUnknown>::Attach(link->LinkedObject_I());
-        if (self && Listen(releases)) ListenLater(releases);
+        if (!self || !IsConnectedSince(releases)) return;
+        Listen();
+        ListenLater(releases);
     });
 }
 
-bool CCoZFileSink_I::Listen(uint64_t releases) {
-    {
-        Hold hold(lock_);
-        if (releases != releases_) return false;
-    }
+bool CCoZFileSink_I::IsConnectedSince(uint64_t releases) {
+    Hold hold(lock_);
+    return releases == releases_;
+}
+
+void CCoZFileSink_I::Listen() {
     const auto now = std::chrono::steady_clock::now();
     if (hearing_.frames > 0 || !TakesEnd_I())
         hearing_.last = now;
-    else if (now - hearing_.last.load() > MaxSilence_I() && !hearing_.hasEnded.exchange(true))
-        PutEnd_I();
-    return true;
+    else if ((hearing_.isOver || now - hearing_.last.load() > MaxSilence_I()) && !hearing_.hasEnded.exchange(true))
+        hearing_.hasEnded = PutEnd_I() != E_ABORT;    // else it is told again
 }
 
 // One that has the name now, when ours has ended before we were on air.

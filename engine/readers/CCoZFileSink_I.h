@@ -42,11 +42,12 @@ public:
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
 
 private:
-    // Of a sender that pushes: when its last frame came, and how many are being taken now.
+    // Of a sender that pushes.
     struct Hearing {
-        std::atomic<std::chrono::steady_clock::time_point> last{};
-        std::atomic<int> frames{0};
-        std::atomic<bool> hasEnded{false};
+        std::atomic<std::chrono::steady_clock::time_point> last{};    // when a frame came
+        std::atomic<int> frames{0};                                   // that are being taken now
+        std::atomic<bool> isOver{false};                              // it has said so, and has sent none since
+        std::atomic<bool> hasEnded{false};                            // our player knows
     };
 
     void FinalRelease() override { PackerClose_I(); }
@@ -58,7 +59,8 @@ private:
     ComPtr<IZSource> FindSuccessor_I() override;
     HRESULT SetupPullModeSource();
     void ListenLater(uint64_t releases);
-    bool Listen(uint64_t releases);
+    bool IsConnectedSince(uint64_t releases);
+    void Listen();
     // What still has to end, when the result is dropped: a thread that may be inside a call, and the sender.
     std::shared_ptr<void> ReaderReleaseSource();
 

@@ -1,5 +1,5 @@
 // One list that plays another running one by its name.
-#include "tests/playlist/ListTools.h"
+#include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
 
@@ -96,6 +96,49 @@ TEST(PlaylistRelay, AGrabGivesTheOthersLastFrame) {
     ASSERT_EQ(relay.Load("nr" + AddressOf(cam)), S_OK);
     ComPtr<IZFrame> frame;
     EXPECT_EQ(relay.file->FileFrameGet(0, 0, frame.Put()), S_OK);
+}
+
+// While a break or news plays in our item, or before its turn. Its background is never shown, and nothing waits.
+TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
+    enum Way { Break, News, NewsAndClosed, Before };
+    for (const Way way : {Break, News, NewsAndClosed, Before}) {
+        for (std::string_view params : {"", " rate_control=1"}) {
+            if (way == News && !params.empty()) continue;    // not covered yet
+            SCOPED_TRACE(testing::Message() << way << params);
+            TestList cam;
+            cam.Set("rate_control", "3");
+            cam.Set("loop", "false");
+            cam.Add(LongFilm());
+            std::promise<void> plays;
+            AtPicture(cam, 1, [&] { plays.set_value(); });
+            ASSERT_EQ(cam.Start(), S_OK);
+            plays.get_future().wait();
+
+            OnePass list;
+            const std::string film = Pictures(50, 149);
+            if (way == Before) list.Add(LongFilm(), film);
+            const ComPtr<IZItem> relay =
+                list.Add("nr" + AddressOf(cam), "read_url.max_wait=3600000" + std::string(params));
+            list.Add(LongFilm(), Pictures(200, 204));
+            if (way == Break) relay.As<IZBreaks>()->BreaksAdd(0.2, nullptr, BStr(LongFilm()), BStr(film), nullptr);
+            list.listener->onFrame = [&, isFilm = false](const Record::Entry& frame) mutable {
+                if (frame.number != 149 || std::exchange(isFilm, true)) return;
+                if (way == NewsAndClosed) return cam.Close();
+                cam.file->FilePosSet(9.9, 0);
+                cam.record.WaitForEvent("EOL");
+            };
+            ASSERT_EQ(list.Start(), S_OK);
+            if (way == News || way == NewsAndClosed) {
+                list.record.WaitForFrames(1);
+                EXPECT_EQ(relay.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + film)), S_OK);
+            }
+            list.record.WaitForEvent("EOL");
+            const std::string runs = list.Runs();
+            EXPECT_TRUE(runs.ends_with("50-149 200-204")) << runs;
+            const std::vector<Record::Entry> frames = list.record.Frames();
+            EXPECT_EQ(std::ranges::count(frames, -1, &Record::Entry::number), 0);
+        }
+    }
 }
 
 // The other list's frame is on its way through this one, which stands still until a reader takes it.

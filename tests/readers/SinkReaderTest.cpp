@@ -4,6 +4,7 @@
 #include "exchange/FrameRoute.h"
 #include "exchange/SenderEnd.h"
 #include "foundation/AutoObj.h"
+#include "foundation/FrameFlags.h"
 #include "readers/ReaderCreation.h"
 #include "tests/readers/ReaderTools.h"
 
@@ -69,6 +70,18 @@ TEST_F(SinkReaderTest, PullsWithoutGapsInTime) {
         EXPECT_EQ(frames[i].time.rtStartTime, frames[i - 1].time.rtEndTime);
         EXPECT_EQ(frames[i].time.rtEndTime - frames[i].time.rtStartTime, kFrame);
     }
+}
+
+// As while a break plays in its item.
+TEST_F(SinkReaderTest, ItsTimeStandsStillOffAir) {
+    SetTarget("nr://");
+    receiver->OnFrame([count = 0](const Taken&, IUnknown*) mutable {
+        return ++count > 5 && count <= 15 ? EXCHANGE_S_OFF_AIR : S_OK;
+    });
+    ASSERT_EQ(packer->PackerOpen_I(receiver.Get()), S_OK);
+    const std::vector<Taken> frames = Play(20);
+    for (size_t i = 0; i < 20; ++i)
+        EXPECT_EQ(frames[i].time.rtStartTime, int64_t(std::min<size_t>(i, 5) + (i > 15 ? i - 15 : 0)) * kFrame) << i;
 }
 
 TEST_F(SinkReaderTest, IsPushedWithRateControl) {
