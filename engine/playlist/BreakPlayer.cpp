@@ -161,6 +161,7 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
             continue;
         }
         breaks.Pass(*due, IsForward());
+        if (!due->isCommand) list_.locks.HoldFrames();    // the handler may send news, which come behind the break
         Announce(owner, *due, occasion);
         if (hasMoved()) return {.hasMoved = true};
         if (due->isCommand)

@@ -2,6 +2,9 @@
 
 #include <nolvaret/Text.h>
 
+#include <cmath>
+
+#include "fileobject/PlayRangeEnd.h"
 #include "foundation/FrameRuntime.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
@@ -18,6 +21,13 @@ void RepeatShared(const Item& item, bool repeats) {
     item->ContainerGet_I(list.Put());
     if (!list && item->Record()->Items().size() > 1)
         PropsSetAny(item->InnerObject().Get(), "loop", repeats ? "true" : "false");
+}
+
+// A client has closed its film under the break, and that would begin anew.
+void GoBehindLastPicture(CCoZItem& item, double playbackRate) {
+    const double rate = item.Range().inputRate;
+    if (rate <= 0 || item.IsPlaylistItem() || item.IsInterrupted()) return;
+    item.ItemFilePosSet(ToSeconds(item.Position()) + std::copysign(1 / rate, playbackRate) + kMargin);
 }
 
 }    // namespace
@@ -62,6 +72,8 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     }
     FireSwitch(entering, "to");
     if (count_ != number) return S_FALSE;
+    if (mode == SwitchMode::Return && entering->Phase() == ePP_Closed)
+        GoBehindLastPicture(*entering.Get(), list_.owner.PlaybackRate());
     const HRESULT hr = Enter(entering);
     if (FAILED(hr))
         list_.owner.Output().Transition().TransitionRelease();

@@ -474,6 +474,16 @@ TEST(BreaksPlay, AFilmThatIsOpenedAnewMeanwhileGoesOnWithItsNextPicture) {
     EXPECT_EQ(list.Play(), "10-20 100-104 21-29");
 }
 
+TEST(BreaksPlay, SoDoesAFilmThatAClientClosesMeanwhile) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(10, 29));
+    AddFilm(film, 0.4, 100);
+    ComPtr<IUnknown> inner;
+    film->ItemInnerGet(inner.Put());
+    AtPicture(list, 102, [&] { inner.As<IZObject>()->ObjectClose(); });
+    EXPECT_EQ(list.Play(), "10-20 100-104 21-29");
+}
+
 TEST(BreaksPlay, DontComeAgainBehindANewInPoint) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
@@ -758,6 +768,12 @@ const Reaction kReactions[] = {
     {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); }, "0-5 200-201"},
     {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, 0); }, "0-5 100-104 200-201"},
     {"break-done", [](OnePass& list, IZBreaks*) { list.playlist->PlaylistRemoveByIndex(0, -1); }, "0-5 100-104"},
+    {"break-start 0.2",
+     [](OnePass&, IZBreaks* item) {
+         const std::string news = "change_type=break " + Pictures(50, 54);
+         EXPECT_EQ(QueryFor<IZFile>(item)->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+     },
+     "0-5 100-104 50-54 6-9 200-201"},
     {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5"},
     {"break-done", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5 100-104"},
 };
