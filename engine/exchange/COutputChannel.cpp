@@ -34,11 +34,9 @@ void COutputChannel::Post::Deliver() {
     ComPtr<IZReceiver_I> to;
     ComPtr<IZFFrame_I> what;
     ComPtr<IUnknown> from;
-    Answers::Round answered;    // when we return
     {
         Hold hold(answers->lock_);
         if (!frame) return;
-        std::swap(answered, round);
         to = receiver;
         std::swap(what, frame);
         std::swap(from, sender);
@@ -47,8 +45,10 @@ void COutputChannel::Post::Deliver() {
     HRESULT hr =
         to ? ComCall([&] { return to->ReceiverPutFrame_I(id.c_str(), from.Get(), what.Get()); }) : E_NOINTERFACE;
     what.Reset();
-    from.Reset();    // perhaps the last reference, when the sender has given up waiting
+    from.Reset();             // perhaps the last reference, when the sender has given up waiting
+    Answers::Round answer;    // when we return
     Hold hold(answers->lock_);
+    std::swap(answer, round);
     std::swap(answeredBy, to);
     result = hr;
     busy = false;
@@ -124,6 +124,12 @@ ComPtr<IZReceiver_I> COutputChannel::SetReceiver(IZReceiver_I* receiver,
     std::swap(post_->options, old);
     post_->unstarted = kVideo | kAudio;
     return next;
+}
+
+void COutputChannel::GiveUp() {
+    Answers::Round unanswered;    // goes with the lock free
+    Hold hold(post_->answers->lock_);
+    std::swap(unanswered, post_->round);
 }
 
 ComPtr<IZReceiver_I> COutputChannel::Receiver() const {

@@ -54,6 +54,7 @@ public:
     };
     // Frames go to this receiver from now on. Returns the one before.
     ComPtr<IZReceiver_I> SetReceiver(IZReceiver_I* receiver, const std::shared_ptr<const Options>& options);
+    void GiveUp();    // the sender waits no longer for the answer to the frame that is on its way
     ComPtr<IZReceiver_I> Receiver() const;
     std::shared_ptr<const Options> GetOptions() const;
 

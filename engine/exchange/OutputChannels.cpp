@@ -57,6 +57,7 @@ HRESULT OutputChannels::Remove(std::u16string_view id) {
     if (found == channels_.end()) return Z_E_NO_ENTRY;
     std::swap(removed, *found);
     channels_.erase(found);
+    removed->GiveUp();    // it may be removed because its receiver doesn't return
     UpdatePace();
     return S_OK;
 }

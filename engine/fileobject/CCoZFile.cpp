@@ -363,6 +363,7 @@ HRESULT CCoZFile::ObjectClose() {
         if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
         if (CDeqActive* buffer = FrameBuffer()) buffer->Clear(false);
         Events().StopEventThread();
+        AwaitClients(Identity());
         StopInTurn();
         FireFileEvent("stop", FormatFixed(0, 3));
         PluginsRemove(nullptr);
@@ -403,7 +404,11 @@ void CCoZFile::ObjectCloseBody() {
 void CCoZFile::CloseReader(IZPacker_I* reader) {
     Draining waits(*this, Draining::OneReader);
     PackerSourceAbort_I(reader);    // or its frame might wait for the object that plays us
-    reader->PackerClose_I();
+    AwaitClients(reader);
+    if (WaitClientFrames(reader))
+        reader->PackerClose_I();
+    else
+        CloseLater({ComPtr<IZPacker_I>(reader)});    // its threads end only when the client returns
 }
 
 // ---- Formats ----

@@ -330,9 +330,11 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
         const uint64_t opening = openings_;
         if (IsStopping()) return PACKER_E_STOPPED;    // a close may have found no client's code to wait for
         stages.overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put());
-        if (opening != openings_) return PACKER_E_STOPPED;    // a plug-in has kept it beyond a close and a new start
+        const auto isOver = [&] { return IsStopping() || opening != openings_; };
+        if (isOver()) return PACKER_E_STOPPED;    // a plug-in has kept it beyond a close
         const std::string name = channel && *channel ? ToUtf8(channel) : ObjectName();
         FireFrame(name, shown.Get(), stages.frameSync.Get(), stages.frameData.Get());
+        if (isOver()) return PACKER_E_STOPPED;
     }
     stages.statistics.StatsCollect(shown.Get());
     if (internalReceiver_ > 0)

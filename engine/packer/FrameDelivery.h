@@ -5,6 +5,7 @@
 // So a Closer counts a delivery as over when its thread waits, perhaps through others, for this Closer itself.
 #pragma once
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "packer/FrameOutlet.h"
@@ -154,13 +155,26 @@ public:
             if (call->thread_ != std::this_thread::get_id() && test(*call)) return true;
         return false;
     }
+    // Whether that thread is in a client's code for so long that a close goes on without it.
+    static bool IsKept(std::thread::id thread) {
+        Hold hold(all);
+        const ClientCall* call = first;
+        while (call && !(call->thread_ == thread && call->LastsLong())) call = call->next_;
+        return call != nullptr;
+    }
+    bool LastsLong() const { return Clock::now() - begin_ > kLongest; }
+    bool BeganBefore(std::chrono::steady_clock::time_point time) const { return begin_ < time; }
     bool IsOf(IUnknown* object) const { return IsSameObject(object, object_); }
     bool HasFrameOf(IUnknown* object) const { return delivery_ && delivery_->Passes(object); }
 
 private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr std::chrono::seconds kLongest{1};
+
     inline static Lock all;    // a leaf
     inline static ClientCall* first GUARDED_BY(all) = nullptr;
 
+    const Clock::time_point begin_ = Clock::now();
     IUnknown* const object_;    // alive as long as the call, and so is all on the delivery's way
     const FrameOutlet::Delivery* const delivery_ = FrameOutlet::Delivery::innermost;
     const std::thread::id thread_ = std::this_thread::get_id();

@@ -7,6 +7,11 @@
 #include "packer/FrameDelivery.h"
 
 namespace nolvaret {
+namespace {
+
+constexpr std::chrono::milliseconds kLookForClients{20};
+
+}    // namespace
 
 bool FrameOutlet::IsThreadDelivering(IUnknown* self) {
     const Delivery* delivery = Delivery::innermost;
@@ -61,7 +66,12 @@ void FrameOutlet::WaitIdle() {
     Closer self(this);
     Hold hold(lock_);
     ++closers_;
-    while (!self.IsAwaitedByAll(deliveries_)) wake_.wait(hold);
+    for (;;) {
+        std::vector<const Delivery*> awaited = deliveries_;
+        std::erase_if(awaited, [](const Delivery* delivery) { return ClientCall::IsKept(delivery->thread); });
+        if (self.IsAwaitedByAll(awaited)) break;
+        wake_.wait_for(hold, kLookForClients);
+    }
     --closers_;
 }
 

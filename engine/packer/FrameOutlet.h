@@ -29,7 +29,8 @@ public:
     void Open();
     // Refuses all deliveries from now on, sends the receiver an end of stream, and releases it and the source.
     void Close();
-    // After Close: returns when all deliveries of other threads have left their receivers.
+    // After Close: returns when all deliveries of other threads have left their receivers, apart from those that a
+    // client keeps for more than a second.
     void WaitIdle();
     bool IsWithReceiver();    // another thread is in a receiver with a delivery
     // S_FALSE: it is the receiver already.

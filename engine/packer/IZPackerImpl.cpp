@@ -180,6 +180,14 @@ void WaitClientCalls(IUnknown* object) {
         SleepMillisecond();
 }
 
+void AwaitClients(IUnknown* object) {
+    const auto now = std::chrono::steady_clock::now();
+    auto isAwaited = [&](const ClientCall& call) {
+        return call.BeganBefore(now) && !call.LastsLong() && (call.IsOf(object) || call.HasFrameOf(object));
+    };
+    while (!ClientCall::IsInOne() && ClientCall::AnyOther(isAwaited)) SleepMillisecond();
+}
+
 bool WaitClientFrames(IUnknown* object) {
     WaitClientCalls(object);
     const auto latest = std::chrono::steady_clock::now() + kFrameWait;

@@ -118,6 +118,9 @@ bool WaitFramesBack(IUnknown* object);
 // For the end of a close, with every lock free: waits until no other thread is in a client's code for this object, but
 // for a second at most, and not at all in such code.
 void WaitClientCalls(IUnknown* object);
+// For the beginning of a close, before it takes a lock that others need: waits until the clients that have a frame of
+// the object have returned, but for a second at most, and not at all in a client's code.
+void AwaitClients(IUnknown* object);
 // For a list that closes an object. False: another thread stays in a client's code with a frame of it, and would hold
 // up the close. It is awaited for a second in the object's own plug-ins and callbacks, and for some frames in others.
 bool WaitClientFrames(IUnknown* object);

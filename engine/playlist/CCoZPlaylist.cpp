@@ -204,9 +204,12 @@ HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
 }
 
 HRESULT CCoZPlaylist::ObjectClose() {
+    const bool isNested = GetInternalReceiver() > 0, isOutside = !list_.locks.IsInAnyStep();
     const HRESULT hr = ComCall([&] {
         Events().StopEventThread();
         list_.play.EndStarts();
+        // The list around this one may need it for a step, which mustn't wait for a client that keeps a frame.
+        if (isOutside && isNested && !WaitClientFrames(Identity())) PluginsRemove(nullptr);
         ApiHold api(list_.locks, "ObjectClose");
         // Another thread waits for this one and holds the API lock: the list is closed when that step is over.
         if (!api) {
@@ -216,7 +219,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
         const ClosingScope closing({ComPtr<IUnknown>(Identity())});
         return ObjectClose_I();
     });
-    if (!list_.locks.IsInAnyStep()) WaitClientCalls(Identity());    // the client may let go what its callback needs
+    if (isOutside && !isNested) WaitClientCalls(Identity());    // the client may let go what its callback needs
     return hr;
 }
 

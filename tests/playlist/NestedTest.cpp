@@ -1,4 +1,5 @@
 // A list that plays as one item of another.
+#include <atomic>
 #include <cstdio>
 #include <future>
 #include <thread>
@@ -113,6 +114,29 @@ TEST(NestedPlaylist, ASlowHandlerDoesntCostItsEnd) {
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
     EXPECT_THAT(heard.Events(), testing::Contains("openfailed 0x80070002"));
+}
+
+// It may not return for hours.
+TEST(NestedPlaylist, MayBeClosedWhileAClientKeepsItsFrame) {
+    std::promise<void> isKept, goesOn;
+    std::atomic<int> frames = 0;
+    const auto plugin = ComPtr<IZPlugin>::Attach(new FrameWatcher([&](IZFrame*) {
+        if (++frames != 5) return;
+        isKept.set_value();
+        goesOn.get_future().wait();
+    }));
+    TestList list;
+    const ComPtr<IZItem> nested = list.Add(MakeClip({.frames = 50}), "playlist");
+    list.Add("red", "duration=1");
+    ComPtr<IUnknown> inner;
+    nested->ItemInnerGet(inner.Put());
+    ASSERT_EQ(inner.As<IZPlugins>()->PluginsAdd(plugin.Get()), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    isKept.get_future().wait();
+    EXPECT_EQ(inner.As<IZObject>()->ObjectClose(), S_OK);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    list.Close();
+    goesOn.set_value();
 }
 
 TEST(NestedPlaylist, StartsNothingOnceItIsClosed) {
