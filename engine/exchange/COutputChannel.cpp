@@ -56,9 +56,14 @@ void COutputChannel::Post::Deliver() {
 }
 
 Answers::Round Answers::Begin() {
-    Hold hold(lock_);
-    isOpen_ = true;
-    return {nullptr, [self = shared_from_this(), round = ++round_](void*) {
+    uint64_t number;
+    {
+        Hold hold(lock_);
+        isOpen_ = true;
+        number = ++round_;
+    }
+    // With the lock free: a round for which there is no memory ends here.
+    return {nullptr, [self = shared_from_this(), round = number](void*) {
                 Hold hold(self->lock_);
                 if (round != self->round_) return;    // given up
                 self->isOpen_ = false;

@@ -26,6 +26,7 @@
 #include "output/OutputOptions.h"
 #include "packer/TargetOptions.h"
 #include "platform/com/Weak.h"
+#include "platform/system/CallToTheEnd.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
@@ -235,9 +236,12 @@ void CCoZFile::InitStandAlone() {
 }
 
 void CCoZFile::FinalRelease() {
-    ObjectClose();
-    SenderClose_I();
-    preview_.Release();
+    CallToTheEnd([this] {    // nobody could take an exception here
+        const HRESULT hr = ObjectClose();
+        SenderClose_I();
+        preview_.Release();
+        return hr;
+    });
 }
 
 HRESULT CreateZFileInstance(IZObject** object, int32_t mode) {

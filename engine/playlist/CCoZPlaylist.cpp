@@ -146,12 +146,16 @@ void CCoZPlaylist::InitFormats() {
 }
 
 void CCoZPlaylist::FinalRelease() {
-    list_.scheduler.Stop();
-    ReportAnalyticsEvent("playlist_destroyed", {}, "Feature");
-    ObjectClose();
-    if (list_.items.Count() > 0) list_.editor.PlaylistClose(false);    // one that played inside an item has kept them
-    SenderClose_I();
-    preview_.Release();
+    CallToTheEnd([this] {    // nobody could take an exception here
+        list_.scheduler.Stop();
+        const HRESULT hr = ObjectClose();
+        if (list_.items.Count() > 0)
+            list_.editor.PlaylistClose(false);    // one that played inside an item has kept them
+        SenderClose_I();
+        preview_.Release();
+        return hr;
+    });
+    ComCall([] { return ReportAnalyticsEvent("playlist_destroyed", {}, "Feature"); });
 }
 
 HRESULT CreateZPlaylistInstance(IZObject** object) {

@@ -7,7 +7,7 @@
 #include "output/OutputFeeder.h"
 #include "packer/IZPackerImpl.h"
 #include "packer/TargetOptions.h"
-#include "platform/system/ComCall.h"
+#include "platform/system/CallToTheEnd.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/NestedList.h"
 #include "playlist/ObjectLimit.h"
@@ -127,22 +127,27 @@ std::shared_ptr<Conductor::Entry> Conductor::Shared::TakeNext(HRESULT answer) {
 // One look after the other, however long each takes: they compare what they find.
 void Conductor::Watch() {
     if (watches_.exchange(true)) return;
-    list_.Later(kInterval, [this] {
-        const auto look = [this] {
-            if (list_.IsPlaying())
-                Look();
-            else if (ShowsBackground())
-                LookAtBackground();
-            list_.background.TryAgain();
-            if (list_.IsPlaying()) list_.next.ReviewNext();
-            if (list_.IsPlaying()) list_.breaks.Review();
-            if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();
-            return S_OK;
-        };
-        ComCall(look);    // memory that runs out costs this look, and not the next one
-        watches_ = false;
-        if (list_.IsPlaying() || list_.play.WillGoOn() || ShowsBackground()) Watch();
+    CallToTheEnd([this] {    // or nobody would look any more
+        list_.Later(kInterval, [this] { LookAndWatch(); });
+        return S_OK;
     });
+}
+
+void Conductor::LookAndWatch() {
+    const auto look = [this] {
+        if (list_.IsPlaying())
+            Look();
+        else if (ShowsBackground())
+            LookAtBackground();
+        list_.background.TryAgain();
+        if (list_.IsPlaying()) list_.next.ReviewNext();
+        if (list_.IsPlaying()) list_.breaks.Review();
+        if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();
+        return S_OK;
+    };
+    ComCall(look);    // memory that runs out costs this look, and not the next one
+    watches_ = false;
+    if (list_.IsPlaying() || list_.play.WillGoOn() || ShowsBackground()) Watch();
 }
 
 void Conductor::Look() {

@@ -68,6 +68,7 @@ private:
     std::shared_ptr<Entry> Put(Fact fact, IUnknown* source, Step step);
     void Run();
     HRESULT Take(const Entry& entry);
+    void LookAndWatch();
     void Look();
     bool ShowsBackground();
     void LookAtBackground();

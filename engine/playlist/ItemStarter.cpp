@@ -889,15 +889,16 @@ void ItemStarter::BreakItemDeactivate(const Item& item, bool hasLeft) {
 void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
     auto again = list_.UnlessGone([this, item, hasLeft] { CloseUnneeded(item, hasLeft); });
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
-    const std::shared_ptr<ObjectRecord> record = item->Record();
+    std::shared_ptr<void> use;    // others wait for its end, so that comes even if the closing fails
     {
         ListHold hold(list_.locks, LockMode::Read, "PlaylistItemDeactivate");
+        const std::shared_ptr<ObjectRecord> record = item->Record();
         if (!hold || IsNeeded(item) || !record->use.BeginClose()) return;
+        use = {nullptr, [record](void*) { record->use.EndClose(); }};
     }
-    auto close = [item, hasLeft, record] {
+    auto close = [item, hasLeft, use = std::move(use)] {
         const ClosingScope closing({item->InnerObject()});
         hasLeft ? item->CloseItem() : item->RestItem();
-        record->use.EndClose();
     };
     // A client's callback that has its last frame may be waiting for this thread. What another list has on air isn't
     // closed, and its frames don't end.

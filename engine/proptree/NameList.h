@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <initializer_list>
+#include <new>
 #include <span>
 #include <string>
 #include <string_view>
@@ -122,6 +123,8 @@ public:
         std::vector<T> gone;
         for (Entry& entry : entries_) {
             if (leaves(entry)) {
+                // Or memory could run out halfway.
+                if (gone.empty()) gone.reserve(entries_.size() - (&entry - entries_.data()));
                 gone.push_back(std::move(entry.value));
             } else if (!gone.empty()) {
                 *(&entry - gone.size()) = std::move(entry);
@@ -146,11 +149,13 @@ private:
     void Index() {
         size_t size = entries_.size() > kFew ? kFew : 0;
         while (2 * size < entries_.size() && size > 0) size *= 2;
-        if (size == buckets_.size())
-            std::fill(buckets_.begin(), buckets_.end(), Bucket());
-        else
-            buckets_ = std::vector<Bucket>(size);
-        for (int i = 0; i < Count() && size > 0; ++i) Enter(i);
+        try {
+            buckets_.assign(size, Bucket());
+        } catch (const std::bad_alloc&) {
+            buckets_.clear();    // then all entries are looked through
+        }
+        buckets_.shrink_to_fit();
+        for (int i = 0; i < Count() && !buckets_.empty(); ++i) Enter(i);
     }
     void Enter(int position) {
         Bucket& bucket = buckets_[entries_[position].name.Hash() % buckets_.size()];

@@ -1,5 +1,6 @@
 // Memory that runs out now and then: a list loses frames and items, but the process stays, and once there is memory
-// again the list plays on. The servers aren't touched.
+// again the list plays on. Beside it another list loads documents: each comes whole, or leaves the old list whole. The
+// servers aren't touched.
 #include <dlfcn.h>
 #include <nolvaret/nolvaret.h>
 
@@ -71,6 +72,36 @@ static bool PlaysOn() {
     return frames >= before + 50;
 }
 
+static std::string Targets(IZPlaylist* list) {
+    std::string all;
+    BStr path;
+    for (int32_t i = 0; list->PlaylistGetByIndex(i, nullptr, path.Put(), nullptr) == S_OK; ++i)
+        all += path.Utf8() + " ";
+    return all;
+}
+
+// Loads two documents in turn, and gives the number of those that have left a part of one.
+static int CountTornLoads(std::chrono::seconds duration, uint32_t onceIn) {
+    const std::pair<std::u16string, std::string> documents[] = {
+        {u"<l><file path='red'/><file path='green'/><file path='blue'/></l>", "red green blue "},
+        {u"<l><file path='white'/><playlist><file path='red'/></playlist><file path='black'/></l>", "white  black "}};
+    ComPtr<IZPlaylist> list;
+    CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, list.PutVoid());
+    list.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+    int torn = 0;
+    const auto end = Clock::now() + duration;
+    for (size_t i = 0; Clock::now() < end; ++i) {
+        const auto& [document, targets] = documents[i % 2];
+        const std::string before = Targets(list.Get());
+        failsOnceIn = onceIn;
+        const HRESULT loaded = list.As<IZPersist>()->PersistLoad(nullptr, document.c_str(), nullptr);
+        failsOnceIn = 0;
+        torn += Targets(list.Get()) != (FAILED(loaded) ? before : targets);
+    }
+    list.As<IZObject>()->ObjectClose();
+    return torn;
+}
+
 int main(int count, char** arguments) {
     const int seconds = count > 2 ? std::atoi(arguments[2]) : 20;
     const int onceIn = count > 3 ? std::atoi(arguments[3]) : 1000;
@@ -86,13 +117,12 @@ int main(int count, char** arguments) {
     list->PlaylistAdd(nullptr, u"colorbars-hd", u"duration=1");
     list.As<IZFile>()->FilePlayStart();
 
-    failsOnceIn = static_cast<uint32_t>(onceIn);
-    std::this_thread::sleep_for(std::chrono::seconds(seconds));
-    failsOnceIn = 0;
+    const int torn = CountTornLoads(std::chrono::seconds(seconds), static_cast<uint32_t>(onceIn));
     const bool playsOn = PlaysOn();
-    std::printf("%d failures, %d frames, %s\n", failures.load(), frames.load(), playsOn ? "plays on" : "SILENT");
+    std::printf("%d failures, %d frames, %s, %d torn loads\n", failures.load(), frames.load(),
+                playsOn ? "plays on" : "SILENT", torn);
     std::fflush(stdout);
     if (!playsOn && std::getenv("SOAK_STAY")) pause();
     list.As<IZObject>()->ObjectClose();
-    return playsOn ? 0 : 1;
+    return playsOn && torn == 0 ? 0 : 1;
 }
