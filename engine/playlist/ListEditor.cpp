@@ -274,7 +274,9 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
         list_.switcher.Drop(wasCurrent, true);
     }
     if (list_.IsPlaying()) EndSender(list_.owner.Output());    // as at any end of the list
-    list_.play.PlaylistStop();
+    const Item background = list_.items.Background();
+    const bool hasStopped = background && list_.switcher.IsOnAir(background);    // then nothing changes there
+    if (!hasStopped) list_.play.PlaylistStop();
     if (!removed->isReplaced) list_.FireEvent("EOL");    // clients count on both
 }
 

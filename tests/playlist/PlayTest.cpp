@@ -540,6 +540,7 @@ TEST(PlaylistPlay, TellsOnlyOfWhatLeavesTheAir) {
             return list.record.Events();
         };
         auto stop = [](TestList& it) { return it.file->FilePlayStop(0); };
+        auto remove = [](TestList& it) { return it.playlist->PlaylistRemoveByIndex(0, 0); };
         auto close = [](TestList& it) { return it.object->ObjectClose(); };
         const bool hasBackground = !background.empty();
         for (const bool ends : {false, true}) {
@@ -550,6 +551,7 @@ TEST(PlaylistPlay, TellsOnlyOfWhatLeavesTheAir) {
             else
                 EXPECT_EQ(eventsOf(stop).size(), hasBackground ? 3u : 2u);    // "switch" from and to, "stop"
             EXPECT_THAT(eventsOf(stop), ElementsAre("stop 0.000"));
+            EXPECT_THAT(eventsOf(remove), testing::Each(testing::Not(testing::StartsWith("switch"))));
             EXPECT_THAT(eventsOf(close), testing::IsEmpty());
         }
         list.Add("red");
