@@ -23,8 +23,11 @@ using Item = ItemList::Item;
 
 namespace {
 
+thread_local int reportsHere = 0;    // of failures, which may lead to the list's end
+
 constexpr int kTriesWhileServersDie = 4;
-constexpr std::chrono::seconds kTimeToOpen{1};    // that an item has before another one plays in its place
+constexpr std::chrono::seconds kLongestReport{1};    // a handler may wait for this thread
+constexpr std::chrono::seconds kTimeToOpen{1};       // that an item has before another one plays in its place
 constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
@@ -207,10 +210,22 @@ void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why) {
     if (list_.owner.Output().IsStopping()) return;    // it is being closed with the list
     ++pendingFailureEvents_;
     list_.locks.WhenFree([this, item, why] {
-        --pendingFailureEvents_;
+        const struct Reporting {
+            explicit Reporting(std::atomic<int>& pending) : pending(pending) { ++reportsHere; }
+            ~Reporting() {
+                --reportsHere;
+                --pending;
+            }
+            std::atomic<int>& pending;
+        } reporting(pendingFailureEvents_);
         const std::string code = FormatText("0x%08X", static_cast<unsigned>(why));
         list_.owner.FireListEvent(ToUtf8(item->Path()), "openfailed", code, item->Identity());
     });
+}
+
+void ItemStarter::WaitForFailureEvents() const {
+    const auto latest = ItemOpening::Clock::now() + kLongestReport;
+    while (HasPendingFailureEvents() && reportsHere == 0 && ItemOpening::Clock::now() < latest) SleepMillisecond();
 }
 
 HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When when) {

@@ -65,6 +65,7 @@ public:
     StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, When when = When::Now);
     void ReportOpenFailure(const ItemList::Item& item, HRESULT why);
     bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
+    void WaitForFailureEvents() const;                                            // with the locks free
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
     StartedItem StartBreak(const ItemList::Item& item, double position, When when);
     // For the switch: another list may have taken what was started here, or has waited under a break.

@@ -342,7 +342,10 @@ void PlayControl::ListEnded() {
     PassEndUp();
     auto fireEnd = [this] { list_.FireEvent("EOL"); };
     if (list_.starter.HasPendingFailureEvents())
-        list_.locks.WhenFree(fireEnd);    // behind them: clients stop listening at the end
+        list_.locks.WhenFree([this, fireEnd] {    // behind them: clients stop listening at the end
+            list_.starter.WaitForFailureEvents();
+            fireEnd();
+        });
     else
         fireEnd();
     if (end_ == End::Rewinds) RewindSoon();

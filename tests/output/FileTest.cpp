@@ -169,7 +169,7 @@ TEST_F(File, WaitsForTheObjectThatPlaysIt) {
 
 TEST_F(File, ANetworkStreamRunsOnAndBeginsWhereItIsTaken) {
     ComPtr<TestFile> owner = MakeOwner();
-    EXPECT_EQ(reader->Put(StreamFrame(100, eZFF_Net)), S_FALSE);
+    EXPECT_EQ(reader->Put(StreamFrame(100, eZFF_Net)), EXCHANGE_S_OFF_AIR);
     file->PackerReceiverSet_I(owner->Identity(), 0);
     EXPECT_EQ(reader->Put(StreamFrame(101, eZFF_Net)), S_OK);
     EXPECT_EQ(owner->record.Frames().back().start, 0);
