@@ -255,14 +255,13 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
 
 void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     const Item next = removed->slots.newCurrent;
-    if (removed->restarts && !next && !removed->stops) list_.play.SetPlayState_I(-1);
     if (next) list_.play.ForgetPendingNext();    // it has come already
     if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {.seconds = -1}))) {
         list_.items.SetCurrent(nullptr);
         removed->stops = true;
     }
-    // The command has left with the item that it paused, and so the pause is over.
-    if (next && removed->restarts && !removed->stops && !list_.play.Awaits(next)) list_.play.SetPlayState_I(-1);
+    // A command has lost the item that it paused, and so the pause is over.
+    if (removed->restarts && !removed->stops && !list_.play.Awaits(next)) list_.play.SetPlayState_I(-1);
     if (!removed->stops) {
         list_.starter.InitNext(removed->slots.newNext);
         list_.PrepareRepeat();

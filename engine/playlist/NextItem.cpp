@@ -173,7 +173,6 @@ HRESULT NextItem::ScheduleWaitStart(Item target, Where where) {
     const bool mayStay = list_.items.IndexOf(WithoutCommand(list_.items.Current())) >= 0;
     target = ApplyWaitRule(target, mayStay);
     if (!target) return PLAYLIST_S_WAITS;
-    if (target == list_.items.Current()) where.seconds = where.Start();
     return NextItemCore(target, where);
 }
 
@@ -304,7 +303,7 @@ bool NextItem::IsCurrentAlready(const Item& target) const {
 HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     if (target->IsCommand()) return S_OK;                    // the pause there goes on
     const bool returns = list_.items.Current() != target;    // from a command that stood for it
-    if (!where.seconds && !returns) return S_OK;
+    if (!where.seconds && !where.inTurn && !returns) return S_OK;
     const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.Start());
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(target, point);
     if (arrival.hasMoved) return S_FALSE;
@@ -405,9 +404,7 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
         list_.play.AwaitStart(next);
         return PLAYLIST_S_WAITS;
     }
-    Where where{.inTurn = true, .starts = true};
-    if (next == list_.items.Current()) where.seconds = where.Start();    // once more
-    const HRESULT hr = NextItemCore(next, where);
+    const HRESULT hr = NextItemCore(next, {.inTurn = true, .starts = true});
     return FAILED(hr) ? EndList(rules) : hr;
 }
 

@@ -39,7 +39,8 @@ public:
     HRESULT GoOnWithCommand(const ItemList::Item& command);
 
     struct Where {
-        // Of its play time; below 0: where it begins. None: the same, but the current item goes on from where it is.
+        // Of its play time; below 0: where it begins. None: the same, but the current item goes on from where it is,
+        // unless it is in turn once more.
         std::optional<double> seconds{};
         bool inTurn = false;    // the list has come to it by playing
         bool starts = false;    // the list is about to: commands are executed although it is stopped

@@ -20,7 +20,6 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr const char16_t* kBars = u"colorbars-ntsc";
 constexpr std::chrono::milliseconds kShortWait{500};
 constexpr std::chrono::seconds kTryAgain{2};
 
@@ -93,10 +92,10 @@ void OwnBackground::PutInPlace() {
         return;
     }
     Item bars;
-    if (FAILED(CreateItemObject({nullptr, kBars}, nolvaret::Opening::Playing, nullptr, &bars))) return;
+    const BStr name(list_options::kBackground.declared);
+    if (FAILED(CreateItemObject({nullptr, name}, nolvaret::Opening::Playing, nullptr, &bars))) return;
     standIn_ = bars;
     list_.editor.SetBackground(bars, path);
-    list_.conductor.Watch();
 }
 
 bool OwnBackground::IsAwaited() const {

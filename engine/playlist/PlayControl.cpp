@@ -470,7 +470,6 @@ HRESULT PlayControl::PlaylistStop() {
     const bool staysInBreak = current && current->IsInBreak();    // the next start goes on in it
     const HRESULT hr =
         list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);
-    if (background) list_.conductor.Watch();
     if (hr == S_FALSE) return S_OK;    // a handler has started the list again
     if (!background) {
         if (leaving) PassEndUp();

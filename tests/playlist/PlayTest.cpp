@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "foundation/Timecode.h"
-#include "tests/playlist/ListTools.h"
+#include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
 using testing::AnyOf;
@@ -253,10 +253,8 @@ TEST_P(SlowFiles, NeitherHoldUpTheListNorLoseFrames) {
 // They are tried from time to time, and here that takes until the list's end.
 TEST_F(SlowFile, ThatHasFailedAheadOfItsTurnIsPassedOverThere) {
     const std::string clip = MakeClip({.frames = 50});
-    TestList list;
-    list.Set("object::background", "");
+    OnePass list;
     list.Set("object::file.check_at_add", "false");
-    list.Set("loop", "false");
     list.Add(clip);
     for (const char* name : {"a.mp4", "b.mp4", "c.mp4"}) list.Add(MakeFile(name, std::string(50000, 'x')));
     const ComPtr<IZItem> last = list.Add(clip);
@@ -399,9 +397,7 @@ TEST_F(SlowFile, APositionOutOfNewsHoldsUpNoOtherClient) {
 
 TEST_F(SlowFile, TheLastPictureStaysUntilABreakIsOpen) {
     const std::string clip = MakeClip({.frames = 50});
-    TestList list;
-    list.Set("loop", "false");
-    list.Set("object::background", "");
+    OnePass list;
     list.Set("rate_control", "1");
     const ComPtr<IZItem> item = list.Add(clip);
     ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(clip), u"in=1 out=1.2", nullptr), S_OK);

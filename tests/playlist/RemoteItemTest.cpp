@@ -158,33 +158,30 @@ TEST(RemoteItem, GetsAnotherLanguageOverTheSameConnection) {
     EXPECT_EQ(sender.Callers(), callers);
 }
 
+// How many of the sender's pictures a nested list shows behind another item.
+int64_t CountShownBehind(const char* item, const stream_server::Server& sender, const char16_t* range) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add("red", item);
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), range);
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    const auto frames = list.record.Frames();
+    return std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; });
+}
+
 // The sender hangs up after two seconds.
 TEST(RemoteItem, IsCalledAgainAtTheTurnOfItsNestedList) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
-    OnePass list;
-    list.Set("rate_control", "1");
-    list.Add("red", "duration=4");
-    const ComPtr<IZItem> nested = list.Add("", "playlist");
-    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=0.4");
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForEvent("EOL");
-    const auto frames = list.record.Frames();
-    EXPECT_EQ(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 10);
+    EXPECT_EQ(CountShownBehind("duration=4", sender, u"duration=0.4"), 10);
 }
 
 // While the film before it plays, its sender goes on.
 TEST(RemoteItem, BeginsItsRangeAtTheTurnOfItsNestedList) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 250, .firstNumber = 300})));
     sender.seconds = 10;
-    OnePass list;
-    list.Set("rate_control", "1");
-    list.Add("red", "duration=1");
-    const ComPtr<IZItem> nested = list.Add("", "playlist");
-    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=1");
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForEvent("EOL");
-    const auto frames = list.record.Frames();
-    EXPECT_EQ(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 25);
+    EXPECT_EQ(CountShownBehind("duration=1", sender, u"duration=1"), 25);
 }
 
 TEST(RemoteItem, CantPlayItsOwnList) {
