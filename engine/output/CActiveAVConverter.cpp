@@ -107,6 +107,7 @@ private:
     void WriteInputStatistics();
 
     HRESULT Convert(Input& input);
+    void FollowRate(const Input& input);
     void ChooseMode(Input* input);
     Clock::time_point StartBudget(const Input& input);
     HRESULT RepeatLastPicture(Input& input, Clock::time_point budget);
@@ -140,6 +141,7 @@ private:
     RebaseState liveTimeline_;
     ZAverageTime inputTiming_, frameTiming_, pictureTiming_;
     bool wasConverted_ = false;    // the last frame was converted
+    double rate_ = 1;              // at which it played
     bool hasOddLengths_ = false;
     bool breakNext_ = false;      // the next output is a Break frame
     bool skippedNext_ = false;    // the input before the next one was skipped
@@ -228,6 +230,7 @@ bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatC
 HRESULT CActiveAVConverter::State::Convert(Input& input) {
     soundRest_.reset();
     ChooseMode(&input);
+    FollowRate(input);
     const Clock::time_point budget = StartBudget(input);
     Z_TIME time = input.time;
     if (input.HasPicture() && std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
@@ -244,7 +247,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
         Release(input.mode);
         feeder->WaitTaken();
     }
-    feeder->sound.Put(input, input.output, SoundSpeed(input), Statistics());
+    feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, Statistics());
     captions_.Push(input.frame);
     HRESULT hr = S_FALSE;
     if (!input.HasPicture() || plan.endsStretch || plan.endsFrame || waitsFor_ <= plan.end + kRounding)
@@ -260,6 +263,15 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     // Back-pressure: the reader waits until the pacing thread has taken the frame.
     if (input.mode == Mode::OnInput && hr != E_OUTOFMEMORY) feeder->WaitTaken();
     return hr;
+}
+
+// At another speed the frames' times run on by the output's. Back at the normal one they are the media's again.
+void CActiveAVConverter::State::FollowRate(const Input& input) {
+    const bool hasChanged = std::exchange(rate_, input.rate) != input.rate;
+    if (!hasChanged || std::abs(input.rate) != 1 || LeavesTimeline(input.time.eFFlags) || IsLive(input.time)) return;
+    Finish();
+    feeder->WaitTaken();
+    planner_.Reset();
 }
 
 // The frame that waits for the rest of its time has it, or won't get it. S_FALSE: none waits.

@@ -74,10 +74,10 @@ void ConverterSound::WriteLengthStatistic(const Statistics& statistics) {
     SetNodeAttribute(statistics, kLengthStatistic, buffer_.GetDurationExact() / kMillisecond);
 }
 
-void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, double speed,
+void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
                          const Statistics& statistics) {
     Hold hold(lock_);
-    PutSound(input, output, speed, statistics);
+    PutSound(input, output, speed, end, statistics);
 }
 
 bool ConverterSound::DropsRest(const FrameContent& input) {
@@ -86,7 +86,7 @@ bool ConverterSound::DropsRest(const FrameContent& input) {
     return begins || (!HasSound(input) && buffer_.GetLengthSamples() > 0);
 }
 
-void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed,
+void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
                               const Statistics& statistics) {
     const Z_AUD_PROPS& wanted = output.audProps;
     const bool splices = std::exchange(splicesInput_, false);
@@ -115,15 +115,11 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
         ahead_ = 0;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
-    const int32_t delay = buffer_.Delay();
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
-    if (!begins && delay > 0 && buffer_.Delay() == 0 && buffer_.GetFirstMark() < 0) {
-        // From here on nothing is held back, so the sound needn't be late any more.
-        const auto samples = static_cast<int32_t>(AudioPropsBytesToSamples(&source, input.audioBytes));
-        const int32_t join = buffer_.GetLengthSamples() - samples;
-        CutSound(buffer_, std::max(join - delay, 0), join);
-    }
-    if (begins) lead_ = FindLead(source, input.props.vidProps.dblRate, output.vidProps.dblRate);
+    end_ = end;
+    const bool hasNewRate = source.nSamplesPerSec != std::exchange(sourceRate_, source.nSamplesPerSec);
+    hasNewSpeed_ = !begins && !(flags & eZFF_Live) && (hasNewSpeed_ || hasNewRate);
+    if (begins || hasNewRate) lead_ = FindLead(source, input.props.vidProps.dblRate, output.vidProps.dblRate);
     isLast_ = flags & eZFF_Last;
     WriteLengthStatistic(statistics);
 }
@@ -135,6 +131,19 @@ int32_t ConverterSound::FindLead(const Z_AUD_PROPS& source, double inputRate, do
     const int32_t delay = buffer_.Delay();
     if (delay == 0) return IsWhole(own, inputRate) && IsWhole(own, outputRate) ? 0 : 1;
     return delay + 2 + own.nSamplesPerSec / source.nSamplesPerSec;
+}
+
+// At another speed a picture is shown up to half a frame before or behind its time, and more or less sound is held back
+// than before. The frame's own time tells where its sound has to be.
+void ConverterSound::Align(int64_t start) {
+    if (buffer_.GetFirstMark() >= 0 || !std::exchange(hasNewSpeed_, false)) return;
+    const int32_t held = buffer_.GetLengthSamples(), rate = buffer_.Format().nSamplesPerSec;
+    const double wanted = static_cast<double>(end_ - start) * rate / kSecond;
+    const int32_t late = held + buffer_.Delay() - static_cast<int32_t>(std::lround(wanted));
+    if (late > lead_)
+        CutSound(buffer_, 0, std::min(late - lead_, held));
+    else if (late < 0)
+        StretchSound(buffer_, 0, -late);
 }
 
 // Drops a backlog that the output frames did not take: it would delay the sound against the picture for good.
@@ -158,6 +167,7 @@ HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* 
 
 HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_I* frame, Z_AV_PROPS* props,
                                   const Statistics& statistics) {
+    if (!LeavesTimeline(time.eFFlags)) Align(time.rtStartTime);
     // Only where its end is needed: a transition goes on with the stream.
     if (isLast_ && buffer_.GetLengthSamples() < feeder_.Next(buffer_.Format(), duration)) buffer_.EndStream();
     const int32_t mark = buffer_.GetFirstMark();
@@ -233,7 +243,7 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
             }
         }
         const bool hasLength = isSteady || splicesInput_;    // a transition begins with a little more sound
-        PutSound(input, *output, 1, statistics);
+        PutSound(input, *output, 1, input.time.rtStartTime + std::llround(length), statistics);
         const double lasts = static_cast<double>(samples) * kSecond / std::max(own.nSamplesPerSec, 1);
         TakeSound(input.time, hasLength ? length : lasts, frame, output, statistics);
         return;

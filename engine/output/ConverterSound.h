@@ -22,8 +22,10 @@ public:
 
     // ---- Pictures are converted ----
 
-    // speed: of playback; the sound gets shorter or longer by it.
-    void Put(const FrameContent& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics);
+    // speed: of playback; the sound gets shorter or longer by it. end: where the input ends on the timeline of the
+    // output frames, in 100 ns.
+    void Put(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
+             const Statistics& statistics);
     // Whether that takes away what the frame before still needs: the input has no sound, or begins a stretch, and a
     // frame that did so too can't tell whose sound is its own.
     bool DropsRest(const FrameContent& input);
@@ -47,8 +49,9 @@ public:
     void PutBack();
 
 private:
-    void PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics)
-        REQUIRES(lock_);
+    void PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
+                  const Statistics& statistics) REQUIRES(lock_);
+    void Align(int64_t start) REQUIRES(lock_);
     HRESULT TakeSound(const Z_TIME& time, double duration, IZFFrame_I* frame, Z_AV_PROPS* props,
                       const Statistics& statistics) REQUIRES(lock_);
     int32_t FindLead(const Z_AUD_PROPS& source, double inputRate, double outputRate) const REQUIRES(lock_);
@@ -68,6 +71,9 @@ private:
     bool isLast_ GUARDED_BY(lock_) = false;            // no input may follow the one before
     bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it
     int32_t lead_ GUARDED_BY(lock_) = 0;               // see AudioFeeder
+    int32_t sourceRate_ GUARDED_BY(lock_) = 0;         // of the last input, in samples a second of the output
+    int64_t end_ GUARDED_BY(lock_) = 0;                // of what was put in, on the timeline of the output frames
+    bool hasNewSpeed_ GUARDED_BY(lock_) = false;       // so the next frame looks where its sound is
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
     std::vector<uint8_t> filler_ GUARDED_BY(lock_);    // what would follow the last frame, whose end was made up
     Z_AUD_PROPS fillerFormat_ GUARDED_BY(lock_){};

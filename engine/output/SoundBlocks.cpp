@@ -20,7 +20,11 @@ void SoundBlocks::Put(const FrameContent& input, const Z_AUD_PROPS& output, doub
     }
     buffer_.SetFormat(&output);
     buffer_.SetFloatWidth(output.nBitsPerSample);
-    if (!(input.time.eFFlags & eZFF_Reverse) || IsPauseRepeat(input.time.eFFlags)) inputEnd_ += start - mediaEnd_;
+    const bool isReverse = input.time.eFFlags & eZFF_Reverse;
+    if (speed == 1 && !isReverse)
+        inputEnd_ = start;    // also behind another speed
+    else if (!isReverse || IsPauseRepeat(input.time.eFFlags))
+        inputEnd_ += start - mediaEnd_;
     const int32_t waiting = buffer_.GetLengthSamples() + buffer_.Delay();
     const auto next = static_cast<double>(inputEnd_ - AudioPropsSamplesToTime(&output, waiting));
     if (!begins && std::abs(next - *next_) >= kMillisecond) next_ = next;    // else only rounded differently

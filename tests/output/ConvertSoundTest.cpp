@@ -65,7 +65,7 @@ TEST_F(ConvertSound, RepeatsInAPauseLeaveTheFilmItsSound) {
         FrameContent input;
         input.Read(held.Get());
         input.time.eFFlags = flags;
-        sound.Put(input, input.props, 1, {});
+        sound.Put(input, input.props, 1, input.time.rtEndTime, {});
     };
     auto take = [&](uint32_t flags) {
         Sent sent(Source(Video(25)).Next().Get());
@@ -149,6 +149,47 @@ TEST_F(ConvertSound, AnotherPlaybackRateLeavesNoSeams) {
             sharpest = std::max(sharpest, std::abs(heard[k] - 2 * heard[k - 1] + heard[k - 2]));
         EXPECT_LT(sharpest, 700);    // from double to normal speed; a lost millisecond would make it several thousand
     }
+}
+
+// However often the speed has changed, and though few of its frames begin with a picture.
+TEST_F(ConvertSound, AtNormalSpeedEachPictureHasItsOwnSoundAgain) {
+    for (int width : {0, 64, 128}) {
+        SCOPED_TRACE(width);
+        auto own = MakeObject<Player>();
+        own->tree.Set("active_frc", 0);
+        if (width) own->Want(Video(25, eZI_Progressive, width, width / 2));
+        Source source(Video(25));
+        for (int round = 0; round < 10; ++round) {
+            for (double rate : {0.25, 1.0, 1.37, 0.7, 1.37, 1.0}) {
+                own->rate = rate;
+                for (int i = 0; i < 3; ++i) own->Put(source.Next().Get());
+            }
+            const Sent last = own->WaitFor(1).back();
+            const std::vector<int16_t> sound = last.Sound();
+            ASSERT_EQ(sound.size(), 1920u);
+            EXPECT_EQ(last.Picture(), (round * 18 + 17) % 200);
+            EXPECT_EQ(sound[0], Source::ValueAt((round * 18 + 17) * 1920)) << round;
+            EXPECT_EQ(last.Start(), (round * 18 + 17) * 400000);
+        }
+    }
+}
+
+TEST_F(ConvertSound, SoundAloneTellsItsPlaceBehindAnotherSpeed) {
+    player->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+    Z_AV_PROPS props{};
+    props.audProps = {1, 48000, 16, 0};
+    for (int i = 0; i < 15; ++i) {
+        player->rate = i < 10 ? 2 : 1;
+        std::vector<int16_t> samples(1920);
+        for (int k = 0; k < 1920; ++k) samples[k] = Source::ValueAt(i * 1920 + k);
+        ComPtr<IZFFrame_I> frame;
+        ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, 1920, samples.data(), frame.Put()), S_OK);
+        const Z_TIME time{i * 400000, (i + 1) * 400000, {}, i == 0};
+        frame->FrameTimeSet(&time);
+        player->Put(frame.Get());
+    }
+    const Sent last = player->WaitFor(1).back();
+    EXPECT_NEAR(ToSeconds(last.Start()), (last.Sound()[0] - 1) / 48000.0, 0.001);
 }
 
 // A recorder counts both: after many short films of all kinds there are as many samples as the frames last, and nowhere
