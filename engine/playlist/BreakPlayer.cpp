@@ -312,8 +312,13 @@ void BreakPlayer::Prepare(bool hasTurned) {
         AfterStep([this, item] { InitBreak(item); });
     }
     const std::vector<Item> needed = now.All();
-    for (const Item& item : before.All())
-        if (!isIn(needed, item)) AfterStep([this, item] { list_.starter.BreakItemDeactivate(item); });
+    for (const Item& item : before.All()) {
+        if (isIn(needed, item)) continue;
+        if (hasTurned)
+            list_.starter.DeactivateBehindTurn(item);
+        else
+            AfterStep([this, item] { list_.starter.BreakItemDeactivate(item); });
+    }
     ScheduleBreaks(list_.owner.ListState() > eZS_Closed ? current : nullptr);
 }
 

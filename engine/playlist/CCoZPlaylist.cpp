@@ -367,7 +367,7 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         list_.items.SetNext(following);
         list_.play.ForgetPendingNext();
         if (following != replaced) list_.starter.InitNext(following);
-        list_.starter.PlaylistItemDeactivate(replaced);
+        list_.starter.DeactivateBehindTurn(replaced);
         return S_OK;
     });
 }

@@ -37,6 +37,7 @@ constexpr std::chrono::seconds kLastChance{8};            // of a film as a brea
 constexpr std::chrono::milliseconds kShortWait{40};       // for which the pictures on their way last
 constexpr std::chrono::seconds kOnceMore{3};              // at a start, for a stream that has failed before
 constexpr std::chrono::seconds kStaysOpen{1};             // what a wait has opened, for the step behind it
+constexpr std::chrono::seconds kTurnsBack{5};             // what the list has turned away from
 
 bool HasFrame(const Item& item) {
     ComPtr<IZFrame> frame;
@@ -888,6 +889,11 @@ void ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {
 
 void ItemStarter::DeactivateLater(const Item& item) {
     if (item) list_.Later({}, [this, item] { Deactivate(item, false); });
+}
+
+void ItemStarter::DeactivateBehindTurn(const Item& item) {
+    if (!item) return;
+    list_.Later(kTurnsBack, [this, item] { item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false); });
 }
 
 void ItemStarter::Deactivate(const Item& item, bool hasLeft) {

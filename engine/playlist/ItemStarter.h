@@ -134,6 +134,9 @@ public:
     void PlaylistItemDeactivate(const ItemList::Item& item, bool hasLeft = false);
     void BreakItemDeactivate(const ItemList::Item& item, bool hasLeft = false);    // no option keeps a break open
     void DeactivateLater(const ItemList::Item& item);                              // on another thread
+    // What the list no longer leads to since it has turned round. It stays open for some seconds: the list may turn
+    // back at once, and a stream takes a second to open.
+    void DeactivateBehindTurn(const ItemList::Item& item);
     // In any case, and at once. Waits for the threads that deliver its frames. full: for good; what a client holds up
     // is closed on another thread.
     void CloseItem(const ItemList::Item& item, bool full = false);

@@ -20,6 +20,7 @@ public:
     PropertyTree& Tree() override { return tree_; }
     bool IsOpen() const { return thread_.joinable(); }
     std::atomic<bool> isSilent{false};
+    std::atomic<int> starts{0}, closes{0};
 
     HRESULT ObjectNameSet(const char16_t*) override { return E_NOTIMPL; }
     HRESULT ObjectNameGet(BSTR* name) override { return *name = BStr("camera").Detach(), S_OK; }
@@ -27,9 +28,11 @@ public:
         if (IsOpen()) return S_FALSE;
         PackerOpen_I(nullptr);
         thread_ = std::jthread([this](std::stop_token stop) { Send(stop); });
+        ++starts;
         return S_OK;
     }
     HRESULT ObjectClose() override {
+        ++closes;
         thread_.request_stop();
         PackerClose_I();
         if (IsOpen()) thread_.join();
@@ -117,6 +120,23 @@ TEST(PlaylistLive, HasBreaksAndIsOne) {
     for (int i = 0; i < 26; ++i) EXPECT_NEAR(frames[i].start, starts[i % 13], 1e-6) << i;
     list.Close();
     EXPECT_FALSE(outside->IsOpen());
+}
+
+// It may take a second to open, and the list turns back at once.
+TEST(PlaylistLive, StaysOpenWhenTheListTurnsRoundJustBefore) {
+    TestList list;
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip);
+    auto camera = MakeObject<Camera>();
+    ASSERT_EQ(list.playlist->PlaylistAdd(camera->Identity(), nullptr, nullptr), S_OK);
+    list.Add(clip);
+    ASSERT_EQ(list.Start(), S_OK);
+    while (camera->starts == 0) std::this_thread::yield();
+    list.record.WaitForFrames(10);
+    const int closes = camera->closes;
+    EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+    EXPECT_EQ(list.file->FileRateSet(1), S_OK);
+    EXPECT_EQ(camera->closes, closes);
 }
 
 TEST(PlaylistLive, AClientsOwnSourceRunsOn) {
