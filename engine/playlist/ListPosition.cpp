@@ -189,8 +189,9 @@ HRESULT ListPosition::MoveInCurrent(double time) {
 
 void ListPosition::GoBehindBreak(const Item& owner) {
     const BreakList::PlayPoint point = owner->Breaks().BehindPlaying(list_.owner.PlaybackRate() > 0);
-    if (!point.isOver && SUCCEEDED(owner->ItemFilePosSet(ToSeconds(owner->Range().in + point.inItem))))
-        owner->ItemFilePlayStart();
+    if (point.isOver || FAILED(owner->ItemFilePosSet(ToSeconds(owner->Range().in + point.inItem)))) return;
+    owner->ItemFilePlayStart();
+    if (const Item playing = owner->GetActiveItem()) owner->ItemTimeWithBreaks(playing->Position(), true);
 }
 
 HRESULT ListPosition::Seek(const Item& item, double position) {

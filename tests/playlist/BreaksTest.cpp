@@ -408,6 +408,19 @@ TEST_P(BreaksAndJumps, PositionsLeadIntoThemAndOutOfThem) {
     }
 }
 
+TEST(BreaksPlay, AListThatTurnsRoundInOneTellsWhereItIs) {
+    OnePass list;
+    AddFilm(list.Add(LongFilm(), Pictures(0, 19)), 0.4, 100);
+    AtPicture(list, 103, [&] {
+        double before = -1, after = -1;
+        EXPECT_EQ(list.file->FilePosGet(&before), S_OK);
+        EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+        EXPECT_EQ(list.file->FilePosGet(&after), S_OK);
+        EXPECT_NEAR(after, before, 1e-6);
+    });
+    EXPECT_EQ(list.Play(), "0-10 100-103 102-100 10-0");
+}
+
 TEST(BreaksPlay, KeepTheirPlacesWhileNewsInterruptTheItem) {
     for (const bool seeks : {false, true}) {
         OnePass list;
