@@ -92,6 +92,10 @@ HRESULT IZSenderImpl::SenderRegister_I(bool registered) {
     return name_->Register(Identity(), ReadOption(Tree(), exchange_options::kPrefix), offered);
 }
 
+HRESULT IZSenderImpl::AwaitReceiver_I(IZFFrame_I* frame, int32_t internalReceiver) {
+    return internalReceiver != 0 ? S_OK : GetSender().AwaitReceiver(frame);
+}
+
 HRESULT IZSenderImpl::ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Serve serve, int32_t internalReceiver) {
     return GetSender().PutFrame({Identity(), owner, frame, serve != Serve::AllButPreview, serve != Serve::OnlyPreview,
                                  internalReceiver, [this] { OnFrameRead(); }});

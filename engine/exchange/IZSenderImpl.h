@@ -47,6 +47,8 @@ public:
         AllButPreview,
         All,
     };
+    // Before the frame is shown to anybody, clients' callbacks included. See Sender::AwaitReceiver.
+    HRESULT AwaitReceiver_I(IZFFrame_I* frame, int32_t internalReceiver);
     // `owner` is whom plug-ins see as the sender, `internalReceiver` the object's option of that name: a negative one
     // feeds only readers. S_FALSE, and results of plug-ins, mean that the frame went no further.
     HRESULT ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Serve serve, int32_t internalReceiver);

@@ -30,11 +30,6 @@ HRESULT Sender::Deliver(const Frame& frame) {
     const uint32_t flags = delivery.time.eFFlags;
     const bool live = flags & eZFF_Live;
     const bool paced = frame.toOthers && !live && !(frame.internalReceiver != 0 && HasReceiver(frame.object));
-    // Before the readers get it: the first frame is for the one that it has waited for.
-    if (paced && mode == RateControl::Direct && frame.internalReceiver == 0) {
-        rate_.Admit(flags & eZFF_Break);
-        if (HRESULT hr = rate_.RateControlWait(frame.frame, mode); hr != S_OK) return hr;
-    }
     if (frame.toOthers) {
         using Wait = FrameSource::Wait;
         const bool hasPace = frame.internalReceiver != 0 || RateControl::SetsPace(mode);
@@ -62,6 +57,14 @@ HRESULT Sender::Deliver(const Frame& frame) {
         return rate_.RateControlWait(current.Get(), mode);
     rate_.Skip(live ? "live_in" : delivery.previewTookAudio ? "audio_out" : "off");
     return S_OK;
+}
+
+HRESULT Sender::AwaitReceiver(IZFFrame_I* frame) {
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    if (rate_.GetMode() != RateControl::Direct || (time.eFFlags & eZFF_Live)) return S_OK;
+    rate_.Admit(time.eFFlags & eZFF_Break);
+    return rate_.RateControlWait(frame, RateControl::Direct);
 }
 
 HRESULT Sender::PaceFrame(IZFFrame_I* frame) {

@@ -22,6 +22,9 @@ public:
         int32_t internalReceiver;
         std::function<void()> onRead = nullptr;    // called when the readers have the frame
     };
+    // Where a receiver sets the pace: waits for one, and for the clock until that is on air. Before anybody gets the
+    // frame, since the first one is for the receiver that it has waited for.
+    HRESULT AwaitReceiver(IZFFrame_I* frame);
     // Readers, plug-ins, channels, then the clock.
     HRESULT PutFrame(const Frame& frame);
     HRESULT PaceFrame(IZFFrame_I* frame);    // only the clock

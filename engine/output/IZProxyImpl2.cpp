@@ -319,9 +319,11 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     if (!hold) return IsStopping() ? PACKER_E_STOPPED : E_ABORT;
     if (ApplyPlaylistTimecode(sender, &time, frame) == PACKER_E_NOT_NOW) return PACKER_E_NOT_NOW;
     frame->FrameTimeSet(&time);
+    Stages& stages = GetStages();
+    if (stages.outputEnabled.Get())
+        if (HRESULT hr = AwaitReceiver_I(frame, internalReceiver_); hr != S_OK) return hr;
     const ComPtr<IZFFrame_I> withCaptured = InsertCapturedSound(frame);
     frame = withCaptured.Get();
-    Stages& stages = GetStages();
     stages.checksums.ChecksumStoreCheck(GetState() == eZS_Stopped ? nullptr : frame);
 
     ComPtr<IZFFrame_I> shown;

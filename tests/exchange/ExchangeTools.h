@@ -44,7 +44,9 @@ public:
     void OutputFormat(Z_AV_PROPS* format) override { format->vidProps.nWidth = 64; }
 
     HRESULT Put(int number, uint32_t flags = 0, int32_t internalReceiver = 0) {
-        return ChannelsPutFrame_I(Identity(), StreamFrame(number, flags).Get(), Serve::All, internalReceiver);
+        const ComPtr<IZFFrame_I> frame = StreamFrame(number, flags);
+        if (HRESULT hr = AwaitReceiver_I(frame.Get(), internalReceiver); hr != S_OK) return hr;
+        return ChannelsPutFrame_I(Identity(), frame.Get(), Serve::All, internalReceiver);
     }
     HRESULT SourcePutFrame(IUnknown* frame, bool wait) {
         return Source().Put(frame, wait ? FrameSource::Wait::ForReader : FrameSource::Wait::Shortly);

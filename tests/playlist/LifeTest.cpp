@@ -118,7 +118,7 @@ TEST(PlaylistLife, EndsWithItsLastReferenceAlsoWhileItStandsStill) {
                 list.record.WaitForFrames(3);
                 ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
             }
-            list.record.WaitForFrames(1);
+            rate[0] == '2' ? list.WaitUntilItAwaitsReceiver() : list.record.WaitForFrames(1);
             Watched watched(list.object.Get());
             list.props = nullptr;
             list.file = nullptr;

@@ -61,6 +61,11 @@ struct TestList {
         playlist.As<IZPlugins>()->PluginsAdd(ComPtr<IZPlugin>::Attach(new FrameWatcher(std::move(watch))).Get());
     }
     HRESULT Start() { return file->FilePlayStart(); }
+    // With "rate_control" 2 nobody sees a picture before there is a receiver.
+    void WaitUntilItAwaitsReceiver() {
+        while (Get("stat::rate_control") != "direct_wait") std::this_thread::yield();
+        EXPECT_TRUE(record.Frames().empty());
+    }
     // The frames between events, as their number: "start", "50", "EOF".
     std::vector<std::string> Story() {
         std::vector<std::string> story;

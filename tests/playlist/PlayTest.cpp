@@ -839,7 +839,7 @@ TEST(PlaylistPlay, ItemsComeAndGoWhileTheOutputStandsStill) {
             list.Add("red");
             list.Add("green");
             ASSERT_EQ(list.Start(), S_OK);
-            list.record.WaitForFrames(1);
+            mode[0] == '2' ? list.WaitUntilItAwaitsReceiver() : list.record.WaitForFrames(1);
             EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
             EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
             EXPECT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, u"blue", nullptr, nullptr), S_OK);
