@@ -145,7 +145,7 @@ void SetUpTree(PropertyTree& tree) {
 constexpr double kSameLength = 0.001;           // seconds
 constexpr std::chrono::seconds kStubWait{1};    // then its film plays without it
 
-constexpr Undeclared<bool> kStillRecorded{"info::play_while_rec"};
+constexpr Undeclared<bool> kStillRecorded{"info::play_while_rec"}, kNetwork{"info::network"};
 
 // An object without a name is called after its file, without what may not stand in a sender's name.
 std::string NameFromTarget(std::string_view target) {
@@ -187,6 +187,7 @@ CCoZFile::Options::Options(PropertyTree& tree) {
     out.Bind(tree, Undeclared<double>{"out"}, "file");
     duration.Bind(tree, Undeclared<double>{"duration"}, "file");
     stillRecorded.Bind(tree, kStillRecorded, "file");
+    isNetwork.Bind(tree, kNetwork, "file");
 }
 
 CCoZFile::CCoZFile(std::optional<int32_t> mode) {

@@ -112,7 +112,7 @@ private:
     struct Options {
         explicit Options(PropertyTree& tree);
         Bound<double> in, out, duration;
-        Bound<bool> stillRecorded;
+        Bound<bool> stillRecorded, isNetwork;
     };
 
     void SetItemOptions(int32_t mode);
@@ -170,7 +170,8 @@ private:
     HRESULT GoToNext(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);
     HRESULT ResumeFilm(std::string* left);
-    void TellFilmChanged();
+    ComPtr<IZFilmPlayer_I> FilmPlayer();
+    void TellFilmBegins(bool isAnew);
     void AwaitPicture(Change& change);
     void AlignIncoming(const Change& change);
     void EndInterruption();
@@ -181,6 +182,8 @@ private:
     bool IsPlaying() { return GetState() > eZS_Stopped; }
     bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
     ePlayPhase Phase();
+    // Its list counts the time of a network stream, which can't be sent to a position, and tells where its range ends.
+    bool IsTimedByList() { return GetInternalReceiver() > 0 && options_->isNetwork.Get(); }
     bool StandsInPause();    // also in one of a list around it
     void SetPlaying(double seconds) REQUIRES(playLock_);
     bool ChangePlaying(double seconds);

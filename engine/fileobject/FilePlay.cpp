@@ -261,6 +261,10 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     readers_.StartHasMoved();
     if (lastGoesOutIn_ == stretch_ && HasNewEnd()) lastGoesOutIn_ = 0;    // more follows the picture that stands
     SetNextRequest(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
+    if (IsTimedByList()) {
+        if (IsPlaying()) GoOnBehindOldEnd();
+        return S_OK;
+    }
     const double position = position_;
     const bool forward = rate_ >= 0;
     if (!options_->stillRecorded.Get()) out = FromStart(in, out, options_->duration.Get());
@@ -288,7 +292,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
 // The range ends later now, or not at all.
 void CCoZFile::GoOnBehindOldEnd() {
     if (endedIn_ == stretch_) {
-        if (endedWithMedia_ || !HasNewEnd()) return;
+        if (endedWithMedia_ || !(IsTimedByList() || HasNewEnd())) return;
         ++stretch_;    // it rests at the old out point
         if (ContinueFromLastFrame()) return;
     }
@@ -463,7 +467,7 @@ void CCoZFile::PrepareNextAnew() {
 // In the range as it is now. Takes no lock: an out point must not be missed because another file is being opened.
 CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     const double start = ToSeconds(time.rtStartTime), stop = ToSeconds(time.rtEndTime);
-    const bool hasRange = !fadesOut_;
+    const bool hasRange = !fadesOut_ && !IsTimedByList();
     const double in = hasRange ? options_->in.Get() : 0;
     double out = hasRange ? options_->out.Get() : 0;
     if (out < 0 && !options_->stillRecorded.Get()) out = std::max(options_->duration.Get() + out, in + 0.001);
@@ -481,6 +485,7 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
 }
 
 bool CCoZFile::HasNewEnd() {
+    if (IsTimedByList()) return false;
     RangeEnd end;
     {
         Hold hold(rangeEndLock_);
@@ -564,6 +569,10 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     if (hr == S_FALSE) return hr;
     // A stream can't be opened twice, and a file may have gone or open slowly: then the same reader begins again.
     if (FAILED(hr)) RewindReader(source);
+    if (IsStreamTarget()) {
+        SetStreamTime(position_);
+        TellFilmBegins(true);
+    }
     FireFileEvent("start", "loop");
     return S_OK;
 }

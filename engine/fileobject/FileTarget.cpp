@@ -175,6 +175,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     const bool again = type == ChangeType::Break && change.path.empty();    // the present target, from its start
     change.target = again ? PresentTarget(change.params) : MakeTarget(change);
     change.target.opensLate = type == ChangeType::NextNoCache;
+    change.target.takesOver = type == ChangeType::Replace;
     if (type == ChangeType::Replace) change.position = position_;
     // It may hold what the new one needs, or a start has just opened it.
     const bool leaves = change.forceClose || GetState() < eZS_Stopped;
@@ -526,15 +527,19 @@ HRESULT CCoZFile::GoToNext(const WaitingTarget& next) {
     const double position = next.interruptedAt ? next.interruptedAt->position : -1;
     const HRESULT changed =
         ChangeReader(NextRequest::Restart, position >= 0 ? position : BeginningOf(next.file), &next);
-    if (!next.interruptedAt) TellFilmChanged();
+    if (const auto player = next.interruptedAt ? nullptr : FilmPlayer()) player->FilmChanged_I(Identity());
     PrepareAhead();
     return changed;
 }
 
-void CCoZFile::TellFilmChanged() {
+ComPtr<IZFilmPlayer_I> CCoZFile::FilmPlayer() {
     ComPtr<IUnknown> receiver;
     PackerReceiverGet_I(nullptr, receiver.Put());
-    if (const auto player = receiver.As<IZFilmPlayer_I>()) player->FilmChanged_I(Identity());
+    return receiver.As<IZFilmPlayer_I>();
+}
+
+void CCoZFile::TellFilmBegins(bool isAnew) {
+    if (const auto player = FilmPlayer()) player->FilmBegins_I(Identity(), isAnew);
 }
 
 HRESULT CCoZFile::FilmPosGet_I(double* position) {
@@ -747,7 +752,9 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
         if (LockGuard hold(PropsLock(), "ChangeReader"); next) readers_.FillFileInfoProps(next.Get());
         ApplyTarget(*target);
         ShowStubOf(*target);
+        if (!place && !programme_.Own()) TellFilmBegins(!target->takesOver);
     }
+    SetStreamTime(place && place->position >= 0 ? position + FrameLength() : 0);
     if (!next) return FILE_E_WRONG_STATE;
     if (IsPlaying())
         if (auto file = next.As<IZFile>())

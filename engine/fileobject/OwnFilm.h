@@ -32,6 +32,9 @@ struct IZOwnFilm_I : IUnknown {
 };
 
 struct IZFilmPlayer_I : IUnknown {    // what receives the frames
+    // Before the first frame of another target that is now the object's own film, or of a stream that loops. `isAnew`:
+    // at its start, and not where the last one was.
+    virtual HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) = 0;
     // The film that was queued is now the object's own, with another range. On the delivering thread.
     virtual HRESULT FilmChanged_I(IUnknown* source) = 0;
 };

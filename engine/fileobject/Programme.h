@@ -39,6 +39,7 @@ struct WaitingTarget {
     Z_AV_PROPS input{};                            // its formats, as far as they are known
     std::shared_ptr<StubPicture> stub{};           // shows in place of its own pictures; null: not asked for yet
     bool opensLate = false;                        // only at its turn
+    bool takesOver = false;                        // at the position of the one that it replaces
 };
 
 // A member of the file object. The present target stands in the object's node "file". What interrupts comes in front of

@@ -20,6 +20,9 @@ inline constexpr uint32_t kPushedTag = 0x48535550;
 // The answer to a frame that is dropped since its receiver is off air. One that is pushed to sets no pace until it
 // answers otherwise.
 inline constexpr HRESULT EXCHANGE_S_OFF_AIR = 0x40259;
+// A list's answer to the frame of a stream that lies behind its item's range: only the list counts that time. The
+// item's object then ends there, as a film does at its out point.
+inline constexpr HRESULT PLAYLIST_E_BEHIND_RANGE = HRESULT(0x8004025A);
 
 // Whether the frame is dropped where no receiver is connected: its source can't stand still until there is one.
 inline bool RunsOn(IZFrame& frame, uint32_t flags) {

@@ -217,7 +217,8 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         ComPtr<IZFFrame_I> own;    // the list may refuse it, and then it comes again with its own time
         if (HRESULT hr = CloneFrame(step->frame.Get(), own.Put(), eZFC_Reference); FAILED(hr)) return hr;
         step->frame = std::move(own);
-        const int64_t base = std::min(networkBase_.load(), time.rtStartTime);
+        const int64_t base = networkBase_ == kNextFrame ? time.rtStartTime - networkStart_.exchange(0)
+                                                        : std::min(networkBase_.load(), time.rtStartTime);
         networkBase_ = base;
         time.rtStartTime -= base;
         time.rtEndTime -= base;
@@ -249,6 +250,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
             time.eFFlags &= ~eZFF_Last;
             step->frame->FrameTimeSet(&time);
         }
+        if (hr == PLAYLIST_E_BEHIND_RANGE) return EndStream(channel, source);
         if (hr == PACKER_E_NO_RECEIVER && (time.eFFlags & eZFF_Net)) {    // also of the nested list that it plays in
             RunOn(step->frame.Get());
             return S_FALSE;
@@ -269,6 +271,14 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
 HRESULT FileOutput::EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast) {
     HRESULT hr = OnEndOfFile(channel, source, GetOptions().loop.Get() ? 1 : -1, cameAsLast);
     return hr == S_OK ? OUTPUT_E_HANDLED : hr == S_FALSE ? PACKER_E_NOT_NOW : hr;
+}
+
+// Before a frame that wasn't shown.
+HRESULT FileOutput::EndStream(const char16_t* channel, IUnknown* source) {
+    if (!WaitShown()) return E_ABORT;
+    const HRESULT hr = EndFile(channel, source, false);
+    // With that frame it begins again, or plays on in the transition that leads away from it.
+    return hr == PLAYLIST_S_IN_TRANSITION || GetOptions().loop.Get() ? PACKER_E_NOT_NOW : hr;
 }
 
 // Opens the file once more in good time, so that it begins again without a gap.

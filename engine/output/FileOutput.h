@@ -36,6 +36,12 @@ public:
     void SetFastRewind(bool on) { fastRewind_ = on; }
     bool TakeFastRewind() { return fastRewind_.exchange(false); }    // true for one caller, which rewinds
 
+    // Seconds; of the next frame of a network stream, which counts its own from anywhere.
+    void SetStreamTime(double time) {
+        networkStart_ = ToRefTime(time);
+        networkBase_ = kNextFrame;
+    }
+
     // The picture that stands in for every picture of the file; null: none.
     void SetImageStub(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
     ComPtr<IZFFrame> ImageStub() const { return imageStub_.Get(); }
@@ -83,6 +89,7 @@ private:
     HRESULT ReplaceWithImageStub(Step* step);
     HRESULT FinishFrame(const char16_t* channel, IUnknown* source, Step* step);
     HRESULT EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast);
+    HRESULT EndStream(const char16_t* channel, IUnknown* source);
     void PrepareNextPass();
 
     LazyPart<Options> options_;
@@ -92,6 +99,7 @@ private:
     RebaseState timeline_;            // of "file::no_breaks"
     static constexpr int64_t kNextFrame = INT64_MAX;
     std::atomic<int64_t> networkBase_{kNextFrame};    // where the times of a network stream begin: on air
+    std::atomic<int64_t> networkStart_{0};            // and the time that its next frame gets there
     LazyPart<ZRateTimer> networkPace_;
     LazyPart<CDeqActive> buffer_;
     CZDelayImpl delay_;

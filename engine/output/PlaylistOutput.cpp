@@ -170,6 +170,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         if (hr == S_OK) return PACKER_E_NOT_NOW;                               // it comes again, and gets its time
         return content.time.eFFlags & eZFF_Net ? PACKER_E_NO_RECEIVER : hr;    // the item keeps the stream's time
     }
+    if (end == ListEnd::Stream) return PLAYLIST_E_BEHIND_RANGE;
     if (end != ListEnd::None) {
         if (StandsAtEnd()) {    // a live source runs on in a pause at its end
             if (!lastFrame_.Get()) KeepPicture(channel, source, current);

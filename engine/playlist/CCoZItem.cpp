@@ -234,6 +234,11 @@ bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
     return film && film->FilmNext_I(isLost) == S_OK;
 }
 
+void CCoZItem::FilmBegins(bool isAnew) {
+    UpdateRange();
+    if (isAnew) live_.SetPosition(0);
+}
+
 void CCoZItem::PrepareFilm(const std::function<bool()>& isWanted) {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmPrepare_I(isWanted);
 }
@@ -686,11 +691,12 @@ HRESULT CCoZItem::FilePosGet(double* position) {
 
 HRESULT CCoZItem::FileInOutSet(double in, double out) {
     return ComCall([&] {
-        if (ComPtr<IZFile> file = PositionedFile()) {
+        const ComPtr<IZFile> file = IsLiveItem() ? nullptr : InnerFile();
+        if (file)
             if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileInOutSet(in, out); }); FAILED(hr)) return hr;
-        } else {
-            WriteOption(Tree(), list_options::kIn, in);
-            WriteOption(Tree(), list_options::kOut, out);
+        if (!file || NeedsItemTime()) {    // where they stand for a stream too, they would win
+            WriteOption(Tree(), list_options::kIn, file ? 0 : in);
+            WriteOption(Tree(), list_options::kOut, file ? 0 : out);
         }
         RangeChanged();
         return S_OK;

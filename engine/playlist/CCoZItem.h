@@ -113,6 +113,7 @@ public:
     bool HasWaitingTarget() const;                     // in its object, behind what plays: interrupted or queued
     // With that target: one that was queued since the end, or behind a lost feed any.
     bool GoesOnBehindItsEnd(bool isLost = false);
+    void FilmBegins(bool isAnew);                               // see IZFilmPlayer_I
     void PrepareFilm(const std::function<bool()>& isWanted);    // before a position ends what interrupts it
     bool EndsAgain() const;                                     // it had ended before that
     void MarkLeft();    // the list has gone on: news and breaks that aren't open yet come too late

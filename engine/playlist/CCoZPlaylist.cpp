@@ -586,7 +586,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
         return ListEnd::BreakFirst;
     if (playing->NeedsItemTime()) {
         if (WaitsForItsTurn()) return ListEnd::NotYet;
-        if (playing->GetItemInOut(time)) return ListEnd::Item;
+        if (playing->GetItemInOut(time)) return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
     }
     const double out = out_.Get();
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
@@ -646,6 +646,13 @@ HRESULT CCoZPlaylist::FilmPosGet_I(double* position) {
 
 void CCoZPlaylist::FilmLeft_I() {
     if (const Item current = WithoutCommand(list_.items.Current())) current->MarkLeft();
+}
+
+HRESULT CCoZPlaylist::FilmBegins_I(IUnknown* source, int32_t isAnew) {
+    const Item playing = list_.GetPlayingItem();
+    if (!IsCurrentItem(playing, source)) return S_FALSE;
+    playing->FilmBegins(isAnew);
+    return S_OK;
 }
 
 // What was placed in the old film goes with it.

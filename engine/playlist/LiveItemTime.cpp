@@ -15,13 +15,13 @@ void LiveItemTime::SetPosition(int64_t position) {
 bool LiveItemTime::GetItemInOut(Z_TIME* time, const Range& range) {
     const int64_t in = ToRefTime(range.in), out = ToRefTime(range.out);
     Hold hold(lock_);
+    const bool isOfferedAgain = std::exchange(lastStart_, time->rtStartTime) == time->rtStartTime;
     int64_t wanted = std::exchange(pending_, kNoTime);
-    if (wanted == kNoTime && StartsStretch(time->eFFlags)) offset_ = lastStop_ - time->rtStartTime;
+    if (wanted == kNoTime && !isOfferedAgain && StartsStretch(time->eFFlags)) offset_ = lastStop_ - time->rtStartTime;
     if (wanted == kNoTime && time->rtStartTime + offset_ < in) wanted = in;
-    if (wanted != kNoTime) {
-        offset_ = std::max(wanted, in) - time->rtStartTime;
-        time->eFFlags = WithBreak(time->eFFlags);
-    }
+    if (wanted != kNoTime) offset_ = std::max(wanted, in) - time->rtStartTime;
+    isMoved_ = wanted != kNoTime || (isOfferedAgain && isMoved_);
+    if (isMoved_) time->eFFlags = WithBreak(time->eFFlags);
     time->rtStartTime += offset_;
     time->rtEndTime += offset_;
     lastStop_ = time->rtEndTime;

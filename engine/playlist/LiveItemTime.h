@@ -16,13 +16,16 @@ public:
     struct Range {
         double in = 0, out = 0, duration = 0;    // seconds; without an out point the duration counts
     };
-    // Moves the frame's times onto the item's line. True when the item ends with this frame.
+    // Moves the frame's times onto the item's line. True when the item ends before this frame. One that is offered
+    // again gets the same times.
     bool GetItemInOut(Z_TIME* time, const Range& range);
 
 private:
     mutable Lock lock_;
     int64_t pending_ GUARDED_BY(lock_) = 0;    // kNoTime: none
     int64_t offset_ GUARDED_BY(lock_) = 0, lastStop_ GUARDED_BY(lock_) = 0;
+    int64_t lastStart_ GUARDED_BY(lock_) = kNoTime;    // of the last frame, as its source counts
+    bool isMoved_ GUARDED_BY(lock_) = false;           // to a position, with that frame
 };
 
 }    // namespace nolvaret

@@ -36,12 +36,13 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
     next.isLive = false;
 
     double in = 0, out = 0, length = 0;
-    bool isFilm = false;
+    bool isFilm = false, isStream = false;
     if (scope == Scope::NewItem) owner_.FileInOutGet(&in, &out, &length);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(inner.Get()));    // it would answer for its current item
     if (auto props = QueryFor<IZProps>(inner.Get());
         props && !isList && !ReadBool(props.Get(), u"live", &next.isLive)) {
-        ReadBool(props.Get(), u"file::info::network", &next.isLive);
+        ReadBool(props.Get(), u"file::info::network", &isStream);
+        next.isLive = isStream;
         next.isRecording = false;
         ReadBool(props.Get(), u"file::info::play_while_rec", &next.isRecording);
         BStr tracks;
@@ -50,7 +51,7 @@ int64_t PlayRange::CalcPlayRange(Scope scope) {
     auto file = QueryFor<IZFile>(inner.Get());
     if (scope != Scope::NewItem) {
         owner_.FileInOutGet(&in, &out, &length);
-    } else if (next.isLive || !file) {
+    } else if (!file || (next.isLive && !isStream)) {    // a stream's own object keeps them
         owner_.Tree().Set("in", in);
         owner_.Tree().Set("out", out);
     }

@@ -6,6 +6,7 @@
 #include <future>
 #include <regex>
 
+#include "tests/decoder/StreamServer.h"
 #include "tests/fileobject/FileTools.h"
 
 using namespace nolvaret;
@@ -283,6 +284,24 @@ TEST(FilePlay, WhatIsSetDuringAnInterruptionIsNotForTheFilm) {
         const Record::Entry last = player.record.Frames().back();
         EXPECT_EQ(std::tuple(last.number, last.channels, last.aspect), std::tuple(49, 2, 5));
         EXPECT_EQ(track->TrackModeSet(eZAT_Enabled, -1, 0), S_OK);    // is still the film's
+    }
+}
+
+TEST(FilePlay, AStreamPlaysItsWholeRange) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 200, .firstNumber = 300})));
+    for (const bool loops : {false, true}) {
+        TestFile player(TestFile::Client);
+        ASSERT_EQ(player.Load(sender.Url(), "out=1"), S_OK);
+        player.Set("loop", loops ? "true" : "false");
+        player.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+            auto interrupt = [&] { EXPECT_EQ(player.Load(OtherClip(), "change_type=break"), S_OK); };
+            if (++shown == 10) std::async(std::launch::async, interrupt).get();
+        };
+        ASSERT_EQ(player.file->FilePlayStart(), S_OK);
+        player.record.WaitForEvent(loops ? "EOF loop" : "EOF stop");
+        const auto frames = player.record.Frames();
+        EXPECT_NEAR(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 25, 1);
+        if (loops) player.record.WaitForFrames(frames.size() + 20);
     }
 }
 

@@ -370,7 +370,7 @@ TEST(LiveItemTime, PutsASourceOnTheItemsLine) {
     };
     EXPECT_EQ(start(500, 0, false), 10);    // its first frame stands at the in point
     EXPECT_EQ(start(501, 0, false), 11);
-    EXPECT_EQ(start(7, eZFF_Break, true), 12);
+    for (int offers = 0; offers < 3; ++offers) EXPECT_EQ(start(7, eZFF_Break, true), 12);
     live.SetPosition(ToRefTime(11.5));
     EXPECT_EQ(start(8, 0, false), 11.5);
 }

@@ -22,6 +22,39 @@ TEST(RemoteItem, PlaysTheRangeThatItIsGiven) {
     }
 }
 
+// Its range counts the time that it is on air, whatever else plays in its item or is done to it.
+TEST(RemoteItem, PlaysItsWholeRange) {
+    const std::string next = "change_type=next " + Pictures(100, 104), news = "change_type=break " + Pictures(100, 149);
+    const struct {
+        const char* name;
+        std::function<void(IZFile*)> atHalf;
+        int pictures;    // of the stream
+        int others = 0;
+    } cases[] = {
+        {"queued film", [&](IZFile* item) { EXPECT_EQ(item->FileNameSet(BStr(LongFilm()), BStr(next)), S_OK); }, 50, 5},
+        {"news", [&](IZFile* item) { EXPECT_EQ(item->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK); }, 50, 50},
+        {"seek", [](IZFile* item) { EXPECT_EQ(item->FilePosSet(0, 0), S_OK); }, 75},
+        {"later end", [](IZFile* item) { EXPECT_EQ(item->FileInOutSet(0, 3), S_OK); }, 75},
+        {"earlier end", [](IZFile* item) { EXPECT_EQ(item->FileInOutSet(0, 1.4), S_OK); }, 35},
+    };
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 200, .firstNumber = 300})));
+    for (const char* range : {"out=2", "duration=2"}) {
+        for (const auto& c : cases) {
+            SCOPED_TRACE(std::string(c.name) + ", " + range);
+            OnePass list;
+            const ComPtr<IZFile> item = list.Add(sender.Url(), range).As<IZFile>();
+            list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+                if (++shown == 25) std::async(std::launch::async, [&] { c.atHalf(item.Get()); }).get();
+            };
+            list.Play();
+            const auto frames = list.record.Frames();
+            const auto pictures = std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; });
+            EXPECT_NEAR(pictures, c.pictures, 1) << list.Runs();
+            EXPECT_EQ(std::ssize(frames) - pictures, c.others) << list.Runs();
+        }
+    }
+}
+
 TEST(RemoteItem, EndsAPauseWhileItsLastPictureStands) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
     OnePass list;
