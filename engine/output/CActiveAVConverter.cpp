@@ -124,7 +124,7 @@ private:
     HRESULT SendFrame(Input& input);
 
     double SoundSpeed(const Input& input) {
-        const bool follows = variableRate_.Get() && !IsPauseRepeat(input.time.eFFlags) && !IsLive(input.time);
+        const bool follows = variableRate_.Get() && !IsPauseRepeat(input.time.eFFlags);
         return follows ? std::clamp(std::abs(input.rate), 0.05, 8.0) : 1;
     }
     XMLParse::XMLNodePtr Statistics() { return owner_.Tree().GetStatisticsNode("stat"); }
@@ -188,7 +188,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
 
     if (StartsStretch(input.time.eFFlags) && SideDataGet(frame, kBeginsTransition)) feeder->sound.SpliceNext();
     WriteInputStatistics();
-    input.rate = owner_.ConversionRate();
+    input.rate = HasOwnPace(input.time) ? 1 : owner_.ConversionRate();
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
     return NeedsConversion(input, changes & FormatSlots::kVideoChanged) ? Convert(input) : PassThrough(input);
 }
@@ -222,7 +222,7 @@ bool CActiveAVConverter::State::NeedsConversion(const Input& input, bool formatC
         return false;
     const PictureOptions& options = options_.Get();
     return HasOddLengths(input) || formatChanges || !options.crop.empty() || options.mirror || options.rotate ||
-           input.mode == Mode::Steady || (input.rate != 1 && !IsLive(input.time));
+           input.mode == Mode::Steady || input.rate != 1;
 }
 
 // ---- Conversion: the picture or the frame rate changes ----
@@ -268,7 +268,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
 // At another speed the frames' times run on by the output's. Back at the normal one they are the media's again.
 void CActiveAVConverter::State::FollowRate(const Input& input) {
     const bool hasChanged = std::exchange(rate_, input.rate) != input.rate;
-    if (!hasChanged || std::abs(input.rate) != 1 || LeavesTimeline(input.time.eFFlags) || IsLive(input.time)) return;
+    if (!hasChanged || std::abs(input.rate) != 1 || LeavesTimeline(input.time.eFFlags)) return;
     Finish();
     feeder->WaitTaken();
     planner_.Reset();

@@ -16,6 +16,9 @@ constexpr int64_t DurationOrFallback(const Z_TIME& time) {
     return duration > kShortest ? duration : kFallbackDuration;
 }
 
+// A live source or a stream gives no more than it does: it can't be played faster, slower or backwards.
+constexpr bool HasOwnPace(const Z_TIME& time) { return time.eFFlags & (eZFF_Live | eZFF_Net); }
+
 // The format of sound that a buffer is to take faster or slower than it was.
 inline Z_AUD_PROPS AtSpeed(Z_AUD_PROPS format, double speed) {
     format.nSamplesPerSec = static_cast<int32_t>(std::lround(format.nSamplesPerSec * speed));

@@ -222,7 +222,7 @@ HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame
 
     Z_TIME time{};
     frame->FrameTimeGet(&time);
-    const double rate = IsPauseRepeat(time.eFFlags) ? 1.0 : ConversionRate();
+    const double rate = IsPauseRepeat(time.eFFlags) || frame_times::HasOwnPace(time) ? 1.0 : ConversionRate();
     OutsideConverter::Frames frames;
     if (GetStages().converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
         frames = {ComPtr<IZFFrame_I>(frame)};    // nothing to do, or failed: our own conversion follows anyway

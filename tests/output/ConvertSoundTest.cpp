@@ -29,6 +29,24 @@ TEST_F(ConvertSound, FollowsThePlaybackRate) {
     EXPECT_LT(player->tree.Get("stat::audio.buffer_msec", 0.0), 200.0);
 }
 
+// A list at another speed would use up what it sends.
+TEST_F(ConvertSound, AStreamKeepsItsPace) {
+    for (int width : {64, 128}) {
+        auto own = MakeObject<Player>();
+        own->tree.Set("active_frc", 0);
+        own->Want(Video(25, eZI_Progressive, width, width / 2));
+        own->rate = 2;
+        Source source(Video(25));
+        for (int i = 0; i < 10; ++i) own->Put(source.Next(eZFF_Net).Get());
+        const auto sent = own->WaitFor(10);
+        ASSERT_EQ(sent.size(), 10u) << width;
+        for (int i = 0; i < 10; ++i) {
+            EXPECT_EQ(sent[i].Picture(), i);
+            EXPECT_EQ(sent[i].Sound()[0], Source::ValueAt(i * 1920));
+        }
+    }
+}
+
 TEST_F(ConvertSound, PassingFramesGetTheWantedFormat) {
     struct {
         Z_AUD_PROPS source, wanted;
