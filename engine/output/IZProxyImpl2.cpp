@@ -301,7 +301,11 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
     TransformFrameGeometry(frame, IsVideoPropsDefined(&wanted) ? &target : nullptr, GetStages().picture.Get(),
                            transformed.Put());
     if (transformed && transformed != frame) CopyAttachments(frame, transformed.Get());
-    StopOutputThread();
+    if (converter_.IsRunning()) {    // what it has goes out first
+        converter_.Finish();
+        converter_.WaitShown();
+        StopOutputThread();
+    }
     return OutputFrame(channel, source, transformed ? transformed.Get() : frame);
 }
 

@@ -847,6 +847,19 @@ TEST(PlaylistPlay, ItemsComeAndGoWhileTheOutputStandsStill) {
     }
 }
 
+// It converts its frames at another speed only.
+TEST(PlaylistPlay, AnItemBackAtNormalSpeedLosesNoPicture) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 49) + " object::internal.convert_frame=true");
+    ASSERT_EQ(item.As<IZFile>()->FileRateSet(1.25), S_OK);
+    AtPicture(list, 20, [&] { EXPECT_EQ(item.As<IZFile>()->FileRateSet(1), S_OK); });
+    list.Play();
+    std::vector<int> numbers;
+    for (const Record::Entry& frame : list.record.Frames())
+        if (frame.number >= 20) numbers.push_back(frame.number);
+    for (size_t i = 1; i < numbers.size(); ++i) EXPECT_LE(numbers[i] - numbers[i - 1], 2) << numbers[i];
+}
+
 TEST(PlaylistPlay, APositionComesBeforeAnEnd) {
     for (const char* converts : {"0", "1"}) {
         TestList list;
