@@ -382,7 +382,7 @@ HRESULT CCoZFile::ObjectClose() {
         return ObjectClose_I();
     });
     // The client may let go what its callback needs. A list that closes its item has other callbacks.
-    if (GetInternalReceiver() <= 0) WaitClientCalls(Identity());
+    if (GetInternalReceiver() <= 0) AwaitOwnClients(Identity());
     return hr;
 }
 
@@ -409,8 +409,7 @@ void CCoZFile::ObjectCloseBody() {
 void CCoZFile::CloseReader(IZPacker_I* reader) {
     Draining waits(*this, Draining::OneReader);
     PackerSourceAbort_I(reader);    // or its frame might wait for the object that plays us
-    AwaitClients(reader);
-    if (WaitClientFrames(reader))
+    if (AwaitClients(reader))
         reader->PackerClose_I();
     else
         CloseLater({ComPtr<IZPacker_I>(reader)});    // its threads end only when the client returns

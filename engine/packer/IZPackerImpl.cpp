@@ -24,6 +24,18 @@ struct Closings {
     std::vector<ComPtr<IUnknown>> objects GUARDED_BY(lock);
 };
 
+// Until the calls that are under way now, and that the test picks, have returned. False: one lasts longer.
+template <class Test>
+bool AwaitCalls(Test isAwaited, std::chrono::milliseconds longest) {
+    const auto now = std::chrono::steady_clock::now();
+    auto isUnderWay = [&](const ClientCall& call) { return call.BeganBefore(now) && isAwaited(call); };
+    while (ClientCall::AnyOther(isUnderWay)) {
+        if (std::chrono::steady_clock::now() > now + longest) return false;
+        SleepMillisecond();
+    }
+    return true;
+}
+
 }    // namespace
 
 // A receiver may release this object, and with it `outlet_` and `intake_`: calls that reach one copy the pointer first.
@@ -160,40 +172,31 @@ bool IsDeliveryClosedOn() {
 ClientCallScope::ClientCallScope(IUnknown* object) : call_(std::make_unique<ClientCall>(object)) {}
 ClientCallScope::~ClientCallScope() = default;
 
-bool WaitFramesBack(IUnknown* object) {
+bool AwaitClients(IUnknown* object) {
+    auto hasFrame = [object](const ClientCall& call) { return call.IsOf(object) || call.HasFrameOf(object); };
+    auto isKept = [&](const ClientCall& call) { return call.LastsLong() && hasFrame(call); };
+    auto isAwaited = [&](const ClientCall& call) { return !call.LastsLong() && hasFrame(call); };
+    return AwaitCalls(isAwaited, ClientCall::IsInOne() ? kFrameWait : kClientWait) && !ClientCall::AnyOther(isKept);
+}
+
+void AwaitOwnClients(IUnknown* object) {
+    if (!ClientCall::IsInOne()) AwaitCalls([object](const ClientCall& call) { return call.IsOf(object); }, kClientWait);
+}
+
+bool IsKeptByClient(IUnknown* object) {
+    AwaitOwnClients(object);
+    auto hasFrame = [object](const ClientCall& call) { return call.IsOf(object) || call.HasFrameOf(object); };
+    return !AwaitCalls(hasFrame, kFrameWait);
+}
+
+bool IsStillOut(IUnknown* object) {
     const ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(object);
     const auto latest = std::chrono::steady_clock::now() + kFrameWait;
-    auto hasFrame = [object](const ClientCall& call) { return !call.IsOf(object) && call.HasFrameOf(object); };
+    auto isElsewhere = [object](const ClientCall& call) { return !call.IsOf(object) && call.HasFrameOf(object); };
     auto isOwn = [object](const ClientCall& call) { return call.IsOf(object); };
-    while (!ClientCall::AnyOther(hasFrame)) {
-        if (!(packer && packer->PackerIsBusy_I()) && !ClientCall::AnyOther(isOwn)) return true;
+    while (!ClientCall::AnyOther(isElsewhere)) {
+        if (!(packer && packer->PackerIsBusy_I()) && !ClientCall::AnyOther(isOwn)) return false;
         if (std::chrono::steady_clock::now() > latest) break;
-        SleepMillisecond();
-    }
-    return false;
-}
-
-void WaitClientCalls(IUnknown* object) {
-    const auto latest = std::chrono::steady_clock::now() + kClientWait;
-    auto isAwaited = [object](const ClientCall& call) { return call.IsOf(object); };
-    while (!ClientCall::IsInOne() && ClientCall::AnyOther(isAwaited) && std::chrono::steady_clock::now() < latest)
-        SleepMillisecond();
-}
-
-void AwaitClients(IUnknown* object) {
-    const auto now = std::chrono::steady_clock::now();
-    auto isAwaited = [&](const ClientCall& call) {
-        return call.BeganBefore(now) && !call.LastsLong() && (call.IsOf(object) || call.HasFrameOf(object));
-    };
-    while (!ClientCall::IsInOne() && ClientCall::AnyOther(isAwaited)) SleepMillisecond();
-}
-
-bool WaitClientFrames(IUnknown* object) {
-    WaitClientCalls(object);
-    const auto latest = std::chrono::steady_clock::now() + kFrameWait;
-    auto hasFrame = [object](const ClientCall& call) { return call.IsOf(object) || call.HasFrameOf(object); };
-    while (ClientCall::AnyOther(hasFrame)) {
-        if (std::chrono::steady_clock::now() > latest) return false;
         SleepMillisecond();
     }
     return true;

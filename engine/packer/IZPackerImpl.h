@@ -111,19 +111,21 @@ public:
 private:
     const std::unique_ptr<ClientCall> call_;
 };
-// For an object that has lost its receiver. True: no other thread has a frame of it downstream any more, or is in its
-// own callback. False: its frame is in a client's code for another object, or it doesn't come back soon, as that
-// of a live source that waits for a receiver. Then only a thread that nobody waits for may close the object.
-bool WaitFramesBack(IUnknown* object);
-// For the end of a close, with every lock free: waits until no other thread is in a client's code for this object, but
-// for a second at most, and not at all in such code.
-void WaitClientCalls(IUnknown* object);
-// For the beginning of a close, before it takes a lock that others need: waits until the clients that have a frame of
-// the object have returned, but for a second at most, and not at all in a client's code.
-void AwaitClients(IUnknown* object);
-// For a list that closes an object. False: another thread stays in a client's code with a frame of it, and would hold
-// up the close. It is awaited for a second in the object's own plug-ins and callbacks, and for some frames in others.
-bool WaitClientFrames(IUnknown* object);
+// What a close waits for: other threads that are in a client's code, a plug-in or a synchronous callback. None of these
+// waits for the client's next call.
+
+// At the beginning of a close, before it takes a lock that others need. A client that has a frame of the object gets a
+// second; in a client's code only some frames, as the two may wait for each other. False: it keeps that for longer, and
+// would hold up the close of a reader.
+bool AwaitClients(IUnknown* object);
+// At its end, with every lock free: a second for the object's own callbacks, but not in a client's code.
+void AwaitOwnClients(IUnknown* object);
+// Before a list closes what it plays. True: a client has kept a frame of it, for a second in the object's own callbacks
+// or for some frames in others, which may be waiting for this close. So only a thread that nobody waits for may do it.
+bool IsKeptByClient(IUnknown* object);
+// The same for what has left a list that goes on: only its own callbacks get some frames, and its frames must be back,
+// which those of a live source without a receiver are not.
+bool IsStillOut(IUnknown* object);
 
 // In its scope the calling thread closes objects and counts as waiting for what they deliver, and for what is delivered
 // to them. A packer that is being closed says so by itself; this is for closes that take other locks on the way.

@@ -213,7 +213,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
         Events().StopEventThread();
         list_.play.EndStarts();
         // The list around this one may need it for a step, which mustn't wait for a client that keeps a frame.
-        if (isOutside && isNested && !WaitClientFrames(Identity())) PluginsRemove(nullptr);
+        if (isOutside && isNested && IsKeptByClient(Identity())) PluginsRemove(nullptr);
         ApiHold api(list_.locks, "ObjectClose");
         // Another thread waits for this one and holds the API lock: the list is closed when that step is over.
         if (!api) {
@@ -223,7 +223,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
         const ClosingScope closing({ComPtr<IUnknown>(Identity())});
         return ObjectClose_I();
     });
-    if (isOutside && !isNested) WaitClientCalls(Identity());    // the client may let go what its callback needs
+    if (isOutside && !isNested) AwaitOwnClients(Identity());    // the client may let go what its callback needs
     return hr;
 }
 

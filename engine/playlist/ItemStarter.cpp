@@ -66,9 +66,9 @@ std::vector<ComPtr<IUnknown>> ObjectsOf(const Item& item) {
 }
 
 // A client that has a frame of the item or its breaks doesn't return.
-bool IsKeptByClient(const Item& item) {
-    return std::ranges::any_of(
-        ObjectsOf(item), [](const ComPtr<IUnknown>& object) { return object && !WaitClientFrames(object.Get()); });
+bool HasKeptFrame(const Item& item) {
+    return std::ranges::any_of(ObjectsOf(item),
+                               [](const ComPtr<IUnknown>& object) { return object && IsKeptByClient(object.Get()); });
 }
 
 // The same for what a nested list plays: its close would wait for that.
@@ -80,7 +80,7 @@ bool IsHeldUpInside(const Item& item) {
     while (--count >= 0) {
         if (FAILED(list->PlaylistGetByIndex(count, nullptr, nullptr, entry.Put()))) continue;
         const Item inner = CCoZItem::Of(entry.Get());
-        if (IsKeptByClient(inner) || IsHeldUpInside(inner)) return true;
+        if (HasKeptFrame(inner) || IsHeldUpInside(inner)) return true;
     }
     return false;
 }
@@ -364,8 +364,7 @@ bool ItemStarter::IsRemote(const Item& item) {
         const Item source = nested.Source();
         return source && IsRemote(source) && !nested->starter.HasSubstitute(source);
     }
-    const std::string path = item->IsCommand() ? std::string() : ToUtf8(item->Path());
-    return path.find("://") != std::string::npos && !path.starts_with("file:");
+    return !item->IsCommand() && IsRemoteTarget(ToUtf8(item->Path()));
 }
 
 bool ItemStarter::IsOpen(const Item& item) const {
@@ -923,7 +922,7 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
     };
     // A client's callback that has its last frame may be waiting for this thread. What another list has on air isn't
     // closed, and its frames don't end.
-    const bool isFree = PlaysElsewhere(item) || (WaitFramesBack(item->InnerObject().Get()) && !IsHeldUpInside(item));
+    const bool isFree = PlaysElsewhere(item) || !(IsStillOut(item->InnerObject().Get()) || IsHeldUpInside(item));
     isFree ? close() : QueueWork(std::move(close));
 }
 
@@ -943,7 +942,7 @@ void ItemStarter::CloseItem(const Item& item, bool full) {
 // Whether its close would have to wait for an opening, or for a client that doesn't return with its frame.
 bool ItemStarter::IsHeldUp(const Item& item) {
     if (item->Phase() == ePP_Opening) return true;
-    return !PlaysElsewhere(item) && IsKeptByClient(item);    // else it isn't closed
+    return !PlaysElsewhere(item) && HasKeptFrame(item);    // else it isn't closed
 }
 
 void ItemStarter::RestItem(const Item& item) {
