@@ -103,7 +103,6 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
     enum Way { Break, News, NewsAndClosed, Before };
     for (const Way way : {Break, News, NewsAndClosed, Before}) {
         for (std::string_view params : {"", " rate_control=1"}) {
-            if (way == News && !params.empty()) continue;    // not covered yet
             SCOPED_TRACE(testing::Message() << way << params);
             TestList cam;
             cam.Set("rate_control", "3");
@@ -115,7 +114,7 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
             plays.get_future().wait();
 
             OnePass list;
-            const std::string film = Pictures(50, 149);
+            const std::string film = Pictures(0, 149);    // no picture of the other list leads on to its first one
             if (way == Before) list.Add(LongFilm(), film);
             const ComPtr<IZItem> relay =
                 list.Add("nr" + AddressOf(cam), "read_url.max_wait=3600000" + std::string(params));
@@ -134,7 +133,7 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
             }
             list.record.WaitForEvent("EOL");
             const std::string runs = list.Runs();
-            EXPECT_TRUE(runs.ends_with("50-149 200-204")) << runs;
+            EXPECT_TRUE((" " + runs).ends_with(" 0-149 200-204")) << runs;
             const std::vector<Record::Entry> frames = list.record.Frames();
             EXPECT_EQ(std::ranges::count(frames, -1, &Record::Entry::number), 0);
         }
