@@ -87,10 +87,10 @@ HRESULT Conductor::Take(const Entry& entry) {
     // Never inside a step: clients go on calling.
     const ItemList::Item lost = entry.fact == Fact::Silence && !isOver() ? list_.GetPlayingItem() : ItemList::Item();
     const bool returns = lost && MayComeBack(lost) && list_.starter.OpenAgain(lost, isOver);
-    if (list_.owner.ListState() == eZS_Running && !returns && !isOver()) {
-        const bool isAtEnd = entry.fact == Fact::End || entry.fact == Fact::Silence;
-        if (isAtEnd || entry.fact == Fact::BreakDue) list_.starter.WaitForTurn(isOver, isAtEnd);
-    }
+    // A pause that comes just then holds the picture on air until the next one is there. It doesn't end by silence.
+    const bool isAtEnd =
+        entry.fact == Fact::End || (entry.fact == Fact::Silence && list_.owner.ListState() == eZS_Running);
+    if ((isAtEnd || entry.fact == Fact::BreakDue) && !returns && !isOver()) list_.starter.WaitForTurn(isOver, isAtEnd);
     return entry.stretch.IsOver() ? E_ABORT : entry.step();
 }
 

@@ -766,10 +766,10 @@ void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& i
     RepeatWhile(goOn);
 }
 
-// The last picture, unless the list pauses, which repeats it too.
+// The last picture, unless the list pauses at an end, which repeats it too.
 void ItemStarter::RepeatWhile(const std::function<bool()>& goOn) {
     const Item playing = list_.GetPlayingItem();
-    if (playing && list_.owner.ListState() == eZS_Running && goOn())
+    if (playing && list_.IsPlaying() && !list_.play.StandsAtEnd() && goOn())
         list_.owner.Output().RepeatWhile(playing->InnerObject().Get(), goOn);
     while (goOn()) SleepMillisecond();
 }

@@ -69,6 +69,27 @@ TEST(RemoteItem, EndsAPauseWhileItsLastPictureStands) {
     list.record.WaitForEvent("EOL");
 }
 
+TEST(RemoteItem, ComesBehindAPauseOnTheLastPictureBeforeIt) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
+    std::latch isWanted{1};
+    const stream_server::Server sender("", false, [&](const std::string&) {
+        isWanted.wait();
+        return "HTTP/1.1 200 OK\r\n\r\n" + signal;
+    });
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    list.Set("rate_control", "1");
+    list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(sender.Url("http"), "duration=0.2");
+    list.Add(LongFilm(), Pictures(20, 24));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(10);
+    EXPECT_EQ(list.file->FilePlayPause(0.1), S_OK);
+    isWanted.count_down();
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-9 (9 )?3[0-9]+-3[0-9]+ 20-24"));
+}
+
 // Though it would wait for its sender for an hour.
 TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     for (const bool isNested : {false, true}) {
