@@ -298,7 +298,6 @@ private:
 
     CRWSynchroLiteRW changeLock_;                      // see Changing
     std::atomic<int> comingTargets_{0};                // that clients are setting
-    std::atomic<int> comingRemotes_{0};                // those of them that may never send
     std::atomic<bool> opensNews_{false};               // one of them interrupts what plays
     std::atomic<uint64_t> presents_{0};                // raised when another target is the present one
     std::atomic<uint64_t> openings_{0};                // for starts

@@ -544,11 +544,9 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     PluginsMediaEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
-    // What a client is just opening follows, if it comes soon: then this isn't the end. A feed rarely does, and a list
-    // has something else to show.
-    auto isAwaited = [&] { return comingTargets_ > (GetInternalReceiver() > 0 ? comingRemotes_.load() : 0); };
+    // What a client is just opening follows, if it comes soon: then this isn't the end.
     const auto limit = std::chrono::steady_clock::now() + kLongestStand;
-    while (isAwaited() && IsPlaying() && MayDeliver(source) && std::chrono::steady_clock::now() < limit)
+    while (comingTargets_ > 0 && IsPlaying() && MayDeliver(source) && std::chrono::steady_clock::now() < limit)
         SleepMillisecond();
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
     const std::optional<WaitingTarget> next = programme_.Next();

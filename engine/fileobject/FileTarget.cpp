@@ -27,7 +27,6 @@
 #include "proptree/TypedAccess.h"
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
-#include "readers/OpenTargets.h"
 
 namespace nolvaret {
 
@@ -135,8 +134,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 
 // In three steps. What plays goes on during the second one, which may take long.
 HRESULT CCoZFile::ChangeTarget(Change& change) {
-    const int targets = change.reopens ? 0 : 1, remotes = targets && IsRemoteTarget(change.path) ? 1 : 0;
-    comingRemotes_ += remotes;
+    const int targets = change.reopens ? 0 : 1;
     comingTargets_ += targets;
     if (GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
     change.departures = departures_;    // another one may follow before the change before this is done
@@ -148,7 +146,6 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
         return FAILED(begun) || !change.opens ? begun : EndChange(change, OpenTarget(change));
     });
     comingTargets_ -= targets;
-    comingRemotes_ -= remotes;
     return hr;
 }
 

@@ -183,25 +183,6 @@ TEST(RemoteItem, IsRefusedWhenTheFilmThatItInterruptsHasGone) {
     EXPECT_EQ(set.get(), E_ABORT);
 }
 
-// Its sender answers, and says nothing for an hour.
-TEST(RemoteItem, HoldsUpNoFilmThatEndsBeforeItCanInterruptIt) {
-    stream_server::Server sender("", false);
-    OnePass list;
-    list.Set("rate_control", "1");
-    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24));
-    list.Add(LongFilm(), Pictures(100, 104));
-    std::future<HRESULT> set;
-    AtPicture(list, 5, [&] {
-        set = std::async(std::launch::async, [&] {
-            return film.As<IZFile>()->FileNameSet(BStr(sender.Url()), u"change_type=break open_url.max_wait=3600000");
-        });
-        sender.WaitForCaller();
-    });
-    EXPECT_EQ(list.Play(), "0-24 100-104");
-    EXPECT_EQ(set.get(), E_ABORT);
-    EXPECT_LT(std::ranges::count(list.record.Frames(), 24, &Record::Entry::number), 20);    // not for a second
-}
-
 TEST(RemoteItem, GivesWayToTheFilmThatIsQueued) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
     OnePass list;
