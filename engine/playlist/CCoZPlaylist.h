@@ -83,6 +83,10 @@ public:
     HRESULT LengthsLearn_I(int32_t waits) override;
     void SetAsInnerPlaylist();
 
+    // ---- Also for an item that plays this list, which is saved with it ----
+    HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                          const XMLParse::XMLNodePtr& params) override;
+
     // ---- One answer for all parts ----
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
@@ -167,8 +171,6 @@ private:
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
     CoClass GetCoClass() override { return {CLSID_ZPlaylist, u"ZPlaylist"}; }
-    HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
-                          const XMLParse::XMLNodePtr& params) override;
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool keepItems);

@@ -14,6 +14,7 @@
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/CCoZItem.h"
+#include "playlist/CCoZPlaylist.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
@@ -158,13 +159,20 @@ HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
 
 HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, HRESULT* copied, XMLNodePtr* element) {
     const ComPtr<IUnknown> inner = inner_.Get();
-    const bool isList = IsPlaylistItem();    // which has items of its own to save the same way
-    BStr state, listParams = isList && params ? BStr(XMLParse::SaveToStream(params)) : BStr();
-    const HRESULT saved = AskInner(inner, &IZPersist::PersistSaveToString, nullptr, state.Put(), listParams);
-    if (FAILED(saved) && !(isList && state)) return saved;
-    KeepFirstFailure(copied, saved);
+    const bool isList = IsPlaylistItem();
     XMLNodePtr made = XMLParse::CreateNode("item");
-    if (HRESULT hr = ParseText(made, state.Utf8()); FAILED(hr)) return hr;
+    if (const auto list = inner.As<IZContainerItem_I>()) {    // has items of its own to save the same way, however deep
+        const XMLNodePtr listParams = params ? params : XMLParse::CreateNode("param");
+        const HRESULT saved = static_cast<CCoZPlaylist*>(list.Get())
+                                  ->PersistSave_I(made, GetNodeAttribute(listParams, "path", ""), listParams);
+        if (FAILED(saved) && !made->HasAttributes() && made->GetChildCount() == 0) return saved;
+        KeepFirstFailure(copied, saved);
+    } else {
+        BStr state;
+        HRESULT hr = AskInner(inner, &IZPersist::PersistSaveToString, nullptr, state.Put(), nullptr);
+        if (SUCCEEDED(hr)) hr = ParseText(made, state.Utf8());
+        if (FAILED(hr)) return hr;
+    }
     made->OnAttributeSet(IsLiveItem() ? "live" : isList ? "playlist" : "file");
     XMLParse::RemoveNodeAttribute(made, "info::path");
 
