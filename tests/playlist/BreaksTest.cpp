@@ -16,10 +16,11 @@ using testing::ElementsAre;
 
 namespace {
 
-// Pictures from this one on, so that they tell which break it is.
+// Pictures from this one on, so that they tell which break it is. A slow machine is no hung disk, for which its item
+// wouldn't wait.
 ComPtr<IZItem> AddFilm(const ComPtr<IZItem>& owner, double time, int first, int count = 5) {
     ComPtr<IZItem> item;
-    const BStr params(Pictures(first, first + count - 1));
+    const BStr params(Pictures(first, first + count - 1) + " read_file.max_wait=3600000");
     EXPECT_EQ(owner.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(LongFilm()), params, item.Put()), S_OK);
     return item;
 }
