@@ -225,7 +225,7 @@ BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::Play
 void BreakPlayer::Resume() {
     const Item owner = list_.items.Current();
     if (const Item stopped = owner->GetActiveItem()) {
-        if (SUCCEEDED(stopped->ItemFilePlayStart())) return;
+        if (SUCCEEDED(list_.starter.GoOn(stopped))) return;
         owner->SetActive(nullptr);
         Fire(owner, stopped, "error-start");
     }

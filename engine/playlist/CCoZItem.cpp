@@ -513,6 +513,8 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
         return range.in + Breaks().MapPlayPosToBreak(playsUntil - ToRefTime(kMargin), false).inItem;
     };
     const bool isThere = Record()->cue.ToStart([&] {
+        // A nested list that was left in the middle, perhaps in a pause, begins anew as one that has ended.
+        if (IsPlaylistItem() && Phase() == ePP_Running) InnerFile()->FilePlayStop(0);
         FollowRate(listRate);
         SeekInner(ToSeconds(start()), true);
     });

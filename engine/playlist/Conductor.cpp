@@ -140,6 +140,7 @@ void Conductor::LookAndWatch() {
         else if (ShowsBackground())
             LookAtBackground();
         list_.background.TryAgain();
+        if (list_.IsPlaying()) list_.play.ReviewFirst(WaitsForItsTurn(list_.owner.Output()));
         if (list_.IsPlaying()) list_.next.ReviewNext();
         if (list_.IsPlaying()) list_.breaks.Review();
         if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();

@@ -13,6 +13,11 @@ uint64_t ItemCue::Changes() {
     return changes_;
 }
 
+bool ItemCue::IsAtStart() {
+    Hold hold(lock_);
+    return state_ == AtStart;
+}
+
 bool ItemCue::ToStart(const std::function<void()>& seek) {
     Hold hold(lock_);
     if (state_ != Anywhere) return state_ == AtStart;
@@ -53,7 +58,7 @@ void ItemCue::MarkOnAir() {
 
 void ItemCue::MarkOffAir() {
     Hold hold(lock_);
-    SetState(Anywhere);
+    if (state_ == OnAir) SetState(Anywhere);
 }
 
 }    // namespace nolvaret

@@ -17,13 +17,14 @@ public:
     // may have been on air meanwhile.
     void MarkAtStart(uint64_t changesBefore = 0);
     uint64_t Changes();
+    bool IsAtStart();
     void MarkMoved();    // its start is elsewhere now, or it has left it: the next ToStart seeks
     // If it stood at its start: it has been closed, and a list may have been on its way there; or what waits was made
     // for another speed.
     void MarkStale();
     void MarkSeeked();    // this pass begins at a position that was asked for: ToStart leaves it there
     void MarkOnAir();
-    void MarkOffAir();
+    void MarkOffAir();    // if it was on air
 
     // Off air it has given pictures to a transition, from this time on. It takes no lock.
     void LeaveAt(int64_t time) { leftAt_ = time; }

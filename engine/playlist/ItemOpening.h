@@ -34,6 +34,10 @@ public:
             const Clock::duration counts = std::chrono::seconds(result == Z_E_TIMEOUT ? 15 : 1);
             return WasTried() && !isUnderWay && !IsOver(counts) && EndedInVain();
         }
+        // The last try found no film, and had begun before this time. It may have come by then.
+        bool HasMissed(Clock::time_point time) const {
+            return WasTried() && !isUnderWay && result == Z_E_NO_ENTRY && began < time;
+        }
         // A film that couldn't be opened, or was closed again.
         bool IsWorthALook() const {
             if (!WasTried() || !EndedInVain()) return WasTried() && IsOver(std::chrono::milliseconds(500));
@@ -99,7 +103,7 @@ public:
     // Somebody asks for it, and doesn't wait for its turn.
     void Ask() {
         Hold hold(lock_);
-        state_.hasFailed = state_.HasJustFailed();
+        state_.hasFailed = state_.HasJustFailed() && !state_.HasMissed(Clock::now());
         state_.isReported = false;
     }
 

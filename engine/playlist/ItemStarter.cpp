@@ -261,19 +261,37 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     const Z_AV_PROPS wanted = list_.owner.Output().Formats().GetSlot(eZFT_Convert);
     item->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
     item->FormatAudioSet(eZFT_Convert, &wanted.audProps);
-    const int64_t duration = item->GetItemPlayDuration();
-    const bool wasAtStart = item->IsPlaylistItem() && before <= eZS_Stopped && StandsAtStart(item);
-    const HRESULT hr = item->ItemFilePlayStart();
-    if (FAILED(hr)) return hr;
-    if (item->GetItemPlayDuration() != duration) TakeNewDuration(item);
-    item->FollowRate(list_.Rate());    // whether it is a live stream is known only now
+    // A nested list that waits at its start may pause there, which another start would end. One that was left in the
+    // middle begins anew.
+    const bool isList = item->IsPlaylistItem(), plays = isList && before > eZS_Stopped;
+    if (plays && item->Record()->cue.IsAtStart()) return S_OK;
+    if (from == From::WhereItIs && (plays || list_.play.HasEndedOffAir(item))) return GoOn(item);
+    bool isFresh = false;
+    if (!plays || from != From::Start) {
+        const int64_t duration = item->GetItemPlayDuration();
+        const bool wasAtStart = isList && !plays && StandsAtStart(item);
+        const HRESULT hr = item->ItemFilePlayStart();
+        if (FAILED(hr)) return hr;
+        if (item->GetItemPlayDuration() != duration) TakeNewDuration(item);
+        item->FollowRate(list_.Rate());    // whether it is a live stream is known only now
 
-    // What was opened just now stands at its in point; a nested list keeps its position.
-    const bool isFresh = item->IsPlaylistItem() ? wasAtStart : hr == S_OK && before <= eZS_Closed;
-    if (isFresh && from != From::Position && item->RateIn(list_.Rate()) > 0) item->Record()->cue.MarkAtStart(changes);
+        // What was opened just now stands at its in point; a nested list keeps its position.
+        isFresh = (isList ? wasAtStart : hr == S_OK && before <= eZS_Closed) && item->RateIn(list_.Rate()) > 0;
+        if (isFresh && from != From::Position) item->Record()->cue.MarkAtStart(changes);
+    }
     if (from == From::Start) item->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(item));
-    // A nested list whose direction was reversed may have ended where it stood, before the seek above.
-    return item->IsPlaylistItem() ? item->ItemFilePlayStart() : S_OK;
+    if (!isList) return S_OK;
+    // It was stopped for that, or had ended where it stood.
+    if (from == From::Start && !isFresh && item->Phase() != ePP_Running)
+        if (HRESULT hr = item->ItemFilePlayStart(); FAILED(hr)) return hr;
+    return item->Phase() == ePP_Ended ? E_FAIL : S_OK;    // nothing in it can play
+}
+
+HRESULT ItemStarter::GoOn(const Item& item) {
+    const NestedList nested(item);
+    if (!nested || !(nested->IsPlaying() || list_.play.HasEndedOffAir(item))) return item->ItemFilePlayStart();
+    nested->play.GoOnWithOuter();
+    return S_OK;
 }
 
 // A document need not give durations: the offsets and start times behind the item follow when it is open.
@@ -506,7 +524,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
 // A programme may begin long after the item before it.
 void ItemStarter::OpenNextAgain() {
     std::vector<Item> coming = FindComing();
-    if (const Item first = list_.IsPlaying() ? Item() : list_.play.FindFirst()) coming.push_back(first);
+    if (const Item first = list_.IsPlaying() ? list_.play.Missed() : list_.play.FindFirst()) coming.push_back(first);
     for (const Item& owner : {list_.items.Current(), list_.items.Next()})
         for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
             if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))
@@ -660,9 +678,17 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     else if (ReadinessOf(item) != Readiness::Failed && record->opening.Begin())
         record->opening.End(ComCall([&] { return OpenNow(item, request, from, position); }));
     auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
-    while (mayWait && item->Record()->opening.Get().isUnderWay && isWanted() && !isLate()) {
-        if (behind) behind->Look();
-        SleepMillisecond();
+    auto wait = [&] {
+        while (mayWait && item->Record()->opening.Get().isUnderWay && isWanted() && !isLate()) {
+            if (behind) behind->Look();
+            SleepMillisecond();
+        }
+    };
+    wait();
+    if (mayWait && isWanted() && record->opening.Get().HasMissed(begin)) {
+        record->opening.Ask();
+        OpenOnPool(item, request, from, position);
+        wait();
     }
     if (!isWanted()) return false;
     list_.Later(kStaysOpen, [this, item] {    // the call may go another way
@@ -710,7 +736,9 @@ bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_poin
     bool isOpening = false;
     for (const Item& item : candidates) {
         if (item->IsCommand() || item->IsEmptyPlaylistItem()) continue;
-        if (item->Record()->opening.Get().IsOver(kRetryDelay)) OpenOnPool(item, requests_);
+        const ItemOpening::State before = item->Record()->opening.Get();
+        const bool hasHadTurn = before.isUnderWay || before.began >= turn;    // else it is tried at once
+        if (!hasHadTurn || before.IsOver(kRetryDelay)) OpenOnPool(item, requests_);
         isOpening |= item->Record()->opening.Get().isUnderWay;
     }
     return isOpening || list_.IsLoop();
@@ -875,8 +903,8 @@ bool ItemStarter::IsNeeded(const Item& item) const {
     // A nested list keeps its slots while it is closed, until its next turn.
     if (list_.owner.ListState() <= eZS_Closed && list_.owner.Output().GetInternalReceiver() != 0) return false;
     const Item current = list_.items.Current();
-    for (const Item& needed :
-         {current, ActiveForm(current), list_.items.Next(), reserve_.Get(), list_.items.Background()})
+    for (const Item& needed : {current, ActiveForm(current), list_.items.Next(), reserve_.Get(),
+                               list_.items.Background(), list_.play.Missed()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
     const std::vector<Item> coming = FindComing();
     return std::ranges::find(coming, item) != coming.end() || list_.breaks.IsPrepared(item);

@@ -68,6 +68,9 @@ public:
     void WaitForFailureEvents() const;                                            // with the locks free
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
     StartedItem StartBreak(const ItemList::Item& item, double position, When when);
+    // What a stop has taken off air plays on. A nested list that has ended there stays so: see
+    // PlayControl::TakeEndOffAir.
+    HRESULT GoOn(const ItemList::Item& item);
     // For the switch: another list may have taken what was started here, or has waited under a break.
     void KeepStarted(const ItemList::Item& item);
     // For the switch: the item's object has just left the air. `position`: seconds; 0 and below: its start.

@@ -310,7 +310,9 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
 
     const Begin begin{point, arrival.first.Get()};
     HRESULT hr = list_.starter.LeaveToOthers(target) ? S_OK : Z_E_BUSY;
-    if (SUCCEEDED(hr)) target->ItemFilePosSet(begin.InMedia(target, where));
+    const HRESULT sought = SUCCEEDED(hr) ? target->ItemFilePosSet(begin.InMedia(target, where)) : hr;
+    // A nested list is started on another thread, so this tells whether anything in it can play.
+    if (where.inTurn && target->IsPlaylistItem()) hr = sought;
     if (SUCCEEDED(hr) && list_.IsPlaying()) hr = target->ItemFilePlayStart(target->IsPlaylistItem());
     if (FAILED(hr) && hr != Z_E_LOCK_GIVEN_UP && where.inTurn) {    // or the loop would go round without a picture
         list_.starter.ReportOpenFailure(target, hr);

@@ -8,6 +8,7 @@
 #include "packer/IZPackerImpl.h"
 #include "playlist/ListOptions.h"
 #include "playlist/ListRules.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -19,6 +20,15 @@ constexpr std::chrono::seconds kBackgroundDelay{1};
 constexpr std::chrono::milliseconds kRewindDelay{50};         // "EOL" is out by then
 constexpr double kInPicture = 0.001;                          // seconds: at 0 a list begins, also backwards
 constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
+
+// A client may have paused the object on air by itself; a nested list does that too, or one inside it.
+void EndItsPause(const Item& playing) {
+    eZState state = eZS_Closed;
+    if (const NestedList nested(playing); nested)
+        nested->play.GoOnWithOuter();
+    else if (SUCCEEDED(playing->ObjectStateGet(&state)) && state == eZS_Paused)
+        playing->ItemFilePlayStart();
+}
 
 }    // namespace
 
@@ -61,7 +71,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     }
     // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on.
     const bool standsAtEnd = end_.exchange(End::None) == End::Stopped;
-    if (const Item last = list_.items.Current(); last && (standsAtEnd || StandsBehind(last) || HasEndedOffAir(last)))
+    if (const Item last = list_.items.Current(); last && (standsAtEnd || StandsBehind(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = PlaylistStart(pauseSeconds);
     if (SUCCEEDED(hr)) return S_OK;
@@ -76,7 +86,15 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
 }
 
-// A nested list whose last picture was on air when this one was stopped: its end came too late, and it has rewound.
+void PlayControl::GoOnWithOuter() {
+    if (list_.IsPlaying()) list_.conductor.EndSilence();
+    ApiHold api(list_.locks, "GoOnWithOuter");
+    if (!api) return list_.Later({}, [this] { GoOnWithOuter(); });
+    if (!list_.IsPlaying()) return;    // it has ended at this moment
+    ++orders_;
+    ChangePlaying(-1);
+}
+
 bool PlayControl::HasEndedOffAir(const Item& item) const {
     eZState state = eZS_Running;
     return stoppedIn_ == Stretch(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state == eZS_Stopped;
@@ -119,10 +137,7 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
         MoveOnAfterPause();
         if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
     }
-    // A client may have paused the object on air by itself; a nested list does that too.
-    eZState played = eZS_Closed;
-    if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing)
-        if (SUCCEEDED(playing->ObjectStateGet(&played)) && played == eZS_Paused) playing->ItemFilePlayStart();
+    if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing) EndItsPause(playing);
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
     if (now != before) list_.FireEvent(now == eZS_Paused ? "pause" : "start", FormatFixed(pauseSeconds, 3));
@@ -383,6 +398,15 @@ void PlayControl::MarkMissed(const Item& item, double seconds) {
     missed_ = item;
 }
 
+void PlayControl::ReviewFirst(bool waitsForTurn) {
+    const Item missed = missed_.Get();
+    if (!missed) return;
+    if (!waitsForTurn) return ForgetMissed();
+    if (list_.starter.ReadinessOf(missed) != Readiness::Ready) return;
+    ApiHold api(list_.locks, "ReviewFirst");
+    if (api && list_.IsPlaying()) ReturnToMissed();
+}
+
 // It has been opened before this step, if it can be.
 void PlayControl::ReturnToMissed() {
     const Item missed = missed_.Exchange(nullptr);
@@ -406,6 +430,7 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
     const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
     if (!started) return HasOthersThatPlay(first) ? PLAYLIST_E_END : E_FAIL;
     list_.items.SetCurrent(started.Get());
+    if (first != started.Get() && list_.owner.Output().GetInternalReceiver() > 0) MarkMissed(first, 0);
     if (chosen && chosen != started.Get())
         list_.next.SettleNext(chosen);
     else
@@ -444,6 +469,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     if (!list_.items.Background()) list_.owner.Output().RestartClock_I();
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
+    TakeEndOffAir();
     const Halt pause(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
     if (item->PlayPosition() == 0 && (pause || forced)) {
@@ -455,6 +481,14 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     if (list_.owner.ListState() == eZS_Paused)
         list_.FireEvent("pause", FormatFixed(list_.owner.Output().GetPauseRemaining(), 3));
     return S_OK;
+}
+
+// A nested list that was stopped on its last picture, or in the pause there, has ended before it could tell that.
+void PlayControl::TakeEndOffAir() {
+    const Item playing = list_.GetPlayingItem();
+    if (!playing || !playing->IsPlaylistItem() || playing->Phase() == ePP_Running) return;
+    list_.conductor.TellOnly(Conductor::Fact::End, playing->InnerObject().Get(),
+                             [this, playing] { return list_.next.TakeEnd(playing->InnerObject().Get(), false); });
 }
 
 HRESULT PlayControl::PlaylistStop() {

@@ -18,6 +18,7 @@ public:
 
     // Below 0 the list runs, else it pauses: so many seconds, or with 0 until it is started.
     HRESULT SetPlayState_I(double pauseSeconds);
+    void GoOnWithOuter();    // of a nested list: a client starts the one around it, which ends a pause in both
     // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock.
     void Stop(double seconds);
     void GoOnAfterStop();    // its time is over
@@ -71,6 +72,11 @@ public:
     // again at the next start, unless the list is given another position.
     void MarkMissed(const ItemList::Item& item, double seconds);
     void ForgetMissed() { missed_ = nullptr; }
+    ItemList::Item Missed() const { return missed_.Get(); }
+    // The same in a nested list that plays already: until its turn it goes back to that item, once it can be opened.
+    void ReviewFirst(bool waitsForTurn);
+    // This nested list was on air at the last stop, and has come to its end since.
+    bool HasEndedOffAir(const ItemList::Item& item) const;
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart(double pauseSeconds);
@@ -85,7 +91,6 @@ public:
 
 private:
     void OpenFirst();
-    bool HasEndedOffAir(const ItemList::Item& item) const;
     void ChangePlaying(double pauseSeconds);
     void StopInPause();
     bool WaitsBehindCurrent() const;
@@ -100,6 +105,7 @@ private:
     void RewindBackground(const ItemList::Item& background);
     void ExecuteFirstCommands();
     HRESULT PutFirstOnAir(const ItemList::Item& item);
+    void TakeEndOffAir();
 
     PlaylistParts& list_;
     std::atomic<uint64_t> stops_{0};

@@ -5,6 +5,7 @@
 
 #include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/IZPackerImpl.h"
 #include "transitions/TransitionSlot.h"
@@ -37,8 +38,8 @@ ComPtr<IZFFrame_I> StillOf(IZFFrame_I* frame) {
 RunningTransition::RunningTransition(TransitionDescription description, bool mutesOutgoing, OnFirst onFirstOutgoing)
     : description_(std::move(description)),
       mutesOutgoing_(mutesOutgoing),
-      onFirstOutgoing_(std::move(onFirstOutgoing)),
-      pictures_(description_.Type()) {}
+      pictures_(description_.Type()),
+      onFirstOutgoing_(std::move(onFirstOutgoing)) {}
 
 void RunningTransition::End() {
     Hold hold(lock_);
@@ -81,7 +82,9 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame) {
     Hold hold(lock_);
     // Only the first frame waits here, to learn the formats.
     if (!WaitUntilWanted(hold) || HasOutgoingEnded()) return false;
-    if (!std::exchange(hasOutgoing_, true) && onFirstOutgoing_) onFirstOutgoing_(content.time.rtStartTime);
+    hasOutgoing_ = true;
+    if (!IsPauseRepeat(content.time.eFFlags))
+        if (const OnFirst onFirst = std::exchange(onFirstOutgoing_, {})) onFirst(content.time.rtStartTime);
     if (HasPicture(content)) {
         // While whole frames of its sound are left over, the picture that belongs to that sound stays.
         coming_.emplace_back(frame);

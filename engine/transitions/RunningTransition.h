@@ -33,7 +33,8 @@ class RunningTransition {
 public:
     using OnFirst = std::function<void(int64_t startTime)>;
 
-    // onFirstOutgoing: called once, with the first frame that the outgoing side gives away. It takes no lock.
+    // onFirstOutgoing: called once, with the first frame that the outgoing side gives away; not with a pause's repeats.
+    // It takes no lock.
     RunningTransition(TransitionDescription description, bool mutesOutgoing, OnFirst onFirstOutgoing = {});
 
     // On the outgoing side's thread, before anything is done to its frame: one that is offered again must not take a
@@ -83,7 +84,6 @@ private:
 
     const TransitionDescription description_;
     const bool mutesOutgoing_;
-    const OnFirst onFirstOutgoing_;
 
     Lock pictureLock_;    // > lock_
     PictureMix pictures_ GUARDED_BY(pictureLock_);
@@ -93,6 +93,7 @@ private:
     bool isOver_ GUARDED_BY(lock_) = false;
     bool isWanted_ GUARDED_BY(lock_) = false;    // the next outgoing frame
     bool hasOutgoing_ GUARDED_BY(lock_) = false;
+    OnFirst onFirstOutgoing_ GUARDED_BY(lock_);
     std::atomic<bool> isFitting_{false};          // an outgoing picture has come, and is made ready for the mix
     bool isStalled_ GUARDED_BY(lock_) = false;    // frozen until the next outgoing frame
     std::deque<ComPtr<IZFFrame_I>> coming_ GUARDED_BY(lock_);    // outgoing frames, from the one that is shown on

@@ -35,7 +35,8 @@ public:
     struct Begin {
         bool keepOutgoing = false;     // its object stays with the item, and is only disconnected in the end
         bool outgoingFirst = false;    // its "transition_out" comes before the other item's "transition_in"
-        // Takes the time of the first frame that the outgoing object gives away. Any thread, and no lock.
+        // Takes the time of the first frame that the outgoing object gives away, unless it only repeats one in a pause.
+        // Any thread, and no lock.
         RunningTransition::OnFirst onFirstOutgoing{};
     };
     // An outgoing item that has shown nothing yet is passed over: what it was to take over from goes on into the next

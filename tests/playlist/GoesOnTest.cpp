@@ -544,6 +544,111 @@ TEST(RunningList, GoesOnBehindThePauseInWhichItWasStopped) {
     }
 }
 
+namespace {
+
+ComPtr<IZPlaylist> AddNested(IZPlaylist* list) {
+    ComPtr<IZItem> item;
+    EXPECT_EQ(list->PlaylistAdd(nullptr, u"", u"playlist", nullptr, item.Put()), S_OK);
+    EXPECT_EQ(item.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false"), S_OK);
+    return item.As<IZPlaylist>();
+}
+
+ComPtr<IZProps> AddPictures(IZPlaylist* list, int first, int last) {
+    ComPtr<IZItem> item;
+    EXPECT_EQ(list->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(first, last)), nullptr, item.Put()), S_OK);
+    return item.As<IZProps>();
+}
+
+void WaitForPauseAt(TestList& list, int picture) {
+    list.record.WaitUntil([&](auto& entries) {
+        return entries.back().number == picture && (entries.back().flags & eZFF_Pause) == eZFF_Pause;
+    });
+}
+
+}    // namespace
+
+// A nested list that has nothing behind its pause ends with it.
+TEST(RunningList, GoesOnBehindThePauseOfANestedList) {
+    for (const std::string how : {"pause_out", "pause_last", "break"})
+        for (const int depth : {1, 2})
+            for (const std::string stop : {"none", "cut", "fade"}) {
+                SCOPED_TRACE(how + " in " + std::to_string(depth) + ", stop: " + stop);
+                OnePass list;
+                if (stop == "fade") {
+                    list.Set("object::background", "red");
+                    list.Set("background_transition", "true");
+                }
+                ComPtr<IZPlaylist> nested = list.playlist;
+                for (int i = 0; i < depth; ++i) {
+                    nested = AddNested(nested.Get());
+                    if (stop != "fade" || i > 0) continue;
+                    nested.As<IZProps>()->PropsSet(u"transition_out::type", u"fade");
+                    nested.As<IZProps>()->PropsSet(u"transition_out::time", u"0.2");
+                }
+                const ComPtr<IZProps> last = AddPictures(nested.Get(), 0, 4);
+                if (how == "break")
+                    last.As<IZBreaks>()->BreaksAdd(5, nullptr, BStr(LongFilm()), BStr(Pictures(50, 54)), nullptr);
+                if (how == "pause_last")
+                    Command(nested.Get(), u"pause_last", nullptr);
+                else
+                    last->PropsSet(u"pause_out", u"true");
+                list.Add(LongFilm(), Pictures(100, 104));
+                EXPECT_EQ(list.Start(), S_OK);
+                WaitForPauseAt(list, how == "break" ? 54 : 4);
+                if (stop != "none") list.file->FilePlayStop(0);
+                list.record.Forget();
+                EXPECT_EQ(list.Start(), S_OK);
+                list.record.WaitForEvent("EOL");
+                EXPECT_EQ(list.Count("EOF"), 2);
+                const std::string runs = list.Runs();    // a fade has no numbers
+                EXPECT_TRUE(stop == "cut" ? runs == "100-104" : stop == "fade" || runs.ends_with("100-104")) << runs;
+            }
+}
+
+TEST(RunningList, PausesWhereANestedListBegins) {
+    for (const int depth : {1, 2})
+        for (const bool isFirst : {true, false}) {
+            SCOPED_TRACE(std::to_string(depth) + (isFirst ? ", first" : ", second"));
+            OnePass list;
+            if (!isFirst) list.Add(LongFilm(), Pictures(100, 104));
+            ComPtr<IZPlaylist> nested = list.playlist;
+            for (int i = 0; i < depth; ++i) nested = AddNested(nested.Get());
+            AddPictures(nested.Get(), 0, 4)->PropsSet(u"pause_in", u"0.4");
+            list.Play();
+            const auto frames = list.record.Frames();
+            EXPECT_GE(std::ranges::count_if(frames, [](auto& frame) { return frame.number == 0; }), 10);
+        }
+}
+
+TEST(RunningList, BeginsANestedListAnewThatItLeftInItsPause) {
+    OnePass list;
+    list.Set("loop", "true");
+    list.Add(LongFilm(), Pictures(100, 104));
+    const ComPtr<IZPlaylist> nested = AddNested(list.playlist.Get());
+    AddPictures(nested.Get(), 0, 4)->PropsSet(u"pause_out", u"true");
+    AddPictures(nested.Get(), 10, 14);
+    EXPECT_EQ(list.Start(), S_OK);
+    WaitForPauseAt(list, 4);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0, 0), S_OK);
+    list.record.Forget();
+    WaitForPauseAt(list, 4);
+    EXPECT_EQ(list.Runs(), "100-104 0-4");
+}
+
+TEST(RunningList, PassesANestedListInWhichNothingCanPlay) {
+    for (const bool hasOther : {false, true}) {
+        OnePass list;
+        list.Set("loop", "true");
+        const ComPtr<IZPlaylist> nested = AddNested(list.playlist.Get());
+        for (const char16_t* film : {u"/nowhere/a.mp4", u"/nowhere/b.mp4"}) nested->PlaylistAdd(nullptr, film);
+        if (hasOther) list.Add(LongFilm(), Pictures(0, 4));
+        EXPECT_EQ(list.Start(), hasOther ? S_OK : E_FAIL);
+        if (hasOther) list.record.WaitForFrames(20);
+        EXPECT_EQ(list.Count("switch to"), hasOther);
+        EXPECT_EQ(list.State(), hasOther ? eZS_Running : eZS_Stopped);
+    }
+}
+
 TEST(RunningList, GoesRoundBehindThePauseInWhichItWasStopped) {
     OnePass list;
     list.Set("loop", "true");

@@ -238,6 +238,35 @@ TEST(RemoteItem, BeginsItsRangeAtTheTurnOfItsNestedList) {
     EXPECT_EQ(CountShownBehind("duration=1", sender, u"duration=1"), 25);
 }
 
+// Until its turn, also if another item of that list stood in for it.
+TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
+    TestList studio;
+    studio.object->ObjectNameSet(u"studio that is late");
+    studio.Set("rate_control", "1");
+    studio.Add(LongFilm(), Pictures(100, 199));
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add(LongFilm(), Pictures(0, 49));
+    const ComPtr<IZItem> item = list.Add("", "playlist");
+    item.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+    const ComPtr<IZPlaylist> nested = item.As<IZPlaylist>();
+    ASSERT_EQ(nested->PlaylistAdd(nullptr, u"nr://studio that is late", u"duration=0.2"), S_OK);
+    ASSERT_EQ(nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(200, 204))), S_OK);
+    auto waitUntilAt = [&](int wanted) {
+        eZState state = eZS_Closed;
+        for (int32_t index = -1; index != wanted || state != eZS_Running; std::this_thread::yield()) {
+            nested->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
+            nested.As<IZFile>()->FileStateGet(&state, nullptr);
+        }
+    };
+    AtPicture(list, 20, [&] {
+        waitUntilAt(1);
+        EXPECT_EQ(studio.Start(), S_OK);
+        waitUntilAt(0);
+    });
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-49 1.* 200-204"));
+}
+
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;
     studio.object->ObjectNameSet(u"studio ring");
