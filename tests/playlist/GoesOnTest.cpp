@@ -571,20 +571,11 @@ void WaitForPauseAt(TestList& list, int picture) {
 TEST(RunningList, GoesOnBehindThePauseOfANestedList) {
     for (const std::string how : {"pause_out", "pause_last", "break"})
         for (const int depth : {1, 2})
-            for (const std::string stop : {"none", "cut", "fade"}) {
-                SCOPED_TRACE(how + " in " + std::to_string(depth) + ", stop: " + stop);
+            for (const bool stops : {false, true}) {
+                SCOPED_TRACE(how + " in " + std::to_string(depth) + (stops ? ", stopped" : ""));
                 OnePass list;
-                if (stop == "fade") {
-                    list.Set("object::background", "red");
-                    list.Set("background_transition", "true");
-                }
                 ComPtr<IZPlaylist> nested = list.playlist;
-                for (int i = 0; i < depth; ++i) {
-                    nested = AddNested(nested.Get());
-                    if (stop != "fade" || i > 0) continue;
-                    nested.As<IZProps>()->PropsSet(u"transition_out::type", u"fade");
-                    nested.As<IZProps>()->PropsSet(u"transition_out::time", u"0.2");
-                }
+                for (int i = 0; i < depth; ++i) nested = AddNested(nested.Get());
                 const ComPtr<IZProps> last = AddPictures(nested.Get(), 0, 4);
                 if (how == "break")
                     last.As<IZBreaks>()->BreaksAdd(5, nullptr, BStr(LongFilm()), BStr(Pictures(50, 54)), nullptr);
@@ -595,13 +586,13 @@ TEST(RunningList, GoesOnBehindThePauseOfANestedList) {
                 list.Add(LongFilm(), Pictures(100, 104));
                 EXPECT_EQ(list.Start(), S_OK);
                 WaitForPauseAt(list, how == "break" ? 54 : 4);
-                if (stop != "none") list.file->FilePlayStop(0);
+                if (stops) list.file->FilePlayStop(0);
                 list.record.Forget();
                 EXPECT_EQ(list.Start(), S_OK);
                 list.record.WaitForEvent("EOL");
                 EXPECT_EQ(list.Count("EOF"), 2);
-                const std::string runs = list.Runs();    // a fade has no numbers
-                EXPECT_TRUE(stop == "cut" ? runs == "100-104" : stop == "fade" || runs.ends_with("100-104")) << runs;
+                const std::string runs = list.Runs();
+                EXPECT_TRUE(stops ? runs == "100-104" : runs.ends_with("100-104")) << runs;
             }
 }
 

@@ -250,7 +250,7 @@ TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
     const ComPtr<IZItem> item = list.Add("", "playlist");
     item.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
     const ComPtr<IZPlaylist> nested = item.As<IZPlaylist>();
-    ASSERT_EQ(nested->PlaylistAdd(nullptr, u"nr://studio that is late", u"duration=0.2"), S_OK);
+    ASSERT_EQ(nested->PlaylistAdd(nullptr, u"nr://studio that is late", u"duration=3"), S_OK);
     ASSERT_EQ(nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(200, 204))), S_OK);
     auto waitUntilAt = [&](int wanted) {
         eZState state = eZS_Closed;
