@@ -284,7 +284,7 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     // It was stopped for that, or had ended where it stood.
     if (from == From::Start && !isFresh && item->Phase() != ePP_Running)
         if (HRESULT hr = item->ItemFilePlayStart(); FAILED(hr)) return hr;
-    return item->Phase() == ePP_Ended ? E_FAIL : S_OK;    // nothing in it can play
+    return item->Phase() == ePP_Running ? S_OK : E_FAIL;    // nothing in it can play
 }
 
 HRESULT ItemStarter::GoOn(const Item& item) {

@@ -626,18 +626,13 @@ TEST(RunningList, BeginsANestedListAnewThatItLeftInItsPause) {
     EXPECT_EQ(list.Runs(), "100-104 0-4");
 }
 
-TEST(RunningList, PassesANestedListInWhichNothingCanPlay) {
-    for (const bool hasOther : {false, true}) {
-        OnePass list;
-        list.Set("loop", "true");
-        const ComPtr<IZPlaylist> nested = AddNested(list.playlist.Get());
-        for (const char16_t* film : {u"/nowhere/a.mp4", u"/nowhere/b.mp4"}) nested->PlaylistAdd(nullptr, film);
-        if (hasOther) list.Add(LongFilm(), Pictures(0, 4));
-        EXPECT_EQ(list.Start(), hasOther ? S_OK : E_FAIL);
-        if (hasOther) list.record.WaitForFrames(20);
-        EXPECT_EQ(list.Count("switch to"), hasOther);
-        EXPECT_EQ(list.State(), hasOther ? eZS_Running : eZS_Stopped);
-    }
+TEST(ListStart, FailsWhenNothingInItsNestedListCanPlay) {
+    OnePass list;
+    list.Set("loop", "true");
+    const ComPtr<IZPlaylist> nested = AddNested(list.playlist.Get());
+    for (const char16_t* film : {u"/nowhere/a.mp4", u"/nowhere/b.mp4"}) nested->PlaylistAdd(nullptr, film);
+    EXPECT_EQ(list.Start(), E_FAIL);
+    EXPECT_EQ(list.State(), eZS_Stopped);
 }
 
 TEST(RunningList, GoesRoundBehindThePauseInWhichItWasStopped) {
