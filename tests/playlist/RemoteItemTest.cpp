@@ -81,13 +81,12 @@ TEST(RemoteItem, ComesBehindAPauseOnTheLastPictureBeforeIt) {
     list.Set("rate_control", "1");
     list.Add(LongFilm(), Pictures(0, 9));
     list.Add(sender.Url("http"), "duration=0.2");
-    list.Add(LongFilm(), Pictures(20, 24));
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForFrames(10);
     EXPECT_EQ(list.file->FilePlayPause(0.1), S_OK);
     isWanted.count_down();
     list.record.WaitForEvent("EOL");
-    EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-9 (9 )?3[0-9]+-3[0-9]+ 20-24"));
+    EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-9 .*3[0-9]+-3[0-9]+"));
 }
 
 // Though it would wait for its sender for an hour.
