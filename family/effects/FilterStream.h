@@ -21,6 +21,9 @@ public:
     // isn't filtered twice, since filters have a memory.
     virtual HRESULT Filter(const std::string& chain, IZFFrame_I* frame, Frames* results) = 0;
 
+    // It begins now, where this one was the last; that may go on beside it.
+    virtual void GoOnBehind(FilterStream&) {}
+
 protected:
     // Notes the frame as the last one, and tells whether it was that already.
     bool NoteFrame(IZFFrame_I* frame, const Z_TIME& time) {

@@ -39,7 +39,7 @@ HRESULT SampleStream::Filter(const std::string& chain, IZFFrame_I* frame, Frames
     const HRESULT prepared = graph_.Prepare(RecipeFor(chain, input.props.audProps));
     if (FAILED(prepared)) return prepared;
     if (prepared == S_OK || !isOfferedAgain)
-        if (HRESULT hr = RunGraph(input, static_cast<int>(samples)); FAILED(hr)) return hr;
+        if (HRESULT hr = RunGraph(input, static_cast<int>(samples), prepared == S_OK); FAILED(hr)) return hr;
 
     ComPtr<IZFFrame_I>& result = results->emplace_back();
     if (HRESULT hr = CloneFrame(frame, result.Put(), eZFC_Reference); FAILED(hr)) return hr;
@@ -48,18 +48,56 @@ HRESULT SampleStream::Filter(const std::string& chain, IZFFrame_I* frame, Frames
     return result->FrameAudioSet_I(static_cast<int32_t>(sound_.size()), sound_.data());
 }
 
-HRESULT SampleStream::RunGraph(const FrameContent& input, int samples) {
+void SampleStream::GoOnBehind(FilterStream& before) { before_ = static_cast<SampleStream&>(before).heard_; }
+
+void SampleStream::Heard::Add(const AVFrame& frame) {
+    FilterFramePtr own(av_frame_clone(&frame));
+    if (!own) throw std::bad_alloc();
+    Hold hold(lock_);
+    frames_.push_back(std::move(own));
+    int64_t length = 0;
+    for (const FilterFramePtr& one : frames_) length += one->nb_samples;
+    for (; length > frame.sample_rate; frames_.pop_front()) length -= frames_.front()->nb_samples;
+}
+
+std::vector<FilterFramePtr> SampleStream::Heard::Get(const AVFrame& like) const {
+    std::vector<FilterFramePtr> copies;
+    Hold hold(lock_);
+    for (const FilterFramePtr& one : frames_) {
+        const bool isSame = one->format == like.format && one->sample_rate == like.sample_rate &&
+                            one->ch_layout.nb_channels == like.ch_layout.nb_channels;
+        if (!isSame) return {};
+        if (!copies.emplace_back(av_frame_clone(one.get()))) throw std::bad_alloc();
+    }
+    return copies;
+}
+
+HRESULT SampleStream::Hear(const AVFrame& next) {
+    std::vector<FilterFramePtr> last = heard_->Get(next), dropped;
+    if (last.empty() && before_) last = before_->Get(next);
+    before_.reset();
+    for (const FilterFramePtr& frame : last) {
+        frame->pts = std::exchange(count_, count_ + frame->nb_samples);
+        if (HRESULT hr = graph_.Run(*frame, &dropped); FAILED(hr)) return hr;
+    }
+    return S_OK;
+}
+
+HRESULT SampleStream::RunGraph(const FrameContent& input, int samples, bool isNew) {
     sound_.clear();
     format_ = input.props.audProps;
     const FilterFramePtr planes = NewFilterFrame();
     planes->format = PlanesOf(format_);
     planes->sample_rate = format_.nSamplesPerSec;
     planes->nb_samples = samples;
-    planes->pts = std::exchange(count_, count_ + samples);
     av_channel_layout_default(&planes->ch_layout, format_.nChannels);
     if (av_frame_get_buffer(planes.get(), 0) < 0) return E_OUTOFMEMORY;
     Deinterleave(format_, input.audio, samples, reinterpret_cast<void* const*>(planes->extended_data));
 
+    if (isNew)
+        if (HRESULT hr = Hear(*planes); FAILED(hr)) return hr;
+    planes->pts = std::exchange(count_, count_ + samples);
+    heard_->Add(*planes);
     std::vector<FilterFramePtr> outputs;
     if (HRESULT hr = graph_.Run(*planes, &outputs); FAILED(hr)) return hr;
     // A filter that is still collecting gives silence, and not the sound unfiltered.

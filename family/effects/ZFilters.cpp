@@ -55,6 +55,7 @@ std::shared_ptr<FilterPlugin::Caller> FilterPlugin::ThisCaller() {
     }
     auto caller = std::make_shared<Caller>();
     caller->stream = MakeStream();
+    if (!callers_.empty()) caller->stream->GoOnBehind(*callers_.back()->stream);
     if (callers_.size() == kMostCallers) callers_.erase(callers_.begin());
     return callers_.emplace_back(std::move(caller));
 }

@@ -363,5 +363,32 @@ TEST(SoundFilter, KeepsWidthAndLengthWithEveryFilter) {
     EXPECT_THAT(Pass(filter, MakePicture(eZFCC_UYVY).Get()), SizeIs(0));
 }
 
+// Each item of a list comes on a thread of its own.
+TEST(SoundFilter, IsTheSameBehindASwitch) {
+    std::vector<int16_t> tone(2 * 1920);
+    for (size_t i = 0; i < tone.size(); ++i) tone[i] = static_cast<int16_t>(i / 2 % 48 < 24 ? 20000 : -20000);
+    for (const char16_t* chain : {u"acompressor=threshold=0.03:ratio=20:attack=300:release=1000", u"alimiter"}) {
+        const auto filter = MakeObject<ZAudioFilter>();
+        filter->PropsSet(u"afilter", chain);
+        auto levelBehind = [&](int frames) {
+            int64_t sum = 0;
+            std::thread([&] {
+                for (int i = 0; i < frames; ++i) {
+                    Z_AV_PROPS props{};
+                    props.audProps = {2, 48000, 16, 0};
+                    ComPtr<IZFFrame_I> frame;
+                    FactoryCreateFrameFromMem(props, nullptr, 1920, reinterpret_cast<uint8_t*>(tone.data()),
+                                              frame.Put());
+                    sum = 0;
+                    for (const int sample : Pass(filter, frame.Get()).at(0).Samples()) sum += std::abs(sample);
+                }
+            }).join();
+            return static_cast<double>(sum);
+        };
+        const double before = levelBehind(50);
+        EXPECT_NEAR(levelBehind(1) / before, 1, 0.02) << ToUtf8(chain);
+    }
+}
+
 }    // namespace
 }    // namespace nolvaret
