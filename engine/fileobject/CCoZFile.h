@@ -183,7 +183,10 @@ private:
     bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
     ePlayPhase Phase();
     // Its list counts the time of a network stream, which can't be sent to a position, and tells where its range ends.
-    bool IsTimedByList() { return GetInternalReceiver() > 0 && options_->isNetwork.Get(); }
+    // It does so for the item's own film only: what interrupts that counts its time here.
+    bool IsTimedByList() {
+        return GetInternalReceiver() > 0 && options_->isNetwork.Get() && !programme_.IsInterrupted();
+    }
     bool StandsInPause();    // also in one of a list around it
     void SetPlaying(double seconds) REQUIRES(playLock_);
     bool ChangePlaying(double seconds);
@@ -217,6 +220,7 @@ private:
     OutPoint PlaceInRange(const Z_TIME& time, double rate);
     bool HasNewEnd() override;
     void OnLastFrameOut() override;
+    double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
     void RewindReader(IUnknown* reader);

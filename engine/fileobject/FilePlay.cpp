@@ -470,6 +470,10 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     const bool hasRange = !fadesOut_ && !IsTimedByList();
     const double in = hasRange ? options_->in.Get() : 0;
     double out = hasRange ? options_->out.Get() : 0;
+    if (options_->isNetwork.Get()) {    // it only runs forwards, and its reader knows no end
+        rate = std::abs(rate);
+        if (hasRange && out <= in && programme_.IsInterrupted()) out = std::max(options_->duration.Get(), in + kMargin);
+    }
     if (out < 0 && !options_->stillRecorded.Get()) out = std::max(options_->duration.Get() + out, in + 0.001);
     const bool hasOut = out > in;
 
@@ -571,7 +575,7 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     if (FAILED(hr)) RewindReader(source);
     if (IsStreamTarget()) {
         SetStreamTime(position_);
-        TellFilmBegins(true);
+        if (!programme_.IsInterrupted()) TellFilmBegins(true);
     }
     FireFileEvent("start", "loop");
     return S_OK;

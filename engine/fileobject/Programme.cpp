@@ -21,6 +21,11 @@ std::optional<WaitingTarget> Programme::Own() const {
     return queued == waiting_.begin() ? std::nullopt : std::optional(*std::prev(queued));
 }
 
+bool Programme::IsInterrupted() const {
+    Hold hold(lock_);
+    return !waiting_.empty() && !IsQueued(waiting_.front());
+}
+
 bool Programme::HasNext() const {
     Hold hold(lock_);
     return !waiting_.empty();

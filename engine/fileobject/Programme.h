@@ -49,6 +49,7 @@ class Programme {
 public:
     std::optional<WaitingTarget> Next() const;    // plays when the present one has ended
     std::optional<WaitingTarget> Own() const;     // the object's own film, while another target interrupts it
+    bool IsInterrupted() const;                   // the same as a question, for each frame
     bool HasNext() const;
 
     void Interrupt(WaitingTarget present);

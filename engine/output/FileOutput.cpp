@@ -217,8 +217,9 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         ComPtr<IZFFrame_I> own;    // the list may refuse it, and then it comes again with its own time
         if (HRESULT hr = CloneFrame(step->frame.Get(), own.Put(), eZFC_Reference); FAILED(hr)) return hr;
         step->frame = std::move(own);
-        const int64_t base = networkBase_ == kNextFrame ? time.rtStartTime - networkStart_.exchange(0)
-                                                        : std::min(networkBase_.load(), time.rtStartTime);
+        const int64_t base = networkBase_ != kNextFrame
+                                 ? std::min(networkBase_.load(), time.rtStartTime)
+                                 : time.rtStartTime - std::max(networkStart_.exchange(0), ToRefTime(StreamTime()));
         networkBase_ = base;
         time.rtStartTime -= base;
         time.rtEndTime -= base;

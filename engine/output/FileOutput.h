@@ -68,6 +68,8 @@ protected:
     virtual bool HasNewEnd() { return false; }
     // direction: 1 plays again, -1 not. S_OK: another reader goes on; S_FALSE: the source isn't current any more.
     virtual HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) = 0;
+    // Seconds; where a network stream goes on that was off air, as far as its own object counts that.
+    virtual double StreamTime() { return 0; }
     virtual void StampFrameTimecode(Z_TIME* time) = 0;
     virtual bool IsStreamTarget() = 0;    // from a network or another object: can't be opened again
     virtual bool HasNextReader() = 0;     // the other slot is taken

@@ -55,6 +55,33 @@ TEST(RemoteItem, PlaysItsWholeRange) {
     }
 }
 
+// They count their own time, also over another stream, and the list that of the item's own film.
+TEST(RemoteItem, PlaysAsNewsForItsWholeRange) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 200, .firstNumber = 300})));
+    stream_server::Server other(ReadWholeFile(MakeClip({.name = "news.ts", .frames = 200, .firstNumber = 600})));
+    const std::string film = Pictures(0, 49), stream = "duration=2";
+    for (const char* range : {"duration=1", "out=1", "in=1 out=2"}) {
+        for (const bool overStream : {false, true}) {
+            SCOPED_TRACE(range + std::string(overStream ? " over a stream" : " over a film"));
+            OnePass list;
+            const ComPtr<IZFile> item =
+                list.Add(overStream ? sender.Url() : LongFilm(), overStream ? stream : film).As<IZFile>();
+            auto interrupt = [&] {
+                const std::string params = std::string("change_type=break ") + range;
+                EXPECT_EQ(item->FileNameSet(BStr(other.Url()), BStr(params)), S_OK);
+            };
+            list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+                if (++shown == 25) std::async(std::launch::async, interrupt).get();
+            };
+            list.Play();
+            const auto frames = list.record.Frames();
+            const auto news = std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 600; });
+            EXPECT_NEAR(news, 25, 1) << list.Runs();
+            EXPECT_NEAR(std::ssize(frames) - news, 50, 1) << list.Runs();
+        }
+    }
+}
+
 TEST(RemoteItem, EndsAPauseWhileItsLastPictureStands) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
     OnePass list;
