@@ -36,7 +36,9 @@ constexpr uint32_t kOfferAgain = 20;            // ms
 double FrameLength(const Z_VID_PROPS& video) { return FrameDurationFromRate(video.dblRate, 1001 * kSecond / 30000.0); }
 
 Z_TIMECODE TimecodeAt(int64_t time, const Z_VID_PROPS& video) {
-    return TimeToTimecode(time, video.dblRate > 0 ? RoundToInt64(FrameLength(video)) : 0, false);
+    Z_TIMECODE timecode = TimeToTimecode(time, video.dblRate > 0 ? RoundToInt64(FrameLength(video)) : 0, false);
+    timecode.nHours %= 24;    // a colour may stay for days
+    return timecode;
 }
 
 // What frames of this picture say about themselves.

@@ -295,6 +295,17 @@ TEST(ImageReader, ANewFormatMakesANewPicture) {
     }
 }
 
+TEST(ImageReader, ItsTimecodeBeginsAnewAtMidnight) {
+    const Z_AV_PROPS wanted = Wanted(eZVF_HD1080_25p);
+    ImageReader reader("red", "duration=90000", &wanted);
+    ComPtr<IZFrame> frame;
+    ASSERT_EQ(reader.file->FileFrameGet(24 * 3600 + 2, 0, frame.Put()), S_OK);
+    Z_TIME time;
+    frame->FrameTimeGet(&time);
+    EXPECT_EQ(time.tcFrame.nHours, 0);
+    EXPECT_EQ(time.tcFrame.nSeconds, 2);
+}
+
 TEST(ImageReader, GrabsAPictureAnywhere) {
     const Z_AV_PROPS wanted = Wanted(eZVF_HD1080_25p);
     ImageReader reader("red", "", &wanted);
