@@ -7,11 +7,19 @@
 
 #include "foundation/Clock.h"
 #include "foundation/DateTime.h"
+#include "platform/system/LocalTime.h"
 
 namespace nolvaret {
 namespace {
 
 constexpr int64_t kDriftLimit = 100 * kMillisecond;
+
+// How far the local time has moved against UTC in the last `elapsed` 100 ns.
+int64_t ZoneChange(int64_t elapsed) {
+    const auto now = std::chrono::floor<std::chrono::seconds>(WallNow());
+    const auto before = now - std::chrono::seconds(elapsed / kSecond + 2);    // with the parts of a second
+    return (AheadOfUtc(now) - AheadOfUtc(before)).count() * kSecond;
+}
 
 }    // namespace
 
@@ -26,7 +34,8 @@ ZTimeSpy::Reading ZTimeSpy::Read() {
     const int64_t after = ProcessClock().GetTime();
     if (last_ != kNoTime) {
         const int64_t shown = reading.now - last_, least = before - steadyAfter_, most = after - steadyBefore_;
-        if (shown < least - kDriftLimit || shown > most + kDriftLimit) reading.jump = {last_, reading.now - most};
+        if (shown < least - kDriftLimit || shown > most + kDriftLimit)
+            reading.jump = {last_, reading.now - most, ZoneChange(most)};
     }
     last_ = reading.now;
     steadyBefore_ = before;

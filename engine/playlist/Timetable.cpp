@@ -220,7 +220,7 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
         if (entry.began != kNoTime) entry.began += shift;
         bool comes = isDue(entry);
         if (comes && due > jump.from) {
-            comes = isItem ? passed == lastItem : jump.to - passed <= kLateTask;
+            comes = isItem ? passed == lastItem : jump.to - passed <= std::max(kLateTask, jump.byZone);
             entry.next = passed;
             entry.due = isItem ? jump.to : passed;
             entry.began = kNoTime;

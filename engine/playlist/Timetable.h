@@ -87,7 +87,8 @@ public:
     void PassTo(IZItem* item, int64_t now);
 
     // The clock was set. Of the list's own start times that it has passed over the last one is due at once, and so are
-    // tasks of the last minute; the others are missed. What lies ahead again isn't, but nothing runs twice.
+    // tasks of the last minute, or of the hour that summer time leaves out; the others are missed. What lies ahead
+    // again isn't, but nothing runs twice.
     void FollowJump(const ZTimeSpy::Jump& jump);
 
 private:
