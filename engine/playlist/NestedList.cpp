@@ -1,5 +1,9 @@
 #include "playlist/NestedList.h"
 
+#include <algorithm>
+#include <iterator>
+#include <vector>
+
 #include "playlist/CCoZPlaylist.h"
 
 namespace nolvaret {
@@ -39,6 +43,24 @@ bool NestedList::IsAwaited(PlaylistParts& list) {
     eZState state = eZS_Closed;
     const auto outer = container.As<IZObject>();
     return outer && SUCCEEDED(outer->ObjectStateGet(&state)) && state > eZS_Stopped;
+}
+
+bool NestedList::IsSkipped(PlaylistParts& list) {
+    ComPtr<IZContainer_I> container;
+    QueryFor<IZContainer_I>(list.owner.Identity())->ContainerGet_I(container.Put());
+    const auto outer = container.As<IZContainerItem_I>();
+    if (!outer) return false;
+    PlaylistParts& around = static_cast<CCoZPlaylist*>(outer.Get())->List();
+    {
+        ListHold hold(around.locks, LockMode::Read, "IsSkipped");
+        if (!hold) return false;
+        std::vector<Item> holders;
+        std::ranges::copy_if(around.items.Items(), std::back_inserter(holders),
+                             [&](const Item& item) { return IsSameItem(item->Identity(), list.owner.Identity()); });
+        const auto isSkipped = [](const Item& item) { return item->Times().isSkipped.load(); };
+        if (!holders.empty() && std::ranges::all_of(holders, isSkipped)) return true;
+    }
+    return IsSkipped(around);
 }
 
 Item NestedList::SourceOf(Item item) {

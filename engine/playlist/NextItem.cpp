@@ -203,7 +203,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     else if (stays)
         list_.play.PauseAtEnd(0);
     else
-        list_.play.SetPlayState_I(0);
+        list_.play.Pause(0);
     list_.play.AwaitStart(item);
     if (item->IsCommand()) list_.play.EndVainWait();    // the clock may just have run it
     if (stays) return nullptr;

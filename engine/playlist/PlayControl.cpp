@@ -219,7 +219,16 @@ bool PlayControl::HasPictureAtEnd() const { return picturesThen_ != list_.owner.
 void PlayControl::PauseAtEnd(double pauseSeconds) {
     StandOn(list_.items.Current());
     end_ = End::Paused;    // first: a handler of the pause may lift it at once
-    SetPlayState_I(pauseSeconds);
+    Pause(pauseSeconds);
+}
+
+void PlayControl::Pause(double seconds) {
+    if (list_.owner.ListState() != eZS_Paused) {
+        SetPlayState_I(seconds);
+        return;
+    }
+    ++orders_;
+    list_.owner.Output().PauseOn_I(seconds);
 }
 
 void PlayControl::StandOnFirstPicture() { list_.owner.Output().Transition().TransitionRelease(); }

@@ -42,6 +42,8 @@ public:
 
     // ---- Parts of steps ----
 
+    // The list pauses. One that does so already shows the same picture on.
+    void Pause(double seconds);
     // On the last picture of an item. The list moves on when the pause is over.
     void PauseAtEnd(double pauseSeconds);
     // A command keeps the list on the last picture of this item.

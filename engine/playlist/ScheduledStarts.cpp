@@ -6,6 +6,7 @@
 #include "foundation/DateTime.h"
 #include "foundation/RefTime.h"
 #include "playlist/ListRules.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -102,7 +103,7 @@ std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
 HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) {
     const Item item = EntryItem(entry);
     const bool isEntry = kind == StartTime::Item || kind == StartTime::Follower;
-    if (isEntry && item->IsSkipped()) return S_OK;    // since a moment ago
+    if (isEntry && (item->IsSkipped() || NestedList::IsSkipped(list_))) return S_OK;
     // A list that waits for the command executes it as it goes on there.
     if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item))
         return item->ItemCommandExecute(Identity());

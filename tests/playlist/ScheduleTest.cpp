@@ -264,6 +264,31 @@ TEST_F(Schedule, CutsToAnItemOfANestedList) {
     EXPECT_EQ(Index(), 2);
 }
 
+TEST_F(Schedule, NoStartTimeCountsInsideAListThatIsPassedOver) {
+    Set("rate_control", "1");
+    Add("red");
+    const ComPtr<IZItem> outer = Add("green", "playlist");
+    ComPtr<IZItem> inner;
+    ASSERT_EQ(outer.As<IZPlaylist>()->PlaylistAdd(nullptr, u"blue", u"playlist", nullptr, inner.Put()), S_OK);
+    ASSERT_EQ(outer.As<IZProps>()->PropsSet(u"skip", u"true"), S_OK);
+    ASSERT_EQ(Start(), S_OK);
+    for (const ComPtr<IZItem>& holder : {outer, inner}) {
+        SetClock("12:00:00");
+        ComPtr<IUnknown> nested;
+        ComPtr<IZItem> item, behind;
+        ASSERT_EQ(holder->ItemInnerGet(nested.Put()), S_OK);
+        nested.As<IZPlaylist>()->PlaylistAdd(nullptr, u"white", nullptr, nullptr, item.Put());
+        StartAt(item, "13:00:00");
+        const Z_DATETIME time = *ParseDateTimeText("13:00:00");
+        const ComPtr<IZScheduler> timer = nested.As<IZScheduler>();
+        timer->SchedulerCommandAdd(&time, u"behind", nullptr, nullptr, behind.Put());
+        SetClock("12:59:59.900");
+        for (int32_t runs = 0; runs == 0; timer->SchedulerStatGet(behind.Get(), nullptr, &runs))
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_EQ(Index(), 0);
+    }
+}
+
 TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
     const struct {
         std::string listRule, itemRule;
@@ -877,6 +902,39 @@ TEST_F(Schedule, RunsACommandBeforeThatOneOnceThoughTheListIsStartedTooEarly) {
     }
     record.WaitForFrames(record.Frames().size() + 5);
     EXPECT_THAT(record.Events(), Contains("gain -3").Times(1));
+}
+
+TEST_F(Schedule, StandsOnOnePictureWhenTheItemBeforeItIsRemoved) {
+    Set("loop", "false");
+    Set("rate_control", "1");
+    Set("object::schedule_waitstart", "pause-out");
+    AddPictures(0, 5);
+    StartAt(AddPictures(10, 15), "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Paused);
+    ASSERT_EQ(playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+    WaitForPicture(10);
+    record.WaitForFrames(record.Frames().size() + 4);
+    EXPECT_EQ(Pictures(), "0-4 10");
+    SetClock("13:00:00");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 10-14");
+}
+
+TEST(ScheduleInSummerTime, RunsTheTasksOfTheHourThatIsLeftOut) {
+    setenv("TZ", "WIN0SUM,J137/13,J300", 1);    // it begins at 13:00 of that day
+    tzset();
+    {
+        ScheduledList list;
+        list.Task("13:05:00", "first");
+        list.Task("13:55:00", "second");
+        list.FreezeClock("12:59:59.900");
+        list.SetClock("14:00:00");
+        list.record.WaitForEvent("second");
+        EXPECT_EQ(list.record.Events(), (std::vector<std::string>{"first", "second"}));
+    }
+    unsetenv("TZ");
+    tzset();
 }
 
 // On the real clock.
