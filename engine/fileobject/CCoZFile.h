@@ -302,6 +302,7 @@ private:
 
     CRWSynchroLiteRW changeLock_;                      // see Changing
     std::atomic<int> comingTargets_{0};                // that clients are setting
+    std::atomic<bool> awaitsTarget_{false};            // the present one has ended, and stands until that comes
     std::atomic<bool> opensNews_{false};               // one of them interrupts what plays
     std::atomic<uint64_t> presents_{0};                // raised when another target is the present one
     std::atomic<uint64_t> openings_{0};                // for starts

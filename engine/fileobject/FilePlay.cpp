@@ -550,8 +550,11 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
 
     // What a client is just opening follows, if it comes soon: then this isn't the end.
     const auto limit = std::chrono::steady_clock::now() + kLongestStand;
-    while (comingTargets_ > 0 && IsPlaying() && MayDeliver(source) && std::chrono::steady_clock::now() < limit)
+    while (comingTargets_ > 0 && IsPlaying() && MayDeliver(source) && std::chrono::steady_clock::now() < limit) {
+        awaitsTarget_ = true;
         SleepMillisecond();
+    }
+    awaitsTarget_ = false;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
     const std::optional<WaitingTarget> next = programme_.Next();
     // A film's own "loop" waits with it: what interrupts it repeats only if it was given one too.

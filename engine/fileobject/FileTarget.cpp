@@ -347,9 +347,9 @@ void CCoZFile::AwaitPicture(Change& change) {
     };
     double needed = wait(kLongestWait, isReady);
     for (int tries = 0; change.position >= 0 && tries <= kMostAims; ++tries) {
-        if (!IsPlaying() || !IsOnAir() || StandsInPause()) return;
+        if (!IsPlaying() || !IsOnAir() || StandsInPause() || awaitsTarget_) return;
         change.stretch = stretch_;
-        auto hasMoved = [&] { return stretch_ != change.stretch || endedIn_ == change.stretch; };
+        auto hasMoved = [&] { return stretch_ != change.stretch || endedIn_ == change.stretch || awaitsTarget_; };
         const double lead = kLeastLead + needed * 1.5, frame = FrameLength();
         if (tries == kMostAims) {    // the present one is always faster: its next picture waits for the other one
             handOver_.Begin(rate_ < 0 ? kLongestFilm : 0);
@@ -387,8 +387,8 @@ void CCoZFile::AlignIncoming(const Change& change) {
         const double start = ToSeconds(time.rtStartTime);
         if (next && std::abs(start - place) < 1.5 * FrameLength()) place = start;
     }
-    // A client's callback waits for this call, with the last frame of the present reader.
-    const bool isShown = !held && change.reopens && IsOnAir() && !StandsInPause();
+    // The last frame of the present reader was out: it has ended, or a client's callback waits for this call with it.
+    const bool isShown = !held && (change.reopens || awaitsTarget_) && IsOnAir() && !StandsInPause();
     if (isShown) place += (std::copysign(1, rate_) + 0.5) * FrameLength();
     if (std::abs(place - change.position) > kMargin) reader->FilePosSet(place, 0);
 }

@@ -248,6 +248,22 @@ TEST(RunningList, GoesToAnotherItemThoughATargetStillOpens) {
     }
 }
 
+// It goes on behind the last picture, which doesn't stand for it.
+TEST(RunningList, ReplacesAFilmThatEndsJustThen) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> film = list.Add(MakeClip({.name = "replaced.mov", .frames = 50}));
+    list.Add(LongFilm(), Pictures(200, 204));
+    std::future<HRESULT> set;
+    AtPicture(list, 47, [&] {
+        set = std::async(std::launch::async, [&] {
+            return film.As<IZFile>()->FileNameSet(BStr(LongFilm()), u"change_type=replace out=2.4");
+        });
+    });
+    EXPECT_EQ(list.Play(), "0-59 200-204");
+    EXPECT_EQ(set.get(), S_OK);
+}
+
 TEST(RunningList, KeepsATargetThatStillOpensForAnItemThatItClosesBeforeItsTurn) {
     for (const std::string type : {"break", "normal", "replace", "next"}) {
         EndlessOpening hung;
