@@ -344,7 +344,10 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
         const double before = rate_.exchange(next);
         const bool turns = std::signbit(next) != std::signbit(before);
-        if (turns) list_.items.SetForward(next > 0);
+        if (turns) {
+            list_.items.SetForward(next > 0);
+            list_.play.RewindOtherWay();
+        }
         const Item current = list_.items.Current();
         if (current) current->FollowRate(list_.Rate());
         if (const Item playing = ActiveForm(current); playing != current) {

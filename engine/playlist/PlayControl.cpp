@@ -118,7 +118,7 @@ Item PlayControl::FindFirst() const {
     ListHold hold(list_.locks, LockMode::Read, "FindFirst");
     if (!hold) return nullptr;
     if (!ListLocks::IsInAnyStep()) {    // which would wait for what may never open
-        if (end_ == End::Rewinds) return list_.position.FindBeginning();
+        if (MustRewind()) return list_.position.FindBeginning();
         if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
     }
     return WaitsBehindCurrent() ? list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop())
@@ -381,9 +381,7 @@ void PlayControl::ListEnded() {
 // answer.
 void PlayControl::RewindSoon() {
     auto rewind = [this, end = ++endCount_] {
-        auto isOver = [&] {
-            return end != endCount_ || end_ != End::Rewinds || list_.owner.ListState() != eZS_Stopped;
-        };
+        auto isOver = [&] { return end != endCount_ || !MustRewind() || list_.owner.ListState() != eZS_Stopped; };
         if (const Item first = isOver() ? Item() : FindFirst()) list_.starter.OpenAgain(first, isOver);
         ApiHold api(list_.locks, "RewindSoon");
         if (api && end == endCount_) RewindAfterEnd();
@@ -399,7 +397,22 @@ void PlayControl::PassEndUp() {
 
 // Also for a start that comes before the timer: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
-    if (end_ == End::Rewinds) list_.position.GoToBeginning();
+    if (!MustRewind() || FAILED(list_.position.GoToBeginning())) return;
+    rewoundBackwards_ = list_.owner.PlaybackRate() < 0;
+    if (const Item current = list_.items.Current()) seeksThen_ = current->Record()->seeks.load();
+    end_ = End::Rewound;
+}
+
+// What has rewound does so once more when its rate turns round, unless it has been moved since.
+bool PlayControl::MustRewind() const {
+    if (end_ != End::Rewound) return end_ == End::Rewinds;
+    const Item current = list_.items.Current();
+    return current && !list_.IsPlaying() && current->Record()->seeks == seeksThen_ &&
+           rewoundBackwards_ != (list_.owner.PlaybackRate() < 0);
+}
+
+void PlayControl::RewindOtherWay() {
+    if (MustRewind()) RewindSoon();
 }
 
 void PlayControl::MarkMissed(const Item& item, double seconds) {

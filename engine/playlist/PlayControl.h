@@ -48,6 +48,8 @@ public:
     void PauseAtEnd(double pauseSeconds);
     // A command keeps the list on the last picture of this item.
     void StandOn(const ItemList::Item& item);
+    // The rate has turned round: a list that has rewound goes to the beginning that it has now.
+    void RewindOtherWay();
     // The item that has just come on air pauses there. In a transition the last picture of the item before would stand.
     void StandOnFirstPicture();
     // Behind its last picture, without an event, until the start time of what follows. A start goes on with that.
@@ -100,6 +102,7 @@ private:
     void SetRunState(double pauseSeconds);
     void WatchTimedStop(double seconds, uint64_t stop);
     void RewindSoon();
+    bool MustRewind() const;
     void RewindAfterEnd();
     void ReturnToMissed();
     bool HasOthersThatPlay(const ItemList::Item& item) const;
@@ -117,13 +120,16 @@ private:
     // Where the list stands, until it is given another position.
     enum class End {
         None,
+        Rewound,    // at its beginning, ready for a start
         Paused,     // behind an item: the next one follows the pause
         Waits,      // behind one, over the background: the next one has a start time
         Stopped,    // behind the last: a start comes to that end again
         Rewinds,    // behind the last: it is to go back to its start
     };
     std::atomic<End> end_{End::None};
-    Stretch ended_;    // what the item that the list stands behind had played
+    std::atomic<bool> rewoundBackwards_{false};    // its beginning was the one for this direction
+    std::atomic<uint64_t> seeksThen_{0};           // of its current item
+    Stretch ended_;                                // what the item that the list stands behind had played
     std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_;
     CAutoObj<CCoZItem> missed_;

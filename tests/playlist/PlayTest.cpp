@@ -742,6 +742,29 @@ TEST(PlaylistPlay, BackwardsItBeginsAgainAtItsEnd) {
     for (size_t i = 0; i < 10; ++i) EXPECT_EQ(frames[i].number, frames[i + 10].number);
 }
 
+TEST(PlaylistPlay, TurnedRoundBehindItsEndItBeginsAtTheOtherOne) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (double rate : {1, -1}) {
+        TestList list;
+        list.Set("loop", "false");
+        list.Set("object::background", "");
+        list.Add(clip, "in=0.4 out=0.52");
+        list.Add(clip, "in=1.2 out=1.32");
+        list.file->FileRateSet(-rate);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        for (double place = -1; rate > 0 ? place < 0.2 : place != 0;) list.file->FilePosGet(&place);    // has rewound
+        list.file->FileRateSet(rate);
+        list.record.Forget();
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        std::vector<int> numbers;
+        for (auto& frame : list.record.Frames()) numbers.push_back(frame.number);
+        if (rate < 0) std::ranges::reverse(numbers);
+        EXPECT_THAT(numbers, ElementsAre(10, 11, 12, 30, 31, 32)) << rate;
+    }
+}
+
 TEST(PlaylistPlay, TurnsRoundOnTheLastPictureOfAnItem) {
     for (const char* converts : {"0", "1"}) {
         TestList list;
