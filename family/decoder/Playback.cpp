@@ -4,7 +4,11 @@
 #include <chrono>
 
 #include "family/decoder/MediaResults.h"
+#include "formats/AudioProps.h"
+#include "formats/FrameDuration.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
+#include "foundation/Timecode.h"
 #include "packer/Passage.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
@@ -26,6 +30,29 @@ void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
     frame->FrameTimeGet(&time);
     time.eFFlags = (time.eFFlags & ~clear) | set;
     frame->FrameTimeSet(&time);
+}
+
+// For a part of a silent frame, without the flags that belong to another one.
+void SetSpan(const ReadyFrame& part, uint32_t clear) {
+    Z_TIME time{};
+    Z_AV_PROPS props{};
+    part.frame->FrameTimeGet(&time);
+    part.frame->FrameAVPropsGet(&props);
+    const double rate = props.vidProps.dblRate;
+    if (IsValidTimecode(time.tcFrame) && rate > 0) {
+        const int64_t moved = RoundToInt64(ToSeconds(part.start - time.rtStartTime) * rate);
+        const Z_TIMECODE before = time.tcFrame;
+        time.tcFrame =
+            FpsTimeToTimecode(TimecodeToFrames(before, rate) + moved, rate, before.eTCFlags & eZTCF_DropFrame);
+        time.tcFrame.nHours %= 24;
+        time.tcFrame.eTCFlags |= before.eTCFlags & eZTCF_SrcTC;
+    }
+    time.rtStartTime = part.start;
+    time.rtEndTime = part.end;
+    time.eFFlags &= ~clear;
+    part.frame->FrameTimeSet(&time);
+    const int64_t sound = AudioPropsTimeToBytes(&props.audProps, part.end - part.start);
+    part.frame->FrameAudioSet_I(static_cast<int32_t>(sound), nullptr);
 }
 
 }    // namespace
@@ -410,8 +437,12 @@ bool Playback::TakeNext(Delivery* next) {
     if (source_->IsNetwork()) {
         TakeLive(next);
     } else {
-        next->frame = std::move(ready_.front());
-        ready_.pop_front();
+        if (keysOnly_) {
+            next->frame = TakeAtHighSpeed();
+        } else {
+            next->frame = std::move(ready_.front());
+            ready_.pop_front();
+        }
         const bool isSought = !place_.isShown && !place_.from.isNeighbour;
         put_ = Put{next->frame.start, next->frame.end, !keysOnly_ || isSought};
         if (keysOnly_) next->highSpeed = rate_;
@@ -483,6 +514,30 @@ void Playback::TakeLive(Delivery* next) {
         next->frame = std::move(frame);
         ready_.pop_front();
     }
+}
+
+// A key frame stands for up to a second of the film. It is delivered in parts that last for one frame each at this
+// rate: a pause or another rate takes effect behind the one that is on air, and so before the film is over.
+ReadyFrame Playback::TakeAtHighSpeed() {
+    ReadyFrame& rest = ready_.front();
+    Z_AV_PROPS props{};
+    rest.frame->FrameAVPropsGet(&props);
+    const double frame = FrameDurationFromRate(props.vidProps.dblRate, 40 * kMillisecond);
+    const auto length = static_cast<int64_t>(frame * std::abs(rate_));
+    ReadyFrame part{{}, rest.start, rest.end};
+    if (rest.end - rest.start < 2 * length || FAILED(CloneFrame(rest.frame.Get(), part.frame.Put(), eZFC_Reference))) {
+        part = std::move(rest);
+        ready_.pop_front();
+        return part;
+    }
+    if (isReverse_)
+        part.start = rest.end = rest.end - length;
+    else
+        part.end = rest.start = rest.start + length;
+    SetSpan(part, eZFF_Last);
+    SetSpan(rest, eZFF_Break | eZFF_SkippedFrame);
+    RemoveCaptionsAndCues(rest.frame.Get());
+    return part;
 }
 
 void Playback::EndPut() {

@@ -106,6 +106,7 @@ private:
     void CountSilence() REQUIRES(lock_);
     bool SkipsFiller() REQUIRES(lock_);
     void TakeLive(Delivery* next) REQUIRES(lock_);
+    ReadyFrame TakeAtHighSpeed() REQUIRES(lock_);
     void EndPut() REQUIRES(lock_);
     void Answered(Delivery& delivery, HRESULT hr);
     void AnsweredEnd(const Delivery& delivery, HRESULT hr);

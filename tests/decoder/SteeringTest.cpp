@@ -198,11 +198,11 @@ TEST(Steering, FastRatesShowOnlyKeyFrames) {
     Player forward(film, {}, 8);
     forward.file->FilePosSet(0, 0);
     std::vector<Taken> frames = forward.PlayToEnd();
-    EXPECT_EQ(Numbers(frames), (std::vector<int>{0, 10, 20, 30, 40, 50, 60, 70, 80, 90}));
+    EXPECT_EQ(Pictures(frames), (std::vector<int>{0, 10, 20, 30, 40, 50, 60, 70, 80, 90}));
     EXPECT_EQ(frames[3].samples, 19200);
     Player backward(film, {}, -4);
     backward.file->FilePosSet(-1, 0);
-    EXPECT_EQ(Numbers(backward.PlayToEnd()), (std::vector<int>{99, 90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
+    EXPECT_EQ(Pictures(backward.PlayToEnd()), (std::vector<int>{99, 90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
 }
 
 // Their times are their own, also where the file doesn't tell them, and nothing of what lies between them is shown.
@@ -227,14 +227,38 @@ TEST(Steering, KeyFramesStandAloneInEveryFile) {
             if (rate < 0) std::reverse(expected.begin(), expected.end());
             if (rate < 0) expected.insert(expected.begin(), 99);    // where it begins
             const std::vector<Taken> frames = player.PlayToEnd();
-            EXPECT_EQ(Numbers(frames), expected) << c.clip.name;
-            for (const Taken& frame : frames) EXPECT_NEAR(frame.start, frame.number * 400000, 1) << c.clip.name;
+            EXPECT_EQ(Pictures(frames), expected) << c.clip.name;
+            for (size_t i = 0; i < frames.size(); ++i) {    // where a picture begins, also backwards
+                const size_t beside = rate < 0 ? i + 1 : i - 1;
+                if (beside < frames.size() && frames[beside].number == frames[i].number) continue;
+                EXPECT_NEAR(frames[i].start, frames[i].number * 400000, 1) << c.clip.name;
+            }
         }
 }
 
 // Its key frame stands for the whole film.
 const Clip kRareKeys{
     .name = "rare.mp4", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 500 -pix_fmt yuv420p"};
+
+// Each frame lasts about as long as one of the film at normal speed, so that a pause or another rate comes in time.
+TEST(Steering, InFastPlayAKeyFrameComesInShortFrames) {
+    for (double rate : {5, -5, 20}) {
+        Player player(MakeClip(kRareKeys), {}, rate);
+        player.file->FilePosSet(rate < 0 ? -1 : 0, 0);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        int64_t next = rate < 0 ? 8 * kSecond : 0;
+        for (const Taken& frame : frames) {
+            const int64_t length = frame.end - frame.start;
+            EXPECT_LT(length, 2 * std::abs(rate) * 400000) << rate;
+            EXPECT_EQ(frame.samples, length * 48 / 10000) << rate;
+            EXPECT_EQ(frame.IsBreak(), &frame == &frames.front()) << rate;
+            EXPECT_EQ((frame.flags & eZFF_Last) != 0, &frame == &frames.back()) << rate;
+            EXPECT_EQ(rate < 0 ? frame.end : frame.start, next) << rate;
+            next = rate < 0 ? frame.start : frame.end;
+        }
+        EXPECT_EQ(next, rate < 0 ? 0 : 8 * kSecond) << rate;
+    }
+}
 
 TEST(Steering, APauseInFastPlayShowsThePictureOfItsPlace) {
     for (double rate : {8, -8}) {
@@ -256,7 +280,7 @@ TEST(Steering, APauseInFastPlayShowsThePictureOfItsPlace) {
 
 TEST(Steering, GoesOnWhereFastPlayHasCome) {
     const std::string film = MakeClip(kRareKeys);
-    const std::pair<double, std::vector<int>> cases[] = {{1, Range(86, 199)}, {-1, Range(60, 0)}};
+    const std::pair<double, std::vector<int>> cases[] = {{1, Range(36, 199)}, {-1, Range(26, 0)}};
     for (const auto& [rate, expected] : cases) {
         Player player(film, {}, 8);
         player.file->FilePosSet(0.44, 0);
@@ -276,13 +300,13 @@ TEST(Steering, TurnsRoundWhereNoKeyFrameFollows) {
         if (frame.number == 60 && !(frame.flags & eZFF_Reverse)) player.file->FileRateSet(8);
         return S_OK;
     };
-    player.receiver->onEnd = [&] {
-        if (player.receiver->Frames().size() == 63) player.file->FileRateSet(-1);
+    player.receiver->onEnd = [&, turned = false]() mutable {
+        if (!std::exchange(turned, true)) player.file->FileRateSet(-1);
         return S_OK;
     };
     player.Start();
     player.receiver->WaitForEnd(2);
-    std::vector<int> expected = Range(0, 61);    // which stands until the end, in two frames
+    std::vector<int> expected = Range(0, 61);    // which stands until the end
     for (int i : Range(85, 0)) expected.push_back(i);
     EXPECT_EQ(Pictures(player.receiver->Frames()), expected);
 }

@@ -191,6 +191,26 @@ TEST(Operator, NormalSpeedBehindAPauseLeavesOutNoPicture) {
     EXPECT_TRUE(runs.ends_with("0-149 200-229")) << runs;    // the pause may have begun with picture 0 twice
 }
 
+// Its one key frame stands for all that is left of the film.
+TEST(Operator, APauseInFastPlayComesBeforeTheEndOfTheFilm) {
+    const std::string film = MakeClip(
+        {.name = "rare.mp4", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 500 -pix_fmt yuv420p"});
+    for (double rate : {5, -5}) {
+        Operator list;
+        list.Add(film);
+        list.file->FileRateSet(rate);
+        list.file->FilePosSet(rate > 0 ? 7 : 0.88, 0);
+        AtPicture(list, rate > 0 ? 175 : 0, [&] { list.file->FilePlayPause(0); });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([&](auto& entries) {    // for the picture of its place, or the end
+            const Record::Entry& last = entries.back();
+            return last.event == "EOL" || (last.number > 0 && last.number != 175 && last.number != 22);
+        });
+        EXPECT_EQ(list.State(), eZS_Paused) << rate;
+        EXPECT_EQ(list.Count("EOF"), 0) << rate;
+    }
+}
+
 TEST(Operator, RatesThatNothingPlaysAtChangeNothing) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
