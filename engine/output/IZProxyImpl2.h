@@ -106,7 +106,7 @@ protected:
     virtual HRESULT ApplyPlaylistTimecode(IUnknown* /*source*/, Z_TIME* /*time*/, IZFFrame_I* /*frame*/) {
         return S_OK;
     }
-    virtual bool IsMutedInPause() { return false; }
+    virtual bool IsMutedInPause(IUnknown* /*source*/) { return false; }
     // The preview may have had the frame already, before a delay.
     virtual Serve ServedChannels() { return Serve::All; }
     // What follows a timed pause that is over isn't open yet: its picture stands until then.

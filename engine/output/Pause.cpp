@@ -188,7 +188,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (steps && (!wasShown || Passage::AllHaveNext())) break;
         ComPtr<IZFFrame_I> repeat;
         if (HRESULT hr = held.MakeRepeat(stages.pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
-        if (IsMutedInPause()) Mute(repeat.Get());
+        if (IsMutedInPause(source)) Mute(repeat.Get());
         converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
         if (CountPause(held.Duration()) && pause_.Get() != eRS_Paused) break;    // else a list pauses on

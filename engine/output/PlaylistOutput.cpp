@@ -303,6 +303,6 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
     }
 }
 
-bool PlaylistOutput::IsMutedInPause() { return options_->muteInPause.Get(); }
+bool PlaylistOutput::IsMutedInPause(IUnknown* /*source*/) { return options_->muteInPause.Get(); }
 
 }    // namespace nolvaret

@@ -80,6 +80,7 @@ protected:
     // Their start, without a lock: the list repeats that frame while they open.
     virtual void StartDueBreaks(IUnknown* source) = 0;
 
+    bool IsMutedInPause(IUnknown* source) override;    // by the option
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override = 0;
 
     // After a step that an end has led to: a source that a transition needs still goes on, or stands on its last
@@ -99,7 +100,6 @@ private:
     void KeepPicture(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& frame);
     HRESULT RepeatLastPicture(const char16_t* channel, IUnknown* source);
     void Repeat(IUnknown* source, const std::function<bool()>& waits, bool passesPause);
-    bool IsMutedInPause() final;
 
     std::unique_ptr<Options> options_;
     CAutoObj<IZFFrame_I> lastFrame_;                  // that a transition or a pause may go on with

@@ -150,6 +150,9 @@ private:
     bool WaitsForItsTurn() { return GetInternalReceiver() > 0 && !HasReceiver(); }    // in the list around it
     bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
     bool IsPauseNeeded_I() override { return list_.play.IsNextOpening(); }
+    bool IsMutedInPause(IUnknown* source) override {
+        return PlaylistOutput::IsMutedInPause(source) || list_.play.IsSilentBehind(source);
+    }
     void ResumeAfterPause_I() override;
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override {
         return list_.timecode.ApplyPlaylistTimecode(source, time, frame);

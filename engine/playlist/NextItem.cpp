@@ -190,6 +190,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
         !list_.IsPlaying() && mayStay && (isTimedStop || (goesOn && list_.play.StandsBehind(list_.items.Current())));
     WaitRule rule = list_.IsPlaying() || staysStopped ? RuleNow(item) : WaitRule::Play;
     if (rule == WaitRule::Play) return item;
+    const WaitRule wanted = GetWaitRule(item, list_.owner.Tree());
     if (rule == WaitRule::Skip) {
         if (Item unscheduled = FindUnscheduled(item)) return unscheduled;
         rule = WaitRule::Stop;
@@ -201,7 +202,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     if (staysStopped || (rule == WaitRule::Stop && list_.items.Background()))
         list_.play.StopAtEnd();
     else if (stays)
-        list_.play.PauseAtEnd(0);
+        list_.play.PauseAtEnd(0, wanted == WaitRule::Stop || wanted == WaitRule::Skip);
     else
         list_.play.Pause(0);
     list_.play.AwaitStart(item);

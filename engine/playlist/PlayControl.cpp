@@ -145,6 +145,7 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
 
 void PlayControl::SetRunState(double pauseSeconds) {
     const bool pauses = pauseSeconds >= 0;
+    if (!pauses) silent_ = nullptr;
     if (pauses && leavesPause_)
         list_.owner.Output().PauseOn_I(pauseSeconds);    // another picture would be the last one, and end once more
     else
@@ -160,6 +161,7 @@ uint64_t PlayControl::EndStarts() {
 
 void PlayControl::Stop(double seconds) {
     awaited_ = nullptr;
+    silent_ = nullptr;
     const uint64_t stop = EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
@@ -216,8 +218,9 @@ void PlayControl::StandOn(const Item& item) {
 
 bool PlayControl::HasPictureAtEnd() const { return picturesThen_ != list_.owner.Output().Pictures(); }
 
-void PlayControl::PauseAtEnd(double pauseSeconds) {
+void PlayControl::PauseAtEnd(double pauseSeconds, bool isSilent) {
     StandOn(list_.items.Current());
+    silent_ = isSilent ? list_.GetPlayingItem() : Item();
     end_ = End::Paused;    // first: a handler of the pause may lift it at once
     Pause(pauseSeconds);
 }
@@ -335,6 +338,11 @@ bool PlayControl::IsNextOpening() {
         opensNextIn_ = pause;
     }
     return hasWaitedIn_ < pause;
+}
+
+bool PlayControl::IsSilentBehind(IUnknown* source) const {
+    const Item silent = silent_.Get();
+    return silent && IsSameItem(silent->Identity(), source);
 }
 
 bool PlayControl::WillGoOn() const {

@@ -39,13 +39,15 @@ public:
     bool IsNextOpening();                // it does, its time is over, and what follows isn't open yet
     bool WillGoOn() const;               // it has stopped until the start time of an item, or for a given time
     ItemList::Item FindFirst() const;    // a start of the stopped list begins with it
+    // Its last picture stands where the background would show if there was one, or time for it.
+    bool IsSilentBehind(IUnknown* source) const;
 
     // ---- Parts of steps ----
 
     // The list pauses. One that does so already shows the same picture on.
     void Pause(double seconds);
     // On the last picture of an item. The list moves on when the pause is over.
-    void PauseAtEnd(double pauseSeconds);
+    void PauseAtEnd(double pauseSeconds, bool isSilent = false);
     // A command keeps the list on the last picture of this item.
     void StandOn(const ItemList::Item& item);
     // The rate has turned round: a list that has rewound goes to the beginning that it has now.
@@ -132,6 +134,7 @@ private:
     Stretch ended_;                                // what the item that the list stands behind had played
     std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_;
+    CAutoObj<CCoZItem> silent_;    // until the list runs again: see IsSilentBehind
     CAutoObj<CCoZItem> missed_;
     double missedAt_ = 0;                  // seconds of its play time, as for PlaylistPosSet_I
     std::atomic<uint64_t> endCount_{0};    // ends of the list

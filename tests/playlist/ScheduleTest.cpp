@@ -921,6 +921,35 @@ TEST_F(Schedule, StandsOnOnePictureWhenTheItemBeforeItIsRemoved) {
     EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
+TEST_F(Schedule, IsSilentWhileAPictureStandsForTheBackground) {
+    const std::string film = MakeClip(
+        {.name = "steady.mov", .frames = 10, .channels = 2, .sound = "-af 'aeval=100/32768:c=same' -c:a pcm_s16le"});
+    for (const auto& [rule, want] : {std::pair{"stop", 0}, {"pause-out", 100}}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        std::mutex lock;
+        std::vector<int> heard;
+        list.Watch([&](IZFrame* frame) {
+            int32_t bytes = 0;
+            uint8_t* sound = nullptr;
+            frame->FrameAudioGetBytes(&bytes, &sound);
+            std::lock_guard hold(lock);
+            if (bytes >= 2) heard.push_back(*reinterpret_cast<int16_t*>(sound));
+        });
+        list.Set("object::background", "");
+        list.Set("object::schedule_waitstart", rule);
+        list.FreezeClock("12:59:59.500");
+        list.Add(film);
+        list.StartAt(list.Add("red"), "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(15);
+        list.Close();
+        std::vector<int> wanted(10, 100);
+        wanted.resize(heard.size(), want);
+        EXPECT_EQ(heard, wanted);
+    }
+}
+
 TEST(ScheduleInSummerTime, RunsTheTasksOfTheHourThatIsLeftOut) {
     setenv("TZ", "WIN0SUM,J137/13,J300", 1);    // it begins at 13:00 of that day
     tzset();
