@@ -266,7 +266,9 @@ void NextItem::ReviewNext() {
 HRESULT NextItem::NextItemCore(Item target, Where where) {
     if (!target) return E_POINTER;
     if (IsCurrentAlready(target)) return GoOnWithCurrent(target, where);
+    const uint64_t orders = list_.play.Orders();
     if (HRESULT hr = ExecuteCommands(&target, where); hr != S_OK || !target) return hr;
+    const bool pauses = orders != list_.play.Orders() && list_.owner.ListState() == eZS_Paused;
 
     // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
     if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();
@@ -288,6 +290,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     const Item previous = list_.items.Current();
     const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
     if (FAILED(hr)) return hr;
+    if (pauses) list_.play.StandOnFirstPicture();    // and not on one of the transition to it
     if (hr == S_OK)
         SettleNext(previous);
     else

@@ -54,6 +54,7 @@ public:
     void RewindOtherWay();
     // The item that has just come on air pauses there. In a transition the last picture of the item before would stand.
     void StandOnFirstPicture();
+    uint64_t Orders() const { return orders_; }    // to run, to pause or to stop, so far
     // Behind its last picture, without an event, until the start time of what follows. A start goes on with that.
     void StopAtEnd();
     // For a pause behind a source that sends nothing more: on the pool, so that a client's next call needn't wait.

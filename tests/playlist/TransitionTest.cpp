@@ -649,13 +649,14 @@ TEST(Transition, AFeedLosesNoPictureWhereItsTimeIsOver) {
 }
 
 TEST(Transition, APauseAtTheStartOfAnItemShowsItsPicture) {
-    const char* const rules[] = {"schedule_waitstart=pause-in", "pause_in=true", "pause_in=60"};
+    const char* const rules[] = {"schedule_waitstart=pause-in", "pause_in=true", "pause_in=60", "a command"};
     for (const char* rule : rules) {
         TestClock clock;
         MixingList list;
         list.Add(Grey(200, 8000, 50), "out=0.4");
+        if (rule == rules[3]) list.playlist->PlaylistCommandAdd(u"pause", u"60");
         const ComPtr<IZItem> next = list.AddFading(Grey(100, 0, 30));
-        next.As<IZProps>()->PropsSet(u"", BStr(rule));
+        if (rule != rules[3]) next.As<IZProps>()->PropsSet(u"", BStr(rule));
         const Z_DATETIME time{0, 0, 0, 13, 0, 0, 0};
         if (rule == rules[0]) next->ItemStartTimeSet(&time, eZST_Specified);
         ASSERT_EQ(list.Start(), S_OK);
