@@ -591,7 +591,8 @@ HRESULT CCoZFile::ResumeFilm(std::string* left) {
         Turn turn(*this, "ResumeFilm");
         if (!turn) return Z_E_LOCK_GIVEN_UP;
         film = programme_.Own();
-        if (!film || film->interruptedAt->position < 0) return S_FALSE;
+        const bool isOnAir = IsPlaying() && IsOnAir();    // else it begins with what interrupts it before its turn
+        if (!film || (film->interruptedAt->position < 0 && !isOnAir)) return S_FALSE;
         if (!IsPlaying()) {
             if (const ComPtr<IZPacker_I> left = readers_.TakeCurrent()) CloseReader(left.Get());
             EndInterruption();

@@ -15,7 +15,8 @@ struct IZOwnFilm_I : IUnknown {
     // Before that one: the film opens again, if it has to, while its last interruption plays on. Returns early when it
     // isn't wanted any more.
     virtual void FilmPrepare_I(const std::function<bool()>& isWanted) = 0;
-    // Interruptions are over, and the film goes on. S_FALSE: it does already, or it hasn't begun.
+    // Interruptions are over, and the film goes on. S_FALSE: it does already, or its turn is still to come, which
+    // begins with them.
     virtual HRESULT FilmResume_I() = 0;
     // Its list has gone on without it. News that aren't open yet come too late.
     virtual void FilmLeft_I() = 0;
@@ -35,6 +36,9 @@ struct IZFilmPlayer_I : IUnknown {    // what receives the frames
     // Before the first frame of another target that is now the object's own film, or of a stream that loops. `isAnew`:
     // at its start, and not where the last one was.
     virtual HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) = 0;
-    // The film that was queued is now the object's own, with another range. On the delivering thread.
+    // The film is at its end, and another one is queued. S_OK: breaks come first. The object tells its end, and the
+    // player calls FilmNext_I behind them. On the delivering thread, as the next one.
+    virtual HRESULT FilmEnds_I(IUnknown* source) = 0;
+    // The film that was queued is now the object's own, with another range.
     virtual HRESULT FilmChanged_I(IUnknown* source) = 0;
 };

@@ -123,7 +123,7 @@ std::vector<BreakList::Item> BreakList::RemovePlaced() {
     std::vector<Item> removed;
     Hold hold(lock_);
     for (Entry& entry : entries_)
-        if (!entry.hasClockTime && entry.item != playing_) removed.push_back(std::exchange(entry.item, nullptr));
+        if (!entry.hasClockTime) removed.push_back(std::exchange(entry.item, nullptr));
     std::erase_if(entries_, [](const Entry& entry) { return !entry.item; });
     Recount();
     return removed;

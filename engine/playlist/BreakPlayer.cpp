@@ -99,9 +99,22 @@ bool BreakPlayer::EndBreak() {
     breaks.ChainOn(IsForward());
     if (HasEndedOffAir(owner)) breaks.MarkOver(IsForward());
     if (PlayDueBreaks(owner, Occasion::Chain)) return true;
-    if (breaks.IsOver()) return false;
+    if (breaks.IsOver() && !GoesOnBehindLastBreak(owner)) return false;
     if (owner->GetActiveItem()) BreakToFile(owner, nullptr, SwitchMode::Return);
     return true;
+}
+
+// With news that came meanwhile, or with the film that is queued.
+bool BreakPlayer::GoesOnBehindLastBreak(const Item& owner) {
+    if (owner->IsInterrupted()) return true;
+    if (!owner->GoesOnBehindItsEnd(true)) return false;
+    RemoveWithFilm(owner);
+    owner->FilmBegins(true);
+    return true;
+}
+
+void BreakPlayer::RemoveWithFilm(const Item& owner) {
+    AfterStep([owner, removed = owner->Breaks().RemovePlaced()] { owner->FinishRemoval(S_OK, removed); });
 }
 
 // From the item, or the break that plays in it, to another break; without one back to the item.
@@ -109,6 +122,7 @@ bool BreakPlayer::BreakToFile(const Item& owner, const Item& next, SwitchMode mo
     const Item left = owner->GetActiveItem();
     if (left) left->MarkLeft();
     list_.locks.HoldFrames();
+    if (left && !next && owner->IsInterrupted()) owner->StandBehindBreak(IsForward());
     {
         ListHold hold(list_.locks, LockMode::Write, "BreakToFile");
         if (!owner->SetActive(next)) {    // removed just now

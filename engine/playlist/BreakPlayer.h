@@ -30,6 +30,7 @@ public:
     // The break or command that is due now. What isn't open yet holds up neither the item nor its other breaks: it
     // comes as soon as it is.
     std::optional<BreakList::Entry> FindDue(const ItemList::Item& owner) const;
+    void RemoveWithFilm(const ItemList::Item& owner);    // another film plays in the item in place of theirs
     void Review();    // from time to time: breaks come nearer, and when one opens late the next one is opened too
     // The item that plays, or whose break does, has nothing left to show when that ends.
     static bool EndsWithWhatPlays(const ItemList::Item& owner);
@@ -82,6 +83,7 @@ private:
     void Execute(const ItemList::Item& owner, const ItemList::Item& command, Occasion occasion);
     StartedItem Start(const ItemList::Item& owner, const ItemList::Item& item, double position);
     bool PlayDueBreaks(const ItemList::Item& owner, Occasion occasion);
+    bool GoesOnBehindLastBreak(const ItemList::Item& owner);
     bool BreakToFile(const ItemList::Item& owner, const ItemList::Item& next, SwitchMode mode);
     void Fire(const ItemList::Item& owner, const ItemList::Item& item, std::string_view param);
     OpenBreaks FindOpen() const;

@@ -422,10 +422,12 @@ int64_t CCoZItem::PlayPosition() const {
 int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
     if (IsCommand()) return times_->offset;
     int64_t played, place;
+    bool stands = IsInterrupted();
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) {
         played = playing->ItemTimeWithBreaks(position, store);      // its offset counts in our play time
         place = playing->ListOffset() + playing->PlayPosition();    // stands while something interrupts the break
         position = Breaks().PlayingKey();
+        stands = false;    // what interrupts the item waits too
     } else if (InterruptedAt()) {
         return times_->offset + PlayPosition() + position;    // the list's time runs on, the film stands
     } else {
@@ -433,7 +435,7 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
         played = inItem + inBreaks;
         place = std::max<int64_t>(inItem, 0) + inBreaks;
     }
-    if (store && !IsInterrupted()) SetPositions(position, place);
+    if (store && !stands) SetPositions(position, place);
     return times_->offset + played;
 }
 
@@ -543,6 +545,13 @@ bool CCoZItem::IsOutsideRange() {
     if (!file || range.isLive || range.out <= range.in || FAILED(file->FilePosGet(&position))) return false;
     const int64_t time = ToRefTime(position + kMargin);
     return time < range.in || time >= range.out;
+}
+
+void CCoZItem::StandBehindBreak(bool forward) {
+    const BreakList::PlayPoint point = Breaks().BehindPlaying(forward);
+    const int64_t position = range_.Get().in + point.inItem;
+    const bool isAtEnd = forward && point.isOver;
+    SetPositions(position, isAtEnd ? GetItemPlayDuration() : point.inItem + Breaks().TimeBefore(position, true));
 }
 
 void CCoZItem::WaitAt(int64_t time) {

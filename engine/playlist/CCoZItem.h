@@ -148,9 +148,10 @@ public:
     double RateIn(const ListRate& listRate);    // what it plays with: live sources and streams only run forwards
     // Unless it is cued, was seeked, or is on air. playsUntil: so much of its play time lies inside the list's range.
     void CueToStart(const ListRate& listRate, int64_t playsUntil);
-    void GoBack();                // to the first picture that a transition has taken from it off air
-    bool IsOutsideRange();        // it has faded out past its end
-    void WaitAt(int64_t time);    // in its break, which a new range may have moved to another place
+    void GoBack();                          // to the first picture that a transition has taken from it off air
+    bool IsOutsideRange();                  // it has faded out past its end
+    void StandBehindBreak(bool forward);    // while news play there: they don't tell where the item is
+    void WaitAt(int64_t time);              // in its break, which a new range may have moved to another place
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);
     ComPtr<IUnknown> ItemPackerReceiverGet() const;    // the list that the object plays for, which may be another one
     // What its transitions fade through: read ahead on the pool, and kept until it closes.

@@ -658,11 +658,15 @@ HRESULT CCoZPlaylist::FilmBegins_I(IUnknown* source, int32_t isAnew) {
     return S_OK;
 }
 
-// What was placed in the old film goes with it.
+HRESULT CCoZPlaylist::FilmEnds_I(IUnknown* source) {
+    const Item playing = list_.GetPlayingItem();
+    return IsCurrentItem(playing, source) && playing->Breaks().HasBreakAtEnd(rate_ > 0) ? S_OK : S_FALSE;
+}
+
 HRESULT CCoZPlaylist::FilmChanged_I(IUnknown* source) {
     const Item playing = list_.GetPlayingItem();
     if (!IsCurrentItem(playing, source)) return S_FALSE;
-    list_.Later({}, [playing, removed = playing->Breaks().RemovePlaced()] { playing->FinishRemoval(S_OK, removed); });
+    list_.breaks.RemoveWithFilm(playing);
     return S_OK;
 }
 

@@ -62,6 +62,7 @@ public:
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmFadesOut_I() override { return S_FALSE; }
     HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) override;
+    HRESULT FilmEnds_I(IUnknown* source) override;
     HRESULT FilmChanged_I(IUnknown* source) override;
 
     // ---- IZProps ----

@@ -69,6 +69,8 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
         if (list_.breaks.EndBreak()) return S_OK;
         FireEndOfFile(owner->InnerObject().Get());    // that was a break at its end
         if (list_.items.Current() != owner || !owner->Breaks().IsOver()) return Z_E_INDEX;    // a handler has moved on
+    } else if (!endList && owner->GoesOnBehindItsEnd()) {    // none of the breaks there could play
+        return S_OK;
     }
     if (list_.owner.ListState() == eZS_Running) {
         const Item current = list_.items.Current();

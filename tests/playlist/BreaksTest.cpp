@@ -480,6 +480,60 @@ TEST(BreaksPlay, BelongToTheFilmInWhichTheyWerePlaced) {
     EXPECT_EQ(list.Play(), "0-10 100-104 11-19 50-69");
 }
 
+TEST(BreaksPlay, ThoseAtAFilmsEndComeBeforeWhatElseItsItemWasGiven) {
+    struct {
+        const char* type;
+        int during;    // this picture
+    } cases[] = {{"next", 5}, {"next", 102}, {"break", 102}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type + std::string(" at ") + std::to_string(c.during));
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+        AddFilm(item, 0.8, 100);
+        AddFilm(item, 0.8, 110);
+        list.Add(LongFilm(), Pictures(200, 204));
+        AtPicture(list, c.during, [&] {
+            const std::string parameters = std::string("change_type=") + c.type + " " + Pictures(50, 59);
+            EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(parameters)), S_OK);
+        });
+        EXPECT_EQ(list.Play(), "0-19 100-104 110-114 50-59 200-204");
+    }
+}
+
+TEST(BreaksPlay, OneThatFailsAtAFilmsEndDoesntCostTheQueuedFilm) {
+    const std::string path = MakeFile("going.mp4", ReadWholeFile(LongFilm()));
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+    EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(0.8, nullptr, BStr(path), nullptr, nullptr), S_OK);
+    std::remove(path.c_str());
+    AtPicture(list, 5, [&] {
+        const std::string next = "change_type=next " + Pictures(50, 59);
+        EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(next)), S_OK);
+    });
+    EXPECT_EQ(list.Play(), "0-19 50-59");
+}
+
+TEST(BreaksPlay, APositionBehindOneEndsNewsThatCameInIt) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+    AddFilm(item, 0.4, 100);
+    std::map<int, std::function<void()>> acts;    // while this picture is shown
+    acts[102] = [&] {
+        const std::string news = "change_type=break " + Pictures(200, 249);
+        EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    };
+    acts[210] = [&] {
+        double time = -1;
+        EXPECT_EQ(list.playlist->PlaylistPosGet(nullptr, nullptr, &time, nullptr), S_OK);
+        EXPECT_NEAR(time, 16 / 25.0, 0.001);
+        EXPECT_EQ(list.playlist->PlaylistPosSet(0, time, 0), S_OK);
+    };
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+    };
+    EXPECT_EQ(list.Play(), "0-10 100-104 200-210 11-19");
+}
+
 TEST(BreaksPlay, AFilmThatIsOpenedAnewMeanwhileGoesOnWithItsNextPicture) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(10, 29));

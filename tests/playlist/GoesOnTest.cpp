@@ -181,6 +181,15 @@ TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
     EXPECT_EQ(list.Play(), "0-5 100-102 110-112 120-122 130-134 123-124 113-114 103-104 6-19");
 }
 
+TEST(RunningList, LeavesNewsThatCameBeforeTheirFilmForAPositionInThat) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
+    const std::string news = "change_type=break " + Pictures(100, 149);
+    EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    AtPicture(list, 110, [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.4, 0), S_OK); });
+    EXPECT_EQ(list.Play(), "100-110 10-19");
+}
+
 TEST(RunningList, ShowsAFilmsLastPictureOnceThoughNewsInterruptThat) {
     for (const char* pace : {"0", "1"}) {
         OnePass list;
