@@ -85,6 +85,7 @@ public:
     HRESULT FilmNext_I(bool isLost) override;
     HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
     HRESULT FilmFadesOut_I() override;
+    HRESULT FilmGoBack_I(double position) override;
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
@@ -219,6 +220,7 @@ private:
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
     OutPoint PlaceInRange(const Z_TIME& time, double rate);
     bool HasNewEnd() override;
+    bool WaitsForFade();
     void OnLastFrameOut() override;
     double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
@@ -291,7 +293,9 @@ private:
     std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
     std::atomic<bool> endedWithMedia_{false};    // and not at an out point
-    std::atomic<bool> fadesOut_{false};          // and goes on behind its range
+    std::atomic<bool> feedsFade_{false};         // the receiver has left us, and mixes what comes until it disconnects
+    std::atomic<bool> fadesOut_{false};          // and we go on behind our range
+    std::atomic<uint64_t> leftTarget_{0};        // which of the present ones it has left so
     std::atomic<uint64_t> departures_{0};        // of the list, which has gone on without this film
     std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way
     std::atomic<uint64_t> lastShownIn_{0};       // and the one where it is out

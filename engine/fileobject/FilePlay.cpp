@@ -301,6 +301,8 @@ void CCoZFile::GoOnBehindOldEnd() {
 
 HRESULT CCoZFile::FilmFadesOut_I() {
     return ComCall([&] {
+        leftTarget_ = presents_.load();
+        feedsFade_ = true;
         const bool isMediaOver = endedIn_ == stretch_ && endedWithMedia_;
         if (!IsPlaying() || isMediaOver || ReadOption(Tree(), output_options::kLoop)) return S_FALSE;
         fadesOut_ = true;
@@ -310,11 +312,30 @@ HRESULT CCoZFile::FilmFadesOut_I() {
     });
 }
 
+HRESULT CCoZFile::FilmGoBack_I(double position) {
+    return ComCall([&] {
+        if (presents_ == leftTarget_) return IsStreamTarget() ? S_FALSE : FilePosSet(position, 0);
+        const std::optional<WaitingTarget> next = programme_.Next();
+        if (!next || !next->interruptedAt) return S_FALSE;
+        programme_.SetPlace(*next, position);
+        const ComPtr<IZFile> reader = readers_.Other().As<IZFile>();
+        return reader ? reader->FilePosSet(position, 0) : S_OK;
+    });
+}
+
 HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
-    if (receiver) fadesOut_ = false;    // first: the frame that waits for it goes out at once
+    if (receiver) feedsFade_ = fadesOut_ = false;    // first: the frame that waits for it goes out at once
     const HRESULT hr = FileOutput::PackerReceiverSet_I(receiver, flags);
-    fadesOut_ = false;
+    feedsFade_ = fadesOut_ = false;
     return hr;
+}
+
+// The fade is that of one target: its last picture stands there, and what comes behind it waits.
+bool CCoZFile::WaitsForFade() {
+    const bool isOver = presents_ != leftTarget_ || (lastShownIn_ == stretch_ && programme_.HasNext());
+    if (!feedsFade_ || !isOver) return false;
+    PackerDeliverEOS_I(nullptr, 1);    // without a channel: it ends nothing that is on air again by now
+    return true;
 }
 
 // The opening turns them into seconds.
@@ -501,7 +522,7 @@ bool CCoZFile::HasNewEnd() {
 CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) {
     frameProgress_ = true;
     const double start = ToSeconds(time->rtStartTime);
-    if (handOver_.HoldsBack(start, ToSeconds(time->rtEndTime), rate < 0)) return OutPoint::HeldBack;
+    if (WaitsForFade() || handOver_.HoldsBack(start, ToSeconds(time->rtEndTime), rate < 0)) return OutPoint::HeldBack;
     if ((time->eFFlags & eZFF_Last) && cameAsLast) *cameAsLast = true;
     const OutPoint result = PlaceInRange(*time, rate);
     if (result != OutPoint::Inside) {
@@ -540,6 +561,7 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
     lastShownIn_ = stretch_.load();
+    if (WaitsForFade()) return PACKER_E_NOT_NOW;
     watchDog_.Get(*this).TellSignal(QueryFor<IZPacker_I>(source), true);
     AtEnd here(*this);
     const ComPtr<IZFile> reader = QueryFor<IZFile>(source);

@@ -440,7 +440,12 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
     const double position = position_;
     // The next item of a list is open before its turn.
     const double played = (position - BeginningOf(Tree().GetPropsNode("file"))) * (rate_ < 0 ? -1 : 1);
-    if (IsPlaying() && (IsOnAir() || played > kMargin)) present.interruptedAt->position = position;
+    if (IsPlaying() && (IsOnAir() || played > kMargin)) {
+        const bool isClosed =
+            !readers_.Current() && !present.interruptedAt->isAtEnd;    // else it knows what comes next
+        const double next = position + std::copysign(FrameLength(), rate_) + kMargin;
+        present.interruptedAt->position = isClosed ? std::max(next, 0.0) : position;
+    }
     {
         ReadGuard hold(PropsLock());
         MergeNodes(Tree().GetPropsNode("file"), present.file, false, eZUT_Update);
@@ -751,6 +756,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
     if (target) {
         MakePresent(*target);
         if (LockGuard hold(PropsLock(), "ChangeReader"); next) readers_.FillFileInfoProps(next.Get());
+        if (!place && options_->isNetwork.Get()) position_ = position = options_->in.Get();    // runs forwards only
         ApplyTarget(*target);
         ShowStubOf(*target);
         if (!place && !programme_.Own()) TellFilmBegins(!target->takesOver);

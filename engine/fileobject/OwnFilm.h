@@ -30,6 +30,9 @@ struct IZOwnFilm_I : IUnknown {
     // It fades out and stays with its item: until it is disconnected, or connected anew, it goes on behind its range,
     // also if that has ended already. S_FALSE: it doesn't, since the media is over or begins again there.
     virtual HRESULT FilmFadesOut_I() = 0;
+    // Behind that: what has faded out, which may be an interruption, goes on from that position, in seconds, now or
+    // when what interrupts it by now is over. S_FALSE: it has been replaced, or can't go there.
+    virtual HRESULT FilmGoBack_I(double position) = 0;
 };
 
 struct IZFilmPlayer_I : IUnknown {    // what receives the frames

@@ -528,14 +528,20 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
 
 // Its position stays what it was: nothing of this is on air.
 void CCoZItem::GoBack() {
-    const std::shared_ptr<ObjectRecord> record = Record();
-    record->cue.ToWhereLeft([&](int64_t time) {
-        const ComPtr<IZFile> file = PositionedFile();
-        if (!file || IsInterrupted() || IsObjectUrl(ToUtf8(Path()))) return;    // runs on
-        ++record->seeks;
-        file->FilePosSet(ToSeconds(time) + kMargin, 0);
-        if (IsPlaylistItem()) file->FilePlayStart();    // it may have ended
+    Record()->cue.ToWhereLeft([&](int64_t time) {
+        if (IsPlaylistItem()) return GoTo(time);
+        const auto film = PositionedFile().As<IZOwnFilm_I>();
+        if (film && !IsObjectUrl(ToUtf8(Path())) && film->FilmGoBack_I(ToSeconds(time) + kMargin) == S_OK)
+            ++Record()->seeks;
     });
+}
+
+void CCoZItem::GoTo(int64_t time) {
+    const ComPtr<IZFile> file = PositionedFile();
+    if (!file || IsInterrupted() || IsObjectUrl(ToUtf8(Path()))) return;    // runs on
+    ++Record()->seeks;
+    file->FilePosSet(ToSeconds(time) + kMargin, 0);
+    if (IsPlaylistItem()) file->FilePlayStart();    // it may have ended
 }
 
 bool CCoZItem::IsOutsideRange() {
@@ -560,7 +566,7 @@ void CCoZItem::WaitAt(int64_t time) {
     if (!file || FAILED(file->FilePosGet(&last))) return;
     if (time > range_.Get().in && std::abs(ToRefTime(last) - time) < kFewFrames) return;
     Record()->cue.LeaveAt(time);
-    GoBack();
+    Record()->cue.ToWhereLeft([&](int64_t) { GoTo(time); });
 }
 
 HRESULT CCoZItem::SeekInner(double position, bool precise) {

@@ -239,6 +239,7 @@ private:
     ComPtr<IZFile> InnerFile() const { return inner_.Get().As<IZFile>(); }
     ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive && !IsInterrupted() ? nullptr : InnerFile(); }
     HRESULT SeekInner(double position, bool precise);
+    void GoTo(int64_t time);
     void SetPositions(int64_t position) { SetPositions(position, GetBreakPosition(position)); }
     void SetPositions(int64_t position, int64_t played);
 

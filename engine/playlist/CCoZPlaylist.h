@@ -61,6 +61,7 @@ public:
     HRESULT FilmNext_I(bool) override { return S_FALSE; }
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmFadesOut_I() override { return S_FALSE; }
+    HRESULT FilmGoBack_I(double) override { return S_FALSE; }
     HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) override;
     HRESULT FilmEnds_I(IUnknown* source) override;
     HRESULT FilmChanged_I(IUnknown* source) override;

@@ -33,7 +33,10 @@ void ItemCue::MarkAtStart(uint64_t changesBefore) {
 
 void ItemCue::MarkMoved() {
     Hold hold(lock_);
-    if (state_ != OnAir) SetState(Anywhere);
+    if (state_ == OnAir) return;
+    const int64_t leftAt = leftAt_;    // what has faded out goes on there all the same
+    SetState(Anywhere);
+    leftAt_ = leftAt;
 }
 
 void ItemCue::MarkStale() {

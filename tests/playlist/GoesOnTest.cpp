@@ -190,6 +190,59 @@ TEST(RunningList, LeavesNewsThatCameBeforeTheirFilmForAPositionInThat) {
     EXPECT_EQ(list.Play(), "100-110 10-19");
 }
 
+TEST(RunningList, RepeatsNoPictureBehindNewsThatCloseTheFilm) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 99));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    const std::string news = "change_type=break force_close=true " + Pictures(200, 204);
+    ASSERT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    list.record.WaitForEvent("EOL");
+    std::map<int, int> shown;
+    for (const Record::Entry& frame : list.record.Frames()) ++shown[frame.number];
+    for (const auto& [number, times] : shown) EXPECT_TRUE(number < 0 || times == 1) << list.Runs();
+}
+
+// They may be over before the fade is.
+TEST(RunningList, GoesOnInTheNewsThatFadedOutWhenItStopped) {
+    for (const int last : {214, 239}) {
+        OnePass list;
+        ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, u"red", nullptr, nullptr), S_OK);
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(50, 69));
+        film.As<IZProps>()->PropsSet(u"transition_out::time", u"0.6");
+        std::map<int, std::function<void()>> acts;    // while this picture is shown
+        acts[55] = [&] {
+            const std::string news = "change_type=break " + Pictures(200, last);
+            EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        };
+        acts[205] = [&] { EXPECT_EQ(list.file->FilePlayStop(0), S_OK); };
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("stop 0.000");
+        list.record.WaitForFrames(list.record.Frames().size() + 30);
+        const std::string runs = list.Play(), wanted = " 206-" + std::to_string(last) + " 56-69";
+        EXPECT_TRUE(runs.ends_with(wanted)) << runs;
+    }
+}
+
+TEST(RunningList, ShowsNewsWholeThatComeWhileTheirFilmFadesIntoABreak) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
+    film.As<IZProps>()->PropsSet(u"transition_out::time", u"0.6");
+    film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(LongFilm()), BStr(Pictures(100, 129)), nullptr);
+    list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+        if (++shown != 16) return;
+        std::async(std::launch::async, [&] {
+            const std::string news = "change_type=break " + Pictures(200, 204);
+            EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        }).get();
+    };
+    const std::string runs = list.Play();
+    EXPECT_TRUE(runs.ends_with("-129 200-204 11-49")) << runs;
+}
+
 TEST(RunningList, ShowsAFilmsLastPictureOnceThoughNewsInterruptThat) {
     for (const char* pace : {"0", "1"}) {
         OnePass list;
