@@ -1,7 +1,6 @@
 #include "playlist/NestedList.h"
 
 #include <algorithm>
-#include <iterator>
 #include <vector>
 
 #include "playlist/CCoZPlaylist.h"
@@ -54,11 +53,10 @@ bool NestedList::IsSkipped(PlaylistParts& list) {
     {
         ListHold hold(around.locks, LockMode::Read, "IsSkipped");
         if (!hold) return false;
-        std::vector<Item> holders;
-        std::ranges::copy_if(around.items.Items(), std::back_inserter(holders),
-                             [&](const Item& item) { return IsSameItem(item->Identity(), list.owner.Identity()); });
-        const auto isSkipped = [](const Item& item) { return item->Times().isSkipped.load(); };
-        if (!holders.empty() && std::ranges::all_of(holders, isSkipped)) return true;
+        const auto holds = [&](const Item& item) { return IsSameItem(item->Identity(), list.owner.Identity()); };
+        const auto plays = [&](const Item& item) { return holds(item) && !item->Times().isSkipped; };
+        const std::vector<Item>& items = around.items.Items();
+        if (std::ranges::any_of(items, holds) && std::ranges::none_of(items, plays)) return true;
     }
     return IsSkipped(around);
 }
