@@ -3,11 +3,11 @@
 #include <cmath>
 #include <cstdio>
 #include <future>
-#include <latch>
 #include <map>
 #include <thread>
 
 #include "tests/decoder/StreamServer.h"
+#include "tests/playlist/LateFeed.h"
 #include "tests/playlist/PictureRuns.h"
 #include "tests/server/ServerTools.h"
 
@@ -683,27 +683,22 @@ TEST(BreaksPlay, OneThatHangsCostsOnlyItself) {
 
 // The item plays on until then, and so do its other breaks. The feed comes behind one of these, or at its time.
 TEST(BreaksPlay, AFeedThatComesLateIsShown) {
-    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
     for (const bool isBehind : {true, false}) {
-        std::latch isWanted{1};
-        const stream_server::Server sender("", false, [&](const std::string&) {
-            isWanted.wait();
-            return "HTTP/1.1 200 OK\r\n\r\n" + signal;
-        });
+        LateFeed late;
         OnePass list;
         list.Set("object::file.check_at_add", "false");
         list.Set("rate_control", "1");
         const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 99));
         ComPtr<IZItem> feed;
-        item.As<IZBreaks>()->BreaksAdd(0.16, nullptr, BStr(sender.Url("http")), u"duration=0.2", feed.Put());
+        item.As<IZBreaks>()->BreaksAdd(0.16, nullptr, BStr(late.sender.Url("http")), u"duration=0.2", feed.Put());
         AddFilm(item, 0.2, 100);
         auto isThere = [&] {
             ComPtr<IZFrame> frame;
             return SUCCEEDED(feed.As<IZObject>()->ObjectFrameGet(frame.Put(), u"max_wait=0"));
         };
         list.listener->onFrame = [&](const Record::Entry& frame) {
-            if (frame.number != (isBehind ? 104 : 5) || isWanted.try_wait()) return;
-            isWanted.count_down();
+            if (frame.number != (isBehind ? 104 : 5) || late.isWanted.try_wait()) return;
+            late.isWanted.count_down();
             while (!isBehind && !isThere()) std::this_thread::yield();
         };
         const std::string together = "0-5 3[0-9]+-3[0-9]+ 100-104 6-99";

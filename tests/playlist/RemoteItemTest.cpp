@@ -4,6 +4,7 @@
 #include <semaphore>
 
 #include "tests/decoder/StreamServer.h"
+#include "tests/playlist/LateFeed.h"
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -97,21 +98,16 @@ TEST(RemoteItem, EndsAPauseWhileItsLastPictureStands) {
 }
 
 TEST(RemoteItem, ComesBehindAPauseOnTheLastPictureBeforeIt) {
-    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
-    std::latch isWanted{1};
-    const stream_server::Server sender("", false, [&](const std::string&) {
-        isWanted.wait();
-        return "HTTP/1.1 200 OK\r\n\r\n" + signal;
-    });
+    LateFeed feed;
     OnePass list;
     list.Set("object::file.check_at_add", "false");
     list.Set("rate_control", "1");
     list.Add(LongFilm(), Pictures(0, 9));
-    list.Add(sender.Url("http"), "duration=0.2");
+    list.Add(feed.sender.Url("http"), "duration=0.2");
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForFrames(10);
     EXPECT_EQ(list.file->FilePlayPause(0.1), S_OK);
-    isWanted.count_down();
+    feed.isWanted.count_down();
     list.record.WaitForEvent("EOL");
     EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-9 .*3[0-9]+-3[0-9]+"));
 }
