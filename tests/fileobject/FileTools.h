@@ -59,10 +59,11 @@ public:
         state_->entries.clear();
     }
 
+    // The condition sees no empty record, so it may ask for the last entry.
     template <class Condition>
     void WaitUntil(Condition holds) const {
         std::unique_lock hold(state_->lock);
-        state_->changed.wait(hold, [&] { return holds(state_->entries); });
+        state_->changed.wait(hold, [&] { return !state_->entries.empty() && holds(state_->entries); });
     }
     void WaitForFrames(size_t count) const {
         WaitUntil([&](const std::vector<Entry>& entries) {
