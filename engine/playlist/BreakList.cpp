@@ -279,13 +279,18 @@ const BreakList::Entry* BreakList::Find(Window window, bool forward, bool withCo
     return nullptr;
 }
 
+bool BreakList::IsElsewhere(const Z_TIME& time, bool forward) const {
+    const int64_t start = time.rtStartTime, length = time.rtEndTime - start;
+    const int64_t expected = expected_.value_or(forward ? range_.in : range_.out);
+    return std::abs(start - expected) > 3 * std::max(length, range_.frame);
+}
+
 BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward, bool isLast) {
     const int64_t start = time.rtStartTime, length = time.rtEndTime - start;
     Hold hold(lock_);
     Window window = CurrentWindow(forward);
-    const int64_t expected = expected_.value_or(forward ? range_.in : range_.out);
-    const bool isElsewhere = std::abs(start - expected) > 3 * std::max(length, range_.frame);
-    Progress progress{.hasJumped = (StartsStretch(time.eFFlags) && isElsewhere) || (window_ && forward != forward_)};
+    Progress progress{.hasJumped = (StartsStretch(time.eFFlags) && IsElsewhere(time, forward)) ||
+                                   (window_ && forward != forward_)};
     if (progress.hasJumped) {
         ForgetPassed();
         window.cursor = start;
@@ -334,6 +339,18 @@ bool BreakList::HasBreakAtStart(bool forward) const {
 bool BreakList::IsBreakFirst(bool forward) const {
     Hold hold(lock_);
     return !window_ && Find(StartWindow(forward), forward);
+}
+
+bool BreakList::IsDueBefore(const Z_TIME& next, bool forward) {
+    Hold hold(lock_);
+    if (window_ && forward != forward_) return false;
+    Window window = CurrentWindow(forward);
+    const int64_t shown = next.rtStartTime - kSameTime;
+    if (StartsStretch(next.eFFlags) && !IsElsewhere(next, forward))
+        window.reach = forward ? std::max(window.reach, shown) : std::min(window.reach, shown);
+    if (!Find(window, forward)) return false;
+    window_ = window;
+    return true;
 }
 
 void BreakList::ChainOn(bool forward) {

@@ -115,6 +115,8 @@ public:
     bool HasBreakAtEnd(bool forward);    // asked before that; if none is left, the pass is over
     bool HasBreakAtStart(bool forward) const;
     bool IsBreakFirst(bool forward) const;    // it plays before the item's first frame, and hasn't yet
+    // One comes before this frame of the item, and hasn't yet: that first one, or one whose turn came with the news.
+    bool IsDueBefore(const Z_TIME& next, bool forward);
 
     // The playing break has ended: those less than a frame behind it are due.
     void ChainOn(bool forward);
@@ -150,6 +152,7 @@ private:
     Window CurrentWindow(bool forward) const REQUIRES(lock_) { return window_.value_or(StartWindow(forward)); }
     Window ChainWindow(bool forward) const REQUIRES(lock_);
     void MoveBehind(const Entry& entry, bool forward) REQUIRES(lock_);
+    bool IsElsewhere(const Z_TIME& time, bool forward) const REQUIRES(lock_);    // not where the item was
     const Entry* Find(Window window, bool forward, bool withCommands = true) const REQUIRES(lock_);
     bool IsAnyAwaited() const REQUIRES(lock_) { return std::ranges::any_of(entries_, &Entry::isAwaited); }
 

@@ -584,8 +584,8 @@ HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
 CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
     const Item owner = WithoutCommand(list_.items.Current()), playing = ActiveForm(owner);
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
-    // The item was interrupted before it began, and does so only now.
-    if (playing == owner && owner->Breaks().IsBreakFirst(rate_ > 0) && !owner->IsInterrupted())
+    // The item was interrupted before that break, and goes on only now.
+    if (playing == owner && !owner->IsInterrupted() && owner->Breaks().IsDueBefore(*time, rate_ > 0))
         return ListEnd::BreakFirst;
     if (playing->NeedsItemTime()) {
         if (WaitsForItsTurn()) return ListEnd::NotYet;

@@ -438,6 +438,29 @@ TEST(BreaksPlay, KeepTheirPlacesWhileNewsInterruptTheItem) {
     }
 }
 
+// While the frame before them is still shown.
+TEST(BreaksPlay, ComeRightBehindNewsThatComeAsTheyAreDue) {
+    struct {
+        double rate, time;
+        int during;    // this picture
+        const char* runs;
+    } cases[] = {{1, 0.4, 10, "0-10 200-204 100-104 110-114 11-19"},
+                 {1, 0.02, 0, "0 200-204 100-104 110-114 1-19"},
+                 {1, 0.44, 10, "0-10 200-204 11 100-104 110-114 12-19"},
+                 {-1, 0.4, 11, "19-11 204-200 114-110 104-100 10-0"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+        for (int first : {100, 110}) AddFilm(item, c.time, first);
+        AtPicture(list, c.during, [&] {
+            const std::string news = "change_type=break " + Pictures(200, 204);
+            EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        });
+        list.file->FileRateSet(c.rate);
+        EXPECT_EQ(list.Play(), c.runs);
+    }
+}
+
 // Clients go back from news early to the place that the list tells.
 TEST(BreaksPlay, GoOnWhereNewsHaveInterruptedThem) {
     OnePass list;
