@@ -353,6 +353,13 @@ bool BreakList::IsDueBefore(const Z_TIME& next, bool forward) {
     return true;
 }
 
+void BreakList::GoOnBehindEnd() {
+    Hold hold(lock_);
+    if (!isOver_) return;
+    isOver_ = false;
+    window_->reach = window_->cursor;    // MarkOver or a position has set it
+}
+
 void BreakList::ChainOn(bool forward) {
     Hold hold(lock_);
     window_ = ChainWindow(forward);

@@ -111,6 +111,7 @@ public:
     // A frame of the item has gone out. Behind its last one nothing is due until MarkOver.
     Progress UpdateBreakState(const Z_TIME& time, bool forward, bool isLast);
     void MarkOver(bool forward);    // the item has shown its last frame: all breaks that are left are due
+    void GoOnBehindEnd();           // it has got more to show
     bool IsOver() const;
     bool HasBreakAtEnd(bool forward);    // asked before that; if none is left, the pass is over
     bool HasBreakAtStart(bool forward) const;

@@ -47,7 +47,9 @@ bool PlaysThroughGraph(IUnknown* inner) {
 HRESULT ChangeFilm(CCoZItem& item, auto&& change) {
     const bool hadEnded = item.Phase() == ePP_Ended;
     const HRESULT hr = change();
-    if (SUCCEEDED(hr) && hadEnded && item.Phase() != ePP_Ended) ++item.Record()->seeks;
+    if (FAILED(hr) || !hadEnded || item.Phase() == ePP_Ended) return hr;
+    ++item.Record()->seeks;
+    if (!item.IsInterrupted()) item.Breaks().GoOnBehindEnd();
     return hr;
 }
 

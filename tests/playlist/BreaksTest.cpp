@@ -523,6 +523,22 @@ TEST(BreaksPlay, ThoseAtAFilmsEndComeBeforeWhatElseItsItemWasGiven) {
     }
 }
 
+TEST(BreaksPlay, TheFilmGoesOnBehindOneAtItsEndIfItHasGotMoreToShow) {
+    for (const bool isOther : {true, false}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+        AddFilm(item, 0.8, 100);
+        list.Add(LongFilm(), Pictures(200, 204));
+        AtPicture(list, 102, [&] {
+            const ComPtr<IZFile> film = item.As<IZFile>();
+            EXPECT_EQ(
+                isOther ? film->FileNameSet(BStr(LongFilm()), BStr(Pictures(50, 59))) : film->FileInOutSet(0, 1.2),
+                S_OK);
+        });
+        EXPECT_EQ(list.Play(), isOther ? "0-19 100-104 50-59 200-204" : "0-19 100-104 20-29 200-204");
+    }
+}
+
 TEST(BreaksPlay, OneThatFailsAtAFilmsEndDoesntCostTheQueuedFilm) {
     const std::string path = MakeFile("going.mp4", ReadWholeFile(LongFilm()));
     OnePass list;
