@@ -88,7 +88,8 @@ bool BreakList::SetTime(int32_t index, double seconds) {
     Entry entry = std::move(entries_[at]);
     entries_.erase(entries_.begin() + at);
     entry.seconds = seconds;
-    entry.wasPassed = entry.isAwaited = entry.isLate = false;
+    entry.isAwaited = entry.isLate = false;
+    entry.wasPassed = entry.item == playing_;    // else it was moved to play again
     Insert(std::move(entry));
     return true;
 }

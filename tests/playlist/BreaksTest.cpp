@@ -539,6 +539,22 @@ TEST(BreaksPlay, TheFilmGoesOnBehindOneAtItsEndIfItHasGotMoreToShow) {
     }
 }
 
+TEST(BreaksPlay, OneThatIsMovedAheadComesAgainUnlessItPlays) {
+    struct {
+        int during;    // this picture
+        double time;
+        const char* runs;
+    } cases[] = {
+        {102, 0.4, "0-5 100-104 6-19"}, {102, 5, "0-5 100-104 6-19"}, {10, 0.6, "0-5 100-104 6-15 100-104 16-19"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+        AddFilm(item, 0.2, 100);
+        AtPicture(list, c.during, [&] { EXPECT_EQ(item.As<IZBreaks>()->BreaksTimeSet(0, c.time), S_OK); });
+        EXPECT_EQ(list.Play(), c.runs);
+    }
+}
+
 TEST(BreaksPlay, OneThatFailsAtAFilmsEndDoesntCostTheQueuedFilm) {
     const std::string path = MakeFile("going.mp4", ReadWholeFile(LongFilm()));
     OnePass list;
