@@ -22,6 +22,7 @@
 #include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
+#include "packer/TargetOptions.h"
 #include "proptree/OptionAccess.h"
 
 namespace nolvaret {
@@ -33,7 +34,6 @@ namespace {
 constexpr double kSlowest = 0.01;                      // a lower rate is a pause
 constexpr double kNormal = 1.01;                       // a higher one leaves out pictures, and others stand longer
 constexpr double kCrawl = 0.1;                         // below it a frame stands for so long that a new rate ends it
-constexpr std::chrono::seconds kLongestStand{1};       // of a last picture, for a client's new target
 constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
 
 }    // namespace
@@ -570,8 +570,9 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     PluginsMediaEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
-    // What a client is just opening follows, if it comes soon: then this isn't the end.
-    const auto limit = std::chrono::steady_clock::now() + kLongestStand;
+    // What a client is just opening follows, and has as long for that as what is queued: then this isn't the end.
+    const std::chrono::milliseconds longest(ReadOption(Tree(), target_options::kReadFileWait, "file"));
+    const auto limit = std::chrono::steady_clock::now() + longest;
     while (comingTargets_ > 0 && IsPlaying() && MayDeliver(source) && std::chrono::steady_clock::now() < limit) {
         awaitsTarget_ = true;
         SleepMillisecond();

@@ -512,6 +512,12 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     StartedItem started(item);
     if (!started) return E_ABORT;
     if (IsOpen(item)) return S_OK;
+    // It has just ended, and is the next item too: started here, it would be on air before the step to that.
+    const NestedList nested(item);
+    if (const Item first = nested && IsUsedByCurrent(item, from, When::Now) ? nested.Source() : Item()) {
+        auto isOver = [&] { return list_.owner.Output().IsStopping(); };
+        return nested->starter.OpenAgain(first, isOver) ? S_OK : E_FAIL;
+    }
     eZState state = eZS_Closed;    // what comes from a network has ended
     const eZState open = item->IsPlaylistItem() ? eZS_Stopped : eZS_Closed;
     if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > open) item->CloseItem();
