@@ -53,10 +53,11 @@ HRESULT ZRateTimer::WaitTime(const Z_AV_PROPS* format, const Z_TIME* time, int64
 }
 
 int64_t ZRateTimer::TimeUntil(const Z_TIME& output, int64_t lead) {
-    int64_t wait = output.rtStartTime - clock_.GetTime();
-    if (!std::exchange(isSet_, true) || std::abs(wait) > kSecond) {
+    const int64_t length = output.rtEndTime - output.rtStartTime;
+    int64_t wait = output.rtEndTime - clock_.GetTime();
+    if (!std::exchange(isSet_, true) || std::abs(wait - length) > kSecond) {
         clock_.SetTime(output.rtStartTime - lead);
-        wait = output.rtEndTime - output.rtStartTime;
+        wait = length;
     }
     double rate = clock_.GetRate();
     return rate > 0 ? RoundToInt64(static_cast<double>(wait) / rate) : wait;

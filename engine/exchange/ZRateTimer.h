@@ -1,4 +1,4 @@
-// Holds frames back until their time.
+// Waits behind each frame until its time is over.
 #pragma once
 #include <nolvaret/Frames.h>
 
@@ -15,7 +15,7 @@ namespace nolvaret {
 // in the frames' times, or a clock more than a second away, starts the line anew. One thread waits; any may reset.
 class ZRateTimer {
 public:
-    // Returns when the frame is due, after `maxWait` (negative: no limit), or when the wait is ended.
+    // Returns when the next frame is due, after `maxWait` (negative: no limit), or when the wait is ended.
     // `lead`: how much earlier frames come after the clock was set anew.
     HRESULT WaitFrame(IUnknown* frame, int64_t lead = 0, int64_t maxWait = -1);
     HRESULT WaitTime(const Z_AV_PROPS* format, const Z_TIME* time, int64_t lead = 0, int64_t maxWait = -1);
@@ -31,7 +31,7 @@ public:
 private:
     int64_t TimeUntil(const Z_TIME& output, int64_t lead) REQUIRES(lock_);
 
-    ZClock clock_;    // when frames are due
+    ZClock clock_;    // on the line
     std::atomic<double> rate_{1};
     Lock lock_;
     std::condition_variable_any wake_;

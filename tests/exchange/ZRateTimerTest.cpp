@@ -45,6 +45,18 @@ TEST(ZRateTimer, BeginsAnewAfterAReset) {
     }
 }
 
+// As in films from phones, where the next picture may come much later.
+TEST(ZRateTimer, LetsEachFrameLastAsLongAsItSays) {
+    ZRateTimer timer;
+    const auto begin = std::chrono::steady_clock::now();
+    Z_TIME time{};
+    for (int length : {10, 100, 10, 50}) {    // ms
+        time.rtStartTime = std::exchange(time.rtEndTime, time.rtEndTime + length * kMillisecond);
+        timer.WaitTime(nullptr, &time);
+        EXPECT_GE(std::chrono::steady_clock::now() - begin, ToDuration(time.rtEndTime)) << length;
+    }
+}
+
 // A frame an hour long: only a wake-up ends its wait.
 TEST(ZRateTimer, WaitsAreEnded) {
     std::function<void(ZRateTimer&)> ends[] = {[](ZRateTimer& timer) { timer.Reset(); },
