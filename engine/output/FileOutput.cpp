@@ -278,8 +278,8 @@ HRESULT FileOutput::EndFile(const char16_t* channel, IUnknown* source, bool came
 HRESULT FileOutput::EndStream(const char16_t* channel, IUnknown* source) {
     if (!WaitShown()) return E_ABORT;
     const HRESULT hr = EndFile(channel, source, false);
-    // With that frame it begins again, or plays on in the transition that leads away from it.
-    return hr == PLAYLIST_S_IN_TRANSITION || GetOptions().loop.Get() ? PACKER_E_NOT_NOW : hr;
+    // With that frame it begins again, goes on behind a pause, or plays on in the transition that leads away from it.
+    return hr == PLAYLIST_S_IN_TRANSITION || hr == E_ABORT || GetOptions().loop.Get() ? PACKER_E_NOT_NOW : hr;
 }
 
 // Opens the file once more in good time, so that it begins again without a gap.

@@ -611,7 +611,9 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     const auto fact = endList ? Conductor::Fact::ListEnd : Conductor::Fact::End;
     const ComPtr<IUnknown> ended(source);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(source));
-    if (!isList && !endList && !HoldAtEnd(source)) return PACKER_E_NOT_NOW;
+    // The list finds a stream's end by its next frame, and looks at that again: the range may end later by now.
+    if (!isList && !endList && !HoldAtEnd(source))
+        return playing && playing->NeedsItemTime() ? E_ABORT : PACKER_E_NOT_NOW;
     auto step = [this, ended, endList, isMediaEnd, isList] {
         const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, list_.next.TakeEnd(ended.Get(), endList));
         // No frame of a nested list comes any more that a pause could hold.

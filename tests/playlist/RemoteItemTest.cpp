@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <latch>
 #include <semaphore>
+#include <set>
 
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/LateFeed.h"
@@ -81,6 +82,21 @@ TEST(RemoteItem, PlaysAsNewsForItsWholeRange) {
             EXPECT_NEAR(std::ssize(frames) - news, 50, 1) << list.Runs();
         }
     }
+}
+
+TEST(RemoteItem, PlaysOnToALaterEndBehindAPauseAtItsOldOne) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 200, .firstNumber = 300})));
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(sender.Url(), "out=1");
+    item.As<IZProps>()->PropsSet(u"pause_out", u"true");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause");
+    item.As<IZProps>()->PropsSet(u"pause_out", u"");
+    item->FileInOutSet(0, 2);
+    list.Play();
+    std::set<int> pictures;
+    for (const Record::Entry& frame : list.record.Frames()) pictures.insert(frame.number);
+    EXPECT_NEAR(std::ssize(pictures), 50, 1) << list.Runs();
 }
 
 TEST(RemoteItem, EndsAPauseWhileItsLastPictureStands) {
