@@ -200,9 +200,12 @@ HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
     ExternalAudio().Start();      // first, so that every frame has its channels
     SetListState(eZS_Stopped);    // or the background's first frame would count as one of a closed list
     list_.starter.InitCur(list_.items.Current());
-    list_.starter.InitNext(list_.items.Next());
-    list_.breaks.Prepare();
-    list_.play.PlaylistStop();
+    if (ListState() == eZS_Stopped) {    // else a handler has closed the list, and may have started it anew
+        list_.starter.InitNext(list_.items.Next());
+        list_.breaks.Prepare();
+        list_.play.PlaylistStop();
+    }
+    if (ListState() == eZS_Closed) return E_ABORT;
     preview_.Connect(Identity(), *this, Tree());
     return S_OK;
 }

@@ -313,7 +313,10 @@ void ItemStarter::TakeNewDuration(const Item& item) {
 void ItemStarter::InitCur(const Item& item) {
     if (!item || item->IsCommand()) return;
     if (IsRemote(item) || ReadinessOf(item) >= Readiness::Closed) return OpenOnPool(item);
-    if (StartedItem started = StartItem_I(item, From::Start)) list_.items.SetCurrent(started.Get());
+    const Item current = list_.items.Current();
+    const StartedItem started = StartItem_I(item, From::Start);
+    const bool hasMoved = list_.items.Current() != current;    // in a handler, which may have taken the item out
+    if (started && !hasMoved) list_.items.SetCurrent(started.Get());
 }
 
 // A client doesn't wait for what isn't open.

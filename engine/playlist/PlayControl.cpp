@@ -55,8 +55,11 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         ChangePlaying(pauseSeconds);
         return S_OK;
     }
-    if (list_.owner.ListState() <= eZS_Closed)
-        if (HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart(); FAILED(hr)) return hr;
+    if (list_.owner.ListState() <= eZS_Closed) {
+        const HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
+        if (FAILED(hr) && hr != E_ABORT) return hr;
+        if (stop != stops_ || list_.IsPlaying()) return S_OK;    // a handler has closed, stopped or started the list
+    }
 
     list_.owner.Output().TimedStopSet_I(0);
     RewindAfterEnd();
@@ -458,6 +461,7 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
     if (list_.items.IndexOf(first) < 0) return PLAYLIST_E_NOT_IN_LIST;
     if (first->IsCommand() && list_.IsPlaying()) return PLAYLIST_E_END;    // it was stopped there, with nothing behind
     const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
+    if (list_.items.Current() != first) return S_FALSE;    // a handler has moved the list, or taken the item out
     if (!started) return HasOthersThatPlay(first) ? PLAYLIST_E_END : E_FAIL;
     list_.items.SetCurrent(started.Get());
     if (first != started.Get() && list_.owner.Output().GetInternalReceiver() > 0) MarkMissed(first, 0);

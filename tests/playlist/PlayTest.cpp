@@ -495,6 +495,50 @@ TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
     while (list.State() != eZS_Stopped) std::this_thread::yield();
 }
 
+// "own" is the first item's own "start", the others come as the background goes on air.
+TEST(PlaylistPlay, AHandlerOfTheFirstStartMayChangeTheList) {
+    const std::string clip = MakeClip({.frames = 50});
+    const auto close = [](TestList& list) { EXPECT_EQ(list.object->ObjectClose(), S_OK); };
+    const auto startAnew = [&](TestList& list) {
+        close(list);
+        list.Add(clip, "in=1.2 out=1.4");
+        EXPECT_EQ(list.Start(), S_OK);
+    };
+    const struct {
+        std::function<void(TestList&)> change;
+        int number;    // that comes on air
+    } cases[] = {
+        {close, -1},
+        {startAnew, 30},
+        {[](TestList& list) { list.playlist->PlaylistRemoveByIndex(0, 0); }, 10},
+        {[](TestList& list) { list.playlist->PlaylistPosSet(2, 0, 0); }, 20},
+    };
+    for (const std::string event : {"own", "switch from", "switch to"})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(event + " " + std::to_string(c.number));
+            TestList list;
+            const auto change = [&, done = std::make_shared<bool>()](const std::string& heard) {
+                if (heard == event && !std::exchange(*done, true)) c.change(list);
+            };
+            const ComPtr<IZItem> first = list.Add(clip, "out=0.2");
+            for (const char* part : {"in=0.4 out=0.6", "in=0.8 out=1"}) list.Add(clip, part);
+            first.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+            const auto own = ComPtr<Listener>::Attach(new Listener(Record()));
+            own->onEvent = [&](const std::string& heard) { change(heard.starts_with("start") ? "own" : ""); };
+            first.As<IZObject>()->ObjectCallbackSet(own.Get(), 0);
+            list.listener->onEvent = change;
+            ASSERT_EQ(list.Start(), S_OK);
+            if (c.number < 0) {
+                EXPECT_EQ(list.State(), eZS_Closed);
+                startAnew(list);
+            }
+            const int number = c.number < 0 ? 30 : c.number;
+            list.record.WaitUntil(
+                [&](const std::vector<Record::Entry>& entries) { return entries.back().number == number; });
+            list.Close();
+        }
+}
+
 TEST(PlaylistPlay, AHandlerOfASwitchMayChangeTheList) {
     const std::string clip = MakeClip({.frames = 50});
     const struct {
