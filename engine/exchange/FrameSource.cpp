@@ -147,6 +147,14 @@ HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace, const std::f
     return S_OK;
 }
 
+bool FrameSource::IsPaced() {
+    const int32_t patience = lostBeforeDisconnect_.Get();
+    Hold hold(lock_);
+    return std::ranges::any_of(readers_, [&](const auto& reader) REQUIRES(lock_) {
+        return HoldsBack(*reader.second) && reader.second->Lost() < patience;
+    });
+}
+
 void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, const std::function<bool()>& pushes) {
     int32_t mode = putWait_.Get();
     if (mode == kAsTheCallerSays)
@@ -159,9 +167,7 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
 
     std::vector<int64_t> full;
     for (auto& [number, queue] : readers_)
-        if (Serves(*queue) && (queue->followsPace ? !hasPace_ : queue->sync) && queue->IsFull() &&
-            (queue->Lost() < patience || pause))
-            full.push_back(number);
+        if (HoldsBack(*queue) && queue->IsFull() && (queue->Lost() < patience || pause)) full.push_back(number);
     if (!full.empty()) {
         int64_t span = RoundToInt64(static_cast<double>(time.rtEndTime - time.rtStartTime) * 2 / 3);
         if (mode > 0) span += waitTillGet_.Get() * kMillisecond;

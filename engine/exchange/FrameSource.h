@@ -40,6 +40,8 @@ public:
     // EXCHANGE_E_CLOSED: only a pure Break frame opens the source again.
     // `pushes` tells, under our lock, whether frames are pushed to somebody too.
     HRESULT Put(IUnknown* frame, Wait wait, bool hasPace = true, const std::function<bool()>& pushes = {});
+    // Whether there is a reader that the last Put has waited for, or would have.
+    bool IsPaced();
     void Flush();                 // readers get what is queued, then E_ABORT
     void End();                   // the same with Z_E_END_OF_MEDIA
     void SetOver(bool isOver);    // then readers that play the object are at its end: see Sender::SetOver
@@ -52,6 +54,9 @@ private:
     using Readers = std::map<int64_t, std::shared_ptr<ReaderQueue>>;
 
     bool Serves(const ReaderQueue& queue) const REQUIRES(lock_) { return !isOver_ || !queue.followsPace; }
+    bool HoldsBack(const ReaderQueue& queue) const REQUIRES(lock_) {
+        return Serves(queue) && (queue.followsPace ? !hasPace_ : queue.sync);
+    }
     void TellPlayers() REQUIRES(lock_);
     std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
     HRESULT WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue, int64_t maxWait)

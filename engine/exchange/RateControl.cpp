@@ -49,7 +49,7 @@ bool RateControl::AwaitReceiver() {
 }
 
 void RateControl::WaitForClock(IUnknown* frame, int32_t mode) {
-    if (mode % 2 == 0) return;
+    if (mode % 2 == 0) return timer_.Reset();
     if (double rate = speedUp_.Get(); rate != kUntouched) timer_.SetRate(rate);
     waits_.ReadLapTime();
     timer_.WaitFrame(frame);

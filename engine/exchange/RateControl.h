@@ -11,7 +11,8 @@ class RateControl {
 public:
     explicit RateControl(PropertyTree& tree);
 
-    // The option "rate_control". Even modes above 2 never wait here: with 4 the readers set the pace.
+    // The option "rate_control". Even modes above 2 never wait here: with 4 the readers set the pace,
+    // and while none does it is 5.
     enum Mode : int32_t { Off = 0, ForceClock = 1, Direct = 2, Clock = 3, kWaitForReaders = 4 };
     int32_t GetMode() const { return mode_.Get(); }
     static bool SetsPace(int32_t mode) { return mode != Off && mode != kWaitForReaders; }

@@ -40,6 +40,8 @@ HRESULT Sender::Deliver(const Frame& frame) {
                                                           : Wait::ForSync,
                     hasPace, [this] { return rate_.HasReceiver(); });
         if (frame.internalReceiver < 0) return S_OK;
+        // They may all have stopped taking frames.
+        if ((mode & RateControl::kWaitForReaders) && !source_.IsPaced()) mode |= RateControl::ForceClock;
     }
     if (frame.onRead) frame.onRead();
     if (stopped_) return E_ABORT;

@@ -205,6 +205,20 @@ TEST_F(SourceTest, ReaderThatTakesNothingIsNotWaitedForLong) {
     EXPECT_EQ(Take(reader), 104);
 }
 
+TEST_F(SourceTest, TheClockSetsThePaceWhileNoReaderDoes) {
+    sender->tree.Set("rate_control", 4);
+    sender->tree.Set("pull_mode.wait_till_get", 0);
+    sender->tree.Set("pull_mode.cycles_before_disconnect", 1);
+    for (const int32_t flags : {eFGT_Normal, eFGT_Sync}) {    // one that never does, and one that takes nothing
+        reader = 0;
+        Take(reader, 0, flags);
+        ZClock clock;
+        for (int i = 0; i < 12; ++i) sender->Put(i);
+        EXPECT_GE(clock.GetTime(), 9 * kFrame) << flags;
+        Take(reader, 0, eFGT_Remove);
+    }
+}
+
 // In pull mode the object stands still until somebody reads, or until it stops: also when a Break frame is on its way.
 TEST_F(SourceTest, WaitsForTheFirstReader) {
     auto put = std::async(std::launch::async, [&] { return Put(0, eZFF_Break, true); });
