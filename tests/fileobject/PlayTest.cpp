@@ -376,6 +376,7 @@ TEST(FilePlay, AFrameCallbackMayInterruptAgainAtOnce) {
 TEST(FilePlay, WhatATargetOpensForHoldsNothingUp) {
     TestFile player;
     ASSERT_EQ(player.Load(ShortClip()), S_OK);
+    player.Set("file::read_file.max_wait", "100");    // nor does its end wait for longer
     player.owner->onFrame = [&, done = false](const Record::Entry&) mutable {
         if (!std::exchange(done, true)) player.Load(OtherClip(), "change_type=break loop=true");
         return S_OK;
