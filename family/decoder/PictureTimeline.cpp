@@ -29,7 +29,7 @@ void PictureTimeline::Open(const MediaStream* stream, bool isLive) {
 void PictureTimeline::Restart(int64_t wanted, bool keysOnly) {
     wanted_ = wanted;
     keysOnly_ = keysOnly;
-    lastStart_ = kNoTime;
+    lastStart_ = lastTold_ = kNoTime;
     DropPictures();
 }
 
@@ -45,6 +45,7 @@ void PictureTimeline::Put(DecodedPicture decoded, int64_t origin, bool isLong) {
 
 void PictureTimeline::PutAt(PicturePtr picture, int64_t time, bool isLong) {
     lastStart_ = time;
+    lastTold_ = kNoTime;
     Add({std::move(picture), time, false, isLong});
 }
 
@@ -64,7 +65,11 @@ int64_t PictureTimeline::PlaceInTime(int64_t start) {
         const int64_t tick = av_rescale(kSecond, stream_->timeBase.num, stream_->timeBase.den) + 1;
         if (std::abs(even - start) <= std::min(tick, duration / 4)) start = even;
     }
-    if (lastStart_ != kNoTime && start <= lastStart_) start = lastStart_ + duration;
+    // What follows a joint may overlap it. At the old rate faster pictures would then fall behind with each step.
+    const bool hasStep = lastTold_ != kNoTime && start > lastTold_;
+    const int64_t step = hasStep ? std::min(start - lastTold_, duration) : duration;
+    lastTold_ = start;
+    if (lastStart_ != kNoTime && start <= lastStart_) start = lastStart_ + step;
     if (start == kNoTime) start = std::max<int64_t>(wanted_, 0);
     return lastStart_ = start;
 }

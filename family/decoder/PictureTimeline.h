@@ -69,6 +69,7 @@ private:
     bool isRateKnown_ = false, isLive_ = false;
     int64_t slideLength_ = 0;
     int64_t lastStart_ = kNoTime;
+    int64_t lastTold_ = kNoTime;    // where the file has put the same picture
     int64_t lastStep_ = 0;
     int sameSteps_ = 0;
 

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "family/decoder/DecoderThreads.h"
+#include "family/decoder/PictureTimeline.h"
 #include "family/decoder/ReaderOptions.h"
 #include "family/decoder/Steps.h"
 #include "foundation/Timecode.h"
@@ -663,6 +664,27 @@ TEST(Media, NoPictureIsLostOrDoubledWhenANewDecoderGoesBack) {
         const std::vector<Taken> frames = player.PlayToEnd();
         ASSERT_GE(frames.size(), 100 - first);
         for (int i = first; i < 100; ++i) ASSERT_EQ(frames[i - first].number, i);
+    }
+}
+
+// A feed that is switched over may begin with what overlaps its last picture.
+TEST(PictureTimeline, KeepsUpWithFasterPicturesBehindAnOverlap) {
+    for (const int rate : {25, 30, 50, 100}) {
+        MediaStream stream;
+        stream.rate = {25, 1};
+        stream.timeBase = {1, 90000};
+        PictureTimeline timeline;
+        timeline.Open(&stream, true);
+        Span span;
+        for (int i = 0; i < 100; ++i) {
+            const int64_t time = i < 20 ? i * kSecond / 25 : 19 * kSecond / 25 + (i - 20) * kSecond / rate;
+            timeline.Put({MakePicture(), time}, 0);
+            while (timeline.Next(&span)) {
+            }
+        }
+        EXPECT_EQ(span.rate.num, rate);
+        EXPECT_NEAR(double(span.end - span.start), double(kSecond) / rate, 1);
+        EXPECT_LE(span.end, 19 * kSecond / 25 + 79 * kSecond / rate + kSecond / 25) << "later than the sound";
     }
 }
 
