@@ -11,5 +11,7 @@ consteval uint32_t DataTag(const char (&name)[5]) {
 }
 
 inline constexpr uint32_t kSourceTimeTag = DataTag("SRMT");    // the time that the frame had in its own file
+// Marks a frame without a picture whose feed has announced pictures: until they come the last one stands.
+inline constexpr uint32_t kAwaitsPictureTag = DataTag("AWPI");
 
 }    // namespace nolvaret

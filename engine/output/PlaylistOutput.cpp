@@ -5,6 +5,7 @@
 
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
@@ -138,6 +139,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
 HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,
                                   ComPtr<IZFFrame_I>* rest) {
     ComPtr<IZFFrame_I> current(frame);
+    if (HRESULT hr = TakeLastPicture(&current); FAILED(hr)) return hr;
     const HRESULT mixed = MixTransition(source, &current, rest);
     if (mixed == S_FALSE) return S_OK;
     if (mixed == E_ABORT || mixed == PACKER_E_NOT_NOW) return mixed;
@@ -193,6 +195,25 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         StartDueBreaks(source);
     }
     return hr;
+}
+
+// A feed has sent no picture yet: the one that is on air stands under its sound.
+HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
+    int32_t size = 0;
+    const uint8_t* mark = nullptr;
+    if (FAILED((*frame)->FrameDataGet(kAwaitsPictureTag, &size, &mark)) || size <= 0) return S_OK;
+    const ComPtr<IZFFrame_I> last = lastFrame_.Get();
+    FrameContent sound, picture;
+    if (!last || FAILED(picture.Read(last.Get())) || picture.videoBytes <= 0) return S_OK;
+    if (HRESULT hr = sound.Read(frame->Get()); FAILED(hr)) return hr;
+    ComPtr<IZFFrame_I> own;
+    if (HRESULT hr = CloneFrame(last.Get(), own.Put(), eZFC_VideoRef); FAILED(hr)) return hr;
+    sound.props.vidProps = picture.props.vidProps;
+    own->FrameAVPropsSet(&sound.props);
+    own->FrameAudioSet_I(sound.audioBytes, sound.audio);
+    own->FrameTimeSet(&sound.time);
+    *frame = std::move(own);
+    return S_OK;
 }
 
 // S_FALSE: the frame was taken, it belongs to the item that is being left. TRANSITION_E_NONE: none runs.

@@ -93,6 +93,7 @@ private:
 
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
     HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, ComPtr<IZFFrame_I>* rest);
+    HRESULT TakeLastPicture(ComPtr<IZFFrame_I>* frame);
     HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame, ComPtr<IZFFrame_I>* rest);
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);
     HRESULT EndOutgoing(IUnknown* source);

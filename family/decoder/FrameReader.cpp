@@ -6,6 +6,7 @@
 
 #include "formats/AudioProps.h"
 #include "formats/VideoFormats.h"
+#include "foundation/DataTag.h"
 
 extern "C" {
 #include <libavutil/base64.h>
@@ -181,6 +182,10 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
                        builder_.captions);
     const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);
     if (FAILED(hr)) return hr;
+    if (!shown.span.picture && spans_.AwaitsPictures()) {
+        constexpr uint8_t mark = 1;
+        next->frame->FrameDataSet(kAwaitsPictureTag, sizeof mark, &mark);
+    }
     bool hasCue = false;
     if (seek_.isReverse)
         TurnFields(next->frame.Get());

@@ -38,6 +38,7 @@ struct MediaProgram {
     int number = 0;    // as the file tells it
     std::vector<int> pictures, covers, subtitles, cues;
     std::vector<SoundTrack> sound;
+    bool sendsPictures = false;    // or has only announced them
 
     bool HasContent() const {
         return !pictures.empty() || std::ranges::any_of(sound, [](const SoundTrack& track) { return !track.isSilent; });

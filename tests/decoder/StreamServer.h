@@ -23,6 +23,20 @@ inline sockaddr_in Local(int port) {
     return address;
 }
 
+inline constexpr int kPictures = 0x100, kSound = 0x101;    // as ffmpeg numbers them
+
+// The film without the packets of one stream between two shares of it: the tables name it all the same.
+inline std::string Without(int id, const std::string& film, double from, double to) {
+    constexpr size_t kPacket = 188;
+    std::string rest;
+    for (size_t at = 0; at + kPacket <= film.size(); at += kPacket) {
+        const int packetId = (film[at + 1] & 0x1F) << 8 | static_cast<uint8_t>(film[at + 2]);
+        const double share = double(at) / double(film.size());
+        if (packetId != id || share < from || share >= to) rest.append(film, at, kPacket);
+    }
+    return rest;
+}
+
 // What to say to a request.
 using Answer = std::function<std::string(const std::string&)>;
 

@@ -105,20 +105,6 @@ TEST(Stream, AFileFromASimpleServerWaitsForItsReceiver) {
     EXPECT_EQ(frames[0].number, 0);
 }
 
-constexpr int kPictures = 0x100, kSound = 0x101;    // as ffmpeg numbers them
-
-// The film without the packets of one stream between two shares of it: the tables name it all the same.
-std::string Without(int id, const std::string& film, double from, double to) {
-    constexpr size_t kPacket = 188;
-    std::string rest;
-    for (size_t at = 0; at + kPacket <= film.size(); at += kPacket) {
-        const int packetId = (film[at + 1] & 0x1F) << 8 | static_cast<uint8_t>(film[at + 2]);
-        const double share = double(at) / double(film.size());
-        if (packetId != id || share < from || share >= to) rest.append(film, at, kPacket);
-    }
-    return rest;
-}
-
 // A beep begins each second.
 bool IsLoud(int16_t sample) { return std::abs(sample) > 3000; }
 
