@@ -189,6 +189,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     current->FrameTimeSet(&content.time);
     current->FrameAVPropsSet(&content.props);
     const HRESULT hr = PutOut(channel, source, current.Get());
+    if (SUCCEEDED(hr)) stood_.Restart();
     // The frame may still be with the pacing thread, where a switch or a command's position would take it away.
     if (SUCCEEDED(hr) && GetState() > eZS_Stopped && UpdateBreakState(source, content.time) && WaitShown()) {
         hold.Release();
@@ -265,6 +266,12 @@ HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFra
 
 bool PlaylistOutput::HasPictureOf(IUnknown* source) const {
     return lastFrame_.Get() && lastSource_ == QueryFor<IUnknown>(source).Get();
+}
+
+int64_t PlaylistOutput::TakeStood() {
+    const int64_t stood = CountStood();
+    if (stood > 0) stood_.Restart();
+    return stood;
 }
 
 void PlaylistOutput::KeepPicture(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& frame) {

@@ -5,6 +5,7 @@
 
 #include "foundation/AutoObj.h"
 #include "output/IZProxyImpl2.h"
+#include "output/StoodTime.h"
 #include "output/TimedStop.h"
 #include "transitions/TransitionSlot.h"
 
@@ -46,6 +47,9 @@ public:
     void RepeatWhile(IUnknown* source, const std::function<bool()>& waits) { Repeat(source, waits, false); }
     // While the source gives no frames, whether the list runs or pauses. The next one that comes takes over.
     void BridgeWhile(IUnknown* source, const std::function<bool()>& waits) { Repeat(source, waits, true); }
+    // How long the last picture has stood by now, 100 ns; 0 while frames come. To be called now and then, since a pause
+    // doesn't count.
+    int64_t CountStood() { return stood_.Count(GetState() == eZS_Running && IsClocked_I()); }
     void ForgetLastPicture() { lastFrame_.Release(); }    // nothing is on air: what comes next mustn't begin with it
     bool HasPictureOf(IUnknown* source) const;            // the last one that was on air
 
@@ -54,6 +58,8 @@ protected:
     ~PlaylistOutput();
 
     void InitPlaylistOutput();    // from the object's constructor, instead of InitProxy
+
+    int64_t TakeStood();    // see CountStood; it has been taken into account
 
     // ---- What the playlist decides. Called on the delivering thread ----
 
@@ -106,6 +112,7 @@ private:
     CAutoObj<IZFFrame_I> lastFrame_;                  // that a transition or a pause may go on with
     std::atomic<const void*> lastSource_{nullptr};    // its identity, only to compare
     std::u16string lastChannel_;                      // what it shows; under the frame lock
+    StoodTime stood_;
     TimedStop timedStop_;
     std::atomic<uint64_t> pictures_{0};
     std::atomic<int> framesHere_{0};

@@ -459,7 +459,7 @@ LiveItemTime::Range CCoZItem::LiveRange() {
     return range;
 }
 
-bool CCoZItem::GetItemInOut(Z_TIME* time) { return live_.GetItemInOut(time, LiveRange()); }
+bool CCoZItem::GetItemInOut(Z_TIME* time, int64_t stood) { return live_.GetItemInOut(time, LiveRange(), stood); }
 
 ComPtr<CCoZItem> CCoZItem::GetActiveItem() {
     if (!IsCommand()) return Breaks().GetPlayingBreak();

@@ -191,7 +191,8 @@ public:
     int64_t ItemTimeWithBreaks(int64_t position, bool store);
     int64_t GetBreakPosition(int64_t position);    // of a position in the inner object
     // For a frame of a live source: see LiveItemTime.
-    bool GetItemInOut(Z_TIME* time);
+    bool GetItemInOut(Z_TIME* time, int64_t stood);
+    bool IsOverAfter(int64_t stood) { return NeedsItemTime() && live_.IsOverAfter(stood, LiveRange()); }
 
     // ---- XML ----
     // `copied` becomes the first failure of an export to copy a film; the element then names the original.

@@ -592,7 +592,8 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
         return ListEnd::BreakFirst;
     if (playing->NeedsItemTime()) {
         if (WaitsForItsTurn()) return ListEnd::NotYet;
-        if (playing->GetItemInOut(time)) return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
+        const int64_t stood = HasPictureOf(source) ? TakeStood() : 0;
+        if (playing->GetItemInOut(time, stood)) return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
     }
     const double out = out_.Get();
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;

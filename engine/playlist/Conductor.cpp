@@ -226,12 +226,16 @@ void Conductor::BridgeSilence(const ItemList::Item& playing) {
 }
 
 // What a network or another object sends may stay away. After the time that one of its reads has, the list goes on
-// without it, if it has something else to play. Else the item connects anew as long as it may.
+// without it, if it has something else to play. Else the item connects anew as long as it may. An item that has a range
+// ends on time.
 void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
-    if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running || !list_.starter.HasSubstitute(playing)) return;
+    const int64_t stood = list_.owner.Output().CountStood();
+    if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running) return;
+    const bool isOver = playing->IsOverAfter(stood);
+    if (!isOver && !list_.starter.HasSubstitute(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
     const ComPtr<IUnknown> feed = NestedList::SourceOf(playing)->InnerObject();
-    if (lostLooks_ * kInterval < LimitOf(feed.Get(), target_options::kReadUrlWait)) return;
+    if (!isOver && lostLooks_ * kInterval < LimitOf(feed.Get(), target_options::kReadUrlWait)) return;
     TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
         if (isBack) return E_ABORT;

@@ -17,8 +17,10 @@ public:
         double in = 0, out = 0, duration = 0;    // seconds; without an out point the duration counts
     };
     // Moves the frame's times onto the item's line. True when the item ends before this frame. One that is offered
-    // again gets the same times.
-    bool GetItemInOut(Z_TIME* time, const Range& range);
+    // again gets the same times. stood: so long the picture before it was on air beyond its own time, 100 ns.
+    bool GetItemInOut(Z_TIME* time, const Range& range, int64_t stood = 0);
+    // The item is over while its last picture stands.
+    bool IsOverAfter(int64_t stood, const Range& range) const;
 
 private:
     mutable Lock lock_;

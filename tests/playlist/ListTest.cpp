@@ -373,4 +373,13 @@ TEST(LiveItemTime, PutsASourceOnTheItemsLine) {
     for (int offers = 0; offers < 3; ++offers) EXPECT_EQ(start(7, eZFF_Break, true), 12);
     live.SetPosition(ToRefTime(11.5));
     EXPECT_EQ(start(8, 0, false), 11.5);
+
+    live.SetPosition(ToRefTime(10));
+    start(20, 0, false);
+    Z_TIME next{ToRefTime(21), ToRefTime(21.1), {}, 0};    // its picture has stood for half a second before
+    EXPECT_FALSE(live.GetItemInOut(&next, range, ToRefTime(0.5)));
+    EXPECT_EQ(ToSeconds(next.rtStartTime), 11.5);
+    EXPECT_EQ(next.eFFlags, eZFF_Break);
+    EXPECT_FALSE(live.IsOverAfter(ToRefTime(0.3), range));
+    EXPECT_TRUE(live.IsOverAfter(ToRefTime(0.4), range));
 }

@@ -143,6 +143,16 @@ TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     }
 }
 
+// Nothing else could play, and its sender has an hour to come back.
+TEST(RemoteItem, EndsOnTimeWhileItsSignalIsAway) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add(sender.Url(), "duration=3 read_url.max_wait=3600000 open_url.max_wait=3600000");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+}
+
 // Its sender answers, and says nothing for an hour.
 TEST(RemoteItem, HoldsUpNoListAroundItsOwn) {
     for (const bool hasOther : {true, false}) {
