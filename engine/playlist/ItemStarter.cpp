@@ -250,7 +250,8 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
     item->FollowRate(list_.Rate());
     // What another object sends runs on while the item waits for its turn.
-    if (IsObjectUrl(ToUtf8(item->Path())) || from == From::Position) {
+    const bool isAnew = from == From::Start && IsObjectUrl(ToUtf8(item->Path()));
+    if (isAnew || from == From::Position) {
         const HRESULT hr = item->ItemFilePosSet(position + ToSeconds(item->Range().in));
         const bool hasNothingThere = item->IsPlaylistItem() && (hr == E_FAIL || hr == PLAYLIST_E_NO_NEXT);
         if (hasNothingThere) return hr;
@@ -521,9 +522,8 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
         auto isOver = [&] { return list_.owner.Output().IsStopping(); };
         return nested->starter.OpenAgain(first, isOver) ? S_OK : E_FAIL;
     }
-    eZState state = eZS_Closed;    // what comes from a network has ended
-    const eZState open = item->IsPlaylistItem() ? eZS_Stopped : eZS_Closed;
-    if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > open) item->CloseItem();
+    eZState state = eZS_Closed;    // what comes from a network has ended; what was stopped goes on
+    if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped) item->CloseItem();
     const HRESULT hr = TryStart(item, from, position);
     started = {};
     if (request != requests_) Deactivate(item, false);

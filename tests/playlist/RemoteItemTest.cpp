@@ -57,6 +57,46 @@ TEST(RemoteItem, PlaysItsWholeRange) {
     }
 }
 
+// Its sender runs on meanwhile.
+TEST(RemoteItem, PlaysTheRestOfItsRangeBehindABreakOrAStop) {
+    const std::string signal = MakeClip({.name = "range.ts", .frames = 250, .firstNumber = 300});
+    stream_server::Server sender(ReadWholeFile(signal));
+    sender.seconds = 10;
+    TestList studio;
+    studio.object->ObjectNameSet(u"studio that runs on");
+    studio.Set("rate_control", "1");
+    studio.Add(signal);
+    ASSERT_EQ(studio.Start(), S_OK);
+    const struct {
+        std::string target;
+        bool isNested, isStopped;
+    } cases[] = {
+        {"nr://studio that runs on", false, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.target + (c.isNested ? ", nested" : "") + (c.isStopped ? ", stopped" : ", in a break"));
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> item = c.isNested ? list.Add("", "playlist") : list.Add(c.target, "out=1.2");
+        if (c.isNested) item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(c.target), u"out=1.2");
+        list.Add(LongFilm(), Pictures(0, 4));
+        const std::string film = Pictures(100, 114);
+        if (!c.isStopped) item.As<IZBreaks>()->BreaksAdd(0.8, nullptr, BStr(LongFilm()), BStr(film), nullptr);
+        list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+            if (++shown != 20 || !c.isStopped) return;
+            std::async(std::launch::async, [&] {
+                EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+                EXPECT_EQ(list.Start(), S_OK);
+            }).get();
+        };
+        const std::string runs = list.Play();
+        EXPECT_TRUE(runs.ends_with(" 0-4")) << runs;
+        const auto frames = list.record.Frames();
+        const auto pictures = std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; });
+        EXPECT_NEAR(pictures, 30, 2) << runs;
+    }
+}
+
 // They count their own time, also over another stream, and the list that of the item's own film.
 TEST(RemoteItem, PlaysAsNewsForItsWholeRange) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 200, .firstNumber = 300})));
