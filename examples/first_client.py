@@ -100,4 +100,6 @@ def main(module, *items):
 
 
 if __name__ == "__main__":
+    if len(sys.argv) < 2:
+        sys.exit("Usage: first_client.py MODULE [ITEM...], where MODULE is the path of ZPlaylist.so")
     main(*sys.argv[1:])
