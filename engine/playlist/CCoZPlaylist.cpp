@@ -481,10 +481,13 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
         const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
         const bool isCurrent =
             current && (isItem ? IsSameObject(current->Identity(), item) : IsSameItem(current->Identity(), item));
+        const Item awaited = isCurrent ? Item() : list_.items.FindListItem(item);
+        const bool endsWait = list_.play.Awaits(awaited);
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))
             return hr;
         list_.play.ForgetMissed();
         if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
+        if (endsWait) list_.play.MarkBegun(awaited);
         MoveContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
         return S_OK;
     });

@@ -141,6 +141,7 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     const ItemTime goal = FindGoal(wanted);
     if (!goal.item) return PLAYLIST_E_NO_NEXT;
     PlayControl::Leaving leaving(list_.play);
+    if (list_.IsPlaying() && goal.item != list_.items.Current()) list_.play.ForgetBegun();
     const HRESULT hr = GoTo(goal, time >= 0, starts);
     if (FAILED(hr)) leaving.Undo();
     return hr;

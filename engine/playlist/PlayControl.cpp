@@ -30,6 +30,12 @@ void EndItsPause(const Item& playing) {
         playing->ItemFilePlayStart();
 }
 
+// Which a client may move. An automatic one moves with others.
+int64_t FixedStart(const Item& item) {
+    const ItemStartTime::Value start = item->StartTime().Get();
+    return start.type == eZST_Specified ? start.time : 0;
+}
+
 }    // namespace
 
 // ---- As clients ask for it ----
@@ -52,9 +58,11 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     }
     ++orders_;
     if (list_.IsPlaying()) {
+        if (pauseSeconds < 0 && awaited && awaited == list_.items.Current()) MarkBegun(awaited);
         ChangePlaying(pauseSeconds);
         return S_OK;
     }
+    ForgetBegun();
     if (list_.owner.ListState() <= eZS_Closed) {
         const HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
         if (FAILED(hr) && hr != E_ABORT) return hr;
@@ -164,6 +172,7 @@ uint64_t PlayControl::EndStarts() {
 
 void PlayControl::Stop(double seconds) {
     awaited_ = nullptr;
+    ForgetBegun();
     silent_ = nullptr;
     const uint64_t stop = EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
@@ -264,6 +273,13 @@ void PlayControl::AwaitStart(const Item& item) {
     awaited_ = item;
     if (item) list_.conductor.Watch();
 }
+
+void PlayControl::MarkBegun(const Item& item) {
+    begunFor_ = FixedStart(item);
+    begun_ = item;
+}
+
+bool PlayControl::TakeBegun(const Item& item) { return begun_.ReleaseIf(item) && begunFor_ == FixedStart(item); }
 
 void PlayControl::EndVainWait() {
     if (!awaited_.Get()) return;

@@ -69,6 +69,11 @@ public:
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item);
     bool Awaits(const ItemList::Item& item) const { return item && awaited_.Get() == item; }
+    // A client has started this item out of that wait: its start time is used up, unless the list is stopped, started
+    // anew or sent to another item before.
+    void MarkBegun(const ItemList::Item& item);
+    void ForgetBegun() { begun_ = nullptr; }
+    bool TakeBegun(const ItemList::Item& item);    // that time has come
     // After a change of the list: goes on, on the pool, when that time or its item has been taken away.
     void EndVainWait();
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
@@ -135,6 +140,8 @@ private:
     Stretch ended_;                                // what the item that the list stands behind had played
     std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_;
+    CAutoObj<CCoZItem> begun_;
+    std::atomic<int64_t> begunFor_{0};
     CAutoObj<CCoZItem> silent_;    // until the list runs again: see IsSilentBehind
     CAutoObj<CCoZItem> missed_;
     double missedAt_ = 0;                  // seconds of its play time, as for PlaylistPosSet_I

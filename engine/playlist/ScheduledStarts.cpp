@@ -107,6 +107,7 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     // A list that waits for the command executes it as it goes on there.
     if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item))
         return item->ItemCommandExecute(Identity());
+    if (isEntry && list_.play.TakeBegun(item)) return S_OK;
     if (kind == StartTime::Item && !item->IsCommand() && FollowsOneOfItsTime(item)) return S_OK;
 
     return Play(item, kind, std::chrono::milliseconds(0), 0);

@@ -627,6 +627,35 @@ TEST_F(Schedule, DoesNotBeginAgainWhenTheLastItemIsMissingAtItsTime) {
     }
 }
 
+TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
+    const struct {
+        std::string rule;
+        bool byItem, isStopped;
+    } cases[] = {{"pause-in", false, false}, {"pause-in", true, false}, {"pause-out", true, false},
+                 {"stop", true, false},      {"pause-in", false, true}, {"stop", true, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rule + (c.byItem ? " by the item" : "") + (c.isStopped ? ", stopped" : ""));
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("object::playlist.eol_rewind", "false");
+        list.Set("object::schedule_waitstart", c.rule);
+        list.Set("rate_control", "1");
+        list.AddPictures(0, 5);
+        const ComPtr<IZItem> item = list.AddPictures(10, 50);
+        list.StartAt(item, "13:00:00");
+        list.Task("13:00:00.040", "later");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
+        EXPECT_EQ(c.byItem ? item->FilePlayStart() : list.Start(), S_OK);
+        list.WaitForPicture(12);
+        if (c.isStopped) list.file->FilePlayStop(0);
+        list.SetClock("12:59:59.900");
+        list.record.WaitForEvent("later");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex(c.isStopped ? "0-4 10-[1-4]. 10-49" : "0-4 10-49"));
+    }
+}
+
 TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
     for (bool isSkipped : {false, true}) {
         ScheduledList list;
