@@ -85,6 +85,7 @@ struct CCoZFile::Change {
     WaitingTarget target{};
     bool isOtherFilm = false;             // beside the present one, and not in its place
     bool plays = false, opens = false;    // as it began
+    bool isBeside = false;                // the present one stays until this one is open
     bool isOnAir = false;                 // the same
     double position = -1;                 // where it takes over; below 0: where it begins
     uint64_t present = 0;                 // the target that it replaces
@@ -182,7 +183,8 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (ComPtr<IZPacker_I> current = leaves ? readers_.TakeCurrent() : nullptr) CloseReader(current.Get());
 
     change.opens = plays ? type != ChangeType::NextNoCache : GetState() == eZS_Stopped;
-    if (plays && change.opens) {
+    change.isBeside = change.opens && (plays || !IsQueued(type));
+    if (change.isBeside) {
         if (again) type = ChangeType::Replace;
         change.present = presents_;
         change.before = PresentOptions();
@@ -208,10 +210,7 @@ void CCoZFile::SetTarget(Change& change) {
 HRESULT CCoZFile::OpenTarget(Change& change) {
     const FileReaders::How how{.present = Present::IsReplaced, .position = change.position};
     ReadStubOf(change.target);
-    if (!change.plays) {
-        if (!IsQueued(change.type)) ShowStubOf(change.target);
-        return readers_.Open(readers_.CurrentIndex(), how);
-    }
+    if (!change.isBeside) return readers_.Open(readers_.CurrentIndex(), how);
     const FileReaders::Target target{change.target.path, change.target.file};
     opensNews_ = change.type == ChangeType::Break;
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
@@ -222,7 +221,7 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
 
 // Until its reader has taken over, the present target stays what it is, and what waits stays open.
 HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
-    if (!change.plays) return opened;
+    if (!change.isBeside) return opened;
     Readers left;
     HRESULT hr = Z_E_LOCK_GIVEN_UP;
     if (Turn turn(*this, "FileNameSet"); turn) hr = TakeOver(change, opened, &left);
@@ -260,10 +259,20 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     }
     if (isClosed || comesTooLate) opened = E_ABORT;
     if (FAILED(opened)) {
+        // The old one stays, unless the client has closed it by force or wants none.
+        const bool isGivenUp = change.forceClose || change.path.empty();
         const bool staysSet = type == ChangeType::Normal || type == ChangeType::Replace;
-        if (staysSet && isPresent) MakePresent(change.target);
+        if (isGivenUp && staysSet && isPresent) MakePresent(change.target);
         if (!isClosed && !readers_.Current()) StopPlaying();    // nothing is left that could give a frame
         return opened;
+    }
+    if (!change.plays && !IsPlaying()) {    // the next start begins with it
+        left->push_back(readers_.Current());
+        SetTarget(change);
+        readers_.ReplaceCurrent(readers_.Incoming());
+        if (LockGuard hold(PropsLock(), "TakeOver"); hold) readers_.FillFileInfoProps(readers_.Current().Get());
+        ShowStubOf(change.target);
+        return S_OK;
     }
     auto emptyOther = [&] {
         for (ComPtr<IZPacker_I>& reader : readers_.EmptyOther()) left->push_back(std::move(reader));

@@ -44,6 +44,7 @@ HRESULT IZPersistImpl::PersistSaveToFile(const char16_t*, const char16_t* path, 
     if (!path || !*path) return E_INVALIDARG;
     return ComCall([&] {
         const std::string file = FullPath(ToUtf8(path));    // media lie relative to it
+        if (KindOf(file) == Kind::Folder) return E_ACCESSDENIED;
         XMLNodePtr options = ReadParams(params, file);
         XMLNodePtr document = XMLParse::CreateNode(kRoot);
         const HRESULT made = PersistSave_I(document, file, options);
@@ -76,7 +77,7 @@ HRESULT IZPersistImpl::PersistLoad(const char16_t*, const char16_t* xmlOrPath, c
         const std::string file = kind == Kind::File ? FullPath(text) : std::string();
         XMLNodePtr options = ReadParams(params, file);
         XMLNodePtr document = XMLParse::CreateNode("bc-root");
-        HRESULT hr = kind == Kind::File ? LoadXMLFromFile(document, file) : ParseText(document, text);
+        HRESULT hr = kind == Kind::File ? LoadXMLFromFile(document, file) : ParseDocument(document, text);
         if (FAILED(hr)) return hr;
         std::string().swap(text);    // a long list takes its memory again while it loads
         return PersistLoad_I(document, file.empty() ? GetNodeAttribute(options, "path", "") : file, options);

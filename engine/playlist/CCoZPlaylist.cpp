@@ -253,8 +253,7 @@ HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) 
             return isOver ? E_ABORT : first->FileNameSet(path, params);
         }
         if (first && IsQueued(change)) return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
-        if (HRESULT hr = list_.editor.RemoveAll(); FAILED(hr)) return hr;
-        return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
+        return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr, true);
     });
 }
 

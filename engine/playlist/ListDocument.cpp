@@ -119,15 +119,15 @@ HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNod
     return S_OK;
 }
 
-HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item* last) {
+HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item* last, bool replaces) {
     const XMLNodePtr document = XMLParse::CreateNode("playlist"), params = XMLParse::CreateNode("param");
     const std::string& path = list.path;
-    if (HRESULT hr = (path.empty() ? XMLParse::ParseText : XMLParse::ParseDocument)(document, list.text); FAILED(hr))
-        return hr;
+    if (HRESULT hr = XMLParse::ParseDocument(document, list.text); FAILED(hr)) return hr;
     if (!path.empty()) SetNodeAttribute(params, "path", path);    // its media lie relative to it
     ListContent content(list_);
     if (HRESULT hr = content.Read(document, params); FAILED(hr)) return hr;
     if (!content.HasItems()) return PLAYLIST_E_NOTHING_IN_IT;
+    if (HRESULT hr = replaces ? list_.editor.RemoveAll() : S_OK; FAILED(hr)) return hr;
     if (!path.empty()) list_.owner.SetListName(path);
     return content.PutIntoList(index, last);
 }

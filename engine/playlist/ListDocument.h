@@ -28,8 +28,9 @@ public:
     HRESULT SavePlaylistItems(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params,
                               HRESULT* copied);
 
-    // Inserts the items of a document that was given as a target. PLAYLIST_E_NOTHING_IN_IT: it has none.
-    HRESULT AddItemsOf(const PlaylistText& list, int32_t* index, ItemList::Item* last);
+    // Inserts the items of a document that was given as a target. PLAYLIST_E_NOTHING_IN_IT: it has none. `replaces`:
+    // see ListEditor::PlaylistAdd.
+    HRESULT AddItemsOf(const PlaylistText& list, int32_t* index, ItemList::Item* last, bool replaces);
     // The children of `schedule` replace the list's tasks. No document is saved with them. S_FALSE:
     // a time can't be read, and that task is left out.
     HRESULT SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params);

@@ -39,7 +39,7 @@ struct ListEditor::Removed {
 
 // ---- Adding ----
 
-HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* item) {
+HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* item, bool replaces) {
     ReportAdded("addfile", order);
     const bool probes = ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object");
     const Opening opening = probes ? Opening::Open : Opening::Closed;
@@ -47,7 +47,7 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     if (!IsNestedList(order.params) && !ResolveInnerObject(order.object)) {
         PlaylistText text;
         const HRESULT hr = ReadPlaylistText(order, opening, &text);
-        if (hr == S_OK) return list_.document.AddItemsOf(text, index, item);
+        if (hr == S_OK) return list_.document.AddItemsOf(text, index, item, replaces);
         if (FAILED(hr) && probes) return hr;
         entry.isMedia = true;
     }
@@ -56,6 +56,7 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     if (FAILED(hr)) return hr;
     made->UpdateRange(PlayRange::Scope::NewItem);
     if (list_.owner.PlaybackRate() < 0) made->Record()->cue.MarkMoved();    // it stands at its in point
+    if (hr = replaces ? RemoveAll() : S_OK; FAILED(hr)) return hr;
     if (hr = PlaylistAdd_I(made, index); FAILED(hr)) return hr;
     if (item) *item = std::move(made);
     return S_OK;

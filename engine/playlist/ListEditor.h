@@ -15,8 +15,8 @@ public:
     explicit ListEditor(PlaylistParts& list) : list_(list) {}
 
     // index: where to insert, see ItemList::IndexToPosition, and where it came to stand. May be null. A saved list adds
-    // all its items; the last one is handed out.
-    HRESULT PlaylistAdd(const ItemOrder& order, int32_t* index, ItemList::Item* item);
+    // all its items; the last one is handed out. `replaces`: what was there goes as soon as the new items are made.
+    HRESULT PlaylistAdd(const ItemOrder& order, int32_t* index, ItemList::Item* item, bool replaces = false);
     HRESULT PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target, int32_t* index,
                                ItemList::Item* item);
     HRESULT PlaylistAdd_I(const ItemList::Item& item, int32_t* index);

@@ -586,6 +586,21 @@ TEST(FilePlay, PlaysOnWhenTheNewTargetFails) {
     EXPECT_EQ(Numbers(player.record), Range(0, 49));
 }
 
+TEST(FilePlay, KeepsItsTargetWhenTheNewOneFailsBeforeTheStart) {
+    for (const std::string how : {"normal", "replace", "break"}) {
+        TestFile player;
+        ASSERT_EQ(player.Load(ShortClip(), "out=0.4"), S_OK);
+        ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+        EXPECT_EQ(player.Load("/nowhere/clip.mp4", "change_type=" + how), Z_E_NO_ENTRY);
+        BStr path;
+        player.file->FileNameGet(path.Put());
+        EXPECT_EQ(path.Utf8(), ShortClip());
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForEvent("EOF stop");
+        EXPECT_EQ(Numbers(player.record), Range(0, 9)) << how;
+    }
+}
+
 // The reader's thread is about to change over to the next pass, while its reader is being closed.
 TEST(FilePlay, AnEndGivesWayToANewTarget) {
     TestFile player;

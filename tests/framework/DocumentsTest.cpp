@@ -92,6 +92,7 @@ TEST_F(Documents, WhatIsSavedIsLoaded) {
 
 TEST_F(Documents, WrongArgumentsReachNobody) {
     EXPECT_EQ(player->PersistSaveToFile(nullptr, u"", nullptr), E_INVALIDARG);
+    EXPECT_EQ(player->PersistSaveToFile(nullptr, BStr(folder), nullptr), E_ACCESSDENIED);
     EXPECT_EQ(player->PersistSaveToString(nullptr, nullptr, nullptr), E_POINTER);
     EXPECT_EQ(player->PersistLoad(nullptr, nullptr, nullptr), E_INVALIDARG);
     EXPECT_EQ(player->PersistLoad(nullptr, BStr(file), nullptr), E_INVALIDARG);    // no such file: a text without XML

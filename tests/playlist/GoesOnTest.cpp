@@ -326,6 +326,31 @@ TEST(RunningList, ReplacesAFilmThatEndsJustThen) {
     EXPECT_EQ(set.get(), S_OK);
 }
 
+TEST(RunningList, KeepsWhatItHasWhenANewTargetFails) {
+    for (const char16_t* how : {u"", u"change_type=replace", u"change_type=break"})
+        for (const bool plays : {false, true}) {
+            OnePass list;
+            const ComPtr<IZItem> items[] = {list.Add(LongFilm(), Pictures(0, 19)),
+                                            list.Add(LongFilm(), Pictures(100, 104))};
+            auto lose = [&] {
+                for (const std::string target : {"/nowhere.mp4", "/etc/passwd"}) {
+                    for (const auto& item : items) EXPECT_TRUE(FAILED(item->FileNameSet(BStr(target), how)));
+                    EXPECT_TRUE(FAILED(list.file->FileNameSet(BStr(target), how)));
+                }
+            };
+            if (plays)
+                AtPicture(list, 5, lose);
+            else
+                lose();
+            EXPECT_EQ(list.Play(), "0-19 100-104") << plays;
+            for (const auto& item : items) {
+                BStr path;
+                item->FileNameGet(path.Put());
+                EXPECT_EQ(path.Utf8(), LongFilm());
+            }
+        }
+}
+
 TEST(RunningList, KeepsATargetThatStillOpensForAnItemThatItClosesBeforeItsTurn) {
     for (const std::string type : {"break", "normal", "replace", "next"}) {
         EndlessOpening hung;

@@ -201,12 +201,14 @@ TEST_F(SavedList, StaysOnAirWhenADocumentHoldsNone) {
     list.Add("blue", "duration=1");
     ASSERT_EQ(list.Start(), S_OK);
     for (const std::string& document :
-         {(folder / "cut.zpl").string(), (folder / "page.zpl").string(), std::string("<broken"),
+         {(folder / "cut.zpl").string(), whole.substr(0, whole.size() - 4), (folder / "page.zpl").string(),
+          std::string("<broken"), std::string("<m_config>"), std::string("<m_config><file path='red'/><file path='blu"),
           std::string("<html><body/></html>"), std::string("<l><command/></l>"),
           std::string("<playlist xmlns='urn:other'><track/></playlist>"),
           std::string("<vellplayout><files><item>END-LIST</item></files></vellplayout>")}) {
         EXPECT_TRUE(FAILED(Load(document))) << document;
         EXPECT_TRUE(FAILED(list.playlist->PlaylistAdd(nullptr, BStr(document)))) << document;
+        EXPECT_TRUE(FAILED(list.file->FileNameSet(BStr(document), nullptr))) << document;
         EXPECT_EQ(PathsOf(list.playlist.Get()), std::vector<std::string>{"blue"}) << document;
         EXPECT_EQ(list.State(), eZS_Running) << document;
     }

@@ -256,7 +256,7 @@ TEST(PlaylistSteps, ACallThatGivesUpItsLockFailsAndChangesNothing) {
         {block.Get(), [&] { return save(breaks); }},
         {list.object.Get(), [&] { return list.playlist.As<IZPersist>()->PersistLoad(nullptr, document, nullptr); }},
         {list.object.Get(), [&] { return list.playlist->PlaylistAdd(nullptr, u"<file path='red'/>"); }},
-        {list.object.Get(), [&] { return list.file->FileNameSet(u"<list/>", nullptr); }},
+        {list.object.Get(), [&] { return list.file->FileNameSet(u"<file path='red'/>", nullptr); }},
         {list.object.Get(), [&] { return list.object->ObjectStart(); }},
     };
     std::vector<HRESULT> results;
