@@ -79,7 +79,8 @@ public:
     // ---- Passes: 0 in the first one. Counted only for a list that ends at a time ----
     int32_t LoopCount() const { return loopCount_; }
     void SetLoopCount(int32_t count) { loopCount_ = count; }
-    int64_t LoopTime() const { return loopCount_ * duration_; }
+    int64_t PassLength() const { return duration_ - (InPoint() < duration_ ? InPoint() : 0); }
+    int64_t LoopTime() const { return loopCount_ * PassLength(); }
 
 private:
     void Replace(CAutoObj<CCoZItem>& slot, Item item);

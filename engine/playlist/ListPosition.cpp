@@ -1,6 +1,7 @@
 #include "playlist/ListPosition.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "fileobject/PlayRangeEnd.h"
 #include "packer/IZPackerImpl.h"
@@ -10,6 +11,21 @@
 namespace nolvaret {
 
 using Item = ItemList::Item;
+
+namespace {
+
+// The passes that lie before a time in the list, which is then one in its pass.
+int32_t TakePasses(const PlaylistParts& list, double* time) {
+    const double out = ReadOption(list.owner.Tree(), list_options::kOut);
+    if (out <= 0) return 0;
+    *time = std::min(*time, out - kMargin);    // no picture that plays begins there
+    const double length = ToSeconds(list.items.PassLength()), in = ToSeconds(list.items.Duration()) - length;
+    const double passes = length > 0 && *time > in ? std::floor(std::min((*time - in) / length, 1e9)) : 0;
+    *time -= passes * length;
+    return static_cast<int32_t>(passes);
+}
+
+}    // namespace
 
 HRESULT ListPosition::PlaylistGetCount(int32_t* count, double* duration) {
     ListHold hold(list_.locks, LockMode::Read, "PlaylistGetCount");
@@ -42,7 +58,6 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     if (HRESULT hr = OpenTarget(nullptr, index, time); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "PlaylistPosSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    PropertyTree& options = list_.owner.Tree();
     const Item target = index >= 0 ? list_.items.At(index) : Item();
     int32_t passes = 0;
     if (target) {
@@ -52,11 +67,8 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
             return PLAYLIST_E_BEFORE_IN;
     } else if (index >= 0) {
         return Z_E_INDEX;
-    } else if (const double out = ReadOption(options, list_options::kOut); out > 0) {
-        time = std::min(time, out - kMargin);    // no picture that plays begins there
-        const double duration = ToSeconds(list_.items.Duration());
-        if (duration > 0 && time > 0) passes = static_cast<int32_t>(std::min(time / duration, 1e9));
-        time -= passes * duration;
+    } else {
+        passes = TakePasses(list_, &time);
     }
     const int32_t before = list_.items.LoopCount();
     list_.items.SetLoopCount(passes);
@@ -71,10 +83,12 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, b
     {
         ListHold hold(list_.locks, LockMode::Read, "OpenTarget");
         if (!hold) return S_OK;
-        if (!object && index < 0)
-            target = FindItemAt(target.time);
-        else
+        if (!object && index < 0) {
+            TakePasses(list_, &time);
+            target = FindItemAt(ToRefTime(std::max(time, 0.0)));
+        } else {
             target.item = object ? list_.items.FindListItem(object) : list_.items.At(index);
+        }
         target = FindGoal(target);
     }
     if (staysInCurrent && target.item == list_.items.Current()) target.time = -1;

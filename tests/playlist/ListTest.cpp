@@ -278,6 +278,16 @@ TEST(PlaylistObject, KeepsItsInAndOutPoint) {
     EXPECT_EQ(list.record.Frames()[0].number, 25);
 }
 
+TEST(PlaylistObject, RepeatsUntilAnOutPointBehindItsEnd) {
+    for (const auto& [start, wanted] : {std::pair(0.0, "24-29 40-49 24-29 40-49 24-25"), {1.26, "25-29 40-49 24-25"}}) {
+        OnePass list;
+        for (int first : {0, 20, 40}) list.Add(LongFilm(), Pictures(first, first + 9));
+        list.file->FileInOutSet(0.56, 1.92);
+        list.playlist->PlaylistPosSet(-1, start, 0);
+        EXPECT_EQ(list.Play(), wanted);
+    }
+}
+
 TEST(PlaylistObject, BeginsEachPassAtItsInPoint) {
     for (const bool forward : {true, false}) {
         OnePass list;
