@@ -26,12 +26,9 @@ CompanionFile::~CompanionFile() {
 }
 
 HRESULT CompanionFile::Connect() {
-    const HRESULT hr = demuxer_->Connect();
+    HRESULT hr = reading_.Start("media beside", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); });
+    if (SUCCEEDED(hr)) hr = demuxer_->ConnectWithin(std::chrono::milliseconds(options_->readFileWait.Get()));
     return SUCCEEDED(hr) && demuxer_->IsNetwork() ? FILE_E_NETWORK : hr;    // a stream couldn't follow
-}
-
-HRESULT CompanionFile::StartReading() {
-    return reading_.Start("media beside", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); });
 }
 
 // ---- Sound ----
@@ -42,9 +39,9 @@ HRESULT ExternalSound::Open(int wantedBits) {
     if (!sound_.HasSound()) return MEDIA_E_NOT_PLAYABLE;
     origin_ = demuxer_->Info()->start - ToRefTime(options_->externalAudioOffset.Get());
     sound_.SetOrigin(origin_);
-    demuxer_->Select(sound_.Streams());
     demuxer_->LeaveOutLateData();    // a film without its sound is better than none
-    return StartReading();
+    demuxer_->Select(sound_.Streams());
+    return S_OK;
 }
 
 void ExternalSound::Start(int64_t time, int64_t lead) {
@@ -59,7 +56,6 @@ RightEye::RightEye(std::string target, Demuxer& main, std::shared_ptr<ReaderOpti
 
 HRESULT RightEye::Open() {
     if (HRESULT hr = Connect(); FAILED(hr)) return hr;
-    if (HRESULT hr = StartReading(); FAILED(hr)) return hr;
     return spans_.Open(0, false, false);
 }
 

@@ -18,7 +18,6 @@ public:
 
 protected:
     HRESULT Connect();
-    HRESULT StartReading();
 
     Demuxer& main_;
     const std::shared_ptr<ReaderOptions> options_;

@@ -25,6 +25,7 @@ constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
 constexpr int kMaxWithoutKey = 300;
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
 constexpr std::chrono::milliseconds kTryAgain{50};
+constexpr int64_t kLateMs = 500;                        // less than what is read ahead lasts
 constexpr int64_t kLongestSearch = 3 * AV_TIME_BASE;    // for the formats of a live feed, in its own time
 constexpr int64_t kLongestSilenceMs = 700;              // of a stream that it has announced, before that joins in later
 // A live playlist brings its next segment only when that is complete. It is read again once for each length of a
@@ -115,7 +116,10 @@ int Demuxer::IsCancelled(void* self) {
     return demuxer.stop_ || NowMs() > demuxer.deadline_;
 }
 
-void Demuxer::SetDeadline(double milliseconds) { deadline_ = NowMs() + std::max<int64_t>(1, int64_t(milliseconds)); }
+void Demuxer::SetDeadline(double milliseconds) {
+    askedAt_ = NowMs();
+    deadline_ = askedAt_ + std::max<int64_t>(1, int64_t(milliseconds));
+}
 
 double Demuxer::ReadLimit() const {
     const double limit = IsUrl(target_) ? options_->readUrlWait.Get() : options_->readFileWait.Get() + 1000;
@@ -258,6 +262,16 @@ HRESULT Demuxer::Reconnect(bool isLost) {
     if (stop_) return E_ABORT;
     signal_ = SUCCEEDED(connected_) ? StreamSignal::Good : StreamSignal::Gone;
     return connected_;
+}
+
+HRESULT Demuxer::ConnectWithin(std::chrono::milliseconds maxWait) {
+    const auto end = std::chrono::steady_clock::now() + maxWait;
+    Hold hold(lock_);
+    reconnect_ = true;
+    Command();
+    while (reconnect_ && !stop_)
+        if (arrived_.wait_until(hold, end) == std::cv_status::timeout) return Z_E_TIMEOUT;
+    return stop_ ? E_ABORT : connected_;
 }
 
 void Demuxer::Stop() {
@@ -537,6 +551,7 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
     if (streamIndex == main_ || soundAtMain_ == kNoTime) soundAtMain_ = newestSound_;
     bytes_ += packet->size;
     queue.packets.push_back({std::move(packet), time, gap});
+    if (time >= leftOutTo_) leftOutTo_ = kNoTime;
     const Queue& main = queues_[main_];
     while (!queue.isWanted && !main.packets.empty() && queue.packets.front().time < main.packets.front().time) {
         bytes_ -= queue.packets.front().packet->size;
@@ -556,7 +571,7 @@ void Demuxer::Clear() {
         queue.losses = {};
         queue.gaps = 0;
     }
-    newestSound_ = soundAtMain_ = kNoTime;
+    newestSound_ = soundAtMain_ = leftOutTo_ = kNoTime;
     bytes_ = 0;
     buffered_ = 0;
     isDropping_ = isFull_ = ended_ = false;
@@ -588,6 +603,7 @@ bool Demuxer::IsFull() {
 }
 
 bool Demuxer::IsAwaited() const {
+    if (leavesOutLate_) return false;
     Hold hold(lock_);
     return main_ < 0 || isSearching_ || isFilling_ || std::ranges::any_of(queues_, &Queue::isStarving);
 }
@@ -745,7 +761,7 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
                 return ReadStatus::Nothing;
             if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return ReadStatus::Nothing;
         }
-        if (IsLate()) return ReadStatus::Nothing;
+        if (IsLate(until)) return ReadStatus::Nothing;
         queues_[streamIndex].isStarving = true;
         wanted_.notify_all();
         const Steps::WaitsForData waits;
@@ -757,7 +773,11 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
     }
 }
 
-bool Demuxer::IsLate() const { return leavesOutLate_ && isReading_ && NowMs() > deadline_; }
+bool Demuxer::IsLate(int64_t until) {
+    if (!leavesOutLate_) return false;
+    if (leftOutTo_ != kNoTime || (isReading_ && NowMs() - askedAt_ > kLateMs)) leftOutTo_ = until;
+    return leftOutTo_ != kNoTime;
+}
 
 int64_t Demuxer::EndOf(int streamIndex) const {
     Hold hold(lock_);

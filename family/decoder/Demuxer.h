@@ -3,6 +3,7 @@
 #include <nolvaret/Results.h>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <memory>
@@ -38,7 +39,8 @@ public:
     HRESULT Connect(bool awaitsSender = false);
     // Between Connect and Run: a stream keeps all its packets for Rewind, until they overflow its buffer.
     void KeepBeginning();
-    // The same: what a disk doesn't give in time is left out, and those who read go on. It joins in when it comes.
+    // The same: what a disk doesn't give in time is left out, and those who read go on. It joins in once it has caught
+    // up with them.
     void LeaveOutLateData() { leavesOutLate_ = true; }
     // Reads until Stop. Needs a connection.
     void Run();
@@ -57,6 +59,8 @@ public:
     void Rewind(Beginning then);
     // Opens the target anew, which is how a stream goes on after its end. `isLost`: its sender has fallen silent.
     HRESULT Reconnect(bool isLost = false);
+    // The first opening, for those who go on without it after the time.
+    HRESULT ConnectWithin(std::chrono::milliseconds maxWait);
 
     // The next packet of a stream. It waits for one, but not when all that was read is later than `until`, nor for
     // pictures while a live feed sends only its sound.
@@ -153,7 +157,7 @@ private:
     int64_t LengthAhead() const REQUIRES(lock_);
     void Clear() REQUIRES(lock_);
     bool IsFull() REQUIRES(lock_);
-    bool IsLate() const;
+    bool IsLate(int64_t until) REQUIRES(lock_);
     bool IsAwaited() const;
     void Command() REQUIRES(lock_);
 
@@ -173,7 +177,7 @@ private:
     std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
     bool isLiveSegments_ = false;        // a playlist that grows by segments
     int readingMain_ = -1;               // its copy of main_
-    std::atomic<int64_t> deadline_{0};
+    std::atomic<int64_t> deadline_{0}, askedAt_{0};    // ms: of the read that is under way
     std::atomic<bool> isReading_{false};    // and doesn't wait for room or a command
     std::atomic<bool> leavesOutLate_{false};
 
@@ -193,6 +197,7 @@ private:
     int main_ GUARDED_BY(lock_) = -1;                    // index of the stream that makes the time line
     int64_t newestSound_ GUARDED_BY(lock_) = kNoTime;    // of all selected streams
     int64_t soundAtMain_ GUARDED_BY(lock_) = kNoTime;    // the same when the last packet of the main stream came
+    int64_t leftOutTo_ GUARDED_BY(lock_) = kNoTime;      // up to there data came too late, or didn't yet
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool isFull_ GUARDED_BY(lock_) = false;
     bool isFilling_ GUARDED_BY(lock_) = false;      // a thread waits for the buffer

@@ -1,6 +1,7 @@
 // Everything that isn't a plain film: sound, stills, odd tracks, broken and growing files.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -570,6 +571,26 @@ TEST(Media, AReadErrorThatPassesCostsNothingAndOneThatStaysIsTold) {
         for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i].number, i);
         EXPECT_EQ(all.size(), 200u);
     }
+}
+
+TEST(Media, AFilmGoesOnWithoutTheSoundOfADiskThatDoesNotAnswer) {
+    const std::string film = MakeClip({.frames = 200});
+    const std::string pipe = MakeFile("dead.wav", "");
+    unlink(pipe.c_str());
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(Player(film, "external_audio='" + pipe + "' read_file.max_wait=100").PlayToEnd().size(), 200u);
+    close(open(pipe.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));    // ends the opening that was left behind
+    unlink(pipe.c_str());
+
+    if (Player::beforeOpening) GTEST_SKIP() << "a server has the sound open";
+    const std::string sound = MakeClip(
+        {.name = "failing.wav", .frames = 0, .soundSeconds = 8, .sampleRate = 48000, .sound = "-c:a pcm_s16le"});
+    Player player(film, "external_audio='" + sound + "' read_file.max_wait=600000");
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number == 5) SetReadable(sound, false);
+        return S_OK;
+    };
+    EXPECT_EQ(player.PlayToEnd().size(), 200u);
 }
 
 TEST(Media, AFilmThatIsDatedInTheFutureEnds) {
