@@ -9,10 +9,14 @@
 #include "foundation/Paths.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
+#include "platform/system/WorkPool.h"
 
 namespace nolvaret {
 namespace {
 
+using namespace std::chrono_literals;
+
+constexpr std::chrono::milliseconds kLongestChange = 500ms, kLongestClose = 5s;    // while the disk doesn't answer
 constexpr Undeclared<bool> kReset{"cs.reset", false};
 constexpr std::string_view kCounters = "cs";
 constexpr std::string_view kAdded = "cs_added", kChecked = "cs_checked", kAudioFail = "cs_audio_fail",
@@ -55,10 +59,15 @@ void ZCSAnalyzer::ChecksumStoreCheck(IZFFrame_I* frame) {
     if (isClosed_) return;
     SetPath(std::move(path));
     if (record.checksum == 0) return;
-    if (!list_ || AVPropsCompare(&format, &*format_) != 1) BeginList(format);
-    const FrameCS* known = list_->InsertOrCheck(record);
+    if (!record_ || AVPropsCompare(&format, &*format_) != 1) BeginList(format);
+    unchecked_.push_back(record);
+    CatchUp(0ms);
+}
+
+void ZCSAnalyzer::Check(const FrameCS& frame) {
+    const FrameCS* known = record_->list.InsertOrCheck(frame);
     if (!known) return Count(kAdded);
-    const uint64_t differences = known->checksum ^ record.checksum;
+    const uint64_t differences = known->checksum ^ frame.checksum;
     if (differences == 0) Count(kChecked);
     if (differences >> 32) Count(kAudioFail);
     if (differences & UINT32_MAX) Count(kVideoFail);
@@ -66,28 +75,44 @@ void ZCSAnalyzer::ChecksumStoreCheck(IZFFrame_I* frame) {
 
 void ZCSAnalyzer::SetPath(std::string path) {
     if (path == path_) return;
-    ChecksumStoreSave(false);
+    ChecksumStoreSave(false, kLongestChange);
     path_ = std::move(path);
 }
 
-void ZCSAnalyzer::ChecksumStoreSave(bool keepList) {
-    if (!list_) return;
-    if (std::string file = BuildCacheName(path_, *format_); !file.empty() && list_->Save(file))
+// A list that couldn't be loaded in time isn't saved: it would replace what is in the file.
+void ZCSAnalyzer::ChecksumStoreSave(bool keepList, std::chrono::milliseconds maxWait) {
+    if (!record_) return;
+    if (std::string file = BuildCacheName(path_, *format_);
+        CatchUp(maxWait) && !file.empty() && record_->list.Save(file))
         saved_.insert(std::move(file));
     if (keepList) return;
-    list_.reset();
+    record_.reset();
+    loading_ = {};
+    unchecked_.clear();
     format_.Clear();
 }
 
 void ZCSAnalyzer::BeginList(const Z_AV_PROPS& format) {
-    ChecksumStoreSave(false);
+    ChecksumStoreSave(false, kLongestChange);
     format_.Edit() = format;
-    const int32_t loaded = list_.emplace().Load(BuildCacheName(path_, format));
-    const bool resets = reset_.Get();
-    if (resets) list_->Reset();
-    const XMLParse::XMLNodePtr counters = tree_.GetPropsNode(kCounters);
-    SetNodeAttribute(counters, resets ? "cs_reset" : "cs_loaded", loaded);
-    counters->RemoveAttributes({kAudioFail, kVideoFail, kChecked, kAdded});
+    record_ = std::make_shared<Record>();
+    loading_ = StartWork(
+        [record = record_, file = BuildCacheName(path_, format)] { record->loaded = record->list.Load(file); });
+}
+
+bool ZCSAnalyzer::CatchUp(std::chrono::milliseconds maxWait) {
+    if (loading_.valid()) {
+        if (loading_.wait_for(maxWait) != std::future_status::ready) return false;
+        loading_ = {};
+        const bool resets = reset_.Get();
+        if (resets) record_->list.Reset();
+        const XMLParse::XMLNodePtr counters = tree_.GetPropsNode(kCounters);
+        SetNodeAttribute(counters, resets ? "cs_reset" : "cs_loaded", record_->loaded);
+        counters->RemoveAttributes({kAudioFail, kVideoFail, kChecked, kAdded});
+    }
+    for (const FrameCS& frame : unchecked_) Check(frame);
+    unchecked_.clear();
+    return true;
 }
 
 void ZCSAnalyzer::Count(std::string_view outcome) {
@@ -101,14 +126,15 @@ void ZCSAnalyzer::Open() {
 }
 
 void ZCSAnalyzer::Close(bool keepList) {
+    const auto end = std::chrono::steady_clock::now() + kLongestClose;
     std::set<std::string> files;
     {
         Hold hold(lock_);
         isClosed_ = true;
-        ChecksumStoreSave(keepList);
+        ChecksumStoreSave(keepList, kLongestClose);
         files.swap(saved_);
     }
-    for (const std::string& file : files) ZCSDeque::WaitSaved(file);
+    for (const std::string& file : files) ZCSDeque::WaitSaved(file, end);
 }
 
 }    // namespace nolvaret

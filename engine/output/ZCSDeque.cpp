@@ -1,6 +1,7 @@
 #include "output/ZCSDeque.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <cstddef>
 #include <cstring>
 #include <map>
@@ -27,7 +28,9 @@ public:
 
     void Put(const std::string& path, std::string content) {
         Hold hold(lock_);
+        const bool isBeingWritten = contents_.contains(path);
         contents_[path] = std::make_shared<const std::string>(std::move(content));
+        if (!isBeingWritten) QueueWork([this, path] { Write(path); });
     }
 
     Content Find(const std::string& path) {
@@ -36,18 +39,28 @@ public:
         return found == contents_.end() ? nullptr : found->second;
     }
 
-    void Write(const std::string& path) {
-        Hold writing(writing_);
-        const Content content = Find(path);
-        if (!content) return;
-        ReplaceFile(path, *content);    // a failure leaves the old file, and the next run records these frames again
+    void AwaitWritten(const std::string& path, std::chrono::steady_clock::time_point end) {
         Hold hold(lock_);
-        if (contents_[path] == content) contents_.erase(path);
+        while (contents_.contains(path))
+            if (written_.wait_until(hold, end) == std::cv_status::timeout) return;
     }
 
 private:
-    Lock writing_;    // > lock_
+    // One thread for each path, so that a disk that doesn't answer holds up no other.
+    void Write(const std::string& path) {
+        for (;;) {
+            const Content content = Find(path);
+            ReplaceFile(path,
+                        *content);    // a failure leaves the old file, and the next run records these frames again
+            Hold hold(lock_);
+            if (contents_[path] != content) continue;
+            contents_.erase(path);
+            return written_.notify_all();
+        }
+    }
+
     Lock lock_;
+    std::condition_variable_any written_;
     std::map<std::string, Content> contents_ GUARDED_BY(lock_);
 };
 
@@ -95,10 +108,11 @@ bool ZCSDeque::Save(const std::string& path) {
         next += sizeof record;
     }
     UnwrittenFiles::Get().Put(path, std::move(bytes));
-    QueueWork([path] { UnwrittenFiles::Get().Write(path); });
     return true;
 }
 
-void ZCSDeque::WaitSaved(const std::string& path) { UnwrittenFiles::Get().Write(path); }
+void ZCSDeque::WaitSaved(const std::string& path, std::chrono::steady_clock::time_point end) {
+    UnwrittenFiles::Get().AwaitWritten(path, end);
+}
 
 }    // namespace nolvaret

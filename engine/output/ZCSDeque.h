@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Records.h>
 
+#include <chrono>
 #include <deque>
 #include <string>
 
@@ -26,8 +27,8 @@ public:
     int32_t Load(const std::string& path);
     // Has a copy written on another thread, unless nothing was added since it was loaded or saved. False then.
     bool Save(const std::string& path);
-    // Returns when the last list that was saved under that path is written, or has failed.
-    static void WaitSaved(const std::string& path);
+    // Returns when the last list that was saved under that path is written or has failed, or at that time.
+    static void WaitSaved(const std::string& path, std::chrono::steady_clock::time_point end);
 
 private:
     std::deque<FrameCS> records_;

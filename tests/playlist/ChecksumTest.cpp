@@ -93,7 +93,7 @@ TEST_F(Checksums, APauseIsNotRecorded) {
     list.Set("object::cs.path", folder / "run");
     list.Add("colorbars-pal");
     ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForFrames(list.record.Frames().size() + 2);
+    while (list.Get("cs").find("cs_added") == std::string::npos) std::this_thread::yield();    // the list is loaded
     ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
     list.record.WaitForFrames(list.record.Frames().size() + 3);
     const std::string counters = list.Get("cs");
