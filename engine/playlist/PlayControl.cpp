@@ -411,7 +411,7 @@ void PlayControl::RewindSoon() {
         auto isOver = [&] { return end != endCount_ || !MustRewind() || list_.owner.ListState() != eZS_Stopped; };
         if (const Item first = isOver() ? Item() : FindFirst()) list_.starter.OpenAgain(first, isOver);
         ApiHold api(list_.locks, "RewindSoon");
-        if (api && end == endCount_) RewindAfterEnd();
+        if (api && !isOver()) RewindAfterEnd();
     };
     list_.locks.WhenFree([this, rewind] { list_.Later(kRewindDelay, rewind); });
 }
