@@ -57,6 +57,13 @@ bool IsCopyOf(const fs::path& original, const fs::path& other) {
     return fs::last_write_time(original, error) == fs::last_write_time(other, error) && !error;
 }
 
+// Whether the disk has no room for the rest of a copy.
+bool IsTooLargeFor(const fs::path& draft, const fs::path& original) {
+    std::error_code noSpace, noDraft, noOriginal;
+    const uintmax_t room = fs::space(draft, noSpace).available + fs::file_size(draft, noDraft);
+    return room < fs::file_size(original, noOriginal) && !noSpace && !noDraft && !noOriginal;
+}
+
 // Copies a media file to the folder of the document, and gives the copy's name. A different file that has the name
 // already stays as it is, since another item may play it: the copy then gets a number.
 HRESULT CopyBeside(const std::string& document, const std::string& path, std::string_view name, std::string* saved) {
@@ -70,6 +77,8 @@ HRESULT CopyBeside(const std::string& document, const std::string& path, std::st
         fs::path draft = copy;    // a film that is cut off must not look like a whole one
         draft += ".part";
         fs::copy_file(path, draft, fs::copy_options::overwrite_existing, error);
+        if (error == std::errc::io_error && IsTooLargeFor(draft, path))    // it tells no more than that
+            error = std::make_error_code(std::errc::no_space_on_device);
         if (!error) fs::last_write_time(draft, fs::last_write_time(path), error);    // tells the next export
         if (!error) fs::rename(draft, copy, error);
         if (error) {
