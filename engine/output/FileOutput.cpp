@@ -258,7 +258,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         }
         // The playlist has disconnected: the reader offers the frame again, which then waits for the next receiver.
         if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return PACKER_E_NOT_NOW;
-        if (FAILED(hr)) return hr;
+        if (FAILED(hr) || hr == EXCHANGE_S_OFF_AIR) return hr;
         if (position == OutPoint::Last) OnLastFrameOut();
     }
     if (position == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;

@@ -344,7 +344,9 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     }
     stages.statistics.StatsCollect(shown.Get());
     if (internalReceiver_ > 0)
-        if (HRESULT hr = IZPackerImpl::ReceiverPutFrame_I(channel, sender, shown.Get()); FAILED(hr)) return hr;
+        if (HRESULT hr = IZPackerImpl::ReceiverPutFrame_I(channel, sender, shown.Get());
+            FAILED(hr) || hr == EXCHANGE_S_OFF_AIR)
+            return hr;
     if (!stages.outputEnabled.Get()) {
         converter_.MarkShown();
         PaceFrame_I(shown.Get(), internalReceiver_);    // or a file would run through at full speed

@@ -157,8 +157,9 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         OnStopOver();
     }
 
+    const bool runsOn = RunsOn(*current, content.time.eFFlags);
     ListEnd end = ListEnd::None;
-    if (HRESULT hr = FindEnd(source, &content.time, &end); FAILED(hr)) return hr;
+    if (HRESULT hr = FindEnd(source, runsOn, &content.time, &end); FAILED(hr)) return hr;
     if (end == ListEnd::BreakFirst) {
         hold.Release();
         StartDueBreaks(source);
@@ -167,10 +168,10 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     if (end == ListEnd::NotYet) {
         KeepPicture(channel, source, current);
         SetLastFrame_I(current.Get());
-        const bool runsOn = RunsOn(*current, content.time.eFFlags);
         const HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
-        if (hr == S_OK) return PACKER_E_NOT_NOW;                               // it comes again, and gets its time
-        return content.time.eFFlags & eZFF_Net ? PACKER_E_NO_RECEIVER : hr;    // the item keeps the stream's time
+        if (hr == S_OK) return PACKER_E_NOT_NOW;                             // it comes again, and gets its time
+        if (content.time.eFFlags & eZFF_Net) return PACKER_E_NO_RECEIVER;    // the item keeps the stream's time
+        return hr == S_FALSE ? EXCHANGE_S_OFF_AIR : hr;                      // and another list's reader its own
     }
     if (end == ListEnd::Stream) return PLAYLIST_E_BEHIND_RANGE;
     if (end != ListEnd::None) {

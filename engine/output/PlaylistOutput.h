@@ -70,9 +70,9 @@ protected:
     // Whether the frame lies behind the end of the current item or of the list. The frame of a live item gets a time on
     // its item's timeline here. It waits for a switch to be complete, unless its source leaves: PACKER_E_NOT_NOW.
     // BreakFirst: a break plays before that frame. NotYet: its time begins with the turn of this list in another one.
-    // Stream: as Item, and its object sees to what follows.
+    // Stream: as Item, and its object sees to what follows. runsOn: the source can't wait, see RunsOn.
     enum class ListEnd { None, Item, Stream, List, BreakFirst, NotYet };
-    virtual HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) = 0;
+    virtual HRESULT FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListEnd* end) = 0;
     // The source has ended, or with it the list. isMediaEnd: see GoOnInTransition.
     virtual HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) = 0;
     // What plays on in a transition to the background has ended.

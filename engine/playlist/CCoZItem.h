@@ -192,6 +192,7 @@ public:
     int64_t GetBreakPosition(int64_t position);    // of a position in the inner object
     // For a frame of a live source: see LiveItemTime.
     bool GetItemInOut(Z_TIME* time, int64_t stood);
+    void MarkGap() { live_.MarkGap(); }
     bool IsOverAfter(int64_t stood) { return NeedsItemTime() && live_.IsOverAfter(stood, LiveRange()); }
 
     // ---- XML ----

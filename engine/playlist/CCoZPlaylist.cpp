@@ -575,25 +575,29 @@ void CCoZPlaylist::AwaitSwitch(IUnknown* source) {
     TryUntil([&] { return !list_.locks.HoldsFrames(); }, [&] { return IsOffAir(source); });
 }
 
-HRESULT CCoZPlaylist::FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) {
+HRESULT CCoZPlaylist::FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListEnd* end) {
     auto isOffAir = [&] { return IsOffAir(source); };
     if (!TryUntil([&] { return !list_.locks.HoldsFrames(); }, isOffAir))
         return PACKER_E_NOT_NOW;    // also the background, when the list starts in the same step
     if (!list_.IsPlaying()) return S_OK;
     ListHold hold(list_.locks, LockMode::Read, "ProcessFrame_I", isOffAir);
     if (!hold) return PACKER_E_NOT_NOW;
-    *end = CheckEnd(source, time);
+    *end = CheckEnd(source, runsOn, time);
     return S_OK;
 }
 
-CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, Z_TIME* time) {
+CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TIME* time) {
     const Item owner = WithoutCommand(list_.items.Current()), playing = ActiveForm(owner);
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
     // The item was interrupted before that break, and goes on only now.
     if (playing == owner && !owner->IsInterrupted() && owner->Breaks().IsDueBefore(*time, rate_ > 0))
         return ListEnd::BreakFirst;
-    if (playing->NeedsItemTime()) {
-        if (WaitsForItsTurn()) return ListEnd::NotYet;
+    const bool isLive = playing->NeedsItemTime();
+    if ((isLive || runsOn) && WaitsForItsTurn()) {
+        playing->MarkGap();
+        return ListEnd::NotYet;
+    }
+    if (isLive) {
         const int64_t stood = HasPictureOf(source) ? TakeStood() : 0;
         if (playing->GetItemInOut(time, stood)) return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
     }

@@ -139,8 +139,8 @@ private:
     bool IsBackgroundItem(IUnknown* source) override { return IsCurrentItem(list_.items.Background(), source); }
     bool IsOffAir(IUnknown* source);
     void AwaitSwitch(IUnknown* source) override;
-    HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override;
-    ListEnd CheckEnd(IUnknown* source, Z_TIME* time);
+    HRESULT FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListEnd* end) override;
+    ListEnd CheckEnd(IUnknown* source, bool runsOn, Z_TIME* time);
     HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) override;
     bool HoldAtEnd(IUnknown* source);
     void OnOutgoingEnd(IUnknown* source) override;

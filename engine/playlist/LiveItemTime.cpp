@@ -17,6 +17,11 @@ void LiveItemTime::SetPosition(int64_t position) {
     pending_ = position;
 }
 
+void LiveItemTime::MarkGap() {
+    Hold hold(lock_);
+    isBehindGap_ = true;
+}
+
 bool LiveItemTime::IsOverAfter(int64_t stood, const Range& range) const {
     Hold hold(lock_);
     return pending_ == kNoTime && lastStop_ + stood >= EndOf(range);
@@ -27,7 +32,8 @@ bool LiveItemTime::GetItemInOut(Z_TIME* time, const Range& range, int64_t stood)
     Hold hold(lock_);
     const bool isOfferedAgain = std::exchange(lastStart_, time->rtStartTime) == time->rtStartTime;
     int64_t wanted = std::exchange(pending_, kNoTime);
-    if (wanted == kNoTime && !isOfferedAgain && StartsStretch(time->eFFlags)) offset_ = lastStop_ - time->rtStartTime;
+    const bool goesOn = std::exchange(isBehindGap_, false) || (!isOfferedAgain && StartsStretch(time->eFFlags));
+    if (wanted == kNoTime && goesOn) offset_ = lastStop_ - time->rtStartTime;
     offset_ += stood;
     if (wanted == kNoTime && time->rtStartTime + offset_ < in) wanted = in;
     if (wanted != kNoTime) offset_ = std::max(wanted, in) - time->rtStartTime;

@@ -12,6 +12,7 @@ namespace nolvaret {
 class LiveItemTime {
 public:
     void SetPosition(int64_t position);    // 100 ns; in force from the next frame on
+    void MarkGap();    // its list was off air, and its frames were dropped: the next one needn't begin a stretch
 
     struct Range {
         double in = 0, out = 0, duration = 0;    // seconds; without an out point the duration counts
@@ -28,6 +29,7 @@ private:
     int64_t offset_ GUARDED_BY(lock_) = 0, lastStop_ GUARDED_BY(lock_) = 0;
     int64_t lastStart_ GUARDED_BY(lock_) = kNoTime;    // of the last frame, as its source counts
     bool isMoved_ GUARDED_BY(lock_) = false;           // to a position, with that frame
+    bool isBehindGap_ GUARDED_BY(lock_) = false;
 };
 
 }    // namespace nolvaret

@@ -71,6 +71,10 @@ TEST(RemoteItem, PlaysTheRestOfItsRangeBehindABreakOrAStop) {
         std::string target;
         bool isNested, isStopped;
     } cases[] = {
+        {sender.Url(), true, false},
+        {sender.Url(), true, true},
+        {"nr://studio that runs on", true, false},
+        {"nr://studio that runs on", true, true},
         {"nr://studio that runs on", false, true},
     };
     for (const auto& c : cases) {
