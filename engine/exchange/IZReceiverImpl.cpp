@@ -275,8 +275,8 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     int64_t hasPace = 0;
     const auto data = QueryFor<IZFFrame>(frame);
     if (pullMode && data && data->ZFDataGet(kPaceTag, &size, &hasPace) == S_OK) leadsSender_ = !hasPace;
-    if (pullMode && Packer().PackerReceiverGet_I(nullptr, nullptr) != S_OK)
-        return S_OK;    // the file object is not connected
+    const bool hasPlayer = Packer().PackerReceiverGet_I(nullptr, nullptr) == S_OK;    // the file object is connected
+    if (pullMode && !hasPlayer) return S_OK;
     uint32_t kind =
         eZFC_Data | (videoTrack_.Get() >= 0 ? eZFC_VideoRef : 0u) | (audioTrack_.Get() >= 0 ? eZFC_Audio : 0u);
     ComPtr<IZFFrame_I> copy;
@@ -320,8 +320,8 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     if (pullMode) copy->FrameDataSet(kPushedTag, 0, nullptr);    // of a relay before the sender
     HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());
     lastWasTaken_ = hr == S_OK;
-    if (hr != EXCHANGE_S_OFF_AIR) return hr;
-    // Our time stands still while a break plays in our item.
+    if (hr != EXCHANGE_S_OFF_AIR && hasPlayer) return hr;
+    // Our time stands still while a break plays in our item, and until it starts.
     Hold hold(timeLock_);
     if (line_ == after) line_ = before;    // else it has been given another time
     followsGap_ = true;
