@@ -14,6 +14,11 @@ struct IZFFrame_I : IZFrame {
                                   int32_t* videoSize, uint8_t** video) = 0;
     virtual HRESULT FrameDataTake_I(IZFrame* from) = 0;    // takes over the data items of another frame
     virtual HRESULT FrameVideoIdGet_I(int64_t* id) = 0;    // equal for frames that show the same picture
+
+    // Around the call of a client who may change the frame: it gets a picture of its own once he asks for the address,
+    // since others may show the old one again. Behind the call it stays as he left it, or is what it was before.
+    virtual HRESULT FrameLend_I() = 0;
+    virtual HRESULT FrameTakeBack_I(bool keepsChanges) = 0;
 };
 
 // An object carried by a frame. Such a frame is passed on unconverted; ours carry none.

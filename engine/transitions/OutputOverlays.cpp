@@ -41,12 +41,20 @@ struct OutputOverlays::Pass {
     bool workInPlace;
     ComPtr<IZFFrame_I> current;
 
+    // Nothing of what a plug-in does stays if it fails.
+    HRESULT Lend(IZPlugin* plugin, int64_t userData, IUnknown** answer) {
+        current->FrameLend_I();
+        const HRESULT hr = ComCall([&] { return plugin->OnMediaReceive(userData, sender, current.Get(), answer); });
+        current->FrameTakeBack_I(SUCCEEDED(hr));
+        return hr;
+    }
+
     HRESULT Call(IZPlugin* plugin, int64_t userData) {
         // A frame that an overlay or a plug-in has made isn't shared, so the next plug-in may draw on it.
         const bool inPlace = workInPlace && current.Get() != original;
         ComPtr<IUnknown> answer;
-        HRESULT hr = plugin->OnMediaReceive(userData, sender, current.Get(), inPlace ? nullptr : answer.Put());
-        if (FAILED(hr) && inPlace) hr = plugin->OnMediaReceive(userData, sender, current.Get(), answer.Put());
+        HRESULT hr = Lend(plugin, userData, inPlace ? nullptr : answer.Put());
+        if (FAILED(hr) && inPlace) hr = Lend(plugin, userData, answer.Put());
         if (FAILED(hr)) return hr;
         if (answer)
             if (ComPtr<IZFFrame_I> next = LocalFrame(answer.Get())) current = std::move(next);

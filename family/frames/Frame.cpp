@@ -213,6 +213,7 @@ HRESULT Frame::ZFAudioGetBytes(int32_t* size, uint8_t** audio) { return FrameAud
 
 HRESULT Frame::FrameAllGet_I(Z_TIME* time, Z_AV_PROPS* props, int32_t* audioSize, uint8_t** audio, int32_t* videoSize,
                              uint8_t** video) {
+    if (HRESULT hr = video ? PrepareToLendPicture() : S_OK; FAILED(hr)) return hr;
     Hold hold(lock_);
     if (time) *time = time_;
     if (props) *props = props_;
@@ -229,6 +230,51 @@ HRESULT Frame::FrameAllGet_I(Z_TIME* time, Z_AV_PROPS* props, int32_t* audioSize
     return S_OK;
 }
 
+// A picture that others see too is copied first.
+HRESULT Frame::TakeOwnPicture() {
+    if (picture_.memory->IsShared()) {
+        Picture own;
+        if (HRESULT hr = CopyPicture(picture_, eZFCC_Default, false, true, &own); FAILED(hr)) return hr;
+        SetPicture(std::move(own));
+    }
+    picture_.id = NewPictureId();
+    return S_OK;
+}
+
+HRESULT Frame::PrepareToLendPicture() {
+    return ComCall([&] {
+        Hold hold(lock_);
+        return before_ && picture_.HasFormat() ? TakeOwnPicture() : S_OK;
+    });
+}
+
+HRESULT Frame::FrameLend_I() {
+    return ComCall([&] {
+        ComPtr<Frame> before = MakeObject<Frame>(*this, eZFC_Reference);
+        Hold hold(lock_);
+        std::swap(before_, before);
+        return S_OK;
+    });
+}
+
+HRESULT Frame::FrameTakeBack_I(bool keepsChanges) {
+    return ComCall([&] {
+        ComPtr<Frame> before;
+        Hold hold(lock_);
+        std::swap(before, before_);
+        if (keepsChanges || !before) return S_OK;
+        attachments_.RemoveAll();
+        attachments_.TakeFrom(before->attachments_, true, true);
+        Hold other(before->lock_);
+        time_ = before->time_;
+        SetPicture(before->picture_);
+        DropPlanes();
+        SetSound(before->sound_, before->soundSize_);
+        props_ = before->props_;
+        return S_OK;
+    });
+}
+
 HRESULT Frame::FrameVideoIdGet_I(int64_t* id) {
     if (!id) return E_POINTER;
     Hold hold(lock_);
@@ -238,6 +284,7 @@ HRESULT Frame::FrameVideoIdGet_I(int64_t* id) {
 
 HRESULT Frame::ZFAllGet(ZF_FRAME_INFO* info) {
     if (!info) return E_POINTER;
+    if (HRESULT hr = PrepareToLendPicture(); FAILED(hr)) return hr;
     const Attachments::Counts counts = attachments_.Count();
     Hold hold(lock_);
     info->llVideoID = picture_.id;
@@ -433,6 +480,7 @@ HRESULT Frame::FrameDataTake_I(IZFrame* from) {
 bool Frame::DataWorkOut(std::u16string_view name, int64_t* value) {
     const bool both = name == u"__crc32a_";
     if (name == u"__vptr_") {
+        if (FAILED(PrepareToLendPicture())) return false;
         Hold hold(lock_);
         *value = picture_ ? reinterpret_cast<int64_t>(picture_.memory->Data()) : 0;
         pictureLent_ = true;
@@ -546,18 +594,11 @@ bool Frame::ConvertSound(const Z_AUD_PROPS& target) {
 
 // ---- Drawing ----
 
-// A picture that others see too is copied first.
 HRESULT Frame::DrawLayer(const ImageView& layer, int x, int y) {
     Hold hold(lock_);
     if (!picture_.HasFormat()) return E_INVALIDARG;
-    if (picture_.memory->IsShared()) {
-        Picture own;
-        if (HRESULT hr = CopyPicture(picture_, eZFCC_Default, false, true, &own); FAILED(hr)) return hr;
-        SetPicture(std::move(own));
-    }
-    if (HRESULT hr = BlendImage(picture_.View(), layer, x, y); FAILED(hr)) return hr;
-    picture_.id = NewPictureId();
-    return S_OK;
+    if (HRESULT hr = TakeOwnPicture(); FAILED(hr)) return hr;
+    return BlendImage(picture_.View(), layer, x, y);
 }
 
 HRESULT Frame::ZFOverlay(IZFFrame* overlay, IZFFrame* mask, double x, double y, double alpha, const char16_t*,

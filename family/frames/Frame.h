@@ -48,6 +48,8 @@ public:
                           uint8_t** video) override;
     HRESULT FrameDataTake_I(IZFrame* from) override;
     HRESULT FrameVideoIdGet_I(int64_t* id) override;
+    HRESULT FrameLend_I() override;
+    HRESULT FrameTakeBack_I(bool keepsChanges) override;
 
     // IZFFrame
     HRESULT ZFAllGet(ZF_FRAME_INFO* info) override;
@@ -89,10 +91,13 @@ private:
     HRESULT GiveClone(Interface** clone, uint32_t kind, eZFCC format);
     Picture TakePicture();    // shared with the caller
 
+    HRESULT PrepareToLendPicture();    // its address, to a client who may write there
+
     HRESULT DrawLayer(const ImageView& layer, int x, int y);
 
     HRESULT SetProps(const Z_AV_PROPS& props) REQUIRES(lock_);
     void SetPicture(Picture picture) REQUIRES(lock_);
+    HRESULT TakeOwnPicture() REQUIRES(lock_);    // for whoever changes its pixels
     size_t Samples() const REQUIRES(lock_);
     void SetSound(ComPtr<Buffer> sound, int64_t size) REQUIRES(lock_);
     void CopySound(int64_t size, const void* sound) REQUIRES(lock_);
@@ -110,6 +115,7 @@ private:
     bool pictureLent_ GUARDED_BY(lock_) = false;    // a caller was given its address
     bool soundLent_ GUARDED_BY(lock_) = false;
     Buffers lent_ GUARDED_BY(lock_);    // replaced, but may still be read
+    ComPtr<Frame> before_ GUARDED_BY(lock_);    // while a client may change this one
     ModuleLock module_;
 };
 

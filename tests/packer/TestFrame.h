@@ -47,6 +47,8 @@ public:
     }
     HRESULT FrameDataTake_I(IZFrame*) override { return S_OK; }
     HRESULT FrameVideoIdGet_I(int64_t* id) override { return *id = videoId, S_OK; }
+    HRESULT FrameLend_I() override { return S_OK; }
+    HRESULT FrameTakeBack_I(bool) override { return S_OK; }
 
     Z_TIME time{};
     Z_AV_PROPS props{};

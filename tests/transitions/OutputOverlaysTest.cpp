@@ -222,6 +222,35 @@ TEST_F(Overlays, AFailingPluginChangesNothingAndLeavesWhenItsProcessIsGone) {
     EXPECT_EQ(calls, "b,a,b,a,b,a,");
 }
 
+// What follows shows the same picture, as of a still.
+TEST_F(Overlays, APluginChangesOnlyItsFrame) {
+    const ComPtr<IZFFrame_I> still = MakeSoundingPicture(0, 16);
+    HRESULT answer = S_OK;
+    Add([&](IUnknown* seen, IUnknown**) {
+        const auto own = QueryFor<IZFFrame>(seen);
+        uint8_t* video = nullptr;
+        own->ZFVideoGetBytes(nullptr, &video);
+        video[1] = 200;
+        const Z_TIME time{.rtStartTime = 7};
+        own->ZFTimeSet(&time);
+        own->ZFDataSet('D' | 'A' << 8 | 'T' << 16 | 'A' << 24, 0, 7);
+        return answer;
+    });
+    for (const HRESULT each : {S_OK, E_FAIL}) {
+        answer = each;
+        CloneFrame(still.Get(), frame.Put(), eZFC_Reference);
+        Pass();
+        Z_TIME time{};
+        result->FrameTimeGet(&time);
+        const bool isChanged = each == S_OK;
+        EXPECT_EQ(Luma(still.Get(), 0, 0), kGrey);
+        EXPECT_EQ(Luma(result.Get(), 0, 0), isChanged ? 200 : kGrey);
+        EXPECT_EQ(time.rtStartTime, isChanged ? 7 : 0);
+        EXPECT_EQ(QueryFor<IZFFrame>(result.Get())->ZFDataGet('D' | 'A' << 8 | 'T' << 16 | 'A' << 24, nullptr, nullptr),
+                  isChanged ? S_OK : Z_E_NOT_FOUND);
+    }
+}
+
 TEST_F(Overlays, APluginMayLeaveInsideItsCall) {
     Add([&](IUnknown*, IUnknown**) { return calls += "a,", S_OK; });
     ComPtr<IUnknown> leaving;
