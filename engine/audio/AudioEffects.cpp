@@ -9,6 +9,7 @@ namespace nolvaret {
 namespace {
 
 constexpr double kWindowMs = 2;
+constexpr int64_t kDropMs = 5;
 
 // The integer that 1.0 stands for.
 template <class Sample>
@@ -102,17 +103,22 @@ void CDynamicAmplify::Run(Sample* plane, size_t samples, int32_t rate) {
     const auto target = std::min(float((kIsFloat ? 32768 : kFullScale<Sample>) / std::max(peak, 1.0)), most);
 
     const float before = gain_;
+    size_t from = 0, to = samples;    // where the gain changes
     if (gain_ > target) {
         held_ = 0;
         gain_ = target;
+        // It is down when the first sample comes that would clip.
+        auto clips = [=](Sample x) { return std::abs(double(x)) * before > kFullScale<Sample>; };
+        to = size_t(std::find_if(plane, plane + samples, clips) - plane);
+        from = to - std::min(to, size_t(rate * kDropMs / 1000));
     } else if (held_ > int64_t(rate) * settings_.releaseMs / 1000) {
-        gain_ = std::min(gain_ + float(double(samples) * settings_.attack / 1000 / rate), most);
+        gain_ = std::min(gain_ + float(double(samples) * settings_.attack / 1000 / rate), target);
     } else {
         held_ += int64_t(samples);
     }
-    const float step = (before - gain_) / float(samples);
+    const float step = (before - gain_) / float(std::max<size_t>(to - from, 1));
     for (size_t i = 0; i < samples; ++i) {
-        const float y = float(plane[i]) * (before - float(i) * step);
+        const float y = float(plane[i]) * (i < to ? before - float(i - std::min(i, from)) * step : gain_);
         if constexpr (kIsFloat)
             plane[i] = y;
         else

@@ -48,11 +48,15 @@ AudioProcessors::AudioProcessors(PropertyTree& tree)
       most_(tree, kMost) {}
 
 void AudioProcessors::AudioProcessorsRun(const Z_AUD_PROPS& format, void* const* planes, size_t samples) {
+    before_ = effects_;
     if (compress_.Get())
-        RunAudioProcessor(compressors_, {attack_.Get(), decay_.Get(), threshold_.Get(), ratio_.Get(), gain_.Get()},
-                          format, planes, samples);
+        RunAudioProcessor(effects_.compressors,
+                          {attack_.Get(), decay_.Get(), threshold_.Get(), ratio_.Get(), gain_.Get()}, format, planes,
+                          samples);
     if (amplify_.Get())
-        RunAudioProcessor(amplifiers_, {rise_.Get(), hold_.Get(), most_.Get()}, format, planes, samples);
+        RunAudioProcessor(effects_.amplifiers, {rise_.Get(), hold_.Get(), most_.Get()}, format, planes, samples);
 }
+
+void AudioProcessors::Rewind() { effects_ = before_; }
 
 }    // namespace nolvaret

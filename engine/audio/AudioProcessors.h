@@ -18,14 +18,19 @@ public:
 
     // Planes as CCompressor and CDynamicAmplify take them, at most 32. The compressor comes first.
     void AudioProcessorsRun(const Z_AUD_PROPS& format, void* const* planes, size_t samples);
+    void Rewind();    // to where the effects were before the last frame, which comes again
 
 private:
+    struct Effects {
+        std::vector<CCompressor> compressors;    // empty until they are switched on
+        std::vector<CDynamicAmplify> amplifiers;
+    };
+
     Bound<bool> compress_;
     Bound<double> attack_, decay_, threshold_, ratio_, gain_;
     Bound<bool> amplify_;
     Bound<int32_t> rise_, hold_, most_;
-    std::vector<CCompressor> compressors_;    // empty until they are switched on
-    std::vector<CDynamicAmplify> amplifiers_;
+    Effects effects_, before_;
 };
 
 }    // namespace nolvaret

@@ -285,8 +285,9 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
 }
 
 void IZAudioImpl::Audio_Rewind() {
-    WithOwnTracks([](TrackList& list) {
+    WithOwnTracks([this](TrackList& list) {
         for (const TrackList::Track& track : list.All()) track->RewindRamps();
+        if (AudioProcessors* processors = processors_.Made()) processors->Rewind();
         return S_OK;
     });
 }

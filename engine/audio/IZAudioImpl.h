@@ -63,7 +63,7 @@ public:
     // Replaces the frame by a clone with the tracks' output and its levels; the one that came stays as it is. S_FALSE:
     // it has no usable sound and goes on itself. `silent`: the object's sound is switched off.
     HRESULT Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent);
-    // The last frame was refused and comes again: ramps go back, or they would leave a step.
+    // The last frame was refused and comes again: ramps and effects go back, or they would leave a step.
     void Audio_Rewind();
 
 protected:

@@ -68,6 +68,30 @@ TEST(CDynamicAmplify, RisesSlowlyAndDropsAtOnce) {
     EXPECT_NEAR(play(1000), 1092, 2);    // holds again
 }
 
+// A crest of the sine is one sample, so more of them at full scale are clipped.
+TEST(CDynamicAmplify, NeverClips) {
+    for (size_t loudFrom : {0, 10, 3000}) {
+        CDynamicAmplify amplifier;
+        amplifier.Set({.attack = 7000, .releaseMs = 1});
+        auto play = [&](std::vector<int16_t> sound) {
+            amplifier.Process(Mono(16), sound.data(), sound.size());
+            EXPECT_LE(std::count(sound.begin(), sound.end(), 32767), 100) << loudFrom;
+            return sound;
+        };
+        for (int i = 0; i < 20; ++i) play(Sine<int16_t>(1000));
+        std::vector<int16_t> sound = Sine<int16_t>(1000);
+        const std::vector<int16_t> loud = Sine<int16_t>(20000);
+        std::copy(loud.begin() + long(loudFrom), loud.end(), sound.begin() + long(loudFrom));
+        const std::vector<int16_t> out = play(sound);
+        EXPECT_NEAR(out[4800 - 36], 32767, 2);
+        if (loudFrom == 3000) {    // from 10 to 1.6 in 5 ms
+            EXPECT_NEAR(out[3000 - 252], 10000, 20);
+            EXPECT_NEAR(out[3000 - 108], 5470, 100);
+        }
+        for (int i = 0; i < 50; ++i) play(loud);
+    }
+}
+
 TEST(AudioProcessors, FollowTheirOptions) {
     PropertyTree tree;
     AudioProcessors processors(tree);

@@ -167,6 +167,17 @@ TEST(Tracks, ARampIsOneStraightLineAlsoWhenFramesComeAgain) {
     EXPECT_EQ(sample, 27 * kFrameSamples);
 }
 
+TEST(Tracks, EffectsPassOverFramesThatComeAgain) {
+    const ComPtr<TrackOwner> once = Owner(1), often = Owner(1);
+    for (const auto& owner : {once, often})
+        for (const char* option : {"compressor::enabled", "dyn_amplify::enabled", "dyn_amplify::release_time"})
+            owner->tree.Set(std::string("audio::") + option, 200);
+    for (int frame = 0; frame < 20; ++frame) {
+        for (int i = 0; i < 5; ++i) often->Play(FullScale(1)), often->Audio_Rewind();
+        ASSERT_EQ(SoundOf<float>(often->Play(FullScale(1))), SoundOf<float>(once->Play(FullScale(1)))) << frame;
+    }
+}
+
 TEST(Tracks, AMuteKeepsTheGainAndCoversChannelsThatComeLater) {
     const ComPtr<TrackOwner> owner = Owner(2);
     const ComPtr<IZAudioTrack> track = owner->Track(0);
