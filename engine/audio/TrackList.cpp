@@ -63,8 +63,9 @@ HRESULT TrackList::SetLeastCount(int32_t tracks) {
 }
 
 HRESULT TrackList::SetChannelsPerTrack(int32_t channels) {
-    const bool isFull = std::ssize(tracks_) * channelsPerTrack_ >= kMaxAudioChannels;    // by the value in force
-    if (isFull || channels > kMaxAudioChannels) return AUDIO_E_TOO_MANY_TRACKS;
+    const auto heard = std::ranges::count_if(
+        tracks_, [](const Track& track) { return !track->IsDisabled() && track->GetInputChannelCount() > 0; });
+    if (std::max<int64_t>(heard, 1) * channels > kMaxAudioChannels) return AUDIO_E_TOO_MANY_TRACKS;
     if (channels != 0) channelsPerTrack_ = channels;
     LayoutOutputChannels(true);
     return S_OK;
@@ -120,7 +121,7 @@ void TrackList::LayoutOutputChannels(bool applyChannelsPerTrack) {
             outputChannels_ = channels;
         } else if (track->IsDisabled() || hasExclusive) {
             continue;
-        } else if (outputChannels_ == 0 || outputChannels_ + channels < kMaxAudioChannels) {    // 32 only in one track
+        } else if (outputChannels_ + channels <= kMaxAudioChannels) {
             track->firstOutput = outputChannels_;
             outputChannels_ += channels;
         } else {
@@ -140,7 +141,7 @@ HRESULT TrackList::Add(int32_t source, std::vector<int> channels, std::string de
         first = from->GetFirstInputChannel();
         count = from->GetInputChannelCount();
     }
-    if (!channels.empty() && outputChannels_ + std::ssize(channels) >= kMaxAudioChannels) return AUDIO_E_NO_ROOM;
+    if (!channels.empty() && outputChannels_ + std::ssize(channels) > kMaxAudioChannels) return AUDIO_E_NO_ROOM;
 
     TrackSettings settings;
     settings.number = 0;

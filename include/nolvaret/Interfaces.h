@@ -211,8 +211,8 @@ struct IZFormat : IUnknown {    // name: the format as text
 };
 
 struct IZAudio : IUnknown {
-    virtual HRESULT AudioSplitStringGet(BSTR* split, int32_t* channels) = 0;    // "2, 6, 4": channels of each track
-    virtual HRESULT AudioSplitStringSet(const char16_t* split) = 0;
+    virtual HRESULT AudioSplitStringGet(BSTR* split, int32_t* channels) = 0;    // of the input, whatever was set
+    virtual HRESULT AudioSplitStringSet(const char16_t* split) = 0;    // "2, 6, 4": channels of each track
     virtual HRESULT AudioTracksSetCount(int32_t tracks) = 0;
     virtual HRESULT AudioTracksGetCount(int32_t* tracks) = 0;
     virtual HRESULT AudioTrackGetByIndex(int32_t number, BSTR* description, IZAudioTrack** track) = 0;

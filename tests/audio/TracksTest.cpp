@@ -109,12 +109,15 @@ TEST(Tracks, DecideWhichChannelsLeave) {
 
 TEST(Tracks, StayWithinThirtyTwoChannels) {
     const ComPtr<TrackOwner> full = Owner(32, u"2,2,2,2,2,2,2,2,2,2,2,2,2,2,2,2");
-    EXPECT_EQ(ModeOf(full->Track(14)), eZAT_Enabled);
-    EXPECT_EQ(ModeOf(full->Track(15)), eZAT_Disabled);
+    EXPECT_EQ(ModeOf(AddVirtual(*full.Get(), 0, nullptr, eZAT_Enabled)), eZAT_Disabled);
     EXPECT_EQ(full->AudioTrackAdd(-1, u"0, 1", nullptr, nullptr), AUDIO_E_NO_ROOM);
     EXPECT_EQ(full->Track(0)->TrackChannelsSet(5), AUDIO_E_NO_ROOM);
-    EXPECT_EQ(full->AudioChannelsPerTrackSet(2), S_OK);
-    EXPECT_EQ(full->AudioChannelsPerTrackSet(1), AUDIO_E_TOO_MANY_TRACKS);
+    for (auto [perTrack, answer, channels] :
+         {std::tuple(2, S_OK, 32), {3, AUDIO_E_TOO_MANY_TRACKS, 32}, {1, S_OK, 16}, {-1, S_OK, 32}}) {
+        EXPECT_EQ(full->AudioChannelsPerTrackSet(perTrack), answer);
+        EXPECT_EQ(PropsOfFrame(full->Play(CountingFrame(32))).audProps.nChannels, channels);
+    }
+    full->AudioChannelsPerTrackSet(2);
     EXPECT_EQ(full->Track(0)->TrackChannelsSet(1), AUDIO_E_CHANNELS_FIXED);
 
     const ComPtr<TrackOwner> owner = Owner(8);

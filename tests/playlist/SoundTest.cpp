@@ -82,6 +82,8 @@ TEST(ListSound, AnItemIsSplitAndTheListHearsOfIt) {
     BStr split;
     list.playlist.As<IZAudio>()->AudioSplitStringGet(split.Put(), nullptr);
     EXPECT_EQ(split.Utf8(), "2, 4");
+    item.As<IZAudio>()->AudioSplitStringGet(split.Put(), nullptr);    // how its input comes
+    EXPECT_EQ(split.Utf8(), "12");
 }
 
 TEST(ListSound, CommandsActFromInsideACallback) {
