@@ -19,7 +19,8 @@ constexpr Undeclared<int32_t> kActiveFrc{output_options::kActiveFrc.path, output
 
 constexpr uint32_t kListTime = DataTag("PLRT");
 
-constexpr double kUneven = 1.6;    // frames, by which the list's time may step where one item follows another
+constexpr double kUneven = 1.6;         // frames, by which the list's time may step where one item follows another
+constexpr double kSamePicture = 0.6;    // frames: its second field too
 
 // The time in the item's media, which a source may know better than the frame's own times say.
 int64_t MediaTime(const Z_TIME& time, IZFFrame_I* frame) {
@@ -93,7 +94,8 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
 }
 
 // Each frame has the next number, though few items last a whole number of the output's frames. Where the list's time
-// jumps, the number is that of the time. late: the frame begins so much later than its picture.
+// jumps, the number is that of the time. A picture that a pause holds keeps its number, also when it then goes on.
+// late: the frame begins so much later than its picture.
 void PlaylistTimecode::CountFrame(IUnknown* source, const Z_TIME& time, int64_t late) {
     const double given = list_.owner.Output().Formats().GetSlot(eZFT_Output).vidProps.dblRate;
     const double rate = given > 0 ? given : 30 / 1.001;
@@ -101,9 +103,12 @@ void PlaylistTimecode::CountFrame(IUnknown* source, const Z_TIME& time, int64_t 
     const bool sameRate = rate == rate_, sameSource = source == source_;
     rate_ = rate;
     source_ = source;
+    const bool isRepeat = IsPauseRepeat(time.eFFlags), wasRepeat = std::exchange(wasRepeat_, isRepeat);
+    const double picture = ToSeconds(listTime_) * rate_;
+    if ((isRepeat || wasRepeat) && sameRate && std::abs(picture - picture_) < kSamePicture) return;
+    picture_ = picture;
     const double seconds = ToSeconds(listTime_ + (hasOwnPace || std::abs(late) > kSecond ? 0 : late));
     const double place = seconds * rate_, step = place - std::exchange(place_, place);
-    if (IsPauseRepeat(time.eFFlags) && sameRate && std::abs(step) < 0.5) return;
     const bool isNext =
         sameRate && !hasOwnPace && std::abs(step - 1) < kUneven && !(sameSource && StartsStretch(time.eFFlags));
     number_ = isNext ? number_ + 1 : FrameNumberAt(seconds, rate_);

@@ -39,6 +39,8 @@ private:
     double rate_ = 30 / 1.001;
     int64_t number_ = 0;            // of the last frame
     double place_ = -1e9;           // and its list time, in frames
+    double picture_ = -1e9;         // and that of its picture
+    bool wasRepeat_ = false;        // a pause held the last one
     IUnknown* source_ = nullptr;    // only to compare
     TimecodeState timecodes_;
     std::string startText_;    // that it counts from

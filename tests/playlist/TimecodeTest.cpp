@@ -105,6 +105,30 @@ TEST(Timecodes, AListCountsTheFramesThatGoOut) {
         }
 }
 
+TEST(Timecodes, APauseHoldsThatOfTheList) {
+    constexpr Rate kOutputs[] = {{25, 1}, {50, 1}};
+    for (const Rate& output : kOutputs)
+        for (const char* mode : {"0", "1"}) {
+            SCOPED_TRACE(std::to_string(output.rate) + ", active_frc " + mode);
+            OnePass list;
+            list.Set("active_frc", mode);
+            list.Set("object::playlist.override_timecode", "true");
+            const Z_VID_PROPS format{eZVF_Custom, eZFCC_UYVY,         64,           36,       0, eZI_Progressive, 16,
+                                     9,           output.PerSecond(), eZST_Default, eZ3D_None};
+            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+            for (const char* halt : {"pause_in", "pause_out"})
+                list.Add(Film({25, 1}), "in=0 out=0.4").As<IZProps>()->PropsSet(ToUtf16(halt).c_str(), u"0.2");
+            std::vector<int> numbers;
+            for (const Z_TIMECODE& code : TimecodesOf(list))
+                numbers.push_back(int(TimecodeToFrames(code, output.PerSecond())));
+            const size_t frames = numbers.size();
+            numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+            EXPECT_GE(frames, numbers.size() + size_t(0.4 * output.PerSecond()));
+            EXPECT_NEAR(double(numbers.size()), 0.8 * output.PerSecond(), 1);
+            for (size_t i = 0; i < numbers.size(); ++i) ASSERT_EQ(numbers[i], int(i));
+        }
+}
+
 TEST(Timecodes, AFilmCountsFromItsStartAtItsOwnRate) {
     for (const Rate& rate : {Rate{15, 1}, Rate{100, 1}}) {
         OnePass list;
