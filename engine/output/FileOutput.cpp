@@ -260,6 +260,10 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return PACKER_E_NOT_NOW;
         if (FAILED(hr) || hr == EXCHANGE_S_OFF_AIR) return hr;
         if (position == OutPoint::Last) OnLastFrameOut();
+        if (position == OutPoint::Last && StartsStretch(time.eFFlags)) {    // a pause holds it as the one on air
+            time.eFFlags &= ~eZFF_Break;
+            step->frame->FrameTimeSet(&time);
+        }
     }
     if (position == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;
     if (!WaitShown()) return E_ABORT;

@@ -285,7 +285,12 @@ HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* sou
     EndWaitForBreak();    // the source may have flushed behind this picture
     const ComPtr<IZFFrame_I> last = lastFrame_.Get();
     ComPtr<IZFFrame_I> own;
-    if (last && SUCCEEDED(CloneFrame(last.Get(), own.Put(), eZFC_Reference))) PutOut(channel, source, own.Get());
+    if (!last || FAILED(CloneFrame(last.Get(), own.Put(), eZFC_Reference))) return S_OK;
+    Z_TIME time{};
+    own->FrameTimeGet(&time);
+    if (StartsStretch(time.eFFlags)) time.eFFlags &= ~eZFF_Break;    // it did when it came
+    own->FrameTimeSet(&time);
+    PutOut(channel, source, own.Get());
     return S_OK;
 }
 
