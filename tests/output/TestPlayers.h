@@ -191,7 +191,7 @@ public:
     void AwaitSwitch(IUnknown*) override {}
     bool UpdateBreakState(IUnknown*, const Z_TIME&) override { return false; }
     void StartDueBreaks(IUnknown*) override {}
-    HRESULT FindEnd(IUnknown* source, Z_TIME* time, ListEnd* end) override {
+    HRESULT FindEnd(IUnknown* source, bool, Z_TIME* time, ListEnd* end) override {
         LockGuard list(listLock, "FindEnd", [&] { return IsStopping() || !IsSameObject(source, onAir.Get().Get()); });
         if (!list) return PACKER_E_NOT_NOW;
         *end = time->rtStartTime >= out ? ListEnd::List : ListEnd::None;

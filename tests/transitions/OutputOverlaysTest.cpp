@@ -231,7 +231,7 @@ TEST_F(Overlays, APluginChangesOnlyItsFrame) {
         uint8_t* video = nullptr;
         own->ZFVideoGetBytes(nullptr, &video);
         video[1] = 200;
-        const Z_TIME time{.rtStartTime = 7};
+        const Z_TIME time{7, 8, {}, 0};
         own->ZFTimeSet(&time);
         own->ZFDataSet('D' | 'A' << 8 | 'T' << 16 | 'A' << 24, 0, 7);
         return answer;
