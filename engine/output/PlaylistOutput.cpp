@@ -169,6 +169,7 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
         KeepPicture(channel, source, current);
         SetLastFrame_I(current.Get());
         const HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
+        stood_.Restart();
         if (hr == S_OK) return PACKER_E_NOT_NOW;                             // it comes again, and gets its time
         if (content.time.eFFlags & eZFF_Net) return PACKER_E_NO_RECEIVER;    // the item keeps the stream's time
         return hr == S_FALSE ? EXCHANGE_S_OFF_AIR : hr;                      // and another list's reader its own

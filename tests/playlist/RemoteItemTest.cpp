@@ -134,7 +134,7 @@ TEST(RemoteItem, PlaysOnToALaterEndBehindAPauseAtItsOldOne) {
     const ComPtr<IZItem> item = list.Add(sender.Url(), "out=1");
     item.As<IZProps>()->PropsSet(u"pause_out", u"true");
     ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForEvent("pause");
+    list.record.WaitForEvent("pause 0.000");
     item.As<IZProps>()->PropsSet(u"pause_out", u"");
     item->FileInOutSet(0, 2);
     list.Play();
