@@ -127,6 +127,10 @@ HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
 }
 
 void OutputFeeder::WaitShown() {
+    {
+        Hold hold(lock_);
+        if (!run_ || run_->thread == Run::NoThread) return;    // the delivering thread sends it with the next one
+    }
     Release();
     const auto deadline = Clock::now() + kCallbackWait;
     Hold hold(lock_);

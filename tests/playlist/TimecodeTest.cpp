@@ -106,7 +106,7 @@ TEST(Timecodes, AListCountsTheFramesThatGoOut) {
 }
 
 TEST(Timecodes, APauseHoldsThatOfTheList) {
-    constexpr Rate kOutputs[] = {{25, 1}, {50, 1}};
+    constexpr Rate kOutputs[] = {{25, 1}, {30000, 1001}, {50, 1}};
     for (const Rate& output : kOutputs)
         for (const char* mode : {"0", "1"}) {
             SCOPED_TRACE(std::to_string(output.rate) + ", active_frc " + mode);
