@@ -55,8 +55,8 @@ private:
     std::shared_ptr<Record> record_ GUARDED_BY(lock_);    // of the thread that loads it, while `loading_` is valid
     std::future<void> loading_ GUARDED_BY(lock_);
     std::vector<FrameCS> unchecked_ GUARDED_BY(lock_);    // frames that have come meanwhile
-    OnDemand<Z_AV_PROPS> format_ GUARDED_BY(lock_);    // of the list's frames
-    std::set<std::string> saved_ GUARDED_BY(lock_);    // files that a close has to wait for
+    OnDemand<Z_AV_PROPS> format_ GUARDED_BY(lock_);       // of the list's frames
+    std::set<std::string> saved_ GUARDED_BY(lock_);       // files that a close has to wait for
 };
 
 }    // namespace nolvaret

@@ -174,11 +174,11 @@ private:
     LateStreams lateStreams_;
     std::vector<Progress> progress_;
     ClockRepair clock_;
-    std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
-    bool isLiveSegments_ = false;        // a playlist that grows by segments
-    int readingMain_ = -1;               // its copy of main_
+    std::optional<int64_t> startsAt_;                  // the next key frame gets this time, whatever it says
+    bool isLiveSegments_ = false;                      // a playlist that grows by segments
+    int readingMain_ = -1;                             // its copy of main_
     std::atomic<int64_t> deadline_{0}, askedAt_{0};    // ms: of the read that is under way
-    std::atomic<bool> isReading_{false};    // and doesn't wait for room or a command
+    std::atomic<bool> isReading_{false};               // and doesn't wait for room or a command
     std::atomic<bool> leavesOutLate_{false};
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};

@@ -114,7 +114,7 @@ private:
     std::vector<ChannelPlane, PoolAllocator<ChannelPlane>> planes_ GUARDED_BY(lock_);
     bool pictureLent_ GUARDED_BY(lock_) = false;    // a caller was given its address
     bool soundLent_ GUARDED_BY(lock_) = false;
-    Buffers lent_ GUARDED_BY(lock_);    // replaced, but may still be read
+    Buffers lent_ GUARDED_BY(lock_);            // replaced, but may still be read
     ComPtr<Frame> before_ GUARDED_BY(lock_);    // while a client may change this one
     ModuleLock module_;
 };
