@@ -56,6 +56,19 @@ bool MovesRows(const FilterStep& step) {
 
 bool IsDeinterlacer(const FilterStep& step) { return step.name == "yadif" || step.name == "bwdif"; }
 
+// For a picture of the second field "bwdif" trusts the one that follows, which isn't there yet: both fields would be
+// seen in it. "yadif" also looks back.
+void AvoidLookingAhead(FilterStep* step) {
+    std::string& arguments = step->arguments;
+    const size_t named = arguments.find("mode=");
+    const bool isFirst =
+        named == std::string::npos && arguments.substr(0, arguments.find(':')).find('=') == std::string::npos;
+    const std::string mode = named != std::string::npos ? arguments.substr(named + 5) : isFirst ? arguments : "";
+    if (step->name != "bwdif" || mode.starts_with("0") || mode.starts_with("send_frame")) return;
+    step->name = "yadif";
+    if (mode.empty()) arguments = arguments.empty() ? "mode=1" : "mode=1:" + arguments;
+}
+
 // It gets each picture twice, and only what it makes of the second time is taken.
 void SaveWork(FilterStep* deinterlacer) {
     std::string& arguments = deinterlacer->arguments;
@@ -145,7 +158,10 @@ HRESULT EffectGraph::Build() {
 HRESULT EffectGraph::BuildPart(std::vector<FilterStep> steps, const std::string& input, bool isLast) {
     Part& part = parts_.emplace_back();
     part.deinterlaces = !steps.empty() && IsDeinterlacer(steps.front());
-    if (part.deinterlaces) SaveWork(&steps.front());
+    if (part.deinterlaces) {
+        AvoidLookingAhead(&steps.front());
+        SaveWork(&steps.front());
+    }
     const bool isSound = recipe_.medium == FilterMedium::Sound;
     const std::string prefix = isSound ? "a" : "";
     steps.insert(steps.begin(), {prefix + "buffer", input});

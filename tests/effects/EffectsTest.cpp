@@ -336,6 +336,28 @@ TEST(PictureFilter, DeinterlacesWhatMoves) {
     }
 }
 
+// A bar moves on from field to field. The second field's picture shows it only where that field has it.
+TEST(PictureFilter, MakesAPictureOfEachField) {
+    for (const char16_t* chain : {u"yadif=1", u"bwdif", u"bwdif=1", u"bwdif=mode=send_field", u"bwdif=parity=tff"}) {
+        const auto filter = MakeObject<ZVideoFilter>();
+        filter->PropsSet(u"vfilter", chain);
+        std::vector<KeptFrame> results;
+        for (const int left : {8, 16}) {
+            const ComPtr<IZFFrame_I> picture = MakePicture(eZFCC_UYVY, 50);
+            uint8_t* video = nullptr;
+            picture->FrameVideoGetBytes(nullptr, &video);
+            for (int y = 0; y < 48; ++y) std::fill_n(video + y * 128 + 2 * (left + y % 2 * 4), 2 * 24, uint8_t{200});
+            results = Pass(filter, picture.Get());
+        }
+        ASSERT_THAT(results, SizeIs(2)) << ToUtf8(chain);
+        for (const KeptFrame& result : results)
+            for (int x = 0; x < 64; ++x) {
+                const uint8_t* pixel = result.video + 24 * 128 + 2 * x + 1;
+                EXPECT_NEAR(pixel[0], pixel[128], 20) << ToUtf8(chain) << " at " << x;
+            }
+    }
+}
+
 TEST(SoundFilter, KeepsWidthAndLengthWithEveryFilter) {
     const struct {
         const char16_t* chain;
