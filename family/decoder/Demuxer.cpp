@@ -23,6 +23,9 @@ constexpr int64_t kLongestWithoutPicture = kSecond / 2;    // of a live feed who
 constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
 // Streams without key frames do exist: after so many pictures any will do.
 constexpr int kMaxWithoutKey = 300;
+// In a program stream only some pictures tell their time, and the others are counted from there. The rest of the one in
+// which reading begins takes the time of the next: so many have to tell theirs until the count is right.
+constexpr int kTimesToBelieve = 3;
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
 constexpr std::chrono::milliseconds kTryAgain{50};
 constexpr int64_t kLateMs = 500;                        // less than what is read ahead lasts
@@ -532,7 +535,7 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
     const MediaStream& stream = info_->streams[streamIndex];
     const AVMediaType type = stream.codec->codec_type;
     int64_t time = DecodeTime(*packet, stream.timeBase);
-    if (time == kNoTime) time = queue.newest == kNoTime ? 0 : queue.newest;
+    if (time == kNoTime) time = queue.end == kNoTime ? 0 : queue.end;
 
     (type == AVMEDIA_TYPE_VIDEO ? read_.video : type == AVMEDIA_TYPE_AUDIO ? read_.audio : read_.data) += packet->size;
     if (streamIndex == main_ && queue.newest != kNoTime)
@@ -668,6 +671,9 @@ bool Demuxer::Jump(int64_t time, bool toStart) {
     clock_.Restart();
     startsAt_.reset();
     const bool canUseBytes = !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK);
+    const MediaStream& main = Info()->streams[readingMain_];
+    if (main.IsCounted() && !clock_.MayJump() && canUseBytes)
+        return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
     if (Info()->isOneWay) {
         if (clock_.MayJump() && !toStart) return false;    // without an index the search for a time goes to and fro
         avio_seek(input_->pb, 0, SEEK_SET);
@@ -677,7 +683,6 @@ bool Demuxer::Jump(int64_t time, bool toStart) {
     if (toStart && clock_.MayJump() && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
     if (toStart) return JumpToStart();
     if (timesAreWrong && canUseBytes && JumpToByte(time)) return true;
-    const MediaStream& main = Info()->streams[readingMain_];
     return av_seek_frame(input_.get(), main.index, ToStreamTime(time, main.timeBase), AVSEEK_FLAG_BACKWARD) >= 0;
 }
 
@@ -714,6 +719,7 @@ Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
     const std::shared_ptr<const MediaInfo> info = Info();
     const MediaStream& main = info->streams[readingMain_];
     const bool isVideo = main.codec->codec_type == AVMEDIA_TYPE_VIDEO;
+    int unsure = !takeAny && std::strcmp(input_->iformat->name, "mpeg") == 0 ? kTimesToBelieve : 0;
     for (int passed = 0;;) {
         PacketPtr packet(av_packet_alloc());
         int streamIndex = -1;
@@ -725,8 +731,10 @@ Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
             const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY) || (takeAny && passed >= kMaxWithoutKey);
             const bool isLate = !takeAny && !startsAt_ && shown != kNoTime && shown > time;
             if (isLate && (isKey || shown > time + kSecond)) return Search::TooLate;
+            const bool tellsTime = packet->pos >= 0 && packet->pts != AV_NOPTS_VALUE;
+            if (tellsTime && passed > 0 && unsure > 0) --unsure;
             ++passed;
-            if (!isKey) continue;
+            if (!isKey || (unsure > 0 && !tellsTime)) continue;
             if (startsAt_ && shown != kNoTime) {
                 clock_.SetTime(*startsAt_, shown);
                 clock_.Correct(*packet, streamIndex, readingMain_, main.timeBase, false);

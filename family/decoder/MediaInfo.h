@@ -23,6 +23,8 @@ struct MediaStream {
     std::string language;
     PacketPtr cover;    // of a stream that is only a picture beside the sound
 
+    // A raw film tells no times: its pictures are counted, from the first one on.
+    bool IsCounted() const { return firstPacket == kNoTime && duration == 0; }
     // Of one picture, 100 ns; 0 when the rate is unknown.
     int64_t FrameDuration() const { return rate.num > 0 ? av_rescale(kSecond, rate.den, rate.num) : 0; }
 };

@@ -70,7 +70,7 @@ int64_t PictureTimeline::PlaceInTime(int64_t start) {
     const int64_t step = hasStep ? std::min(start - lastTold_, duration) : duration;
     lastTold_ = start;
     if (lastStart_ != kNoTime && start <= lastStart_) start = lastStart_ + step;
-    if (start == kNoTime) start = std::max<int64_t>(wanted_, 0);
+    if (start == kNoTime) start = stream_->IsCounted() ? 0 : std::max<int64_t>(wanted_, 0);
     return lastStart_ = start;
 }
 

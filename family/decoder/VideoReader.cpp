@@ -161,7 +161,7 @@ void VideoReader::Send(const MediaPacket& packet) {
     if (firstKey_ == kNoTime) firstKey_ = shown;
     if (keysOnly_ && (packet.packet->flags & AV_PKT_FLAG_KEY)) {
         key_ = Key::Held;
-        keyTime_ = shown;
+        keyTime_ = info_->streams[streamIndex_].IsCounted() ? packet.time : shown;
     }
     if (packet.gap) gapAt_ = shown == kNoTime ? packet.time : shown;
 

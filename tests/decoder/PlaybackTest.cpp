@@ -43,6 +43,8 @@ const Clip kFormats[] = {
     {.name = "xvid.avi", .video = "-c:v mpeg4 -g 100 -q:v 2", .sound = "-c:a pcm_s16le"},
     {.name = "hevc.mp4", .video = "-c:v libx265 -preset ultrafast -x265-params log-level=error:keyint=60"},
     {.name = "program.mpg", .video = kMpeg2, .sound = "-c:a ac3"},
+    {.name = "few-times.mpg", .frames = 200, .video = "-c:v mpeg2video -g 15 -bf 2 -q:v 31", .sound = "-c:a mp2"},
+    {.name = "raw.h264", .video = "-c:v libx264 -preset ultrafast -g 25 -bf 2 -pix_fmt yuv420p", .soundSeconds = 0},
 };
 
 class Formats : public testing::TestWithParam<Clip> {};
