@@ -8,12 +8,18 @@ namespace nolvaret {
 void TimedStop::Set(double seconds) {
     Hold hold(lock_);
     remaining_ = ToRefTime(seconds);
+    isSet_ = remaining_ > 0;
     countedTo_ = kNoTime;
 }
 
 double TimedStop::Remaining() {
     Hold hold(lock_);
     return ToSeconds(std::max<int64_t>(remaining_, 0));
+}
+
+bool TimedStop::IsSet() {
+    Hold hold(lock_);
+    return isSet_;
 }
 
 bool TimedStop::Count(const Z_TIME& frame) {

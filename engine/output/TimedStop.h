@@ -12,6 +12,7 @@ class TimedStop {
 public:
     void Set(double seconds);    // 0: none
     double Remaining();
+    bool IsSet();    // also when its time is over, until the list runs again
     // True with the frame that ends it.
     bool Count(const Z_TIME& frame);
     bool End();    // false: there was none any more
@@ -19,6 +20,7 @@ public:
 private:
     Lock lock_;
     int64_t remaining_ GUARDED_BY(lock_) = 0;
+    bool isSet_ GUARDED_BY(lock_) = false;
     int64_t countedTo_ GUARDED_BY(lock_) = kNoTime;    // in the frames' time
 };
 

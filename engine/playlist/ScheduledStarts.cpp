@@ -64,12 +64,17 @@ private:
 
 }    // namespace
 
-// An automatic item that plays already, or follows one that is in its last frames: a cut would cost those.
+// An automatic item that the list comes to in its order: it plays already, or what does stands between the item that it
+// counts from and itself. That may be late, and a cut would cost the rest of it, and the entries between them.
 bool ScheduledStarts::ComesByItself(const ItemList::Item& item) const {
+    if (item->StartTime().Get().type != eZST_Auto) return false;
+    ApiHold api(list_.locks, "ComesByItself");    // between two steps it is clear whether the list goes on
+    const bool goesOn = list_.IsPlaying() || list_.owner.Output().HasTimedStop_I();
+    if (!api || !goesOn || list_.play.Awaits(item)) return false;
     const Item current = list_.items.Current();
-    if (item->StartTime().Get().type != eZST_Auto || !current || list_.owner.ListState() != eZS_Running) return false;
-    const int64_t left = current->GetItemPlayDuration() - current->PlayPosition();
-    return item == current || (std::abs(left) < kMoment && item == list_.items.FindNextPlayable(current, false));
+    int32_t index = list_.items.IndexOf(item);
+    while (index > 0 && list_.items.At(index) != current && !list_.items.At(index)->Times().leads) --index;
+    return list_.items.At(index) == current;
 }
 
 // Another item before it has the same start time: that one starts, and this one follows in the list's order.
@@ -109,6 +114,7 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
         return item->ItemCommandExecute(Identity());
     if (isEntry && list_.play.TakeBegun(item)) return S_OK;
     if (kind == StartTime::Item && !item->IsCommand() && FollowsOneOfItsTime(item)) return S_OK;
+    if (kind == StartTime::Follower && ComesByItself(item)) return S_OK;
 
     return Play(item, kind, std::chrono::milliseconds(0), 0);
 }
@@ -131,7 +137,6 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
-    if (ComesByItself(item)) return S_OK;
     // One whose turn came before its time follows as it would have then, with its transition.
     const bool follows = list_.play.Awaits(item) && item != list_.items.Current();
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), follows ? -1 : 0);

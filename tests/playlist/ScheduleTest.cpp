@@ -676,6 +676,28 @@ TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
     }
 }
 
+TEST_F(Schedule, AnAutomaticItemCutsNothingOfAListThatIsLate) {
+    const struct {
+        const char *option, *value, *command;
+    } cases[] = {{"", "", "gain"}, {"stop_out", "0.6", ""}, {"pause_in", "0.6", ""}, {"", "", "pause"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.option << c.command);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.StartAt(list.AddPictures(0, 10), "13:00:00");
+        const ComPtr<IZItem> second = list.AddPictures(11, 20);
+        if (*c.option) second.As<IZProps>()->PropsSet(BStr(c.option), BStr(c.value));
+        if (*c.command) list.playlist->PlaylistCommandAdd(BStr(c.command), u"0.6");
+        for (const ComPtr<IZItem>& item : {second, list.AddPictures(21, 30), list.AddPictures(31, 40)})
+            item->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.SetClock("12:59:59.500");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-9 11-19 21-29 31-39");
+        EXPECT_EQ(std::ranges::count(list.record.Events(), c.command + std::string(" 0.6")), *c.command ? 1 : 0);
+    }
+}
+
 TEST_F(Schedule, DoesNotSkipBackInAListThatEnds) {
     Set("loop", "false");
     Set("object::schedule_waitstart", "skip");
