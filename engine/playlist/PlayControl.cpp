@@ -185,7 +185,6 @@ void PlayControl::Stop(double seconds) {
         PlaylistStop();
     else if (list_.owner.ListState() == eZS_Stopped)
         StayStopped();
-    list_.owner.Output().SetRunState_I(0, eRS_Running);
     list_.FireEvent("stop", FormatFixed(seconds, 3));
     if (seconds <= 0) return;
     list_.conductor.Watch();
@@ -253,9 +252,7 @@ void PlayControl::StopAtEnd() {
     ended_ = Stretch(left);
     end_ = End::Waits;
     if (left) left->MarkLeft();
-    if (!list_.IsPlaying()) return;
-    list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
-    PlaylistStop();
+    if (list_.IsPlaying()) PlaylistStop();
 }
 
 // The next start goes on as one in the pause would: with what follows, unless a client has moved the marks of the item
@@ -555,6 +552,8 @@ HRESULT PlayControl::PlaylistStop() {
     const HRESULT hr =
         list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);
     if (hr == S_FALSE) return S_OK;    // a handler has started the list again
+    // A pause was for what has left: the background would stand still, and the next pause be a step.
+    list_.owner.Output().SetRunState_I(0, eRS_Running);
     if (!background) {
         if (leaving) PassEndUp();
         list_.owner.Output().SignalStop_I();

@@ -703,6 +703,32 @@ TEST(PlaylistPlay, ThePictureOfAPauseGoesWithItsItem) {
     }
 }
 
+// A pause asked for in a pause is a step to the next picture.
+TEST(PlaylistPlay, APauseEndsWithWhatItHolds) {
+    const std::string clip = MakeClip({.frames = 50});
+    const std::pair<const char*, std::function<void(TestList&)>> ends[] = {
+        {"replaced", [&](TestList& list) { list.file->FileNameSet(BStr(clip)); }},
+        {"removed", [](TestList& list) { list.playlist->PlaylistRemoveByIndex(0, 0); }},
+        {"closed", [](TestList& list) { list.Close(); }},
+    };
+    for (const auto& [name, end] : ends) {
+        SCOPED_TRACE(name);
+        TestList list;
+        list.Set("object::background", "");
+        list.Add(clip);
+        ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+        list.record.WaitForFrames(1);
+        end(list);
+        int32_t count = 0;
+        list.playlist->PlaylistGetCount(&count, nullptr);
+        if (count == 0) list.Add(clip);
+        list.record.Forget();
+        ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+        list.record.WaitForFrames(5);
+        EXPECT_EQ(list.record.Frames()[4].number, 0);
+    }
+}
+
 TEST(PlaylistPlay, APauseAtAnEndMayBeLiftedAtOnce) {
     TestList list;
     list.Set("loop", "false");
