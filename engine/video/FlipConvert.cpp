@@ -31,26 +31,6 @@ bool HaveSameFormat(IZFFrame_I* a, IZFFrame_I* b) {
            VideoPropsEqual(&first.vidProps, &second.vidProps);
 }
 
-// Crop and turn, then both frames become one.
-HRESULT Prepare(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* target, PictureOptions* options,
-                Step* step) {
-    ComPtr<IZFFrame_I> frames[] = {source, second};
-    for (ComPtr<IZFFrame_I>& frame : frames) {
-        if (!frame) continue;
-        frame = CropFrame(frame.Get(), options->crop);
-        ComPtr<IZFFrame_I> turned;
-        if (!options->rotate || FAILED(RotateFrame(*options->rotate, frame.Get(), target, true, turned.Put())))
-            continue;
-        frame = turned;
-        step->isOwn = true;
-    }
-    if (options->mirror && step->isOwn) options->mirror = AfterTurn(*options->mirror);
-    step->frame = frames[0];
-    if (!second || !HaveSameFormat(frames[0].Get(), frames[1].Get())) return S_OK;
-    step->isOwn = true;
-    return WeaveFrames(frames[0].Get(), frames[1].Get(), target, step->frame.Put());
-}
-
 // Whether only the name of the pixel format or the frame rate has to change, or the pixels one by one.
 bool HasTargetGeometry(Z_VID_PROPS source, const Z_VID_PROPS& target) {
     source.fccType = target.fccType;
@@ -134,6 +114,36 @@ HRESULT ConvertInto(Z_VID_PROPS target, int field, const PictureOptions& options
     if (field != 0 && field != 1 && HasTargetGeometry(props.vidProps, target))
         return CloneInto(target, options.mirror.has_value(), step);
     return FitInto(target, field, options.scalingQuality, step);
+}
+
+// Crop and turn, then both frames become one.
+HRESULT Prepare(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* target, PictureOptions* options,
+                Step* step) {
+    ComPtr<IZFFrame_I> frames[] = {source, second};
+    for (ComPtr<IZFFrame_I>& frame : frames) {
+        if (!frame) continue;
+        frame = CropFrame(frame.Get(), options->crop);
+        ComPtr<IZFFrame_I> turned;
+        if (!options->rotate || FAILED(RotateFrame(*options->rotate, frame.Get(), target, true, turned.Put())))
+            continue;
+        frame = turned;
+        step->isOwn = true;
+    }
+    if (options->mirror && step->isOwn) options->mirror = AfterTurn(*options->mirror);
+    step->frame = frames[0];
+    if (!second) return S_OK;
+    if (!HaveSameFormat(frames[0].Get(), frames[1].Get())) {    // as where a transition ends between two fields
+        if (!target) return S_OK;
+        Z_VID_PROPS whole = *target;
+        whole.eInterlace = eZI_Progressive;
+        for (ComPtr<IZFFrame_I>& frame : frames) {
+            Step fitted{frame};
+            if (HRESULT hr = ConvertInto(whole, -1, *options, &fitted); FAILED(hr)) return hr;
+            frame = fitted.frame;
+        }
+    }
+    step->isOwn = true;
+    return WeaveFrames(frames[0].Get(), frames[1].Get(), target, step->frame.Put());
 }
 
 }    // namespace

@@ -180,14 +180,17 @@ TEST_F(FlipConvertTest, TurnedFieldsStayInOrder) {
 }
 
 TEST_F(FlipConvertTest, TwoFramesBecomeFields) {
-    TestPicture white(eZFCC_UYVY, 64, 32), black = white;
+    TestPicture white(eZFCC_UYVY, 64, 32);
     FillImage(white.View(), 0xFFFFFFFF);
-    FillImage(black.View(), 0);
     const Z_VID_PROPS target = Props(eZFCC_UYVY, 64, 32, eZI_Field2First);
-    FramePtr result;
-    ASSERT_EQ(FlipConvert(MakeFrame(white).Get(), MakeFrame(black).Get(), &target, 2, {}, result.Put()), S_OK);
-    TestPicture woven = Show(result.Get());
-    for (int y = 0; y < 32; ++y) EXPECT_EQ(woven.Luma(9, y), y % 2 ? 235 : 16) << y;
+    for (int width : {64, 128}) {
+        TestPicture black(eZFCC_UYVY, width, width / 2);
+        FillImage(black.View(), 0);
+        FramePtr result;
+        ASSERT_EQ(FlipConvert(MakeFrame(white).Get(), MakeFrame(black).Get(), &target, 2, {}, result.Put()), S_OK);
+        TestPicture woven = Show(result.Get());
+        for (int y = 0; y < 32; ++y) EXPECT_EQ(woven.Luma(9, y), y % 2 ? 235 : 16) << width << ", " << y;
+    }
 }
 
 TEST_F(FlipConvertTest, KnowsFieldsOfLargerPictures) {
