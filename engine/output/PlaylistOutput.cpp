@@ -128,16 +128,20 @@ HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
 HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     const Counted here(framesHere_, 1);
     return ComCall([&] {
-        ComPtr<IZFFrame_I> rest;
-        const HRESULT hr = TakeFrame(channel, source, frame, &rest);
-        const bool goesOn = SUCCEEDED(hr) && rest && PackerIsCurrentSource_I(source);
-        return goesOn ? TakeFrame(channel, source, ComPtr(rest).Get(), &rest) : hr;
+        std::deque<ComPtr<IZFFrame_I>> rest;
+        HRESULT hr = TakeFrame(channel, source, frame, &rest);
+        while (SUCCEEDED(hr) && !rest.empty() && PackerIsCurrentSource_I(source)) {
+            const ComPtr<IZFFrame_I> next = std::move(rest.front());
+            rest.pop_front();
+            hr = TakeFrame(channel, source, next.Get(), &rest);
+        }
+        return hr;
     });
 }
 
-// rest: what is to be taken next, if the frame has to be mixed in two halves.
+// rest: what is to be taken next, if the frame has to be mixed in parts.
 HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,
-                                  ComPtr<IZFFrame_I>* rest) {
+                                  std::deque<ComPtr<IZFFrame_I>>* rest) {
     ComPtr<IZFFrame_I> current(frame);
     if (HRESULT hr = TakeLastPicture(&current); FAILED(hr)) return hr;
     const HRESULT mixed = MixTransition(source, &current, rest);
@@ -220,7 +224,8 @@ HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
 }
 
 // S_FALSE: the frame was taken, it belongs to the item that is being left. TRANSITION_E_NONE: none runs.
-HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame, ComPtr<IZFFrame_I>* rest) {
+HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame,
+                                      std::deque<ComPtr<IZFFrame_I>>* rest) {
     if (!transition_.IsRunning()) return TRANSITION_E_NONE;
     AwaitSwitch(source);    // its step may still end this transition, or lead it elsewhere
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
@@ -241,10 +246,10 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
                                   ToCorrect(frame->Get(), Identity()));
     if (IsBackgroundItem(source) && output.props.vidProps.eScaleType == eZST_IgnoreAR)
         output.props.vidProps.eScaleType = eZST_Default;
-    if (transition_.NeedsHalves(source, frame->Get(), output)) {
-        ComPtr<IZFFrame_I> first;
-        if (HRESULT hr = HalveFrame(frame->Get(), &first, rest); FAILED(hr)) return hr;
-        *frame = std::move(first);
+    if (const std::vector<int64_t> ends = transition_.FindParts(source, frame->Get(), output); !ends.empty()) {
+        if (HRESULT hr = CutFrame(frame->Get(), ends, output.props.vidProps.dblRate, rest); FAILED(hr)) return hr;
+        *frame = std::move(rest->front());
+        rest->pop_front();
     }
     // The outgoing object gives its next frame when the time of its last one is over, and isn't late before that.
     {

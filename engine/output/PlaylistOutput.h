@@ -1,6 +1,7 @@
 // The step that a playlist does for each frame of its items.
 #pragma once
 #include <atomic>
+#include <deque>
 #include <functional>
 
 #include "foundation/AutoObj.h"
@@ -99,9 +100,10 @@ private:
     struct Options;
 
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
-    HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, ComPtr<IZFFrame_I>* rest);
+    HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,
+                      std::deque<ComPtr<IZFFrame_I>>* rest);
     HRESULT TakeLastPicture(ComPtr<IZFFrame_I>* frame);
-    HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame, ComPtr<IZFFrame_I>* rest);
+    HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame, std::deque<ComPtr<IZFFrame_I>>* rest);
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);
     HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);

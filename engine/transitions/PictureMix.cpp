@@ -88,7 +88,7 @@ Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFr
                        double position) {
     const Z_AV_PROPS left = FrameAVPropsGet(outgoing.frame.Get());
     const Z_VID_PROPS incoming = record.vidProps, drawn = FrameAVPropsGet(canvas).vidProps;
-    if (left.bLocked && std::abs(left.vidProps.dblRate - incoming.dblRate) < kSameRate) record.bLocked = 1;
+    if (left.bLocked && HaveSameRate(left.vidProps, incoming)) record.bLocked = 1;
     Z_VID_PROPS& video = record.vidProps;
     video = format.video;
     video.nHeight = drawn.nHeight;
@@ -106,7 +106,7 @@ Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFr
 eZInterlace FindMixFields(const Z_VID_PROPS& incoming, const Z_VID_PROPS& outgoing, const Z_VID_PROPS& output) {
     if (GetFieldOrder(&incoming) != 0) return incoming.eInterlace;
     const int order = GetFieldOrder(&outgoing), ofOutput = GetFieldOrder(&output);
-    const bool hasFields = order != 0 && std::abs(outgoing.dblRate - incoming.dblRate) < kSameRate;
+    const bool hasFields = order != 0 && HaveSameRate(outgoing, incoming);
     const bool showsFields = ofOutput != 0 || !IsVideoPropsDefined(&output) || HasTwiceTheRate(output, incoming);
     const bool becomesFields = ofOutput != 0 && order == 0 && HasTwiceTheRate(outgoing, incoming);
     if (!(hasFields && showsFields) && !becomesFields) return incoming.eInterlace;
@@ -133,6 +133,13 @@ MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS&
 
 ComPtr<IZFFrame_I> FitToMixFormat(IZFFrame_I* frame, const MixFormat& format) {
     return Fit(frame, nullptr, format, kWholePicture);
+}
+
+bool HaveSameRate(const Z_VID_PROPS& a, const Z_VID_PROPS& b) { return std::abs(a.dblRate - b.dblRate) < kSameRate; }
+
+bool HasMultipleOfRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower) {
+    const double times = slower.dblRate > 0 ? std::round(faster.dblRate / slower.dblRate) : 0;
+    return times >= 1 && std::abs(faster.dblRate - times * slower.dblRate) < times * kSameRate;
 }
 
 bool HasTwiceTheRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower) {

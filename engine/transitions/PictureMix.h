@@ -22,6 +22,8 @@ MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS&
 ComPtr<IZFFrame_I> FitToMixFormat(IZFFrame_I* frame, const MixFormat& format);
 
 bool HasPicture(const FrameContent& frame);
+bool HaveSameRate(const Z_VID_PROPS& a, const Z_VID_PROPS& b);
+bool HasMultipleOfRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower);    // also the same
 bool HasTwiceTheRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower);
 
 // The latest picture of the outgoing side.

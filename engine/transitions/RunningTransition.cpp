@@ -1,8 +1,10 @@
 #include "transitions/RunningTransition.h"
 
 #include <chrono>
+#include <cmath>
 #include <utility>
 
+#include "formats/FrameDuration.h"
 #include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
 #include "foundation/FrameFlags.h"
@@ -18,6 +20,7 @@ using Clock = std::chrono::steady_clock;
 constexpr std::chrono::milliseconds kRecallInterval{10};    // a packer that recalls a frame can't wake us
 constexpr std::chrono::seconds kLongestStallUnclocked{1};
 constexpr int64_t kTimeTolerance = 10 * kMillisecond;
+constexpr int64_t kShortestPart = 2 * kMillisecond;    // of a frame
 
 // Both fields of a picture that stands still would flicker. And a still sets no pace: it isn't live.
 ComPtr<IZFFrame_I> StillOf(IZFFrame_I* frame) {
@@ -31,6 +34,11 @@ ComPtr<IZFFrame_I> StillOf(IZFFrame_I* frame) {
     still->FrameAVPropsSet(&content.props);
     still->FrameTimeSet(&content.time);
     return still;
+}
+
+// Two pictures of the outgoing side become the fields of one mix.
+bool BecomesFields(const Z_VID_PROPS& outgoing, const Z_VID_PROPS& mix) {
+    return GetFieldOrder(&outgoing) == 0 && GetFieldOrder(&mix) != 0 && HasTwiceTheRate(outgoing, mix);
 }
 
 }    // namespace
@@ -168,14 +176,30 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     return S_OK;
 }
 
-bool RunningTransition::NeedsHalves(const Z_VID_PROPS& incoming, const MixOutput& output) {
+std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const MixOutput& output) {
+    const Z_VID_PROPS video = FrameAVPropsGet(incoming).vidProps, &shown = output.props.vidProps;
     Hold hold(lock_);
     // What was on air before the first mix was the outgoing side.
     const ComPtr<IZFFrame_I> outgoing = startTime_ == kNoTime ? output.lastFrame : outgoing_.frame;
-    if (isOver_ || outgoing_.isFrozen || !outgoing) return false;
-    const Z_VID_PROPS left = FrameAVPropsGet(outgoing.Get()).vidProps, &shown = output.props.vidProps;
-    const bool hasFields = GetFieldOrder(&incoming) != 0 || GetFieldOrder(&left) != 0 || GetFieldOrder(&shown) != 0;
-    return !hasFields && HasTwiceTheRate(left, incoming) && HasTwiceTheRate(shown, incoming);
+    if (isOver_ || outgoing_.isFrozen || !outgoing || !(video.dblRate > 0) || !(shown.dblRate > 0)) return {};
+    const Z_VID_PROPS left = FrameAVPropsGet(outgoing.Get()).vidProps;
+    const bool losesFields = GetFieldOrder(&video) != 0 || (GetFieldOrder(&left) != 0 && GetFieldOrder(&shown) == 0);
+    if (losesFields || HaveSameRate(video, left) || HasMultipleOfRate(video, shown)) return {};
+
+    RebaseState line = incomingTimeState_;
+    const Z_TIME time = RebaseFrameTime(line, &video, FrameTimeGet(incoming), kTimeTolerance);
+    const int64_t start = startTime_ == kNoTime ? 0 : time.rtStartTime - startTime_,
+                  length = time.rtEndTime - time.rtStartTime;
+    if (length > kSecond) return {};    // a picture that stands
+    const double frame = FrameDurationFromRate(shown.dblRate, 0);
+    std::vector<int64_t> ends;
+    for (double n = std::floor(static_cast<double>(start + kShortestPart) / frame) + 1;; ++n) {
+        const int64_t end = RoundToInt64(n * frame) - start;
+        if (end + kShortestPart >= length) break;
+        ends.push_back(end);
+    }
+    ends.push_back(length);
+    return ends;
 }
 
 HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame) {
@@ -201,8 +225,12 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
     const Clock::time_point limit =
         Clock::now() +
         (output_.isClocked ? patience : std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked));
+    const auto lacksField = [&]() REQUIRES(lock_) {    // a part of a frame may need the sound of one picture only
+        return coming_.size() == 1 &&
+               BecomesFields(FrameAVPropsGet(coming_.front().Get()).vidProps, FormatWith(coming_.front().Get()).video);
+    };
     while (!isOver_ && !outgoing_.isFrozen) {
-        if (sound_.OutgoingLasts(sound_.NeededFor(incoming))) break;
+        if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksField()) break;
         AskForMore();
         if (IsDeliveryRecalled()) return false;
         if (Clock::now() >= limit && !isFitting_)
@@ -225,8 +253,7 @@ void RunningTransition::ChooseFields(const MixFormat& format) {
     const Z_VID_PROPS left = FrameAVPropsGet(outgoing_.frame.Get()).vidProps;
     const bool hasFields = GetFieldOrder(&left) != 0, mixHasFields = GetFieldOrder(&format.video) != 0;
     const bool isLate = wasShown && hasFields && !mixHasFields && HasTwiceTheRate(format.video, left);
-    const bool joins = !hasFields && mixHasFields && HasTwiceTheRate(left, format.video) && coming_.size() > 1 &&
-                       coming_.front() == outgoing_.frame;
+    const bool joins = BecomesFields(left, format.video) && coming_.size() > 1 && coming_.front() == outgoing_.frame;
     const ComPtr<IZFFrame_I> next = joins ? coming_[1] : nullptr;
     if (isLate != outgoing_.isLate || next != outgoing_.next) outgoing_.fitted = nullptr;
     outgoing_.isLate = isLate;

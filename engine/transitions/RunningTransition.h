@@ -6,6 +6,7 @@
 #include <deque>
 #include <functional>
 #include <optional>
+#include <vector>
 
 #include "exchange/FrameTimeline.h"
 #include "platform/system/Lock.h"
@@ -53,9 +54,10 @@ public:
     // The same for an incoming side that has no more: with its last picture, in silence. S_FALSE, too: it had none.
     HRESULT MixRepeated(ComPtr<IZFFrame_I>* frame);
 
-    // Whether the mix would lose every second picture of the outgoing side though the output has room for them: the
-    // incoming frame is then to come in two halves.
-    bool NeedsHalves(const Z_VID_PROPS& incoming, const MixOutput& output);
+    // A mix at the incoming side's rate would lose pictures of the outgoing side, or show them unevenly, where the
+    // output has another one. The incoming frame is then to come in parts that begin with the output's frames, and say
+    // its rate. Returns where each ends, counted from the frame's start. Empty: it is to come as it is.
+    std::vector<int64_t> FindParts(IZFFrame_I* incoming, const MixOutput& output);
 
     void End();    // any thread; ends both waits
 

@@ -222,9 +222,9 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) 
     return run->sides.PutOutgoing(shown.Get()) ? S_OK : PACKER_E_NOT_NOW;
 }
 
-bool TransitionSlot::NeedsHalves(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) const {
+std::vector<int64_t> TransitionSlot::FindParts(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) const {
     const std::shared_ptr<Run> run = Current();
-    return run && run->IsInto(source) && run->sides.NeedsHalves(FrameAVPropsGet(frame).vidProps, output);
+    return run && run->IsInto(source) ? run->sides.FindParts(frame, output) : std::vector<int64_t>();
 }
 
 HRESULT TransitionSlot::TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const MixOutput& output) {

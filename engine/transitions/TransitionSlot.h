@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "foundation/FrameInterfaces.h"
 #include "platform/system/Lock.h"
@@ -56,8 +57,8 @@ public:
     // Takes a frame of the outgoing object, and returns when the next one is wanted. TRANSITION_E_OTHER_SOURCE: it is
     // another object's. TRANSITION_E_NONE: no transition runs. PACKER_E_NOT_NOW, E_ABORT: the frame was not taken.
     HRESULT TransitionMixVideo(IUnknown* source, IZFFrame_I* frame);
-    // Whether this frame of the incoming object is to be mixed in two halves; see RunningTransition.
-    bool NeedsHalves(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) const;
+    // The parts in which this frame of the incoming object is to be mixed; see RunningTransition.
+    std::vector<int64_t> FindParts(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) const;
     // Mixes the outgoing side into a frame of the incoming object, and ends the transition when its time is over.
     // TRANSITION_E_OTHER_SOURCE: the frame is another object's. E_ABORT: it was recalled while it waited, and must not
     // be shown.

@@ -17,26 +17,43 @@ HRESULT ShareSound(const FrameContent& input, IZFFrame_I* first, IZFFrame_I* sec
     return second->FrameAudioSet_I(input.audioBytes - half, input.audio + half);
 }
 
-HRESULT HalveFrame(IZFFrame_I* frame, ComPtr<IZFFrame_I>* first, ComPtr<IZFFrame_I>* second) {
+HRESULT CutFrame(IZFFrame_I* frame, const std::vector<int64_t>& ends, double rate,
+                 std::deque<ComPtr<IZFFrame_I>>* parts) {
     FrameContent content;
     if (HRESULT hr = content.Read(frame); FAILED(hr)) return hr;
-    content.props.vidProps.dblRate *= 2;
+    content.props.vidProps.dblRate = rate;
     content.props.vidProps.eVideoFormat = eZVF_Custom;
-    Z_TIME early = content.time, late = content.time;
-    early.rtEndTime = late.rtStartTime = (early.rtStartTime + early.rtEndTime) / 2;
-    if (content.time.eFFlags & eZFF_Reverse) {    // begins with its end
-        std::swap(early.rtStartTime, late.rtStartTime);
-        std::swap(early.rtEndTime, late.rtEndTime);
+    const Z_AUD_PROPS& format = content.props.audProps;
+    const int64_t samples = AudioPropsBytesToSamples(&format, content.audioBytes);
+    int64_t start = 0, heard = 0;
+    for (const int64_t end : ends) {
+        ComPtr<IZFFrame_I> part;
+        if (HRESULT hr = CloneFrame(frame, part.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        Z_TIME time = content.time;
+        if (time.eFFlags & eZFF_Reverse) {    // begins with its end
+            time.rtStartTime = content.time.rtEndTime - end;
+            time.rtEndTime = content.time.rtEndTime - start;
+        } else {
+            time.rtStartTime = content.time.rtStartTime + start;
+            time.rtEndTime = content.time.rtStartTime + end;
+        }
+        if (end != ends.back()) time.eFFlags &= ~eZFF_Last;
+        if (start > 0) {
+            time.eFFlags &= ~eZFF_Break;
+            RemoveCaptionsAndCues(part.Get());
+        }
+        part->FrameTimeSet(&time);
+        part->FrameAVPropsSet(&content.props);
+        if (content.audioBytes > 0) {
+            const int64_t until = AudioPropsSamplesToBytes(&format, samples * end / ends.back());
+            HRESULT hr = part->FrameAudioSet_I(static_cast<int32_t>(until - heard), content.audio + heard);
+            if (FAILED(hr)) return hr;
+            heard = until;
+        }
+        parts->push_back(std::move(part));
+        start = end;
     }
-    early.eFFlags &= ~eZFF_Last;
-    late.eFFlags &= ~eZFF_Break;
-    for (const auto& [half, time] : {std::pair(first, &early), std::pair(second, &late)}) {
-        if (HRESULT hr = CloneFrame(frame, half->Put(), eZFC_Reference); FAILED(hr)) return hr;
-        (*half)->FrameTimeSet(time);
-        (*half)->FrameAVPropsSet(&content.props);
-    }
-    RemoveCaptionsAndCues(second->Get());
-    return content.audioBytes > 0 ? ShareSound(content, first->Get(), second->Get()) : S_OK;
+    return S_OK;
 }
 
 }    // namespace nolvaret

@@ -1,6 +1,9 @@
-// Two frames in place of one, each for half of its time.
+// Several frames in place of one, each for a part of its time.
 #pragma once
 #include <nolvaret/ComPtr.h>
+
+#include <deque>
+#include <vector>
 
 #include "video/FrameContent.h"
 
@@ -9,7 +12,9 @@ namespace nolvaret {
 // Each gets half of the input's sound.
 HRESULT ShareSound(const FrameContent& input, IZFFrame_I* first, IZFFrame_I* second);
 
-// Both show the frame's picture, at twice its rate. Neither changes the frame.
-HRESULT HalveFrame(IZFFrame_I* frame, ComPtr<IZFFrame_I>* first, ComPtr<IZFFrame_I>* second);
+// All show the frame's picture and say this rate. `ends`: of each part, from the frame's start; the last one is the
+// frame's. The frame isn't changed.
+HRESULT CutFrame(IZFFrame_I* frame, const std::vector<int64_t>& ends, double rate,
+                 std::deque<ComPtr<IZFFrame_I>>* parts);
 
 }    // namespace nolvaret

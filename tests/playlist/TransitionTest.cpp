@@ -276,18 +276,26 @@ TEST(Transition, LosesNoFieldsBetweenInterlacedAndProgressiveFilms) {
 }
 
 // In the old film every other picture is dark.
-TEST(Transition, ShowsEveryPictureOfAFilmWithTwiceAsMany) {
-    MixingList list;
-    const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, 50.0, eZST_Default, eZ3D_None};
-    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
-    list.Add(Patterned(50, "if(mod(N,2),100,200)", ""), "out=0.4");
-    list.AddFading(Grey(100, 500, 50));
-    list.PlayToEnd();
-    const std::vector<Shown> frames = list.From(-1);
-    ASSERT_THAT(frames, testing::SizeIs(100));
-    for (int i = 0; i < 39; ++i) {
-        EXPECT_NEAR(std::abs(frames[i].edge - frames[i + 1].edge), 100 - 2.5 * i, 8) << i;
-        EXPECT_THAT(frames[i].sound, testing::SizeIs(960)) << i;
+TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
+    const struct {
+        int output, rate;    // rate: of the new film
+    } cases[] = {{50, 25}, {50, 30}, {25, 30}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.output << ", " << c.rate);
+        MixingList list;
+        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY,       64,           48,       0, eZI_Progressive, 4,
+                                3,           double(c.output), eZST_Default, eZ3D_None};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.Add(Patterned(c.output, "if(mod(N,2),100,200)", ""), "out=0.4");
+        list.AddFading(Grey(100, 500, 2 * c.rate, c.rate));
+        list.PlayToEnd();
+        const std::vector<Shown> frames = list.From(-1);
+        ASSERT_THAT(frames, testing::SizeIs(2 * c.output));
+        const int mixed = c.output * 4 / 5;
+        for (int i = 0; i < mixed - 1; ++i) {
+            EXPECT_NEAR(std::abs(frames[i].edge - frames[i + 1].edge), 100 - 100 * i / mixed, 8) << i;
+            EXPECT_THAT(frames[i].sound, testing::SizeIs(48000 / c.output)) << i;
+        }
     }
 }
 
