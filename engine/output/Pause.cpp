@@ -173,10 +173,18 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     while (PackerIsCurrentSource_I(source)) {
         if (stopping_) return PACKER_E_STOPPED;
         if (IsDeliveryRecalled()) return unlessShown(E_ABORT);    // a seek, whose flush may have overtaken this frame
-        if (wasShown && !held.IsLive() && Passage::AnyHasNewLook()) {
-            stages.redrawn = held.Place();
-            Passage::TellShown();
+        const bool awaitsLook = !wasShown && Passage::AnyAwaitsLook();
+        if ((wasShown || awaitsLook) && !held.IsLive() && Passage::AnyHasNewLook()) {
+            if (wasShown) {
+                stages.redrawn = held.Place();
+                Passage::TellShown();
+            }
             return E_ABORT;    // it is offered again
+        }
+        state = pause_.Get();
+        if (awaitsLook && (state == eRS_Paused || state == eRS_Step)) {
+            SleepMillisecond();    // the picture before stands on
+            continue;
         }
         state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
         if (state == eRS_Step && !steps && held.NextField(PlaybackRate() < 0))

@@ -10,6 +10,9 @@ public:
     static bool AnyHasNewLook() {
         return Any([](Passage& passed) { return passed.HasNewLook(); });
     }
+    static bool AnyAwaitsLook() {
+        return Any([](Passage& passed) { return passed.AwaitsLook(); });
+    }
     static void TellShown() {
         Any([](Passage& passed) {
             passed.OnShown();
@@ -34,6 +37,8 @@ protected:
 
     // Options have changed: offered again, the frame would look different.
     virtual bool HasNewLook() { return false; }
+    // It stands for others, and a pause is to show another picture in its place: HasNewLook tells when that is there.
+    virtual bool AwaitsLook() { return false; }
     // The frame has been shown, and is refused only so that it comes again with its new look.
     virtual void OnShown() {}
     // The frame that follows is there, or none follows.

@@ -456,9 +456,16 @@ void Playback::Deliver() {
         explicit Ahead(Playback& playback) : playback(playback) {}
         bool HasNext() override { return playback.HasNext(); }
         bool HasNewLook() override {
-            if (!playback.HasExactPicture()) return false;
+            {
+                Hold hold(playback.lock_);
+                if (!playback.AwaitsExactPicture() || playback.ready_.empty()) return false;
+            }
             playback.output_->EndWaits();
             return true;
+        }
+        bool AwaitsLook() override {
+            Hold hold(playback.lock_);
+            return playback.AwaitsExactPicture();
         }
         void OnShown() override {
             Hold hold(playback.lock_);
@@ -622,14 +629,13 @@ bool Playback::HasNext() {
 }
 
 // For a pause while only key frames come: they may stand for long, and an operator looks for a place in the film.
-bool Playback::HasExactPicture() {
-    Hold hold(lock_);
+bool Playback::AwaitsExactPicture() {
     if (!put_ || put_->turnedAt || turns_ || positioning_ || closing_) return false;
     if (!std::exchange(put_->isExact, true)) {
         GoTo({.time = put_->start, .isReverse = isReverse_, .keysOnly = keysOnly_});
         put_->exactIn = stretch_;
     }
-    return put_->exactIn > 0 && put_->exactIn == stretch_ && !ready_.empty();
+    return put_->exactIn > 0 && put_->exactIn == stretch_ && !(ready_.empty() && IsExhausted());
 }
 
 int Playback::FramesWaiting() {

@@ -94,7 +94,7 @@ private:
     void TurnAhead() REQUIRES(lock_);
     void ReadAgain() REQUIRES(lock_);
     bool HasNext();
-    bool HasExactPicture();
+    bool AwaitsExactPicture() REQUIRES(lock_);
     bool TakeTurn(ReadyFrame& frame, Answer answer) REQUIRES(lock_);
     SeekTarget MakeSeekTarget(const Position& position) REQUIRES(lock_);
 

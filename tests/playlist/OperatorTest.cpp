@@ -150,6 +150,22 @@ TEST(Operator, EachStepCounts) {
     list.Stands(50, "before a position");
 }
 
+// In play the film's only key frame stands for it.
+TEST(Operator, AStepAtAFastRateShowsNoOtherPicture) {
+    Operator list;
+    list.Add(MakeClip(kFilms[0].clip));
+    list.PauseAt(5);
+    list.file->FilePosSet(60 * kFilms[0].Frame(), 0);
+    list.Stands(60, "a position");
+    list.record.Forget();
+    list.file->FileRateSet(-4);
+    for (int number : {56, 50}) {
+        list.file->FilePlayPause(0);
+        list.Stands(number, "a step");
+    }
+    for (const Record::Entry& frame : list.record.Frames()) EXPECT_GE(frame.number, 50);
+}
+
 TEST(Operator, AFilmWhoseTimesRunOnKeepsItsPlace) {
     Operator list;
     const ComPtr<IZItem> item = list.Add(LongFilm());
