@@ -2,6 +2,7 @@
 // is a file has one. Start here.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -46,6 +47,10 @@ public:
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.
     explicit CCoZFile(std::optional<int32_t> mode);
     ~CCoZFile();
+
+    // For so long what plays waits for a target that a client is just opening: a healthy disk needs less. Of this
+    // process. Tests allow for a slow machine.
+    static inline std::atomic<std::chrono::milliseconds> usualOpening{std::chrono::milliseconds(400)};
 
     // ---- IZObject ----
     HRESULT ObjectStart(IUnknown* peer) override;
@@ -173,7 +178,8 @@ private:
     HRESULT ResumeFilm(std::string* left);
     ComPtr<IZFilmPlayer_I> FilmPlayer();
     void TellFilmBegins(bool isAnew);
-    void AwaitPicture(Change& change);
+    bool AwaitPicture(Change& change);
+    void EndSlowOpening();
     void AlignIncoming(const Change& change);
     void EndInterruption();
     std::string TargetPath() override;
@@ -223,6 +229,7 @@ private:
     bool WaitsForFade();
     void OnLastFrameOut() override;
     double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
+    std::chrono::milliseconds LongestStand(bool loops);
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
     void RewindReader(IUnknown* reader);
@@ -304,10 +311,11 @@ private:
 
     ZClock durationAge_;    // since a file that still grows was asked for its length
 
-    CRWSynchroLiteRW changeLock_;                      // see Changing
-    std::atomic<int> comingTargets_{0};                // that clients are setting
-    std::atomic<bool> awaitsTarget_{false};            // the present one has ended, and stands until that comes
-    std::atomic<bool> opensNews_{false};               // one of them interrupts what plays
+    CRWSynchroLiteRW changeLock_;              // see Changing
+    std::atomic<int> comingTargets_{0};        // that clients are setting
+    std::atomic<bool> awaitsTarget_{false};    // the present one has ended, and stands until that comes
+    std::atomic<bool> opensNews_{false};       // one of them interrupts what plays
+    std::atomic<std::chrono::steady_clock::time_point> opensSince_{};    // one that comes at once has no picture yet
     std::atomic<uint64_t> presents_{0};                // raised when another target is the present one
     std::atomic<uint64_t> openings_{0};                // for starts
     HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;    // the last one's result

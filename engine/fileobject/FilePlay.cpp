@@ -557,6 +557,16 @@ bool CCoZFile::PrepareNext(bool anew) {
            readers_.PrepareNext(anew ? Present::IsReplaced : Present::Rewinds);
 }
 
+// Of the last picture, for a client's new target. Nothing waits for that where the film begins again: it can come
+// there.
+std::chrono::milliseconds CCoZFile::LongestStand(bool loops) {
+    const auto player = FilmPlayer();
+    if (loops || (player && player->FilmRepeats_I(Identity()) == S_OK)) return {};
+    const std::chrono::milliseconds longest(ReadOption(Tree(), target_options::kReadFileWait, "file"));
+    const bool hasOthers = GetInternalReceiver() > 0 || programme_.HasNext();
+    return hasOthers ? std::min(longest, usualOpening.load()) : longest;
+}
+
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
@@ -570,9 +580,8 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     PluginsMediaEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
-    // What a client is just opening follows, and has as long for that as what is queued: then this isn't the end.
-    const std::chrono::milliseconds longest(ReadOption(Tree(), target_options::kReadFileWait, "file"));
-    const auto limit = std::chrono::steady_clock::now() + longest;
+    // What a client is just opening follows, if it comes soon: then this isn't the end.
+    const auto limit = std::chrono::steady_clock::now() + LongestStand(direction > 0);
     while (comingTargets_ > 0 && IsPlaying() && MayDeliver(source) && std::chrono::steady_clock::now() < limit) {
         awaitsTarget_ = true;
         SleepMillisecond();

@@ -65,7 +65,10 @@ constexpr std::string_view kOfTheFilm[] = {"video_track",
                                            "aspect_ratio",
                                            "format_3d"};
 
+using Clock = std::chrono::steady_clock;
 using Present = FileReaders::Present;
+
+constexpr Clock::time_point kNever;
 
 std::chrono::milliseconds LongestStandBefore(const std::optional<WaitingTarget>& target) {
     using namespace target_options;
@@ -92,6 +95,8 @@ struct CCoZFile::Change {
     uint64_t departures = 0;              // before the turn on air that it is meant for
     uint64_t stretch = 0;                 // in which the present one gives way
     XMLNodePtr before{};                  // and that one's options
+
+    bool ComesAtOnce() const { return !IsQueued(type) && !reopens; }
 };
 
 std::string CCoZFile::TargetPath() {
@@ -140,7 +145,7 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
     if (GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
     change.departures = departures_;    // another one may follow before the change before this is done
     const HRESULT hr = ComCall([&] {
-        Changing one(*this, "FileNameSet");
+        Changing one(*this, "FileNameSet", change.ComesAtOnce());
         if (!one) return Z_E_LOCK_GIVEN_UP;
         opened_ = S_OK;
         const HRESULT begun = BeginChange(change);
@@ -213,10 +218,19 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
     if (!change.isBeside) return readers_.Open(readers_.CurrentIndex(), how);
     const FileReaders::Target target{change.target.path, change.target.file};
     opensNews_ = change.type == ChangeType::Break;
+    opensSince_ = change.ComesAtOnce() ? Clock::now() : kNever;
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
     opensNews_ = false;
-    if (SUCCEEDED(hr) && !IsQueued(change.type)) AwaitPicture(change);
-    return hr;
+    const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
+    opensSince_ = kNever;
+    return isShown ? hr : E_ABORT;
+}
+
+// Another target has come, and this one has nothing to show.
+void CCoZFile::EndSlowOpening() {
+    Clock::time_point since = opensSince_;
+    if (since == kNever || Clock::now() - since < usualOpening.load()) return;
+    if (opensSince_.compare_exchange_strong(since, kNever)) readers_.EndOpening(FileReaders::kIncoming);
 }
 
 // Until its reader has taken over, the present target stays what it is, and what waits stays open.
@@ -339,11 +353,10 @@ void CCoZFile::KeepChanges(const Change& change) {
 
 // The present reader plays on until the other one has its first pictures: a stream fills its buffer first, and a film
 // is decoded from its last key frame. What takes over at its position is sent to a picture that is still to come, and
-// the present one ends before that.
-void CCoZFile::AwaitPicture(Change& change) {
-    using Clock = std::chrono::steady_clock;
+// the present one ends before that. False: another target has come before its first picture.
+bool CCoZFile::AwaitPicture(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
-    if (!reader || IsInside() || !IsOnAir()) return;
+    if (!reader || IsInside() || !IsOnAir()) return true;
     auto wait = [&](double longest, auto isOver) {
         const auto begin = Clock::now();
         auto waited = [&] { return std::chrono::duration<double>(Clock::now() - begin).count(); };
@@ -354,9 +367,11 @@ void CCoZFile::AwaitPicture(Change& change) {
         std::string frames;
         return PropsGetAny(reader.Get(), "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
     };
-    double needed = wait(kLongestWait, isReady);
+    auto givesWay = [&] { return change.ComesAtOnce() && opensSince_.load() == kNever; };
+    double needed = wait(kLongestWait, [&] { return isReady() || givesWay(); });
+    if (givesWay() && !isReady()) return false;
     for (int tries = 0; change.position >= 0 && tries <= kMostAims; ++tries) {
-        if (!IsPlaying() || !IsOnAir() || StandsInPause() || awaitsTarget_) return;
+        if (!IsPlaying() || !IsOnAir() || StandsInPause() || awaitsTarget_) return true;
         change.stretch = stretch_;
         auto hasMoved = [&] { return stretch_ != change.stretch || endedIn_ == change.stretch || awaitsTarget_; };
         const double lead = kLeastLead + needed * 1.5, frame = FrameLength();
@@ -377,9 +392,10 @@ void CCoZFile::AwaitPicture(Change& change) {
             handOver_.Begin(place);
         }
         wait(2 * lead + 2 * frame / std::abs(rate_), [&] { return handOver_.Held() || hasMoved(); });
-        if (handOver_.Held()) return;
+        if (handOver_.Held()) return true;
         handOver_.End();
     }
+    return true;
 }
 
 // In a turn, before the incoming reader takes over: it goes on with the frame that was held back for it, or that waits

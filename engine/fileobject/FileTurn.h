@@ -30,8 +30,12 @@ private:
 // they come one after the other, and nobody else waits for them. Test it, as a turn.
 class SCOPED_CAPABILITY CCoZFile::Changing {
 public:
-    Changing(CCoZFile& file, const char* label) ACQUIRE(file.changeLock_) NO_THREAD_SAFETY_ANALYSIS
-        : hold_(file.changeLock_, label, [&] { return file.MustNotWait(); }) {}
+    // `isUrgent`: an opening that takes long gives way.
+    Changing(CCoZFile& file, const char* label, bool isUrgent = false)
+        ACQUIRE(file.changeLock_) NO_THREAD_SAFETY_ANALYSIS : hold_(file.changeLock_, label, [&file, isUrgent] {
+            if (isUrgent) file.EndSlowOpening();
+            return file.MustNotWait();
+        }) {}
     ~Changing() RELEASE() NO_THREAD_SAFETY_ANALYSIS {}
     Changing(const Changing&) = delete;
     Changing& operator=(const Changing&) = delete;

@@ -42,6 +42,8 @@ struct IZFilmPlayer_I : IUnknown {    // what receives the frames
     // The film is at its end, and another one is queued. S_OK: breaks come first. The object tells its end, and the
     // player calls FilmNext_I behind them. On the delivering thread, as the next one.
     virtual HRESULT FilmEnds_I(IUnknown* source) = 0;
+    // S_OK: the same film comes again behind its end.
+    virtual HRESULT FilmRepeats_I(IUnknown* source) = 0;
     // The film that was queued is now the object's own, with another range.
     virtual HRESULT FilmChanged_I(IUnknown* source) = 0;
 };

@@ -256,6 +256,12 @@ void CCoZItem::MarkLeft() {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I();
 }
 
+void CCoZItem::EndNews() {
+    if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->EndNews();
+    if (IsPlaylistItem()) return;    // it has a position and a state of its own
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I();
+}
+
 std::u16string CCoZItem::Path() {
     BStr path;
     FileNameGet(path.Put());

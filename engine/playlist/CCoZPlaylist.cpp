@@ -24,6 +24,7 @@
 #include "platform/system/CallToTheEnd.h"
 #include "playlist/ListContent.h"
 #include "playlist/ListOptions.h"
+#include "playlist/ListRules.h"
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
@@ -673,6 +674,11 @@ HRESULT CCoZPlaylist::FilmBegins_I(IUnknown* source, int32_t isAnew) {
 HRESULT CCoZPlaylist::FilmEnds_I(IUnknown* source) {
     const Item playing = list_.GetPlayingItem();
     return IsCurrentItem(playing, source) && playing->Breaks().HasBreakAtEnd(rate_ > 0) ? S_OK : S_FALSE;
+}
+
+HRESULT CCoZPlaylist::FilmRepeats_I(IUnknown* source) {
+    const bool isOnlyOne = list_.IsLoop() && !list_.items.Next() && !ListRules(list_.owner.Tree()).isDynamic;
+    return isOnlyOne && IsCurrentItem(list_.items.Current(), source) ? S_OK : S_FALSE;
 }
 
 HRESULT CCoZPlaylist::FilmChanged_I(IUnknown* source) {

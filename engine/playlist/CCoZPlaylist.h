@@ -64,6 +64,7 @@ public:
     HRESULT FilmGoBack_I(double) override { return S_FALSE; }
     HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) override;
     HRESULT FilmEnds_I(IUnknown* source) override;
+    HRESULT FilmRepeats_I(IUnknown* source) override;
     HRESULT FilmChanged_I(IUnknown* source) override;
 
     // ---- IZProps ----

@@ -189,6 +189,7 @@ ListPosition::ItemTime ListPosition::FindItemAt(int64_t listTime) const {
 // A seek, unless it leads into a break or out of one.
 HRESULT ListPosition::MoveInCurrent(double time) {
     const Item current = list_.items.Current();
+    if (list_.IsPlaying()) current->EndNews();
     const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(current, time);
     if (point.item != current->GetActiveItem() || point.reach ||
         (point.isStart && current->Breaks().HasBreakAtStart(true)))

@@ -332,8 +332,9 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
 HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current(), left = WithoutCommand(previous);
     Item leaving = ActiveForm(previous);
-    const Item over = left != item || where.inTurn ? left : leaving != left ? leaving : Item();
+    const Item over = left != item ? left : leaving != left ? leaving : Item();
     if (over && list_.IsPlaying()) over->MarkLeft();
+    if (left == item && where.inTurn) item->Breaks().MarkLeft();    // news can come in its next pass
     list_.locks.HoldFrames();    // already here: an object that both items share stays current
     {
         ListHold hold(list_.locks, LockMode::Write, "NextItemCore");

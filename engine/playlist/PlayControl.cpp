@@ -178,6 +178,7 @@ void PlayControl::Stop(double seconds) {
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     ++orders_;
+    if (const Item left = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item()) left->EndNews();
     list_.owner.Output().TimedStopSet_I(seconds);
     if (StandsAtEnd())
         StopInPause();

@@ -22,6 +22,9 @@ inline const bool kClassesRegistered =
     (RegisterClasses({{CLSID_ZFFactory, CreateFrameFactory}, {CLSID_ZDecoderReader, CreateObject<ZDecoderReader>}}),
      true);
 
+// Tests allow for a slow machine; those of this limit put it back.
+inline const std::chrono::milliseconds kUsualOpening = CCoZFile::usualOpening.exchange(std::chrono::seconds(120));
+
 // What came, in order. Copies share it, since an object may still tell it something when a test is over.
 class Record {
 public:

@@ -310,6 +310,36 @@ TEST(RunningList, GoesToAnotherItemThoughATargetStillOpens) {
     }
 }
 
+TEST(RunningList, WaitsForNoNewsThatDontOpen) {
+    const std::string film = Pictures(100, 104);
+    const struct {
+        const char* runs;
+        std::function<void(OnePass&, IZFile&)> then;
+    } cases[] = {{"0-24 50-54", [](OnePass&, IZFile&) {}},
+                 {"0-5 20-24 50-54", [](OnePass& list, IZFile&) { list.playlist->PlaylistPosSet(0, 0.8, 0); }},
+                 {"0-5 100-104 6-24 50-54", [&](OnePass&, IZFile& item) {
+                      EXPECT_EQ(item.FileNameSet(BStr(LongFilm()), BStr("change_type=break " + film)), S_OK);
+                  }}};
+    const std::chrono::milliseconds patient = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
+    for (const auto& c : cases) {
+        EndlessOpening hung;
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 24));
+        list.Add(LongFilm(), Pictures(50, 54));
+        std::future<HRESULT> set;
+        AtPicture(list, 5, [&] {
+            set = std::async(std::launch::async, [&] {
+                return item->FileNameSet(BStr(hung.path), u"open_file.max_wait=3600000 change_type=break");
+            });
+            while (!hung.Server()) std::this_thread::yield();
+            c.then(list, *item.Get());
+        });
+        EXPECT_EQ(list.Play(), c.runs);
+        EXPECT_EQ(set.get(), E_ABORT) << c.runs;
+    }
+    CCoZFile::usualOpening = patient;
+}
+
 // It goes on behind the last picture, which doesn't stand for it.
 TEST(RunningList, ReplacesAFilmThatEndsJustThen) {
     OnePass list;
