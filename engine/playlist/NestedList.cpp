@@ -44,6 +44,16 @@ bool NestedList::IsAwaited(PlaylistParts& list) {
     return outer && SUCCEEDED(outer->ObjectStateGet(&state)) && state > eZS_Stopped;
 }
 
+bool NestedList::IsPaused(PlaylistParts& list) {
+    eZState state = eZS_Closed;
+    for (ComPtr<IZContainer_I> above = QueryFor<IZContainer_I>(list.owner.Identity()), outer;
+         above && state != eZS_Paused; above = std::move(outer)) {
+        if (const auto object = above.As<IZObject>()) object->ObjectStateGet(&state);
+        above->ContainerGet_I(outer.Put());
+    }
+    return state == eZS_Paused;
+}
+
 bool NestedList::IsSkipped(PlaylistParts& list) {
     ComPtr<IZContainer_I> container;
     QueryFor<IZContainer_I>(list.owner.Identity())->ContainerGet_I(container.Put());

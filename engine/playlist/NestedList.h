@@ -22,6 +22,8 @@ public:
 
     // From inside: the list around this one plays, and stands still until this one is open.
     static bool IsAwaited(PlaylistParts& list);
+    // From inside: this list pauses, or one around it.
+    static bool IsPaused(PlaylistParts& list);
     // From inside: a list around this one passes over the item that holds it.
     static bool IsSkipped(PlaylistParts& list);
     // The innermost source of what may be a nested list.

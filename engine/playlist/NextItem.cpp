@@ -8,6 +8,7 @@
 #include "exchange/SenderEnd.h"
 #include "playlist/ListOptions.h"
 #include "playlist/ListRules.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -270,7 +271,8 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     if (IsCurrentAlready(target)) return GoOnWithCurrent(target, where);
     const uint64_t orders = list_.play.Orders();
     if (HRESULT hr = ExecuteCommands(&target, where); hr != S_OK || !target) return hr;
-    const bool pauses = orders != list_.play.Orders() && list_.owner.ListState() == eZS_Paused;
+    const bool goesOn = where.starts && orders == list_.play.Orders();    // a start follows in this step
+    const bool pauses = !goesOn && NestedList::IsPaused(list_);
 
     // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
     if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();

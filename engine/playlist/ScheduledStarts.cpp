@@ -139,7 +139,7 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
     // One whose turn came before its time follows as it would have then, with its transition.
     const bool follows = list_.play.Awaits(item) && item != list_.items.Current();
-    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), follows ? -1 : 0);
+    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), follows ? -1 : 0, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;
     // A list that waits on the item must go on all the same.
