@@ -14,6 +14,7 @@
 namespace nolvaret {
 
 inline constexpr int kMaxAudioTracks = 256;
+inline constexpr double kShortRamp = 0.1;    // seconds: only avoids a click
 
 // By eZAudioTrackMode, in documents and commands.
 inline constexpr std::string_view kTrackModeNames[] = {"disabled",      "enabled",     "enabled-exclusive",

@@ -103,6 +103,14 @@ void AudioTrack::StartRamp(size_t place, double seconds) {
     gains.step[place] = (target - gains.current[place]) / samples;
 }
 
+void AudioTrack::EndShortRamps() {
+    const double samples = std::round(sampleRate_ * kShortRamp) + 0.5;
+    for (size_t place = 0; place < mutes.size(); ++place)
+        if (const double left = gains_->target[place] - gains_->current[place];
+            left != 0 && std::abs(left) <= std::abs(gains_->step[place]) * samples)
+            StartRamp(place, 0);
+}
+
 void AudioTrack::RewindRamps() {
     if (gainsBefore_) gains_.Edit() = *gainsBefore_;
 }

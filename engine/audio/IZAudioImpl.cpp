@@ -2,12 +2,15 @@
 
 #include <nolvaret/BStr.h>
 
+#include <algorithm>
+
 #include "audio/AudioOptions.h"
 #include "audio/AudioProcessors.h"
 #include "audio/CCoZTrack.h"
 #include "audio/LoudnessSummary.h"
 #include "audio/TrackMixer.h"
 #include "audio/TrackSplit.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextLists.h"
 #include "proptree/OptionAccess.h"
@@ -262,11 +265,13 @@ void IZAudioImpl::LoadAudioSettings(const XMLParse::XMLNodePtr& document) {
 // ---- A frame ----
 
 HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
+    Z_TIME time{};
     Z_AV_PROPS props{};
     int32_t bytes = 0;
     uint8_t* sound = nullptr;
-    if (HRESULT hr = (*frame)->FrameAllGet_I(nullptr, &props, &bytes, &sound, nullptr, nullptr); FAILED(hr)) return hr;
+    if (HRESULT hr = (*frame)->FrameAllGet_I(&time, &props, &bytes, &sound, nullptr, nullptr); FAILED(hr)) return hr;
     const Z_AUD_PROPS& format = props.audProps;
+    if (StartsStretch(time.eFFlags)) EndShortRamps();
 
     ComPtr<IZFFrame> clone;
     HRESULT hr = WithOwnTracks([&](TrackList& list) {
@@ -290,6 +295,19 @@ void IZAudioImpl::Audio_Rewind() {
         if (AudioProcessors* processors = processors_.Made()) processors->Rewind();
         return S_OK;
     });
+}
+
+void IZAudioImpl::EndShortRamps() {
+    WithOwnTracks([](TrackList& list) {
+        for (const TrackList::Track& track : list.All()) track->EndShortRamps();
+        return S_OK;
+    });
+}
+
+bool IZAudioImpl::HasNewGains() {
+    return WithOwnTracks([](TrackList& list) {
+               return std::ranges::any_of(list.All(), &AudioTrack::HasNewGains) ? S_OK : S_FALSE;
+           }) == S_OK;
 }
 
 }    // namespace nolvaret

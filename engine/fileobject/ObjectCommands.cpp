@@ -17,7 +17,6 @@ namespace nolvaret {
 namespace {
 
 constexpr double kPreroll = 1.0;    // seconds
-constexpr double kAudioRamp = 0.1;
 
 class Command {
 public:
@@ -159,7 +158,7 @@ private:
 
     void SetTrack(IZAudioTrack& track) {
         const int32_t channel = GetNodeAttribute(values_, "channel", -1);
-        const double ramp = GetNodeAttribute(values_, "ramp", kAudioRamp);
+        const double ramp = GetNodeAttribute(values_, "ramp", kShortRamp);
         bool given = false;
         bool mute = GetNodeAttribute(values_, "mute", false, &given);
         if (IsPlain("mute")) mute = ParseBoolText(plain_);

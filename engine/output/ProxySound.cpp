@@ -2,6 +2,7 @@
 #include "audio/ZExtAudioImpl.h"
 #include "foundation/FrameRuntime.h"
 #include "output/ProxyStages.h"
+#include "packer/Passage.h"
 
 namespace nolvaret {
 
@@ -16,9 +17,20 @@ HRESULT IZProxyImpl2::PutThroughTracks(const char16_t* channel, IUnknown* source
     ComPtr<IZFFrame_I> mixed(frame);
     // A frame that the step can't take goes on with the sound that it has: that is better than a gap.
     const bool isMixed = Audio_Process(&mixed, Formats().GetAudio(eZFT_Convert).nChannels < 0) == S_OK;
+    struct Gains final : Passage {
+        Gains(IZProxyImpl2& object, bool isMixed) : object(object), isMixed(isMixed) {}
+        bool HasNewLook() override { return isMixed && object.HasNewGains(); }
+        void OnShown() override {
+            object.EndShortRamps();    // its sound repeats
+            wasShown = true;
+        }
+        IZProxyImpl2& object;
+        const bool isMixed;
+        bool wasShown = false;
+    } passed(*this, isMixed);
     const HRESULT hr = PassOn(channel, source, mixed.Get());
     const bool isRefused = hr == PACKER_E_NOT_NOW || hr == PACKER_E_NO_RECEIVER || hr == E_ABORT;
-    if (isMixed && isRefused) Audio_Rewind();
+    if (isMixed && isRefused && !passed.wasShown) Audio_Rewind();
     return hr;
 }
 

@@ -35,7 +35,7 @@ protected:
     Passage() : before_(std::exchange(latest, this)) {}
     ~Passage() { latest = before_; }
 
-    // Options have changed: offered again, the frame would look different.
+    // Options or gains have changed: offered again, the frame would look or sound different.
     virtual bool HasNewLook() { return false; }
     // It stands for others, and a pause is to show another picture in its place: HasNewLook tells when that is there.
     virtual bool AwaitsLook() { return false; }

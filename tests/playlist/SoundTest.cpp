@@ -105,6 +105,42 @@ TEST(ListSound, CommandsActFromInsideACallback) {
     EXPECT_THAT(heard[8].Channels(), ElementsAre(300, 400));
 }
 
+TEST(ListSound, ACommandBeforeTheStartHoldsFromTheFirstSampleOn) {
+    for (const bool ofItem : {false, true})
+        for (const auto& [command, param] : {std::pair(u"mute", u"true"), std::pair(u"gain", u"-100")}) {
+            SoundList list;
+            const std::string film = SteadyFilm(1, "25600");
+            list.Add(film);
+            const ComPtr<IZItem> second = list.Add(film);
+            const ComPtr<IZObject> object = ofItem ? second.As<IZObject>() : list.object;
+            ASSERT_EQ(object->ObjectCommandExecute(command, param, nullptr, nullptr), S_OK);
+            const std::vector<Heard> heard = list.Play();
+            ASSERT_EQ(heard.size(), 20u);
+            for (size_t i = 0; i < heard.size(); ++i)
+                EXPECT_THAT(heard[i].sound, Each(ofItem && i < 10 ? 25600 : 0)) << ofItem << " " << i;
+        }
+}
+
+TEST(ListSound, AMuteAlsoSilencesThePictureOfAPause) {
+    for (const bool ofItem : {false, true}) {
+        SoundList list;
+        const ComPtr<IZItem> item = list.Add(SteadyFilm(1, "25600", 50));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(3);
+        list.file->FilePlayPause(0);
+        const ComPtr<IZObject> object = ofItem ? item.As<IZObject>() : list.object;
+        for (const int level : {0, 25600}) {
+            object->ObjectCommandExecute(u"mute", level ? u"false" : u"true", nullptr, nullptr);
+            auto stands = [&] {
+                std::lock_guard hold(list.lock);
+                return std::ranges::all_of(list.heard.back().sound, [&](int sample) { return sample == level; });
+            };
+            while (!stands()) std::this_thread::yield();
+        }
+        EXPECT_EQ(list.State(), eZS_Paused);
+    }
+}
+
 TEST(ListSound, FadesOfListAndItemRunStraightThroughASwitch) {
     for (bool ofItem : {false, true}) {
         SoundList list;
