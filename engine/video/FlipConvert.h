@@ -7,8 +7,8 @@ namespace nolvaret {
 
 // Crops, turns and mirrors as the options say, and fits the picture into the target. A second frame becomes the other
 // field of the first; without a target only one of the same format. Field 0 or 1: only what is shown first or second;
-// else the whole picture. Without a target the format stays. The result has the source's time and loudness, and its sound only when the picture
-// didn't have to be scaled. Any thread may call; the source frames are not changed.
+// else the whole picture. Without a target the format stays. The result has the source's time and loudness, and its
+// sound only when the picture didn't have to be scaled. Any thread may call; the source frames are not changed.
 HRESULT FlipConvert(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* target, int field,
                     const PictureOptions& options, IZFFrame_I** result);
 
