@@ -30,6 +30,15 @@ std::vector<Z_TIMECODE> TimecodesOf(OnePass& list) {
     return codes;
 }
 
+// The list's own timecode, at this rate.
+void CountFrames(TestList& list, const Rate& output, const char* mode) {
+    list.Set("active_frc", mode);
+    list.Set("object::playlist.override_timecode", "true");
+    const Z_VID_PROPS format{eZVF_Custom, eZFCC_UYVY,         64,           36,       0, eZI_Progressive, 16,
+                             9,           output.PerSecond(), eZST_Default, eZ3D_None};
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+}
+
 }    // namespace
 
 TEST(Timecodes, PointsAreExactInBothDirections) {
@@ -88,11 +97,7 @@ TEST(Timecodes, AListCountsTheFramesThatGoOut) {
         for (const char* mode : {"0", "1"}) {
             SCOPED_TRACE(std::to_string(output.rate) + ", active_frc " + mode);
             OnePass list;
-            list.Set("active_frc", mode);
-            list.Set("object::playlist.override_timecode", "true");
-            const Z_VID_PROPS format{eZVF_Custom, eZFCC_UYVY,         64,           36,       0, eZI_Progressive, 16,
-                                     9,           output.PerSecond(), eZST_Default, eZ3D_None};
-            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+            CountFrames(list, output, mode);
             for (const char* part : {"in=0 out=0.51", "in=1 out=1.27"})
                 for (const Rate& rate : {Rate{25, 1}, Rate{60000, 1001}, Rate{24000, 1001}, output})
                     list.Add(Film(rate), part);
@@ -111,11 +116,7 @@ TEST(Timecodes, APauseHoldsThatOfTheList) {
         for (const char* mode : {"0", "1"}) {
             SCOPED_TRACE(std::to_string(output.rate) + ", active_frc " + mode);
             OnePass list;
-            list.Set("active_frc", mode);
-            list.Set("object::playlist.override_timecode", "true");
-            const Z_VID_PROPS format{eZVF_Custom, eZFCC_UYVY,         64,           36,       0, eZI_Progressive, 16,
-                                     9,           output.PerSecond(), eZST_Default, eZ3D_None};
-            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+            CountFrames(list, output, mode);
             for (const char* halt : {"pause_in", "pause_out"})
                 list.Add(Film({25, 1}), "in=0 out=0.4").As<IZProps>()->PropsSet(ToUtf16(halt).c_str(), u"0.2");
             std::vector<int> numbers;
