@@ -302,7 +302,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     time.rtEndTime = output.rtEndTime;
     // The sender's cuts are none for us: at each new stretch a change of the frame rate would round anew, and sound and
     // pictures drift apart.
-    if (StartsStretch(time.eFFlags)) time.eFFlags &= ~eZFF_Break;
+    time.eFFlags = WithoutBreak(time.eFFlags);
     if (reason == RebaseReason::First) time.eFFlags = WithBreak(time.eFFlags);
     time.eFFlags &= ~eZFF_Last;
     int64_t duration = ToRefTime(duration_.Get());

@@ -14,6 +14,7 @@ constexpr bool StartsStretch(uint32_t flags) { return (flags & kBreakMarks) == e
 // A Break, or a repeat in a pause: its time doesn't follow from the frame before it.
 constexpr bool LeavesTimeline(uint32_t flags) { return (flags & eZFF_Dup) == eZFF_Break; }
 constexpr uint32_t WithBreak(uint32_t flags) { return (flags & ~kBreakMarks) | eZFF_Break; }
+constexpr uint32_t WithoutBreak(uint32_t flags) { return StartsStretch(flags) ? flags & ~eZFF_Break : flags; }
 
 // "PUSH": the data of a frame that another player pushes, and whose sender waits for the answer.
 inline constexpr uint32_t kPushedTag = 0x48535550;

@@ -434,7 +434,7 @@ HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
     if (isLast) return hr;
     soundRest_ = std::make_unique<KeptInput>(input);
     uint32_t& flags = soundRest_->input.time.eFFlags;
-    if (StartsStretch(flags)) flags &= ~eZFF_Break;
+    flags = WithoutBreak(flags);
     return hr;
 }
 
@@ -463,7 +463,7 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         feeder->sound.CountSamples(format.audProps, length);
-        if (StartsStretch(time.eFFlags)) time.eFFlags &= ~eZFF_Break;
+        time.eFFlags = WithoutBreak(time.eFFlags);
     }
     if (StartsStretch(time.eFFlags)) breakNext_ = true;    // the sound was too short for a frame
     return hr;

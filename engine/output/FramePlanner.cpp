@@ -117,7 +117,7 @@ Z_TIME FramePlanner::Slot(double start, double end, const Z_TIME& input) const {
     Z_TIME slot = input;
     slot.rtStartTime = base_ + RoundToInt64(start);
     slot.rtEndTime = base_ + RoundToInt64(end);
-    if (StartsStretch(slot.eFFlags)) slot.eFFlags &= ~eZFF_Break;
+    slot.eFFlags = WithoutBreak(slot.eFFlags);
     slot.eFFlags &= ~eZFF_Last;
     return slot;
 }

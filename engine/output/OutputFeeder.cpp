@@ -276,7 +276,7 @@ bool OutputFeeder::TakeNext(AVConvertContext* next, uint64_t* number) {
     *number = put_;
     if (next_.picture.frame && std::exchange(breakMark_, false)) next->time.eFFlags = WithBreak(next->time.eFFlags);
     // A repeat of a Break frame is no Break frame.
-    if (StartsStretch(next_.time.eFFlags)) next_.time.eFFlags &= ~eZFF_Break;
+    next_.time.eFFlags = WithoutBreak(next_.time.eFFlags);
     next_.captions = {};
     return put_ != taken_;
 }

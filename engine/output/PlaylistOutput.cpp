@@ -294,7 +294,7 @@ HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* sou
     if (!last || FAILED(CloneFrame(last.Get(), own.Put(), eZFC_Reference))) return S_OK;
     Z_TIME time{};
     own->FrameTimeGet(&time);
-    if (StartsStretch(time.eFFlags)) time.eFFlags &= ~eZFF_Break;    // it did when it came
+    time.eFFlags = WithoutBreak(time.eFFlags);    // it did when it came
     own->FrameTimeSet(&time);
     PutOut(channel, source, own.Get());
     return S_OK;

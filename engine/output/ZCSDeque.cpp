@@ -50,8 +50,8 @@ private:
     void Write(const std::string& path) {
         for (;;) {
             const Content content = Find(path);
-            ReplaceFile(path,
-                        *content);    // a failure leaves the old file, and the next run records these frames again
+            // A failure leaves the old file, and the next run records these frames again.
+            ReplaceFile(path, *content);
             Hold hold(lock_);
             if (contents_[path] != content) continue;
             contents_.erase(path);
