@@ -232,6 +232,10 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     ChooseMode(&input);
     FollowRate(input);
     const Clock::time_point budget = StartBudget(input);
+    if (std::abs(input.rate) != 1 && !variableRate_.Get()) {    // too little or too much for the pictures: silence
+        input.audio = nullptr;
+        input.audioBytes = 0;
+    }
     Z_TIME time = input.time;
     if (input.HasPicture() && std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
     const double rate = IsPauseRepeat(time.eFFlags) ? 1 : input.rate;

@@ -22,11 +22,20 @@ TEST_F(ConvertSound, FollowsThePlaybackRate) {
     for (const Sent& frame : sent) EXPECT_EQ(frame.Sound().size(), 1920u);
     EXPECT_EQ(player->Statistic("audio.overflow"), -1);
 
-    // When it may not, there is too much of it.
+    // When it may not, it wouldn't fit: silence, and the normal speed has all of it again.
     player->tree.Set("object::audio.variable_rate", false);
-    Run(Source(Video(25)), 20);
-    EXPECT_GE(player->Statistic("audio.overflow"), 1);
-    EXPECT_LT(player->tree.Get("stat::audio.buffer_msec", 0.0), 200.0);
+    for (double rate : {2.0, 0.5, 1.0}) {
+        const size_t before = sent.size();
+        player->rate = rate;
+        sent = Run(Source(Video(25)), 20);
+        ASSERT_EQ(sent.size() - before, static_cast<size_t>(20 / rate));
+        for (size_t i = before; i < sent.size(); ++i) {
+            const std::vector<int16_t> sound = sent[i].Sound();
+            EXPECT_EQ(sound.size(), 1920U);
+            EXPECT_EQ(std::ranges::count(sound, 0), rate == 1 ? 0 : 1920) << rate << ' ' << i - before;
+        }
+    }
+    EXPECT_EQ(player->Statistic("audio.overflow"), -1);
 }
 
 // A list at another speed would use up what it sends.
