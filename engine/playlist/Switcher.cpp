@@ -40,8 +40,9 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     if (to && !to->IsCommand()) list_.starter.KeepStarted(ActiveForm(to));
     const Item leaving = ActiveForm(from);
     if (leaving) from->SetActive(nullptr);
+    TransitionSlot& slot = list_.owner.Output().Transition();
     const bool mixes = BeginTransition(leaving, to, mode);
-    if (!mixes) list_.owner.Output().Transition().TransitionRelease();
+    if (!mixes) slot.TransitionRelease();
     if (leaving) {
         if (!mixes) Disconnect(leaving);
         RepeatShared(leaving, false);
@@ -63,7 +64,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
         if (mixes) list_.owner.Output().FreezeForTransition(leaving->InnerObject().Get());
         const BreakList::PlayPoint behind = to->Breaks().BehindPlaying(list_.owner.PlaybackRate() > 0);
         list_.starter.Restart(to, ToSeconds(behind.inItem));
-    } else if (entering != to && (leaving || !mixes)) {
+    } else if (entering != to && slot.TransitionHasItem(to->InnerObject().Get()) == TransitionSlot::Outgoing::None) {
         Disconnect(to);
     }
     if (entering != leaving) {
@@ -76,7 +77,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
         GoBehindLastPicture(*entering.Get(), list_.owner.PlaybackRate());
     const HRESULT hr = Enter(entering);
     if (FAILED(hr))
-        list_.owner.Output().Transition().TransitionRelease();
+        slot.TransitionRelease();
     else if (list_.owner.ListState() == eZS_Running)
         list_.scheduler.PassTo(to.Get());
     return hr;

@@ -60,10 +60,19 @@ bool RunningTransition::HasBegun() {
     return startTime_ != kNoTime;
 }
 
-double RunningTransition::StopOutgoingSound() {
+void RunningTransition::StopOutgoingSound() {
     Hold hold(lock_);
     sound_.StopOutgoing();
+}
+
+double RunningTransition::OutgoingVolume() {
+    Hold hold(lock_);
     return mutesOutgoing_ ? 0 : outgoingVolume_;
+}
+
+double RunningTransition::IncomingVolume() {
+    Hold hold(lock_);
+    return incomingVolume_;
 }
 
 void RunningTransition::StartIncomingSoundAt(double volume) {
@@ -166,6 +175,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     if (std::exchange(startTime_, start) == kNoTime) SideDataSet(frame->Get(), kBeginsTransition, 1);
     sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
     outgoingVolume_ = 1 - positions->fadeOut.atEnd;
+    incomingVolume_ = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
     const MixFormat format = FormatWith(outgoing_.frame.Get());
     ChooseFields(format);
     OutgoingPicture outgoing = outgoing_;

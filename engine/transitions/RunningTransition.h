@@ -63,8 +63,10 @@ public:
 
     // An object that still fades out comes back: the old sound stops, and the new one goes on from its volume. The one
     // is called for the frozen transition from that object, the other for that into it, before it begins.
-    double StopOutgoingSound();
+    void StopOutgoingSound();
     void StartIncomingSoundAt(double volume);
+    double OutgoingVolume();    // behind the last mix
+    double IncomingVolume();
 
     bool HasBegun();                       // an incoming frame has been mixed
     ComPtr<IZFFrame_I> FrozenPicture();    // of the outgoing side, when no more will come
@@ -107,7 +109,7 @@ private:
     MixOutput output_ GUARDED_BY(lock_);
     RebaseState incomingTimeState_ GUARDED_BY(lock_);
     int64_t startTime_ GUARDED_BY(lock_) = kNoTime;
-    double outgoingVolume_ GUARDED_BY(lock_) = 1;
+    double outgoingVolume_ GUARDED_BY(lock_) = 1, incomingVolume_ GUARDED_BY(lock_) = 0;
 };
 
 }    // namespace nolvaret

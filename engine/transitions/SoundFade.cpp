@@ -157,8 +157,8 @@ void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const Transi
 
     const int32_t samples = std::min(incoming, outgoingAudio_.GetLengthSamples());
     const MixGain fadeOut = GainRamp(1 - positions.fadeOut.atStart, 1 - positions.fadeOut.atEnd, samples);
-    const MixGain fadeIn = GainRamp(std::lerp(incomingVolume_, 1.0, positions.fadeIn.atStart),
-                                    std::lerp(incomingVolume_, 1.0, positions.fadeIn.atEnd), samples);
+    const MixGain fadeIn =
+        GainRamp(IncomingVolumeAt(positions.fadeIn.atStart), IncomingVolumeAt(positions.fadeIn.atEnd), samples);
     incomingEnd_.Note(incomingAudio_, samples);
     const int32_t mixed = MixAudioBuffers(incomingAudio_, &outgoingAudio_, 0, fadeOut, fadeIn);
     if (mixed <= 0) return;

@@ -1,5 +1,7 @@
 // The sound of a transition: what both sides have delivered, faded into each other sample by sample.
 #pragma once
+#include <cmath>
+
 #include "audio/Splice.h"
 #include "audio/ZAudioBuffer2.h"
 #include "audio/ZAudioCalc.h"
@@ -27,6 +29,7 @@ public:
     void PutOutgoing(const FrameContent& frame, bool muted);    // also after a mix with `outgoingEnded`
     // Before the first frame: the incoming object was on air until now, this loud, and goes on from there.
     void StartIncomingAt(double volume) { incomingVolume_ = volume; }
+    double IncomingVolumeAt(double position) const { return std::lerp(incomingVolume_, 1.0, position); }
     // The outgoing side has ended before it gave a frame, or stalls. This is the last one that was heard of it.
     void NoteOutgoing(const FrameContent& last, bool muted);
     void StopOutgoing();    // in a few milliseconds

@@ -17,6 +17,7 @@ namespace nolvaret {
 namespace {
 
 constexpr uint32_t kWithoutEnd = 1;    // a disconnection that sends the list no end of stream
+constexpr int kMostOutgoing = 8;       // objects that play on at once: each film takes a decoder
 
 // Gives a frame without a picture a black one, and one without sound silence, where the output has them.
 HRESULT ConformFrameToProps(ComPtr<IZFFrame_I>* frame, const Z_AV_PROPS& output) {
@@ -68,15 +69,14 @@ struct TransitionSlot::Run {
     ComPtr<IUnknown> incomingSource;
     bool keepSource = false;
     bool playsOn = false;                 // behind its out point
-    std::shared_ptr<Run> under;           // still leads into our outgoing side
+    std::shared_ptr<Run> under;           // still leads into our outgoing side; under the slot's lock
     std::atomic<bool> hasLetGo{false};    // of its outgoing object
     std::atomic<bool> hasStandIn{false};
     std::vector<std::function<void()>> afterwards;    // under the slot's lock
 
-    // The outgoing object has ended before the transition underneath: that goes on into its last picture.
-    void StandInForOutgoing(IZFFrame_I* lastFrame) {
+    void StandInForOutgoing(Run& underneath, IZFFrame_I* lastFrame) {
         ComPtr<IZFFrame_I> frame;
-        while (under->sides.MixRepeated(&frame) == S_OK && sides.PutOutgoing(frame.Get())) {
+        while (underneath.sides.MixRepeated(&frame) == S_OK && sides.PutOutgoing(frame.Get())) {
         }
         sides.FreezeOutgoing(lastFrame);
     }
@@ -94,8 +94,13 @@ std::shared_ptr<TransitionSlot::Run> TransitionSlot::Current() const {
 
 std::shared_ptr<TransitionSlot::Run> TransitionSlot::FindFrom(IUnknown* object) const {
     std::shared_ptr<Run> run = Current();
-    while (run && (run->hasLetGo || !run->IsFrom(object))) run = run->under;
+    while (run && (run->hasLetGo || !run->IsFrom(object))) run = Under(*run);
     return run;
+}
+
+std::shared_ptr<TransitionSlot::Run> TransitionSlot::Under(const Run& run) const {
+    Hold hold(lock_);
+    return run.under;
 }
 
 // ---- Around a switch ----
@@ -122,17 +127,34 @@ HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem
     if (FAILED(detached)) return detached;
     run->keepSource = detached == S_FALSE;
     run->playsOn = !run->keepSource || outgoing.PlayOnBehindEnd();
-    // Of what lies deeper only the pictures stay: each film that plays on takes a decoder. And an object that stays
-    // with its item may come back on air.
-    for (std::shared_ptr<Run> under = run->under; under; under = under->under)
-        if (under != run->under || under->keepSource) Rest(under);
-    if (run->under && run->under->IsFrom(run->incomingSource.Get()))
-        run->sides.StartIncomingSoundAt(run->under->sides.StopOutgoingSound());
+    SettleUnder(*run);
 
     Hold hold(lock_);
     run_ = std::move(run);
     isRunning_ = true;
     return S_OK;
+}
+
+// Before it begins: an object that comes back on air stops fading out, and goes on as loud as it was. Of too many that
+// play on, only a picture stays of the oldest ones.
+void TransitionSlot::SettleUnder(Run& run) {
+    double volume = 1;
+    int outgoing = 1;
+    bool isBack = false;
+    for (std::shared_ptr<Run> last = Under(run); last; last = Under(*last)) {
+        const std::shared_ptr<Run> before = Under(*last);
+        volume *= last->sides.OutgoingVolume();
+        if (!isBack && last->IsFrom(run.incomingSource.Get())) {
+            isBack = true;
+            Rest(last);
+            last->sides.StopOutgoingSound();
+            run.sides.StartIncomingSoundAt(before ? volume * before->sides.IncomingVolume() : volume);
+        }
+        if (++outgoing <= kMostOutgoing) continue;
+        last->sides.FreezeOutgoing(nullptr);
+        if (before) End(before);
+        Rest(last);
+    }
 }
 
 HRESULT TransitionSlot::Redirect(const std::shared_ptr<Run>& last, TransitionItem& incoming, bool outgoingFirst) {
@@ -149,7 +171,8 @@ HRESULT TransitionSlot::Redirect(const std::shared_ptr<Run>& last, TransitionIte
     run->outgoingSource = last->outgoingSource;
     run->keepSource = last->keepSource;
     run->playsOn = last->playsOn;
-    run->under = last->under;
+    run->under = Under(*last);
+    SettleUnder(*run);
     if (const ComPtr<IZFFrame_I> still = last->sides.FrozenPicture()) run->sides.FreezeOutgoing(still.Get());
     {
         Hold ending(endLock_);
@@ -166,15 +189,16 @@ HRESULT TransitionSlot::Redirect(const std::shared_ptr<Run>& last, TransitionIte
 
 void TransitionSlot::TransitionRelease() { End(nullptr); }
 
-// Ends this transition if it still runs, and those underneath it; null ends the one that runs.
+// Ends this transition if it still runs, and those underneath it; null ends them all.
 void TransitionSlot::End(const std::shared_ptr<Run>& run) {
     Hold ending(endLock_);
     std::shared_ptr<Run> ended;
     {
         Hold hold(lock_);
-        if (!run_ || (run && run != run_)) return;
-        ended = std::move(run_);
-        isRunning_ = false;
+        std::shared_ptr<Run>* last = &run_;
+        while (run && *last && *last != run) last = &(*last)->under;
+        ended = std::move(*last);
+        isRunning_ = run_ != nullptr;
     }
     for (; ended; ended = ended->under) {
         LetGo(ended);
@@ -199,9 +223,20 @@ void TransitionSlot::LetGo(const std::shared_ptr<Run>& run) {
 
 // Goes on with the last picture of its outgoing object, which is free.
 void TransitionSlot::Rest(const std::shared_ptr<Run>& run) {
-    run->sides.FreezeOutgoing(nullptr);
-    Hold ending(endLock_);
-    LetGo(run);
+    {
+        Hold ending(endLock_);
+        LetGo(run);
+    }
+    StandStill(run, nullptr);
+}
+
+// The outgoing object gives no more frames. A transition that still leads into it goes on into its last picture.
+void TransitionSlot::StandStill(const std::shared_ptr<Run>& run, IZFFrame_I* lastFrame) {
+    const std::shared_ptr<Run> under = Under(*run);
+    if (!under)
+        run->sides.FreezeOutgoing(lastFrame);
+    else if (!run->hasStandIn.exchange(true))
+        QueueWork([run, under, last = ComPtr<IZFFrame_I>(lastFrame)] { run->StandInForOutgoing(*under, last.Get()); });
 }
 
 void TransitionSlot::TransitionFree(IUnknown* object) {
@@ -218,7 +253,11 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) 
     if (!output) return PACKER_E_NOT_NOW;
     ComPtr<IZFFrame_I> shown(frame);
     ConformFrameToProps(&shown, output->props);    // else it is mixed with what it has
-    if (run->under && run->under->sides.MixIncoming(&shown, *output) == E_ABORT) return E_ABORT;
+    if (const std::shared_ptr<Run> under = Under(*run)) {
+        const HRESULT hr = under->sides.MixIncoming(&shown, *output);
+        if (hr == E_ABORT) return hr;
+        if (hr == S_FALSE) End(under);
+    }
     return run->sides.PutOutgoing(shown.Get()) ? S_OK : PACKER_E_NOT_NOW;
 }
 
@@ -242,10 +281,7 @@ HRESULT TransitionSlot::TransitionPutLastFrame(IUnknown* endingSource, IZFFrame_
     const std::shared_ptr<Run> current = Current(), run = FindFrom(endingSource);
     if (!current) return TRANSITION_E_NONE;
     if (!run) return current->IsInto(endingSource) ? S_OK : TRANSITION_E_OTHER_SOURCE;
-    if (!run->under)
-        run->sides.FreezeOutgoing(lastFrame);
-    else if (!run->hasStandIn.exchange(true))
-        QueueWork([run, last = ComPtr<IZFFrame_I>(lastFrame)] { run->StandInForOutgoing(last.Get()); });
+    StandStill(run, lastFrame);
     Hold ending(endLock_);
     if (!Current()) return TRANSITION_E_NONE;
     run->outgoingSource->PackerReceiverSet_I(nullptr, kWithoutEnd);

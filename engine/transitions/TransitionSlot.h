@@ -22,7 +22,7 @@ inline constexpr std::string_view kBeginsTransition = "transition.begins";
 // its frames to the slot, until the transition ends: then it is disconnected, and closed if it was detached.
 //
 // The item that it leads into may be left before it is over. Then it goes on underneath the next one, whose outgoing
-// side is the mix that is on air, and ends with that.
+// side is the mix that is on air, and ends with that at the latest. So several objects may fade out at once.
 //
 // Any thread may call. Locks: those of the list > the slot's > those of a packer. The two per-frame calls wait for each
 // other, so their callers hold no lock of the list.
@@ -85,10 +85,13 @@ private:
 
     std::shared_ptr<Run> Current() const;
     std::shared_ptr<Run> FindFrom(IUnknown* object) const;
+    std::shared_ptr<Run> Under(const Run& run) const;
+    void SettleUnder(Run& run);
     HRESULT Redirect(const std::shared_ptr<Run>& last, TransitionItem& incoming, bool outgoingFirst);
     void End(const std::shared_ptr<Run>& run);
     void LetGo(const std::shared_ptr<Run>& run) REQUIRES(endLock_);
     void Rest(const std::shared_ptr<Run>& run);
+    void StandStill(const std::shared_ptr<Run>& run, IZFFrame_I* lastFrame);
 
     // Held while an outgoing object is disconnected, or the next switch might connect it just before that.
     Lock endLock_;         // > lock_

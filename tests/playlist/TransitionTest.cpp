@@ -510,6 +510,31 @@ TEST(Transition, ThatFollowsAnotherBeginsWithWhatIsOnAir) {
     }
 }
 
+// The first film flickers, and is the only one with sound.
+TEST(Transition, SeveralAtOnceLetTheOldestFilmPlayOn) {
+    MixingList list;
+    list.Set("setpos_transition", "true");
+    list.Add(MakeClip({.name = "flicker.mkv",
+                       .frames = 75,
+                       .width = 64,
+                       .height = 48,
+                       .video = R"(-vf "geq=lum='60+120*mod(N,2)':cb=128:cr=128" -c:v ffv1)",
+                       .channels = 1,
+                       .sound = "-af aeval=8000/32768 -c:a pcm_s16le"}));
+    for (int i = 0; i < 4; ++i) list.AddFading(Grey(60, 0, 50));
+    list.onShown = [&](size_t number) {
+        if (number >= 10 && number <= 22 && number % 4 == 2) list.playlist->PlaylistPosSet(int(number - 6) / 4, 0, 0);
+    };
+    list.PlayToEnd();
+    ASSERT_EQ(list.entries.size(), 5u);
+    for (size_t i = list.entries[1]; i < list.entries[4] + 10; ++i) {
+        double share = 1;
+        for (int n = 1; n <= 4; ++n) share *= 1 - std::clamp((double(i) + 1 - double(list.entries[n])) / 20, 0.0, 1.0);
+        EXPECT_NEAR(list.shown[i].sound.back(), 8000 * share, 200) << i;
+        EXPECT_GE(std::abs(list.shown[i].edge - list.shown[i - 1].edge), 60 * share - 2) << i;
+    }
+}
+
 // While it fades out there, it isn't got ready for the other item.
 TEST(Transition, AnObjectThatTwoItemsShareBeginsAnewAfterAJump) {
     MixingList list;
