@@ -14,13 +14,14 @@ using Item = ItemList::Item;
 
 enum Slot : int32_t { Playing = -1, Cued = -2, Current = -3, Next = -4 };
 
-Item FindSlot(const PlaylistParts& list, int32_t index) {
+Item FindSlot(PlaylistParts& list, int32_t index) {
     const Item current = list.items.Current(), next = list.items.Next();
     if (index == Cued) return list.breaks.GetCuedItem();
-    if (index == Next && next) return next;
-    const bool wantsBreak = index != Current && index != Next && current;
-    const Item playing = wantsBreak ? current->Breaks().GetPlayingBreak() : nullptr;
-    return playing ? playing : current;
+    if (index == Current) return current;
+    if (index == Next) return next ? next : current;
+    const Item playing = list.IsPlaying() ? current : list.play.FindFirst();
+    const Item playingBreak = playing ? playing->Breaks().GetPlayingBreak() : nullptr;
+    return playingBreak ? playingBreak : playing;
 }
 
 }    // namespace
@@ -36,7 +37,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByIndex(int32_t index, double* offset, BSTR*
         {
             ListHold hold(List().locks, LockMode::Read, "PlaylistGetByIndex");
             if (hold) found = index >= 0 ? List().items.At(index) : FindSlot(List(), index);
-            isBreak = index < 0 && found != List().items.Current() && found != List().items.Next();
+            isBreak = index < 0 && found != List().items.Current() && List().items.IndexOf(found) < 0;
         }
         if (!found) return Z_E_INDEX;
         if (offset) *offset = isBreak ? -1 : ToSeconds(found->ListOffset());

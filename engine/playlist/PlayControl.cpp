@@ -58,8 +58,8 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     }
     ++orders_;
     if (list_.IsPlaying()) {
-        if (pauseSeconds < 0 && awaited && awaited == list_.items.Current()) MarkBegun(awaited);
         ChangePlaying(pauseSeconds);
+        if (pauseSeconds < 0 && awaited && awaited == list_.items.Current()) MarkBegun(awaited);
         return S_OK;
     }
     ForgetBegun();
@@ -85,7 +85,10 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     if (const Item last = list_.items.Current(); last && (standsAtEnd || StandsBehind(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = PlaylistStart(pauseSeconds);
-    if (SUCCEEDED(hr)) return S_OK;
+    if (SUCCEEDED(hr)) {
+        if (pauseSeconds < 0 && awaited && awaited == list_.items.Current()) MarkBegun(awaited);
+        return S_OK;
+    }
     const bool isEmpty = std::ranges::all_of(list_.items.Items(), [](const Item& item) { return item->IsCommand(); });
     if (isEmpty) list_.owner.Output().TimedStopSet_I(0);    // else its command would stop the list for ever
     PlaylistStop();
@@ -132,8 +135,11 @@ Item PlayControl::FindFirst() const {
         if (MustRewind()) return list_.position.FindBeginning();
         if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
     }
-    return WaitsBehindCurrent() ? list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop())
-                                : list_.position.FindFirst();
+    if (!WaitsBehindCurrent()) return list_.position.FindFirst();
+    Item first = list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop());
+    for (int32_t left = list_.items.Count(); first && first->IsCommand() && left > 0; --left)
+        first = list_.items.FindNextPlayable(first, list_.IsLoop());
+    return first;
 }
 
 bool PlayControl::WaitsBehindCurrent() const { return end_ == End::Waits && ended_.IsOf(list_.items.Current()); }

@@ -136,9 +136,10 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
+    if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
-    // One whose turn came before its time follows as it would have then, with its transition.
-    const bool follows = list_.play.Awaits(item) && item != list_.items.Current();
+    // One whose turn came before its time begins as it would have then, with its transition and with news for it.
+    const bool follows = list_.play.Awaits(item) && !list_.play.StandsBehind(item);
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), follows ? -1 : 0, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;

@@ -656,6 +656,30 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
     }
 }
 
+TEST_F(Schedule, NewsForTheItemThatItWaitsForPlayBeforeIt) {
+    for (const auto& [rule, isBehindCommand] : {std::pair{"stop", false}, {"stop", true}, {"pause-in", false}}) {
+        SCOPED_TRACE(rule + std::string(isBehindCommand ? " behind a command" : ""));
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 5);
+        if (isBehindCommand) list.playlist->PlaylistCommandAdd(u"gain", u"-6");
+        const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
+        list.StartAt(awaited, "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(rule == std::string("stop") ? eZS_Stopped : eZS_Paused);
+        ComPtr<IZItem> plays;
+        double offset = 0;
+        ASSERT_EQ(list.playlist->PlaylistGetByIndex(-1, &offset, nullptr, plays.Put()), S_OK);
+        ASSERT_EQ(plays.Get(), awaited.Get());
+        EXPECT_EQ(offset, 0.2);
+        ASSERT_EQ(plays->FileNameSet(BStr(MakeClip({.frames = 50})), u"change_type=break in=0.8 out=1"), S_OK);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10)? 20-24 1[01]-14"));
+    }
+}
+
 TEST_F(Schedule, AnAutomaticItemFollowsAndPlaysOnce) {
     for (bool isSkipped : {false, true}) {
         ScheduledList list;
