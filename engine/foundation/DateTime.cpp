@@ -135,6 +135,18 @@ Z_DATETIME ToLocal(const Z_DATETIME& time, std::chrono::minutes zone) {
     return local;
 }
 
+std::chrono::sys_seconds AsUtc(int64_t time) {
+    return std::chrono::sys_seconds(std::chrono::seconds((time - kUnixEpoch) / kSecond));
+}
+
+// When the clock here shows that time. Of an hour that comes twice it is the first one, and one that is left out counts
+// on from the hour before.
+std::chrono::seconds AheadAt(int64_t time) {
+    const std::chrono::seconds before = AheadOfUtc(AsUtc(time) - std::chrono::days(1));
+    const std::chrono::seconds ahead = AheadOfUtc(AsUtc(time) - before);
+    return AheadOfUtc(AsUtc(time) - ahead) == ahead ? ahead : before;
+}
+
 }    // namespace
 
 Z_DATETIME ParseTimeValueText(std::string_view text, bool timeOnly) {
@@ -230,6 +242,21 @@ int64_t ScheduleTimeToFileTime(const Z_DATETIME& time, int64_t now) {
 
 int64_t DateTimeToFileTime(const Z_DATETIME& time, int64_t now) {
     return IsTimeOfDay(time) ? SinceMidnight(time) : ScheduleTimeToFileTime(time, now);
+}
+
+int64_t ClockTimeAfter(int64_t time, int64_t elapsed) {
+    int64_t from = time;
+    if (time < 2 * kDay) {
+        const int64_t earliest = GetLocalFileTime() - kDay / 2;
+        from = earliest + ((time - earliest) % kDay + kDay) % kDay;
+    }
+    const std::chrono::seconds ahead = AheadAt(from);
+    return time + elapsed + (AheadOfUtc(AsUtc(from + elapsed) - ahead) - ahead).count() * kSecond;
+}
+
+int64_t OnPresentClock(int64_t time) {
+    const auto now = std::chrono::floor<std::chrono::seconds>(WallNow());
+    return time + (AheadOfUtc(now) - AheadAt(time)).count() * kSecond;
 }
 
 int64_t GetLocalFileTime() { return kUnixEpoch + LocalNow().time_since_epoch().count() / 100; }

@@ -35,4 +35,10 @@ int64_t ScheduleTimeToFileTime(const Z_DATETIME& time, int64_t now);
 int64_t DateTimeToFileTime(const Z_DATETIME& time, int64_t now = GetLocalFileTime());
 bool IsTimeOfDay(const Z_DATETIME& time);
 
+// Summer time may begin or end between two moments. What the clock shows so long after it has shown `time`; a time of
+// day is the one nearest to now.
+int64_t ClockTimeAfter(int64_t time, int64_t elapsed);
+// What it would have shown at `time` if it had been as far ahead of UTC as it is now.
+int64_t OnPresentClock(int64_t time);
+
 }    // namespace nolvaret

@@ -391,10 +391,9 @@ HRESULT CCoZItem::ItemStartTimeSet(const Z_DATETIME* start, eZStartType type) {
 
 HRESULT CCoZItem::ItemTimesGet(Z_DATETIME* start, Z_DATETIME* stop, eZStartType* type) {
     return ComCall([&] {
-        const ItemStartTime::Value value = times_->start.Get();
-        if (start) *start = FileTimeToDateTime(value.time);
-        if (stop) *stop = FileTimeToDateTime(value.time + GetItemPlayDuration());
-        if (type) *type = value.type;
+        if (start) *start = FileTimeToDateTime(times_->start.OnClock(0));
+        if (stop) *stop = FileTimeToDateTime(times_->start.OnClock(GetItemPlayDuration()));
+        if (type) *type = times_->start.Get().type;
         return S_OK;
     });
 }

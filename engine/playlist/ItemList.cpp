@@ -219,6 +219,9 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
     const Item before = At(first - 1);
     int64_t offset = before ? before->ListOffset() + before->ListDuration() : 0;
     int64_t listStart = before ? before->StartTime().Followed() - before->ListOffset() : FindListStart();
+    int64_t leaderTime = before                     ? before->StartTime().LeaderTime()
+                         : firstSpecified_ != kNone ? times_[firstSpecified_]->start.Get().time
+                                                    : kNoTime;
     int32_t leader = -1;
     std::vector<Scheduler::Follower> followers;
     const auto moveFollowers = [&] {
@@ -235,10 +238,11 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
         if (times.leads) {
             moveFollowers();
             leader = index;
-            listStart = start.time - offset;
+            leaderTime = start.time;
+            listStart = leaderTime - offset;
         }
         const int64_t time = listStart + offset;
-        const bool hasMoved = times.start.Follow(time) != time;
+        const bool hasMoved = times.start.Follow(time, leaderTime) != time;
         const bool follows = start.type == eZST_Auto && !times.isSkipped && index > firstSpecified_;
         const bool followed = times.follows;
         if (follows != followed) times.follows = follows;

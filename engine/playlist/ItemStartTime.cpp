@@ -21,6 +21,12 @@ bool ItemStartTime::Set(eZStartType type, const Z_DATETIME* time) {
     return true;
 }
 
+int64_t ItemStartTime::OnClock(int64_t afterStart) const {
+    const Value start = Get();
+    const int64_t time = start.time + afterStart, from = start.type == eZST_Specified ? start.time : LeaderTime();
+    return from == kNoTime || time == from ? time : ClockTimeAfter(from, time - from);
+}
+
 void ItemStartTime::Save(const XMLParse::XMLNodePtr& element) const {
     const Value value = Get();
     if (value.type == eZST_Specified)

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 
+#include "foundation/RefTime.h"
 #include "proptree/Node.h"
 
 namespace nolvaret {
@@ -27,13 +28,19 @@ public:
     // changed.
     bool Set(eZStartType type, const Z_DATETIME* time = nullptr);
 
-    // The time at which the list comes to it, as the items around it say. Returns what it was until now.
-    int64_t Follow(int64_t time) {
+    // The time at which the list comes to it, counted from the specified time of that item; kNoTime: there is none.
+    // Returns what it was until now.
+    int64_t Follow(int64_t time, int64_t leaderTime) {
         const int64_t before = Followed();
         followed_.store(time, std::memory_order_relaxed);
+        leaderTime_.store(leaderTime, std::memory_order_relaxed);
         return before;
     }
     int64_t Followed() const { return followed_.load(std::memory_order_relaxed); }
+    int64_t LeaderTime() const { return leaderTime_.load(std::memory_order_relaxed); }
+
+    // What the clock shows so long after the start.
+    int64_t OnClock(int64_t afterStart) const;
 
     // The attribute "start_time": "auto", a date and time, or absent. One that can't be read leaves the item without a
     // start time, which is better than none of the film or a wrong hour; then Load gives false.
@@ -43,6 +50,7 @@ public:
 private:
     std::atomic<eZStartType> type_{eZST_Off};
     std::atomic<int64_t> specified_{0}, followed_{0};    // by a client, and by the list: neither overwrites the other
+    std::atomic<int64_t> leaderTime_{kNoTime};
 };
 
 }    // namespace nolvaret

@@ -39,7 +39,7 @@ void Timetable::Add(IZItem* item, const StartTime& start, int64_t now) {
     entry.start = start;
     entry.time = FileTimeToDateTime(start.time);
     const bool comes = Plan(entry, now);
-    if (!start.leader && (IsDaily(entry) || !comes)) entry.began = comes ? entry.due - kDay : entry.due;
+    if (!start.leader && (IsDaily(entry) || !comes)) entry.began = OnPresentClock(comes ? entry.due - kDay : entry.due);
     Insert(std::move(entry), comes);
 }
 

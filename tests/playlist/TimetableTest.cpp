@@ -5,6 +5,7 @@
 #include "playlist/CCoZItem.h"
 #include "playlist/ListRules.h"
 #include "playlist/Timetable.h"
+#include "tests/playlist/ScheduleTools.h"
 
 using namespace nolvaret;
 
@@ -15,6 +16,14 @@ int64_t At(const std::string& text) { return DateTimeToFileTime(*ParseDateTimeTe
 constexpr int64_t kMinute = 60 * kSecond;
 
 struct TimetableTest : testing::Test {
+    TimetableTest() {
+        setenv("TZ", "UTC", 1);    // its times have nothing to do with the clock here
+        tzset();
+    }
+    ~TimetableTest() override {
+        unsetenv("TZ");
+        tzset();
+    }
     IZItem* AddEntry(const StartTime& start) {
         const ComPtr<CCoZItem> item = MakeObject<CCoZItem>(nullptr, nullptr);
         item->SetOffsetAndIndex(0, static_cast<int32_t>(items.size()));
@@ -143,6 +152,26 @@ TEST_F(TimetableTest, FollowersCountTheTimeThatPasses) {
         now += 20 * kMinute;
         table.Add(second, {StartTime::Follower, At(time) + 35 * kMinute, leader, 35 * kMinute}, now);
         EXPECT_EQ(table.UntilStart(second, now), 0);
+    }
+}
+
+// The clock went an hour forwards, or back, at 13:00 of that day.
+TEST_F(TimetableTest, FollowersKeepTheirDistanceInAListThatIsMadeBehindSummerTime) {
+    const struct {
+        const char *zone, *leader, *begins;
+        int64_t behind;
+    } cases[] = {{"WIN0SUM,J137/13,J300", "12:30:00", "14:10:00", 40 * kMinute},
+                 {"WIN0SUM,J137/13,J300", "2024/05/17 12:30:00", "2024/05/17 14:10:00", 40 * kMinute},
+                 {"WIN0SUM,J1,J137/13", "11:40:00", "14:10:00", 210 * kMinute}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.leader << " in " << c.zone);
+        setenv("TZ", c.zone, 1);
+        tzset();
+        const TestClock clock;
+        TestClock::Set(now = Today("14:00:00"), false);
+        table = {};
+        EXPECT_EQ(table.UntilStart(Follow(Add(c.leader, StartTime::Item), c.behind), now), 10 * kMinute);
+        EXPECT_EQ(FormatSystemTime(FileTimeToDateTime(ClockTimeAfter(At(c.leader), c.behind))), c.begins);
     }
 }
 
