@@ -260,7 +260,8 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
 void ItemList::Reschedule(const Item& item, bool led) {
     const ItemStartTime::Value start = item->StartTime().Get();
     if (item->Times().leads)
-        scheduler_.SchedulerAddEntry(item.Get(), {StartTime::Item, start.time});
+        scheduler_.SchedulerAddEntry(item.Get(),
+                                     {.kind = StartTime::Item, .time = start.time, .isCommand = item->IsCommand()});
     else if (led || start.type == eZST_Off)
         scheduler_.SchedulerRemoveEntry(item.Get());
 }

@@ -209,9 +209,11 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
     const auto passedTime = [&](const ScheduleEntry& entry) {
         return IsDaily(entry) ? entry.due + (jump.to - entry.due) / kDay * kDay : entry.due;
     };
-    int64_t lastItem = kNoTime;
-    for (const auto& [due, entry] : entries)
-        if (entry.start.kind == StartTime::Item && isDue(entry)) lastItem = std::max(lastItem, passedTime(entry));
+    int64_t lastFilm = kNoTime, lastCommand = kNoTime;
+    for (const auto& [due, entry] : entries) {
+        int64_t& last = entry.start.isCommand ? lastCommand : lastFilm;
+        if (entry.start.kind == StartTime::Item && isDue(entry)) last = std::max(last, passedTime(entry));
+    }
 
     for (auto [due, entry] : entries) {
         if (entry.start.leader) continue;
@@ -220,7 +222,8 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
         if (entry.began != kNoTime) entry.began += shift;
         bool comes = isDue(entry);
         if (comes && due > jump.from) {
-            comes = isItem ? passed == lastItem : jump.to - passed <= std::max(kLateTask, jump.byZone);
+            const bool isLast = passed >= lastFilm && (!entry.start.isCommand || passed == lastCommand);
+            comes = isItem ? isLast : jump.to - passed <= std::max(kLateTask, jump.byZone);
             entry.next = passed;
             entry.due = isItem ? jump.to : passed;
             entry.began = kNoTime;

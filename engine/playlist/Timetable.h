@@ -30,6 +30,7 @@ struct StartTime {
     // Only for a follower. It counts by the time that passes, however the clock is set meanwhile.
     IZItem* leader = nullptr;
     int64_t behind = 0;
+    bool isCommand = false;    // in the list
 
     bool operator==(const StartTime&) const = default;
 };
@@ -86,9 +87,9 @@ public:
     // The list plays this item. The followers up to it have had their turn, whether they have played or were skipped.
     void PassTo(IZItem* item, int64_t now);
 
-    // The clock was set. Of the list's own start times that it has passed over the last one is due at once, and so are
-    // tasks of the last minute, or of the hour that summer time leaves out; the others are missed. What lies ahead
-    // again isn't, but nothing runs twice.
+    // The clock was set. Of the list's own start times that it has passed over the last one is due at once, with the
+    // last command behind it, and so are tasks of the last minute, or of the hour that summer time leaves out; the
+    // others are missed. What lies ahead again isn't, but nothing runs twice.
     void FollowJump(const ZTimeSpy::Jump& jump);
 
 private:

@@ -722,6 +722,21 @@ TEST_F(Schedule, AnAutomaticItemCutsNothingOfAListThatIsLate) {
     }
 }
 
+TEST_F(Schedule, AClockSetForwardsStartsTheLastItemAndTheCommandBehindIt) {
+    Set("loop", "false");
+    Add("red");
+    StartAt(AddPictures(0, 5), "12:40:00");
+    StartAt(AddPictures(10, 15), "13:00:00");
+    ComPtr<IZItem> command;
+    playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
+    StartAt(command, "13:05:00");
+    ASSERT_EQ(Start(), S_OK);
+    SetClock("13:10:00");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "10-14");
+    EXPECT_THAT(record.Events(), Contains("gain -6").Times(1));
+}
+
 TEST_F(Schedule, DoesNotSkipBackInAListThatEnds) {
     Set("loop", "false");
     Set("object::schedule_waitstart", "skip");
