@@ -162,10 +162,12 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
         list_.play.StandOnFirstPicture();
         list_.play.SetPlayState_I(pause.seconds);
     }
-    if (stopIn.endless || stopOut.endless || rules.onNext == ListRules::Stop)
+    if (stopIn.endless || stopOut.endless || rules.onNext == ListRules::Stop) {
         list_.play.Stop(0);
-    else if (stopIn || stopOut)
+        list_.play.MarkHalted();
+    } else if (stopIn || stopOut) {
         list_.play.Stop(stopIn.seconds + stopOut.seconds);
+    }
 }
 
 // ---- An item with a start time ----
@@ -463,9 +465,11 @@ HRESULT NextItem::ExecuteCommand(const Item& command) {
 }
 
 HRESULT NextItem::Run(const Item& command) {
+    const bool isPlaying = list_.IsPlaying();
     ++running_;
     const HRESULT hr = command->ItemCommandExecute(list_.owner.Identity());
     --running_;
+    if (isPlaying && !list_.IsPlaying()) list_.play.MarkHalted();
     return hr;
 }
 

@@ -59,6 +59,9 @@ public:
     void StopAtEnd();
     // For a pause behind a source that sends nothing more: on the pool, so that a client's next call needn't wait.
     void HoldLastPicture(IUnknown* source, bool waits);
+    // An entry has stopped the list, and no client has stopped, closed or started it since.
+    void MarkHalted() { haltedAt_ = orders_ + stops_; }
+    bool IsHalted() const { return haltedAt_ == orders_ + stops_; }
     void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
     bool HasEnded() const { return end_ > End::Paused; }
     // The list has paused or stopped behind this item, which hasn't been seeked since.
@@ -124,6 +127,7 @@ private:
     std::atomic<uint64_t> stops_{0};
     std::atomic<uint64_t> orders_{0};                          // to run, to pause or to stop, that have become steps
     std::atomic<uint64_t> opensNextIn_{0}, hasWaitedIn_{0};    // pauses at an end, by the order that began them
+    std::atomic<uint64_t> haltedAt_{UINT64_MAX};               // the sum of both, which only grows
     bool leavesPause_ = false;                                 // what comes next may pause too
     // Where the list stands, until it is given another position.
     enum class End {

@@ -64,17 +64,20 @@ private:
 
 }    // namespace
 
-// An automatic item that the list comes to in its order: it plays already, or what does stands between the item that it
-// counts from and itself. That may be late, and a cut would cost the rest of it, and the entries between them.
-bool ScheduledStarts::ComesByItself(const ItemList::Item& item) const {
+// True for an automatic entry that the list comes to in its order: it plays already, or what does stands between the
+// item that it counts from and itself. That may be late, and a cut would cost the rest of it, and the entries between
+// them.
+bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
     if (item->StartTime().Get().type != eZST_Auto) return false;
-    ApiHold api(list_.locks, "ComesByItself");    // between two steps it is clear whether the list goes on
-    const bool goesOn = list_.IsPlaying() || list_.owner.Output().HasTimedStop_I();
+    ApiHold api(list_.locks, "LeaveToList");    // between two steps it is clear whether the list goes on
+    const bool goesOn = list_.IsPlaying() || list_.owner.Output().HasTimedStop_I() || list_.play.IsHalted();
     if (!api || !goesOn || list_.play.Awaits(item)) return false;
     const Item current = list_.items.Current();
     int32_t index = list_.items.IndexOf(item);
     while (index > 0 && list_.items.At(index) != current && !list_.items.At(index)->Times().leads) --index;
-    return list_.items.At(index) == current;
+    if (list_.items.At(index) != current) return false;
+    if (item->IsCommand()) list_.scheduler.LeaveRun(item.Get());
+    return true;
 }
 
 // Another item before it has the same start time: that one starts, and this one follows in the list's order.
@@ -109,12 +112,12 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     const Item item = EntryItem(entry);
     const bool isEntry = kind == StartTime::Item || kind == StartTime::Follower;
     if (isEntry && (item->IsSkipped() || NestedList::IsSkipped(list_))) return S_OK;
+    if (isEntry && list_.play.TakeBegun(item)) return S_OK;
+    if (kind == StartTime::Follower && LeaveToList(item)) return S_OK;
     // A list that waits for the command executes it as it goes on there.
     if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item))
         return item->ItemCommandExecute(Identity());
-    if (isEntry && list_.play.TakeBegun(item)) return S_OK;
     if (kind == StartTime::Item && !item->IsCommand() && FollowsOneOfItsTime(item)) return S_OK;
-    if (kind == StartTime::Follower && ComesByItself(item)) return S_OK;
 
     return Play(item, kind, std::chrono::milliseconds(0), 0);
 }

@@ -25,7 +25,7 @@ private:
     // What a network sends may be late: then this is tried again until something else is asked for. `request`: that of
     // the first try, 0 in it.
     HRESULT Play(const ItemList::Item& item, StartTime::Kind kind, std::chrono::milliseconds late, uint64_t request);
-    bool ComesByItself(const ItemList::Item& item) const;
+    bool LeaveToList(const ItemList::Item& item) const;
     bool FollowsOneOfItsTime(const ItemList::Item& item) const;
 
     PlaylistParts& list_;

@@ -99,6 +99,11 @@ bool Scheduler::TakeRun(IZItem* item) {
     return entries_.TakeRun(item, now);
 }
 
+void Scheduler::LeaveRun(IZItem* item) {
+    Hold hold(lock_);
+    entries_.LeaveRun(item);
+}
+
 void Scheduler::PassTo(IZItem* item) {
     Hold hold(lock_);
     if (entries_.Count() == 0 && moves_.empty()) return;

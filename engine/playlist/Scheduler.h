@@ -46,8 +46,9 @@ public:
     HRESULT RemoveTasks(int32_t index, int32_t extraCount);
 
     int64_t Time();                      // now, on the clock by which the entries run
-    int64_t UntilStart(IZItem* item);    // these three: see Timetable
+    int64_t UntilStart(IZItem* item);    // these four: see Timetable
     bool TakeRun(IZItem* item);
+    void LeaveRun(IZItem* item);
     void PassTo(IZItem* item);
 
     // Copies, in the order of their due times.

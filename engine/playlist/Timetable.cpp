@@ -142,6 +142,13 @@ bool Timetable::TakeRun(IZItem* item, int64_t now) {
     return true;
 }
 
+void Timetable::LeaveRun(IZItem* item) {
+    ScheduleEntry* entry = Find(item);
+    if (!entry) return;
+    entry->ranAt = kNoTime;
+    --entry->runCount;
+}
+
 void Timetable::PlanAgain(const Entries& entries, int64_t now) {
     for (ScheduleEntry entry : entries) {
         Remove(entry.item.Get());

@@ -84,6 +84,8 @@ public:
     // The list has come to this command: whether it is to run now. It runs once for each of its times, here or by the
     // clock; one without an entry always runs.
     bool TakeRun(IZItem* item, int64_t now);
+    // The time of this command has come, but it is to run when the list comes to it.
+    void LeaveRun(IZItem* item);
     // The list plays this item. The followers up to it have had their turn, whether they have played or were skipped.
     void PassTo(IZItem* item, int64_t now);
 

@@ -722,6 +722,50 @@ TEST_F(Schedule, AnAutomaticItemCutsNothingOfAListThatIsLate) {
     }
 }
 
+TEST_F(Schedule, AnEndlessStopBetweenItemsHoldsTheAutomaticOnesBehindIt) {
+    for (const bool byCommand : {false, true}) {
+        SCOPED_TRACE(byCommand ? "a command" : "stop_out");
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> first = list.AddPictures(0, 10);
+        list.StartAt(first, "13:00:00");
+        if (byCommand)
+            list.playlist->PlaylistCommandAdd(u"stop", nullptr);
+        else
+            first.As<IZProps>()->PropsSet(u"stop_out", u"true");
+        list.AddPictures(11, 20)->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.AddPictures(21, 30)->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.Task("13:00:03", "later");
+        list.SetClock("12:59:59.500");
+        list.record.WaitForEvent("later");
+        EXPECT_EQ(list.Pictures(), "0-9");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-9 11-19 21-29");
+    }
+}
+
+TEST_F(Schedule, AnAutomaticCommandRunsWhenALateListComesToIt) {
+    Set("loop", "false");
+    Set("rate_control", "1");
+    std::string before;
+    listener->onEvent = [&](const std::string& event) {
+        if (event == "gain -6") before = Pictures();
+    };
+    StartAt(AddPictures(0, 10), "13:00:00");
+    playlist->PlaylistCommandAdd(u"pause", u"1");
+    AddPictures(11, 20);
+    ComPtr<IZItem> command;
+    playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
+    command->ItemStartTimeSet(nullptr, eZST_Auto);
+    AddPictures(21, 30);
+    SetClock("12:59:59.500");
+    record.WaitForEvent("EOL");
+    EXPECT_THAT(before, testing::StartsWith("0-9 11-19"));
+    EXPECT_THAT(record.Events(), Contains("gain -6").Times(1));
+}
+
 TEST_F(Schedule, AClockSetForwardsStartsTheLastItemAndTheCommandBehindIt) {
     Set("loop", "false");
     Add("red");
