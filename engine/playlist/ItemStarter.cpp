@@ -852,10 +852,15 @@ std::vector<BreakList::Entry> ItemStarter::FindFirstBreaks(const Item& owner) co
     return owner->Breaks().FindNextBreaks(list_.owner.PlaybackRate() > 0, BreakList::Search::AtStart);
 }
 
-// What is due now, and has to come soon or not at all. The sender of a young try has answered.
+// What is due now, and has to come soon or not at all. The sender of a young try has answered. One that hasn't failed
+// yet has as long for that as it may be silent on air: it may just have been put into the list.
 bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point turn) const {
     const ItemOpening::State opening = item->Record()->opening.Get();
     if (!IsRemote(item)) return !opening.IsLate(kLastChance);
+    const ComPtr<IUnknown> feed = NestedList::SourceOf(item)->InnerObject();
+    if (!opening.EndedInVain() &&
+        ItemOpening::Clock::now() - opening.began < LimitOf(feed.Get(), target_options::kReadUrlWait))
+        return true;
     const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
     return ItemOpening::Clock::now() - since < kTimeToOpen;
 }

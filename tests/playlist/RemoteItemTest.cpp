@@ -172,6 +172,23 @@ TEST(RemoteItem, ComesBehindAPauseOnTheLastPictureBeforeIt) {
     EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-9 .*3[0-9]+-3[0-9]+"));
 }
 
+// Its sender answers when the last picture before it has stood for more than a second.
+TEST(RemoteItem, ComesInTimeWhenItIsAddedJustBeforeItsTurn) {
+    LateFeed feed;
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    list.Set("rate_control", "1");
+    list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(LongFilm(), Pictures(100, 104));
+    list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+        int32_t index = 1;
+        const char16_t* const patient = u"duration=0.2 read_url.max_wait=3600000 open_url.max_wait=3600000";
+        if (++shown == 8) list.playlist->PlaylistAdd(nullptr, BStr(feed.sender.Url("http")), patient, &index);
+        if (shown == 45) feed.isWanted.count_down();
+    };
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-9 .*3[0-9]+-3[0-9]+ 100-104"));
+}
+
 // Though it would wait for its sender for an hour.
 TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     for (const bool isNested : {false, true}) {
