@@ -66,6 +66,8 @@ public:
     bool HasEnded() const { return end_ > End::Paused; }
     // The list has paused or stopped behind this item, which hasn't been seeked since.
     bool StandsBehind(const ItemList::Item& item) const { return ended_.IsOf(item) && !ended_.IsOver(); }
+    // The same, whatever has interrupted the item since: in this turn on air.
+    bool HasStoodBehind(const ItemList::Item& item) const { return ended_.IsOf(item); }
     void ForgetPendingNext() {
         if (end_ == End::Paused) end_ = End::None;
     }

@@ -795,6 +795,20 @@ TEST(BreaksPlay, APauseAtTheItemsEndComesBehindItsLastBreak) {
     }
 }
 
+TEST(BreaksPlay, APauseAtTheItemsEndComesBehindNewsInItsLastBreak) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+    AddFilm(item, 5, 100);
+    item.As<IZProps>()->PropsSet(u"pause_out", u"0.2");
+    list.Add(LongFilm(), Pictures(200, 201));
+    AtPicture(list, 102, [&] {
+        const std::string news = "change_type=break " + Pictures(150, 154);
+        EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    });
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-9 100-104 150-154( 154)* 200-201"));
+    EXPECT_EQ(list.Count("pause 0.200"), 1);
+}
+
 TEST(BreaksPlay, BackwardsTheyPlayInTheOppositeOrder) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
