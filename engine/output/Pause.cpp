@@ -65,7 +65,8 @@ public:
         isFirstRepeat_ = false;
         RemoveCaptionsAndCues(frame_);
     }
-    bool IsLive() const { return content_.time.eFFlags & (eZFF_Live | eZFF_Net); }
+    // Of a device, which drops what is refused. A stream offers it again.
+    bool IsLive() const { return content_.time.eFFlags & eZFF_Live; }
 
     HRESULT MakeRepeat(bool byReference, ComPtr<IZFFrame_I>* repeat) {
         if (!picture_) picture_ = MakePicture();

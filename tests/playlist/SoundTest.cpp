@@ -2,6 +2,7 @@
 #include <cmath>
 #include <mutex>
 
+#include "tests/decoder/StreamServer.h"
 #include "tests/playlist/ListTools.h"
 #include "tests/sound_devices/FakeSoundDevices.h"
 
@@ -13,8 +14,9 @@ using testing::ElementsAre;
 using testing::Property;
 
 // `level` is an expression for channel ch, in steps of 16 bits.
-std::string SteadyFilm(int channels, const std::string& level, int frames = 10) {
-    return MakeClip({.name = "steady.mov",
+std::string SteadyFilm(int channels, const std::string& level, int frames = 10,
+                       const std::string& name = "steady.mov") {
+    return MakeClip({.name = name,
                      .frames = frames,
                      .channels = channels,
                      .sound = "-af 'aeval=(" + level + ")/32768:c=same' -c:a pcm_s16le"});
@@ -122,9 +124,12 @@ TEST(ListSound, ACommandBeforeTheStartHoldsFromTheFirstSampleOn) {
 }
 
 TEST(ListSound, AMuteAlsoSilencesThePictureOfAPause) {
-    for (const bool ofItem : {false, true}) {
+    const std::string film = SteadyFilm(1, "25600", 50, "steady.nut");
+    stream_server::Server sender(ReadWholeFile(film), false);
+    for (const auto& [target, ofItem] :
+         {std::pair(film, false), {film, true}, {sender.Url(), false}, {sender.Url(), true}}) {
         SoundList list;
-        const ComPtr<IZItem> item = list.Add(SteadyFilm(1, "25600", 50));
+        const ComPtr<IZItem> item = list.Add(target);
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(3);
         list.file->FilePlayPause(0);
