@@ -315,7 +315,7 @@ private:
     std::atomic<int> comingTargets_{0};        // that clients are setting
     std::atomic<bool> awaitsTarget_{false};    // the present one has ended, and stands until that comes
     std::atomic<bool> opensNews_{false};       // one of them interrupts what plays
-    std::atomic<std::chrono::steady_clock::time_point> opensSince_{};    // one that comes at once has no picture yet
+    std::atomic<std::chrono::steady_clock::time_point> opensSince_{};    // one of them has no picture yet
     std::atomic<uint64_t> presents_{0};                // raised when another target is the present one
     std::atomic<uint64_t> openings_{0};                // for starts
     HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;    // the last one's result

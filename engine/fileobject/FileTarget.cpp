@@ -218,11 +218,12 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
     if (!change.isBeside) return readers_.Open(readers_.CurrentIndex(), how);
     const FileReaders::Target target{change.target.path, change.target.file};
     opensNews_ = change.type == ChangeType::Break;
-    opensSince_ = change.ComesAtOnce() ? Clock::now() : kNever;
+    opensSince_ = change.reopens ? kNever : Clock::now();
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
     opensNews_ = false;
     const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
-    opensSince_ = kNever;
+    const bool gaveWay = opensSince_.exchange(kNever) == kNever;
+    if (IsQueued(change.type) && hr == E_ABORT && gaveWay) return S_OK;    // it opens while the other one plays
     return isShown ? hr : E_ABORT;
 }
 
@@ -295,7 +296,10 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
         programme_.Queue(change.target);
         if (programme_.Own()) return S_OK;    // it only had to be seen whether it can play: the film comes first
         emptyOther();
-        readers_.PutIncoming();
+        if (readers_.Incoming())
+            readers_.PutIncoming();
+        else
+            PrepareAhead();
         return S_OK;
     }
     HRESULT hr;

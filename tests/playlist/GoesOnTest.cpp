@@ -340,6 +340,27 @@ TEST(RunningList, WaitsForNoNewsThatDontOpen) {
     CCoZFile::usualOpening = patient;
 }
 
+// The queued film is tried again behind them, and its turn passes if it still doesn't open.
+TEST(RunningList, ShowsNewsThoughAQueuedFilmStillOpens) {
+    const std::chrono::milliseconds patient = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
+    EndlessOpening hung;
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 24));
+    list.Add(LongFilm(), Pictures(50, 54));
+    std::future<HRESULT> queued;
+    AtPicture(list, 5, [&] {
+        queued = std::async(std::launch::async, [&] {
+            return item->FileNameSet(BStr(hung.path), u"open_file.max_wait=3600000 change_type=next");
+        });
+        while (!hung.Server()) std::this_thread::yield();
+        const std::string news = "change_type=break " + Pictures(100, 104);
+        EXPECT_EQ(item->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        EXPECT_EQ(queued.get(), S_OK);
+    });
+    EXPECT_EQ(list.Play(), "0-5 100-104 6-24 50-54");
+    CCoZFile::usualOpening = patient;
+}
+
 // It goes on behind the last picture, which doesn't stand for it.
 TEST(RunningList, ReplacesAFilmThatEndsJustThen) {
     OnePass list;
