@@ -198,9 +198,9 @@ HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
     const bool runsOn = RunsOn(*step.frame.Get(), time.eFFlags);
     const bool waits = !runsOn && !isOnAir;
     HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
-    // The first frame of the next item waits here for long. It comes again, through the filters that were set
-    // meanwhile.
-    if (hr == S_OK && waits && FiltersChanged()) return PACKER_E_NOT_NOW;
+    // The first frame of the next item waits here for long. It comes again, with the filters or the format that were
+    // set meanwhile.
+    if (hr == S_OK && waits && Passage::AnyHasNewLook()) return PACKER_E_NOT_NOW;
     if (hr != S_OK && (time.eFFlags & eZFF_Net)) RunOn(step.frame.Get());
     return hr == S_FALSE ? EXCHANGE_S_OFF_AIR : hr;
 }

@@ -13,6 +13,7 @@
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
+#include "packer/Passage.h"
 #include "packer/ReceiverAnswer.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
@@ -164,13 +165,13 @@ void CImageSrc::ApplyOutputFormat(const Z_AV_PROPS& wanted) {
     if (!picture && FAILED(BuildImage(order.target, &wanted.vidProps, order.scale, picture.Put()))) return;
     const Z_AV_PROPS format = FormatOf(picture.Get(), wanted);
     std::unique_ptr<PreparedPicture> prepared = PrepareLarge(picture.Get(), format, wanted.vidProps);
-    StartStretch([&]() REQUIRES(lock_) {
-        if (opening != openings_) return;
-        order_.wanted = wanted;
-        format_ = format;
-        std::swap(picture, picture_);
-        std::swap(prepared, prepared_);
-    });
+    Hold hold(lock_);
+    if (opening != openings_) return;
+    order_.wanted = wanted;
+    format_ = format;
+    std::swap(picture, picture_);
+    std::swap(prepared, prepared_);
+    ++looks_;
 }
 
 // Flushes, and makes a change under the lock. The frame thread sends nothing in between, and then ends the flush before
@@ -273,11 +274,27 @@ double CImageSrc::Duration() {
 
 // ---- The frame thread ----
 
+// A frame that waits for its turn, or stands in a pause, comes again in another format.
+struct CImageSrc::Look final : Passage {
+    Look(CImageSrc& source, uint64_t looks) : source(source), looks(looks) {}
+    bool HasNewLook() override {
+        {
+            Hold hold(source.lock_);
+            if (looks == source.looks_) return false;
+        }
+        source.packer_.PackerDeliveriesAbort_I();    // or the packer would offer it again itself
+        return true;
+    }
+    CImageSrc& source;
+    const uint64_t looks;
+};
+
 void CImageSrc::FrameThread(ThreadControl& thread) {
     Next next;
     do {
         next = Next::Rest;
         for (Step step; EndFlush(thread) && TakeStep(&step); step = {}) {
+            Look look(*this, step.looks);
             HRESULT hr = ComCall([&] { return MakeFrame(&step); });
             if (SUCCEEDED(hr))
                 hr = ComCall([&] { return packer_.ReceiverPutFrame_I(u"image", nullptr, step.frame.Get()); });
@@ -315,6 +332,7 @@ bool CImageSrc::TakeStep(Step* step) {
     step->wakeUps = wakeUps_;
     step->seeks = seeks_;
     step->breaks = breaks_;
+    step->looks = looks_;
 
     // One frame reaches to the start of the next, however fast we go, but not beyond the end. So each becomes one frame
     // of the output.
@@ -373,10 +391,11 @@ CImageSrc::Next CImageSrc::TellEnd() {
 CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
     Hold hold(lock_);
     const bool isCurrent = step.seeks == seeks_;    // else a position was asked for meanwhile, which comes next
+    const bool looksSame = step.looks == looks_;
     const bool turned = bool(step.time.eFFlags & eZFF_Reverse) != (rate_ < 0);
     const bool isLast = step.isLast && !turned;
     const ReceiverAnswer answer = UnderstandAnswer(hr, false);
-    if (answer == ReceiverAnswer::NotTaken) return isCurrent ? Next::SameFrame : Next::Frame;
+    if (answer == ReceiverAnswer::NotTaken) return isCurrent && looksSame ? Next::SameFrame : Next::Frame;
     if (answer == ReceiverAnswer::HandledEnd) {    // the range was left, or the end seen to
         if (!isCurrent) return Next::Frame;
         restsSince_ = isLast ? wakeUps_ : step.wakeUps;

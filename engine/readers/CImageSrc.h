@@ -58,11 +58,12 @@ private:
         Z_TIME time{};
         double length = 0, next = 0;    // 100 ns; where the one after it begins
         bool isLast = false;
-        uint64_t wakeUps = 0, seeks = 0, breaks = 0;    // so many had come before
+        uint64_t wakeUps = 0, seeks = 0, breaks = 0, looks = 0;    // so many had come before
         ZAudioCalc samples;
         int32_t tonePhase = 0;
     };
     enum class Next { Frame, FrameLater, SameFrame, Rest };
+    struct Look;
 
     HRESULT Build(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* picture);
     void FrameThread(ThreadControl& thread);
@@ -90,6 +91,7 @@ private:
     uint64_t wakeUps_ GUARDED_BY(lock_) = 0;     // starts, positions and receivers: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     uint64_t seeks_ GUARDED_BY(lock_) = 0;
+    uint64_t looks_ GUARDED_BY(lock_) = 0;                                         // changes of the format
     int changing_ GUARDED_BY(lock_) = 0;                                           // calls in StartStretch
     bool endsFlush_ GUARDED_BY(lock_) = false;                                     // the frame thread is to end one
     uint64_t breaks_ GUARDED_BY(lock_) = 1, shownBreaks_ GUARDED_BY(lock_) = 0;    // one more: the next frame is one

@@ -71,6 +71,12 @@ TEST(PlaylistPicture, StillsLastAsLongAsAskedForInAnyFormat) {
         list.Add(still, "duration=2");
         list.record.Forget();
         ASSERT_EQ(list.Start(), S_OK);
+        for (int shown : {10, 20}) {
+            list.record.WaitForFrames(shown);
+            format.eVideoFormat = eZVF_Custom;
+            format.nWidth = 16 * shown, format.nHeight = 9 * shown, format.dblRate = 25;
+            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+        }
         list.record.WaitForEvent("EOF");
         const auto frames = list.FramesFrom("start", "EOF");
         ASSERT_EQ(frames.size(), 50u) << still;
