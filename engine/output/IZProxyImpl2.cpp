@@ -16,6 +16,7 @@
 #include "output/OutputOptions.h"
 #include "output/ProxyStages.h"
 #include "packer/Passage.h"
+#include "packer/ReceiverAnswer.h"
 #include "proptree/OptionAccess.h"
 #include "video/FrameGeometry.h"
 
@@ -210,11 +211,23 @@ HRESULT IZProxyImpl2::FilterFrame(const char16_t* channel, IUnknown* source, IZF
     for (const ComPtr<IZFFrame_I>& made : {first, second})
         if (made) MarkCorrected(made.Get(), Identity());
     if (!first) return ProcessFrame_I(channel, source, current.Get());
-    HRESULT hr = ProcessFrame_I(channel, source, first.Get());
-    return FAILED(hr) || !second ? hr : ProcessFrame_I(channel, source, second.Get());
+    if (!second) return ProcessFrame_I(channel, source, first.Get());
+    // A break may begin between the two: then only the second one is still to come.
+    int64_t picture = 0;
+    current->FrameVideoIdGet_I(&picture);
+    if (int64_t shown = picture; stages.firstShownOf.compare_exchange_strong(shown, -1)) {
+        Z_TIME time{}, half{};
+        current->FrameTimeGet(&time);
+        second->FrameTimeGet(&half);
+        if (StartsStretch(time.eFFlags)) half.eFFlags = WithBreak(half.eFFlags);
+        second->FrameTimeSet(&half);
+    } else if (HRESULT hr = ProcessFrame_I(channel, source, first.Get()); FAILED(hr)) {
+        return hr;
+    }
+    const HRESULT hr = ProcessFrame_I(channel, source, second.Get());
+    if (UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken) stages.firstShownOf = picture;
+    return hr;
 }
-
-bool IZProxyImpl2::FiltersChanged() { return GetStages().FiltersChanged(); }
 
 HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!frame || (!GetStages().usesConverter.Get() && !HasAttachedObject(frame)))

@@ -1,5 +1,6 @@
 // What a frame passes on its way out of an object, with the options that each stage reads.
 #pragma once
+#include <atomic>
 #include <optional>
 
 #include "audio/FrameLoudness.h"
@@ -28,6 +29,7 @@ struct IZProxyImpl2::Stages {
     Bound<bool> pauseByReference;
     LatestText audioFilter, videoFilter;
     bool FiltersChanged() { return audioFilter.ChangedSinceGet() || videoFilter.ChangedSinceGet(); }
+    std::atomic<int64_t> firstShownOf{-1};    // the picture that a filter made two of; the second one was refused
     BoundPictureOptions picture;
     std::optional<HeldPicture> redrawn;    // in a pause: that frame comes again, with new options
     FrameLoudness loudness;

@@ -107,6 +107,15 @@ TEST(Filters, ReachTheFrameThatWaitsInTheNextItem) {
     EXPECT_EQ(frames[1].Number(), Mirrored(1));
 }
 
+TEST(Filters, ABreakBetweenTheTwoPicturesOfAFrameRepeatsNeither) {
+    KeepingList list;
+    list.Set("object::vfilter", "yadif=1");
+    const BStr film(MakeSteadyClip(10));
+    const ComPtr<IZItem> item = list.Add(MakeSteadyClip(10));
+    item.As<IZBreaks>()->BreaksAdd(0.2, nullptr, film, u"out=0.08", nullptr);
+    EXPECT_THAT(list.PlayToEnd(), SizeIs(24));
+}
+
 // Upside down the fields change their order.
 TEST(Filters, GetTheFilmAsTheClientCorrectsIt) {
     for (const char16_t* order : {u"top", u"bottom"}) {
