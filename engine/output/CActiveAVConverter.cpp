@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "exchange/FrameTimeline.h"
@@ -65,7 +66,7 @@ public:
         variableRate_.Bind(owner.Tree(), output_options::kVariableRate, "object");
     }
 
-    HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame);
+    HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame, TakenBack* takenBack);
     // What waits for the next input goes out without it. Does nothing on other threads than the delivering one.
     void Finish();
     void DropWaiting() { dropsWaiting_ = true; }    // on any thread: a flush has begun
@@ -116,6 +117,7 @@ private:
                            Clock::time_point budget);
     HRESULT Release(Mode mode);
     HRESULT WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget);
+    HRESULT WaitTaken(const Input& input, const OutputFeeder::Deadline& until = {});
     HRESULT MakePicture(const Input& input, Picture kind, AVConvertContext* next);
 
     HRESULT PassThrough(Input& input);
@@ -160,11 +162,22 @@ private:
     std::unique_ptr<SoundOnly> soundOnly_;    // since sound came without pictures
     std::unique_ptr<KeptInput> soundRest_;    // its last input, some of which may still wait
 
+    struct Unsent {
+        ComPtr<IZFFrame_I> frame;
+        std::tuple<FramePlanner, CaptionQueue, bool> before;    // planner_, captions_ and breakNext_, as it found them
+    };
+    std::optional<Unsent> unsent_;    // gave the last output frame, its only one, which waits for the rest of its time
+    // Of the input that is being converted:
+    bool yieldsToPause_ = false;
+    TakenBack takenBack_;
+    OnAir onAir_ = OnAir::Nothing, waiting_ = OnAir::Nothing;    // what its frames show: those taken, and the last one
+
     std::atomic<std::thread::id> deliveringThread_;
     std::atomic<bool> dropsWaiting_{false};
 };
 
-HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
+HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame,
+                                                         TakenBack* takenBack) {
     if (!frame) return E_INVALIDARG;
     deliveringThread_ = std::this_thread::get_id();
     if (dropsWaiting_.exchange(false)) {
@@ -172,6 +185,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
         captions_.Clear();
         firstField_.reset();
         soundRest_.reset();
+        unsent_.reset();
     }
     Input input{{}, channel, sender, frame};
     if (HRESULT hr = input.Read(frame); FAILED(hr)) return hr;
@@ -190,7 +204,13 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     WriteInputStatistics();
     input.rate = HasOwnPace(input.time) ? 1 : owner_.ConversionRate();
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
-    return NeedsConversion(input, changes & FormatSlots::kVideoChanged) ? Convert(input) : PassThrough(input);
+    if (!NeedsConversion(input, changes & FormatSlots::kVideoChanged)) return PassThrough(input);
+    yieldsToPause_ = takenBack;
+    onAir_ = waiting_ = OnAir::Nothing;
+    const HRESULT hr = Convert(input);
+    yieldsToPause_ = false;
+    if (TakenBack back = std::exchange(takenBack_, {}); takenBack) *takenBack = std::move(back);
+    return hr;
 }
 
 void CActiveAVConverter::State::RetimeLive(Input* input) {
@@ -232,6 +252,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     ChooseMode(&input);
     FollowRate(input);
     const Clock::time_point budget = StartBudget(input);
+    Unsent own{ComPtr<IZFFrame_I>(input.frame), {planner_, captions_, breakNext_}};
     if (std::abs(input.rate) != 1 && !variableRate_.Get()) {    // too little or too much for the pictures: silence
         input.audio = nullptr;
         input.audioBytes = 0;
@@ -246,6 +267,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     if (std::abs(rate) == 1 && input.mode != Mode::Steady && !HasSteadyRate()) output.dblRate = 0;
     if (input.HasPicture()) plan = planner_.ScheduleOutputFrames(time, input.props.vidProps, output, rate);
     if (plan.endsFrame) feeder->MarkLast();
+    if (plan.keepsInput || input.mode != Mode::OnInput) yieldsToPause_ = false;
 
     if (feeder->sound.DropsRest(input)) {
         Release(input.mode);
@@ -265,7 +287,13 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
         SetNodeAttribute(Statistics(), "video.convert_frame", FormatTimingStats(frameTiming_, true));
     }
     // Back-pressure: the reader waits until the pacing thread has taken the frame.
-    if (input.mode == Mode::OnInput && hr != E_OUTOFMEMORY) feeder->WaitTaken();
+    if (input.mode == Mode::OnInput && hr != E_OUTOFMEMORY && !takenBack_.frame) WaitTaken(input);
+    const bool isUnsent = waiting_ != OnAir::Nothing && onAir_ == OnAir::Nothing && waitsFor_ != kNoTime;
+    if (takenBack_.frame && takenBack_.onAir == OnAir::Nothing) {
+        const Unsent& first = takenBack_.frame == input.frame ? own : *unsent_;
+        std::tie(planner_, captions_, breakNext_) = first.before;
+    }
+    if (isUnsent) unsent_ = std::move(own);
     return hr;
 }
 
@@ -290,6 +318,7 @@ void CActiveAVConverter::State::Finish() {
     if (std::optional<FramePlanner::Job> kept = planner_.FinishKept(); kept && firstField_)
         RunJobs(firstField_->Get(), {{*kept}}, Clock::now() + std::chrono::seconds(1));
     Release(feeder->RunningMode().value_or(Mode::OnInput));
+    unsent_.reset();
     if (std::unique_ptr<KeptInput> rest = std::move(soundRest_)) SendBlocks(rest->Get(), true);
 }
 
@@ -339,6 +368,7 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
         HRESULT hr = PutOutputFrame(input, job, reusePicture, isComplete, budget);
         if (hr == E_OUTOFMEMORY) return hr;
         if (FAILED(hr) || usesKept) lastConverted_ = {};
+        if (takenBack_.frame) return hr;
         if (hr == E_ABORT && isFirst && IsDeliveryRecalled()) return hr;    // nothing of it is out: it comes again
         if (input.mode == Mode::Direct && isComplete) result = feeder->SendNext();
     }
@@ -364,13 +394,32 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     AVConvertContext next;
     if (!reusePicture)
         if (HRESULT hr = MakePicture(input, job.picture, &next); FAILED(hr)) return hr;
+    if (yieldsToPause_ && owner_.IsPausing()) {    // which began while the picture was being made
+        takenBack_ = {ComPtr<IZFFrame_I>(input.frame), waiting_};
+        return E_ABORT;
+    }
     next.time = job.time;
     next.sourceTime = input.time;
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
     next.captions = captions_.Take();
     if (!isComplete) waitsFor_ = job.time.rtEndTime;
-    return feeder->Put(std::move(next), isComplete);
+    const HRESULT hr = feeder->Put(std::move(next), isComplete);
+    const OnAir shows = job.picture == Picture::SecondField ? OnAir::SecondField : OnAir::FirstField;
+    if (FAILED(hr)) return hr;
+    onAir_ = std::exchange(waiting_, shows);
+    unsent_.reset();
+    return hr;
+}
+
+// Returns when the last frame has been taken, also by a pause that begins.
+HRESULT CActiveAVConverter::State::WaitTaken(const Input& input, const OutputFeeder::Deadline& until) {
+    const bool isEarlier = waiting_ == OnAir::Nothing;
+    const bool isElsewhere = isEarlier && StartsStretch(input.time.eFFlags);    // it may be another item's: it goes out
+    const HRESULT hr = feeder->WaitTaken(until, yieldsToPause_ && !isElsewhere);
+    if (hr != S_FALSE) return hr;
+    takenBack_ = {isEarlier && unsent_ ? unsent_->frame : ComPtr<IZFFrame_I>(input.frame), onAir_};
+    return E_ABORT;
 }
 
 // A live source can't wait: rather than falling behind, it loses a frame.
@@ -380,8 +429,8 @@ HRESULT CActiveAVConverter::State::WaitForRoom(const Input& input, const Z_TIME&
         const auto frame = ToDuration(FpsToFrameDuration(input.props.vidProps.dblRate, kFallbackDuration));
         until = std::min(budget, Clock::now() + 2 * frame);
     }
-    const HRESULT hr = feeder->WaitTaken(until);
-    if (hr == E_ABORT) IncrementNodeAttribute(Statistics(), "video.flushed");
+    const HRESULT hr = WaitTaken(input, until);
+    if (hr == E_ABORT && !takenBack_.frame) IncrementNodeAttribute(Statistics(), "video.flushed");
     if (hr == Z_E_TIMEOUT) {
         IncrementNodeAttribute(Statistics(), "video.skipped");
         skippedNext_ = breakNext_ = true;
@@ -512,11 +561,12 @@ CActiveAVConverter::CActiveAVConverter(ConverterOwner& owner, Player player) : o
 
 CActiveAVConverter::~CActiveAVConverter() { StopOutputThread(); }
 
-HRESULT CActiveAVConverter::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
+HRESULT CActiveAVConverter::ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame,
+                                                  TakenBack* takenBack) {
     const bool isFirst = !state_.Made();
     State& state = state_.Get(owner_, player_);
     if (isFirst) state.feeder->Wake();    // the owner may just have stopped
-    return state.ConvertAndOutputFrame(channel, sender, frame);
+    return state.ConvertAndOutputFrame(channel, sender, frame, takenBack);
 }
 
 bool CActiveAVConverter::Flush(uint32_t flags) {

@@ -1,5 +1,7 @@
 // Turns an object's frames into frames of its output format, at its output frame rate.
 #pragma once
+#include <nolvaret/ComPtr.h>
+
 #include "foundation/OnDemand.h"
 #include "output/ConverterOwner.h"
 
@@ -14,9 +16,17 @@ public:
     CActiveAVConverter(const CActiveAVConverter&) = delete;
     CActiveAVConverter& operator=(const CActiveAVConverter&) = delete;
 
+    // What a pause that begins finds waiting to be sent. It comes again: this frame, or first the one before it.
+    enum class OnAir { Nothing, FirstField, SecondField };    // the first one also for a whole picture
+    struct TakenBack {
+        ComPtr<IZFFrame_I> frame;    // null: nothing
+        OnAir onAir = OnAir::Nothing;
+    };
+
     // S_FALSE: nothing goes out for this frame now. In the option "active_frc"'s mode 1 it returns when the pacing
-    // thread has taken the frame.
-    HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame);
+    // thread has taken the frame. Without `takenBack` no pause keeps it from that.
+    HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame,
+                                  TakenBack* takenBack = nullptr);
 
     // Non-zero `flags` begin a flush, during which frames are dropped; 0 ends it. True when the pacing thread keeps
     // the output going by itself (mode 2).
@@ -27,7 +37,7 @@ public:
     bool StopOutputThread();
     bool IsRunning();
 
-    void Wake();    // the owner's IsStopping() has changed
+    void Wake();    // the owner's IsStopping() or IsPausing() has changed
 
     // From the owner's OutputFrame: callbacks and readers have the frame, though it may still wait for its time.
     void MarkShown();

@@ -16,6 +16,7 @@ public:
     virtual double ConversionRate() = 0;    // at which its frames are to go out; negative: backwards
     // While true, no frame goes out and every wait ends. The owner calls CActiveAVConverter::Wake after a change.
     virtual bool IsStopping() = 0;
+    virtual bool IsPausing() { return false; }    // a pause holds frames that haven't gone out; Wake too
     // Runs client callbacks, which may close and release the object. So the caller holds no lock, and the pacing
     // thread holds a reference to Identity().
     virtual HRESULT OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) = 0;

@@ -266,21 +266,17 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
     if (Formats().GetAudio(eZFT_Convert).nChannels < 0) SilenceMeters(&input);
     frame->FrameAVPropsSet(&input);
 
-    HRESULT hr;
     // An item's frames stay unconverted: the playlist converts once, after it has mixed the transition.
     if (isItem && GetState() != eZS_Paused &&
         (!GetStages().convertInItem.Get() ||
          (VideoPropsEqual(&output.vidProps, &input.vidProps) && std::abs(ConversionRate() - 1) < 0.01))) {
         ApplyOverride(&input.vidProps, correction);
         frame->FrameAVPropsSet(&input);
-        hr = PutUnconverted(channel, source, frame, output);
-    } else {
-        if (hr = PauseFrame(channel, source, frame); hr != S_OK) return hr;
-        hr = converter_.ConvertAndOutputFrame(channel, source, frame);
+        const HRESULT hr = PutUnconverted(channel, source, frame, output);
+        if (SUCCEEDED(hr)) FireCue(frame);
+        return hr;
     }
-    // Also where the picture gives no output frame. One that was refused is offered again, with its cue.
-    if (SUCCEEDED(hr)) FireCue(frame);
-    return hr;
+    return PauseAndConvert(channel, source, frame);
 }
 
 HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,

@@ -51,9 +51,15 @@ public:
     HRESULT OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) final;
 
     // Runs, pauses (0 seconds: without end) or steps, and holds frames back after a flush; see PauseState.
-    void SetRunState_I(double seconds, eRunState wanted) { pause_.Set(seconds, wanted); }
-    void PauseOn_I(double seconds) { pause_.PauseOn(seconds); }    // without a step
-    void ForgetSteps_I() { pause_.ForgetSteps(); }                 // see PauseState
+    void SetRunState_I(double seconds, eRunState wanted) {
+        pause_.Set(seconds, wanted);
+        converter_.Wake();
+    }
+    void PauseOn_I(double seconds) {    // without a step
+        pause_.PauseOn(seconds);
+        converter_.Wake();
+    }
+    void ForgetSteps_I() { pause_.ForgetSteps(); }    // see PauseState
     eRunState GetRunState_I() const { return pause_.Get(); }
     uint64_t StepsTaken() const { return pause_.StepsTaken(); }
     double GetPauseRemaining() const { return pause_.GetRemaining(); }    // seconds
@@ -76,6 +82,7 @@ public:
 
     FormatSlots& Formats() final { return IZFormatImpl::Formats(); }
     bool IsStopping() final { return stopping_; }
+    bool IsPausing() final { return pause_.IsPaused(); }
 
 protected:
     explicit IZProxyImpl2(CActiveAVConverter::Player player);
@@ -148,7 +155,8 @@ private:
 
     HRESULT RouteOutputFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
-    HRESULT PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT PauseAndConvert(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, CActiveAVConverter::OnAir onAir);
     HRESULT HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     void FireCue(IZFFrame_I* frame);                              // "SCTE-35", if the frame carries one
     ComPtr<IZFFrame_I> InsertCapturedSound(IZFFrame_I* frame);    // the frame itself without a device

@@ -113,9 +113,14 @@ std::optional<OutputFeeder::Mode> OutputFeeder::RunningMode() {
 
 // ---- From the delivering thread ----
 
-HRESULT OutputFeeder::WaitTaken(const Deadline& until) {
+HRESULT OutputFeeder::WaitTaken(const Deadline& until, bool yieldsToPause) {
     Hold hold(lock_);
     while (run_ && HasFrame() && !flushing_ && !stopping_ && !IsDeliveryRecalled()) {
+        if (yieldsToPause && made_ != put_ && owner_->IsPausing()) {
+            --put_;
+            wake_.notify_all();
+            return S_FALSE;
+        }
         if (!until)
             wake_.wait(hold);
         else if (wake_.wait_until(hold, *until) == std::cv_status::timeout)
@@ -273,7 +278,7 @@ HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
 bool OutputFeeder::TakeNext(AVConvertContext* next, uint64_t* number) {
     Hold hold(lock_);
     *next = next_;
-    *number = put_;
+    *number = made_ = put_;
     if (next_.picture.frame && std::exchange(breakMark_, false)) next->time.eFFlags = WithBreak(next->time.eFFlags);
     // A repeat of a Break frame is no Break frame.
     next_.time.eFFlags = WithoutBreak(next_.time.eFFlags);

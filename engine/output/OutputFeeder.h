@@ -53,8 +53,8 @@ public:
     // thread.
     bool ActiveFrcStart(Mode* mode);
     // Returns when the last frame has been taken, or waits for the rest of its time. E_ABORT: a flush, or nothing runs;
-    // PACKER_E_STOPPED: the owner stops; Z_E_TIMEOUT.
-    HRESULT WaitTaken(const Deadline& until = {});
+    // PACKER_E_STOPPED: the owner stops; Z_E_TIMEOUT. S_FALSE: a pause has begun, and that frame won't go out.
+    HRESULT WaitTaken(const Deadline& until = {}, bool yieldsToPause = false);
     // isComplete: all inputs of its time have come. Else it waits for Release. E_ABORT as above.
     HRESULT Put(AVConvertContext next, bool isComplete);
     // The frame that waits may go. False: none waits.
@@ -78,7 +78,7 @@ public:
     void SetFlushing(bool flushing);
     bool IsFlushing();
     std::optional<Mode> RunningMode();
-    void Wake();         // the owner's IsStopping() has changed
+    void Wake();         // the owner's IsStopping() or IsPausing() has changed
     void MarkShown();    // from the owner's OutputFrame: callbacks and readers have the frame
 
     ConverterSound sound;
@@ -124,8 +124,9 @@ private:
     AVConvertContext next_ GUARDED_BY(lock_);
     bool isComplete_ GUARDED_BY(lock_) = true;                            // next_ may be sent
     uint64_t put_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;    // frame counts; equal: next_ was sent
-    uint64_t shown_ GUARDED_BY(lock_) = 0;                                // follows taken_
-    bool wasShown_ GUARDED_BY(lock_) = false;                             // the frame that is going out
+    uint64_t made_ GUARDED_BY(lock_) = 0;        // the frame that is being made, or was; taken_ follows
+    uint64_t shown_ GUARDED_BY(lock_) = 0;       // follows taken_
+    bool wasShown_ GUARDED_BY(lock_) = false;    // the frame that is going out
 };
 
 }    // namespace nolvaret

@@ -27,6 +27,8 @@
 namespace nolvaret {
 namespace {
 
+using OnAir = CActiveAVConverter::OnAir;
+
 constexpr int64_t kMaxAudioGap = 10 * kMillisecond;
 
 // The frame that is being shown, and its repeats. Interlaced pictures stand on one of their fields, since both together
@@ -146,11 +148,34 @@ void Mute(IZFFrame_I* frame) {
 
 }    // namespace
 
+// A pause that begins while frames wait to be sent holds the first of them.
+HRESULT IZProxyImpl2::PauseAndConvert(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    for (auto onAir = OnAir::Nothing;;) {
+        if (HRESULT hr = PauseFrame(channel, source, frame, onAir); hr != S_OK) return hr;
+        CActiveAVConverter::TakenBack back;
+        const bool isStep = pause_.IsPaused();    // which goes out all the same
+        const HRESULT hr = converter_.ConvertAndOutputFrame(channel, source, frame, isStep ? nullptr : &back);
+        // Also where the picture gives no output frame. One that was refused is offered again, with its cue.
+        if (!back.frame && SUCCEEDED(hr)) FireCue(frame);
+        if (!back.frame) return hr;
+        onAir = back.onAir;
+        if (back.frame == frame) continue;
+        if (ComPtr<IZFSideData> texts = back.frame.As<IZFSideData>())
+            texts->ZFStrSet(u"SCTE-35", nullptr);    // was told
+        if (HRESULT hr = PauseAndConvert(channel, source, back.frame.Get()); FAILED(hr)) return hr;
+    }
+}
+
+// onAir: what the pause has found there of this frame.
 // S_OK: the frame goes on; S_FALSE: it was shown, or dropped; OUTPUT_E_HANDLED: a flush took it away.
-HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, OnAir onAir) {
     if (pause_.Get() == eRS_Running || passesPause_) return S_OK;
     Z_TIME time{};
     frame->FrameTimeGet(&time);
+    if (onAir != OnAir::Nothing) {    // there it stands
+        FireCue(frame);
+        GetStages().redrawn = {time.rtStartTime, onAir == OnAir::SecondField, PlaybackRate() < 0};
+    }
     if (time.eFFlags & eZFF_Break) pause_.BreakFrameCame();
     const eRunState before = pause_.Get();
     if (before == eRS_Running) {    // and a switch or a seek may have come since the flush that this frame ends

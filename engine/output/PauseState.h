@@ -21,6 +21,10 @@ public:
     void ForgetSteps();
 
     eRunState Get() const;
+    bool IsPaused() const {    // and holds the frames that come
+        const eRunState state = Get();
+        return state == eRS_Paused || state == eRS_Step;
+    }
     double GetRemaining() const;    // seconds; 0: no end, or no pause
 
     // ---- For the thread that delivers ----

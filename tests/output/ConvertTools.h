@@ -95,6 +95,7 @@ public:
     FormatSlots& Formats() override { return formats; }
     double ConversionRate() override { return rate; }
     bool IsStopping() override { return stopping; }
+    bool IsPausing() override { return pausing; }
     HRESULT OutputFrame(const char16_t*, IUnknown* sender, IZFFrame_I* frame) override {
         const HRESULT hr = onFrame ? onFrame(sender, frame) : S_OK;
         std::lock_guard hold(lock_);
@@ -135,7 +136,7 @@ public:
     PropertyTree tree;
     FormatSlots formats;
     std::atomic<double> rate{1};
-    std::atomic<bool> stopping{false};
+    std::atomic<bool> stopping{false}, pausing{false};
     std::function<HRESULT(IUnknown* sender, IZFFrame_I* frame)> onFrame;
     CActiveAVConverter converter;
 

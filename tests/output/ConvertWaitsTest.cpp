@@ -65,6 +65,61 @@ TEST_P(ConvertWaits, AStopLetsGoOfAClientThatNeverReturns) {
     held.client->letGo.count_down();
 }
 
+// What waits to be sent comes again: the picture on air if it isn't out whole, else the next one.
+TEST(ConvertPause, TakesBackWhatIsNotOnAir) {
+    using OnAir = CActiveAVConverter::OnAir;
+    const struct {
+        eZInterlace fields;
+        double rate;
+        int onAir;        // output frames
+        size_t stands;    // input
+        OnAir shown;
+        std::vector<int> pictures;
+    } cases[] = {
+        {eZI_Progressive, 2, 2, 4, OnAir::Nothing, {0, 2, 4, 6}},
+        {eZI_Progressive, 0.5, 3, 1, OnAir::FirstField, {0, 0, 1, 1, 1, 2, 2}},
+        {eZI_Progressive, 0.5, 4, 2, OnAir::Nothing, {0, 0, 1, 1, 2, 2}},
+        {eZI_Field1First, 0.25, 2, 0, OnAir::FirstField, {}},
+        {eZI_Field1First, 0.25, 3, 0, OnAir::SecondField, {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.rate << ", " << c.onAir);
+        std::latch holds(1), letGo(1);
+        std::atomic<int> sent{0};
+        auto player = MakeObject<Player>();
+        player->Want(Video(25, c.fields));
+        player->rate = c.rate;
+        player->onFrame = [&](IUnknown*, IZFFrame_I*) {
+            if (++sent == c.onAir) {
+                holds.count_down();
+                letGo.wait();
+            }
+            return S_OK;
+        };
+        Source source(Video(25, c.fields));
+        std::vector<ComPtr<IZFFrame_I>> inputs;
+        for (int i = 0; i < 9; ++i) inputs.push_back(source.Next());
+        CActiveAVConverter::TakenBack back;
+        size_t next = 0;
+        std::future<void> feeding = std::async(std::launch::async, [&] {
+            for (; next < inputs.size() && !back.frame; ++next)
+                player->converter.ConvertAndOutputFrame(u"", nullptr, inputs[next].Get(), &back);
+        });
+        holds.wait();
+        player->pausing = true;
+        player->converter.Wake();
+        feeding.wait();
+        EXPECT_EQ(back.frame, inputs[c.stands]);
+        EXPECT_EQ(back.onAir, c.shown);
+        player->pausing = false;
+        letGo.count_down();
+        for (next = c.stands; next < inputs.size(); ++next) player->Put(inputs[next].Get());
+        const std::vector<Sent> frames = player->WaitFor(c.pictures.size());
+        for (size_t i = 0; i < c.pictures.size(); ++i) EXPECT_EQ(frames[i].Picture(), c.pictures[i]) << i;
+        player->Close();
+    }
+}
+
 TEST(ConvertCallbacks, MayStopTheConversion) {
     auto player = MakeObject<Player>();
     player->Want(Video(50));
