@@ -124,6 +124,7 @@ void RateControl::Start() {
         stopped_ = false;
     }
     timer_.Start();
+    Restart();
 }
 
 }    // namespace nolvaret

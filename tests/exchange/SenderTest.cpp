@@ -327,6 +327,18 @@ TEST_F(SenderTest, AFlushLeavesAFrameItsTime) {
     EXPECT_GE(clock.GetTime(), kFrame - kMillisecond);
 }
 
+TEST_F(SenderTest, CatchesUpWithNothingFromBeforeItsStart) {
+    sender->tree.Set("rate_control", 3);
+    sender->SenderOpen_I();
+    EXPECT_EQ(sender->Put(0), S_OK);
+    sender->SenderStop_I();
+    std::this_thread::sleep_for(ToDuration(5 * kFrame));
+    sender->SenderOpen_I();
+    ZClock clock;
+    EXPECT_EQ(sender->Put(1), S_OK);
+    EXPECT_GE(clock.GetTime(), kFrame - kMillisecond);
+}
+
 TEST_F(SenderTest, NamesAreUnique) {
     auto other = MakeObject<TestSender>(), third = MakeObject<TestSender>();
     auto name = [](TestSender& sender) {
