@@ -44,9 +44,8 @@ public:
         Hold hold(outlet_.lock_);
         return outlet_.stopped_ || outlet_.flushing_ || flushes != outlet_.waitsEnded_;
     }
-    bool IsClosedOn(const std::vector<ComPtr<IUnknown>>& closing) const {
-        for (const ComPtr<IUnknown>& object : closing)
-            if (IsSameObject(object.Get(), self) || IsSameObject(object.Get(), to)) return true;
+    bool IsClosedOn(const std::function<bool(IUnknown*)>& isClosing) const {
+        if (isClosing(self) || isClosing(to)) return true;
         Hold hold(outlet_.lock_);
         return outlet_.closers_ > 0;
     }

@@ -31,9 +31,9 @@ bool FrameOutlet::IsThreadAwaited() {
     return delivery != nullptr;
 }
 
-bool FrameOutlet::IsThreadClosedOn(const std::vector<ComPtr<IUnknown>>& closing) {
+bool FrameOutlet::IsThreadClosedOn(const std::function<bool(IUnknown*)>& isClosing) {
     const Delivery* delivery = Delivery::innermost;
-    while (delivery && !delivery->IsClosedOn(closing)) delivery = delivery->outer;
+    while (delivery && !delivery->IsClosedOn(isClosing)) delivery = delivery->outer;
     return delivery != nullptr;
 }
 

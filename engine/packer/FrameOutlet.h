@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <string>
 #include <thread>
@@ -65,8 +66,8 @@ public:
     // See IsDeliveringThread.
     static bool IsThreadDelivering(IUnknown* self);
     static bool IsThreadRecalled();    // see IsDeliveryRecalled
-    // See IsDeliveryClosedOn; `closing`: what is being closed.
-    static bool IsThreadClosedOn(const std::vector<ComPtr<IUnknown>>& closing);
+    // See IsDeliveryClosedOn; `isClosing` tells whether somebody closes that object.
+    static bool IsThreadClosedOn(const std::function<bool(IUnknown*)>& isClosing);
     static bool IsThreadAwaited();    // see IsDeliveryAwaited
 
 private:

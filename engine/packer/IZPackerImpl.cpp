@@ -14,14 +14,15 @@ namespace {
 constexpr std::chrono::seconds kClientWait{1};
 constexpr std::chrono::milliseconds kFrameWait{100};    // some frames: a client's call may wait for this
 
-// What is being closed in this process, once for each scope.
+// The identities of what is being closed in this process, once for each scope. An object also closes at its last
+// release, and a reference that somebody else took from here could outlive it.
 struct Closings {
     static Closings& All() {
         static Closings& all = *new Closings;    // objects may be closed while the process ends
         return all;
     }
     Lock lock;
-    std::vector<ComPtr<IUnknown>> objects GUARDED_BY(lock);
+    std::vector<IUnknown*> objects GUARDED_BY(lock);
 };
 
 // Until the calls that are under way now, and that the test picks, have returned. False: one lasts longer.
@@ -159,14 +160,12 @@ bool IsDeliveryRecalled() { return FrameOutlet::IsThreadRecalled(); }
 bool IsDeliveryAwaited() { return FrameOutlet::IsThreadAwaited(); }
 
 bool IsDeliveryClosedOn() {
-    if (!IsDeliveringThread()) return false;
-    std::vector<ComPtr<IUnknown>> closing;
-    {
+    return FrameOutlet::IsThreadClosedOn([](IUnknown* object) {
+        const ComPtr<IUnknown> identity = QueryFor<IUnknown>(object);
         Closings& closings = Closings::All();
         Hold hold(closings.lock);
-        closing = closings.objects;
-    }
-    return FrameOutlet::IsThreadClosedOn(closing);
+        return identity && std::ranges::find(closings.objects, identity.Get()) != closings.objects.end();
+    });
 }
 
 ClientCallScope::ClientCallScope(IUnknown* object) : call_(std::make_unique<ClientCall>(object)) {}
@@ -204,16 +203,18 @@ bool IsStillOut(IUnknown* object) {
 
 ClosingScope::ClosingScope(std::vector<ComPtr<IUnknown>> objects) : objects_(std::move(objects)) {
     std::erase_if(objects_, [](const ComPtr<IUnknown>& object) { return !object; });
+    for (ComPtr<IUnknown>& object : objects_) object = object.As<IUnknown>();
     Closings& closings = Closings::All();
     Hold hold(closings.lock);
-    closings.objects.insert(closings.objects.end(), objects_.begin(), objects_.end());
+    closings.objects.reserve(closings.objects.size() + objects_.size());
+    for (const ComPtr<IUnknown>& object : objects_) closings.objects.push_back(object.Get());
 }
 
 ClosingScope::~ClosingScope() {
     Closings& closings = Closings::All();
-    Hold hold(closings.lock);    // ours hold the references, so none ends here
+    Hold hold(closings.lock);
     for (const ComPtr<IUnknown>& object : objects_)
-        closings.objects.erase(std::find(closings.objects.begin(), closings.objects.end(), object));
+        closings.objects.erase(std::ranges::find(closings.objects, object.Get()));
 }
 
 }    // namespace nolvaret

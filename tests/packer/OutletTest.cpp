@@ -2,6 +2,7 @@
 
 #include <future>
 #include <latch>
+#include <set>
 
 #include "tests/packer/TestObjects.h"
 
@@ -171,6 +172,33 @@ TEST_F(OutletTest, AThreadKnowsForWhomItDelivers) {
     player->PackerOpen_I(outer->Identity());
     EXPECT_EQ(Put(), S_OK);
     EXPECT_FALSE(IsDeliveringThread());
+}
+
+// An object also closes at its last release, and nobody may have a reference after that.
+TEST_F(OutletTest, WhoAsksWhatIsBeingClosedHoldsNoneOfIt) {
+    std::atomic<bool> isOver = false;
+    std::atomic<int> asked = 0;
+    receiver->onFrame = [&](IUnknown*, IZFFrame_I*) {
+        for (; !isOver; ++asked) IsDeliveryClosedOn();
+        return S_OK;
+    };
+    player->PackerOpen_I(receiver.Get());
+    std::future<HRESULT> put = PutAside();
+    std::set<uint32_t> counts;
+    for (int round = 0; round < 1000; ++round) {
+        const auto closing = MakeObject<TestPlayer>();
+        closing->onEnd = [&, object = closing.Get()] {
+            {
+                const ClosingScope scope({ComPtr<IUnknown>(object->Identity())});
+                for (const int before = asked; asked < before + 2;) std::this_thread::yield();
+            }
+            object->AddRef();
+            counts.insert(object->Release());
+        };
+    }
+    isOver = true;
+    EXPECT_EQ(put.get(), S_OK);
+    EXPECT_EQ(counts.size(), 1u);
 }
 
 TEST_F(OutletTest, AFlushAlsoStopsWhatHasPassedAPacker) {
