@@ -103,6 +103,7 @@ HRESULT IZProxyImpl2::WaitShown_I() {
 
 void IZProxyImpl2::EndDeliveries_I() {
     stopping_ = true;
+    PackerFramesRecall_I();    // also one that waits for its turn
     converter_.Wake();
     SenderStop_I();
 }

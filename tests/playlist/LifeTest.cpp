@@ -129,6 +129,21 @@ TEST(PlaylistLife, EndsWithItsLastReferenceAlsoWhileItStandsStill) {
     }
 }
 
+// A client has kept it from a list, and started it: its frame waits for another list to play it.
+TEST(PlaylistLife, AFilmEndsWithItsLastReferenceToo) {
+    ComPtr<IUnknown> film;
+    {
+        TestList list;
+        list.Add("red")->ItemInnerGet(film.Put());
+    }
+    ASSERT_EQ(film.As<IZFile>()->FilePlayStart(), S_OK);
+    for (ComPtr<IZFrame> waiting; !waiting; std::this_thread::yield())
+        film.As<IZObject>()->ObjectFrameGet(waiting.Put(), nullptr);
+    const Watched watched(film.Get());
+    film = nullptr;
+    watched.WaitForEnd();
+}
+
 TEST(PlaylistLife, RoundsLeaveNoThreads) {
     int threads = 0;
     for (int round = 0; round < 300; ++round) {
