@@ -35,6 +35,12 @@ bool CanGiveFrames(const Switcher& switcher, const ItemList::Item& playing) {
     return switcher.IsOnAir(playing) && (phase == ePP_Running || phase == ePP_Opening);
 }
 
+// Where a start goes on: a nested list that was only stopped knows that itself, and may have been moved since.
+bool LosesPlace(const ItemList::Item& lost) {
+    const NestedList nested(lost);
+    return !nested || nested->owner.Output().IsStopping();    // closed, or just being closed
+}
+
 }    // namespace
 
 HRESULT Conductor::Tell(Fact fact, IUnknown* source, Step step) {
@@ -86,6 +92,7 @@ HRESULT Conductor::Take(const Entry& entry) {
     };
     // Never inside a step: clients go on calling.
     const ItemList::Item lost = entry.fact == Fact::Silence && !isOver() ? list_.GetPlayingItem() : ItemList::Item();
+    if (lost) losesPlace_ = LosesPlace(lost);
     const bool returns = lost && MayComeBack(lost) && list_.starter.OpenAgain(lost, isOver);
     // A pause that comes just then holds the picture on air until the next one is there. It doesn't end by silence.
     const bool isAtEnd =
@@ -281,7 +288,7 @@ bool Conductor::BringBack(const ItemList::Item& playing) {
     ++tries_;
     const double position = ToSeconds(playing->Position());
     if (FAILED(playing->ItemFilePlayStart())) return false;
-    if (!playing->IsPlaylistItem()) playing->ItemFilePosSet(position);
+    if (losesPlace_) playing->ItemFilePosSet(position);
     broughtBack_ = Stretch(playing);
     return SUCCEEDED(list_.switcher.Reconnect(playing));
 }

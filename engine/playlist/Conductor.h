@@ -87,6 +87,7 @@ private:
     // What was silent when it was looked at last, and what has been brought back. Used by one look or step at a time.
     Stretch silent_, broughtBack_;
     int looks_ = 0, tries_ = 0;
+    bool losesPlace_ = false;
 
     uint64_t pictures_ = 0;             // at the last look
     std::atomic<int> quietLooks_{0};    // in a row, without a new picture

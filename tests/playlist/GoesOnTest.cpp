@@ -123,6 +123,34 @@ TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
     }
 }
 
+TEST(RunningList, BringsBackANestedListWhereItWasClosed) {
+    std::vector<int> wanted;
+    for (const auto& [first, last] : {std::pair(0, 20), {100, 119}, {21, 49}, {60, 79}, {200, 204}})
+        for (int number = first; number <= last; ++number) wanted.push_back(number);
+    for (const int place : {5, 105, 45, 65}) {    // before a break, in it, behind it, and in the next film
+        OnePass list;
+        list.Set("rate_control", "1");
+        ComPtr<IUnknown> inner;
+        list.Add({}, "playlist")->ItemInnerGet(inner.Put());
+        const auto nested = inner.As<IZPlaylist>();
+        ComPtr<IZItem> film;
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 49)), nullptr, film.Put());
+        film.As<IZBreaks>()->BreaksAdd(0.8, nullptr, BStr(LongFilm()), BStr(Pictures(100, 119)), nullptr);
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(60, 79)), nullptr, nullptr);
+        list.Add(LongFilm(), Pictures(200, 204));
+        std::future<HRESULT> closed;
+        AtPicture(list, place, [&] {
+            closed = std::async(std::launch::async, [&] { return inner.As<IZObject>()->ObjectClose(); });
+        });
+        list.Play();
+        EXPECT_EQ(closed.get(), S_OK);
+        std::vector<int> numbers;    // the picture on air may have come again
+        for (const Record::Entry& frame : list.record.Frames())
+            if (numbers.empty() || numbers.back() != frame.number) numbers.push_back(frame.number);
+        EXPECT_EQ(numbers, wanted) << list.Runs();
+    }
+}
+
 TEST(RunningList, PlaysWhatIsSetInThePauseBehindAnItem) {
     for (const std::string how : {"next", "normal", "break", "next, command", "normal, command", "break, command"}) {
         SCOPED_TRACE(how);
