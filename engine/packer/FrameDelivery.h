@@ -34,6 +34,7 @@ public:
     uint64_t flushes;    // at the start
 
     inline static thread_local Delivery* innermost = nullptr;    // of this thread
+    // Identities: other threads compare them under locks, where a reference might be the last one.
     IUnknown* const self;
     IUnknown* to = nullptr;    // the receiver, while it has the call; changed under the outlet's lock
     Delivery* const outer;
@@ -44,8 +45,9 @@ public:
         Hold hold(outlet_.lock_);
         return outlet_.stopped_ || outlet_.flushing_ || flushes != outlet_.waitsEnded_;
     }
-    bool IsClosedOn(const std::function<bool(IUnknown*)>& isClosing) const {
-        if (isClosing(self) || isClosing(to)) return true;
+    bool IsClosedOn(const std::vector<IUnknown*>& closing) const {
+        for (const IUnknown* identity : closing)
+            if (identity == self || identity == to) return true;
         Hold hold(outlet_.lock_);
         return outlet_.closers_ > 0;
     }
@@ -54,8 +56,8 @@ public:
     }
 
     // Whether this delivery, or one that it came from, passes that object.
-    bool Passes(IUnknown* object) const {
-        return IsSameObject(object, self) || IsSameObject(object, to) || (outer && outer->Passes(object));
+    bool Passes(const IUnknown* identity) const {
+        return identity == self || identity == to || (outer && outer->Passes(identity));
     }
     // Whether this delivery, or one that it came from, is of that packer.
     bool IsFor(const FrameOutlet* outlet) const { return IsOf(outlet) || (outer && outer->IsFor(outlet)); }
@@ -128,7 +130,7 @@ private:
 // A thread that is in a client's code with the frame that it delivers.
 class ClientCall {
 public:
-    explicit ClientCall(IUnknown* object) : object_(object) {
+    explicit ClientCall(IUnknown* identity) : object_(identity) {
         Hold hold(all);
         next_ = std::exchange(first, this);
     }
@@ -163,8 +165,8 @@ public:
     }
     bool LastsLong() const { return Clock::now() - begin_ > kLongest; }
     bool BeganBefore(std::chrono::steady_clock::time_point time) const { return begin_ < time; }
-    bool IsOf(IUnknown* object) const { return IsSameObject(object, object_); }
-    bool HasFrameOf(IUnknown* object) const { return delivery_ && delivery_->Passes(object); }
+    bool IsOf(const IUnknown* identity) const { return identity == object_; }
+    bool HasFrameOf(const IUnknown* identity) const { return delivery_ && delivery_->Passes(identity); }
 
 private:
     using Clock = std::chrono::steady_clock;

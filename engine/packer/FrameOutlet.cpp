@@ -31,9 +31,9 @@ bool FrameOutlet::IsThreadAwaited() {
     return delivery != nullptr;
 }
 
-bool FrameOutlet::IsThreadClosedOn(const std::function<bool(IUnknown*)>& isClosing) {
+bool FrameOutlet::IsThreadClosedOn(const std::vector<IUnknown*>& closing) {
     const Delivery* delivery = Delivery::innermost;
-    while (delivery && !delivery->IsClosedOn(isClosing)) delivery = delivery->outer;
+    while (delivery && !delivery->IsClosedOn(closing)) delivery = delivery->outer;
     return delivery != nullptr;
 }
 
@@ -266,7 +266,7 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
             if (hr != S_OK) return hr;
             if (!noWait && IsThreadRecalled()) return E_ABORT;    // a frame from before the flush must not follow it
             newlyConnected = std::exchange(newlyConnected_, false);
-            delivery.to = target.receiver.Get();
+            delivery.to = target.receiver.Identity();
         }
         if (newlyConnected) {
             time.eFFlags = WithBreak(time.eFFlags);
@@ -291,7 +291,7 @@ HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bo
             delivery.to = nullptr;
             hr = Wait(hold, noWait || nonBlocking_ || !source, caller.Get(), self, delivery.flushes, &target, nullptr);
             if (isAgain) delivery.ClearRecall(*this);    // a receiver that was reconnected still needs this end
-            delivery.to = target.receiver.Get();
+            delivery.to = target.receiver.Identity();
         }
         if (hr != S_OK) return source ? hr : PACKER_E_NO_RECEIVER;
         if (isAgain && IsThreadRecalled()) return E_ABORT;
@@ -309,7 +309,7 @@ HRESULT FrameOutlet::PutFlush(IUnknown* self, uint32_t flags) {
     {
         Hold hold(lock_);
         if (Wait(hold, true, nullptr, self, 0, &target, nullptr) != S_OK) return S_OK;
-        delivery.to = target.receiver.Get();
+        delivery.to = target.receiver.Identity();
     }
     target.receiver->ReceiverPutFlush_I(nullptr, target.owner.Get(), flags);
     return S_OK;

@@ -2,7 +2,6 @@
 #pragma once
 #include <atomic>
 #include <condition_variable>
-#include <functional>
 #include <memory>
 #include <string>
 #include <thread>
@@ -66,8 +65,8 @@ public:
     // See IsDeliveringThread.
     static bool IsThreadDelivering(IUnknown* self);
     static bool IsThreadRecalled();    // see IsDeliveryRecalled
-    // See IsDeliveryClosedOn; `isClosing` tells whether somebody closes that object.
-    static bool IsThreadClosedOn(const std::function<bool(IUnknown*)>& isClosing);
+    // See IsDeliveryClosedOn; `closing`: the identities of what is being closed.
+    static bool IsThreadClosedOn(const std::vector<IUnknown*>& closing);
     static bool IsThreadAwaited();    // see IsDeliveryAwaited
 
 private:

@@ -25,6 +25,9 @@ struct Closings {
     std::vector<IUnknown*> objects GUARDED_BY(lock);
 };
 
+// Of an object that the caller has.
+IUnknown* IdentityOf(IUnknown* object) { return QueryFor<IUnknown>(object).Get(); }
+
 // Until the calls that are under way now, and that the test picks, have returned. False: one lasts longer.
 template <class Test>
 bool AwaitCalls(Test isAwaited, std::chrono::milliseconds longest) {
@@ -153,46 +156,50 @@ void IZPackerImpl::PackerCourierSet_I(std::shared_ptr<FrameCourier> courier) {
     intake_->SetCourier(std::move(courier));
 }
 
-bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::IsThreadDelivering(QueryFor<IUnknown>(object).Get()); }
+bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::IsThreadDelivering(IdentityOf(object)); }
 
 bool IsDeliveryRecalled() { return FrameOutlet::IsThreadRecalled(); }
 
 bool IsDeliveryAwaited() { return FrameOutlet::IsThreadAwaited(); }
 
 bool IsDeliveryClosedOn() {
-    return FrameOutlet::IsThreadClosedOn([](IUnknown* object) {
-        const ComPtr<IUnknown> identity = QueryFor<IUnknown>(object);
-        Closings& closings = Closings::All();
-        Hold hold(closings.lock);
-        return identity && std::ranges::find(closings.objects, identity.Get()) != closings.objects.end();
-    });
+    if (!IsDeliveringThread()) return false;
+    Closings& closings = Closings::All();
+    Hold hold(closings.lock);
+    return FrameOutlet::IsThreadClosedOn(closings.objects);
 }
 
-ClientCallScope::ClientCallScope(IUnknown* object) : call_(std::make_unique<ClientCall>(object)) {}
+ClientCallScope::ClientCallScope(IUnknown* identity) : call_(std::make_unique<ClientCall>(identity)) {}
 ClientCallScope::~ClientCallScope() = default;
 
 bool AwaitClients(IUnknown* object) {
-    auto hasFrame = [object](const ClientCall& call) { return call.IsOf(object) || call.HasFrameOf(object); };
+    auto hasFrame = [own = IdentityOf(object)](const ClientCall& call) {
+        return call.IsOf(own) || call.HasFrameOf(own);
+    };
     auto isKept = [&](const ClientCall& call) { return call.LastsLong() && hasFrame(call); };
     auto isAwaited = [&](const ClientCall& call) { return !call.LastsLong() && hasFrame(call); };
     return AwaitCalls(isAwaited, ClientCall::IsInOne() ? kFrameWait : kClientWait) && !ClientCall::AnyOther(isKept);
 }
 
 void AwaitOwnClients(IUnknown* object) {
-    if (!ClientCall::IsInOne()) AwaitCalls([object](const ClientCall& call) { return call.IsOf(object); }, kClientWait);
+    auto isOwn = [own = IdentityOf(object)](const ClientCall& call) { return call.IsOf(own); };
+    if (!ClientCall::IsInOne()) AwaitCalls(isOwn, kClientWait);
 }
 
 bool IsKeptByClient(IUnknown* object) {
     AwaitOwnClients(object);
-    auto hasFrame = [object](const ClientCall& call) { return call.IsOf(object) || call.HasFrameOf(object); };
+    auto hasFrame = [own = IdentityOf(object)](const ClientCall& call) {
+        return call.IsOf(own) || call.HasFrameOf(own);
+    };
     return !AwaitCalls(hasFrame, kFrameWait);
 }
 
 bool IsStillOut(IUnknown* object) {
     const ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(object);
     const auto latest = std::chrono::steady_clock::now() + kFrameWait;
-    auto isElsewhere = [object](const ClientCall& call) { return !call.IsOf(object) && call.HasFrameOf(object); };
-    auto isOwn = [object](const ClientCall& call) { return call.IsOf(object); };
+    const IUnknown* const own = IdentityOf(object);
+    auto isElsewhere = [own](const ClientCall& call) { return !call.IsOf(own) && call.HasFrameOf(own); };
+    auto isOwn = [own](const ClientCall& call) { return call.IsOf(own); };
     while (!ClientCall::AnyOther(isElsewhere)) {
         if (!(packer && packer->PackerIsBusy_I()) && !ClientCall::AnyOther(isOwn)) return false;
         if (std::chrono::steady_clock::now() > latest) break;

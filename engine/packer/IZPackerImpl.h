@@ -99,11 +99,11 @@ bool IsDeliveryAwaited();
 // hold any lock meanwhile, so this thread waits for none.
 bool IsDeliveryClosedOn();
 
-// In its scope the calling thread is in a client's code, a plug-in or a synchronous callback, with a frame of `object`.
-// The client may be waiting there for a call that another thread makes.
+// In its scope the calling thread is in a client's code, a plug-in or a synchronous callback, with a frame of the
+// object that has this identity. The client may be waiting there for a call that another thread makes.
 class ClientCallScope {
 public:
-    explicit ClientCallScope(IUnknown* object);
+    explicit ClientCallScope(IUnknown* identity);
     ~ClientCallScope();
     ClientCallScope(const ClientCallScope&) = delete;
     ClientCallScope& operator=(const ClientCallScope&) = delete;

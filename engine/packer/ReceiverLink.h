@@ -15,6 +15,7 @@ public:
         ComPtr<IZReceiver_I> receiver = QueryFor<IZReceiver_I>(object);
         if (!receiver) return;
         receiver_ = receiver.Get();
+        identity_ = QueryFor<IUnknown>(object).Get();
         link_ = QueryFor<IZLink_I>(object);
         key_ = link_ ? ComPtr<IUnknown>(link_) : QueryFor<IUnknown>(object);
     }
@@ -36,18 +37,22 @@ public:
         explicit operator bool() const { return receiver_ != nullptr; }
         IZReceiver_I* Get() const { return receiver_; }
         IZReceiver_I* operator->() const { return receiver_; }
+        IUnknown* Identity() const { return identity_; }
 
     private:
         friend class ReceiverLink;
         Borrowed borrowed_;
         ComPtr<IZReceiver_I> held_;    // without a link
         IZReceiver_I* receiver_ = nullptr;
+        IUnknown* identity_ = nullptr;
     };
     Loan Borrow() const {
         Loan loan;
         loan.borrowed_ = Borrowed(link_.Get());
         if (!link_) loan.held_ = receiver_;
-        if (!link_ || loan.borrowed_) loan.receiver_ = receiver_;
+        if (link_ && !loan.borrowed_) return {};
+        loan.receiver_ = receiver_;
+        loan.identity_ = identity_;
         return loan;
     }
 
@@ -55,6 +60,7 @@ private:
     ComPtr<IUnknown> key_;    // the link, or the object itself: keeps the address ours
     ComPtr<IZLink_I> link_;
     IZReceiver_I* receiver_ = nullptr;
+    IUnknown* identity_ = nullptr;
 };
 
 }    // namespace nolvaret
