@@ -215,7 +215,7 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
             ComPtr<IZPacker_I> reader = readers_.Current();
             ComPtr<IZFile> file = reader.As<IZFile>();
             if (!file) {
-                pendingIn_ = target;
+                pendingIn_ = position < 0 ? -1 : target;
                 if (target >= 0) position_ = target;    // a rate or an option may come before the first frame
                 return S_FALSE;
             }

@@ -514,6 +514,11 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
     return SeekInner(position, precise);
 }
 
+void CCoZItem::ForgetPosition() {
+    Record()->cue.MarkMoved();
+    if (!IsPlaylistItem()) SeekInner(-1, true);    // that one stays where it was
+}
+
 void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
     auto start = [&] {
         const PlayRange::Values range = range_.Get();

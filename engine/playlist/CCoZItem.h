@@ -143,6 +143,7 @@ public:
     // ---- Playing it. These act on the inner object, without asking the list ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
     HRESULT ItemFilePosSet(double position, bool precise = true);                // seconds; negative: where it begins
+    void ForgetPosition();    // it couldn't be opened there: its next turn begins at its start
     // These ask the list for its rate when they need it: it may turn round at any time.
     using ListRate = std::function<double()>;
     void FollowRate(const ListRate& listRate);

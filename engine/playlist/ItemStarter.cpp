@@ -272,7 +272,10 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
         const int64_t duration = item->GetItemPlayDuration();
         const bool wasAtStart = isList && !plays && StandsAtStart(item);
         const HRESULT hr = item->ItemFilePlayStart();
-        if (FAILED(hr)) return hr;
+        if (FAILED(hr)) {
+            if (from == From::Position) item->ForgetPosition();
+            return hr;
+        }
         if (item->GetItemPlayDuration() != duration) TakeNewDuration(item);
         item->FollowRate(list_.Rate());    // whether it is a live stream is known only now
 
@@ -525,6 +528,8 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     eZState state = eZS_Closed;    // what comes from a network has ended; what was stopped goes on
     if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped) item->CloseItem();
     const HRESULT hr = TryStart(item, from, position);
+    // The step that wants it there seeks it again. Another one may come instead.
+    if (from == From::Position) item->Record()->cue.MarkMoved();
     started = {};
     if (request != requests_) Deactivate(item, false);
     return hr;

@@ -214,7 +214,7 @@ HRESULT ListPosition::Seek(const Item& item, double position) {
     if (list_.IsPlaying()) list_.owner.Output().Transition().TransitionRelease();
     list_.titles.Enter(item, ToRefTime(position));
     HRESULT hr = item->ItemFilePosSet(position);
-    if (SUCCEEDED(hr)) hr = item->ItemFilePlayStart();
+    if (SUCCEEDED(hr) && FAILED(hr = item->ItemFilePlayStart())) item->ForgetPosition();
     if (SUCCEEDED(hr) && list_.IsPlaying() && !list_.switcher.IsOnAir(item))    // a client had closed it
         hr = list_.switcher.Reconnect(item);
     return FAILED(hr) ? hr : S_OK;

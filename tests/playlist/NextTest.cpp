@@ -136,6 +136,31 @@ TEST(PlaylistNext, PassesOverANestedListAtAPlaceWhereNothingOpens) {
     EXPECT_THAT(list.Play(), testing::MatchesRegex("0-[4-9] 40-49"));
 }
 
+TEST(PlaylistNext, BeginsAtItsStartAfterAPlaceInItThatCouldNotBeOpened) {
+    const std::string copied = MakeFile("copied.mp4", "");
+    for (const bool inItem : {true, false})
+        for (const bool isPlaying : {true, false}) {
+            SCOPED_TRACE((inItem ? "item, " : "list, ") + std::string(isPlaying ? "playing" : "stopped"));
+            std::filesystem::remove(copied);
+            OnePass list;
+            list.Set("object::file.check_at_add", "false");
+            list.Add(LongFilm(), Pictures(0, 9));
+            const ComPtr<IZItem> item = list.Add(copied, Pictures(20, 29));
+            auto seek = [&] {
+                EXPECT_TRUE(FAILED(inItem ? list.playlist->PlaylistPosSet(1, 0.2, 0) : list.file->FilePosSet(0.6, 0)));
+            };
+            if (!isPlaying) seek();
+            AtPicture(list, 4, [&] {
+                if (isPlaying) seek();
+                std::filesystem::copy_file(LongFilm(), copied);
+                eZState state = eZS_Closed;
+                while (state <= eZS_Closed) SleepMillisecond(), item->FileStateGet(&state, nullptr);
+            });
+            EXPECT_EQ(list.Play(), "0-9 20-29");
+        }
+    std::filesystem::remove(copied);
+}
+
 // An item that another one stands in for is opened as soon as it can play, and not only at its turn.
 TEST(PlaylistNext, IsOpenBeforeItsTurnOnceItCanPlay) {
     const std::string copied = MakeFile("copied.mp4", "");
