@@ -310,7 +310,11 @@ HRESULT CCoZFile::ObjectStart(IUnknown* peer) {
         if (FAILED(opened) && GetState() < eZS_Stopped)
             IZObjectImpl::SetState(opened == E_ABORT ? eZS_Closed : eZS_Error);
     } while (hr == E_ABORT && target != TargetPath());
-    if (FAILED(hr)) ComCall([&] { return CloseAfterFailedStart(); });
+    ComCall([&] {
+        if (FAILED(hr)) return CloseAfterFailedStart();
+        if (readers_.IsOutdated()) OpenAnew();    // since the reader is open
+        return S_OK;
+    });
     return hr;
 }
 
@@ -528,12 +532,17 @@ HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view valu
     if (track && reader && PropsGetAny(reader.Get(), option, &played) == S_OK && played == *track) return S_OK;
     if (SplitAndMatchKey(TargetPath(), "udp") || Tree().Get("file::info::network", false)) {
         PassToReaders(option, track && !track->empty() ? *track : value);    // a feed without any may get one yet
-    } else if (GetState() > eZS_Closed) {                                    // else the next opening reads it
-        const XMLNodePtr params = XMLParse::CreateNode("file");
-        SetNodeAttribute(params, "change_type", "replace");
-        FileNameSetEx({}, params, true);
+    } else {
+        readers_.ContentHasChanged();               // first: a start looks at that behind the change of state
+        if (GetState() > eZS_Closed) OpenAnew();    // else the next opening reads it
     }
     return S_OK;
+}
+
+void CCoZFile::OpenAnew() {
+    const XMLNodePtr params = XMLParse::CreateNode("file");
+    SetNodeAttribute(params, "change_type", "replace");
+    FileNameSetEx({}, params, true);
 }
 
 // Of the options that choose a track: what is behind the film's last one becomes that one. Returns the track; none for

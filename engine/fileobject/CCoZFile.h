@@ -264,6 +264,7 @@ private:
     void ShowStub(std::shared_ptr<StubPicture> stub);    // from now on, or as soon as it is read
     void ShowReadStub();
     HRESULT ReopenForOption(std::string_view option, std::string_view value);
+    void OpenAnew();    // the present target, with its options as they are now
     std::optional<std::string> KeepTrackInFilm(std::string_view option);
     void PassToReaders(std::string_view option, std::string_view value);
     HRESULT SetLength(std::string_view seconds);

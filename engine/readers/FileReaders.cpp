@@ -56,14 +56,17 @@ std::vector<ComPtr<IZPacker_I>> FileReaders::TakeAll() {
 }
 
 void FileReaders::ReplaceCurrent(const ComPtr<IZPacker_I>& reader) {
-    if (slots_[PlaceOf(kIncoming)].ReleaseIf(reader))
+    if (slots_[PlaceOf(kIncoming)].ReleaseIf(reader)) {
         states_[current_ & 1].kind = states_[PlaceOf(kIncoming)].kind.load();
+        states_[current_ & 1].content = states_[PlaceOf(kIncoming)].content.load();
+    }
     slots_[current_ & 1].Set(reader);
 }
 
 void FileReaders::Move(size_t from, size_t to) {
     states_[to].kind = states_[from].kind.load();
     states_[to].start = states_[from].start.load();
+    states_[to].content = states_[from].content.load();
     states_[to].options = states_[from].options;
     slots_[to].Set(slots_[from].Detach());
 }
@@ -134,6 +137,7 @@ private:
     std::string target_;
     XMLNodePtr options_;
     uint64_t request_ = 0;
+    uint64_t content_ = 0;
 };
 
 HRESULT FileReaders::Opening::Run() {
@@ -211,9 +215,14 @@ HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second) {
 
 HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
     ComPtr<IZPacker_I> reader;
-    if (HRESULT hr = (this->*create)(&reader); FAILED(hr)) return hr;
-    HandOver(reader.Get(), create, attempt);
-    HRESULT hr = state_.request == request_ ? OpenReader(reader, &state_.opening) : E_ABORT;
+    HRESULT hr;
+    do {
+        if (reader) owner_.CloseReader(reader.Get());
+        content_ = readers_.content_;
+        if (hr = (this->*create)(&reader); FAILED(hr)) return hr;
+        HandOver(reader.Get(), create, attempt);
+        hr = state_.request == request_ ? OpenReader(reader, &state_.opening) : E_ABORT;
+    } while (SUCCEEDED(hr) && !given_ && state_.kind == Kind::File && content_ != readers_.content_);
     if (FAILED(hr) && hr != E_ABORT) ReportAnalyticsEvent("openfailed", FindFileExtension(target_), "Feature");
     if (SUCCEEDED(hr)) hr = PutToUse(reader);
     if (FAILED(hr)) owner_.CloseReader(reader.Get());
@@ -254,6 +263,7 @@ HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
         state_.kind = Kind::Stream;
     slot_.Set(reader);
     state_.options = options_;
+    state_.content = content_;
     return hr;
 }
 

@@ -138,6 +138,11 @@ public:
     // slot unless another target waits there. Also while they open.
     std::vector<ComPtr<IZPacker_I>> Playing(bool withOther) const;
 
+    // The present film has other tracks or sound files from now on. A reader looks at that as it opens, so what is just
+    // being opened opens once more.
+    void ContentHasChanged() { ++content_; }
+    bool IsOutdated() const { return GetKind() == Kind::File && states_[current_ & 1].content != content_; }
+
     // Held while it changes which reader plays, and never while one opens. A thread that delivers only tries it.
     CRWSynchroLiteRW& TargetLock() { return targetLock_; }
 
@@ -153,6 +158,7 @@ private:
         std::atomic<Kind> kind{Kind::File};
         std::atomic<uint64_t> start{0};      // at whose first frame it waits; 0: it doesn't
         std::atomic<uint64_t> request{0};    // the last one to open something; an earlier one comes too late
+        std::atomic<uint64_t> content{0};    // that it has looked at
         XMLParse::XMLNodePtr options;        // its target's, which tell two of one path apart; under the target lock
         CAutoObj<IZPacker_I> opening;
     };
@@ -170,8 +176,9 @@ private:
     std::array<CAutoObj<IZPacker_I>, 4> slots_;
     std::array<SlotState, 4> states_;
     std::atomic<int32_t> current_{0};
-    std::atomic<uint64_t> start_{1};    // raised when it moves
-    std::atomic<int> openings_{0};      // without those ahead of their turn
+    std::atomic<uint64_t> start_{1};      // raised when it moves
+    std::atomic<uint64_t> content_{0};    // raised when it changes
+    std::atomic<int> openings_{0};        // without those ahead of their turn
     std::atomic<bool> preparing_{false};
     std::atomic<std::chrono::steady_clock::time_point> retryFrom_{};
     CRWSynchroLiteRW targetLock_;

@@ -303,6 +303,23 @@ TEST_F(FileReadersTest, NobodyWaitsForAReaderThatOpens) {
     EXPECT_EQ(name.Utf8(), "/b.mp4");
 }
 
+TEST_F(FileReadersTest, OpensAFilmOnceMoreWhenItsTracksWereChosenMeanwhile) {
+    file->path = "film.mp4";
+    SetFileOptions("audio_track='0'");
+    int openings = 0;
+    FakeDecoder::onOpen = [&] {
+        if (++openings > 1) return;
+        SetFileOptions("audio_track='1'");
+        readers.ContentHasChanged();
+    };
+    EXPECT_EQ(readers.Open(0, {}), S_OK);
+    EXPECT_EQ(openings, 2);
+    EXPECT_THAT(FakeDecoder::given, HasSubstr("audio_track='1'"));
+    EXPECT_FALSE(readers.IsOutdated());
+    readers.ContentHasChanged();    // before the object has started
+    EXPECT_TRUE(readers.IsOutdated());
+}
+
 TEST_F(FileReadersTest, PreparesTheNextPassOnAnotherThread) {
     file->path = "/a.mp4";
     file->state = eZS_Running;
