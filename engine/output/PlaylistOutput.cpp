@@ -308,7 +308,9 @@ bool PlaylistOutput::HoldLastPicture(IUnknown* source, bool waits) {
     return true;
 }
 
-void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits, bool passesPause) {
+void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits,
+                            std::optional<std::chrono::milliseconds> bridges) {
+    const auto begin = std::chrono::steady_clock::now();
     auto isOver = [&] { return !waits() || !MayDeliver(source); };
     DeliveryLock::Guard hold(frameLock_, isOver);
     const ComPtr<IZFFrame_I> last = lastFrame_.Get();
@@ -335,10 +337,11 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
             const struct Passing {
                 bool& passes;
                 ~Passing() { passes = false; }
-            } passing{passesPause_ = passesPause};
+            } passing{passesPause_ = bridges.has_value()};
             PutOut(lastChannel_.c_str(), source, own.Get());
         }
-        if (passesPause) CountPause(length);
+        if (bridges && (HasPictureOf(source) || std::chrono::steady_clock::now() - begin >= *bridges))
+            CountPause(length);
         SleepMillisecond();
     }
 }

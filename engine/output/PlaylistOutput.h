@@ -1,8 +1,10 @@
 // The step that a playlist does for each frame of its items.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <deque>
 #include <functional>
+#include <optional>
 
 #include "foundation/AutoObj.h"
 #include "output/IZProxyImpl2.h"
@@ -46,9 +48,12 @@ public:
     // False: there is none.
     bool HoldLastPicture(IUnknown* source, bool waits);
     // The same while the list runs, and waits for what follows the source. A pause holds the picture until it is over.
-    void RepeatWhile(IUnknown* source, const std::function<bool()>& waits) { Repeat(source, waits, false); }
-    // While the source gives no frames, whether the list runs or pauses. The next one that comes takes over.
-    void BridgeWhile(IUnknown* source, const std::function<bool()>& waits) { Repeat(source, waits, true); }
+    void RepeatWhile(IUnknown* source, const std::function<bool()>& waits) { Repeat(source, waits, {}); }
+    // While the source gives no frames, whether the list runs or pauses. The next one that comes takes over. The time
+    // of a pause begins with the source's first picture, or after `longest` without one.
+    void BridgeWhile(IUnknown* source, const std::function<bool()>& waits, std::chrono::milliseconds longest) {
+        Repeat(source, waits, longest);
+    }
     // How long the last picture has stood by now, 100 ns; 0 while frames come. To be called now and then, since a pause
     // doesn't count.
     int64_t CountStood() { return stood_.Count(GetState() == eZS_Running && IsClocked_I()); }
@@ -109,7 +114,7 @@ private:
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     void KeepPicture(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& frame);
     HRESULT RepeatLastPicture(const char16_t* channel, IUnknown* source);
-    void Repeat(IUnknown* source, const std::function<bool()>& waits, bool passesPause);
+    void Repeat(IUnknown* source, const std::function<bool()>& waits, std::optional<std::chrono::milliseconds> bridges);
 
     std::unique_ptr<Options> options_;
     CAutoObj<IZFFrame_I> lastFrame_;                  // that a transition or a pause may go on with

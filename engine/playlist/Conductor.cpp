@@ -227,7 +227,10 @@ void Conductor::BridgeSilence(const ItemList::Item& playing) {
     if (quietLooks_ < kLooks || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return;
     if (bridges_.exchange(true)) return;
     list_.Later({}, [this, playing] {
-        list_.owner.Output().BridgeWhile(playing->InnerObject().Get(), [this, playing] { return IsQuiet(playing); });
+        const ComPtr<IUnknown> source = playing->InnerObject();
+        list_.owner.Output().BridgeWhile(
+            source.Get(), [this, playing] { return IsQuiet(playing); },
+            LimitOf(source.Get(), target_options::kReadFileWait));
         bridges_ = false;
     });
 }

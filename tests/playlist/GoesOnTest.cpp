@@ -793,6 +793,27 @@ TEST(RunningList, PausesWhereANestedListBegins) {
         }
 }
 
+TEST(RunningList, PausesOnTheFirstPictureOfALateItemUnlessItsDiskDoesntAnswer) {
+    for (const bool answers : {true, false}) {
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add(LongFilm(), Pictures(0, 4));
+        const std::string limit = answers ? " read_file.max_wait=3600000" : " read_file.max_wait=0";
+        const ComPtr<IZItem> late = list.Add(LongFilm(), Pictures(100, 104) + limit);
+        late.As<IZProps>()->PropsSet(u"pause_in", u"0.2");
+        auto count = [](const auto& frames, int number) {
+            return std::ranges::count_if(frames, [&](auto& frame) { return frame.number == number; });
+        };
+        auto holdUp = [&](IZFrame*) {
+            if (!answers) return list.record.WaitForEvent("start pause-done");
+            list.record.WaitUntil([&](auto& entries) { return count(entries, 4) > 15; });    // longer than the pause
+        };
+        late.As<IZPlugins>()->PluginsAdd(ComPtr<IZPlugin>::Attach(new FrameWatcher(holdUp)).Get());
+        list.Play();
+        EXPECT_EQ(count(list.record.Frames(), 100) >= 5, answers);
+    }
+}
+
 TEST(RunningList, BeginsANestedListAnewThatItLeftInItsPause) {
     OnePass list;
     list.Set("loop", "true");
