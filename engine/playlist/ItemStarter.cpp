@@ -552,7 +552,8 @@ void ItemStarter::OpenNextAgain() {
         }
         const ePlayPhase phase = item->Phase();
         const bool wasThere = phase == ePP_Opening || phase == ePP_Ended;
-        if ((wasThere || opening.WasTried()) && opening.IsOver(kRetryDelay) && !CanPlay(item)) OpenOnPool(item);
+        const bool wasTried = opening.WasTried() || opening.EndedInVain();    // also if it has been passed over since
+        if ((wasThere || wasTried) && opening.IsOver(kRetryDelay) && !CanPlay(item)) OpenOnPool(item);
     }
 }
 

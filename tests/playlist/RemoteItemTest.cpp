@@ -189,6 +189,28 @@ TEST(RemoteItem, ComesInTimeWhenItIsAddedJustBeforeItsTurn) {
     EXPECT_THAT(list.Play(), testing::MatchesRegex("0-9 .*3[0-9]+-3[0-9]+ 100-104"));
 }
 
+// And not only at its turn, so that it comes without a halt.
+TEST(RemoteItem, IsCalledAgainWhileTheOnlyOtherItemRepeats) {
+    const stream_server::Server sender("");    // it hangs up at once
+    for (const std::string_view place : {"a break in it", "behind it", "before it"}) {
+        SCOPED_TRACE(place);
+        OnePass list;
+        list.Set("loop", "true");
+        list.Set("object::file.check_at_add", "false");
+        if (place == "before it") list.Add(sender.Url());
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+        if (place == "behind it") list.Add(sender.Url());
+        if (place == "a break in it")
+            film.As<IZBreaks>()->BreaksAdd(0.32, nullptr, BStr(sender.Url()), nullptr, nullptr);
+        list.listener->onFrame = [&, passes = 0](const Record::Entry& frame) mutable {
+            if (frame.number != 5 || ++passes != 3) return;
+            for (const int before = sender.Callers(); sender.Callers() < before + 3;) std::this_thread::yield();
+        };
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) { return std::ranges::count(entries, 5, &Record::Entry::number) > 3; });
+    }
+}
+
 // Though it would wait for its sender for an hour.
 TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     for (const bool isNested : {false, true}) {
