@@ -103,6 +103,10 @@ void AudioTrack::StartRamp(size_t place, double seconds) {
     gains.step[place] = (target - gains.current[place]) / samples;
 }
 
+void AudioTrack::EndRamps() {
+    for (size_t place = 0; place < mutes.size(); ++place) StartRamp(place, 0);
+}
+
 void AudioTrack::EndShortRamps() {
     const double samples = std::round(sampleRate_ * kShortRamp) + 0.5;
     for (size_t place = 0; place < mutes.size(); ++place)

@@ -51,9 +51,9 @@ public:
         buffer_.TrackMetersProcess(nullptr, nullptr, &levels_.Edit().output, silent);
     }
     void* GetChannelBuffer(int place) { return buffer_.GetChannelPtr(place); }    // null: none in this frame
-    // Ends those that only avoid a click.
-    void EndShortRamps();
-    void RewindRamps();    // to where they were before the last frame, unless a client has set one since
+    void EndRamps();
+    void EndShortRamps();    // those that only avoid a click
+    void RewindRamps();      // to where they were before the last frame, unless a client has set one since
     // The last frame would sound different by now: a ramp went on in it, or a client has set one since.
     bool HasNewGains() const { return !gainsBefore_ || gainsBefore_->current != gains_->current; }
     void ResetProcessing() { buffer_.Reset(); }

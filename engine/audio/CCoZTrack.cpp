@@ -13,7 +13,8 @@ bool IsPlace(int32_t channel) { return channel >= 0 && channel < kMaxAudioChanne
 
 template <class Body>
 HRESULT CCoZTrack::WithOwner(Body body) {
-    return WithTracks(*shared_, [&](TrackList& list) { return track_->isAttached ? body(list) : E_NOINTERFACE; });
+    return WithTracks(*shared_,
+                      [&](TrackList& list) { return list.PositionOf(this) >= 0 ? body(list) : E_NOINTERFACE; });
 }
 
 HRESULT CCoZTrack::TrackLoudnessGet(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) {

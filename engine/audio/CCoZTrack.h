@@ -16,8 +16,8 @@ struct SharedTracks {
     TrackList list GUARDED_BY(lock);
 };
 
-// Any thread may call. Once the object has dropped the track or is gone, gains, mutes and the order of its channels
-// still work, without effect on any sound; all else answers E_NOINTERFACE.
+// Any thread may call. While the input lacks the track, gains, mutes and the order of its channels are set for its
+// return; once the object has dropped it or is gone they have no effect on any sound. All else answers E_NOINTERFACE.
 class CCoZTrack final : public ComObject<CCoZTrack, IZAudioTrack> {
 public:
     using Exposes = Interfaces<IZAudioTrack>;

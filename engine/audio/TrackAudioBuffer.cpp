@@ -129,16 +129,17 @@ const void* TrackAudioBuffer::Scaled(const void* plane, double gain, size_t samp
     return scratch_.data();
 }
 
-int32_t TrackAudioBuffer::MixFrom(TrackAudioBuffer& source, double gain, int first, int sourceFirst, int maximum) {
+int32_t TrackAudioBuffer::MixFrom(TrackAudioBuffer& source, double gain) {
     const int32_t samples = std::min(samples_, source.samples_);
     if (samples == 0 || source.format_.nBitsPerSample != format_.nBitsPerSample) return 0;
-    int channels = std::min(planes_.GetChannels() - first, source.planes_.GetChannels() - sourceFirst);
-    if (maximum > 0) channels = std::min(channels, maximum);
+    const int channels = planes_.GetChannels(), sourceChannels = source.planes_.GetChannels();
     const bool needsCopy = gain != 1 || &source == this;    // a sum may not read what it writes
-    for (int c = 0; c < channels; ++c) {
-        const void* plane = source.GetChannelPtr(sourceFirst + c);
-        AddPlane(needsCopy ? Scaled(plane, gain, size_t(samples)) : plane, GetChannelPtr(first + c), size_t(samples));
-    }
+    auto add = [&](int from, int to) {
+        const void* plane = source.GetChannelPtr(from);
+        AddPlane(needsCopy ? Scaled(plane, gain, size_t(samples)) : plane, GetChannelPtr(to), size_t(samples));
+    };
+    for (int c = 0; c < std::min(channels, sourceChannels); ++c) add(c, c);
+    FoldChannels(sourceChannels, channels, add);
     return samples;
 }
 

@@ -43,8 +43,8 @@ public:
     void SetChannelCount(int count, bool mix);
     void ReorderChannels(std::span<const int> order);    // place p gets channel order[p]
 
-    // Adds another track's channels. Returns the samples that both have.
-    int32_t MixFrom(TrackAudioBuffer& source, double gain, int first = 0, int sourceFirst = 0, int maximum = 0);
+    // Adds another track's channels, with surplus ones folded into the others. Returns the samples that both have.
+    int32_t MixFrom(TrackAudioBuffer& source, double gain);
 
     // Measures, applies the gains if there are any, and measures again. Either record may be null. `silent`: the output
     // record shows -100 dB, since nothing of this is heard.

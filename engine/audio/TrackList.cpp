@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "audio/TrackSplit.h"
 
@@ -31,12 +32,19 @@ bool TrackList::HasExclusive() const { return std::ranges::any_of(tracks_, &Audi
 
 template <class Test>
 void TrackList::DropIf(Test goes) {
-    for (const Track& track : tracks_) {
+    for (const Track& track : known_) {
         if (!goes(*track)) continue;
         track->isAttached = false;
         track->handle = nullptr;
     }
-    std::erase_if(tracks_, [](const Track& track) { return !track->isAttached; });
+    std::erase_if(known_, [](const Track& track) { return !track->isAttached; });
+    SelectTracks();
+}
+
+void TrackList::SelectTracks() {
+    tracks_.clear();
+    for (const Track& track : known_)
+        if (track->isVirtual || track->number < inputTracks_) tracks_.push_back(track);
 }
 
 // ---- The input and its split ----
@@ -52,13 +60,13 @@ HRESULT TrackList::SetInputProps(const Z_AUD_PROPS& input) {
 
 void TrackList::SetSplit(uint32_t bits) {
     splitOverride_ = bits ? bits : uint32_t(input_.nTrackSplitBits);
-    UpdateTracks();
+    UpdateAsked();
 }
 
 HRESULT TrackList::SetLeastCount(int32_t tracks) {
     if (tracks > kMaxAudioTracks) return E_INVALIDARG;
     leastCount_ = std::max(tracks, 0);
-    UpdateTracks();
+    UpdateAsked();
     return S_OK;
 }
 
@@ -71,23 +79,38 @@ HRESULT TrackList::SetChannelsPerTrack(int32_t channels) {
     return S_OK;
 }
 
+// What the client takes away is gone. What the input lacks comes back as it was, or muted sound would be heard.
+void TrackList::UpdateAsked() {
+    const int32_t before = inputTracks_;
+    UpdateTracks();
+    DropIf([&](const AudioTrack& track) {
+        return !track.isVirtual && track.number >= inputTracks_ && track.number < before;
+    });
+}
+
 void TrackList::UpdateTracks() {
     const std::vector<int> counts =
         SplitBitsToCounts(splitOverride_ ? splitOverride_ : uint32_t(input_.nTrackSplitBits), input_.nChannels);
     const int32_t wanted = std::max(leastCount_, int32_t(counts.size()));
-    DropIf([=](const AudioTrack& track) { return !track.isVirtual && track.number >= wanted; });
 
     int32_t highest = -1;
     for (const Track& track : tracks_)
-        if (!track->isVirtual) highest = std::max(highest, track->number);
+        if (!track->isVirtual && track->number < wanted) highest = std::max(highest, track->number);
     for (int32_t number = highest + 1; number < wanted; ++number) {
+        auto isIt = [=](const Track& track) { return !track->isVirtual && track->number == number; };
+        if (std::ranges::any_of(known_, isIt)) continue;
         TrackSettings settings;
         settings.number = number;
         settings.description = "Track " + std::to_string(number);
-        tracks_.push_back(std::make_shared<AudioTrack>(std::move(settings), channelsPerTrack_));
+        known_.push_back(std::make_shared<AudioTrack>(std::move(settings), channelsPerTrack_));
     }
-    for (const Track& track : tracks_)
-        if (!track->isVirtual) Wire(*track, counts, track->number);
+    const int32_t before = std::exchange(inputTracks_, wanted);
+    SelectTracks();
+    for (const Track& track : tracks_) {
+        if (track->isVirtual) continue;
+        Wire(*track, counts, track->number);
+        if (track->number >= before) track->EndRamps();
+    }
     UpdateVirtualTracks(counts, wanted);
     LayoutOutputChannels(true);
 }
@@ -153,7 +176,8 @@ HRESULT TrackList::Add(int32_t source, std::vector<int> channels, std::string de
     settings.virtualChannels = std::move(channels);
     const Track track = std::make_shared<AudioTrack>(std::move(settings), channelsPerTrack_);
     if (first >= 0) track->SetInputChannels(first, count, track->virtualChannels);
-    tracks_.push_back(track);
+    known_.push_back(track);
+    SelectTracks();
     LayoutOutputChannels(false);
     *added = track;
     return S_OK;
@@ -175,7 +199,7 @@ HRESULT TrackList::TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode m
     if (position < 0) return AUDIO_E_NO_ROOM;
     AudioTrack& track = *tracks_[size_t(position)];
     track.mode = mode;
-    for (const Track& other : tracks_)
+    for (const Track& other : known_)
         if (track.IsExclusive() && other->IsExclusive() && other.get() != &track) other->mode = eZAT_Enabled;
     if (track.IsAdded()) {
         track.addToTrack = addToTrack;
@@ -198,17 +222,20 @@ HRESULT TrackList::TrackChannelsSet_I(const IZAudioTrack* handle, int32_t output
     return S_OK;
 }
 
-// The track lands in front of the one that has that position now.
+// The track lands in front of the one that has that position now, or behind the last.
 HRESULT TrackList::TrackOrderSet_I(const IZAudioTrack* handle, int32_t order) {
     const int32_t position = PositionOf(handle);
     if (position < 0) return Z_E_NO_ENTRY;
-    order = std::clamp(order, 0, int32_t(tracks_.size()) - 1);
-    if (order == position) return S_FALSE;
-    const auto from = tracks_.begin() + position, before = tracks_.begin() + order;
+    order = std::clamp(order, 0, int32_t(tracks_.size()));
+    if (order == position || order == position + 1) return S_FALSE;
+    const auto from = std::ranges::find(known_, tracks_[size_t(position)]);
+    const auto before =
+        size_t(order) < tracks_.size() ? std::ranges::find(known_, tracks_[size_t(order)]) : known_.end();
     if (order < position)
         std::rotate(before, from, from + 1);
     else
         std::rotate(from, from + 1, before);
+    SelectTracks();
     LayoutOutputChannels(false);
     return S_OK;
 }
@@ -226,24 +253,25 @@ HRESULT TrackList::TrackOrderGet_I(const IZAudioTrack* handle, int32_t* order) c
 void TrackList::CopyFrom(const TrackList& other) {
     Clear();
     std::vector<Track> copies;
-    for (const Track& track : other.tracks_) copies.push_back(track->Copy());
+    for (const Track& track : other.known_) copies.push_back(track->Copy());
     *this = other;
-    tracks_ = std::move(copies);
+    known_ = std::move(copies);
+    SelectTracks();
 }
 
 std::shared_ptr<const KeptTracks> TrackList::Keep() const {
     const auto kept = std::make_shared<KeptTracks>();
     kept->copy.CopyFrom(*this);
-    kept->originals = tracks_;
-    for (const Track& track : tracks_) kept->handles.push_back(track->handle);
+    kept->originals = known_;
+    for (const Track& track : known_) kept->handles.push_back(track->handle);
     return kept;
 }
 
 void TrackList::Restore(const KeptTracks& kept) {
     std::vector<Track> tracks;
     for (size_t i = 0; i < kept.originals.size(); ++i) {
-        const Track &track = kept.originals[i], &copy = kept.copy.tracks_[i];
-        const bool isOfAnother = track->isAttached && std::ranges::find(tracks_, track) == tracks_.end();
+        const Track &track = kept.originals[i], &copy = kept.copy.known_[i];
+        const bool isOfAnother = track->isAttached && std::ranges::find(known_, track) == known_.end();
         tracks.push_back(isOfAnother ? copy->Copy() : track);
         if (isOfAnother) continue;
         track->ComeBackTo(*copy);
@@ -252,12 +280,13 @@ void TrackList::Restore(const KeptTracks& kept) {
     }
     DropIf([&](const AudioTrack& track) { return std::ranges::find(tracks, &track, &Track::get) == tracks.end(); });
     *this = kept.copy;
-    tracks_ = std::move(tracks);
+    known_ = std::move(tracks);
+    SelectTracks();
 }
 
 AudioSettings TrackList::Save() const {
     AudioSettings settings{input_, channelsPerTrack_, {}};
-    for (const Track& track : tracks_) settings.tracks.push_back(*track);
+    for (const Track& track : known_) settings.tracks.push_back(*track);
     return settings;
 }
 
@@ -266,7 +295,8 @@ void TrackList::Load(AudioSettings settings) {
     input_ = settings.input;
     channelsPerTrack_ = settings.channelsPerTrack;
     for (TrackSettings& track : settings.tracks)
-        tracks_.push_back(std::make_shared<AudioTrack>(std::move(track), channelsPerTrack_));
+        known_.push_back(std::make_shared<AudioTrack>(std::move(track), channelsPerTrack_));
+    tracks_ = known_;
     UpdateTracks();
 }
 

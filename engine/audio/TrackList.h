@@ -10,8 +10,9 @@ namespace nolvaret {
 
 struct KeptTracks;
 
-// Input tracks follow the split of the input and are numbered from 0; virtual tracks are numbered after them. Every
-// change ends with a new layout. One thread at a time.
+// Input tracks follow the split of the input and are numbered from 0; virtual tracks are numbered after them. One that
+// the input lacks for a while keeps its settings and its handle. Every change ends with a new layout. One thread at a
+// time.
 class TrackList {
 public:
     using Track = std::shared_ptr<AudioTrack>;
@@ -54,11 +55,15 @@ public:
 private:
     template <class Test>
     void DropIf(Test goes);
+    void SelectTracks();
+    void UpdateAsked();
     void UpdateTracks();
     void UpdateVirtualTracks(const std::vector<int>& counts, int32_t firstNumber);
     void LayoutOutputChannels(bool applyChannelsPerTrack);
 
-    std::vector<Track> tracks_;
+    std::vector<Track> known_;     // also those that the input lacks for now
+    std::vector<Track> tracks_;    // the others
+    int32_t inputTracks_ = 0;      // how many of them aren't virtual
     Z_AUD_PROPS input_{};
     uint32_t splitOverride_ = 0;
     int32_t leastCount_ = 0;

@@ -80,10 +80,16 @@ TEST(Tracks, DecideWhichChannelsLeave) {
         {"all in one", [&](auto& o) { mode(o, 1, eZAT_Mix_Exclusive); }, {9, 12}, 2},
         {"added", [&](auto& o) { mode(o, 2, eZAT_Enabled_AddTo, 0, 20); }, {51, 62, 3, 4, 5, 6}, 0x2A},
         {"only added", [&](auto& o) { mode(o, 0, eZAT_Disabled_AddTo, 2); }, {3, 4, 6, 8}, 0xA},
+        {"four in two", [&](auto& o) { o.AudioSplitStringSet(u"2, 4"), mode(o, 0, eZAT_Mix_Exclusive); }, {15, 17}, 2},
+        {"four added to two",
+         [&](auto& o) { o.AudioSplitStringSet(u"2, 4"), mode(o, 1, eZAT_Disabled_AddTo, 0); },
+         {15, 17},
+         2},
         {"added to itself", [&](auto& o) { mode(o, 0, eZAT_Enabled_AddTo, 0); }, {2, 4, 3, 4, 5, 6}, 0x2A},
         {"added to none", [&](auto& o) { mode(o, 0, eZAT_Disabled_AddTo, 3); }, {3, 4, 5, 6}, 0xA},
         {"to the front", [](auto& o) { o.Track(2)->TrackOrderSet(-5); }, {5, 6, 1, 2, 3, 4}, 0x2A},
-        {"never to the end", [](auto& o) { o.Track(0)->TrackOrderSet(2); }, {3, 4, 1, 2, 5, 6}, 0x2A},
+        {"in front of the last", [](auto& o) { o.Track(0)->TrackOrderSet(2); }, {3, 4, 1, 2, 5, 6}, 0x2A},
+        {"behind the last", [](auto& o) { o.Track(0)->TrackOrderSet(3); }, {3, 4, 5, 6, 1, 2}, 0x2A},
         {"sides swapped", [](auto& o) { o.Track(1)->TrackChannelOrderSet(0, 0, 1); }, {1, 2, 4, 3, 5, 6}, 0x2A},
         {"mono tracks", [](auto& o) { o.AudioChannelsPerTrackSet(1); }, {3, 7, 11}, 7},
         {"six into two", [](auto& o) { o.AudioSplitStringSet(u"6"), o.Track(0)->TrackChannelsSet(2); }, {13, 15}, 2},
@@ -105,6 +111,53 @@ TEST(Tracks, DecideWhichChannelsLeave) {
         EXPECT_EQ(SoundOf<int16_t>(out).size(), c.channels.size() * kFrameSamples) << c.name;
         EXPECT_THAT(ChannelsOf(in), ElementsAre(1, 2, 3, 4, 5, 6)) << c.name;    // it may come again
     }
+}
+
+TEST(Tracks, ComeBackAsTheyWereWhenTheInputLackedThem) {
+    using Change = std::function<void(IZAudioTrack&)>;
+    const Change none = [](auto&) {}, mute = [](auto& track) { track.TrackMuteSet(-1, true, 5); };
+    const struct {
+        const char* name;
+        Change before, meanwhile;
+        std::vector<int> channels;
+    } cases[] = {
+        {"muted", mute, none, {1, 2, 0, 0, 5, 6}},
+        {"muted meanwhile", none, mute, {1, 2, 0, 0, 5, 6}},
+        {"louder", [](auto& track) { track.TrackGainSet(0, 20, 0); }, none, {1, 2, 30, 4, 5, 6}},
+        {"disabled", [](auto& track) { track.TrackModeSet(eZAT_Disabled, 0, 0); }, none, {1, 2, 5, 6}},
+        {"exclusive", [](auto& track) { track.TrackModeSet(eZAT_Exclusive, 0, 0); }, none, {3, 4}},
+        {"in front", [](auto& track) { track.TrackOrderSet(0); }, none, {3, 4, 1, 2, 5, 6}},
+    };
+    for (const auto& c : cases)
+        for (int channels : {0, 2}) {
+            const ComPtr<TrackOwner> owner = Owner(6, u"2, 2, 2"), loaded = MakeObject<TrackOwner>();
+            const ComPtr<IZAudioTrack> track = owner->Track(1);
+            c.before(*track.Get());
+            owner->SetInputProps({channels, 48000, 16, 0});
+            EXPECT_EQ(TrackCount(*owner), channels / 2);
+            EXPECT_EQ(track->TrackModeSet(eZAT_Enabled, 0, 0), E_NOINTERFACE);
+            c.meanwhile(*track.Get());
+            const std::shared_ptr<const KeptTracks> kept = owner->KeepTracks();
+            owner->SetInputProps({6, 48000, 16, 0});
+            owner->RestoreTracks(*kept);
+
+            const XMLParse::XMLNodePtr document = Document("");
+            owner->SaveAudioSettings(document);
+            loaded->LoadAudioSettings(document);
+            loaded->SetInputProps({6, 48000, 16, 0x2A});
+            loaded->AudioSplitStringSet(u"2, 2, 2");
+            for (const auto& heard : {owner, loaded})
+                EXPECT_EQ(ChannelsOf(heard->Play(CountingFrame(6))), c.channels) << c.name << ", " << channels;
+            EXPECT_EQ(owner->Track(1), track);
+        }
+
+    const ComPtr<TrackOwner> owner = Owner(6, u"2, 4");
+    const ComPtr<IZAudioTrack> track = owner->Track(1);
+    track->TrackMuteSet(-1, true, 0);
+    owner->AudioSplitStringSet(u"6");    // the client has taken it away
+    owner->AudioSplitStringSet(u"2, 4");
+    EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(6))), ElementsAre(1, 2, 3, 4, 5, 6));
+    EXPECT_EQ(track->TrackModeSet(eZAT_Enabled, 0, 0), E_NOINTERFACE);
 }
 
 TEST(Tracks, StayWithinThirtyTwoChannels) {
@@ -311,7 +364,7 @@ TEST(AudioSettings, OfABrokenDocumentAreMadeSafe) {
         {"<audio channels='3' channels_per_track='-4'/>", {1, 2, 3}},
         {"<audio channels='3'><track source_index='2147483647' mode='MIX-EXCLUSIVE' virtual_track_source='-1' "
          "virtual_track_channels='2147483647,2'/></audio>",
-         {1, 5}},
+         {4, 8}},
     };
     for (const auto& c : cases) {
         const ComPtr<TrackOwner> owner = MakeObject<TrackOwner>();
