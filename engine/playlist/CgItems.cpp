@@ -56,7 +56,8 @@ struct Showing {
         if (in < 0 && duration > 0) in = std::max(duration + in, 0.0);
         const double room = duration - 2 * ramp - in;
         show = show < 0 && duration > 0 ? room + show : std::min(show != 0 ? show : duration, room);
-        if (show < 0) in = -1;
+        comesTooLate = duration > 0 && in > 0 && (show < 0 || in >= duration);
+        if (show < 0 || comesTooLate) in = -1;
     }
 
     // For a title that keeps its time in the item when playback enters in the middle.
@@ -72,6 +73,7 @@ struct Showing {
     CG_TIMING Record() const { return {in, ramp, show, ramp, 1}; }
 
     double in, ramp, show;
+    bool comesTooLate = false;    // for this item, at whose start it must not show instead
 };
 
 // Blocks or compositions, in the order of their first elements.
@@ -174,7 +176,7 @@ private:
         if (!onlyResumes && !GetNodeAttribute(element, kAfterBreaks, !Attribute(element, kCgTimeIn)))
             times.Advance(scene_.position);
         if (resumes) engine_.CgItemHide(name, 0, 0);
-        if (resumes && times.IsOver()) return;
+        if (times.comesTooLate || (resumes && times.IsOver())) return;
 
         int32_t mode = PropsGetIntByName(element, kCgShow, HasContent(content) ? 1 : -1);    // -1: stays as it is
         if (HasContent(content)) mode = Fill(name, content, mode, times.ramp);
@@ -191,9 +193,11 @@ private:
         CG_ITEM_INFO info{};
         engine_.CgItemInfoGet(name, 0, &info);
         const bool isOnScreen = info.bOnScreen != 0;
-        if (mode >= 0 && isOnScreen == (mode != 0)) mode = -1;
-        if (mode < 0 && !isOnScreen) mode = 1;
-        SetContent(name, DetectCgItemType(content, scene_.basePath), mode < 0 ? ramp : 0);
+        if (mode < 0 && !isOnScreen)
+            mode = 1;
+        else if (isOnScreen == (mode != 0))
+            mode = -1;
+        SetContent(name, DetectCgItemType(content, scene_.basePath), mode < 0 && isOnScreen ? ramp : 0);
         return mode;
     }
 
@@ -213,10 +217,9 @@ private:
         Showing times(composition.timing, fades ? kJustBefore : 0);
         times.FitInto(scene_.duration);
         if (!GetNodeAttribute(composition.timing, kAfterBreaks, times.in == 0)) times.Advance(scene_.position);
-        if (scene_.position != 0) {
-            engine_.CgCompositionPlay(name, nullptr, -1, 0, 0);
-            if (times.IsOver()) return;
-        }
+        const bool resumes = scene_.position != 0;
+        if (resumes) engine_.CgCompositionPlay(name, nullptr, -1, 0, 0);
+        if (times.comesTooLate || (resumes && times.IsOver())) return;
         const BStr values(composition.values);
         const CG_TIMING record = times.Record();
         if (times.in == 0)
