@@ -135,8 +135,8 @@ protected:
     virtual void OwnersGone() {}
 
 private:
-    // References count in the lower half, loans in the upper one.
-    static constexpr uint32_t kDying = 0x40000000;
+    // References count in the lower half, loans in the upper one. The last owner adds kOver behind FinalRelease.
+    static constexpr uint32_t kDying = 0x40000000, kOver = 0x20000000;
     static constexpr uint64_t kLoan = uint64_t{1} << 32;
     static uint32_t OwnersIn(uint64_t count) { return static_cast<uint32_t>(count); }
 
@@ -220,14 +220,20 @@ private:
         return Drop(1);
     }
     uint32_t Drop(uint64_t share) {
-        // In one step to kDying: a thread of the object may take and drop a reference at this moment.
+        // In one step to kDying: a thread of the object may take and drop a reference at this moment. Who still has one
+        // behind FinalRelease deletes the object with it.
         uint64_t count = references_.load(std::memory_order_relaxed);
         while (!references_.compare_exchange_weak(count, count == share ? kDying : count - share,
                                                   std::memory_order_acq_rel)) {
         }
-        if (count != share) return OwnersIn(count - share);
-        if (Forks::IsCopy()) return 0;
-        FinalRelease();
+        if (count == share) {
+            if (Forks::IsCopy()) return 0;
+            FinalRelease();
+            if (references_.fetch_add(kOver, std::memory_order_acq_rel) != kDying) return 0;
+        } else if (count - share != kDying + kOver) {
+            return OwnersIn(count - share);
+        }
+        references_.fetch_add(kOver, std::memory_order_relaxed);    // the destructor may take and drop some too
         delete static_cast<Derived*>(this);
         return 0;
     }

@@ -122,6 +122,31 @@ TEST_F(ComTest, ALookUpNeverMeetsADyingObject) {
     }
 }
 
+// Its end shows it to others, as an event does that is told on another thread.
+class LastWords final : public ComObject<LastWords, ITestTick> {
+public:
+    using Exposes = Interfaces<ITestTick>;
+    explicit LastWords(std::vector<ComPtr<ITestTick>>& listeners) : listeners_(listeners) {}
+    ~LastWords() { ComPtr<IUnknown>(Identity()).Reset(); }
+    int Tick() override { return ticker_->Tick(); }
+
+private:
+    void FinalRelease() override { listeners_.assign(2, ComPtr<ITestTick>(this)); }
+
+    std::vector<ComPtr<ITestTick>>& listeners_;
+    ComPtr<Ticker> ticker_ = MakeObject<Ticker>();
+};
+
+TEST_F(ComTest, AnObjectStaysForThoseWhoGetItAtItsEnd) {
+    std::vector<ComPtr<ITestTick>> listeners;
+    MakeObject<LastWords>(listeners).Reset();
+    ASSERT_EQ(listeners.size(), 2u);
+    listeners.pop_back();
+    EXPECT_EQ(listeners[0]->Tick(), 1);
+    listeners.clear();
+    EXPECT_EQ(Ticker::alive, 0);
+}
+
 // Keeps one list of sinks for two points.
 class Source final : public ComObject<Source, IConnectionPointContainer>, public ConnectionOwner {
 public:
