@@ -25,7 +25,7 @@ namespace {
 
 thread_local int reportsHere = 0;    // of failures, which may lead to the list's end
 
-constexpr int kTriesWhileServersDie = 4;
+constexpr int kStartTries = 4;
 constexpr std::chrono::seconds kLongestReport{1};    // a handler may wait for this thread
 constexpr std::chrono::seconds kTimeToOpen{1};       // that an item has before another one plays in its place
 constexpr std::chrono::milliseconds kRetryDelay{500};
@@ -234,9 +234,13 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When
     const bool isNoted = when == When::Ahead && IsClosed(ReadinessOf(item)) && record->opening.Begin();
     item->ReadThroughPictures();
     HRESULT hr = Z_E_PEER_FAILED;
-    // A server may die for reasons of its own, which shouldn't cost the item.
-    for (int tries = 0; hr == Z_E_PEER_FAILED && tries < kTriesWhileServersDie; ++tries)
-        hr = StartObject(item, from, position);
+    // A server may die for reasons of its own, and another thread rewind the nested list that it prepares too. Neither
+    // should cost the item.
+    auto isByChance = [&] {
+        return hr == Z_E_PEER_FAILED ||
+               (hr == E_ABORT && item->IsPlaylistItem() && !list_.owner.Output().IsStopping());
+    };
+    for (int tries = 0; isByChance() && tries < kStartTries; ++tries) hr = StartObject(item, from, position);
     if (isNoted)
         record->opening.End(hr);
     else if (when == When::Ahead)
@@ -267,11 +271,17 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     const bool isList = item->IsPlaylistItem(), plays = isList && before > eZS_Stopped;
     if (plays && item->Record()->cue.IsAtStart()) return S_OK;
     if (from == From::WhereItIs && (plays || list_.play.HasEndedOffAir(item))) return GoOn(item);
+    const NestedList nested(item);
+    uint64_t stops = 0;
+    auto start = [&] {
+        if (nested) stops = nested->play.Stops();
+        return item->ItemFilePlayStart();
+    };
     bool isFresh = false;
     if (!plays || from != From::Start) {
         const int64_t duration = item->GetItemPlayDuration();
         const bool wasAtStart = isList && !plays && StandsAtStart(item);
-        const HRESULT hr = item->ItemFilePlayStart();
+        const HRESULT hr = start();
         if (FAILED(hr)) {
             if (from == From::Position) item->ForgetPosition();
             return hr;
@@ -287,8 +297,9 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     if (!isList) return S_OK;
     // It was stopped for that, or had ended where it stood.
     if (from == From::Start && !isFresh && item->Phase() != ePP_Running)
-        if (HRESULT hr = item->ItemFilePlayStart(); FAILED(hr)) return hr;
-    return item->Phase() == ePP_Running ? S_OK : E_FAIL;    // nothing in it can play
+        if (HRESULT hr = start(); FAILED(hr)) return hr;
+    if (item->Phase() == ePP_Running) return S_OK;
+    return nested && nested->play.Stops() != stops ? E_ABORT : E_FAIL;    // then nothing in it can play
 }
 
 HRESULT ItemStarter::GoOn(const Item& item) {

@@ -24,6 +24,7 @@ public:
     void GoOnAfterStop();    // its time is over
     // A stop or a close comes: starts that still wait for an opening are over. Returns its number.
     uint64_t EndStarts();
+    uint64_t Stops() const { return stops_; }    // so far; a start that one has overtaken does nothing
     // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. PLAYLIST_E_END: the
     // list is over, and "EOL" has been fired.
     HRESULT PlayPendingNext();

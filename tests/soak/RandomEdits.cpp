@@ -6,6 +6,7 @@
 #include <climits>
 #include <condition_variable>
 #include <deque>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <optional>
@@ -488,6 +489,8 @@ int main(int argc, char** argv) {
     const uint64_t seed = argc > 1 ? std::strtoull(argv[1], nullptr, 10) : std::random_device()();
     const auto end = Clock::now() + std::chrono::seconds(argc > 2 ? std::atoi(argv[2]) : 60);
     const int atOnce = argc > 3 ? std::atoi(argv[3]) : 4;
+    // A break whose disk doesn't answer for that long is left out. Here it is only busy.
+    std::ofstream(std::getenv("NOLVARET_SETTINGS"), std::ios::app) << "read_file.max_wait = 120000\n";
     MakeFilms();
     std::atomic<uint64_t> next{seed};
     std::vector<std::thread> clients;
