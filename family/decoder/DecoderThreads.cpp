@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <string_view>
-#include <utility>
 
+#include "family/decoder/PacketHead.h"
 #include "platform/system/ParallelFor.h"
 
 namespace nolvaret {
@@ -30,30 +29,6 @@ bool IsIntraOnly(const AVCodecParameters& codec) {
 bool Can(const AVCodecParameters& codec, int capability) {
     const AVCodec* decoder = avcodec_find_decoder(codec.codec_id);
     return decoder && (decoder->capabilities & capability);
-}
-
-// What an H.264 packet has up to its first slice.
-struct PacketHead {
-    bool hasSequence = false, hasPictureSet = false, isIdr = false;
-};
-
-// Its units have their length before them, or a start code.
-PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
-    constexpr int kSlice = 1, kIdrSlice = 5, kSequenceSet = 7, kPictureSet = 8;
-    const size_t lengthBytes = codec.extradata_size > 4 && codec.extradata[0] == 1 ? (codec.extradata[4] & 3) + 1 : 0;
-    const std::string_view bytes(reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size));
-    PacketHead head;
-    for (size_t at = 0, length = 0; at < bytes.size(); at += std::exchange(length, 0)) {
-        if (lengthBytes == 0) at = std::min(bytes.find(std::string_view("\0\0\1", 3), at), bytes.size()) + 3;
-        for (size_t i = 0; i < lengthBytes && at < bytes.size(); ++i) length = length << 8 | packet.data[at++];
-        if (at >= bytes.size()) break;
-        const int type = packet.data[at] & 31;
-        head.hasSequence |= type == kSequenceSet;
-        head.hasPictureSet |= type == kPictureSet;
-        head.isIdr = type == kIdrSlice;
-        if (type >= kSlice && type <= kIdrSlice) break;
-    }
-    return head;
 }
 
 int ThreadsForRealTime(const MediaStream& stream, int most) {

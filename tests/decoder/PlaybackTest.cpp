@@ -102,5 +102,29 @@ TEST_P(Formats, ShowsExactlyThePictureOfAPosition) {
     }
 }
 
+std::string PixelsOf(IUnknown* frame) {
+    int32_t size = 0;
+    uint8_t* pixels = nullptr;
+    QueryFor<IZFFrame_I>(frame)->FrameVideoGetBytes(&size, &pixels);
+    return {pixels, pixels + size};
+}
+
+// Such films have no key frames: their pictures are renewed part by part.
+TEST(Playback, APictureIsWholeBehindAPosition) {
+    const std::string video = "-c:v libx264 -preset ultrafast -pix_fmt yuv420p -g 25 -x264-params intra-refresh=1 -bf ";
+    for (const Clip& clip :
+         {Clip{.name = "refresh.mp4", .video = video + "0"}, {.name = "refresh.ts", .video = video + "2"}}) {
+        Player inARow(MakeClip(clip)), player(MakeClip(clip));
+        inARow.receiver->keepsFrames = true;
+        const std::vector<Taken> frames = inARow.PlayToEnd();
+        ASSERT_EQ(frames.size(), 100);
+        for (int number : {99, 30, 47, 60, 26, 75, 52}) {
+            ComPtr<IZFrame> frame;
+            ASSERT_EQ(player.file->FileFrameGet(number / 25.0, 0, frame.Put()), S_OK);
+            EXPECT_TRUE(PixelsOf(frame.Get()) == PixelsOf(frames[number].frame.Get())) << clip.name << " " << number;
+        }
+    }
+}
+
 }    // namespace
 }    // namespace nolvaret
