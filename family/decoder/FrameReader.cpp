@@ -143,12 +143,11 @@ ReadStatus FrameReader::ReadOwnPicture() {
     beginsWithOwn_ = false;
     bool hasKey = !own.span.isLast;
     if (hasKey && FAILED(StartSpans({.time = own.span.end, .keysOnly = true}))) return ReadStatus::End;
-    for (PicturePtr before; hasKey;) {
+    while (hasKey) {
         const ReadStatus status = ReadSpan(&key);
         if (status == ReadStatus::Interrupted) return status;
         hasKey = status == ReadStatus::Ok;
-        if (key.span.start >= own.span.end - kMillisecond && key.span.picture != before) break;
-        before = key.span.picture;    // it may come in several spans
+        if (key.BeginsFrom(own.span.end)) break;
     }
     own.span.end = hasKey ? key.span.start : std::max(own.span.end, spans_.Duration());
     own.span.isLast = !hasKey;
@@ -219,6 +218,14 @@ size_t FrameReader::SegmentFrames(const Span& span) const {
     return std::clamp<size_t>(kSegmentBytes / std::max(bytes, 1), 4, 100);
 }
 
+// The key frame before the in point isn't to be seen. So the picture of that point stands until the next key frame.
+ReadStatus FrameReader::BeginAtMark(int64_t in, Shown* own) {
+    if (FAILED(StartSpans({.time = in, .lead = seek_.lead}))) return ReadStatus::End;
+    if (ReadStatus status = ReadSpan(own); status != ReadStatus::Ok) return status;
+    segment_.push_back(*own);
+    return SUCCEEDED(StartSpans({.time = own->span.end, .keysOnly = true})) ? ReadStatus::Ok : ReadStatus::End;
+}
+
 // Decodes the stretch before the last one. Of a long way from the key frame only the end is kept.
 ReadStatus FrameReader::FillSegment() {
     const int64_t end = std::min(before_, std::max<int64_t>(spans_.Duration(), 0));
@@ -234,14 +241,31 @@ ReadStatus FrameReader::FillSegment() {
         }
     }
     const int64_t room = static_cast<int64_t>(mostFrames_) * frameDuration_;
+    // Behind its in point a film goes on only for a transition.
+    const int64_t in = seek_.keysOnly ? ToRefTime(std::max(options_->in.Get(), 0.0)) : 0;
+    const int64_t first = in + kEarly < before_ ? in : 0;
     for (int64_t length = seek_.keysOnly ? kKeySegment : std::min(kSegment, room);; length *= 2) {
         if (before_ <= 0) return ReadStatus::End;
-        const int64_t from = std::max<int64_t>(0, end - length);
-        if (FAILED(StartSpans({.time = from, .lead = seek_.lead, .keysOnly = seek_.keysOnly}))) return ReadStatus::End;
+        const int64_t from = std::max(first, end - length);
+        Shown own;
+        bool hasOwn = from == first && first > 0;
+        if (hasOwn) {
+            if (ReadStatus status = BeginAtMark(in, &own); status != ReadStatus::Ok) return status;
+        } else if (FAILED(StartSpans({.time = from, .lead = seek_.lead, .keysOnly = seek_.keysOnly}))) {
+            return ReadStatus::End;
+        }
         for (;;) {
             Shown shown;
             const ReadStatus status = ReadSpan(&shown);
             if (status == ReadStatus::Interrupted) return status;
+            hasOwn = hasOwn && !shown.BeginsFrom(own.span.end);
+            if (hasOwn) {
+                own.span.start = std::max(shown.span.start, own.span.end);
+                own.span.end = std::max(shown.span.end, own.span.start);
+                own.span.isLast = shown.span.isLast;
+                if (Sound().HasSound()) own.sound = Sound().Silence(own.span.start, own.span.end);
+                shown = own;
+            }
             if (status == ReadStatus::End || shown.span.start >= before_) break;
             mostFrames_ = SegmentFrames(shown.span);
             frameDuration_ = av_rescale(kSecond, shown.span.rate.den, shown.span.rate.num);

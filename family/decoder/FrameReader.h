@@ -49,6 +49,9 @@ private:
         Span span;
         std::vector<uint8_t> sound;
         bool isHeard = false;    // some of it came
+
+        // Its picture begins with it, and not before `time`.
+        bool BeginsFrom(int64_t time) const { return !span.isRepeat && span.start >= time - kMillisecond; }
     };
 
     SoundReader& Sound() { return external_ ? external_->Sound() : sound_; }
@@ -58,6 +61,7 @@ private:
     ReadStatus ReadOwnPicture();
     Shown TakeStanding();
     ReadStatus FillSegment();
+    ReadStatus BeginAtMark(int64_t in, Shown* own);
     size_t SegmentFrames(const Span& span) const;
     HRESULT Build(Shown& shown, ReadyFrame* next);
     bool AttachCues(const Span& span, IUnknown* frame);    // false: there was none

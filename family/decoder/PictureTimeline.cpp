@@ -107,8 +107,10 @@ bool PictureTimeline::Next(Span* span) {
     const int64_t duration = keysOnly_ ? kLongestKeySpan : FrameDuration();
     const int64_t longest = keysOnly_ ? kLongestKeySpan : isLive_ ? duration * 3 / 2 : kLongestSpan;
     const bool isLong = current_->isInPieces || next_->start - current_->start > longest;
-    if (isLong && wanted_ != kNoTime)
-        current_->start += std::max<int64_t>(0, (wanted_ + kEarly - current_->start) / duration) * duration;
+    if (isLong && wanted_ != kNoTime && current_->start + duration <= wanted_ + kEarly) {
+        current_->start += (wanted_ + kEarly - current_->start) / duration * duration;
+        current_->isInPieces = true;
+    }
     span->start = std::max<int64_t>(0, current_->start);    // damaged files have pictures before their first one
     span->end = next_->start;
     span->isAfterGap = current_->isAfterGap;

@@ -39,6 +39,7 @@ void ReaderOptions::ForEach(Use&& use) {
     use(netBufferMin, kNetBufferMin);
     use(netBufferMax, kNetBufferMax);
     use(netRateControl, kNetRateControl);
+    use(in, kIn);
     use(maxForwardRate, kMaxForwardRate);
     use(mpegTimecode, kMpegTimecode);
     use(bytesSeek, kBytesSeek);

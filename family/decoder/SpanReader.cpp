@@ -297,6 +297,7 @@ ReadStatus SpanReader::NextOfLastKey(Span* span) {
         const int64_t wanted = std::min(timeline_.Wanted() + kEarly, end - 1);
         piece_ = std::max(piece_, (wanted - piecesFrom_) / kLongestKeySpan);
     }
+    span->isRepeat = piece_ > 0;
     span->start = piecesFrom_ + piece_++ * kLongestKeySpan;
     span->end = std::min(span->start + kLongestKeySpan, end);
     span->isLast = ended_ = span->end == end;

@@ -278,6 +278,23 @@ TEST(Steering, APauseInFastPlayShowsThePictureOfItsPlace) {
     }
 }
 
+// The picture of that point stands until the next key frame. The one before comes again after each second, as at 2 s.
+TEST(Steering, FastPlayShowsNoKeyFrameFromBeforeTheInPoint) {
+    for (const Clip& clip : {kRareKeys, Clip{.video = "-c:v libx264 -preset ultrafast -g 10 -pix_fmt yuv420p"}})
+        for (double rate : {5, -5}) {
+            Player player(MakeClip(clip), {}, rate);
+            player.file->FileInOutSet(1.96, 0);
+            player.file->FilePosSet(rate > 0 ? 1.96 : 3.2, 0);
+            int last = -1;
+            for (const Taken& frame : player.PlayToEnd()) {
+                if (frame.start < 19600000) break;
+                EXPECT_GE(frame.number, 49) << clip.name << " " << rate << " " << frame.start;
+                last = frame.number;
+            }
+            EXPECT_TRUE(rate > 0 || last == 49) << clip.name;
+        }
+}
+
 TEST(Steering, GoesOnWhereFastPlayHasCome) {
     const std::string film = MakeClip(kRareKeys);
     const std::pair<double, std::vector<int>> cases[] = {{1, Range(36, 199)}, {-1, Range(26, 0)}};
