@@ -43,11 +43,21 @@ bool PlaysThroughGraph(IUnknown* inner) {
     return WantsFilterGraph(options, path.Utf8());
 }
 
+// After a position into a break at its end a film stands on its last picture, which lies before that. True: it has got
+// more to show.
+bool GoesOnBehindPosition(CCoZItem& item, bool isOtherTarget, int64_t out) {
+    if (isOtherTarget) return item.IsInterrupted() || !item.HasWaitingTarget();    // else that follows by itself
+    item.UpdateRange();
+    return item.Range().out > out && SUCCEEDED(item.ItemFilePosSet(ToSeconds(out) + kMargin));
+}
+
 // A film that had ended may go on behind the change: then that end leads nowhere any more.
-HRESULT ChangeFilm(CCoZItem& item, auto&& change) {
-    const bool hadEnded = item.Phase() == ePP_Ended;
+HRESULT ChangeFilm(CCoZItem& item, auto&& change, bool isOtherTarget = false) {
+    const bool hadEnded = item.Phase() == ePP_Ended, isOver = item.IsInBreak() && item.Breaks().IsOver();
+    const int64_t out = item.Range().out;
     const HRESULT hr = change();
-    if (FAILED(hr) || !hadEnded || item.Phase() == ePP_Ended) return hr;
+    if (FAILED(hr)) return hr;
+    if (hadEnded ? item.Phase() == ePP_Ended : !isOver || !GoesOnBehindPosition(item, isOtherTarget, out)) return hr;
     ++item.Record()->seeks;
     if (!item.IsInterrupted()) item.Breaks().GoOnBehindEnd();
     return hr;
@@ -669,7 +679,8 @@ HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = InnerFile()) {
             if (WouldCloseRing(file.Get(), path, container_.Get().Get())) return E_INVALIDARG;
-            if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileNameSet(path, params); }); FAILED(hr)) return hr;
+            if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileNameSet(path, params); }, true); FAILED(hr))
+                return hr;
             Record()->opening.Forget();
             UpdateRange(PlayRange::Scope::WithPosition);
             RangeChanged();

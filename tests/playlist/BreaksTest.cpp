@@ -525,17 +525,24 @@ TEST(BreaksPlay, ThoseAtAFilmsEndComeBeforeWhatElseItsItemWasGiven) {
 
 TEST(BreaksPlay, TheFilmGoesOnBehindOneAtItsEndIfItHasGotMoreToShow) {
     for (const bool isOther : {true, false}) {
-        OnePass list;
-        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
-        AddFilm(item, 0.8, 100);
-        list.Add(LongFilm(), Pictures(200, 204));
-        AtPicture(list, 102, [&] {
-            const ComPtr<IZFile> film = item.As<IZFile>();
-            EXPECT_EQ(
-                isOther ? film->FileNameSet(BStr(LongFilm()), BStr(Pictures(50, 59))) : film->FileInOutSet(0, 1.2),
-                S_OK);
-        });
-        EXPECT_EQ(list.Play(), isOther ? "0-19 100-104 50-59 200-204" : "0-19 100-104 20-29 200-204");
+        for (const bool isSought : {true, false}) {    // a position leads into the break
+            OnePass list;
+            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+            AddFilm(item, 0.8, 100);
+            list.Add(LongFilm(), Pictures(200, 204));
+            auto change = [&] {
+                const ComPtr<IZFile> film = item.As<IZFile>();
+                EXPECT_EQ(
+                    isOther ? film->FileNameSet(BStr(LongFilm()), BStr(Pictures(50, 59))) : film->FileInOutSet(0, 1.2),
+                    S_OK);
+            };
+            AtPicture(list, isSought ? 5 : 102, [&] {
+                EXPECT_EQ(isSought ? list.file->FilePosSet(0.9, 0) : S_OK, S_OK);
+                change();
+            });
+            const std::string before = isSought ? "0-5 102-104" : "0-19 100-104";
+            EXPECT_EQ(list.Play(), before + (isOther ? " 50-59 200-204" : " 20-29 200-204"));
+        }
     }
 }
 
