@@ -518,13 +518,15 @@ TEST(PlaylistPlay, AHandlerOfTheFirstStartMayChangeTheList) {
             SCOPED_TRACE(event + " " + std::to_string(c.number));
             TestList list;
             const auto change = [&, done = std::make_shared<bool>()](const std::string& heard) {
-                if (heard == event && !std::exchange(*done, true)) c.change(list);
+                if (*done || heard != event) return;    // what was removed may tell its end when all this has gone
+                *done = true;
+                c.change(list);
             };
             const ComPtr<IZItem> first = list.Add(clip, "out=0.2");
             for (const char* part : {"in=0.4 out=0.6", "in=0.8 out=1"}) list.Add(clip, part);
             first.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
             const auto own = ComPtr<Listener>::Attach(new Listener(Record()));
-            own->onEvent = [&](const std::string& heard) { change(heard.starts_with("start") ? "own" : ""); };
+            own->onEvent = [change](const std::string& heard) { change(heard.starts_with("start") ? "own" : ""); };
             first.As<IZObject>()->ObjectCallbackSet(own.Get(), 0);
             list.listener->onEvent = change;
             ASSERT_EQ(list.Start(), S_OK);
