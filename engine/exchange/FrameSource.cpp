@@ -43,7 +43,7 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
     ReaderQueue::Taken taken;
     ZClock clock;
     int64_t waited, sincePut;
-    bool hasPace;
+    bool hasPace, hasClock;
     {
         Hold hold(lock_);
         int64_t& number = reader ? *reader : defaultReader_;
@@ -57,6 +57,7 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
         waited = clock.GetTime();
         sincePut = sincePut_.GetTime();
         hasPace = hasPace_;
+        hasClock = hasClock_;
         room_.notify_all();
     }
     if (HRESULT hr = CloneFrame(taken.frame.Get(), frame->Put(), eZFC_Reference); FAILED(hr)) return hr;
@@ -69,6 +70,7 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
     (*frame)->ZFDataSet(DataTag("AFPT"), 0, sincePut);
     (*frame)->ZFDataSet(DataTag("WAIT"), 0, waited);
     (*frame)->ZFDataSet(kPaceTag, 0, hasPace);
+    (*frame)->ZFDataSet(kClockTag, 0, hasClock);
     return S_OK;
 }
 
@@ -136,6 +138,7 @@ HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace, const std::f
     else if (aborted_ || ended_)
         return EXCHANGE_E_CLOSED;
     hasPace_ = hasPace;
+    hasClock_ = wait == Wait::ForReceiver;
     WaitForReaders(hold, time, wait, pushes);
     if (aborted_) return EXCHANGE_E_CLOSED;    // it would take the place of one that still counts
     sincePut_.SetTime(0);
@@ -176,8 +179,12 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
             auto reader = readers_.find(number);
             return reader != readers_.end() && reader->second->IsFull();
         };
-        while (!aborted_ && !stopped_ && std::any_of(full.begin(), full.end(), isFull))
-            if (room_.wait_until(hold, until) == std::cv_status::timeout) return;
+        while (!aborted_ && !stopped_ && std::any_of(full.begin(), full.end(), isFull)) {
+            if (room_.wait_until(hold, until) != std::cv_status::timeout) continue;
+            for (int64_t number : full)
+                if (isFull(number)) readers_[number]->waitedInVain = true;
+            return;
+        }
     } else if (mode > 0 && !live && !(mode & kNotForTheFirst)) {
         const auto isPushed = [&] { return wait == Wait::ForReceiver && pushes && pushes(); };
         while (readers_.empty() && !isPushed() && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled())

@@ -55,7 +55,9 @@ private:
 
     bool Serves(const ReaderQueue& queue) const REQUIRES(lock_) { return !isOver_ || !queue.followsPace; }
     bool HoldsBack(const ReaderQueue& queue) const REQUIRES(lock_) {
-        return Serves(queue) && (queue.followsPace ? !hasPace_ : queue.sync);
+        // A list that pauses takes none for long, and the clock goes on without it.
+        const bool isLed = !hasPace_ && !(hasClock_ && queue.waitedInVain);
+        return Serves(queue) && (queue.followsPace ? isLed : queue.sync);
     }
     void TellPlayers() REQUIRES(lock_);
     std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
@@ -74,7 +76,8 @@ private:
     bool ended_ GUARDED_BY(lock_) = false;
     bool isOver_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
-    bool hasPace_ GUARDED_BY(lock_) = true;    // at the last Put
+    bool hasPace_ GUARDED_BY(lock_) = true;      // at the last Put
+    bool hasClock_ GUARDED_BY(lock_) = false;    // the same; while no reader sets the pace
     std::function<void(bool)> tellPlayers_ GUARDED_BY(lock_);
     ZClock sincePut_;
 };

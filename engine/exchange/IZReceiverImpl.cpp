@@ -23,6 +23,7 @@ constexpr Undeclared<int32_t> kVideoTrack{"video_track", 0};
 constexpr Undeclared<int32_t> kMaxSilence{"read_url.max_wait", 3000};    // ms
 
 constexpr int64_t kJump = 100 * kMillisecond;
+constexpr int64_t kLongestWait = 100 * kMillisecond;    // off air: a close waits for it
 
 bool IsEmpty(const char16_t* text) { return !text || !*text; }
 
@@ -272,11 +273,15 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     if (!frame) return E_POINTER;
     bool pullMode = pullMode_.Get();
     int32_t size = 0;
-    int64_t hasPace = 0;
+    int64_t hasPace = 0, hasClock = 0;
     const auto data = QueryFor<IZFFrame>(frame);
     if (pullMode && data && data->ZFDataGet(kPaceTag, &size, &hasPace) == S_OK) leadsSender_ = !hasPace;
+    if (pullMode && data && !hasPace) data->ZFDataGet(kClockTag, &size, &hasClock);
     const bool hasPlayer = Packer().PackerReceiverGet_I(nullptr, nullptr) == S_OK;    // the file object is connected
-    if (pullMode && !hasPlayer) return S_OK;
+    if (pullMode && !hasPlayer) {
+        if (hasClock) offAirPace_.WaitFrame(frame, 0, kLongestWait);
+        return S_OK;
+    }
     uint32_t kind =
         eZFC_Data | (videoTrack_.Get() >= 0 ? eZFC_VideoRef : 0u) | (audioTrack_.Get() >= 0 ? eZFC_Audio : 0u);
     ComPtr<IZFFrame_I> copy;
@@ -317,9 +322,11 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     copy->FrameAVPropsSet(&props);
     copy->FrameTimeSet(&time);
     copy->FrameDataSet(kSourceTimeTag, 0, nullptr);
-    if (pullMode) copy->FrameDataSet(kPushedTag, 0, nullptr);    // of a relay before the sender
+    const uint8_t mark = 1;    // pulled frames have none but that of a relay before the sender
+    if (pullMode) copy->FrameDataSet(kPushedTag, hasClock ? sizeof mark : 0, hasClock ? &mark : nullptr);
     HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());
     lastWasTaken_ = hr == S_OK;
+    if (hasClock && hr == EXCHANGE_S_OFF_AIR) offAirPace_.WaitFrame(frame, 0, kLongestWait);
     if (hr != EXCHANGE_S_OFF_AIR && hasPlayer) return hr;
     // Our time stands still while a break plays in our item, and until it starts.
     Hold hold(timeLock_);

@@ -10,6 +10,7 @@
 #include "exchange/CPullImpl.h"
 #include "exchange/FrameTimeline.h"
 #include "exchange/SenderList.h"
+#include "exchange/ZRateTimer.h"
 #include "packer/IZPackerImpl.h"
 #include "proptree/Option.h"
 
@@ -92,6 +93,7 @@ private:
     // The last frame was a repeat in a pause of the sender, or was dropped: the next one's time follows the line's end.
     bool followsGap_ GUARDED_BY(timeLock_) = false;
     std::atomic<bool> lastWasTaken_{false};    // by the file object
+    ZRateTimer offAirPace_;                    // the pulling thread's, for a sender that goes as fast as it is read
     CPullImpl pull_;
 };
 

@@ -60,12 +60,13 @@ public:
         taken.frame = std::move(frames_[last]);
         Drop(last + 1);
         lost_ = 0;
-        isBreak_ = false;
+        isBreak_ = waitedInVain = false;
         return taken;
     }
 
-    const bool sync;             // the source waits for this reader
-    bool followsPace = false;    // instead it does so while it has no pace
+    const bool sync;              // the source waits for this reader
+    bool followsPace = false;     // instead it does so while it has no pace
+    bool waitedInVain = false;    // the source did, since the last take
 
 private:
     void Drop(size_t count) {

@@ -398,6 +398,21 @@ TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
     EXPECT_THAT(list.Play(), testing::MatchesRegex("0-49 1.* 200-204"));
 }
 
+// Of a list whose readers set the pace.
+TEST(RemoteItem, LeavesThePaceToTheClockWhileItIsOffAir) {
+    TestList studio, list;
+    studio.object->ObjectNameSet(u"studio that is read");
+    studio.Set("rate_control", "4");
+    studio.Set("object::background", "");
+    studio.Set("loop", "false");
+    studio.Add(LongFilm(), Pictures(0, 49));
+    ASSERT_EQ(studio.Start(), S_OK);
+    ZClock clock;
+    list.Add("nr://studio that is read");
+    studio.record.WaitForEvent("EOL");
+    EXPECT_GE(clock.GetTime(), 45 * kSecond / 25);
+}
+
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;
     studio.object->ObjectNameSet(u"studio ring");
