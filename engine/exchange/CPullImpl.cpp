@@ -83,13 +83,15 @@ std::shared_ptr<void> CPullImpl::Detach() {
 
 void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
     std::unique_ptr<Reader> reader;
-    bool isFirst = true, ended = false, mayLookAtTurn = true;    // once: what it finds may be at its end too
+    bool isFirst = true, ended = false, hasHung = false;
+    bool mayLookAtTurn = true;    // once: what it finds may be at its end too
     std::chrono::steady_clock::time_point looked{}, heard = std::chrono::steady_clock::now();
     while (thread.Runs()) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
             reader = std::make_unique<Reader>(source);
         ComPtr<IZFrame> frame;
-        HRESULT hr = reader->source->SourceFrameGetEx(&reader->id, kMaxWait, frame.Put(), link.readerFlags);
+        const int64_t wait = hasHung ? 0 : kMaxWait;    // its end is due as soon as its turn comes
+        HRESULT hr = reader->source->SourceFrameGetEx(&reader->id, wait, frame.Put(), link.readerFlags);
         if (hr == Z_E_NOT_FOUND) {    // the source has forgotten us
             reader->id = 0;
             continue;
@@ -102,6 +104,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
             isFirst = true;
             hr = Z_E_TIMEOUT;
         }
+        hasHung = !frame && link.owner->HasHung_I();
         if (!frame) {
             const bool takesEnd = link.owner->TakesEnd_I();
             if (!takesEnd) {
@@ -109,10 +112,12 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
                 mayLookAtTurn = true;
                 ended = false;    // it counts again at the next turn
             }
-            const bool isOver = hr == Z_E_END_OF_MEDIA || now - heard > link.owner->MaxSilence_I();
+            const bool isOver = hr == Z_E_END_OF_MEDIA || hasHung || now - heard > link.owner->MaxSilence_I();
             if (isOver) {
                 ComPtr<IZSource> successor;
-                if (takesEnd && !ended ? std::exchange(mayLookAtTurn, false) : now - looked >= kLookEvery) {
+                const bool mayLook =
+                    takesEnd && !ended ? std::exchange(mayLookAtTurn, false) : now - looked >= kLookEvery;
+                if (mayLook && !hasHung) {    // one that hangs still has its name
                     looked = now;
                     successor = link.owner->FindSuccessor_I();
                 }

@@ -49,6 +49,7 @@ public:
     }
 
     IZLink_I* Sender_I() override { return link_.Get(); }
+    int64_t Unanswered_I() override { return 0; }
 
 private:
     template <class Interface, class... Arguments>

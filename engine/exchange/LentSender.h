@@ -7,6 +7,8 @@ Z_INTERFACE(IZStandIn_I, "0C5D7E1B-6A43-4B0E-9D52-7F18A3C4E6D9")
 // Whoever finds a sender may keep its stand-in as long as he likes.
 struct IZStandIn_I : IUnknown {
     virtual IZLink_I* Sender_I() = 0;    // lent; null for one of another program
+    // How long that program has left a reader without any answer, also that there is no frame yet. 100 ns.
+    virtual int64_t Unanswered_I() = 0;
 };
 
 namespace nolvaret {

@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <thread>
 
@@ -105,6 +106,10 @@ public:
     HRESULT SourceFrameGetEx(int64_t* reader, int64_t maxWait, IZFrame** frame, int32_t flags) override;
 
     IZLink_I* Sender_I() override { return nullptr; }
+    int64_t Unanswered_I() override {
+        const Clock::time_point since = unansweredSince_;
+        return since == Clock::time_point() ? 0 : std::chrono::nanoseconds(Clock::now() - since).count() / 100;
+    }
 
     // ---- IZObject, IZProps ----
     HRESULT ObjectNameGet(BSTR* name) override { return SenderNameGet_I(name); }
@@ -132,6 +137,8 @@ private:
     const std::string entry_;
     const pid_t process_;
     const SenderDescription found_;
+
+    std::atomic<Clock::time_point> unansweredSince_{};    // no time: it answers
 
     Lock questionsLock_;
     const std::unique_ptr<SenderLink> questions_;
@@ -245,6 +252,11 @@ HRESULT RemoteSender::SourceFrameGetEx(int64_t* id, int64_t maxWait, IZFrame** f
             const int64_t left = std::chrono::nanoseconds(end - Clock::now()).count() / 100;
             hr = reader->link->NextFrame(left, flags & eFGT_FlushBuffers, end + kWayBack, frame);
         } while (hr == Z_E_TIMEOUT && Clock::now() < end);
+        Clock::time_point none{};
+        if (hr != Z_E_TIMEOUT || reader->link->IsAnswered())
+            unansweredSince_ = none;
+        else
+            unansweredSince_.compare_exchange_strong(none, end);
         return hr;
     });
 }

@@ -37,6 +37,7 @@ public:
     HRESULT CurrentFrame(Deadline deadline, IZFrame** frame);
     // `wait`: for a frame at the sender, 100 ns.
     HRESULT NextFrame(int64_t wait, bool onlyNewest, Deadline deadline, IZFrame** frame);
+    bool IsAnswered() const { return !open_; }
 
 private:
     struct Answer {

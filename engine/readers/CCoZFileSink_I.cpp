@@ -215,8 +215,14 @@ void CCoZFileSink_I::Listen() {
     const auto now = std::chrono::steady_clock::now();
     if (hearing_.frames > 0 || !TakesEnd_I())
         hearing_.last = now;
-    else if ((hearing_.isOver || now - hearing_.last.load() > MaxSilence_I()) && !hearing_.hasEnded.exchange(true))
+    else if ((hearing_.isOver || HasHung_I() || now - hearing_.last.load() > MaxSilence_I()) &&
+             !hearing_.hasEnded.exchange(true))
         hearing_.hasEnded = PutEnd_I() != E_ABORT;    // else it is told again
+}
+
+bool CCoZFileSink_I::HasHung_I() {
+    const auto sender = QueryFor<IZStandIn_I>(Sender().Get());
+    return sender && sender->Unanswered_I() > MaxSilence_I().count() * kMillisecond;
 }
 
 // One that has the name now, when ours has ended before we were on air.

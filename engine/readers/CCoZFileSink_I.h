@@ -56,6 +56,7 @@ private:
 
     ComPtr<IUnknown> Sender();
     ComPtr<IUnknown> AsConnected(IUnknown* sender);
+    bool HasHung_I() override;
     ComPtr<IZSource> FindSuccessor_I() override;
     HRESULT SetupPullModeSource();
     void ListenLater(uint64_t releases);

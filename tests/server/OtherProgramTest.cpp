@@ -119,6 +119,26 @@ TEST(OtherProgram, ItsLastPictureStandsUntilItIsBack) {
     }
 }
 
+TEST(OtherProgram, HasNoTurnWhenItHasHungForLong) {
+    for (const char* how : {"", " rate_control=true"}) {    // pulled and pushed
+        OtherProgram cam;
+        PropertyTree options;
+        Find(options, "cam");
+        TestList list;
+        list.Set("rate_control", "1");
+        list.Set("object::background", "");
+        list.Set("loop", "false");
+        list.Add(MakeClip({.frames = 100}));
+        list.Add("nolvaret://cam", std::string("read_url.max_wait=1500") + how);
+        list.Add(MakeClip({.frames = 10}));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(25);
+        kill(cam.process.Id(), SIGSTOP);
+        list.record.WaitForEvent("EOL");
+        EXPECT_LT(Numbers(list.record).size(), 110 + 25) << how;
+    }
+}
+
 // As the workers of Python's multiprocessing are forked.
 TEST(OtherProgram, EndsThoughAProcessLivesOnThatItHasForked) {
     Descriptor ours, theirs;
