@@ -162,7 +162,10 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
 
 void PlayControl::SetRunState(double pauseSeconds) {
     const bool pauses = pauseSeconds >= 0;
-    if (!pauses) silent_ = nullptr;
+    if (!pauses) {
+        silent_ = nullptr;
+        isShortStop_ = false;
+    }
     if (pauses && leavesPause_)
         list_.owner.Output().PauseOn_I(pauseSeconds);    // another picture would be the last one, and end once more
     else
@@ -183,6 +186,13 @@ void PlayControl::Stop(double seconds) {
     const uint64_t stop = EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
+    // The list around this one would take a stop for the end, and here is no background to show.
+    if (seconds > 0 && list_.IsPlaying() && list_.owner.Output().GetInternalReceiver() > 0) {
+        StandOnFirstPicture();
+        isShortStop_ = true;
+        Pause(seconds);
+        return list_.FireEvent("stop", FormatFixed(seconds, 3));
+    }
     ++orders_;
     if (const Item left = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item()) left->EndNews();
     list_.owner.Output().TimedStopSet_I(seconds);
@@ -365,7 +375,7 @@ bool PlayControl::IsNextOpening() {
 
 bool PlayControl::IsSilentBehind(IUnknown* source) const {
     const Item silent = silent_.Get();
-    return silent && IsSameItem(silent->Identity(), source);
+    return isShortStop_ || (silent && IsSameItem(silent->Identity(), source));
 }
 
 bool PlayControl::WillGoOn() const {

@@ -19,7 +19,8 @@ public:
     // Below 0 the list runs, else it pauses: so many seconds, or with 0 until it is started.
     HRESULT SetPlayState_I(double pauseSeconds);
     void GoOnWithOuter();    // of a nested list: a client starts the one around it, which ends a pause in both
-    // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock.
+    // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock. A
+    // nested list pauses for that time, in silence.
     void Stop(double seconds);
     void GoOnAfterStop();    // its time is over
     // A stop or a close comes: starts that still wait for an opening are over. Returns its number.
@@ -149,7 +150,8 @@ private:
     CAutoObj<CCoZItem> awaited_;
     CAutoObj<CCoZItem> begun_;
     std::atomic<int64_t> begunFor_{0};
-    CAutoObj<CCoZItem> silent_;    // until the list runs again: see IsSilentBehind
+    CAutoObj<CCoZItem> silent_;               // until the list runs again: see IsSilentBehind
+    std::atomic<bool> isShortStop_{false};    // the same for a nested list that was stopped, whatever it shows
     CAutoObj<CCoZItem> missed_;
     double missedAt_ = 0;                  // seconds of its play time, as for PlaylistPosSet_I
     std::atomic<uint64_t> endCount_{0};    // ends of the list

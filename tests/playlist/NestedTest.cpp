@@ -4,7 +4,7 @@
 #include <future>
 #include <thread>
 
-#include "tests/playlist/ListTools.h"
+#include "tests/playlist/ScheduleTools.h"
 
 using namespace nolvaret;
 
@@ -203,6 +203,31 @@ TEST(NestedPlaylist, MayBeStoppedWhileTheListAroundItChanges) {
         EXPECT_EQ(nested.As<IZFile>()->FilePlayStop(0), S_OK);
     }
     isOver = true;
+}
+
+// The list around it would take a stop for its end.
+TEST(NestedPlaylist, StandsStillWhenItIsStoppedForATime) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const std::string by : {"a command", "an item", "a client"}) {
+        SCOPED_TRACE(by);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::background", "");
+        list.AddPictures(0, 5);
+        const auto nested = list.Add("", "playlist").As<IZPlaylist>();
+        ComPtr<IZItem> film;
+        nested->PlaylistAdd(nullptr, BStr(clip), u"out=0.4", nullptr, film.Put());
+        if (by == "a command") nested->PlaylistCommandAdd(u"stop", u"0.2");
+        if (by == "an item") film.As<IZProps>()->PropsSet(u"stop_out", u"0.2");
+        if (by == "a client") AtPicture(list, 6, [&] { nested.As<IZFile>()->FilePlayStop(0.2); });
+        nested->PlaylistAdd(nullptr, BStr(clip), u"in=0.8 out=1");
+        list.AddPictures(30, 35);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 0-9 20-24 30-34");
+        EXPECT_EQ(list.record.Frames().size(), 25u + 5);
+    }
 }
 
 // An item that isn't next any more is closed until its turn comes.
