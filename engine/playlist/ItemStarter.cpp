@@ -646,6 +646,7 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
         }
         item = FindNext(item);
     }
+    if (item && from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
     const auto latest = ItemOpening::Clock::now() + kLongestFill;
     while (item && !ListLocks::IsInAnyStep() && IsFilling(item) && ItemOpening::Clock::now() < latest) {
         if (requests_ != request) return E_ABORT;
@@ -662,6 +663,17 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
         !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
         return E_ABORT;
     return S_OK;    // the step looks what is open
+}
+
+// A nested list that is open may still have to open what it has at that time. In the step it couldn't wait for that.
+void ItemStarter::OpenInside(uint64_t request, const Item& item, int64_t playTime) {
+    const NestedList nested(item);
+    if (!nested || ListLocks::IsInAnyStep()) return;
+    const double position = ToSeconds(item->Range().in + playTime);
+    const auto work =
+        std::make_shared<const NestedList>(nested);    // gone when that is done, or nobody does it any more
+    list_.Later({}, [work, position] { (*work)->position.OpenTarget(nullptr, -1, position); });
+    while (requests_ == request && work.use_count() > 1) SleepMillisecond();
 }
 
 // A break at the very start of an item comes before its first picture, unless it is late.

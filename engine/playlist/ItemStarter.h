@@ -166,6 +166,7 @@ private:
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
+    void OpenInside(uint64_t request, const ItemList::Item& item, int64_t playTime);
     void OpenFirstBreak(uint64_t request, const ItemList::Item& owner);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
     void RepeatWhile(const std::function<bool()>& goOn);

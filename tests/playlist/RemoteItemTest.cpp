@@ -1,5 +1,6 @@
 // Items whose frames come from a network, or from another list by its name.
 #include <filesystem>
+#include <future>
 #include <latch>
 #include <semaphore>
 #include <set>
@@ -411,6 +412,28 @@ TEST(RemoteItem, LeavesThePaceToTheClockWhileItIsOffAir) {
     list.Add("nr://studio that is read");
     studio.record.WaitForEvent("EOL");
     EXPECT_GE(clock.GetTime(), 45 * kSecond / 25);
+}
+
+// Its sender answers when the client has asked for a place in it, and that list has long been open.
+TEST(RemoteItem, IsAwaitedByAPositionInItsNestedList) {
+    LateFeed feed;
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add(LongFilm());
+    const ComPtr<IZItem> item = list.Add("", "playlist");
+    item.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+    const auto nested = item.As<IZPlaylist>();
+    nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 24)));
+    nested->PlaylistAdd(nullptr, BStr(feed.sender.Url("http")), u"duration=1");
+    nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 119)));
+    std::future<HRESULT> seek;
+    list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+        if (seek.valid() && ++shown == 10) feed.isWanted.count_down();
+        if (seek.valid() || feed.sender.Callers() == 0) return;
+        seek = std::async(std::launch::async, [&] { return list.playlist->PlaylistPosSet(1, 1, 0); });
+    };
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-[0-9]+ 3[0-9]+-3[0-9]+ 100-119"));
+    EXPECT_EQ(seek.get(), S_OK);
 }
 
 TEST(RemoteItem, CantPlayItsOwnList) {
