@@ -197,13 +197,16 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     WaitRule rule = list_.IsPlaying() || staysStopped ? RuleNow(item) : WaitRule::Play;
     if (rule == WaitRule::Play) return item;
     const WaitRule wanted = GetWaitRule(item, list_.owner.Tree());
+    // A stream that stood on its first picture would go on with old ones. Off air it runs on.
+    const bool runsOn = rule == WaitRule::PauseIn && ItemStarter::IsRemote(item);
+    if (runsOn && list_.play.StartsOutOfWaitFor(item)) return item;
     if (rule == WaitRule::Skip) {
         if (Item unscheduled = FindUnscheduled(item)) return unscheduled;
         rule = WaitRule::Stop;
         // The background covers an item's first picture. A command would be passed over.
         mayStay = mayStay && (!list_.items.Background() || item->IsCommand());
     }
-    const bool hasPicture = rule == WaitRule::PauseIn && !item->IsCommand();
+    const bool hasPicture = rule == WaitRule::PauseIn && !item->IsCommand() && !runsOn;
     const bool stays = staysStopped || (mayStay && !hasPicture);
     if (staysStopped || (rule == WaitRule::Stop && list_.items.Background()))
         list_.play.StopAtEnd();

@@ -58,7 +58,9 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     }
     ++orders_;
     if (list_.IsPlaying()) {
+        startsOutOf_ = pauseSeconds < 0 ? awaited : Item();
         ChangePlaying(pauseSeconds);
+        startsOutOf_ = nullptr;
         if (pauseSeconds < 0 && awaited && awaited == list_.items.Current()) MarkBegun(awaited);
         return S_OK;
     }

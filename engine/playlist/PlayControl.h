@@ -76,6 +76,7 @@ public:
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item);
     bool Awaits(const ItemList::Item& item) const { return item && awaited_.Get() == item; }
+    bool StartsOutOfWaitFor(const ItemList::Item& item) const { return startsOutOf_.Get() == item; }    // in this step
     // A client has started this item out of that wait: its start time is used up, unless the list is stopped, started
     // anew or sent to another item before.
     void MarkBegun(const ItemList::Item& item);
@@ -147,7 +148,7 @@ private:
     std::atomic<uint64_t> seeksThen_{0};           // of its current item
     Stretch ended_;                                // what the item that the list stands behind had played
     std::atomic<uint64_t> picturesThen_{0};
-    CAutoObj<CCoZItem> awaited_;
+    CAutoObj<CCoZItem> awaited_, startsOutOf_;
     CAutoObj<CCoZItem> begun_;
     std::atomic<int64_t> begunFor_{0};
     CAutoObj<CCoZItem> silent_;               // until the list runs again: see IsSilentBehind

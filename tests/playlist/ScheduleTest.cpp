@@ -1,6 +1,7 @@
 // Items and commands that start at their time of day, on a clock that the test sets.
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <future>
 #include <random>
 
@@ -454,6 +455,34 @@ TEST_F(Schedule, AHaltOfTheItemThatItPausesOnDoesNotEndTheWait) {
     SetClock("13:00:00");
     record.WaitForEvent("EOL");
     EXPECT_EQ(Pictures(), "0-4 10-14");
+}
+
+// Also when a client ends its wait; and no picture from before that comes.
+TEST_F(Schedule, AStreamThatWaitsRunsOnUntilItsTime) {
+    for (const bool byClient : {true, false}) {
+        SCOPED_TRACE(byClient ? "by a client" : "by the clock");
+        std::atomic<bool> isHalfSent = false;
+        stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 250, .firstNumber = 300})));
+        sender.seconds = 10;
+        sender.atHalf = [&] {
+            isHalfSent = true;
+            isHalfSent.notify_one();
+        };
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::background", "");
+        list.Set("object::schedule_waitstart", "pause-in");
+        list.AddPictures(0, 5);
+        list.StartAt(list.Add(sender.Url(), "duration=0.4"), "13:00:00");
+        list.AddPictures(10, 15);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(eZS_Paused);
+        isHalfSent.wait(false);
+        byClient ? void(list.Start()) : list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4 (3[5-9]|4)[0-9]+-[0-9]+ 10-14"));
+    }
 }
 
 TEST_F(Schedule, RunsACommandOnceAtItsTimeAndGoesOn) {
