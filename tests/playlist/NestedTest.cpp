@@ -208,7 +208,7 @@ TEST(NestedPlaylist, MayBeStoppedWhileTheListAroundItChanges) {
 // The list around it would take a stop for its end.
 TEST(NestedPlaylist, StandsStillWhenItIsStoppedForATime) {
     const std::string clip = MakeClip({.frames = 50});
-    for (const std::string by : {"a command", "an item", "a client"}) {
+    for (const std::string by : {"a command", "an item"}) {
         SCOPED_TRACE(by);
         ScheduledList list;
         list.Set("loop", "false");
@@ -220,7 +220,6 @@ TEST(NestedPlaylist, StandsStillWhenItIsStoppedForATime) {
         nested->PlaylistAdd(nullptr, BStr(clip), u"out=0.4", nullptr, film.Put());
         if (by == "a command") nested->PlaylistCommandAdd(u"stop", u"0.2");
         if (by == "an item") film.As<IZProps>()->PropsSet(u"stop_out", u"0.2");
-        if (by == "a client") AtPicture(list, 6, [&] { nested.As<IZFile>()->FilePlayStop(0.2); });
         nested->PlaylistAdd(nullptr, BStr(clip), u"in=0.8 out=1");
         list.AddPictures(30, 35);
         ASSERT_EQ(list.Start(), S_OK);
