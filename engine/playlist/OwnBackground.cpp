@@ -86,11 +86,14 @@ void OwnBackground::WaitAWhile() {
 
 void OwnBackground::PutInPlace() {
     const std::string path = Name();
-    if (path.empty() || list_.items.Background()) return;
+    const Item present = list_.items.Background();
+    if (path.empty() || (present && !IsStandIn(present))) return;
     if (const Item item = opening_->Take(path)) {
         list_.editor.SetBackground(item, path);
+        standIn_ = nullptr;
         return;
     }
+    if (present) return;
     Item bars;
     const BStr name(list_options::kBackground.declared);
     if (FAILED(CreateItemObject({nullptr, name}, nolvaret::Opening::Playing, nullptr, &bars))) return;
@@ -112,8 +115,7 @@ void OwnBackground::TryAgain() {
 }
 
 void OwnBackground::ReplaceStandIn() {
-    if (!IsAwaited()) return;
-    ApiHold api(list_.locks, "ReplaceStandIn");
+    ApiHold api(list_.locks, "ReplaceStandIn");    // first: a start under way may just have put the stand-in there
     const std::string path = Name();
     const Item item = api && IsAwaited() ? opening_->Take(path) : Item();
     if (!item) return;

@@ -22,7 +22,7 @@ namespace {
 std::atomic<bool> hangs{false}, settingsHang{false};
 
 void WaitForDisk(std::string_view path) {
-    if (path.starts_with("/hung/")) hangs.wait(true);
+    if (path.find("/hung") != path.npos) hangs.wait(true);
     if (path.ends_with("/settings.ini")) settingsHang.wait(true);
 }
 
@@ -192,4 +192,19 @@ TEST(HungDisk, TheBackgroundComesAsSoonAsItCanBeOpened) {
     WaitUntil([&] { return switches() > before; });
     list.record.WaitForFrames(list.record.Frames().size() + 5);
     EXPECT_GE(list.record.Frames().back().number, 100);
+}
+
+TEST(HungDisk, TheBackgroundComesThatWasOpenedWhileItsListWasClosed) {
+    const std::string film = MakeClip({.name = "hung.mp4", .firstNumber = 100});
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::background", film);
+    const auto object = list.playlist.As<IZObject>();
+    hangs = true;
+    EXPECT_EQ(object->ObjectStart(nullptr), S_OK);
+    EXPECT_EQ(object->ObjectClose(), S_OK);
+    hangs = false;
+    hangs.notify_all();
+    EXPECT_EQ(object->ObjectStart(nullptr), S_OK);
+    list.record.WaitUntil([](auto& entries) { return entries.back().number >= 100; });
 }
