@@ -159,7 +159,8 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
         };
     const Halt pause = atStart(item_options::kPauseIn), stopIn = atStart(item_options::kStopIn),
                stopOut(left, item_options::kStopOut);
-    if (pause || rules.onNext == ListRules::PauseIn) {
+    const bool stops = stopIn || stopOut || rules.onNext == ListRules::Stop;    // then the next start pauses there
+    if (!stops && (pause || rules.onNext == ListRules::PauseIn)) {
         list_.play.StandOnFirstPicture();
         list_.play.SetPlayState_I(pause.seconds);
     }

@@ -322,7 +322,9 @@ void PlayControl::HoldLastPicture(IUnknown* source, bool waits) {
 
 HRESULT PlayControl::PlayPendingNext() {
     ApiHold api(list_.locks, "PlayPendingNext");
-    return api && list_.owner.ListState() == eZS_Paused ? MoveOnAfterPause() : Z_E_INDEX;
+    if (!api || list_.owner.ListState() != eZS_Paused) return Z_E_INDEX;
+    list_.owner.SetListState(eZS_Running);    // or the next pause would be no news
+    return MoveOnAfterPause();
 }
 
 HRESULT PlayControl::GoOnWithCommand(const Item& command) {

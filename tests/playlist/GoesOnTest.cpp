@@ -838,6 +838,29 @@ TEST(ListStart, FailsWhenNothingInItsNestedListCanPlay) {
     EXPECT_EQ(list.State(), eZS_Stopped);
 }
 
+TEST(RunningList, TellsOfEachPauseAndStopBetweenTwoItems) {
+    const struct {
+        const char *option, *events;
+    } cases[] = {{"pause_out", "pause 0.100, start pause-done, pause 0.200, start pause-done, "},
+                 {"pause_last", "pause 0.100, start pause-done, pause 0.200, start pause-done, "},
+                 {"stop_out", "stop 0.100, start stop-done, pause 0.200, start pause-done, "}};
+    for (const auto& [option, expected] : cases) {
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+        if (option == std::string("pause_last"))
+            Command(list.playlist.Get(), u"pause_last", u"0.1");
+        else
+            film.As<IZProps>()->PropsSet(BStr(option), u"0.1");
+        list.Add(LongFilm(), Pictures(100, 104)).As<IZProps>()->PropsSet(u"pause_in", u"0.2");
+        list.Play();
+        std::string events;
+        for (const std::string& event : list.record.Events())
+            if (event.starts_with("pause ") || event.starts_with("stop ") || event.ends_with("-done"))
+                events += event + ", ";
+        EXPECT_EQ(events, expected) << option;
+    }
+}
+
 TEST(RunningList, GoesRoundBehindThePauseInWhichItWasStopped) {
     OnePass list;
     list.Set("loop", "true");
