@@ -191,6 +191,7 @@ HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
         list_.background.PutInPlace();
         const HRESULT hr = ObjectStart_I(peer);
         if (FAILED(hr)) ObjectClose();
+        list_.background.ReplaceStandIn();
         return hr;
     });
 }

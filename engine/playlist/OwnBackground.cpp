@@ -115,7 +115,8 @@ void OwnBackground::TryAgain() {
 }
 
 void OwnBackground::ReplaceStandIn() {
-    ApiHold api(list_.locks, "ReplaceStandIn");    // first: a start under way may just have put the stand-in there
+    if (!IsAwaited()) return;
+    ApiHold api(list_.locks, "ReplaceStandIn");
     const std::string path = Name();
     const Item item = api && IsAwaited() ? opening_->Take(path) : Item();
     if (!item) return;

@@ -16,6 +16,7 @@ public:
     void Open();          // begins, if the list has none yet
     void WaitAWhile();    // for that; call it before the step that puts it into its place
     void PutInPlace();
+    void ReplaceStandIn();    // if it is open by now; also behind that step, which its opening may have overtaken
 
     bool IsStandIn(const ItemList::Item& background) const { return background && standIn_.Get() == background; }
     bool IsAwaited() const;
@@ -25,7 +26,6 @@ private:
     struct Opening;
     std::string Name() const;
     void Begin();
-    void ReplaceStandIn();
 
     PlaylistParts& list_;
     const std::shared_ptr<Opening> opening_;    // the opening thread's too, which outlives a list that is released
