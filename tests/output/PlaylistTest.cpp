@@ -80,7 +80,7 @@ ComPtr<IZFFrame_I> KeyFrame() {
 TEST_F(Playlist, NothingWaitsForALongPictureThatIsRepeated) {
     ASSERT_EQ(item->Put(KeyFrame()), S_OK);
     record.Clear();
-    list->BridgeWhile(item->Identity(), [&] { return record.Frames().size() < 3; });
+    list->BridgeWhile(item->Identity(), [&] { return record.Frames().size() < 3; }, {});
     for (const Record::Frame& repeat : record.Frames()) {
         EXPECT_EQ(repeat.brightness, 1);
         EXPECT_EQ(repeat.end - repeat.start, kFrame);
@@ -101,7 +101,7 @@ TEST_F(Playlist, AnInterlacedPictureThatIsRepeatedStandsOnItsLastField) {
         repeat->FrameVideoGetBytes(nullptr, &shown);
         for (int y : {16, 17}) EXPECT_EQ(shown[y * kRow], kSecondField);
     };
-    list->BridgeWhile(item->Identity(), [&] { return record.Frames().size() < 2; });
+    list->BridgeWhile(item->Identity(), [&] { return record.Frames().size() < 2; }, {});
 }
 
 TEST_F(Playlist, APictureKeepsTheSpeedForWhichItWasRead) {
