@@ -237,8 +237,7 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When
     // A server may die for reasons of its own, and another thread rewind the nested list that it prepares too. Neither
     // should cost the item.
     auto isByChance = [&] {
-        return hr == Z_E_PEER_FAILED ||
-               (hr == E_ABORT && item->IsPlaylistItem() && !list_.owner.Output().IsStopping());
+        return hr == Z_E_PEER_FAILED || (hr == E_ABORT && item->IsPlaylistItem() && !list_.owner.Output().IsStopping());
     };
     for (int tries = 0; isByChance() && tries < kStartTries; ++tries) hr = StartObject(item, from, position);
     if (isNoted)
