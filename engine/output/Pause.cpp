@@ -155,9 +155,11 @@ HRESULT IZProxyImpl2::PauseAndConvert(const char16_t* channel, IUnknown* source,
         CActiveAVConverter::TakenBack back;
         const bool isStep = pause_.IsPaused();    // which goes out all the same
         const HRESULT hr = converter_.ConvertAndOutputFrame(channel, source, frame, isStep ? nullptr : &back);
-        // Also where the picture gives no output frame. One that was refused is offered again, with its cue.
-        if (!back.frame && SUCCEEDED(hr)) FireCue(frame);
-        if (!back.frame) return hr;
+        if (!back.frame) {
+            // Also where the picture gives no output frame. One that was refused is offered again, with its cue.
+            if (SUCCEEDED(hr)) FireCue(frame);
+            return hr;
+        }
         onAir = back.onAir;
         if (back.frame == frame) continue;
         if (ComPtr<IZFSideData> texts = back.frame.As<IZFSideData>())
@@ -207,8 +209,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
             }
             return E_ABORT;    // it is offered again
         }
-        state = pause_.Get();
-        if (awaitsLook && (state == eRS_Paused || state == eRS_Step)) {
+        if (awaitsLook && pause_.IsPaused()) {
             SleepMillisecond();    // the picture before stands on
             continue;
         }

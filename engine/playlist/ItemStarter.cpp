@@ -669,8 +669,8 @@ void ItemStarter::OpenInside(uint64_t request, const Item& item, int64_t playTim
     const NestedList nested(item);
     if (!nested || ListLocks::IsInAnyStep()) return;
     const double position = ToSeconds(item->Range().in + playTime);
-    const auto work =
-        std::make_shared<const NestedList>(nested);    // gone when that is done, or nobody does it any more
+    // Gone when that is done, or nobody does it any more.
+    const auto work = std::make_shared<const NestedList>(nested);
     list_.Later({}, [work, position] { (*work)->position.OpenTarget(nullptr, -1, position); });
     while (requests_ == request && work.use_count() > 1) SleepMillisecond();
 }

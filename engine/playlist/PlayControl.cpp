@@ -57,11 +57,14 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         return S_OK;
     }
     ++orders_;
+    auto markBegun = [&] {
+        if (pauseSeconds < 0 && awaited && awaited == list_.items.Current()) MarkBegun(awaited);
+    };
     if (list_.IsPlaying()) {
         startsOutOf_ = pauseSeconds < 0 ? awaited : Item();
         ChangePlaying(pauseSeconds);
         startsOutOf_ = nullptr;
-        if (pauseSeconds < 0 && awaited && awaited == list_.items.Current()) MarkBegun(awaited);
+        markBegun();
         return S_OK;
     }
     ForgetBegun();
@@ -88,7 +91,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = PlaylistStart(pauseSeconds);
     if (SUCCEEDED(hr)) {
-        if (pauseSeconds < 0 && awaited && awaited == list_.items.Current()) MarkBegun(awaited);
+        markBegun();
         return S_OK;
     }
     const bool isEmpty = std::ranges::all_of(list_.items.Items(), [](const Item& item) { return item->IsCommand(); });
