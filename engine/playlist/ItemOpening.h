@@ -40,8 +40,8 @@ public:
         }
         // A film that couldn't be opened, or was closed again.
         bool IsWorthALook() const {
-            if (!WasTried() || !EndedInVain()) return WasTried() && IsOver(std::chrono::milliseconds(500));
-            return !KillsServers() && IsOver(Rest());
+            if (!EndedInVain()) return WasTried() && IsOver(std::chrono::milliseconds(500));
+            return !KillsServers() && IsOver(Rest());    // also if it was a client who asked for it out of its turn
         }
         // Its disk or sender has kept it waiting for so long, or can't be reached.
         bool IsLate(Clock::duration wait) const {

@@ -363,11 +363,12 @@ TEST(Operator, ASoundFileTellsWhereItPlaysBackwards) {
         const size_t before = list.record.Frames().size();
         list.record.WaitUntil([&](auto& entries) { return entries.size() > before + 5; });
     };
-    waitForRepeats();
-    const double paused = place();
+    double paused;
+    do {    // It comes to a stand, if the frame that was on its way is late: else the test's time runs out.
+        paused = place();
+        waitForRepeats();
+    } while (place() != paused);
     EXPECT_LE(paused, 2);
-    waitForRepeats();
-    EXPECT_EQ(place(), paused);
 }
 
 TEST(Operator, ATimecodeTakesTheListToItsItem) {
