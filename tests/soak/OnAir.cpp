@@ -97,7 +97,11 @@ private:
 };
 Bystander bystander;
 
+#ifdef __SANITIZE_ADDRESS__
+const bool isHeldUp = true;    // what opens a film takes many times as long: here it is about memory
+#else
 const bool isHeldUp = std::getenv("LD_PRELOAD");    // by tests/jitter, at any lock: then only frames count
+#endif
 
 Clock::duration Soon() { return isHeldUp ? kLongestCall : kSoon + kHandOvers * bystander.Late() + bystander.Opening(); }
 Clock::duration LongestSilence() {
