@@ -136,6 +136,12 @@ TEST(PlaylistNext, PassesOverANestedListAtAPlaceWhereNothingOpens) {
     EXPECT_THAT(list.Play(), testing::MatchesRegex("0-[4-9] 40-49"));
 }
 
+// And not only being opened, which may fail.
+static void WaitUntilOpen(const ComPtr<IZItem>& item) {
+    ComPtr<IZFrame> frame;
+    while (FAILED(item.As<IZObject>()->ObjectFrameGet(frame.Put(), u"max_wait=0"))) SleepMillisecond();
+}
+
 TEST(PlaylistNext, BeginsAtItsStartAfterAPlaceInItThatCouldNotBeOpened) {
     const std::string copied = MakeFile("copied.mp4", "");
     for (const bool inItem : {true, false})
@@ -153,8 +159,7 @@ TEST(PlaylistNext, BeginsAtItsStartAfterAPlaceInItThatCouldNotBeOpened) {
             AtPicture(list, 4, [&] {
                 if (isPlaying) seek();
                 std::filesystem::copy_file(LongFilm(), copied);
-                eZState state = eZS_Closed;
-                while (state <= eZS_Closed) SleepMillisecond(), item->FileStateGet(&state, nullptr);
+                WaitUntilOpen(item);
             });
             EXPECT_EQ(list.Play(), "0-9 20-29");
         }
@@ -196,8 +201,7 @@ TEST(PlaylistNext, IsOpenBeforeItsTurnOnceItCanPlay) {
             };
             while (!target.starts_with("nolvaret:") && !isStandIn()) SleepMillisecond();
             act(list, item);
-            eZState state = eZS_Closed;
-            while (state <= eZS_Closed) SleepMillisecond(), item->FileStateGet(&state, nullptr);
+            WaitUntilOpen(item);
         });
         EXPECT_EQ(list.Play(), "0-9 20-29 40-49");
     }
