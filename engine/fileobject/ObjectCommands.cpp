@@ -88,14 +88,17 @@ public:
         file_->FilePosSet(Number("pos"), Preroll());
         return PLAYLIST_E_MOVED;
     }
-    // Back to the item from which on so many items have played.
     HRESULT Loop() {
         if (!list_) return S_OK;
-        const int back = std::max(Integer("files") - 1, 0);
         int32_t index = 0;
         list_->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
-        list_->PlaylistPosSet(index - back, 0, kPreroll);
+        list_->PlaylistPosSet(LoopStart(index), 0, kPreroll);
         return PLAYLIST_E_MOVED;
+    }
+    std::optional<ListPlace> FindPlace(int32_t current) const {
+        if (EqualNoCase(name_, "loop")) return ListPlace{LoopStart(current)};
+        if (EqualNoCase(name_, "seek_list") && IsNumber("pos")) return ListPlace{.time = Number("pos")};
+        return std::nullopt;
     }
 
     // Its paths lie relative to the object's file, or to the document that a list came from.
@@ -135,6 +138,8 @@ public:
     }
 
 private:
+    // The item from which on so many items have played.
+    int32_t LoopStart(int32_t current) const { return current - std::max(Integer("files") - 1, 0); }
     std::string Text(std::string_view key) const {
         return isPlain_ ? std::string(plain_) : GetNodeAttribute(values_, key, "");
     }
@@ -196,6 +201,10 @@ HRESULT ExecuteObjectCommand(IUnknown* object, std::string_view command, std::st
     for (const auto& entry : kCommands)
         if (EqualNoCase(entry.name, TrimText(command))) return (Command(object, command, param, receiver).*entry.run)();
     return S_OK;
+}
+
+std::optional<ListPlace> FindListPlace(std::string_view command, std::string_view param, int32_t current) {
+    return Command(nullptr, TrimText(command), param, nullptr).FindPlace(current);
 }
 
 }    // namespace nolvaret

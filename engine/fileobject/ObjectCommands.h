@@ -1,5 +1,6 @@
 // What a client or a list can have a player object do by name.
 #pragma once
+#include <optional>
 #include <string_view>
 
 #include "platform/com/Object.h"
@@ -9,5 +10,13 @@ namespace nolvaret {
 // Each command is a call of the object's own interfaces. `param` is a plain value, or a list such as "time=2.5".
 // `receiver`: for "start" of an object that plays no files. An unknown command does nothing.
 HRESULT ExecuteObjectCommand(IUnknown* object, std::string_view command, std::string_view param, IUnknown* receiver);
+
+// A time in the item of this index, or below 0 in the list: seconds.
+struct ListPlace {
+    int32_t index = -1;
+    double time = 0;
+};
+// Where such a command takes a list that has this item on air, if it leads to another one.
+std::optional<ListPlace> FindListPlace(std::string_view command, std::string_view param, int32_t current);
 
 }    // namespace nolvaret

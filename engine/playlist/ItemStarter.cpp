@@ -801,15 +801,17 @@ bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
     };
     for (int32_t left = CountItems(); next && left > 0 && !isVain();
          --left, before = std::exchange(next, FindNext(next))) {
-        if (next->IsCommand()) continue;
-        if (IsRemote(next)) WaitForSender(next, isVain);
-        if (ReadinessOf(next) == Readiness::Missing || WaitWhileOpening(next, isVain, &behind)) continue;
+        const Item coming = next->IsCommand() ? list_.position.GoalOf(next) : next;
+        if (!coming) continue;
+        if (IsRemote(coming)) WaitForSender(coming, isVain);
+        if (ReadinessOf(coming) == Readiness::Missing || WaitWhileOpening(coming, isVain, &behind)) continue;
+        if (coming != next) list_.Later(kStaysOpen, [this, coming] { Deactivate(coming, false); });
         const Item leaving = list_.GetPlayingItem();
-        next->ReadThroughPictures();    // it may have been open before it was the next item
+        coming->ReadThroughPictures();    // it may have been open before it was the next item
         StandWhile([&] {
-            return !isVain() && (next->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
+            return !isVain() && (coming->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
         });
-        WaitForBreaks(FindFirstBreaks(next), isVain, false);
+        WaitForBreaks(FindFirstBreaks(coming), isVain, false);
         break;
     }
     return !hasChanged || isOver();

@@ -1,8 +1,11 @@
 #include "playlist/ListPosition.h"
 
+#include <nolvaret/BStr.h>
+
 #include <algorithm>
 #include <cmath>
 
+#include "fileobject/ObjectCommands.h"
 #include "fileobject/PlayRangeEnd.h"
 #include "packer/IZPackerImpl.h"
 #include "playlist/ListOptions.h"
@@ -93,6 +96,20 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, b
     }
     if (staysInCurrent && target.item == list_.items.Current()) target.time = -1;
     return list_.starter.OpenTarget(target.item, target.time);
+}
+
+Item ListPosition::GoalOf(const Item& command) const {
+    BStr name, param;
+    ComPtr<IUnknown> target;
+    command->ItemCommandGet(name.Put(), param.Put(), target.Put());
+    if (target && !IsSameObject(target.Get(), list_.owner.Identity())) return nullptr;
+    ListHold hold(list_.locks, LockMode::Read, "GoalOf");
+    if (!hold || list_.scheduler.UntilStart(command.Get()) > 0) return nullptr;
+    const auto place = FindListPlace(name.Utf8(), param.Utf8(), list_.items.IndexOf(list_.items.Current()));
+    if (!place) return nullptr;
+    const ItemTime wanted = place->index >= 0 ? ItemTime{list_.items.At(place->index), 0}
+                                              : FindItemAt(ToRefTime(std::max(place->time, 0.0)));
+    return FindGoal(wanted).item;
 }
 
 void ListPosition::LearnLengthsTo(int64_t listTime, bool waits) {

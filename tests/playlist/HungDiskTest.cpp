@@ -208,3 +208,28 @@ TEST(HungDisk, TheBackgroundComesThatWasOpenedWhileItsListWasClosed) {
     EXPECT_EQ(object->ObjectStart(nullptr), S_OK);
     list.record.WaitUntil([](auto& entries) { return entries.back().number >= 100; });
 }
+
+// The step in which the command runs would open it with the list's locks held.
+TEST(HungDisk, HoldsUpNoListThatACommandTakesBackToIt) {
+    const std::string film = MakeClip({.frames = 100}), first = MakeFile("first.ts", "");
+    for (const auto& [command, param] : {std::pair(u"loop", u"2"), std::pair(u"seek_list", u"0")}) {
+        const EndlessOpening hung;
+        std::filesystem::remove(first);
+        std::filesystem::create_symlink(film, first);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add(first, Pictures(0, 4));
+        list.Add(film, Pictures(50, 54));
+        ASSERT_EQ(list.playlist->PlaylistCommandAdd(command, param), S_OK);
+        list.Add("red");    // open in its place
+        AtPicture(list, 52, [&] {
+            std::filesystem::remove(first);
+            std::filesystem::create_symlink(hung.path, first);
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) { return entries.back().number == 54; });
+        list.record.WaitForFrames(list.record.Frames().size() + 20);
+        EXPECT_EQ(list.record.Frames().back().number, 54);
+    }
+    std::filesystem::remove(first);
+}
