@@ -19,6 +19,7 @@ namespace {
 
 constexpr auto kLongestSilence = 1s, kLongestHold = 3s;    // no pause or stop here is asked for longer
 constexpr auto kSoon = 200ms, kOwnHolds = 400ms;
+constexpr int kFilms = 3;         // that a call may have to open or close
 constexpr int kHandOvers = 10;    // threads that take part in a call, each of which may have to wait for its processor
 
 Watch watch;
@@ -103,7 +104,9 @@ const bool isHeldUp = true;    // what opens a film takes many times as long: he
 const bool isHeldUp = std::getenv("LD_PRELOAD");    // by tests/jitter, at any lock: then only frames count
 #endif
 
-Clock::duration Soon() { return isHeldUp ? kLongestCall : kSoon + kHandOvers * bystander.Late() + bystander.Opening(); }
+Clock::duration Soon() {
+    return isHeldUp ? kLongestCall : kSoon + kHandOvers * bystander.Late() + kFilms * bystander.Opening();
+}
 Clock::duration LongestSilence() {
     return (isHeldUp ? 2 : 1) * kLongestSilence + bystander.Late() + bystander.Opening();
 }
