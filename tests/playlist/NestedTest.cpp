@@ -113,7 +113,7 @@ TEST(NestedPlaylist, ASlowHandlerDoesntCostItsEnd) {
     nested.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
-    EXPECT_THAT(heard.Events(), testing::Contains("openfailed 0x80070002"));
+    heard.WaitForEvent("openfailed 0x80070002");    // the end of the outer list doesn't wait for it
 }
 
 // It may not return for hours.
