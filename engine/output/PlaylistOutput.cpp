@@ -156,11 +156,6 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     if (!hold || !PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
     if (mixed == TRANSITION_E_NONE) current->FrameDataSet(kStillTone, 0, nullptr);
 
-    if (IsBackgroundItem(source) && timedStop_.Count(content.time)) {
-        WaitShown();
-        OnStopOver();
-    }
-
     const bool runsOn = RunsOn(*current, content.time.eFFlags);
     ListEnd end = ListEnd::None;
     if (HRESULT hr = FindEnd(source, runsOn, &content.time, &end); FAILED(hr)) return hr;
@@ -196,6 +191,12 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     current->FrameAVPropsSet(&content.props);
     const HRESULT hr = PutOut(channel, source, current.Get());
     if (SUCCEEDED(hr)) stood_.Restart();
+    if (SUCCEEDED(hr) && IsBackgroundItem(source) && timedStop_.Count(content.time)) {
+        WaitShown();
+        hold.Release();
+        if (timedStop_.IsOver()) OnStopOver();    // else a client has stopped the list anew
+        return hr;
+    }
     // The frame may still be with the pacing thread, where a switch or a command's position would take it away.
     if (SUCCEEDED(hr) && GetState() > eZS_Stopped && UpdateBreakState(source, content.time) && WaitShown()) {
         hold.Release();

@@ -31,6 +31,11 @@ bool TimedStop::Count(const Z_TIME& frame) {
     return remaining_ <= 0;
 }
 
+bool TimedStop::IsOver() {
+    Hold hold(lock_);
+    return isSet_ && remaining_ <= 0;
+}
+
 bool TimedStop::End() {
     Hold hold(lock_);
     return std::exchange(remaining_, 0) > 0;

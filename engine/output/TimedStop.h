@@ -15,7 +15,8 @@ public:
     bool IsSet();    // also when its time is over, until the list runs again
     // True with the frame that ends it.
     bool Count(const Z_TIME& frame);
-    bool End();    // false: there was none any more
+    bool IsOver();    // until the list runs again
+    bool End();       // false: there was none any more
 
 private:
     Lock lock_;

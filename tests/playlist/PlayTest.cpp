@@ -627,8 +627,8 @@ TEST(PlaylistPlay, TimedStopEndsByItself) {
     list.record.WaitForFrames(5);
     list.file->FilePlayStop(2.0);
     list.record.WaitForEvent("start stop-done");
-    // It comes with the 50th. A last frame of the item may still have been on its way.
-    EXPECT_THAT(list.FramesBetween("switch to", "start stop-done"), AnyOf(49, 50));
+    // It comes behind the 50th. A last frame of the item may still have been on its way.
+    EXPECT_THAT(list.FramesBetween("switch to", "start stop-done"), AnyOf(50, 51));
     list.record.WaitForEvent("start");
 }
 
