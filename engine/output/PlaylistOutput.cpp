@@ -13,6 +13,7 @@
 #include "output/Corrections.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
+#include "packer/ReceiverAnswer.h"
 #include "platform/system/ComCall.h"
 #include "video/FrameContent.h"
 #include "video/FrameHalves.h"
@@ -147,6 +148,14 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     const HRESULT mixed = MixTransition(source, &current, rest);
     if (mixed == S_FALSE) return S_OK;
     if (mixed == E_ABORT || mixed == PACKER_E_NOT_NOW) return mixed;
+    if (mixed == TRANSITION_E_NONE) current->FrameDataSet(kStillTone, 0, nullptr);
+    const HRESULT hr = ShowFrame(channel, source, current);
+    if (mixed == S_OK && UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken)
+        transition_.TransitionTakeBack(source, current.Get());
+    return hr;
+}
+
+HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& current) {
     FrameContent content;
     if (HRESULT hr = content.Read(current.Get()); FAILED(hr)) return hr;
 
@@ -154,7 +163,6 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     DeliveryLock::Guard hold(frameLock_, [&] { return closed() || !MayDeliver(source); });
     if (closed()) return S_FALSE;
     if (!hold || !PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
-    if (mixed == TRANSITION_E_NONE) current->FrameDataSet(kStillTone, 0, nullptr);
 
     const bool runsOn = RunsOn(*current, content.time.eFFlags);
     ListEnd end = ListEnd::None;

@@ -41,6 +41,15 @@ bool BecomesFields(const Z_VID_PROPS& outgoing, const Z_VID_PROPS& mix) {
     return GetFieldOrder(&outgoing) == 0 && GetFieldOrder(&mix) != 0 && HasTwiceTheRate(outgoing, mix);
 }
 
+void CopySound(IZFFrame_I* from, IZFFrame_I* to) {
+    FrameContent sound;
+    if (FAILED(sound.Read(from))) return;
+    Z_AV_PROPS props = FrameAVPropsGet(to);
+    props.audProps = sound.props.audProps;
+    to->FrameAVPropsSet(&props);
+    to->FrameAudioSet_I(sound.audioBytes, sound.audio);
+}
+
 }    // namespace
 
 RunningTransition::RunningTransition(TransitionDescription description, bool mutesOutgoing, OnFirst onFirstOutgoing)
@@ -157,6 +166,10 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     if (HRESULT hr = content.Read(frame->Get()); FAILED(hr)) return hr;
 
     Hold hold(lock_);
+    const ComPtr<IZFFrame_I> before = ComesAgain(content.time) ? back_ : nullptr;
+    back_ = nullptr;
+    if (before) incomingTimeState_ = timeStateBefore_;
+    const int64_t ownTime = content.time.rtStartTime;
     RebaseState line = incomingTimeState_;
     content.time = RebaseFrameTime(line, &content.props.vidProps, content.time, kTimeTolerance);
     const int64_t start = startTime_ == kNoTime ? content.time.rtStartTime : startTime_;
@@ -164,26 +177,38 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
         description_.PositionsAt(content.time.rtStartTime - start, content.time.rtEndTime - start);
     incoming_ = *frame;
     output_ = output;
-    sound_.UseFormatOf(content, output.sound);
+    if (!before) sound_.UseFormatOf(content, output.sound);
 
-    if (positions && !WaitForOutgoing(hold, content)) return E_ABORT;
+    if (positions && !before && !WaitForOutgoing(hold, content)) return E_ABORT;
     if (!positions || isOver_) {
         sound_.Finish(frame->Get(), content);
         return S_FALSE;
     }
-    incomingTimeState_ = line;
-    if (std::exchange(startTime_, start) == kNoTime) SideDataSet(frame->Get(), kBeginsTransition, 1);
-    sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
-    outgoingVolume_ = 1 - positions->fadeOut.atEnd;
-    incomingVolume_ = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
-    const MixFormat format = FormatWith(outgoing_.frame.Get());
-    ChooseFields(format);
-    OutgoingPicture outgoing = outgoing_;
-    if (!sound_.OutgoingLasts(sound_.NeededFor(content))) AskForMore();
+    startTime_ = start;
+    mixedTime_ = ownTime;
+    timeStateBefore_ = std::exchange(incomingTimeState_, line);
+    if (content.time.rtStartTime == start) SideDataSet(frame->Get(), kBeginsTransition, 1);
+    if (before) {
+        CopySound(before.Get(), frame->Get());
+    } else {
+        sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
+        outgoingVolume_ = 1 - positions->fadeOut.atEnd;
+        incomingVolume_ = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
+        ChooseFields(FormatWith(outgoing_.frame.Get()));
+        mixedOutgoing_ = outgoing_;
+        if (!sound_.OutgoingLasts(sound_.NeededFor(content))) AskForMore();
+    }
+    const OutgoingPicture outgoing = mixedOutgoing_;
+    const MixFormat format = FormatWith(outgoing.frame.Get());
     hold.unlock();
 
-    MixPicture(frame, std::move(outgoing), positions->video, format);
+    MixPicture(frame, outgoing, positions->video, format);
     return S_OK;
+}
+
+void RunningTransition::TakeBack(IZFFrame_I* mixed) {
+    Hold hold(lock_);
+    back_ = ComPtr<IZFFrame_I>(mixed);
 }
 
 std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const MixOutput& output) {
@@ -196,8 +221,9 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     const bool losesFields = GetFieldOrder(&video) != 0 || (GetFieldOrder(&left) != 0 && GetFieldOrder(&shown) == 0);
     if (losesFields || HaveSameRate(video, left) || HasMultipleOfRate(video, shown)) return {};
 
-    RebaseState line = incomingTimeState_;
-    const Z_TIME time = RebaseFrameTime(line, &video, FrameTimeGet(incoming), kTimeTolerance);
+    const Z_TIME ownTime = FrameTimeGet(incoming);
+    RebaseState line = ComesAgain(ownTime) ? timeStateBefore_ : incomingTimeState_;
+    const Z_TIME time = RebaseFrameTime(line, &video, ownTime, kTimeTolerance);
     const int64_t start = startTime_ == kNoTime ? 0 : time.rtStartTime - startTime_,
                   length = time.rtEndTime - time.rtStartTime;
     if (length > kSecond) return {};    // a picture that stands

@@ -51,6 +51,9 @@ public:
     // On the incoming side's thread, with a frame that is the caller's own; another one may take its place. S_FALSE:
     // the transition is over, and the frame goes on unmixed. E_ABORT: it was recalled.
     HRESULT MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutput& output);
+    // On that thread: the frame that was mixed last hasn't gone out. Offered again, it gets the same mix, or the
+    // outgoing side would lose a picture.
+    void TakeBack(IZFFrame_I* mixed);
     // The same for an incoming side that has no more: with its last picture, in silence. S_FALSE, too: it had none.
     HRESULT MixRepeated(ComPtr<IZFFrame_I>* frame);
 
@@ -83,6 +86,7 @@ private:
     void AskForMore() REQUIRES(lock_);
     MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one
     void ChooseFields(const MixFormat& format) REQUIRES(lock_);
+    bool ComesAgain(const Z_TIME& time) const REQUIRES(lock_) { return back_ && time.rtStartTime == mixedTime_; }
     void MixPicture(ComPtr<IZFFrame_I>* frame, OutgoingPicture outgoing, double position, const MixFormat& format)
         EXCLUDES(lock_);
 
@@ -108,6 +112,13 @@ private:
     bool hasIncomingEnded_ GUARDED_BY(lock_) = false;
     MixOutput output_ GUARDED_BY(lock_);
     RebaseState incomingTimeState_ GUARDED_BY(lock_);
+
+    // Of the last mix, for a frame that comes again.
+    ComPtr<IZFFrame_I> back_ GUARDED_BY(lock_);    // has its sound
+    int64_t mixedTime_ GUARDED_BY(lock_) = kNoTime;
+    RebaseState timeStateBefore_ GUARDED_BY(lock_);
+    OutgoingPicture mixedOutgoing_ GUARDED_BY(lock_);
+
     int64_t startTime_ GUARDED_BY(lock_) = kNoTime;
     double outgoingVolume_ GUARDED_BY(lock_) = 1, incomingVolume_ GUARDED_BY(lock_) = 0;
 };

@@ -253,12 +253,15 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) 
     if (!output) return PACKER_E_NOT_NOW;
     ComPtr<IZFFrame_I> shown(frame);
     ConformFrameToProps(&shown, output->props);    // else it is mixed with what it has
-    if (const std::shared_ptr<Run> under = Under(*run)) {
+    const std::shared_ptr<Run> under = Under(*run);
+    if (under) {
         const HRESULT hr = under->sides.MixIncoming(&shown, *output);
         if (hr == E_ABORT) return hr;
         if (hr == S_FALSE) End(under);
     }
-    return run->sides.PutOutgoing(shown.Get()) ? S_OK : PACKER_E_NOT_NOW;
+    if (run->sides.PutOutgoing(shown.Get())) return S_OK;
+    if (under) under->sides.TakeBack(shown.Get());
+    return PACKER_E_NOT_NOW;
 }
 
 std::vector<int64_t> TransitionSlot::FindParts(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) const {
@@ -275,6 +278,12 @@ HRESULT TransitionSlot::TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>*
     if (hr != S_FALSE) return hr;
     End(run);
     return S_OK;
+}
+
+void TransitionSlot::TransitionTakeBack(IUnknown* source, IZFFrame_I* mixed) {
+    std::shared_ptr<Run> run = Current();
+    while (run && !run->IsInto(source)) run = Under(*run);
+    if (run) run->sides.TakeBack(mixed);
 }
 
 HRESULT TransitionSlot::TransitionPutLastFrame(IUnknown* endingSource, IZFFrame_I* lastFrame) {

@@ -63,6 +63,8 @@ public:
     // TRANSITION_E_OTHER_SOURCE: the frame is another object's. E_ABORT: it was recalled while it waited, and must not
     // be shown.
     HRESULT TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const MixOutput& output);
+    // That frame wasn't shown, and its source offers it again: perhaps into the next transition.
+    void TransitionTakeBack(IUnknown* source, IZFFrame_I* mixed);
 
     // An object has no more frames. S_FALSE: it is the outgoing one, which is disconnected; its last picture stands
     // still, or else `lastFrame`. S_OK: it is the incoming one, and the switch that follows decides.

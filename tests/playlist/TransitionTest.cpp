@@ -681,6 +681,31 @@ TEST(Transition, AFeedLosesNoPictureWhereItsTimeIsOver) {
     for (size_t i = 1; i < 18; ++i) EXPECT_NEAR(frames[i].edge - frames[i - 1].edge, 4, 2) << i;
 }
 
+// The same, with fades of 20 seconds that hardly change it.
+TEST(Transition, LosesNoPictureWhereAStopOrTheListEnds) {
+    const std::string rising = MakeClip({.name = "rising.mkv",
+                                         .frames = 60,
+                                         .width = 64,
+                                         .height = 48,
+                                         .video = "-vf geq=lum=16+4*N:cb=128:cr=128 -c:v ffv1"});
+    for (const bool stops : {true, false}) {
+        MixingList list;
+        list.SetBackground(stops ? rising : Grey(16, 0, 250));
+        list.Add(stops ? Grey(16, 0, 5) : rising, "out=0.4");
+        const ComPtr<IZItem> next = list.Add(Grey(16, 0, 50));
+        for (const char* fade : {"transition_in", "transition_out"}) list.Describe(next, fade, {{"time", "20"}});
+        if (stops)
+            next.As<IZProps>()->PropsSet(u"stop_in", u"0.4");
+        else
+            list.Set("out", "0.8");
+        list.StartFromBackground();
+        const int from = stops ? 2 : 1;
+        while (list.From(from).size() < 30) list.record.WaitForFrames(list.record.Frames().size() + 1);
+        const std::vector<Shown> frames = list.From(from);
+        for (size_t i = 1; i < 30; ++i) EXPECT_NEAR(frames[i].edge - frames[i - 1].edge, 4, 2) << stops << ' ' << i;
+    }
+}
+
 TEST(Transition, APauseAtTheStartOfAnItemShowsItsPicture) {
     const char* const rules[] = {"schedule_waitstart=pause-in", "pause_in=true", "pause_in=60", "a command"};
     for (const char* rule : rules) {
