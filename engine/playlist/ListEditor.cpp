@@ -345,7 +345,10 @@ HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
     if (isShown) list_.conductor.Watch();
     WriteOption(list_.owner.Tree(), list_options::kBackground, path, "object");
     list_.locks.WhenFree([this, old, isDark = !item && isShown] {
-        list_.starter.CloseItem(old);
+        // A film that has just started may still fade in from it.
+        auto close = list_.UnlessGone([this, old] { list_.starter.CloseItem(old); });
+        TransitionSlot& slot = list_.owner.Output().Transition();
+        if (!old || !slot.AfterTransitionFrom(old->InnerObject().Get(), close)) close();
         if (isDark) list_.owner.Output().StopOutputThread();
     });
     return S_OK;

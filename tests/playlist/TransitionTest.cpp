@@ -560,9 +560,10 @@ TEST(Transition, FromTheBackgroundAndBackAtAStopAndAtTheEnd) {
         MixingList list;
         list.SetBackground(Grey(100, 0, 250));
         list.Describe(list.AddFading(Grey(200, 0, 100), "out=2"), "transition_out", {{"time", "0.8"}});
-        list.onShown = [&, once = stops](size_t) mutable {
-            if (list.State() == eZS_Running && list.From(-1).size() == 22 && std::exchange(once, false))
-                list.file->FilePlayStop(0);
+        list.onShown = [&, once = stops, isNew = false](size_t) mutable {
+            const size_t since = list.State() == eZS_Running ? list.From(-1).size() : 0;
+            if (since == 5 && !std::exchange(isNew, true)) list.SetBackground(Grey(100, 0, 250));    // as it fades out
+            if (since == 22 && std::exchange(once, false)) list.file->FilePlayStop(0);
         };
         list.StartFromBackground(stops ? "stop 0.000" : "EOL");
         EXPECT_EQ(list.Lumas(-2), kUp) << stops;
