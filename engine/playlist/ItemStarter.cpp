@@ -979,6 +979,8 @@ void ItemStarter::BreakItemDeactivate(const Item& item, bool hasLeft) {
 }
 
 void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
+    // A step is just leaving it, perhaps with a transition. That step closes it.
+    if (list_.switcher.IsOnAir(item)) return;
     auto again = list_.UnlessGone([this, item, hasLeft] { CloseUnneeded(item, hasLeft); });
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
     std::shared_ptr<void> use;    // others wait for its end, so that comes even if the closing fails
