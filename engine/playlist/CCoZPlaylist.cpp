@@ -249,7 +249,7 @@ HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) 
         const XMLParse::XMLNodePtr given = XMLParse::CreateNode("params");
         XMLParse::ParseAttributes(given, ToUtf8(params));
         const ChangeType change = ReadChangeType(given);
-        const Item first = list_.IsPlaying() ? list_.GetPlayingItem() : list_.play.FindFirst();
+        const Item first = list_.play.FindOnAir();
         if (first && change == ChangeType::Break) {
             const bool isOver = !list_.IsPlaying() && GetInternalReceiver() > 0 && HasReceiver();
             return isOver ? E_ABORT : first->FileNameSet(path, params);

@@ -19,9 +19,7 @@ Item FindSlot(PlaylistParts& list, int32_t index) {
     if (index == Cued) return list.breaks.GetCuedItem();
     if (index == Current) return current;
     if (index == Next) return next ? next : current;
-    const Item playing = list.IsPlaying() ? current : list.play.FindFirst();
-    const Item playingBreak = playing ? playing->Breaks().GetPlayingBreak() : nullptr;
-    return playingBreak ? playingBreak : playing;
+    return list.play.FindOnAir();
 }
 
 }    // namespace

@@ -85,9 +85,10 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         if (FAILED(hr) || orders != orders_) return hr == PLAYLIST_E_END ? S_OK : hr;
         end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
     }
-    // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on.
+    // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on;
+    // news that have come since do so too.
     const bool standsAtEnd = end_.exchange(End::None) == End::Stopped;
-    if (const Item last = list_.items.Current(); last && (standsAtEnd || StandsBehind(last)))
+    if (const Item last = list_.items.Current(); last && !last->IsInterrupted() && (standsAtEnd || StandsBehind(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = PlaylistStart(pauseSeconds);
     if (SUCCEEDED(hr)) {
@@ -141,10 +142,21 @@ Item PlayControl::FindFirst() const {
         if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
     }
     if (!WaitsBehindCurrent()) return list_.position.FindFirst();
-    Item first = list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop());
-    for (int32_t left = list_.items.Count(); first && first->IsCommand() && left > 0; --left)
-        first = list_.items.FindNextPlayable(first, list_.IsLoop());
-    return first;
+    return BehindCommands(list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop()));
+}
+
+Item PlayControl::BehindCommands(Item item) const {
+    for (int32_t left = list_.items.Count(); item && item->IsCommand() && left > 0; --left)
+        item = list_.items.FindNextPlayable(item, list_.IsLoop());
+    return item;
+}
+
+Item PlayControl::FindOnAir() const {
+    if (!list_.IsPlaying()) return ActiveForm(FindFirst());
+    const Item awaited = end_ == End::Paused ? awaited_.Get() : Item();
+    if (!awaited) return list_.GetPlayingItem();
+    ListHold hold(list_.locks, LockMode::Read, "FindOnAir");
+    return hold ? ActiveForm(BehindCommands(awaited)) : Item();
 }
 
 bool PlayControl::WaitsBehindCurrent() const { return end_ == End::Waits && ended_.IsOf(list_.items.Current()); }

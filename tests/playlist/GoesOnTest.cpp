@@ -164,12 +164,24 @@ TEST(RunningList, PlaysWhatIsSetInThePauseBehindAnItem) {
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("pause 0.000");
         const std::string parameters = "change_type=" + how.substr(0, how.find(',')) + " " + Pictures(50, 54);
-        EXPECT_EQ(film.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(parameters)), S_OK);
+        ComPtr<IZItem> onAir;
+        ASSERT_EQ(list.playlist->PlaylistGetByIndex(-1, nullptr, nullptr, onAir.Put()), S_OK);
+        EXPECT_EQ(onAir->FileNameSet(BStr(LongFilm()), BStr(parameters)), S_OK);
         film.As<IZProps>()->PropsSet(u"pause_out", u"");
         const std::string runs = list.Play();
         EXPECT_NE(runs.find("54 "), runs.npos) << runs;
         EXPECT_TRUE(runs.ends_with("100-104")) << runs;
     }
+}
+
+TEST(RunningList, BeginsWithTheNewsThatCameBehindItsEnd) {
+    OnePass list;
+    list.Set("object::playlist.eol_rewind", "false");
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+    list.Play();
+    list.record.Forget();
+    EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 104))), S_OK);
+    EXPECT_EQ(list.Play(), "100-104");
 }
 
 TEST(RunningList, LosesNoPictureToWhatInterruptsAFilm) {

@@ -686,17 +686,28 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
 }
 
 TEST_F(Schedule, NewsForTheItemThatItWaitsForPlayBeforeIt) {
-    for (const auto& [rule, isBehindCommand] : {std::pair{"stop", false}, {"stop", true}, {"pause-in", false}}) {
-        SCOPED_TRACE(rule + std::string(isBehindCommand ? " behind a command" : ""));
+    const struct {
+        std::string rule, command;    // before it; "timed": the list waits for that
+        bool hasBackground;
+        eZState waits;
+    } cases[] = {
+        {"stop", "", true, eZS_Stopped},         {"stop", "at once", true, eZS_Stopped},
+        {"stop", "", false, eZS_Paused},         {"pause-in", "", true, eZS_Paused},
+        {"pause-in", "timed", true, eZS_Paused}, {"pause-out", "", true, eZS_Paused},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rule + " " + c.command + (c.hasBackground ? "" : " without a background"));
         ScheduledList list;
         list.Set("loop", "false");
-        list.Set("object::schedule_waitstart", rule);
+        list.Set("object::schedule_waitstart", c.rule);
+        if (!c.hasBackground) list.Set("object::background", "");
         list.AddPictures(0, 5);
-        if (isBehindCommand) list.playlist->PlaylistCommandAdd(u"gain", u"-6");
+        ComPtr<IZItem> command;
+        if (!c.command.empty()) list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
         const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
-        list.StartAt(awaited, "13:00:00");
+        list.StartAt(c.command == "timed" ? command : awaited, "13:00:00");
         ASSERT_EQ(list.Start(), S_OK);
-        list.WaitForState(rule == std::string("stop") ? eZS_Stopped : eZS_Paused);
+        list.WaitForState(c.waits);
         ComPtr<IZItem> plays;
         double offset = 0;
         ASSERT_EQ(list.playlist->PlaylistGetByIndex(-1, &offset, nullptr, plays.Put()), S_OK);
