@@ -71,7 +71,7 @@ public:
         if (ComPtr<IZItem> film = OnAir()) film->FileNameSet(BStr(news), u"change_type=break");
     }
 
-    // Before the news end by themselves: a position in the list is one in the film.
+    // Before the news end by themselves: a position in the list is one in the film, here its last picture on air.
     void GoBack() {
         int32_t index = 0;
         double time = 0;
