@@ -107,15 +107,19 @@ bool OwnBackground::IsAwaited() const {
 
 void OwnBackground::TryAgain() {
     if (!IsAwaited()) return;
+    bool isOpen;
     {
         Hold hold(opening_->lock);
-        if (opening_->isUnderWay || Clock::now() - opening_->changed < kTryAgain) return;
+        isOpen = static_cast<bool>(opening_->item);
+        if (opening_->isUnderWay || (!isOpen && Clock::now() - opening_->changed < kTryAgain)) return;
     }
-    Begin();
+    isOpen ? ReplaceStandIn() : Begin();
 }
 
 void OwnBackground::ReplaceStandIn() {
     if (!IsAwaited()) return;
+    // A film that fades out into the bars would be cut off.
+    if (list_.owner.ListState() == eZS_Stopped && list_.owner.Output().Transition().IsRunning()) return;
     ApiHold api(list_.locks, "ReplaceStandIn");
     const std::string path = Name();
     const Item item = api && IsAwaited() ? opening_->Take(path) : Item();

@@ -16,7 +16,8 @@ public:
     void Open();          // begins, if the list has none yet
     void WaitAWhile();    // for that; call it before the step that puts it into its place
     void PutInPlace();
-    void ReplaceStandIn();    // if it is open by now; also behind that step, which its opening may have overtaken
+    // If it is open by now, and no fade leads into it. Also behind that step, which its opening may have overtaken.
+    void ReplaceStandIn();
 
     bool IsStandIn(const ItemList::Item& background) const { return background && standIn_.Get() == background; }
     bool IsAwaited() const;

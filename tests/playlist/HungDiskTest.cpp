@@ -22,7 +22,7 @@ namespace {
 std::atomic<bool> hangs{false}, settingsHang{false};
 
 void WaitForDisk(std::string_view path) {
-    if (path.find("/hung") != path.npos) hangs.wait(true);
+    if (path.find("hung") != path.npos) hangs.wait(true);
     if (path.ends_with("/settings.ini")) settingsHang.wait(true);
 }
 
@@ -192,6 +192,27 @@ TEST(HungDisk, TheBackgroundComesAsSoonAsItCanBeOpened) {
     WaitUntil([&] { return switches() > before; });
     list.record.WaitForFrames(list.record.Frames().size() + 5);
     EXPECT_GE(list.record.Frames().back().number, 100);
+}
+
+TEST(HungDisk, TheBackgroundComesBehindAFadeIntoItsStandIn) {
+    const std::string picture = MakeClip({.name = "hung.png", .frames = 1, .video = "-c:v png", .soundSeconds = 0});
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::background", picture);
+    list.Add(MakeClip({.frames = 5})).As<IZProps>()->PropsSet(u"transition_out::time", u"0.8");
+    hangs = true;
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    hangs = false;
+    hangs.notify_all();
+    WaitUntil([&] { return list.Count("switch to") == 4; });
+    int frames = 0, untilSwitch = 0;
+    for (const Record::Entry& entry : list.record.Entries()) {
+        if (entry.event == "EOL") frames = 0;
+        if (entry.event == "switch to") untilSwitch = frames;
+        frames += entry.event.empty();
+    }
+    EXPECT_GE(untilSwitch, 19);
 }
 
 TEST(HungDisk, TheBackgroundComesThatWasOpenedWhileItsListWasClosed) {
