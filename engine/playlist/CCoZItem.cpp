@@ -214,6 +214,8 @@ bool CCoZItem::IsEmptyPlaylistItem() const {
     return true;
 }
 
+bool CCoZItem::PlaysOtherObject() { return IsObjectUrl(ToUtf8(Path())); }
+
 ePlayPhase CCoZItem::Phase() const {
     const ComPtr<IUnknown> inner = inner_.Get();
     ePlayPhase phase = ePP_Closed;
@@ -553,14 +555,13 @@ void CCoZItem::GoBack() {
     Record()->cue.ToWhereLeft([&](int64_t time) {
         if (IsPlaylistItem()) return GoTo(time);
         const auto film = PositionedFile().As<IZOwnFilm_I>();
-        if (film && !IsObjectUrl(ToUtf8(Path())) && film->FilmGoBack_I(ToSeconds(time) + kMargin) == S_OK)
-            ++Record()->seeks;
+        if (film && !PlaysOtherObject() && film->FilmGoBack_I(ToSeconds(time) + kMargin) == S_OK) ++Record()->seeks;
     });
 }
 
 void CCoZItem::GoTo(int64_t time) {
     const ComPtr<IZFile> file = PositionedFile();
-    if (!file || IsInterrupted() || IsObjectUrl(ToUtf8(Path()))) return;    // runs on
+    if (!file || IsInterrupted() || PlaysOtherObject()) return;    // runs on
     ++Record()->seeks;
     file->FilePosSet(ToSeconds(time) + kMargin, 0);
     if (IsPlaylistItem()) file->FilePlayStart();    // it may have ended
@@ -599,12 +600,12 @@ HRESULT CCoZItem::SeekInner(double position, bool precise) {
         if (FAILED(hr)) return hr;
         if (InterruptedAt()) position = -1;    // it begins with that
     }
+    live_.SetPosition(ToRefTime(position));    // first: the next frame may come at once
     if (ComPtr<IZFile> file = PositionedFile()) {
         hr = file->FilePosSet(position, precise ? 0 : -1);
         if (position < 0) file->FilePosGet(&position);
-    } else {
-        if (position < 0) position = LiveRange().in;
-        live_.SetPosition(ToRefTime(position));
+    } else if (position < 0) {
+        position = LiveRange().in;
     }
     if (SUCCEEDED(hr)) ++Record()->seeks;
     SetPositions(ToRefTime(position));
@@ -614,7 +615,7 @@ HRESULT CCoZItem::SeekInner(double position, bool precise) {
 double CCoZItem::RateIn(const ListRate& listRate) {
     const double rate = listRate() * rateFactor_;
     const bool isForwardOnly =
-        NeedsItemTime() || IsObjectUrl(ToUtf8(Path())) || (rate < 0 && PlaysThroughGraph(inner_.Get().Get()));
+        NeedsItemTime() || PlaysOtherObject() || (rate < 0 && PlaysThroughGraph(inner_.Get().Get()));
     return isForwardOnly ? std::abs(rate) : rate;
 }
 

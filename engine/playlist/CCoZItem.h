@@ -106,6 +106,9 @@ public:
     bool IsPlaylistItem() const;
     bool IsEmptyPlaylistItem() const;    // a nested list without entries, or only with skipped ones, can't be played
     bool NeedsItemTime() const { return (range_.Get().isLive && !IsInterrupted()) || IsLiveItem(); }
+    bool PlaysOtherObject();    // by its name
+    // What others send may stay away. Then the item's range goes on while the last picture stands.
+    bool IsTimedOnAir() { return NeedsItemTime() || (PlaysOtherObject() && !IsInterrupted()); }
     // Another target plays in place of its film, or of one in its list. The range, the breaks and the place in the list
     // stay the film's; to a client IZFile speaks of what plays.
     bool IsInterrupted() const;
@@ -195,7 +198,7 @@ public:
     // For a frame of a live source: see LiveItemTime.
     bool GetItemInOut(Z_TIME* time, int64_t stood);
     void MarkGap() { live_.MarkGap(); }
-    bool IsOverAfter(int64_t stood) { return NeedsItemTime() && live_.IsOverAfter(stood, LiveRange()); }
+    bool IsOverAfter(int64_t stood) { return IsTimedOnAir() && live_.IsOverAfter(stood, LiveRange()); }
 
     // ---- XML ----
     // `copied` becomes the first failure of an export to copy a film; the element then names the original.

@@ -594,12 +594,11 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
     // The item was interrupted before that break, and goes on only now.
     if (playing == owner && !owner->IsInterrupted() && owner->Breaks().IsDueBefore(*time, rate_ > 0))
         return ListEnd::BreakFirst;
-    const bool isLive = playing->NeedsItemTime();
-    if ((isLive || runsOn) && WaitsForItsTurn()) {
+    if ((runsOn || playing->NeedsItemTime()) && WaitsForItsTurn()) {
         playing->MarkGap();
         return ListEnd::NotYet;
     }
-    if (isLive) {
+    if (playing->IsTimedOnAir()) {
         const int64_t stood = HasPictureOf(source) ? TakeStood() : 0;
         if (playing->GetItemInOut(time, stood)) return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
     }

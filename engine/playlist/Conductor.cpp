@@ -249,8 +249,10 @@ void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
     TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
         if (isBack) return E_ABORT;
-        // The film that the feed interrupts comes first, as behind any end.
-        return playing->GoesOnBehindItsEnd(true) ? S_OK : list_.next.TakeEnd(source.Get(), false);
+        if (playing->GoesOnBehindItsEnd(true)) return S_OK;    // the film that the feed interrupts comes first
+        const HRESULT hr = list_.next.TakeEnd(source.Get(), false);
+        if (list_.play.StandsAtEnd()) list_.play.HoldLastPicture(source.Get(), true);    // the feed sends none
+        return hr;
     });
 }
 

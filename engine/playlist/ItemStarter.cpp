@@ -55,7 +55,7 @@ bool StandsAtStart(const Item& item) {
 // A stream that has just been opened. Another list sends at once, or its programme is over.
 bool IsFilling(const Item& item) {
     if (!ItemStarter::IsRemote(item) || item->Phase() != ePP_Running || HasFrame(item)) return false;
-    return !IsObjectUrl(ToUtf8(item->Path())) || !item->Record()->opening.Get().IsOver(kFirstOfList);
+    return !item->PlaysOtherObject() || !item->Record()->opening.Get().IsOver(kFirstOfList);
 }
 
 // Also those of its breaks.
@@ -253,7 +253,7 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
     item->FollowRate(list_.Rate());
     // What another object sends runs on while the item waits for its turn.
-    const bool isAnew = from == From::Start && IsObjectUrl(ToUtf8(item->Path()));
+    const bool isAnew = from == From::Start && item->PlaysOtherObject();
     if (isAnew || from == From::Position) {
         const HRESULT hr = item->ItemFilePosSet(position + ToSeconds(item->Range().in));
         const bool hasNothingThere = item->IsPlaylistItem() && (hr == E_FAIL || hr == PLAYLIST_E_NO_NEXT);
@@ -404,7 +404,7 @@ bool ItemStarter::IsRemote(const Item& item) {
 
 bool ItemStarter::IsOpen(const Item& item) const {
     if (const NestedList nested(item); nested) return nested.IsOpen();
-    const bool isObject = IsObjectUrl(ToUtf8(item->Path()));
+    const bool isObject = item->PlaysOtherObject();
     eZState state = eZS_Closed;
     switch (item->Phase()) {
         case ePP_Running:

@@ -8,10 +8,11 @@
 namespace nolvaret {
 
 // A member of the item. A live source counts its frames from anywhere and can't be sent to a position: the next frame
-// gets the time that was asked for instead. After a gap, such as a break, the times go on where they ended.
+// gets the time that was asked for instead. After a gap, such as a break, the times go on where they ended. Those of
+// another list are in order, until one of its pictures stands.
 class LiveItemTime {
 public:
-    void SetPosition(int64_t position);    // 100 ns; in force from the next frame on
+    void SetPosition(int64_t position);    // 100 ns; in force from the next frame on. Below 0: the in point
     void MarkGap();    // its list was off air, and its frames were dropped: the next one needn't begin a stretch
 
     struct Range {

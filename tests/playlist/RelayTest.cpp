@@ -1,4 +1,6 @@
 // One list that plays another running one by its name.
+#include <latch>
+
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -137,6 +139,28 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
             const std::vector<Record::Entry> frames = list.record.Frames();
             EXPECT_EQ(std::ranges::count(frames, -1, &Record::Entry::number), 0);
         }
+    }
+}
+
+// Also when it hangs for longer than that, and in a pause at the end, for which it sends nothing.
+TEST(PlaylistRelay, EndsOnTimeWhileTheOthersLastPictureStands) {
+    for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
+        SCOPED_TRACE(params);
+        std::latch isOver{1};
+        TestList cam;
+        cam.Set("rate_control", "3");
+        cam.Add(LongFilm());
+        AtPicture(cam, 10, [&] { isOver.wait(); });
+        ASSERT_EQ(cam.Start(), S_OK);
+
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> relay =
+            list.Add("nr" + AddressOf(cam), "read_url.max_wait=3600000 " + std::string(params));
+        relay.As<IZProps>()->PropsSet(u"pause_out", u"0.2");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        isOver.count_down();
     }
 }
 
