@@ -315,6 +315,7 @@ private:
     CRWSynchroLiteRW changeLock_;              // see Changing
     std::atomic<int> comingTargets_{0};        // that clients are setting
     std::atomic<bool> awaitsTarget_{false};    // the present one has ended, and stands until that comes
+    std::atomic<bool> comesLate_{false};       // it has stood for long enough
     std::atomic<bool> opensNews_{false};       // one of them interrupts what plays
     std::atomic<std::chrono::steady_clock::time_point> opensSince_{};    // one of them has no picture yet
     std::atomic<uint64_t> presents_{0};                // raised when another target is the present one

@@ -582,13 +582,15 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     PluginsMediaEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
-    // What a client is just opening follows, if it comes soon: then this isn't the end.
+    // What a client is just opening follows, if it comes soon: then this isn't the end. It has that time once: the film
+    // behind what ends here may be at its own end.
     const auto limit = std::chrono::steady_clock::now() + LongestStand(direction > 0);
-    while (comingTargets_ > 0 && IsPlaying() && MayDeliver(source) && std::chrono::steady_clock::now() < limit) {
+    auto isOver = [&] { return std::chrono::steady_clock::now() >= limit; };
+    while (comingTargets_ > 0 && !comesLate_ && IsPlaying() && MayDeliver(source) && !isOver()) {
         awaitsTarget_ = true;
         SleepMillisecond();
     }
-    awaitsTarget_ = false;
+    if (awaitsTarget_.exchange(false) && isOver()) comesLate_ = true;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
     const std::optional<WaitingTarget> next = programme_.Next();
     // A film's own "loop" waits with it: what interrupts it repeats only if it was given one too.

@@ -141,6 +141,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 // In three steps. What plays goes on during the second one, which may take long.
 HRESULT CCoZFile::ChangeTarget(Change& change) {
     const int targets = change.reopens ? 0 : 1;
+    if (targets > 0) comesLate_ = false;
     comingTargets_ += targets;
     if (GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
     change.departures = departures_;    // another one may follow before the change before this is done

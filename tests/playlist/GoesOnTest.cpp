@@ -380,6 +380,30 @@ TEST(RunningList, WaitsForNoNewsThatDontOpen) {
     CCoZFile::usualOpening = patient;
 }
 
+// The last picture has stood for them before: the film that they would have interrupted next ends at once.
+TEST(RunningList, WaitsOnceForNewsThatDontOpen) {
+    const std::chrono::milliseconds patient = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
+    const EndlessOpening hung;
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 24) + " read_file.max_wait=3600000");
+    list.Add(LongFilm(), Pictures(50, 54));
+    std::future<HRESULT> set;
+    const std::string news = "change_type=break " + Pictures(100, 104);
+    auto interrupt = [&](const std::string& path, const std::string& params) {
+        return std::async(std::launch::async, [=] { return item->FileNameSet(BStr(path), BStr(params)); });
+    };
+    list.listener->onFrame = [&, last = -1](const Record::Entry& frame) mutable {
+        if (std::exchange(last, frame.number) == frame.number) return;
+        if (frame.number == 5) interrupt(LongFilm(), news).get();
+        if (frame.number == 102) set = interrupt(hung.path, "open_file.max_wait=3600000 change_type=break");
+        while (frame.number == 102 && !hung.Server()) std::this_thread::yield();
+        if (frame.number == 20) CCoZFile::usualOpening = std::chrono::hours(1);
+    };
+    EXPECT_EQ(list.Play(), "0-5 100-104 6-24 50-54");
+    EXPECT_EQ(set.get(), E_ABORT);
+    CCoZFile::usualOpening = patient;
+}
+
 // The queued film is tried again behind them, and its turn passes if it still doesn't open.
 TEST(RunningList, ShowsNewsThoughAQueuedFilmStillOpens) {
     const std::chrono::milliseconds patient = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
