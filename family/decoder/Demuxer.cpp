@@ -428,7 +428,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
             !CameBefore(*packet, *streamIndex)) {
             clock_.Correct(*packet, *streamIndex, readingMain_, input_->streams[*streamIndex]->time_base,
-                           file_ && file_->Grows());
+                           file_ && file_->HasGrown());
             tape_.Record(*packet);
             return 0;
         }

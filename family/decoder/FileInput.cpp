@@ -71,10 +71,12 @@ int64_t FileInput::Size() {
     return size_;
 }
 
-bool FileInput::Grows() {
+bool FileInput::HasGrown() {
     Look();
-    return grew_ && ProcessClock().GetTime() - changed_ < kGrowthMemory;
+    return grew_;
 }
+
+bool FileInput::Grows() { return HasGrown() && ProcessClock().GetTime() - changed_ < kGrowthMemory; }
 
 bool FileInput::WaitForMore() {
     while (maxWait_ > 0 && !interrupted_()) {

@@ -31,8 +31,8 @@ public:
 
     // ---- Any thread ----
     int64_t Size();
-    // It grew since it was opened, and did so a moment ago.
-    bool Grows();
+    bool HasGrown();    // since it was opened
+    bool Grows();       // it has, and did so a moment ago
 
 private:
     static int ReadBytes(void* self, uint8_t* buffer, int size);

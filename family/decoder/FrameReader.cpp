@@ -228,7 +228,7 @@ ReadStatus FrameReader::BeginAtMark(int64_t in, Shown* own) {
 
 // Decodes the stretch before the last one. Of a long way from the key frame only the end is kept.
 ReadStatus FrameReader::FillSegment() {
-    const int64_t end = std::min(before_, std::max<int64_t>(spans_.Duration(), 0));
+    const int64_t end = std::min(before_, spans_.KnownEnd());
     if (std::exchange(beginsWithOwn_, false)) {
         Shown own;
         if (FAILED(StartSpans({.time = std::min(end, seek_.time), .lead = seek_.lead}))) return ReadStatus::End;

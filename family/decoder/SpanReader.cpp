@@ -208,6 +208,12 @@ int64_t SpanReader::Duration() const {
     return sound_.HasSound() && all > pictures + kShortestTail ? all : pictures;
 }
 
+int64_t SpanReader::KnownEnd() const {
+    FileInput* file = demuxer_.File();
+    const int64_t duration = Duration();
+    return duration > 0 && !(file && file->HasGrown()) ? duration : kEndOfTime;
+}
+
 // ---- Positions ----
 
 HRESULT SpanReader::Start(int64_t time, int64_t lead, bool keysOnly) {
@@ -225,9 +231,7 @@ HRESULT SpanReader::Start(int64_t time, int64_t lead, bool keysOnly) {
     if (isStill_) return S_OK;
 
     SelectStreams();
-    const int64_t duration = Duration();
-    FileInput* file = demuxer_.File();
-    if (duration > 0 && !(file && file->Grows())) time = std::min(time, duration);
+    time = std::min(time, KnownEnd());
     demuxer_.Seek(origin_ + time, lead);
     if (video_) video_->Restart(origin_ + time, keysOnly_);
     sound_.Restart();

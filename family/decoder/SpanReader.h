@@ -28,6 +28,8 @@ public:
     int64_t Origin() const { return origin_; }    // time 0 in the file's time
     // How long it all lasts, 0 when that can't be told.
     int64_t Duration() const;
+    // No position leads further: the end of time where that can't be told, as in a film that has grown.
+    int64_t KnownEnd() const;
     // When the first picture comes, which is shown from time 0: the sound may begin before it.
     int64_t FirstPicture() const { return firstPicture_; }
     const std::vector<int>& Cues() const { return program_->cues; }    // indexes into MediaInfo::streams

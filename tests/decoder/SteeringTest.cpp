@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <fstream>
 #include <latch>
 #include <random>
 #include <thread>
@@ -191,6 +192,17 @@ TEST(Steering, APositionIsTheSamePictureAtEveryRate) {
             EXPECT_TRUE(frames[0].IsBreak());
             EXPECT_EQ(frames.back().end, rate > 0 ? 4 * kSecond : frames.back().end);
         }
+}
+
+TEST(Steering, AFilmThatHasGrownGoesBackFromItsPlace) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "growing.ts"}));
+    for (const auto& [rate, expected] : {std::pair{-1, Range(80, 0)}, {-8, {80, 50, 0}}}) {
+        const std::string path = MakeFile("growing.ts", film.substr(0, film.size() / 2));
+        Player player(path, {}, rate);
+        std::ofstream(path, std::ios::binary | std::ios::app) << film.substr(film.size() / 2);
+        player.file->FilePosSet(3.2, 0);
+        EXPECT_EQ(Pictures(player.PlayToEnd()), expected) << rate;
+    }
 }
 
 TEST(Steering, FastRatesShowOnlyKeyFrames) {
