@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "family/decoder/FilmEnd.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/PacketHead.h"
 #include "family/decoder/Steps.h"
@@ -205,6 +206,11 @@ HRESULT Demuxer::TryToConnect() {
 
     auto info = std::make_shared<MediaInfo>(ReadMediaInfo(*input));
     if (std::ranges::none_of(info->programs, &MediaProgram::HasContent)) return MEDIA_E_NOT_PLAYABLE;
+    if (file_ && LacksLength(*input, *info)) {
+        FileInput again;
+        if (again.Open(target_, [this] { return stop_.load(); }, [] { return true; }) == S_OK)
+            FindLength(*input, again, info.get());
+    }
     isNetwork_ = !info->canSeek;
     const std::string_view format = input->iformat->name;
     const bool goesOn = wasBroken_.exchange(false) && isLiveSegments_;

@@ -58,6 +58,13 @@ FileInput::~FileInput() {
     if (file_ >= 0) close(file_);
 }
 
+void FileInput::LeaveOut(int64_t from, int64_t to) {
+    context_->seekable = 0;
+    if (from >= to) return;
+    gapFrom_ = from;
+    gapTo_ = to;
+}
+
 void FileInput::Look() {
     struct stat info{};
     if (fstat(file_, &info) != 0 || info.st_size == size_.load()) return;
@@ -101,6 +108,9 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FileInput*>(self);
     for (;;) {
         Steps::Read();
+        if (input.position_ == input.gapFrom_) input.position_ = input.gapTo_;
+        const int64_t beforeGap = input.gapFrom_ - input.position_;
+        if (beforeGap > 0) size = static_cast<int>(std::min<int64_t>(size, beforeGap));
         const ssize_t got = pread(input.file_, buffer, size, input.position_);
         const int error = got < 0 ? errno : 0;
         if (got > 0) {

@@ -21,6 +21,8 @@ public:
     FileInput& operator=(const FileInput&) = delete;
 
     AVIOContext* Context() { return context_; }
+    // Before the first read: passes over this part, so there is no way back.
+    void LeaveOut(int64_t from, int64_t to);
 
     // How long the next reads wait at the end of a growing file for more of it (100 ns); 0: it just ends there.
     void Follow(int64_t maxWait) { maxWait_ = maxWait; }
@@ -45,6 +47,7 @@ private:
     AVIOContext* context_ = nullptr;
     int file_ = -1;
     int64_t position_ = 0;
+    int64_t gapFrom_ = 0, gapTo_ = 0;
     int64_t maxWait_ = 0;
     int64_t longestError_ = 0;
     int64_t failsSince_ = 0;    // on the steady clock; 0: it doesn't

@@ -202,7 +202,8 @@ void SpanReader::LetLastStand() {
 
 int64_t SpanReader::Duration() const {
     if (isStill_) return ToRefTime(options_->StillDuration());
-    const int64_t all = info_->duration > 0 ? info_->start + info_->duration - origin_ : 0;
+    const int64_t start = video_ && stream_->IsCounted() ? origin_ : info_->start;
+    const int64_t all = info_->duration > 0 ? start + info_->duration - origin_ : 0;
     const int64_t pictures = video_ ? stream_->duration : 0;
     if (pictures <= 0) return std::max<int64_t>(0, all);
     return sound_.HasSound() && all > pictures + kShortestTail ? all : pictures;

@@ -40,6 +40,7 @@ const Clip kFormats[] = {
      .height = 720,
      .video = "-c:v dnxhd -profile:v dnxhr_lb",
      .sound = "-c:a pcm_s16le"},
+    {.name = "unfinished.mkv", .more = "-live 1"},
     {.name = "xvid.avi", .video = "-c:v mpeg4 -g 100 -q:v 2", .sound = "-c:a pcm_s16le"},
     {.name = "hevc.mp4", .video = "-c:v libx265 -preset ultrafast -x265-params log-level=error:keyint=60"},
     {.name = "program.mpg", .video = kMpeg2, .sound = "-c:a ac3"},
@@ -59,9 +60,10 @@ TEST_P(Formats, PlaysWholeWithSoundInPlace) {
     Player player(MakeClip(clip));
     ASSERT_EQ(player.opened, S_OK);
     player.receiver->keepsSound = true;
+    const double duration = double(kSecond) * clip.rateDivisor / clip.rate, told = player.Duration();
     const std::vector<Taken> frames = player.PlayToEnd();
-    const double duration = double(kSecond) * clip.rateDivisor / clip.rate;
     ASSERT_EQ(frames.size(), clip.frames);
+    EXPECT_NEAR(told, clip.frames * duration / kSecond, 0.01);    // Matroska counts milliseconds
     EXPECT_NEAR(player.Duration(), clip.frames * duration / kSecond, 0.0001);
     for (int i = 0; i < clip.frames; ++i) {
         ASSERT_EQ(frames[i].number, i);

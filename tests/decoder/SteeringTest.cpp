@@ -226,6 +226,8 @@ TEST(Steering, KeyFramesStandAloneInEveryFile) {
     } cases[] = {
         {{.name = "open.mp4", .video = h264}, {0, 25, 50, 75}},
         {{.name = "open.mkv", .video = h264}, {0, 25, 50, 75}},
+        {{.name = "unfinished.mkv", .video = h264, .more = "-live 1"}, {0, 25, 50, 75}},
+        {{.name = "raw.h264", .video = h264, .soundSeconds = 0}, {0, 25, 50, 75}},
         {{.name = "program.mpg",
           .video = "-c:v mpeg2video -g 15 -bf 2 -b:v 4M -vf noise=alls=20:allf=t",
           .sound = "-c:a mp2"},

@@ -1,0 +1,128 @@
+#include "family/decoder/FilmEnd.h"
+
+#include <algorithm>
+#include <bit>
+#include <string>
+#include <string_view>
+
+namespace nolvaret {
+namespace {
+
+// Of a program stream: enough for some pictures that tell their time.
+constexpr int64_t kBytesAtEnd = 2 << 20;
+// Of Matroska: a cluster lasts for some seconds.
+constexpr int64_t kLongestCluster = 64 << 20;
+// A raw film has no times, so its pictures are counted: in a long one only the first, as a measure for the others.
+constexpr int64_t kBytesToCount = 32 << 20;
+
+bool IsProgramStream(const AVFormatContext& film) { return film.iformat->name == std::string_view("mpeg"); }
+bool IsMatroska(const AVFormatContext& film) { return std::string_view(film.iformat->name).starts_with("matroska"); }
+
+// The first thing in a cluster is its time, perhaps behind a checksum.
+bool IsCluster(std::string_view bytes) {
+    constexpr std::string_view kId = "\x1f\x43\xb6\x75";
+    if (!bytes.starts_with(kId) || bytes.size() < 16) return false;
+    const int lengthBytes = std::countl_zero(static_cast<uint8_t>(bytes[4])) + 1;
+    const char next = bytes[4 + lengthBytes];
+    return next == '\xe7' || next == '\xbf';
+}
+
+// Reading can begin at each cluster. Where there is none, at the end.
+int64_t FindLastCluster(AVIOContext* film) {
+    constexpr int64_t kPiece = 1 << 20, kOverlap = 16;
+    const int64_t before = avio_tell(film), size = avio_size(film);
+    std::string piece(kPiece + kOverlap, 0);
+    int64_t found = size;
+    for (int64_t at = size; found == size && at > std::max<int64_t>(0, size - kLongestCluster);) {
+        at = std::max<int64_t>(0, at - kPiece);
+        if (avio_seek(film, at, SEEK_SET) < 0) break;
+        const int got = avio_read(film, reinterpret_cast<uint8_t*>(piece.data()), static_cast<int>(piece.size()));
+        const std::string_view bytes(piece.data(), std::max(got, 0));
+        for (size_t i = bytes.size(); i-- > 0 && found == size;)
+            if (IsCluster(bytes.substr(i))) found = at + static_cast<int64_t>(i);
+    }
+    avio_seek(film, before, SEEK_SET);
+    return found;
+}
+
+int64_t FindFirstCluster(const AVFormatContext& film) {
+    int64_t first = 0;
+    for (unsigned i = 0; i < film.nb_streams; ++i) {
+        const AVIndexEntry* entry = avformat_index_get_entry(film.streams[i], 0);
+        if (entry && (first == 0 || entry->pos < first)) first = entry->pos;
+    }
+    return first;
+}
+
+// False: the whole film is needed.
+bool LeaveOutMiddle(const AVFormatContext& film, FileInput& file) {
+    if (IsProgramStream(film)) {
+        file.LeaveOut(kBytesAtEnd, file.Size() - kBytesAtEnd);
+    } else if (IsMatroska(film)) {
+        file.LeaveOut(FindFirstCluster(film), FindLastCluster(film.pb));
+    } else {
+        return false;
+    }
+    return true;
+}
+
+// When the last packet of a stream has been shown or heard.
+struct Line {
+    int64_t wait = kNoTime;    // of its first packet, from when that is decoded until it is shown
+    int64_t end = kNoTime;     // 100 ns
+
+    // `isCounted`: only when it is decoded is right for each packet.
+    void Add(const AVPacket& packet, const MediaStream& stream, bool isCounted) {
+        const bool isTold = packet.pts != AV_NOPTS_VALUE, isDecoded = packet.dts != AV_NOPTS_VALUE;
+        if (wait == kNoTime) wait = isCounted && isTold && isDecoded ? packet.pts - packet.dts : 0;
+        const bool usesDecoding = isDecoded && (isCounted || !isTold);
+        int64_t time = FromStreamTime(usesDecoding ? packet.dts + wait : packet.pts, stream.timeBase);
+        if (time == kNoTime) time = std::max<int64_t>(0, end);
+        const bool isPicture = stream.codec->codec_type == AVMEDIA_TYPE_VIDEO;
+        time += isPicture ? stream.FrameDuration() : FromStreamTime(packet.duration, stream.timeBase);
+        end = std::max(end, time);
+    }
+};
+
+}    // namespace
+
+bool LacksLength(const AVFormatContext& film, const MediaInfo& info) {
+    // Only some pictures of a program stream tell their time, and it seems to end with the last of these.
+    return info.canSeek && !info.isStill && (info.duration <= 0 || IsProgramStream(film));
+}
+
+void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
+    const int64_t most = LeaveOutMiddle(film, file) ? kEndOfTime : kBytesToCount;
+    AVFormatContext* opened = avformat_alloc_context();
+    if (!opened) return;
+    opened->pb = file.Context();
+    if (avformat_open_input(&opened, nullptr, film.iformat, nullptr) < 0) return;    // which frees it
+    const MediaFilePtr input(opened);
+    const PacketPtr packet(av_packet_alloc());
+    std::vector<Line> lines(info->streams.size());
+    bool isOver = !packet;
+    while (!isOver && avio_tell(input->pb) < most) {
+        isOver = av_read_frame(input.get(), packet.get()) < 0;
+        if (isOver) break;
+        const auto index = static_cast<size_t>(packet->stream_index);
+        if (index < lines.size() && input->streams[index]->id == info->streams[index].id)
+            lines[index].Add(*packet, info->streams[index], IsProgramStream(film));
+        av_packet_unref(packet.get());
+    }
+
+    const double share = isOver ? 1 : double(avio_tell(input->pb)) / double(file.Size());
+    for (size_t i = 0; i < lines.size(); ++i) {
+        if (lines[i].end == kNoTime) continue;
+        MediaStream& stream = info->streams[i];
+        const int64_t start = FromStreamTime(film.streams[stream.index]->start_time, stream.timeBase);
+        const int64_t from = start == kNoTime ? info->start : start;
+        const int64_t length = RoundToInt64(double(lines[i].end - from) / share);
+        // Its clock may have jumped.
+        const bool isKnown = stream.duration > 0;
+        if (isKnown && (length < stream.duration || length > stream.duration + kSecond)) continue;
+        if (start != kNoTime) stream.duration = length;
+        info->duration = std::max(info->duration, from + length - info->start);
+    }
+}
+
+}    // namespace nolvaret
