@@ -72,8 +72,17 @@ ScheduleEntry* Timetable::Find(IZItem* item) {
 }
 
 const ScheduleEntry* Timetable::FirstFrom(int64_t time) const {
-    const auto first = entries_.lower_bound(time);
-    return first != entries_.end() ? &first->second : nullptr;
+    const ScheduleEntry* first = nullptr;
+    int64_t earliest = kEndOfTime;
+    for (const auto& [due, entry] : entries_) {
+        const bool isDaily = IsDaily(entry) && coming_.contains(due);    // from then on
+        const int64_t days = isDaily ? std::max<int64_t>((time - due + kDay - 1) / kDay, 0) : 0;
+        const int64_t run = due + days * kDay;
+        if (run < time || run >= earliest) continue;
+        first = &entry;
+        earliest = run;
+    }
+    return first;
 }
 
 const ScheduleEntry* Timetable::Coming(int32_t index, bool onlyTasks) const {

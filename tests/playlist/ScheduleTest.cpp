@@ -82,6 +82,13 @@ TEST_F(Schedule, GivesEveryItemItsStartTime) {
 TEST_F(Schedule, ListsAndRemovesTasks) {
     EXPECT_EQ(scheduler->SchedulerRemoveByIndex(0, 0), Z_E_EMPTY);
     const ComPtr<IZItem> past = Task("2024/05/17 09:00:00", "past");
+    auto firstFrom = [&](const char* text) {
+        const Z_DATETIME time = *ParseDateTimeText(text);
+        BStr command;
+        const HRESULT hr = scheduler->SchedulerGetByTime(&time, nullptr, command.Put(), nullptr);
+        return hr == S_OK ? command.Utf8() : hr == PLAYLIST_E_END ? "end" : "failed";
+    };
+    EXPECT_EQ(firstFrom("2024/05/17 10:00:00"), "end");
     StartAt(Add("red"), "23:00:00");
     for (const char* hour : {"18", "13", "14", "15", "16", "17", "11"}) Task(hour + std::string(":00:00"), hour);
     auto at = [&](int32_t index) {
@@ -98,11 +105,11 @@ TEST_F(Schedule, ListsAndRemovesTasks) {
                                 {-7, "11"},
                                 {-8, "end"}})
         EXPECT_EQ(at(index), want) << index;
-    BStr found;
-    const Z_DATETIME evening = *ParseDateTimeText("18:00:00.001"), later = *ParseDateTimeText("2025/01/01");
-    EXPECT_EQ(scheduler->SchedulerGetByTime(&evening, nullptr, found.Put(), nullptr), S_OK);
-    EXPECT_EQ(found.Utf8(), "red");
-    EXPECT_EQ(scheduler->SchedulerGetByTime(&later, nullptr, found.Put(), nullptr), PLAYLIST_E_END);
+    for (auto& [time, want] : {std::pair{"18:00:00.001", "red"},
+                               {"2024/05/17 08:00:00", "past"},
+                               {"2024/05/18 12:30:00", "13"},
+                               {"2025/01/01 23:30:00", "11"}})
+        EXPECT_EQ(firstFrom(time), want) << time;
 
     EXPECT_EQ(scheduler->SchedulerRemove(past.Get()), S_FALSE);
     EXPECT_EQ(scheduler->SchedulerRemove(past.Get()), S_OK);
