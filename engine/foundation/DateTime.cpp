@@ -139,12 +139,18 @@ std::chrono::sys_seconds AsUtc(int64_t time) {
     return std::chrono::sys_seconds(std::chrono::seconds((time - kUnixEpoch) / kSecond));
 }
 
-// When the clock here shows that time. Of an hour that comes twice it is the first one, and one that is left out counts
-// on from the hour before.
+// How far that time is ahead of the UTC at which the clock here comes to it. Of an hour that comes twice it is the
+// first one, and all of one that is left out comes in the moment that leaves it out.
 std::chrono::seconds AheadAt(int64_t time) {
     const std::chrono::seconds before = AheadOfUtc(AsUtc(time) - std::chrono::days(1));
     const std::chrono::seconds ahead = AheadOfUtc(AsUtc(time) - before);
-    return AheadOfUtc(AsUtc(time) - ahead) == ahead ? ahead : before;
+    if (AheadOfUtc(AsUtc(time) - ahead) == ahead) return ahead;
+    std::chrono::sys_seconds earlier = AsUtc(time) - ahead, change = AsUtc(time) - before;
+    while (change - earlier > std::chrono::seconds(1)) {
+        const std::chrono::sys_seconds middle = earlier + (change - earlier) / 2;
+        (AheadOfUtc(middle) == ahead ? change : earlier) = middle;
+    }
+    return AsUtc(time) - change;
 }
 
 }    // namespace

@@ -23,8 +23,9 @@ bool ItemStartTime::Set(eZStartType type, const Z_DATETIME* time) {
 
 int64_t ItemStartTime::OnClock(int64_t afterStart) const {
     const Value start = Get();
+    if (start.type == eZST_Specified && afterStart == 0) return start.time;    // as it was given
     const int64_t time = start.time + afterStart, from = start.type == eZST_Specified ? start.time : LeaderTime();
-    return from == kNoTime || time == from ? time : ClockTimeAfter(from, time - from);
+    return from == kNoTime ? time : ClockTimeAfter(from, time - from);
 }
 
 void ItemStartTime::Save(const XMLParse::XMLNodePtr& element) const {

@@ -162,6 +162,7 @@ TEST_F(TimetableTest, FollowersKeepTheirDistanceInAListThatIsMadeBehindSummerTim
         int64_t behind;
     } cases[] = {{"WIN0SUM,J137/13,J300", "12:30:00", "14:10:00", 40 * kMinute},
                  {"WIN0SUM,J137/13,J300", "2024/05/17 12:30:00", "2024/05/17 14:10:00", 40 * kMinute},
+                 {"WIN0SUM,J137/13,J300", "13:20:00", "14:10:00", 10 * kMinute},    // that hour is left out
                  {"WIN0SUM,J1,J137/13", "11:40:00", "14:10:00", 210 * kMinute}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.leader << " in " << c.zone);
