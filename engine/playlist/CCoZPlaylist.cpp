@@ -483,7 +483,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
         const bool isCurrent =
             current && (isItem ? IsSameObject(current->Identity(), item) : IsSameItem(current->Identity(), item));
         const Item awaited = isCurrent ? Item() : list_.items.FindListItem(item);
-        const bool endsWait = list_.play.Awaits(awaited);
+        const bool endsWait = list_.play.HasAwaited(awaited);
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))
             return hr;
         list_.play.ForgetMissed();

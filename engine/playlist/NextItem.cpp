@@ -426,6 +426,8 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
     return FAILED(hr) ? EndList(rules) : hr;
 }
 
+bool NextItem::IsEarly(const Item& item) const { return RuleNow(item) != WaitRule::Play; }
+
 bool NextItem::StopsBefore(const Item& awaited) const {
     const WaitRule rule = RuleNow(awaited);
     return rule == WaitRule::Stop || rule == WaitRule::Skip;

@@ -32,7 +32,8 @@ public:
     // The list has stopped behind the current item until another one's start time. Goes there, or on without that one.
     // PLAYLIST_S_WAITS: it is too early. PLAYLIST_S_STAY: but it is to pause now. PLAYLIST_E_END: nothing follows.
     HRESULT GoOnBehindWait(const ItemList::Item& awaited);
-    bool StopsBefore(const ItemList::Item& awaited) const;    // a start now would wait for its time again
+    bool IsEarly(const ItemList::Item& item) const;           // the list would wait for its time now
+    bool StopsBefore(const ItemList::Item& awaited) const;    // and stop until then
     // From a command to the item that it stands for, which goes on.
     void ReturnFromCommand();
     // The start time of a command has come that the list waits for.

@@ -41,7 +41,7 @@ int64_t FixedStart(const Item& item) {
 // ---- As clients ask for it ----
 
 HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
-    const Item awaited = awaited_.Exchange(nullptr);
+    SuspendWait();
     const uint64_t stop = stops_;
     if (!list_.IsPlaying())
         OpenFirst();
@@ -57,16 +57,11 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         return S_OK;
     }
     ++orders_;
-    auto markBegun = [&] {
-        if (pauseSeconds < 0 && awaited && awaited == list_.items.Current()) MarkBegun(awaited);
-    };
     if (list_.IsPlaying()) {
-        startsOutOf_ = pauseSeconds < 0 ? awaited : Item();
         ChangePlaying(pauseSeconds);
-        startsOutOf_ = nullptr;
-        markBegun();
         return S_OK;
     }
+    const Item awaited = pauseSeconds < 0 ? suspended_.Exchange(nullptr) : suspended_.Get();
     ForgetBegun();
     if (list_.owner.ListState() <= eZS_Closed) {
         const HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
@@ -92,7 +87,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = PlaylistStart(pauseSeconds);
     if (SUCCEEDED(hr)) {
-        markBegun();
+        if (pauseSeconds < 0 && !standsAtEnd) MarkBegun(awaited);
         return S_OK;
     }
     const bool isEmpty = std::ranges::all_of(list_.items.Items(), [](const Item& item) { return item->IsCommand(); });
@@ -111,6 +106,7 @@ void PlayControl::GoOnWithOuter() {
     ApiHold api(list_.locks, "GoOnWithOuter");
     if (!api) return list_.Later({}, [this] { GoOnWithOuter(); });
     if (!list_.IsPlaying()) return;    // it has ended at this moment
+    SuspendWait();
     ++orders_;
     ChangePlaying(-1);
 }
@@ -163,12 +159,16 @@ bool PlayControl::WaitsBehindCurrent() const { return end_ == End::Waits && ende
 
 void PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();
+    const Item awaited = pauseSeconds < 0 ? suspended_.Exchange(nullptr) : Item();
     const Item held = WithoutCommand(list_.items.Current());
     const bool hasNothing = held && (held->IsCommand() || list_.items.IndexOf(held) < 0);    // it has left the list
     if (pauseSeconds < 0 && (before == eZS_Paused || hasNothing)) {
         // The output stays paused meanwhile, or the last picture of an item would go out, and end it, once more.
         list_.owner.SetListState(eZS_Running);
+        startsOutOf_ = awaited;
         MoveOnAfterPause();
+        startsOutOf_ = nullptr;
+        MarkBegun(awaited);
         if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
     }
     if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing) EndItsPause(playing);
@@ -197,7 +197,7 @@ uint64_t PlayControl::EndStarts() {
 }
 
 void PlayControl::Stop(double seconds) {
-    awaited_ = nullptr;
+    SuspendWait();
     ForgetBegun();
     silent_ = nullptr;
     const uint64_t stop = EndStarts();
@@ -249,9 +249,11 @@ void PlayControl::GoOnAfterStop() {
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return list_.Later({}, [this] { GoOnAfterStop(); });
     if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
-    if (const Item awaited = awaited_.Get(); awaited && list_.next.StopsBefore(awaited)) return;
+    const Item early = FindEarly(), awaited = early ? early : awaited_.Get();
+    if (awaited && list_.next.StopsBefore(awaited)) return WaitOn(awaited);
     list_.owner.Output().FireOwnEvent("start", "stop-done");
-    SetPlayState_I(-1);
+    SetPlayState_I(early ? 0 : -1);
+    if (FindEarly()) WaitOn(early);
 }
 
 // ---- At the end of an item ----
@@ -302,10 +304,27 @@ void PlayControl::StopInPause() {
 
 void PlayControl::AwaitStart(const Item& item) {
     awaited_ = item;
+    suspended_ = nullptr;
     if (item) list_.conductor.Watch();
 }
 
+void PlayControl::SuspendWait() {
+    if (const Item awaited = awaited_.Exchange(nullptr)) suspended_ = awaited;
+}
+
+Item PlayControl::FindEarly() const {
+    const Item item = suspended_.Get();
+    const bool isInTurn = item && item == list_.items.Current() && !WaitsBehindCurrent();
+    return isInTurn && list_.next.IsEarly(item) ? item : Item();
+}
+
+void PlayControl::WaitOn(const Item& item) {
+    AwaitStart(item);
+    EndVainWait();    // it may be skipped by now
+}
+
 void PlayControl::MarkBegun(const Item& item) {
+    if (!item || item != list_.items.Current() || Awaits(item)) return;
     begunFor_ = FixedStart(item);
     begun_ = item;
 }
@@ -338,6 +357,14 @@ void PlayControl::HoldLastPicture(IUnknown* source, bool waits) {
 HRESULT PlayControl::PlayPendingNext() {
     ApiHold api(list_.locks, "PlayPendingNext");
     if (!api || list_.owner.ListState() != eZS_Paused) return Z_E_INDEX;
+    SuspendWait();
+    if (const Item early = FindEarly()) {
+        list_.owner.Output().PauseOn_I(0);
+        WaitOn(early);
+        list_.FireEvent("pause", FormatFixed(0, 3));
+        return S_OK;
+    }
+    suspended_ = nullptr;
     list_.owner.SetListState(eZS_Running);    // or the next pause would be no news
     return MoveOnAfterPause();
 }
@@ -366,7 +393,10 @@ HRESULT PlayControl::EndWait() {
 void PlayControl::Leaving::Undo() {
     End none = End::None;
     play_.end_.compare_exchange_strong(none, end_);
-    if (!play_.awaited_.Get()) play_.AwaitStart(awaited_);
+    if (!play_.awaited_.Get()) {
+        play_.AwaitStart(awaited_);
+        play_.suspended_ = suspended_;
+    }
     if (!play_.missed_.Get()) play_.missed_ = missed_;
 }
 

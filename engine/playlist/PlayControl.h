@@ -79,9 +79,11 @@ public:
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item);
     bool Awaits(const ItemList::Item& item) const { return item && awaited_.Get() == item; }
+    // The same, also when a pause or a stop has come since.
+    bool HasAwaited(const ItemList::Item& item) const { return Awaits(item) || (item && suspended_.Get() == item); }
     bool StartsOutOfWaitFor(const ItemList::Item& item) const { return startsOutOf_.Get() == item; }    // in this step
-    // A client has started this item out of that wait: its start time is used up, unless the list is stopped, started
-    // anew or sent to another item before.
+    // A client has started this item out of that wait, if it is current: its start time is used up, unless the list is
+    // stopped, started anew or sent to another item before.
     void MarkBegun(const ItemList::Item& item);
     void ForgetBegun() { begun_ = nullptr; }
     bool TakeBegun(const ItemList::Item& item);    // that time has come
@@ -120,6 +122,10 @@ private:
     bool WaitsBehindCurrent() const;
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
+    void SuspendWait();
+    // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
+    ItemList::Item FindEarly() const;
+    void WaitOn(const ItemList::Item& item);
     void WatchTimedStop(double seconds, uint64_t stop);
     void RewindSoon();
     bool MustRewind() const;
@@ -153,6 +159,7 @@ private:
     Stretch ended_;                                // what the item that the list stands behind had played
     std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_, startsOutOf_;
+    CAutoObj<CCoZItem> suspended_;    // was awaited when a pause or a stop came; until the list runs or goes elsewhere
     CAutoObj<CCoZItem> begun_;
     std::atomic<int64_t> begunFor_{0};
     CAutoObj<CCoZItem> silent_;               // until the list runs again: see IsSilentBehind
@@ -170,13 +177,14 @@ public:
         : play_(play),
           end_(play.end_.exchange(End::None)),
           awaited_(play.awaited_.Exchange(nullptr)),
+          suspended_(play.suspended_.Exchange(nullptr)),
           missed_(play.missed_.Exchange(nullptr)) {}
     void Undo();
 
 private:
     PlayControl& play_;
     const End end_;
-    const ItemList::Item awaited_, missed_;
+    const ItemList::Item awaited_, suspended_, missed_;
 };
 
 }    // namespace nolvaret

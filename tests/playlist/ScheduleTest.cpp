@@ -567,6 +567,30 @@ TEST_F(Schedule, ATimedStopEndsNoWaitForAStartTime) {
     }
 }
 
+TEST_F(Schedule, ATimedPauseOrStopInAWaitDoesNotEndIt) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop"})
+        for (const std::string how : {"pause", "stop"}) {
+            SCOPED_TRACE(how + " in " + rule);
+            ScheduledList list;
+            list.Set("loop", "false");
+            list.Set("rate_control", "1");
+            list.Set("object::schedule_waitstart", rule);
+            const eZState waits = rule == "stop" ? eZS_Stopped : eZS_Paused;
+            list.AddPictures(0, 5);
+            list.StartAt(list.AddPictures(10, 20), "13:00:00");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(waits);
+            if (rule == "pause-in") list.WaitForPicture(10);
+            how == "pause" ? list.file->FilePlayPause(0.1) : list.file->FilePlayStop(0.1);
+            list.record.WaitForFrames(list.record.Frames().size() + 15);
+            list.WaitForState(waits);
+            EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10| 10-11)?"));
+            list.SetClock("13:00:00");
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Pictures(), "0-4 10-19");
+        }
+}
+
 TEST_F(Schedule, PassesACommandThatHasRun) {
     Set("rate_control", "1");
     AddPictures(0, 10);
@@ -666,11 +690,14 @@ TEST_F(Schedule, DoesNotBeginAgainWhenTheLastItemIsMissingAtItsTime) {
 TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
     const struct {
         std::string rule;
-        bool byItem, isStopped;
-    } cases[] = {{"pause-in", false, false}, {"pause-in", true, false}, {"pause-out", true, false},
-                 {"stop", true, false},      {"pause-in", false, true}, {"stop", true, true}};
+        bool byItem, isStopped, isPaused = false;    // behind that start, and before it
+    } cases[] = {{"pause-in", false, false},       {"pause-in", true, false},
+                 {"pause-out", true, false},       {"stop", true, false},
+                 {"pause-in", false, true},        {"stop", true, true},
+                 {"pause-in", false, false, true}, {"pause-out", true, false, true}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.rule + (c.byItem ? " by the item" : "") + (c.isStopped ? ", stopped" : ""));
+        SCOPED_TRACE(c.rule + (c.byItem ? " by the item" : "") + (c.isStopped ? ", stopped" : "") +
+                     (c.isPaused ? ", paused before" : ""));
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("object::playlist.eol_rewind", "false");
@@ -682,6 +709,7 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
         list.Task("13:00:00.040", "later");
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
+        if (c.isPaused) list.file->FilePlayPause(0);
         EXPECT_EQ(c.byItem ? item->FilePlayStart() : list.Start(), S_OK);
         list.WaitForPicture(12);
         if (c.isStopped) list.file->FilePlayStop(0);
@@ -1031,6 +1059,23 @@ TEST_F(Schedule, WaitsAgainWhenAClientStartsTheListTooEarly) {
         }
     }
     EXPECT_THAT(Pictures(), Not(testing::HasSubstr("10")));
+}
+
+TEST_F(Schedule, AListOfOneItemPlaysItAtItsTimeThoughItWasStartedTooEarly) {
+    for (const bool byStop : {false, true}) {
+        SCOPED_TRACE(byStop ? "behind a timed stop" : "by a client");
+        ScheduledList list;
+        list.Set("rate_control", "1");
+        list.Set("object::schedule_waitstart", "pause-out");
+        list.StartAt(list.AddPictures(0, 5), "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(eZS_Paused);
+        ASSERT_EQ(byStop ? list.file->FilePlayStop(0.1) : list.Start(), S_OK);
+        list.WaitForState(eZS_Paused);
+        list.record.Forget();
+        list.SetClock("13:00:00");
+        list.WaitForPicture(0);
+    }
 }
 
 TEST_F(Schedule, ShowsTheLastPictureAgainWhenItIsStoppedAndStartedOnIt) {
