@@ -1,12 +1,14 @@
 #include "audio/ZAudioCalc.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "formats/AudioProps.h"
 
 namespace nolvaret {
 namespace {
 
+constexpr double kRounding = 1;    // a sample that ends so little behind the frame belongs to it: times are rounded
 constexpr int64_t kShortestFrame = 10000;
 constexpr int64_t kUsualFrame = 333667;    // stands in for a frame without a usable end
 
@@ -15,7 +17,7 @@ constexpr int64_t kUsualFrame = 333667;    // stands in for a frame without a us
 int64_t ZAudioCalc::BytesForDuration(const Z_AUD_PROPS* format, double duration, int32_t* samples) {
     if (!format || format->nSamplesPerSec <= 0) return 0;
     const double elapsed = duration + carry_;
-    const int64_t count = AudioTimeToSamplesExact(int64_t(elapsed), format, false);
+    const auto count = int64_t(std::floor((elapsed + kRounding) * format->nSamplesPerSec / 1e7));
     carry_ = elapsed - double(count) * 1e7 / format->nSamplesPerSec;
     const auto whole = int32_t(std::clamp<int64_t>(count, 0, INT32_MAX));
     if (samples) *samples = whole;
