@@ -24,6 +24,7 @@
 #include "output/OutputOptions.h"
 #include "output/SoundBlocks.h"
 #include "packer/IZPackerImpl.h"
+#include "platform/system/Thread.h"
 #include "proptree/PropertyTree.h"
 #include "proptree/TypedAccess.h"
 #include "transitions/TransitionSlot.h"
@@ -429,7 +430,14 @@ HRESULT CActiveAVConverter::State::WaitForRoom(const Input& input, const Z_TIME&
         const auto frame = ToDuration(FpsToFrameDuration(input.props.vidProps.dblRate, kFallbackDuration));
         until = std::min(budget, Clock::now() + 2 * frame);
     }
-    const HRESULT hr = WaitTaken(input, until);
+    HRESULT hr = WaitTaken(input, until);
+    if (hr == E_ABORT && waiting_ != OnAir::Nothing && !takenBack_.frame && !feeder->IsFlushing()) {
+        // Its item is being left in the middle of this picture, and may go on later: with the next one. So the rest of
+        // this one goes out too, unless somebody waits for this thread.
+        const auto latest = Clock::now() + std::chrono::seconds(1);
+        const auto isOver = [&] { return Clock::now() > latest || owner_.IsStopping() || IsDeliveryClosedOn(); };
+        if (TryUntil([&] { return feeder->HasRoom(); }, isOver)) hr = S_OK;
+    }
     if (hr == E_ABORT && !takenBack_.frame) IncrementNodeAttribute(Statistics(), "video.flushed");
     if (hr == Z_E_TIMEOUT) {
         IncrementNodeAttribute(Statistics(), "video.skipped");

@@ -131,6 +131,11 @@ HRESULT OutputFeeder::WaitTaken(const Deadline& until, bool yieldsToPause) {
     return HasFrame() ? Z_E_TIMEOUT : S_OK;
 }
 
+bool OutputFeeder::HasRoom() {
+    Hold hold(lock_);
+    return !HasFrame();
+}
+
 void OutputFeeder::WaitShown() {
     {
         Hold hold(lock_);

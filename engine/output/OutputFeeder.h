@@ -55,6 +55,7 @@ public:
     // Returns when the last frame has been taken, or waits for the rest of its time. E_ABORT: a flush, or nothing runs;
     // PACKER_E_STOPPED: the owner stops; Z_E_TIMEOUT. S_FALSE: a pause has begun, and that frame won't go out.
     HRESULT WaitTaken(const Deadline& until = {}, bool yieldsToPause = false);
+    bool HasRoom();    // WaitTaken wouldn't wait
     // isComplete: all inputs of its time have come. Else it waits for Release. E_ABORT as above.
     HRESULT Put(AVConvertContext next, bool isComplete);
     // The frame that waits may go. False: none waits.

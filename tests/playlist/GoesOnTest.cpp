@@ -202,6 +202,26 @@ TEST(RunningList, LosesNoPictureToWhatInterruptsAFilm) {
     }
 }
 
+// Each picture is two frames. The first one of 6 waits to be sent when the news come.
+TEST(RunningList, ShowsAPictureToItsEndBeforeNews) {
+    OnePass list;
+    list.Set("active_frc", "1");
+    Z_VID_PROPS format{};
+    format.nWidth = 64, format.nHeight = 48, format.dblRate = 50;
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    const ComPtr<IZFile> film = list.Add(LongFilm(), Pictures(0, 19)).As<IZFile>();
+    list.listener->onFrame = [&, shown = 0](const Record::Entry& frame) mutable {
+        if (frame.number != 5 || ++shown != 2) return;
+        const std::string news = "change_type=break " + Pictures(100, 104);
+        std::async(std::launch::async, [&] { return film->FileNameSet(BStr(LongFilm()), BStr(news)); }).get();
+    };
+    list.Play();
+    std::map<int, int> frames;
+    for (const Record::Entry& frame : list.record.Frames()) ++frames[frame.number];
+    EXPECT_EQ(frames.size(), 25u);
+    for (const auto& [picture, count] : frames) EXPECT_EQ(count, 2) << picture;
+}
+
 TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
