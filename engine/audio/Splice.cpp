@@ -65,6 +65,17 @@ int32_t FindRepeat(const Sample* end, int32_t samples, int32_t compared) {
     return best;
 }
 
+// The last period ends with what came before it, so it can follow itself.
+template <class Sample>
+void ExtendPlane(Sample* plane, int32_t from, int32_t end, int32_t samples, int32_t fade) {
+    const int32_t back = FindRepeat(plane + end, end - from, fade), begin = end - fade;
+    for (int32_t i = begin; i < end; ++i) {
+        const float share = static_cast<float>(i + 1 - begin) / static_cast<float>(fade);
+        plane[i] = static_cast<Sample>(plane[i] + (plane[i - back] - plane[i]) * share);
+    }
+    for (int32_t i = end; i < end + samples; ++i) plane[i] = plane[i - back];
+}
+
 }    // namespace
 
 void SpliceSound(ZAudioBuffer2& buffer, int32_t from, int32_t to) {
@@ -87,6 +98,14 @@ bool StretchSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples) {
     if (samples <= 0 || fade <= 0) return false;
     buffer.Channels().SetLength(static_cast<size_t>(end + samples) * buffer.SampleBytes(), -1, false);
     ForEachPlane(buffer, [=](auto* plane) { StretchPlane(plane, end, samples, fade); });
+    return true;
+}
+
+bool ExtendSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples) {
+    const int32_t end = buffer.GetLengthSamples(), fade = buffer.Format().nSamplesPerSec / kFadesPerSecond / 2;
+    if (samples <= 0 || end - from < 2 * fade) return false;
+    buffer.Channels().SetLength(static_cast<size_t>(end + samples) * buffer.SampleBytes(), -1, false);
+    ForEachPlane(buffer, [=](auto* plane) { ExtendPlane(plane, from, end, samples, fade); });
     return true;
 }
 

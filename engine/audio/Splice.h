@@ -15,6 +15,10 @@ void CutSound(ZAudioBuffer2& buffer, int32_t from, int32_t to);
 // is too short for that.
 bool StretchSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples);
 
+// The sound behind that place gets so many samples longer at its end, where no more follows: its last period is
+// repeated. False: it is too short for that.
+bool ExtendSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples);
+
 // The sound begins at that place: its first milliseconds are faded in.
 void FadeInSound(ZAudioBuffer2& buffer, int32_t from);
 

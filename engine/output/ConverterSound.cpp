@@ -179,9 +179,10 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     if (goesOn && !keepsRest) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
     const int32_t lead = !goesOn ? lead_ : keepsRest ? mark : 0;
     AudioShare share = feeder_.Plan(buffer_, duration, isBreak, lead);
-    // A change of the sample rate in the middle of a film begins to hold sound back.
+    // An item's last frame may last longer than its sound, and a change of the sample rate begins to hold sound back.
     const bool isShort = !playsAhead && share.missing > 0 && share.samples > 0;
-    if (isShort && !isLast_ && StretchSound(buffer_, isBreak ? std::max(mark, 0) : 0, share.missing))
+    const auto lengthen = isLast_ ? ExtendSound : StretchSound;
+    if (isShort && lengthen(buffer_, isBreak ? std::max(mark, 0) : 0, share.missing))
         share.samples += std::exchange(share.missing, 0);
     props->audProps = buffer_.Format();
     uint8_t* block = nullptr;

@@ -249,6 +249,24 @@ TEST_F(ConvertSound, EachFrameHasExactlyItsSound) {
     }
 }
 
+// The last frame of 15 at 29.97 lasts for half a frame longer than they do. A tone neither jumps nor turns back there.
+TEST_F(ConvertSound, AnItemsSoundGoesOnUntilItsLastFrameIsOver) {
+    player->Want(Video(25));
+    Source source(Video(30000.0 / 1001), {1, 48000, 16, 0});
+    for (int i = 0, place = 0; i < 15; ++i) {
+        const ComPtr<IZFFrame_I> frame = source.Next(i == 14 ? 1u * eZFF_Last : 0u);
+        std::vector<int16_t> tone = Sent(frame.Get()).Sound();
+        for (int16_t& sample : tone) sample = int16_t(std::lround(10000 * std::sin(place++ * 0.05)));
+        frame->FrameAudioSet_I(int32_t(tone.size() * 2), tone.data());
+        player->Put(frame.Get());
+    }
+    const auto sent = player->WaitFor(13);
+    ASSERT_EQ(sent.size(), 13u);
+    const std::vector<int16_t> end = sent.back().Sound();
+    ASSERT_EQ(end.size(), 1920u);
+    for (size_t k = 2; k < end.size(); ++k) ASSERT_LT(std::abs(end[k] - 2 * end[k - 1] + end[k - 2]), 100) << k;
+}
+
 // What a film leaves in the resampler is too short for a frame, and would be heard as a buzz.
 TEST_F(ConvertSound, AFilmWithoutSoundBeginsInSilence) {
     player->Want(Video(25, eZI_Progressive, 32, 16));
