@@ -71,6 +71,7 @@ namespace {
 constexpr double kHalf = PolyphaseFilter::kTaps / 2;
 constexpr double kRollOff = 0.95;
 constexpr double kKaiser = 9.0;
+constexpr double kLevel = 0.98;
 
 double Bessel0(double x) {
     double sum = 1, term = 1;
@@ -97,7 +98,7 @@ PolyphaseFilter::PolyphaseFilter(uint32_t from, uint32_t to) : from(from), to(to
             weights[tap] = Window(x) * (x == 0 ? 1 : std::sin(cutoff * x) / (cutoff * x));
             sum += weights[tap];
         }
-        for (size_t tap = 0; tap < kTaps; ++tap) rows[phase * kTaps + tap] = float(weights[tap] / sum);
+        for (size_t tap = 0; tap < kTaps; ++tap) rows[phase * kTaps + tap] = float(weights[tap] * kLevel / sum);
     }
 }
 

@@ -10,9 +10,9 @@
 
 namespace nolvaret {
 
-// The level stays. Output begins at the time of the first input sample; the last 32 input samples wait for the next
-// block. Past its ends the sound is taken to go on as it came, turned about the outermost sample: after silence it
-// would begin with a click. One thread at a time.
+// Output is 0.98 times the input, which leaves room for overshoot. It begins at the time of the first input sample; the
+// last 32 input samples wait for the next block. Past its ends the sound is taken to go on as it came, turned about the
+// outermost sample: after silence it would begin with a click. One thread at a time.
 class Resampler {
 public:
     // Another pair of rates or another type starts a new stream; otherwise nothing happens.

@@ -50,8 +50,8 @@ TEST(AudioFrameConverter, ConvertsBlocksAsAStream) {
         auto* out = static_cast<const float*>(converter.AudioConvertFrame(&from, in.data(), &bytes));
         ASSERT_TRUE(out);
         EXPECT_NEAR(double(bytes) / 8, block == 0 ? 1885 : 1920, 1);
-        EXPECT_NEAR(out[1000], 0.5, 1e-4);
-        EXPECT_NEAR(out[1001], -0.5, 1e-4);
+        EXPECT_NEAR(out[1000], 0.49, 1e-4);
+        EXPECT_NEAR(out[1001], -0.49, 1e-4);
     }
 }
 

@@ -49,7 +49,7 @@ TEST(Resampler, BlocksJoinWithoutASeam) {
         const size_t edge = size_t(64.0 * std::max(1.0, double(c.to) / c.from));
         double worst = 0;
         for (size_t i = edge; i < left.size(); ++i) {
-            worst = std::max(worst, std::abs(left[i] - Sine(c.frequency, c.to, i)));
+            worst = std::max(worst, std::abs(left[i] - 0.98 * Sine(c.frequency, c.to, i)));
             ASSERT_EQ(left[i], -right[i]);
         }
         EXPECT_LT(worst, c.tolerance);
@@ -85,7 +85,7 @@ TEST(Resampler, SixteenBitsSaturate) {
     const void* input[] = {in.data()};
     void* output[] = {out.data()};
     ASSERT_GT(resampler.Process(input, in.size(), output, 1), 1900u);
-    EXPECT_NEAR(out[500], 10000, 1);
+    EXPECT_NEAR(out[500], 9800, 1);
     EXPECT_EQ(*std::max_element(out.begin(), out.end()), 32767);
     EXPECT_EQ(*std::min_element(out.begin(), out.end()), -32768);
 }

@@ -97,7 +97,7 @@ TEST(ZAudioBuffer2, ConvertsWhatItHolds) {
     wanted = Format(3, 16, 96000);
     EXPECT_NEAR(double(buffer.SetFormat(&wanted)), 9600, 1);
     const auto converted = Read(buffer, wanted);
-    EXPECT_NEAR(converted[3 * 4800], 16384, 2);
+    EXPECT_NEAR(converted[3 * 4800], 16384 * 0.98, 2);
     EXPECT_EQ(converted[3 * 4800 + 2], 0);
     wanted = {0, 0, 8, 0};
     EXPECT_EQ(buffer.SetFormat(&wanted), E_INVALIDARG);
@@ -150,9 +150,9 @@ TEST(ZAudioBuffer2, ResamplesAStreamOfFrames) {
         EXPECT_EQ(buffer.Remove(got), got);
     }
     const auto [low, high] = std::minmax_element(heard.begin(), heard.end());
-    EXPECT_NEAR(*high, 10000, 20);
-    EXPECT_NEAR(*low, -10000, 20);
-    const double steepest = 10000 * 2 * std::numbers::pi * 441 / 48000;
+    EXPECT_NEAR(*high, 9800, 20);
+    EXPECT_NEAR(*low, -9800, 20);
+    const double steepest = 9800 * 2 * std::numbers::pi * 441 / 48000;
     for (size_t i = 65; i < heard.size(); ++i) ASSERT_LE(std::abs(heard[i] - heard[i - 1]), steepest + 2) << i;
 }
 

@@ -93,12 +93,14 @@ TEST_F(ConvertRates, SoundStaysExactAtOddRates) {
     EXPECT_NEAR(double(samples), 1601600, 1);
 }
 
-// How much too late the sound of a frame is, in samples. It counts them, from 1 to 30000 and again.
+// How much too late the sound of a frame is, in samples. It counts them, from 1 to 30000 and again, and a change of the
+// sample rate makes it quieter.
 double SoundOffset(const Sent& frame, double speed) {
     double offset = 1e9;
     for (int place : {100, 400}) {    // one of them may lie where the count begins again
         const double there = (ToSeconds(frame.Start()) * 48000 + place) * speed;
-        const double found = std::remainder(there + 1 - frame.Sound().at(place), 30000) / speed;
+        const double heard = frame.Sound().at(place) / (speed == 1 ? 1 : 0.98);
+        const double found = std::remainder(there + 1 - heard, 30000) / speed;
         if (std::abs(found) < std::abs(offset)) offset = found;
     }
     return offset;

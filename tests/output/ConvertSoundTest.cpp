@@ -132,8 +132,8 @@ TEST_F(ConvertSound, AnotherSampleRateLeavesNoSeams) {
             EXPECT_NEAR(double(sound.size()), 1920, 1);
             heard.insert(heard.end(), sound.begin(), sound.end());
         }
-        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 10000, 20);
-        for (size_t k = 1; k < heard.size(); ++k) ASSERT_LT(std::abs(heard[k] - heard[k - 1]), 925) << k;
+        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 9800, 20);
+        for (size_t k = 1; k < heard.size(); ++k) ASSERT_LT(std::abs(heard[k] - heard[k - 1]), 920) << k;
     }
 }
 
