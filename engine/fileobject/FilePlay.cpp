@@ -259,8 +259,6 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         Tree().GetPropsNode("file")->RemoveAttributes({"tc_in", "tc_out", "in_text", "out_text"});
     }
     readers_.StartHasMoved();
-    for (const ComPtr<IZPacker_I>& reader : readers_.Playing(!programme_.HasNext()))
-        if (auto file = reader.As<IZFile>()) file->FileInOutSet(in, out);
     if (lastGoesOutIn_ == stretch_ && HasNewEnd()) lastGoesOutIn_ = 0;    // more follows the picture that stands
     SetNextRequest(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
     if (IsTimedByList()) {

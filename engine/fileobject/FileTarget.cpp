@@ -862,10 +862,7 @@ double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double posit
     }
     double seek = std::max(position, in);
     if (rate < 0 && position < 0) seek = out > in ? LastPlace(in, out) : -0.001;    // below 0: the reader knows its end
-    if (auto file = QueryFor<IZFile>(reader)) {
-        file->FileInOutSet(in, out);
-        file->FilePosSet(seek, std::abs(preroll));
-    }
+    if (auto file = QueryFor<IZFile>(reader)) file->FilePosSet(seek, std::abs(preroll));
     return position >= 0 ? seek : BeginningOf(target);
 }
 

@@ -33,7 +33,6 @@ inline constexpr Option<double> kNetBufferMin{"network.buffer_min", 1.0};
 inline constexpr Option<double> kNetBufferMax{"network.buffer_max", 10.0};
 inline constexpr Option<bool> kNetRateControl{"network.rate_control", true};
 
-inline constexpr Option<double> kIn{"in", 0.0};                                   // s
 inline constexpr Option<double> kMaxForwardRate{"file.max_forward_rate", 4.0};    // above it only key frames
 inline constexpr Option<bool> kMpegTimecode{"force_mpeg_tc", false};              // from the MPEG picture headers
 inline constexpr Option<bool> kBytesSeek{"bytes_seek", false};                    // for files with wrong times

@@ -78,8 +78,7 @@ HRESULT FrameReader::Start(const SeekTarget& seek) {
     builder_.Restart();
     before_ = seek.isNeighbour ? seek.time : seek.time + kEarly + 1;
     latestEnd_ = seek.isReverse && seek.isNeighbour ? seek.time : kEndOfTime;
-    beginsWithOwn_ = seek.keysOnly && spans_.HasPictures() && !demuxer_.IsNetwork() &&
-                     !(seek.isReverse && seek.isNeighbour);    // there the key frame before is as good
+    beginsWithOwn_ = seek.keysOnly && spans_.HasPictures() && !demuxer_.IsNetwork();
     standing_.reset();
     key_.reset();
     return seek.isReverse ? S_OK : StartSpans({.time = seek.time, .lead = seek.lead, .keysOnly = false});
@@ -114,6 +113,7 @@ ReadStatus FrameReader::Next(ReadyFrame* next) {
                 if (ReadStatus status = FillSegment(); status != ReadStatus::Ok) return status;
             shown = std::move(segment_.back());
             segment_.pop_back();
+            if (seek_.keysOnly) StandBackwards(&shown);
             shown.span.isLast = shown.span.start <= 0;
             TurnRound(&shown.sound, AudioBlockAlign(&Sound().Format()));
         } else if (beginsWithOwn_ || standing_) {
@@ -218,54 +218,49 @@ size_t FrameReader::SegmentFrames(const Span& span) const {
     return std::clamp<size_t>(kSegmentBytes / std::max(bytes, 1), 4, 100);
 }
 
-// The key frame before the in point isn't to be seen. So the picture of that point stands until the next key frame.
-ReadStatus FrameReader::BeginAtMark(int64_t in, Shown* own) {
-    if (FAILED(StartSpans({.time = in, .lead = seek_.lead}))) return ReadStatus::End;
-    if (ReadStatus status = ReadSpan(own); status != ReadStatus::Ok) return status;
-    segment_.push_back(*own);
-    return SUCCEEDED(StartSpans({.time = own->span.end, .keysOnly = true})) ? ReadStatus::Ok : ReadStatus::End;
+// A key frame stands until the one before it is reached, which may lie outside the range that plays. So of what is read
+// for one only its own time shows it, and the rest the picture that came last.
+void FrameReader::StandBackwards(Shown* shown) {
+    const Span& span = shown->span;
+    const int64_t ownEnd = span.isRepeat ? span.start : span.start + frameDuration_;
+    if (standing_ && span.end > ownEnd + kMillisecond) {
+        standing_->span.start = ownEnd;
+        standing_->span.end = span.end;
+        if (!span.isRepeat) {
+            segment_.push_back(*shown);
+            segment_.back().span.end = ownEnd;
+        }
+        *shown = *standing_;
+    }
+    if (Sound().HasSound()) shown->sound = Sound().Silence(span.start, span.end);
+    standing_ = *shown;
 }
 
 // Decodes the stretch before the last one. Of a long way from the key frame only the end is kept.
 ReadStatus FrameReader::FillSegment() {
+    if (before_ <= 0) return ReadStatus::End;
     const int64_t end = std::min(before_, spans_.KnownEnd());
     if (std::exchange(beginsWithOwn_, false)) {
         Shown own;
-        if (FAILED(StartSpans({.time = std::min(end, seek_.time), .lead = seek_.lead}))) return ReadStatus::End;
+        if (FAILED(StartSpans({.time = std::min(end, before_ - kEarly - 1), .lead = seek_.lead})))
+            return ReadStatus::End;
         const ReadStatus status = ReadSpan(&own);
         if (status == ReadStatus::Interrupted) return status;
-        if (status == ReadStatus::Ok) {
+        if (status == ReadStatus::Ok && !seek_.isNeighbour) {
             before_ = latestEnd_ = own.span.start;
             segment_.push_back(std::move(own));
             return status;
         }
+        if (status == ReadStatus::Ok) standing_ = std::move(own);
     }
     const int64_t room = static_cast<int64_t>(mostFrames_) * frameDuration_;
-    // Behind its in point a film goes on only for a transition.
-    const int64_t in = seek_.keysOnly ? ToRefTime(std::max(options_->in.Get(), 0.0)) : 0;
-    const int64_t first = in + kEarly < before_ ? in : 0;
     for (int64_t length = seek_.keysOnly ? kKeySegment : std::min(kSegment, room);; length *= 2) {
-        if (before_ <= 0) return ReadStatus::End;
-        const int64_t from = std::max(first, end - length);
-        Shown own;
-        bool hasOwn = from == first && first > 0;
-        if (hasOwn) {
-            if (ReadStatus status = BeginAtMark(in, &own); status != ReadStatus::Ok) return status;
-        } else if (FAILED(StartSpans({.time = from, .lead = seek_.lead, .keysOnly = seek_.keysOnly}))) {
-            return ReadStatus::End;
-        }
+        const int64_t from = std::max<int64_t>(0, end - length);
+        if (FAILED(StartSpans({.time = from, .lead = seek_.lead, .keysOnly = seek_.keysOnly}))) return ReadStatus::End;
         for (;;) {
             Shown shown;
             const ReadStatus status = ReadSpan(&shown);
             if (status == ReadStatus::Interrupted) return status;
-            hasOwn = hasOwn && !shown.BeginsFrom(own.span.end);
-            if (hasOwn) {
-                own.span.start = std::max(shown.span.start, own.span.end);
-                own.span.end = std::max(shown.span.end, own.span.start);
-                own.span.isLast = shown.span.isLast;
-                if (Sound().HasSound()) own.sound = Sound().Silence(own.span.start, own.span.end);
-                shown = own;
-            }
             if (status == ReadStatus::End || shown.span.start >= before_) break;
             mostFrames_ = SegmentFrames(shown.span);
             frameDuration_ = av_rescale(kSecond, shown.span.rate.den, shown.span.rate.num);

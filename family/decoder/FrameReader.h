@@ -61,7 +61,7 @@ private:
     ReadStatus ReadOwnPicture();
     Shown TakeStanding();
     ReadStatus FillSegment();
-    ReadStatus BeginAtMark(int64_t in, Shown* own);
+    void StandBackwards(Shown* shown);
     size_t SegmentFrames(const Span& span) const;
     HRESULT Build(Shown& shown, ReadyFrame* next);
     bool AttachCues(const Span& span, IUnknown* frame);    // false: there was none
@@ -78,7 +78,7 @@ private:
 
     SeekTarget seek_;
     bool beginsWithOwn_ = false;        // the picture that was asked for comes next, then key frames
-    std::optional<Shown> standing_;     // that picture, until the first key frame
+    std::optional<Shown> standing_;     // that picture, until the first key frame; backwards each, until the next
     std::optional<Shown> key_;          // which was read with it
     std::deque<Shown> segment_;         // decoded forwards, to be given out from the end
     int64_t before_ = 0;                // where the segment before it ends

@@ -314,14 +314,6 @@ void Playback::ChooseStreams() {
     wake_.notify_all();
 }
 
-void Playback::MoveInPoint() {
-    Hold hold(lock_);
-    if (!isReverse_ || !keysOnly_) return;
-    turns_ = true;    // what was read ahead stands for the range as it was
-    ++events_;
-    wake_.notify_all();
-}
-
 HRESULT Playback::Grab(double seconds, Deadline deadline, IZFrame** frame) {
     ComPtr<IZFFrame_I> found, clone;
     {

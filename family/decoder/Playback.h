@@ -49,7 +49,6 @@ public:
     void SetRate(double rate);
     void SetPosition(double seconds, double lead);
     void ChooseStreams();    // the options name other streams
-    void MoveInPoint();      // the options have another one
 
     // The frame at a time, at the end the last one.
     HRESULT Grab(double seconds, Deadline deadline, IZFrame** frame);

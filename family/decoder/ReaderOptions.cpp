@@ -39,7 +39,6 @@ void ReaderOptions::ForEach(Use&& use) {
     use(netBufferMin, kNetBufferMin);
     use(netBufferMax, kNetBufferMax);
     use(netRateControl, kNetRateControl);
-    use(in, kIn);
     use(maxForwardRate, kMaxForwardRate);
     use(mpegTimecode, kMpegTimecode);
     use(bytesSeek, kBytesSeek);

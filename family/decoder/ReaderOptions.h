@@ -38,7 +38,7 @@ public:
     Bound<double> externalAudioOffset;
     Bound<double> fileBufferMin, fileBufferMax, netBufferMin, netBufferMax;
     Bound<bool> netRateControl, mpegTimecode, bytesSeek;
-    Bound<double> in, maxForwardRate, ownStillDuration, stillDuration;
+    Bound<double> maxForwardRate, ownStillDuration, stillDuration;
 
 private:
     template <class Use>

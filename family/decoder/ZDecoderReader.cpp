@@ -11,9 +11,7 @@
 #include "family/decoder/OwnDescriptors.h"
 #include "family/decoder/RemoteSource.h"
 #include "foundation/TextTools.h"
-#include "foundation/ValueText.h"
 #include "platform/com/Weak.h"
-#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 namespace {
@@ -274,11 +272,6 @@ HRESULT ZDecoderReader::FilePosSet(double position, double preroll) {
     });
 }
 
-HRESULT ZDecoderReader::FileInOutSet(double in, double) {
-    if (in == options_->in.Get()) return S_FALSE;
-    return PropsSet(BStr(target_options::kIn.path), BStr(FormatDouble(in)));
-}
-
 HRESULT ZDecoderReader::FileInOutGet(double*, double*, double* duration) {
     auto playback = Current();
     if (!playback) return MEDIA_E_WRONG_STATE;
@@ -491,7 +484,6 @@ HRESULT ZDecoderReader::OnPropsSet(std::string_view path, std::string_view) {
     playback->Source().OptionsChanged();
     // Everything else is read when it counts.
     if (FindNameIndex({"audio_track", "video_track", "ts_program"}, path) >= 0 && Current()) playback->ChooseStreams();
-    if (NamesOption(path, target_options::kIn)) playback->MoveInPoint();
     return S_OK;
 }
 

@@ -33,7 +33,6 @@ public:
     HRESULT FilePlayStart() override;
     HRESULT FilePlayStop(double seconds) override;
     HRESULT FilePosSet(double position, double preroll) override;
-    HRESULT FileInOutSet(double in, double) override;    // whose key frame isn't shown; its owner ends the film
     HRESULT FileInOutGet(double* in, double* out, double* duration) override;
     HRESULT FileRateSet(double rate) override;
     HRESULT FileRateGet(double* rate) override;
@@ -43,6 +42,7 @@ public:
     HRESULT FilePlayPause(double) override { return E_NOTIMPL; }
     HRESULT FileStateGet(eZState*, double*) override { return E_NOTIMPL; }
     HRESULT FilePosGet(double*) override { return E_NOTIMPL; }
+    HRESULT FileInOutSet(double, double) override { return E_NOTIMPL; }
     HRESULT FilePosSetTC(const Z_TIMECODE*) override { return E_NOTIMPL; }
     HRESULT FilePosGetTC(Z_TIMECODE*) override { return E_NOTIMPL; }
     HRESULT FileInOutSetTC(const Z_TIMECODE*, const Z_TIMECODE*) override { return E_NOTIMPL; }

@@ -207,16 +207,17 @@ TEST(Operator, NormalSpeedBehindAPauseLeavesOutNoPicture) {
     EXPECT_TRUE(runs.ends_with("0-149 200-229")) << runs;    // the pause may have begun with picture 0 twice
 }
 
-// Its one key frame stands for all that is left of the film.
+// In fast play one picture stands for all that is left of it.
+const Clip kOneKeyFrame{
+    .name = "rare.mp4", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 500 -pix_fmt yuv420p"};
+
 TEST(Operator, APauseInFastPlayComesBeforeTheEndOfTheFilm) {
-    const std::string film = MakeClip(
-        {.name = "rare.mp4", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 500 -pix_fmt yuv420p"});
     for (double rate : {5, -5}) {
         Operator list;
-        list.Add(film);
+        list.Add(MakeClip(kOneKeyFrame));
         list.file->FileRateSet(rate);
         list.file->FilePosSet(rate > 0 ? 7 : 0.88, 0);
-        AtPicture(list, rate > 0 ? 175 : 0, [&] { list.file->FilePlayPause(0); });
+        AtPicture(list, rate > 0 ? 175 : 22, [&] { list.file->FilePlayPause(0); });
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitUntil([&](auto& entries) {    // for the picture of its place, or the end
             const Record::Entry& last = entries.back();
@@ -224,6 +225,23 @@ TEST(Operator, APauseInFastPlayComesBeforeTheEndOfTheFilm) {
         });
         EXPECT_EQ(list.State(), eZS_Paused) << rate;
         EXPECT_EQ(list.Count("EOF"), 0) << rate;
+    }
+}
+
+// That key frame lies before them.
+TEST(Operator, FastPlayBackwardsShowsNothingFromBeforeTheMarks) {
+    for (int level : {0, 1, 2}) {
+        OnePass list;
+        const ComPtr<IZItem> nested = list.Add("", "playlist");
+        ComPtr<IZItem> film;
+        nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(MakeClip(kOneKeyFrame)), nullptr, nullptr, film.Put());
+        const ComPtr<IZFile> marked[] = {film.As<IZFile>(), nested.As<IZFile>(), list.file};
+        marked[level]->FileInOutSet(2, 0);
+        list.file->FileRateSet(-5);
+        list.file->FilePosSet(-1, 0);
+        list.Play();
+        EXPECT_GE(list.record.Frames().size(), 20) << level;
+        for (const Record::Entry& frame : list.record.Frames()) EXPECT_GE(frame.number, 50) << level;
     }
 }
 
