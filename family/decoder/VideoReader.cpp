@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "family/decoder/MediaResults.h"
+#include "family/decoder/PacketHead.h"
 
 namespace nolvaret {
 namespace {
@@ -57,6 +58,7 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     keysOnly_ = keysOnly;
     isDrained_ = false;
     firstKey_ = lastKeyDecoded_ = kNoTime;
+    torn_ = 0;
     key_ = Key::None;
     gapAt_ = kEndOfTime;
 }
@@ -159,10 +161,6 @@ void VideoReader::ExchangeDecoder() {
 void VideoReader::Send(const MediaPacket& packet) {
     const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[streamIndex_].timeBase);
     if (firstKey_ == kNoTime) firstKey_ = shown;
-    if (keysOnly_ && (packet.packet->flags & AV_PKT_FLAG_KEY)) {
-        key_ = Key::Held;
-        keyTime_ = info_->streams[streamIndex_].IsCounted() ? packet.time : shown;
-    }
     if (packet.gap) gapAt_ = shown == kNoTime ? packet.time : shown;
 
     // On the way to a seek target, pictures that are no reference need no decoding. Only at a constant rate: else the
@@ -176,13 +174,24 @@ void VideoReader::Send(const MediaPacket& packet) {
 
 bool VideoReader::IsPassedOver(const MediaPacket& packet) {
     if (!keysOnly_) return false;
-    if (packet.packet->flags & AV_PKT_FLAG_KEY) {
+    const MediaStream& stream = info_->streams[streamIndex_];
+    const int64_t shown = FromStreamTime(packet.packet->pts, stream.timeBase);
+    const bool isKey = packet.packet->flags & AV_PKT_FLAG_KEY;
+    if (isKey || torn_ > 0) {
+        const PacketHead head = ReadHead(*packet.packet, *stream.codec);
+        const bool isWhole = isKey && head.refresh == 0;
+        torn_ = torn_ == 0 ? head.refresh : isWhole ? 0 : torn_ - head.isReference;
+        if (torn_ > 0) {
+            packet.packet->flags |= AV_PKT_FLAG_DISCARD;    // decoded, but not given out
+            return false;
+        }
         lastKeyDecoded_ = packet.time;
+        key_ = Key::Held;
+        keyTime_ = stream.IsCounted() ? packet.time : shown;
         return false;
     }
     if (lastKeyDecoded_ == kNoTime) return true;
     // The second field of a key frame may come by itself. Pictures after it may be shown before it.
-    const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[streamIndex_].timeBase);
     const bool isKnown = shown != kNoTime && keyTime_ != kNoTime;
     return std::abs(isKnown ? shown - keyTime_ : packet.time - lastKeyDecoded_) >= frameDuration_ * 3 / 4;
 }

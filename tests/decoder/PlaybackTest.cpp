@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <random>
+#include <set>
 
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
@@ -112,7 +113,7 @@ std::string PixelsOf(IUnknown* frame) {
 }
 
 // Such films have no key frames: their pictures are renewed part by part.
-TEST(Playback, APictureIsWholeBehindAPosition) {
+TEST(Playback, APictureIsWholeBehindAPositionAndInFastPlay) {
     const std::string video = "-c:v libx264 -preset ultrafast -pix_fmt yuv420p -g 25 -x264-params intra-refresh=1 -bf ";
     for (const Clip& clip :
          {Clip{.name = "refresh.mp4", .video = video + "0"}, {.name = "refresh.ts", .video = video + "2"}}) {
@@ -124,6 +125,19 @@ TEST(Playback, APictureIsWholeBehindAPosition) {
             ComPtr<IZFrame> frame;
             ASSERT_EQ(player.file->FileFrameGet(number / 25.0, 0, frame.Put()), S_OK);
             EXPECT_TRUE(PixelsOf(frame.Get()) == PixelsOf(frames[number].frame.Get())) << clip.name << " " << number;
+        }
+        for (double rate : {8, -8}) {
+            Player fast(MakeClip(clip), {}, rate);
+            fast.receiver->keepsFrames = true;
+            fast.file->FilePosSet(rate < 0 ? -1 : 0, 0);
+            std::set<int> numbers;
+            for (const Taken& taken : fast.PlayToEnd()) {
+                ASSERT_GE(taken.number, 0) << clip.name << " " << rate;
+                numbers.insert(taken.number);
+                EXPECT_TRUE(PixelsOf(taken.frame.Get()) == PixelsOf(frames[taken.number].frame.Get()))
+                    << clip.name << " " << rate << " " << taken.number;
+            }
+            EXPECT_GE(numbers.size(), 2) << clip.name << " " << rate;
         }
     }
 }
