@@ -182,7 +182,8 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     // An item's last frame may last longer than its sound, and a change of the sample rate begins to hold sound back.
     const bool isShort = !playsAhead && share.missing > 0 && share.samples > 0;
     const auto lengthen = isLast_ ? ExtendSound : StretchSound;
-    if (isShort && lengthen(buffer_, isBreak ? std::max(mark, 0) : 0, share.missing))
+    const bool isRounding = isLast_ && !share.notEnough;    // the film's own samples stay as they are
+    if (isShort && !isRounding && lengthen(buffer_, isBreak ? std::max(mark, 0) : 0, share.missing))
         share.samples += std::exchange(share.missing, 0);
     props->audProps = buffer_.Format();
     uint8_t* block = nullptr;
