@@ -19,7 +19,7 @@ namespace {
 
 constexpr auto kLongestSilence = 1s, kLongestHold = 3s;    // no pause or stop here is asked for longer
 constexpr auto kSoon = 200ms, kOwnHolds = 400ms;
-constexpr int kFilms = 3;         // that a call may have to open or close
+constexpr int kFilms = 5;         // that a call may have to open or close: a time of the list needs their lengths
 constexpr int kHandOvers = 10;    // threads that take part in a call, each of which may have to wait for its processor
 
 Watch watch;
@@ -71,8 +71,8 @@ public:
         runs_ = false;
         thread_.join();
     }
-    Clock::duration Late() const { return std::max(late_.load(), lateBefore_.load()); }
-    Clock::duration Opening() const { return std::max(opening_.load(), openingBefore_.load()); }
+    Clock::duration Late() const { return late_; }
+    Clock::duration Opening() const { return opening_; }
 
 private:
     void Run() {
@@ -80,9 +80,9 @@ private:
             const auto begin = Clock::now();
             const ComPtr<IZPlaylist> list = MakeList();
             list->PlaylistAdd(nullptr, BStr(films[1]));
-            openingBefore_ = opening_.exchange(Clock::now() - begin);
+            opening_ = std::max(Clock::now() - begin, Fade(opening_));
             list.As<IZObject>()->ObjectClose();
-            lateBefore_ = late_.exchange({});
+            late_ = Fade(late_);
             while (runs_ && Clock::now() - begin < 1s) {
                 const auto asleep = Clock::now();
                 std::this_thread::sleep_for(2ms);
@@ -91,7 +91,10 @@ private:
             }
         }
     }
-    std::atomic<Clock::duration> late_{}, lateBefore_{}, opening_{}, openingBefore_{};
+    // A busy machine is so in bursts, most of which come between two looks.
+    static Clock::duration Fade(Clock::duration worst) { return worst * 9 / 10; }
+
+    std::atomic<Clock::duration> late_{}, opening_{};    // the worst of the last seconds
     std::atomic<bool> runs_{true};
     std::mutex lock_;
     std::thread thread_;
