@@ -964,6 +964,7 @@ void ItemStarter::DeactivateLater(const Item& item) {
 
 void ItemStarter::DeactivateBehindTurn(const Item& item) {
     if (!item) return;
+    item->Record()->cue.MarkStale();    // it waits at the end where it would begin in the other direction
     list_.Later(kTurnsBack, [this, item] { item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false); });
 }
 

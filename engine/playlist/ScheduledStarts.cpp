@@ -142,7 +142,7 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
     // One whose turn came before its time begins as it would have then, with its transition and with news for it.
-    const bool follows = list_.play.Awaits(item) && !list_.play.StandsBehind(item);
+    const bool follows = list_.play.HasAwaited(item) && !list_.play.StandsBehind(item);
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), follows ? -1 : 0, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;

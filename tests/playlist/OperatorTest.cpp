@@ -363,6 +363,23 @@ TEST(Operator, AListPlaysBetweenItsOwnMarksFromBothEnds) {
     EXPECT_EQ(list.Runs(), "149-25 149-25");
 }
 
+// Backwards it begins at its end, and waits there.
+TEST(Operator, ABreakPlaysWholeBehindAJogBack) {
+    Operator list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 74));
+    ComPtr<IZItem> advert;
+    const BStr params(Pictures(100, 109));
+    ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(LongFilm()), params, advert.Put()), S_OK);
+    AtPicture(list, 40, [&] {
+        list.file->FileRateSet(-1);
+        ComPtr<IZFrame> last;
+        while (FAILED(advert.As<IZObject>()->ObjectFrameGet(last.Put(), u"max_wait=0"))) std::this_thread::yield();
+        list.file->FileRateSet(1);
+        list.playlist->PlaylistPosSet(0, 0.8, 0);
+    });
+    EXPECT_THAT(list.Play(), testing::EndsWith("20-25 100-109 26-74"));
+}
+
 TEST(Operator, ASoundFileTellsWhereItPlaysBackwards) {
     Operator list;
     const ComPtr<IZItem> item =
