@@ -725,10 +725,12 @@ TEST_F(Schedule, NewsForTheItemThatItWaitsForPlayBeforeIt) {
         std::string rule, command;    // before it; "timed": the list waits for that
         bool hasBackground;
         eZState waits;
+        bool isPaused = false;    // by a client until then
     } cases[] = {
-        {"stop", "", true, eZS_Stopped},         {"stop", "at once", true, eZS_Stopped},
-        {"stop", "", false, eZS_Paused},         {"pause-in", "", true, eZS_Paused},
-        {"pause-in", "timed", true, eZS_Paused}, {"pause-out", "", true, eZS_Paused},
+        {"stop", "", true, eZS_Stopped},          {"stop", "at once", true, eZS_Stopped},
+        {"stop", "", false, eZS_Paused},          {"pause-in", "", true, eZS_Paused},
+        {"pause-in", "timed", true, eZS_Paused},  {"pause-out", "", true, eZS_Paused},
+        {"pause-in", "", true, eZS_Paused, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rule + " " + c.command + (c.hasBackground ? "" : " without a background"));
@@ -749,6 +751,7 @@ TEST_F(Schedule, NewsForTheItemThatItWaitsForPlayBeforeIt) {
         ASSERT_EQ(plays.Get(), awaited.Get());
         EXPECT_EQ(offset, 0.2);
         ASSERT_EQ(plays->FileNameSet(BStr(MakeClip({.frames = 50})), u"change_type=break in=0.8 out=1"), S_OK);
+        if (c.isPaused) list.file->FilePlayPause(0);
         list.SetClock("13:00:00");
         list.record.WaitForEvent("EOL");
         EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10)? 20-24 1[01]-14"));
