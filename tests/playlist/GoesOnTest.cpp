@@ -24,6 +24,20 @@ void Command(IZPlaylist* list, const char16_t* name, const char16_t* param, IUnk
     EXPECT_EQ(list->PlaylistCommandAdd(name, param, target, nullptr, nullptr), S_OK);
 }
 
+// Into so many small pictures a second.
+void Convert(OnePass& list, double rate) {
+    list.Set("active_frc", "1");
+    Z_VID_PROPS format{};
+    format.nWidth = 64, format.nHeight = 48, format.dblRate = rate;
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+}
+
+// A target that takes longer to open than usual is late at once.
+struct Impatience {
+    ~Impatience() { CCoZFile::usualOpening = before; }
+    const std::chrono::milliseconds before = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
+};
+
 struct ListGoesOn : testing::TestWithParam<Between> {};
 
 const Between kBetween[] = {
@@ -205,10 +219,7 @@ TEST(RunningList, LosesNoPictureToWhatInterruptsAFilm) {
 // Each picture is two frames. The first one of 6 waits to be sent when the news come.
 TEST(RunningList, ShowsAPictureToItsEndBeforeNews) {
     OnePass list;
-    list.Set("active_frc", "1");
-    Z_VID_PROPS format{};
-    format.nWidth = 64, format.nHeight = 48, format.dblRate = 50;
-    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    Convert(list, 50);
     const ComPtr<IZFile> film = list.Add(LongFilm(), Pictures(0, 19)).As<IZFile>();
     list.listener->onFrame = [&, shown = 0](const Record::Entry& frame) mutable {
         if (frame.number != 5 || ++shown != 2) return;
@@ -380,7 +391,7 @@ TEST(RunningList, WaitsForNoNewsThatDontOpen) {
                  {"0-5 100-104 6-24 50-54", [&](OnePass&, IZFile& item) {
                       EXPECT_EQ(item.FileNameSet(BStr(LongFilm()), BStr("change_type=break " + film)), S_OK);
                   }}};
-    const std::chrono::milliseconds patient = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
+    const Impatience impatience;
     for (const auto& c : cases) {
         EndlessOpening hung;
         OnePass list;
@@ -397,12 +408,11 @@ TEST(RunningList, WaitsForNoNewsThatDontOpen) {
         EXPECT_EQ(list.Play(), c.runs);
         EXPECT_EQ(set.get(), E_ABORT) << c.runs;
     }
-    CCoZFile::usualOpening = patient;
 }
 
 // The last picture has stood for them before: the film that they would have interrupted next ends at once.
 TEST(RunningList, WaitsOnceForNewsThatDontOpen) {
-    const std::chrono::milliseconds patient = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
+    const Impatience impatience;
     const EndlessOpening hung;
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 24) + " read_file.max_wait=3600000");
@@ -421,12 +431,11 @@ TEST(RunningList, WaitsOnceForNewsThatDontOpen) {
     };
     EXPECT_EQ(list.Play(), "0-5 100-104 6-24 50-54");
     EXPECT_EQ(set.get(), E_ABORT);
-    CCoZFile::usualOpening = patient;
 }
 
 // The queued film is tried again behind them, and its turn passes if it still doesn't open.
 TEST(RunningList, ShowsNewsThoughAQueuedFilmStillOpens) {
-    const std::chrono::milliseconds patient = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
+    const Impatience impatience;
     EndlessOpening hung;
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 24));
@@ -442,7 +451,6 @@ TEST(RunningList, ShowsNewsThoughAQueuedFilmStillOpens) {
         EXPECT_EQ(queued.get(), S_OK);
     });
     EXPECT_EQ(list.Play(), "0-5 100-104 6-24 50-54");
-    CCoZFile::usualOpening = patient;
 }
 
 // It goes on behind the last picture, which doesn't stand for it.
@@ -540,10 +548,7 @@ TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
 // The picture behind the one that is shown waits to be sent when the news come. Only 25 has a beep.
 TEST(RunningList, AFilmThatSilentNewsInterruptKeepsItsLastSound) {
     OnePass list;
-    list.Set("active_frc", "1");
-    Z_VID_PROPS format{};
-    format.nWidth = 64, format.nHeight = 48, format.dblRate = 25;
-    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    Convert(list, 25);
     const std::string news = MakeClip({.name = "silent.mp4", .frames = 10, .soundSeconds = 0});
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(20, 39));
     bool isHeard = false;
