@@ -72,6 +72,7 @@ bool RunningTransition::HasBegun() {
 void RunningTransition::StopOutgoingSound() {
     Hold hold(lock_);
     sound_.StopOutgoing();
+    isOutgoingBack_ = true;
 }
 
 double RunningTransition::OutgoingVolume() {
@@ -188,7 +189,9 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     mixedTime_ = ownTime;
     timeStateBefore_ = std::exchange(incomingTimeState_, line);
     if (content.time.rtStartTime == start) SideDataSet(frame->Get(), kBeginsTransition, 1);
-    if (before) {
+    if (before && isOutgoingBack_) {    // its sound would be heard twice
+        sound_.MixAnew(frame->Get(), content, *positions);
+    } else if (before) {
         CopySound(before.Get(), frame->Get());
     } else {
         sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);

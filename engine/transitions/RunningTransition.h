@@ -108,6 +108,7 @@ private:
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
     bool wasShown_ GUARDED_BY(lock_) = false;    // that picture
     SoundFade sound_ GUARDED_BY(lock_);
+    bool isOutgoingBack_ GUARDED_BY(lock_) = false;    // see StopOutgoingSound
     ComPtr<IZFFrame_I> incoming_ GUARDED_BY(lock_);    // the last one
     bool hasIncomingEnded_ GUARDED_BY(lock_) = false;
     MixOutput output_ GUARDED_BY(lock_);

@@ -31,6 +31,15 @@ void AppendSilence(ZAudioBuffer2& buffer, int64_t samples) {
     buffer.PutInterleaved(&format, nullptr, AudioPropsSamplesToBytes(&format, samples), false, true);
 }
 
+// The first samples; negative: all.
+void CopySound(ZAudioBuffer2& from, int32_t samples, ZAudioBuffer2& to) {
+    to.Reset(true);
+    const Z_AUD_PROPS& format = from.Format();
+    if (samples < 0) samples = from.GetLengthSamples();
+    if (samples > 0)
+        to.PutPlanar(&format, from.Channels().FillChannelPointers(), samples * from.SampleBytes(), true, false);
+}
+
 MixGain GainRamp(double first, double last, int32_t samples) { return {first, (last - first) / (samples + 1)}; }
 
 }    // namespace
@@ -143,6 +152,7 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
 void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions,
                     bool outgoingEnded) {
     silentAhead_ = std::max<int64_t>(silentAhead_ - PlayedDuration(content), 0);
+    CopySound(incomingAudio_, -1, carriedIncoming_);
     PutIncoming(content, outgoingEnded);
     const int32_t incoming = incomingAudio_.GetLengthSamples();
     if (incoming == 0) return;
@@ -163,8 +173,16 @@ void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const Transi
     const int32_t mixed = MixAudioBuffers(incomingAudio_, &outgoingAudio_, 0, fadeOut, fadeIn);
     if (mixed <= 0) return;
     outgoingEnd_.Note(outgoingAudio_, mixed);
+    CopySound(outgoingAudio_, mixed, mixedOutgoing_);
     outgoingAudio_.Remove(mixed);
     MoveIntoFrame(frame, mixed);
+}
+
+void SoundFade::MixAnew(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions) {
+    std::swap(incomingAudio_, carriedIncoming_);
+    std::swap(outgoingAudio_, mixedOutgoing_);
+    StopOutgoing();
+    Mix(frame, content, positions, true);
 }
 
 void SoundFade::NoteOutgoing(const FrameContent& last, bool muted) {

@@ -45,6 +45,8 @@ public:
     // Gives the frame the mixed sound; what the outgoing side can't match yet is carried on to the next frame.
     // `outgoingEnded`: no more comes for now, so silence follows. `content` is the frame's, with a continuous time.
     void Mix(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions, bool outgoingEnded);
+    // The same again for the frame that was mixed last, which hasn't gone out: StopOutgoing came before it.
+    void MixAnew(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions);
     // For the first frame after the transition: puts what was carried on before its own sound.
     void Finish(IZFFrame_I* frame, const FrameContent& content);
 
@@ -57,6 +59,7 @@ private:
     void MoveIntoFrame(IZFFrame_I* frame, int32_t samples);
 
     ZAudioBuffer2 outgoingAudio_, incomingAudio_;
+    ZAudioBuffer2 mixedOutgoing_, carriedIncoming_;    // what the last mix took of the one, and found in the other
     bool hasOutgoing_ = false, hasIncoming_ = false;
     Output output_;
     ZAudioCalc audioCalc_;    // for incoming frames without sound

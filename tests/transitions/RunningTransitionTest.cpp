@@ -84,5 +84,32 @@ TEST(RunningTransition, ASideThatStallsStandsInSilenceUntilItGoesOn) {
     RunningTransition::longestStall = patient;
 }
 
+// It was mixed with the old side's sound, but hasn't gone out when that object is started again.
+TEST(RunningTransition, AFrameThatComesAgainIsWithoutTheSoundOfASideThatIsBack) {
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(std::chrono::minutes(1));
+    for (const bool isBack : {false, true}) {
+        RunningTransition sides(ThatShowsTheOldSideAlone(), false);
+        auto put = std::async(std::launch::async, [&] { return sides.PutOutgoing(Frame(0, 200, 8000).Get()); });
+        const auto mix = [&] {
+            ComPtr<IZFFrame_I> frame = Frame(0, 100, 0);
+            EXPECT_EQ(sides.MixIncoming(&frame, {}), S_OK);
+            return frame;
+        };
+        const auto lastSample = [](const ComPtr<IZFFrame_I>& frame) {
+            uint8_t* audio = nullptr;
+            frame->FrameAudioGetBytes(nullptr, &audio);
+            return reinterpret_cast<const int16_t*>(audio)[kSamples - 1];
+        };
+        const ComPtr<IZFFrame_I> refused = mix();
+        EXPECT_NEAR(lastSample(refused), 8000, 8);
+        if (isBack) sides.StopOutgoingSound();
+        sides.TakeBack(refused.Get());
+        EXPECT_NEAR(lastSample(mix()), isBack ? 0 : 8000, 8);
+        sides.End();
+        EXPECT_TRUE(put.get());
+    }
+    RunningTransition::longestStall = patient;
+}
+
 }    // namespace
 }    // namespace nolvaret
