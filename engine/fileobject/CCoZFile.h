@@ -223,6 +223,7 @@ private:
     void PrepareNextAnew();
 
     // ---- From the output, on the delivering thread ----
+    void OnArrival() override { arrivedIn_ = stretch_.load(); }
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
     OutPoint PlaceInRange(const Z_TIME& time, double rate);
     bool HasNewEnd() override;
@@ -299,6 +300,7 @@ private:
     RangeEnd rangeEnd_ GUARDED_BY(rangeEndLock_);    // the latest frame that was found to end the range
 
     std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
+    std::atomic<uint64_t> arrivedIn_{0};         // the stretch to which the latest frame or end belongs
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
     std::atomic<bool> endedWithMedia_{false};    // and not at an out point
     std::atomic<bool> feedsFade_{false};         // the receiver has left us, and mixes what comes until it disconnects

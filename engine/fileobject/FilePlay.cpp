@@ -540,7 +540,7 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     if (result == OutPoint::Inside && onlyEndsIn_ != 0) onlyEndsIn_ = 0;      // turned round meanwhile,
     if (result == OutPoint::Inside && endsAgainIn_ != 0) endsAgainIn_ = 0;    // or it ends elsewhere now
     if (result == OutPoint::Inside && lastShownIn_ != 0) lastShownIn_ = 0;
-    if (result == OutPoint::Last) lastGoesOutIn_ = stretch_.load();
+    if (result == OutPoint::Last) lastGoesOutIn_ = arrivedIn_.load();
     return result == OutPoint::Last && onlyEndsIn_ == stretch_ ? OutPoint::Beyond : result;
 }
 
@@ -570,7 +570,7 @@ std::chrono::milliseconds CCoZFile::LongestStand(bool loops) {
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
-    lastShownIn_ = stretch_.load();
+    lastShownIn_ = arrivedIn_.load();
     if (WaitsForFade()) return PACKER_E_NOT_NOW;
     watchDog_.Get(*this).TellSignal(QueryFor<IZPacker_I>(source), true);
     AtEnd here(*this);
@@ -623,8 +623,8 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
 
 HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast) {
     const bool feedsOwner = GetInternalReceiver() != 0;
-    if (IsDeliveryRecalled()) return E_ABORT;
-    uint64_t stretch = stretch_;
+    uint64_t stretch = arrivedIn_;
+    if (IsDeliveryRecalled() || stretch != stretch_) return E_ABORT;    // a position has come, or is just coming
     endedWithMedia_ = cameAsLast;
     endedIn_ = stretch;    // first: who hears of the end may ask at once
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);

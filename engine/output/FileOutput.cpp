@@ -130,6 +130,7 @@ HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source
 HRESULT FileOutput::HandleEndOfStream(const char16_t* channel, IUnknown* source, uint32_t flags) {
     if (channel) {
         if (!PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
+        OnArrival();
         if (!WaitShown()) return E_ABORT;
         const HRESULT hr = EndFile(channel, source, true);
         return hr == PACKER_E_NOT_NOW || hr == E_ABORT ? hr : S_OK;    // not taken: it is to come again
@@ -224,6 +225,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         time.rtStartTime -= base;
         time.rtEndTime -= base;
     }
+    OnArrival();
     StampFrameTimecode(&time);
     bool cameAsLast = false;
     const double rate = PlaybackRate();

@@ -59,6 +59,7 @@ protected:
 
     // ---- What the file object decides. Called on the delivering thread, mostly in the frame lock ----
 
+    virtual void OnArrival() {}    // a frame or an end has come from the reader, and is dealt with now
     // Last: goes out, then the file ends. HeldBack: another reader is about to give it.
     enum class OutPoint { Inside, Last, Beyond, HeldBack };
     // May mark the frame as the last. cameAsLast: the reader had marked it so.

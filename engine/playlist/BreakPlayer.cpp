@@ -67,12 +67,11 @@ void BreakPlayer::StartDueBreaks(IUnknown* source) {
     if (api && !list_.HasLeft(source)) PlayDueBreaks(list_.items.Current(), Occasion::Frame);
 }
 
-bool BreakPlayer::StartBreaksAtEnd(IUnknown* source) {
+bool BreakPlayer::StartBreaksAtEnd(IUnknown* source, const Stretch& played) {
     const Item owner = list_.items.Current();
     if (!owner || owner->GetActiveItem() || !owner->Breaks().HasBreakAtEnd(IsForward())) return false;
-    const Stretch stretch(owner);
     ApiHold api(list_.locks, "StartBreaksAtEnd");
-    if (!api || list_.HasLeft(source) || stretch.IsOver()) return true;
+    if (!api || list_.HasLeft(source) || played.IsOver()) return true;
     owner->Breaks().MarkOver(IsForward());
     return PlayDueBreaks(owner, Occasion::Frame);
 }

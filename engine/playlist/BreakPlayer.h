@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "playlist/ItemStarter.h"
+#include "playlist/Stretch.h"
 #include "playlist/Switcher.h"
 
 namespace nolvaret {
@@ -26,7 +27,7 @@ public:
     bool UpdateBreakState(IUnknown* source, const Z_TIME& time);
     void StartDueBreaks(IUnknown* source);
     // The source has ended. True: breaks at the end of its item come first, or have moved the list.
-    bool StartBreaksAtEnd(IUnknown* source);
+    bool StartBreaksAtEnd(IUnknown* source, const Stretch& played);
     // The break or command that is due now. What isn't open yet holds up neither the item nor its other breaks: it
     // comes as soon as it is.
     std::optional<BreakList::Entry> FindDue(const ItemList::Item& owner) const;

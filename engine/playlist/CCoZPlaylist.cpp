@@ -625,8 +625,10 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     // The list finds a stream's end by its next frame, and looks at that again: the range may end later by now.
     if (!isList && !endList && !HoldAtEnd(source))
         return playing && playing->NeedsItemTime() ? E_ABORT : PACKER_E_NOT_NOW;
-    auto step = [this, ended, endList, isMediaEnd, isList] {
-        const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, list_.next.TakeEnd(ended.Get(), endList));
+    const Stretch played(list_.GetPlayingOrBackground());
+    if (!isList && IsDeliveryRecalled()) return E_ABORT;    // by a position, which may be counted already
+    auto step = [this, ended, endList, isMediaEnd, isList, played] {
+        const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, list_.next.TakeEnd(ended.Get(), endList, played));
         // No frame of a nested list comes any more that a pause could hold.
         if (isList && StandsAtEnd()) list_.play.HoldLastPicture(ended.Get(), true);
         return hr;

@@ -250,7 +250,7 @@ void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
         if (isBack) return E_ABORT;
         if (playing->GoesOnBehindItsEnd(true)) return S_OK;    // the film that the feed interrupts comes first
-        const HRESULT hr = list_.next.TakeEnd(source.Get(), false);
+        const HRESULT hr = list_.next.TakeEnd(source.Get(), false, Stretch(playing));
         if (list_.play.StandsAtEnd()) list_.play.HoldLastPicture(source.Get(), true);    // the feed sends none
         return hr;
     });
@@ -273,7 +273,8 @@ HRESULT Conductor::GoOn() {
     if (playing->IsCommand()) return list_.play.SetPlayState_I(-1);
     const ComPtr<IUnknown> source = playing->InnerObject();
     if (BringBack(playing)) return S_OK;
-    const HRESULT hr = list_.owner.ListState() == eZS_Running ? list_.next.TakeEnd(source.Get(), false) : S_OK;
+    const bool runs = list_.owner.ListState() == eZS_Running;
+    const HRESULT hr = runs ? list_.next.TakeEnd(source.Get(), false, Stretch(playing)) : S_OK;
     // Here nobody sends the pictures that a pause consists of.
     if (list_.owner.ListState() == eZS_Paused) list_.play.HoldLastPicture(source.Get(), false);
     return hr;

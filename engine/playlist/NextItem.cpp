@@ -38,24 +38,23 @@ void NextItem::FireEndOfFile(IUnknown* source) {
     list_.owner.FireListEvent(name.Utf8(), "EOF", {}, source);
 }
 
-HRESULT NextItem::TakeEnd(IUnknown* source, bool endList) {
+HRESULT NextItem::TakeEnd(IUnknown* source, bool endList, const Stretch& played) {
     if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
     const Item owner = list_.items.Current(), ended = list_.GetPlayingOrBackground();
     if (!ended) return Z_E_INDEX;
-    const Stretch stretch(ended);
     // Some films tell only now how long they are.
     const int64_t duration = ended->GetItemPlayDuration();
     ended->UpdateRange();
     if (ended->GetItemPlayDuration() != duration)
         QueryFor<IZContainer_I>(list_.owner.Identity())->ItemChanged_I(ended->Identity());
-    if (!endList && ended == owner && list_.breaks.StartBreaksAtEnd(source)) return S_OK;
+    if (!endList && ended == owner && list_.breaks.StartBreaksAtEnd(source, played)) return S_OK;
     FireEndOfFile(source);
     if (owner && ended == owner->Breaks().GetPlayingBreak())
         list_.owner.FireListEvent(ToUtf8(owner->Path()), "break-done", {}, ended->Identity());
 
     ApiHold api(list_.locks, "TakeEnd");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    if (stretch.IsOver()) return E_ABORT;
+    if (played.IsOver()) return E_ABORT;
     list_.conductor.Confirm();
     const HRESULT hr = PlaylistNext(source, endList);
     if (hr != PLAYLIST_E_END) return hr;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "playlist/ItemStarter.h"
+#include "playlist/Stretch.h"
 
 namespace nolvaret {
 
@@ -19,8 +20,9 @@ class NextItem {
 public:
     explicit NextItem(PlaylistParts& list) : list_(list) {}
 
-    // The source has ended, or with it the list. Announces that, and takes the step that follows.
-    HRESULT TakeEnd(IUnknown* source, bool endList);
+    // The source has ended, or with it the list. Announces that, and takes the step that follows. `played`: what the
+    // item had played when that was seen.
+    HRESULT TakeEnd(IUnknown* source, bool endList, const Stretch& played);
     // That step, also a part of another one.
     // Z_E_INDEX: the source isn't current any more. S_FALSE: the list pauses on it, and the same end comes again.
     // PLAYLIST_E_END: the list is stopped.

@@ -601,7 +601,9 @@ void PlayControl::TakeEndOffAir() {
     const Item playing = list_.GetPlayingItem();
     if (!playing || !playing->IsPlaylistItem() || playing->Phase() == ePP_Running) return;
     list_.conductor.TellOnly(Conductor::Fact::End, playing->InnerObject().Get(),
-                             [this, playing] { return list_.next.TakeEnd(playing->InnerObject().Get(), false); });
+                             [this, playing, played = Stretch(playing)] {
+                                 return list_.next.TakeEnd(playing->InnerObject().Get(), false, played);
+                             });
 }
 
 HRESULT PlayControl::PlaylistStop() {
