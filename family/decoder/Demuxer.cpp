@@ -548,6 +548,10 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
     if (streamIndex == main_ && queue.newest != kNoTime)
         readTime_ += std::clamp<int64_t>(time - queue.newest, 0, kSecond);
 
+    const int64_t shown = packet->pts == AV_NOPTS_VALUE ? time : FromStreamTime(packet->pts, stream.timeBase);
+    const int64_t told = FromStreamTime(packet->duration, stream.timeBase);
+    queue.shownTo = std::max(queue.shownTo, shown + (told > 0 ? told : stream.FrameDuration()));
+
     // Sound of streams is kept for when another track is chosen.
     if (!queue.isWanted && !(isNetwork_ && type == AVMEDIA_TYPE_AUDIO)) return;
     if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return;
@@ -577,7 +581,7 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
 void Demuxer::Clear() {
     for (Queue& queue : queues_) {
         queue.packets.clear();
-        queue.newest = queue.end = kNoTime;
+        queue.newest = queue.end = queue.shownTo = kNoTime;
         queue.losses = {};
         queue.gaps = 0;
     }
@@ -801,7 +805,7 @@ bool Demuxer::IsLate(int64_t until) {
 
 int64_t Demuxer::EndOf(int streamIndex) const {
     Hold hold(lock_);
-    return queues_[streamIndex].end;
+    return queues_[streamIndex].shownTo;
 }
 
 int64_t Demuxer::NextTime(int streamIndex) const {

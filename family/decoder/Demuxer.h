@@ -66,7 +66,7 @@ public:
     // pictures while a live feed sends only its sound.
     // Each stream may be read by a thread of its own, while no other thread seeks or reconnects.
     ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) override;
-    // Where the last packet ends that was read of a selected stream since the last seek; no time without one.
+    // Up to when a stream is shown or heard by what was read of it since the last seek; no time without any.
     int64_t EndOf(int streamIndex) const;
     // When the next packet of a stream is decoded; no time while none is there.
     int64_t NextTime(int streamIndex) const;
@@ -102,7 +102,8 @@ public:
 private:
     struct Queue {
         std::deque<MediaPacket> packets;
-        int64_t newest = kNoTime, end = kNoTime;
+        int64_t newest = kNoTime, end = kNoTime;    // when its packets are decoded
+        int64_t shownTo = kNoTime;                  // or heard, also while it isn't wanted
         int64_t gaps = 0;    // of all packets
         LossFilter losses;
         bool isWanted = false;

@@ -142,14 +142,16 @@ ReadStatus FrameReader::ReadOwnPicture() {
     } while (seek_.isNeighbour && own.span.start < seek_.time - kMillisecond);
     beginsWithOwn_ = false;
     bool hasKey = !own.span.isLast;
+    int64_t end = own.span.end;    // of the film, where no key frame follows
     if (hasKey && FAILED(StartSpans({.time = own.span.end, .keysOnly = true}))) return ReadStatus::End;
     while (hasKey) {
         const ReadStatus status = ReadSpan(&key);
         if (status == ReadStatus::Interrupted) return status;
         hasKey = status == ReadStatus::Ok;
+        if (hasKey) end = std::max(end, key.span.end);
         if (key.BeginsFrom(own.span.end)) break;
     }
-    own.span.end = hasKey ? key.span.start : std::max(own.span.end, spans_.Duration());
+    own.span.end = hasKey ? key.span.start : end;
     own.span.isLast = !hasKey;
     standing_ = std::move(own);
     if (hasKey) key_ = std::move(key);

@@ -295,9 +295,17 @@ ReadStatus SpanReader::FindEnd(int64_t time, int64_t* end) {
     return status;
 }
 
-// The last key frame stands until the end.
+// The last key frame stands until the end. All has been read by now, and the header may have told another length.
 ReadStatus SpanReader::NextOfLastKey(Span* span) {
-    const int64_t end = std::max(Duration(), piecesFrom_ + timeline_.FrameDuration());
+    const auto endOf = [&](int streamIndex) {
+        const int64_t end = demuxer_.EndOf(streamIndex);
+        return end == kNoTime ? 0 : end - origin_;
+    };
+    const int pictures = static_cast<int>(stream_ - info_->streams.data());
+    int64_t end = std::max(endOf(pictures), piecesFrom_ + timeline_.FrameDuration());
+    const int64_t tail = end + kShortestTail;
+    for (int streamIndex : sound_.Streams())
+        if (endOf(streamIndex) >= tail) end = std::max(end, endOf(streamIndex));
     if (timeline_.Wanted() != kNoTime) {
         const int64_t wanted = std::min(timeline_.Wanted() + kEarly, end - 1);
         piece_ = std::max(piece_, (wanted - piecesFrom_) / kLongestKeySpan);

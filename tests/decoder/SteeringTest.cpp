@@ -217,6 +217,18 @@ TEST(Steering, FastRatesShowOnlyKeyFrames) {
     EXPECT_EQ(Pictures(backward.PlayToEnd()), (std::vector<int>{99, 90, 80, 70, 60, 50, 40, 30, 20, 10, 0}));
 }
 
+TEST(Steering, FastPlayEndsWhereAFilmIsCutOff) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "keys.mkv", .video = "-c:v mpeg2video -g 12"}));
+    const std::string path = MakeFile("cut-off.mkv", film.substr(0, film.size() / 2));
+    const int64_t end = Player(path).PlayToEnd().back().end;
+    EXPECT_LT(end, 3 * kSecond);
+    for (double from : {0.0, ToSeconds(end) - 3 * kFrame}) {
+        Player player(path, {}, 8);
+        player.file->FilePosSet(from, 0);
+        EXPECT_EQ(player.PlayToEnd().back().end, end) << from;
+    }
+}
+
 // Their times are their own, also where the file doesn't tell them, and nothing of what lies between them is shown.
 TEST(Steering, KeyFramesStandAloneInEveryFile) {
     const std::string h264 = "-c:v libx264 -preset ultrafast -pix_fmt yuv420p -g 25 -bf 3 -x264-params open-gop=1";
