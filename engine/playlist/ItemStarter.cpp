@@ -504,7 +504,11 @@ private:
     ItemOpening::Clock::time_point next_ = ItemOpening::Clock::now() + kTimeToOpen;
 };
 
-Item ItemStarter::FindNext(const Item& item) const {
+// What the list comes to behind this item. A command may lead it elsewhere, unless it comes in its turn before its
+// time.
+Item ItemStarter::FindNext(const Item& item, bool inTurn) const {
+    if (item && item->IsCommand() && !(inTurn && list_.scheduler.UntilStart(item.Get()) > 0))
+        if (Item goal = list_.position.GoalOf(item)) return goal;
     ListHold hold(list_.locks, LockMode::Read, "FindNext");
     return hold && item ? list_.next.FindFollowing(item, list_.IsLoop()) : Item();
 }
@@ -637,13 +641,14 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
         item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
     From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;
     Behind behind(*this, item);
+    bool inTurn = false;    // a client may want the first one before its time
     for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
             if (!LeaveToOthers(item) || ReadinessOf(item) < Readiness::Closed) break;
             if (!OpenFor(request, item, from, ToSeconds(point.inItem), &behind)) return E_ABORT;
             if (ReadinessOf(item) < Readiness::Closed) break;
         }
-        item = FindNext(item);
+        item = FindNext(item, std::exchange(inTurn, true));
     }
     if (item && from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
     const auto latest = ItemOpening::Clock::now() + kLongestFill;
@@ -801,17 +806,16 @@ bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
     };
     for (int32_t left = CountItems(); next && left > 0 && !isVain();
          --left, before = std::exchange(next, FindNext(next))) {
-        const Item coming = next->IsCommand() ? list_.position.GoalOf(next) : next;
-        if (!coming) continue;
-        if (IsRemote(coming)) WaitForSender(coming, isVain);
-        if (ReadinessOf(coming) == Readiness::Missing || WaitWhileOpening(coming, isVain, &behind)) continue;
-        if (coming != next) list_.Later(kStaysOpen, [this, coming] { Deactivate(coming, false); });
+        if (next->IsCommand()) continue;
+        if (IsRemote(next)) WaitForSender(next, isVain);
+        if (ReadinessOf(next) == Readiness::Missing || WaitWhileOpening(next, isVain, &behind)) continue;
+        list_.Later(kStaysOpen, [this, next] { Deactivate(next, false); });    // a command may go another way
         const Item leaving = list_.GetPlayingItem();
-        coming->ReadThroughPictures();    // it may have been open before it was the next item
+        next->ReadThroughPictures();    // it may have been open before it was the next item
         StandWhile([&] {
-            return !isVain() && (coming->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
+            return !isVain() && (next->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
         });
-        WaitForBreaks(FindFirstBreaks(coming), isVain, false);
+        WaitForBreaks(FindFirstBreaks(next), isVain, false);
         break;
     }
     return !hasChanged || isOver();
@@ -895,10 +899,15 @@ bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point 
     return ItemOpening::Clock::now() - since < kTimeToOpen;
 }
 
-bool ItemStarter::MustOpen(Item item) const {
+Item ItemStarter::BehindCommands(Item item) const {
     for (int32_t left = CountItems(); left > 0 && item && item->IsCommand(); --left) item = FindNext(item);
-    if (!item || item->IsCommand()) return false;
-    return ReadinessOf(item) >= Readiness::Closed || IsFilling(item) || MustOpenFirstBreak(item);
+    return item;
+}
+
+bool ItemStarter::MustOpen(const Item& item) const {
+    const Item first = BehindCommands(item);
+    if (!first || first->IsCommand()) return false;
+    return ReadinessOf(first) >= Readiness::Closed || IsFilling(first) || MustOpenFirstBreak(first);
 }
 
 bool ItemStarter::MustOpenFirstBreak(const Item& owner) const {

@@ -102,8 +102,9 @@ public:
     bool OpenAgain(const ItemList::Item& item, const std::function<bool()>& isOver);
     uint64_t EndWaits() { return ++requests_; }    // a client calls; gives the number of that request
     bool IsLatest(uint64_t request) const { return requests_ == request; }
-    // Whether a step to the item would have to open it, or what follows it when it is a command.
-    bool MustOpen(ItemList::Item item) const;
+    // The item, or what a command leads to. A command again: nothing else is in the list.
+    ItemList::Item BehindCommands(ItemList::Item item) const;
+    bool MustOpen(const ItemList::Item& item) const;    // or a step to it would, with the same for commands
     bool MustOpenNext() const;
     bool MustOpenFirstBreak(const ItemList::Item& owner) const;    // it is a film, and comes before the first picture
     // From time to time while the list plays, or will by itself: tries those again that follow and aren't there yet, or
@@ -177,7 +178,7 @@ private:
     void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
     bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,
                           From from = From::Start);
-    ItemList::Item FindNext(const ItemList::Item& item) const;
+    ItemList::Item FindNext(const ItemList::Item& item, bool inTurn = true) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
     std::vector<ItemList::Item> FindComing() const;
     bool IsWorthWaiting(const ItemList::Item& next, ItemOpening::Clock::time_point turn);

@@ -104,7 +104,7 @@ Item ListPosition::GoalOf(const Item& command) const {
     command->ItemCommandGet(name.Put(), param.Put(), target.Put());
     if (target && !IsSameObject(target.Get(), list_.owner.Identity())) return nullptr;
     ListHold hold(list_.locks, LockMode::Read, "GoalOf");
-    if (!hold || list_.scheduler.UntilStart(command.Get()) > 0) return nullptr;
+    if (!hold) return nullptr;
     const auto place = FindListPlace(name.Utf8(), param.Utf8(), list_.items.IndexOf(list_.items.Current()));
     if (!place) return nullptr;
     const ItemTime wanted = place->index >= 0 ? ItemTime{list_.items.At(place->index), 0}

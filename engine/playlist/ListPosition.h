@@ -23,7 +23,7 @@ public:
     // current item goes on from where it is.
     HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0, bool staysInCurrent = false);
 
-    // Where this command is about to take the list, when its turn comes behind the current item. None: on from there.
+    // Where this command would take the list now. None: on from there.
     ItemList::Item GoalOf(const ItemList::Item& command) const;
 
     // Of the films that lie before that time, 100 ns. Not inside a step. See ItemStarter::LearnLength.

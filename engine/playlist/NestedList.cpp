@@ -18,11 +18,7 @@ NestedList::NestedList(const Item& item) {
 }
 
 Item NestedList::Source() const {
-    Item item = list_->IsPlaying() ? list_->GetPlayingItem() : list_->play.FindFirst();
-    ListHold hold(list_->locks, LockMode::Read, "Source");
-    for (int32_t left = list_->items.Count(); hold && left > 0 && item && item->IsCommand(); --left)
-        item = list_->next.FindFollowing(item, false);
-    return item;
+    return list_->IsPlaying() ? list_->starter.BehindCommands(list_->GetPlayingItem()) : list_->play.FindFirst();
 }
 
 bool NestedList::IsOpen() const {

@@ -130,29 +130,23 @@ void PlayControl::OpenFirst() {
     --openingFirst_;
 }
 
-Item PlayControl::FindFirst() const {
-    ListHold hold(list_.locks, LockMode::Read, "FindFirst");
+Item PlayControl::FindFirst() const { return list_.starter.BehindCommands(FindNextStart()); }
+
+Item PlayControl::FindNextStart() const {
+    ListHold hold(list_.locks, LockMode::Read, "FindNextStart");
     if (!hold) return nullptr;
     if (!ListLocks::IsInAnyStep()) {    // which would wait for what may never open
         if (MustRewind()) return list_.position.FindBeginning();
         if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
     }
-    if (!WaitsBehindCurrent()) return list_.position.FindFirst();
-    return BehindCommands(list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop()));
-}
-
-Item PlayControl::BehindCommands(Item item) const {
-    for (int32_t left = list_.items.Count(); item && item->IsCommand() && left > 0; --left)
-        item = list_.items.FindNextPlayable(item, list_.IsLoop());
-    return item;
+    return WaitsBehindCurrent() ? list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop())
+                                : list_.position.FindFirst();
 }
 
 Item PlayControl::FindOnAir() const {
     if (!list_.IsPlaying()) return ActiveForm(FindFirst());
     const Item awaited = end_ == End::Paused ? awaited_.Get() : Item();
-    if (!awaited) return list_.GetPlayingItem();
-    ListHold hold(list_.locks, LockMode::Read, "FindOnAir");
-    return hold ? ActiveForm(BehindCommands(awaited)) : Item();
+    return awaited ? ActiveForm(list_.starter.BehindCommands(awaited)) : list_.GetPlayingItem();
 }
 
 bool PlayControl::WaitsBehindCurrent() const { return end_ == End::Waits && ended_.IsOf(list_.items.Current()); }
@@ -331,15 +325,22 @@ void PlayControl::MarkBegun(const Item& item) {
 
 bool PlayControl::TakeBegun(const Item& item) { return begun_.ReleaseIf(item) && begunFor_ == FixedStart(item); }
 
+bool PlayControl::IsVainWait() const {
+    const Item awaited = awaited_.Get();
+    ListHold hold(list_.locks, LockMode::Read, "IsVainWait");
+    const bool isToCome = hold && awaited && list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
+    return awaited && !(isToCome && list_.scheduler.UntilStart(awaited.Get()) > 0);
+}
+
 void PlayControl::EndVainWait() {
     if (!awaited_.Get()) return;
     list_.Later({}, [this] {
+        list_.starter.WaitForNext([this] { return !IsVainWait(); });
         ApiHold api(list_.locks, "EndVainWait");
-        const Item awaited = awaited_.Get();
-        if (!api || !awaited) return;
-        const bool isSkipped = awaited->IsSkipped(), isEntry = list_.items.IndexOf(awaited) >= 0;
-        if (isEntry && !isSkipped && list_.scheduler.UntilStart(awaited.Get()) > 0) return;
-        if (isSkipped && awaited == list_.items.Current()) {    // its first picture stands, as if it were its last
+        if (!api || !IsVainWait()) return;
+        if (const Item awaited = awaited_.Get();
+            awaited->IsSkipped() &&
+            awaited == list_.items.Current()) {    // its first picture stands, as if it were its last
             ended_ = Stretch(awaited);
             end_ = End::Paused;
         }

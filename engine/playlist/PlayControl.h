@@ -116,13 +116,14 @@ public:
 
 private:
     void OpenFirst();
-    ItemList::Item BehindCommands(ItemList::Item item) const;    // the first one from here on that isn't a command
+    ItemList::Item FindNextStart() const;
     void ChangePlaying(double pauseSeconds);
     void StopInPause();
     bool WaitsBehindCurrent() const;
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
     void SuspendWait();
+    bool IsVainWait() const;
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
     ItemList::Item FindEarly() const;
     void WaitOn(const ItemList::Item& item);

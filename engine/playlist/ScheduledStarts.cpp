@@ -132,12 +132,11 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
         });
         return S_OK;
     }
-    const Item goal = item->IsCommand() ? list_.position.GoalOf(item) : item, first = goal ? goal : item;
-    const bool isClosed = first->IsCommand()
-                              ? list_.starter.MustOpen(first)    // what follows it
-                              : IsClosed(list_.starter.ReadinessOf(first)) || list_.starter.MustOpenFirstBreak(first);
+    const bool isClosed = item->IsCommand()
+                              ? list_.starter.MustOpen(item)    // what it leads to
+                              : IsClosed(list_.starter.ReadinessOf(item)) || list_.starter.MustOpenFirstBreak(item);
     if (kind != StartTime::Break && isClosed)
-        if (HRESULT hr = list_.position.OpenTarget(first->Identity()); FAILED(hr)) return hr;
+        if (HRESULT hr = list_.position.OpenTarget(item->Identity()); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);

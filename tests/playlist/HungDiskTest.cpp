@@ -13,6 +13,7 @@
 #include "playlist/CgItems.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/PictureRuns.h"
+#include "tests/playlist/ScheduleTools.h"
 #include "tests/server/ServerTools.h"
 
 using namespace nolvaret;
@@ -252,5 +253,50 @@ TEST(HungDisk, HoldsUpNoListThatACommandTakesBackToIt) {
         list.record.WaitForFrames(list.record.Frames().size() + 20);
         EXPECT_EQ(list.record.Frames().back().number, 54);
     }
+    std::filesystem::remove(first);
+}
+
+TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
+    const std::string film = MakeClip({.frames = 100}), first = MakeFile("first.ts", "");
+    const struct {
+        const char* name;
+        void (*end)(ScheduledList&, IZItem&);
+    } kEnds[] = {
+        {"by the clock", [](ScheduledList& list, IZItem&) { list.SetClock("13:00:00"); }},
+        {"by a client who takes its time away",
+         [](auto&, IZItem& command) { command.ItemStartTimeSet(nullptr, eZST_Off); }},
+        {"by a client who starts it", [](auto&, IZItem& command) { command.FilePlayStart(); }},
+    };
+    for (const bool stops : {false, true})
+        for (const auto& [name, end] : kEnds) {
+            SCOPED_TRACE(std::string(name) + (stops ? ", over the background" : ""));
+            const EndlessOpening hung;
+            std::filesystem::remove(first);
+            std::filesystem::create_symlink(film, first);
+            ScheduledList list;
+            list.Set("rate_control", "1");
+            list.Set("object::schedule_waitstart", stops ? "stop" : "pause-out");
+            ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, u"red", nullptr, nullptr), S_OK);
+            const ComPtr<IZItem> opened = list.Add(first, "out=0.2");
+            list.Add(film, "in=2 out=2.2");
+            ComPtr<IZItem> command;
+            ASSERT_EQ(list.playlist->PlaylistCommandAdd(u"loop", u"2", nullptr, nullptr, command.Put()), S_OK);
+            list.StartAt(command, "13:00:00");
+            list.Add("blue");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(stops ? eZS_Stopped : eZS_Paused);
+            WaitUntil([&] {
+                eZState state = eZS_Running;
+                return SUCCEEDED(opened->FileStateGet(&state, nullptr)) && state == eZS_Closed;
+            });
+            std::filesystem::remove(first);
+            std::filesystem::create_symlink(hung.path, first);
+            std::jthread client([&] { end(list, *command.Get()); });
+            WaitUntil([&] { return hung.Server() > 0; });
+            list.record.WaitForFrames(list.record.Frames().size() + 20);
+            double time = 0;
+            EXPECT_EQ(list.playlist->PlaylistPosGet(nullptr, nullptr, nullptr, &time), S_OK);
+            list.file->FilePlayStop(0);    // ends the wait
+        }
     std::filesystem::remove(first);
 }
