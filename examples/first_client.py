@@ -94,7 +94,7 @@ def main(module, *items):
         call(playlist, "FilePlayStart")
         ended.wait()
     finally:
-        call(playlist, "ObjectClose")
+        call(playlist, "ObjectClose")  # also before an early exit: no call may come into a Python that ends
         function(playlist, RELEASE)(playlist)
     print(f"{len(sizes)} frames, the largest of {max(sizes)} bytes")
 
