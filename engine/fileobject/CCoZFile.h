@@ -84,7 +84,7 @@ public:
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
-    HRESULT FilmResume_I() override;
+    HRESULT FilmResume_I(int32_t isCalledOff) override;
     void FilmLeft_I() override;
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
@@ -175,7 +175,7 @@ private:
     HRESULT OpenWaiting(const WaitingTarget& target);
     HRESULT GoToNext(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);
-    HRESULT ResumeFilm(std::string* left);
+    HRESULT ResumeFilm(bool isCalledOff, std::string* left);
     ComPtr<IZFilmPlayer_I> FilmPlayer();
     void TellFilmBegins(bool isAnew);
     bool AwaitPicture(Change& change);

@@ -595,10 +595,10 @@ void CCoZFile::FilmPrepare_I(const std::function<bool()>& isWanted) {
     });
 }
 
-HRESULT CCoZFile::FilmResume_I() {
+HRESULT CCoZFile::FilmResume_I(int32_t isCalledOff) {
     return ComCall([&] {
         std::string left;
-        if (const HRESULT hr = ResumeFilm(&left); hr != S_OK || left.empty()) return hr;
+        if (const HRESULT hr = ResumeFilm(isCalledOff, &left); hr != S_OK || left.empty()) return hr;
         FireEvent(left, "EOF", "break", Identity(), FiresAtOnce());
         FireFileEvent("start", "break");
         return S_OK;
@@ -620,12 +620,17 @@ HRESULT CCoZFile::FilmNext_I(bool isLost) {
 }
 
 // `left`: what it takes over from, if the object plays.
-HRESULT CCoZFile::ResumeFilm(std::string* left) {
+HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
     std::optional<WaitingTarget> film;
     {
         Turn turn(*this, "ResumeFilm");
         if (!turn) return Z_E_LOCK_GIVEN_UP;
         film = programme_.Own();
+        if (film && isCalledOff && film->interruptedAt->position < 0) {    // then it has begun
+            programme_.EndInterruptions();
+            programme_.SetPlace(*film, BeginningOf(film->file));
+            film = programme_.Own();
+        }
         const bool isOnAir = IsPlaying() && IsOnAir();    // else it begins with what interrupts it before its turn
         if (!film || (film->interruptedAt->position < 0 && !isOnAir)) return S_FALSE;
         if (!IsPlaying()) {

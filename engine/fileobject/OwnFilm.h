@@ -16,8 +16,8 @@ struct IZOwnFilm_I : IUnknown {
     // isn't wanted any more.
     virtual void FilmPrepare_I(const std::function<bool()>& isWanted) = 0;
     // Interruptions are over, and the film goes on. S_FALSE: it does already, or its turn is still to come, which
-    // begins with them.
-    virtual HRESULT FilmResume_I() = 0;
+    // begins with them unless that `isCalledOff`.
+    virtual HRESULT FilmResume_I(int32_t isCalledOff) = 0;
     // Its list has gone on without it. News that aren't open yet come too late.
     virtual void FilmLeft_I() = 0;
     // S_OK: something waits behind what plays, interrupted or queued. Any thread may ask; it never waits.

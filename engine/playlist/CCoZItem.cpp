@@ -274,6 +274,12 @@ void CCoZItem::EndNews() {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I();
 }
 
+void CCoZItem::CallOffNews() {
+    EndNews();
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>(); film && film->FilmResume_I(true) == S_OK)
+        Record()->cue.MarkMoved();
+}
+
 std::u16string CCoZItem::Path() {
     BStr path;
     FileNameGet(path.Put());
@@ -596,7 +602,7 @@ HRESULT CCoZItem::SeekInner(double position, bool precise) {
     if (IsCommand()) return E_NOINTERFACE;
     HRESULT hr = S_OK;
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) {
-        hr = film->FilmResume_I();
+        hr = film->FilmResume_I(false);
         if (FAILED(hr)) return hr;
         if (InterruptedAt()) position = -1;    // it begins with that
     }

@@ -55,7 +55,7 @@ public:
     // ---- IZOwnFilm_I, IZFilmPlayer_I ----
     HRESULT FilmPosGet_I(double* position) override;
     void FilmPrepare_I(const std::function<bool()>&) override {}
-    HRESULT FilmResume_I() override { return S_FALSE; }    // its items do that
+    HRESULT FilmResume_I(int32_t) override { return S_FALSE; }    // its items do that
     void FilmLeft_I() override;
     HRESULT FilmHasNext_I() override { return S_FALSE; }
     HRESULT FilmNext_I(bool) override { return S_FALSE; }

@@ -171,7 +171,11 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (!object && isBackwards) wanted.time = std::max<int64_t>(wanted.time, 1);
     const ItemTime goal = FindGoal(wanted);
     if (!goal.item) return PLAYLIST_E_NO_NEXT;
-    PlayControl::Leaving leaving(list_.play);
+    if (!starts && time >= 0 && goal.item == list_.play.FindAwaitedFilm()) {    // as on air, news end there
+        list_.locks.HoldFrames();    // or the picture behind those that the film has shown would come first
+        goal.item->CallOffNews();
+    }
+    PlayControl::Leaving leaving(list_.play, starts ? Item() : goal.item);
     if (list_.IsPlaying() && goal.item != list_.items.Current()) list_.play.ForgetBegun();
     const HRESULT hr = GoTo(goal, time >= 0, starts);
     if (FAILED(hr)) leaving.Undo();

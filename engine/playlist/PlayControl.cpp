@@ -145,8 +145,8 @@ Item PlayControl::FindNextStart() const {
 
 Item PlayControl::FindOnAir() const {
     if (!list_.IsPlaying()) return ActiveForm(FindFirst());
-    const Item awaited = end_ == End::Paused ? awaited_.Get() : Item();
-    return awaited ? ActiveForm(list_.starter.BehindCommands(awaited)) : list_.GetPlayingItem();
+    const Item awaited = end_ == End::Paused ? FindAwaitedFilm() : Item();
+    return awaited ? ActiveForm(awaited) : list_.GetPlayingItem();
 }
 
 bool PlayControl::WaitsBehindCurrent() const { return end_ == End::Waits && ended_.IsOf(list_.items.Current()); }
@@ -296,7 +296,15 @@ void PlayControl::StopInPause() {
     PlaylistStop();
 }
 
+Item PlayControl::FindAwaited() const {
+    const Item awaited = awaited_.Get();
+    return awaited ? awaited : suspended_.Get();
+}
+
+Item PlayControl::FindAwaitedFilm() const { return list_.starter.BehindCommands(FindAwaited()); }
+
 void PlayControl::AwaitStart(const Item& item) {
+    if (!HasAwaited(item)) isSought_ = false;
     awaited_ = item;
     suspended_ = nullptr;
     if (item) list_.conductor.Watch();

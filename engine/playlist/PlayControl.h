@@ -79,8 +79,12 @@ public:
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item);
     bool Awaits(const ItemList::Item& item) const { return item && awaited_.Get() == item; }
-    // The same, also when a pause or a stop has come since.
-    bool HasAwaited(const ItemList::Item& item) const { return Awaits(item) || (item && suspended_.Get() == item); }
+    // The same, also when a pause, a stop or a position in the item has come since.
+    bool HasAwaited(const ItemList::Item& item) const { return item && FindAwaited() == item; }
+    // Its turn has come, and begins as it would have then, when the time has: no client has sent the list there.
+    bool IsInTurn(const ItemList::Item& item) const { return HasAwaited(item) && !isSought_ && !StandsBehind(item); }
+    // What plays then: the item, or behind a command the next one.
+    ItemList::Item FindAwaitedFilm() const;
     bool StartsOutOfWaitFor(const ItemList::Item& item) const { return startsOutOf_.Get() == item; }    // in this step
     // A client has started this item out of that wait, if it is current: its start time is used up, unless the list is
     // stopped, started anew or sent to another item before.
@@ -91,7 +95,8 @@ public:
     void EndVainWait();
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
     void ForgetEnd() { end_ = End::None; }
-    // The same before a seek, which also ends the wait for a start time. When it fails the list stays where it was.
+    // The same before a seek, which also ends the wait for the start time of another item. When it fails the list stays
+    // where it was.
     class Leaving;
     // The stopped list was sent to this place, and another item stands in, since this one can't be opened. It is tried
     // again at the next start, unless the list is given another position.
@@ -120,6 +125,7 @@ private:
     void ChangePlaying(double pauseSeconds);
     void StopInPause();
     bool WaitsBehindCurrent() const;
+    ItemList::Item FindAwaited() const;
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
     void SuspendWait();
@@ -161,6 +167,7 @@ private:
     std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_, startsOutOf_;
     CAutoObj<CCoZItem> suspended_;    // was awaited when a pause or a stop came; until the list runs or goes elsewhere
+    std::atomic<bool> isSought_{false};    // a client has sent the list to the one that it awaits
     CAutoObj<CCoZItem> begun_;
     std::atomic<int64_t> begunFor_{0};
     CAutoObj<CCoZItem> silent_;               // until the list runs again: see IsSilentBehind
@@ -174,12 +181,15 @@ private:
 
 class PlayControl::Leaving {
 public:
-    explicit Leaving(PlayControl& play)
+    Leaving(PlayControl& play, const ItemList::Item& goal)
         : play_(play),
           end_(play.end_.exchange(End::None)),
-          awaited_(play.awaited_.Exchange(nullptr)),
-          suspended_(play.suspended_.Exchange(nullptr)),
-          missed_(play.missed_.Exchange(nullptr)) {}
+          awaited_(play.awaited_.Get()),
+          suspended_(play.suspended_.Get()),
+          missed_(play.missed_.Exchange(nullptr)) {
+        play.isSought_ = play.HasAwaited(goal);
+        if (!play.isSought_) play.AwaitStart(nullptr);
+    }
     void Undo();
 
 private:

@@ -71,7 +71,7 @@ bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
     if (item->StartTime().Get().type != eZST_Auto) return false;
     ApiHold api(list_.locks, "LeaveToList");    // between two steps it is clear whether the list goes on
     const bool goesOn = list_.IsPlaying() || list_.owner.Output().HasTimedStop_I() || list_.play.IsHalted();
-    if (!api || !goesOn || list_.play.Awaits(item)) return false;
+    if (!api || !goesOn || list_.play.HasAwaited(item)) return false;
     const Item current = list_.items.Current();
     int32_t index = list_.items.IndexOf(item);
     while (index > 0 && list_.items.At(index) != current && !list_.items.At(index)->Times().leads) --index;
@@ -143,9 +143,9 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
-    // One whose turn came before its time begins as it would have then, with its transition and with news for it.
-    const bool follows = list_.play.HasAwaited(item) && !list_.play.StandsBehind(item);
-    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), follows ? -1 : 0, true);
+    // With its transition and with news for it, if its turn came before its time.
+    const double start = list_.play.IsInTurn(item) ? -1 : 0;
+    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), start, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;
     // A list that waits on the item must go on all the same.

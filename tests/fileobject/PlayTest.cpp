@@ -387,7 +387,7 @@ TEST(FilePlay, WhatATargetOpensForHoldsNothingUp) {
     auto opened = std::async(std::launch::async,
                              [&] { return player.Load(dead.path, "change_type=break open_file.max_wait=600000"); });
     dead.WaitUntilItIsRead();
-    EXPECT_EQ(player.object.As<IZOwnFilm_I>()->FilmResume_I(), S_OK);    // as a position of its list does
+    EXPECT_EQ(player.object.As<IZOwnFilm_I>()->FilmResume_I(false), S_OK);    // as a position of its list does
     player.record.WaitForEvent("EOF stop");
     EXPECT_EQ(player.record.Frames().back().number, 49);
     player.object->ObjectClose();

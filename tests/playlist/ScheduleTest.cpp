@@ -691,13 +691,21 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
     const struct {
         std::string rule;
         bool byItem, isStopped, isPaused = false;    // behind that start, and before it
-    } cases[] = {{"pause-in", false, false},       {"pause-in", true, false},
-                 {"pause-out", true, false},       {"stop", true, false},
-                 {"pause-in", false, true},        {"stop", true, true},
-                 {"pause-in", false, false, true}, {"pause-out", true, false, true}};
+        bool isSought = false;                       // before it too
+    } cases[] = {{"pause-in", false, false},
+                 {"pause-in", true, false},
+                 {"pause-out", true, false},
+                 {"stop", true, false},
+                 {"pause-in", false, true},
+                 {"stop", true, true},
+                 {"pause-in", false, false, true},
+                 {"pause-out", true, false, true},
+                 {"pause-in", false, false, false, true},
+                 {"pause-out", false, false, false, true},
+                 {"stop", false, false, false, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rule + (c.byItem ? " by the item" : "") + (c.isStopped ? ", stopped" : "") +
-                     (c.isPaused ? ", paused before" : ""));
+                     (c.isPaused ? ", paused before" : "") + (c.isSought ? ", sent there before" : ""));
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("object::playlist.eol_rewind", "false");
@@ -710,6 +718,7 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
         if (c.isPaused) list.file->FilePlayPause(0);
+        if (c.isSought) list.playlist->PlaylistPosSet(1, 0, 0);
         EXPECT_EQ(c.byItem ? item->FilePlayStart() : list.Start(), S_OK);
         list.WaitForPicture(12);
         if (c.isStopped) list.file->FilePlayStop(0);
@@ -755,6 +764,26 @@ TEST_F(Schedule, NewsForTheItemThatItWaitsForPlayBeforeIt) {
         list.SetClock("13:00:00");
         list.record.WaitForEvent("EOL");
         EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10)? 20-24 1[01]-14"));
+    }
+}
+
+// As on air. Without a start it plays at its time all the same.
+TEST_F(Schedule, APositionInTheItemThatItWaitsForEndsItsNews) {
+    for (const char* rule : {"stop", "pause-in", "pause-out"}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 5);
+        list.StartAt(list.AddPictures(10, 15), "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(std::string(rule) == "stop" ? eZS_Stopped : eZS_Paused);
+        const std::string news = MakeClip({.frames = 50});
+        EXPECT_EQ(list.file->FileNameSet(BStr(news), u"change_type=break in=0.8 out=1"), S_OK);
+        EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10)?( 20)? 10-14"));
     }
 }
 
