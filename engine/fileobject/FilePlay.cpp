@@ -278,7 +278,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         position_ = ClampPosition(position);
         return S_OK;
     }
-    if ((isBefore || isBehind) && !runsOut) {
+    if ((isBefore || isBehind) && !runsOut && !feedsFade_) {    // that is seen; the list sends it back into its range
         const double nearest = isBefore ? (forward ? in : in + kMargin) : (forward ? out - kMargin : out);
         const bool endsAgain = (forward ? isBehind : isBefore) && endedIn_ == stretch_;
         HRESULT hr = FilePosSet(nearest, 0);

@@ -532,6 +532,14 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
     return SeekInner(position, precise);
 }
 
+bool CCoZItem::SendTo(double position) {
+    if (!PositionedFile() || IsInterrupted() || PlaysOtherObject()) return false;
+    Record()->cue.SendTo(ToRefTime(position));
+    ++Record()->seeks;
+    SetPositions(ToRefTime(position));
+    return true;
+}
+
 void CCoZItem::ForgetPosition() {
     Record()->cue.MarkMoved();
     if (!IsPlaylistItem()) SeekInner(-1, true);    // that one stays where it was
@@ -573,13 +581,14 @@ void CCoZItem::GoTo(int64_t time) {
     if (IsPlaylistItem()) file->FilePlayStart();    // it may have ended
 }
 
-bool CCoZItem::IsOutsideRange() {
+bool CCoZItem::IsBehindRange() {
     const ComPtr<IZFile> file = IsPlaylistItem() || IsInterrupted() ? nullptr : PositionedFile();
     const PlayRange::Values range = range_.Get();
-    double position = 0;
+    double position = 0, rate = 1;
     if (!file || range.isLive || range.out <= range.in || FAILED(file->FilePosGet(&position))) return false;
+    file->FileRateGet(&rate);
     const int64_t time = ToRefTime(position + kMargin);
-    return time < range.in || time >= range.out;
+    return rate < 0 ? time < range.in : time >= range.out;    // before its start, if that has moved, it isn't over
 }
 
 void CCoZItem::StandBehindBreak(bool forward) {

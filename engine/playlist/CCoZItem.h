@@ -147,6 +147,8 @@ public:
     // ---- Playing it. These act on the inner object, without asking the list ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
     HRESULT ItemFilePosSet(double position, bool precise = true);                // seconds; negative: where it begins
+    // The same while it fades out: it goes there when that is over, or on air again before. False: it has no position.
+    bool SendTo(double position);
     void ForgetPosition();    // it couldn't be opened there: its next turn begins at its start
     // These ask the list for its rate when they need it: it may turn round at any time.
     using ListRate = std::function<double()>;
@@ -154,8 +156,8 @@ public:
     double RateIn(const ListRate& listRate);    // what it plays with: live sources and streams only run forwards
     // Unless it is cued, was seeked, or is on air. playsUntil: so much of its play time lies inside the list's range.
     void CueToStart(const ListRate& listRate, int64_t playsUntil);
-    void GoBack();                          // to the first picture that a transition has taken from it off air
-    bool IsOutsideRange();                  // it has faded out past its end
+    void GoBack();                          // to the first picture that a transition has taken, or where it was sent
+    bool IsBehindRange();                   // it has faded out past its end
     void StandBehindBreak(bool forward);    // while news play there: they don't tell where the item is
     void WaitAt(int64_t time);              // in its break, which a new range may have moved to another place
     HRESULT ItemPackerReceiverSet(IUnknown* receiver);

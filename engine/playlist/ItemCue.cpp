@@ -5,7 +5,7 @@ namespace nolvaret {
 void ItemCue::SetState(State state) {
     state_ = state;
     ++changes_;
-    leftAt_ = kNoTime;
+    leftAt_ = sentTo_ = kNoTime;
 }
 
 uint64_t ItemCue::Changes() {
@@ -34,9 +34,10 @@ void ItemCue::MarkAtStart(uint64_t changesBefore) {
 void ItemCue::MarkMoved() {
     Hold hold(lock_);
     if (state_ == OnAir) return;
-    const int64_t leftAt = leftAt_;    // what has faded out goes on there all the same
+    const int64_t leftAt = leftAt_, sentTo = sentTo_;    // what has faded out goes on there all the same
     SetState(Anywhere);
     leftAt_ = leftAt;
+    sentTo_ = sentTo;
 }
 
 void ItemCue::MarkStale() {
@@ -49,9 +50,16 @@ void ItemCue::MarkSeeked() {
     if (state_ != OnAir) SetState(Seeked);
 }
 
+void ItemCue::SendTo(int64_t time) {
+    Hold hold(lock_);
+    SetState(Seeked);
+    sentTo_ = time;
+}
+
 void ItemCue::ToWhereLeft(const std::function<void(int64_t time)>& seek) {
     Hold hold(lock_);
-    if (const int64_t time = leftAt_.exchange(kNoTime); time != kNoTime) seek(time);
+    const int64_t leftAt = leftAt_.exchange(kNoTime), sentTo = sentTo_.exchange(kNoTime);
+    if (const int64_t time = sentTo == kNoTime ? leftAt : sentTo; time != kNoTime) seek(time);
 }
 
 void ItemCue::MarkOnAir() {

@@ -28,7 +28,10 @@ public:
 
     // Off air it has given pictures to a transition, from this time on. It takes no lock.
     void LeaveAt(int64_t time) { leftAt_ = time; }
-    // It is to go on with those, unless it has been seeked since.
+    // It is to go on from another time, where a client has sent it meanwhile.
+    void SendTo(int64_t time);
+    bool IsSent() const { return sentTo_ != kNoTime; }
+    // It is to go on with those, or from there, unless it has been seeked since.
     void ToWhereLeft(const std::function<void(int64_t time)>& seek);
 
 private:
@@ -38,7 +41,7 @@ private:
     Lock lock_;    // also while the item is being seeked to its start
     State state_ GUARDED_BY(lock_) = Anywhere;
     uint64_t changes_ GUARDED_BY(lock_) = 0;
-    std::atomic<int64_t> leftAt_{kNoTime};
+    std::atomic<int64_t> leftAt_{kNoTime}, sentTo_{kNoTime};
 };
 
 }    // namespace nolvaret

@@ -249,7 +249,11 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When
 
 HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     if (item->IsEmptyPlaylistItem()) return E_FAIL;
-    if (from != From::WhereItIs) list_.owner.Output().Transition().TransitionFree(item->InnerObject().Get());
+    if (from != From::WhereItIs) {
+        const double place = from == From::Position ? position + ToSeconds(item->Range().in) : -1;
+        if (list_.switcher.SendBehindFade(item, place)) return S_OK;
+        list_.owner.Output().Transition().TransitionFree(item->InnerObject().Get());
+    }
     const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
     item->FollowRate(list_.Rate());
     // What another object sends runs on while the item waits for its turn.

@@ -324,7 +324,9 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
 
     const Begin begin{point, arrival.first.Get()};
     HRESULT hr = list_.starter.LeaveToOthers(target) ? S_OK : Z_E_BUSY;
-    const HRESULT sought = SUCCEEDED(hr) ? target->ItemFilePosSet(begin.InMedia(target, where)) : hr;
+    const double place = begin.InMedia(target, where);
+    const HRESULT sought =
+        FAILED(hr) || list_.switcher.SendBehindFade(target, place) ? hr : target->ItemFilePosSet(place);
     // A nested list is started on another thread, so this tells whether anything in it can play.
     if (where.inTurn && target->IsPlaylistItem()) hr = sought;
     if (SUCCEEDED(hr) && list_.IsPlaying()) hr = target->ItemFilePlayStart(target->IsPlaylistItem());

@@ -109,7 +109,7 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     if (list_.conductor.IsSilent())
         list_.owner.Output().FreezeForTransition(object.Get());    // or no frames would come
     auto goBack = [this, source, mode] {
-        const bool isOver = mode == SwitchMode::Stop && source->IsOutsideRange();
+        const bool isOver = mode == SwitchMode::Stop && !source->Record()->cue.IsSent() && source->IsBehindRange();
         source->GoBack();
         if (isOver) list_.next.LeaveStopped(source);
     };
@@ -128,6 +128,15 @@ HRESULT Switcher::Reconnect(const Item& playing) {
     playing->ItemPackerReceiverSet(nullptr);
     PassFormats(playing);
     return Enter(playing);
+}
+
+bool Switcher::SendBehindFade(const Item& item, double position) {
+    const TransitionSlot& slot = list_.owner.Output().Transition();
+    const bool isAtEnd = position < 0 && item->RateIn(list_.Rate()) < 0;    // which the list's out point may limit
+    if (list_.IsPlaying() || isAtEnd ||
+        slot.TransitionHasItem(item->InnerObject().Get()) == TransitionSlot::Outgoing::None)
+        return false;
+    return item->SendTo(position < 0 ? ToSeconds(item->Range().in) : position);
 }
 
 void Switcher::Drop(const Item& item, bool tells) {

@@ -35,6 +35,9 @@ public:
     // The playing item again, as it is, after somebody else has taken it off air.
     HRESULT Reconnect(const ItemList::Item& playing);
     bool IsOnAir(const ItemList::Item& item) const;    // its frames come to us, if there are any
+    // What a stopped list still fades out goes to its new position when that is over, or at the next start. In seconds;
+    // below 0: where it begins. False: it can go there now.
+    bool SendBehindFade(const ItemList::Item& item, double position);
     // Takes an item that has left the list off air, if it is there. `tells`: with an event.
     void Drop(const ItemList::Item& item, bool tells = false);
 

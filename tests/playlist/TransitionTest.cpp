@@ -836,6 +836,46 @@ TEST(Transition, EveryFadeOutGoesOnPastTheOutPoint) {
     }
 }
 
+// The same film, each picture brighter by 2. The next start begins at the new position.
+TEST(Transition, APositionIsNotSeenWhereTheStoppedFilmStillFadesOut) {
+    using Act = void (*)(MixingList&, IZFile* film);
+    const Act acts[] = {
+        [](MixingList& list, IZFile*) { list.playlist->PlaylistPosSet(0, 2.4, 0); },
+        [](MixingList& list, IZFile*) {
+            for (int item : {1, 0}) list.playlist->PlaylistPosSet(item, item ? 0 : 2.4, 0);
+        },
+        [](MixingList& list, IZFile*) { list.file->FileInOutSet(2.4, 0); },
+        [](MixingList&, IZFile* film) { film->FileInOutSet(2.4, 0); },
+    };
+    for (const Act& act : acts) {
+        SCOPED_TRACE(&act - acts);
+        MixingList list;
+        list.SetBackground(Grey(16, 0, 250));
+        const ComPtr<IZItem> film = list.Add(MakeClip({.name = "slowly.mkv",
+                                                       .frames = 100,
+                                                       .width = 64,
+                                                       .height = 48,
+                                                       .video = "-vf geq=lum=16+2*N:cb=128:cr=128 -c:v ffv1"}));
+        list.Describe(film, "transition_out", {{"time", "0.8"}});
+        list.Add(Grey(50, 0, 5));
+        list.onShown = [&, stopped = false, moved = false](size_t) mutable {
+            const size_t since = list.From(-1).size();
+            if (list.State() == eZS_Running && since == 10 && !std::exchange(stopped, true))
+                list.file->FilePlayStop(0);
+            else if (list.State() == eZS_Stopped && stopped && since == 5 && !std::exchange(moved, true))
+                act(list, film.As<IZFile>().Get());
+        };
+        list.StartFromBackground("stop 0.000");
+        list.Lumas(-1);
+        const std::vector<Shown> frames = list.From(-1);
+        const int first = frames[0].edge - 16;
+        EXPECT_NEAR(first, 20, 2);
+        for (int i = 0; i < 20; ++i) EXPECT_NEAR(frames[i].edge, 16 + (first + 2 * i) * (20 - i) / 20, 2) << i;
+        list.StartFromBackground();
+        EXPECT_EQ(list.From(-3).front().edge, 16 + 2 * 60);
+    }
+}
+
 TEST(Transition, AnItemThatEndsAfterAStopMovesTheListOn) {
     for (const bool isNested : {false, true}) {
         MixingList list;
