@@ -289,7 +289,7 @@ void PlayControl::StopAtEnd() {
 // since it ended, or queued another target.
 void PlayControl::StopInPause() {
     const Item current = list_.items.Current(), held = WithoutCommand(current);
-    const bool isOver = (StandsBehind(current) || StandsBehind(held)) && !held->HasWaitingTarget();
+    const bool isOver = (StandsBehind(current) || StandsBehind(held)) && !ActiveForm(held)->HasWaitingTarget();
     if (isOver) return StopAtEnd();
     if (held != current) list_.next.ReturnFromCommand();
     ended_ = Stretch();
@@ -446,7 +446,9 @@ HRESULT PlayControl::MoveOnAfterPause() {
     if (!current || !(isPending || current->IsCommand())) return S_OK;
     const Item held = WithoutCommand(current);
     const bool isEntry = list_.items.IndexOf(held) >= 0;
-    if (isEntry && ((ended_.IsOf(held) && ended_.IsOver()) || held->GoesOnBehindItsEnd())) {    // a client has set more
+    const Item playing = ActiveForm(held);
+    const bool hasNews = playing != held && playing->IsInterrupted();    // which came for a break there
+    if (isEntry && (hasNews || (ended_.IsOf(held) && ended_.IsOver()) || held->GoesOnBehindItsEnd())) {
         if (held != current) list_.next.ReturnFromCommand();
         return S_OK;
     }

@@ -492,6 +492,18 @@ TEST(BreaksPlay, ThoseAtTheStartComeBehindNewsThatInterruptTheItemBeforeIt) {
     EXPECT_EQ(list.Play(), "200-204 100-104 0-9");
 }
 
+TEST(BreaksPlay, GoOnWithNewsThatComeInThePauseBehindThem) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9)), advert = AddFilm(item, 0.4, 100);
+    item.As<IZProps>()->PropsSet(u"pause_out", u"true");
+    list.Add(LongFilm(), Pictures(20, 24));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 0.000");
+    const std::string news = "change_type=break " + Pictures(200, 204);
+    EXPECT_EQ(advert->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    EXPECT_EQ(list.Play(), "0-9 100-104 200-204 20-24");
+}
+
 TEST(BreaksPlay, BelongToTheFilmInWhichTheyWerePlaced) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));

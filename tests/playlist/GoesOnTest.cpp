@@ -545,6 +545,19 @@ TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
     EXPECT_EQ(list.Play(), "19-10 104-100 4-0");
 }
 
+// The film goes on from the picture that they have interrupted.
+TEST(RunningList, PlaysNewsFromTheirStartIfItTurnsRoundAtOnce) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 39));
+    ASSERT_EQ(list.file->FileRateSet(-1), S_OK);
+    AtPicture(list, 20, [&] {
+        const std::string news = "change_type=break " + Pictures(100, 104);
+        EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        EXPECT_EQ(list.file->FileRateSet(1), S_OK);
+    });
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("39-20 100-104 2[01]-39"));
+}
+
 // The picture behind the one that is shown waits to be sent when the news come. Only 25 has a beep.
 TEST(RunningList, AFilmThatSilentNewsInterruptKeepsItsLastSound) {
     OnePass list;
