@@ -6,6 +6,8 @@
 namespace nolvaret {
 namespace {
 
+constexpr int64_t kLongestDelay = 3 * kSecond;
+
 void AddTime(AVPacket& packet, int64_t offset) {
     if (packet.pts != AV_NOPTS_VALUE) packet.pts += offset;
     if (packet.dts != AV_NOPTS_VALUE) packet.dts += offset;
@@ -88,7 +90,9 @@ void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte) {
     // The other streams jumped by the same, or it was only one wrong time: then sound and picture stay together.
     for (int64_t known : {line.offset, jump_, int64_t{0}}) {
         if (isLeftBehind && known == line.offset) continue;
-        if (!follows(expected, known, isFirst ? kLongestPause : kSecond)) continue;
+        // Sound may be sent long after the pictures of its time, and more so than before the jump.
+        const bool isLate = known != line.offset && known == jump_ && misses(known) < kLongestDelay;
+        if (!isLate && !follows(expected, known, isFirst ? kLongestPause : kSecond)) continue;
         if (known != line.offset) SetOffset(line, known, byte);
         return;
     }

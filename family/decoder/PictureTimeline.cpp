@@ -12,6 +12,7 @@ namespace {
 // Longer pictures are given out in pieces, because they carry their sound.
 constexpr int64_t kLongestSpan = kSecond;
 constexpr int kStepsToBelieve = 5;
+constexpr int64_t kLongestOverlap = 2 * kSecond;
 
 }    // namespace
 
@@ -39,7 +40,13 @@ void PictureTimeline::DropPictures() {
 }
 
 void PictureTimeline::Put(DecodedPicture decoded, int64_t origin, bool isLong) {
-    const int64_t start = PlaceInTime(decoded.time == kNoTime ? kNoTime : decoded.time - origin);
+    const int64_t told = decoded.time == kNoTime ? kNoTime : decoded.time - origin;
+    // What follows a joint may overlap it. Its sound is left out for so long: moved on, the pictures would stay behind
+    // that. A single one with a wrong time keeps its place.
+    const int64_t before = std::exchange(lastTold_, told);
+    const bool isAhead = before != kNoTime && told > before;
+    if (isAhead && told <= lastStart_ && told > lastStart_ - kLongestOverlap) return;
+    const int64_t start = PlaceInTime(told);
     Add({std::move(decoded.picture), start, decoded.isAfterGap, isLong});
 }
 
@@ -65,11 +72,7 @@ int64_t PictureTimeline::PlaceInTime(int64_t start) {
         const int64_t tick = av_rescale(kSecond, stream_->timeBase.num, stream_->timeBase.den) + 1;
         if (std::abs(even - start) <= std::min(tick, duration / 4)) start = even;
     }
-    // What follows a joint may overlap it. At the old rate faster pictures would then fall behind with each step.
-    const bool hasStep = lastTold_ != kNoTime && start > lastTold_;
-    const int64_t step = hasStep ? std::min(start - lastTold_, duration) : duration;
-    lastTold_ = start;
-    if (lastStart_ != kNoTime && start <= lastStart_) start = lastStart_ + step;
+    if (lastStart_ != kNoTime && start <= lastStart_) start = lastStart_ + duration;
     if (start == kNoTime) start = stream_->IsCounted() ? 0 : std::max<int64_t>(wanted_, 0);
     return lastStart_ = start;
 }

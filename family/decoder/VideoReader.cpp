@@ -85,7 +85,10 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
         if (error < 0) continue;    // broken data: what follows may be whole
         if (source_.IsInterrupted()) return ReadStatus::Interrupted;
 
-        int64_t time = FromStreamTime(picture->best_effort_timestamp, info_->streams[streamIndex_].timeBase);
+        // Behind a joint whose times overlap, FFmpeg's guess is when a picture was decoded.
+        const bool isTold = info_->isCut && picture->pts != AV_NOPTS_VALUE;
+        int64_t time = FromStreamTime(isTold ? picture->pts : picture->best_effort_timestamp,
+                                      info_->streams[streamIndex_].timeBase);
         if (time == kNoTime && key_ == Key::GivenOut) time = keyTime_;
         if (codec_->codec_id == AV_CODEC_ID_H264 && time != kNoTime && time < firstKey_) continue;
         if (givenUpTo_ != kNoTime && time <= givenUpTo_) continue;

@@ -38,7 +38,10 @@ TEST(ClockRepair, JoinedStreamsRunOnTogether) {
                    {1, 89940, 1020},
                    {0, 5000, 1160},
                    {0, 5040, 1200},
-                   {1, 4900, 1060}});    // and back
+                   {1, 4900, 1060},    // and back
+                   {0, 90000, 1240},
+                   {0, 90700, 1940},
+                   {1, 89900, 1140}});    // later beside its pictures than before
     clock.Restart();
     Expect(clock, {{0, 90000, 90000}, {1, 89900, 89900}});
 }

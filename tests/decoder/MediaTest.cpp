@@ -441,6 +441,27 @@ TEST(Media, JoinedRecordingsRunOn) {
     EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 6));
 }
 
+// A sender was cut off, and began again: its first pictures overlap the last ones before them.
+TEST(Media, WhatFollowsACutIsInSync) {
+    const std::string mpeg2 = "-c:v mpeg2video -g 15 -bf 2", h264 = "-c:v libx264 -preset ultrafast -g 25 -bf ";
+    for (const auto& [before, after] : {std::pair(mpeg2, mpeg2), {h264 + "3", h264 + "0"}}) {
+        const auto make = [](const std::string& video) {
+            return ReadWholeFile(MakeClip({.name = "cut.ts", .video = video, .sound = "-c:a mp2"}));
+        };
+        const std::string film = make(before), cut = film.substr(0, film.size() * 2 / 5 / 188 * 188);
+        Player player(MakeFile("cuts.ts", cut + cut + cut + make(after)));
+        player.receiver->keepsSound = true;
+        const std::vector<Taken> frames = player.PlayToEnd();
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        for (const Taken& frame : frames) {
+            if (frame.number % 25 != 0 || frame.start < frames.back().end - 7 * kSecond / 2) continue;
+            size_t i = size_t(48000 * (double(frame.start) / kSecond - 0.3)) * 2;
+            while (i < sound.size() && std::abs(sound[i]) < 2500) i += 2;
+            EXPECT_NEAR(double(i / 2) / 48000, double(frame.start) / kSecond, 0.025) << after << frame.number;
+        }
+    }
+}
+
 TEST(Media, BrokenFilesPlayToTheirEnd) {
     std::string film = ReadWholeFile(MakeClip({.name = "long.ts",
                                                .frames = 500,
