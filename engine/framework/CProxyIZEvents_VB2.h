@@ -23,7 +23,7 @@ public:
 
     // ---- Listeners ----
 
-    // `userData` is one value for the callback and the functions. Null clears.
+    // Null clears. See EventAudience for what both wait for.
     void CallbackSet(IZCallback* callback, int64_t userData);
     void CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData);
     // `useWindow`: if the calling thread has a message queue, it delivers from now on (nolvaret/MessageQueue.h).

@@ -1,6 +1,7 @@
 #include "framework/EventAudience.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 #include <utility>
 
@@ -12,48 +13,82 @@ namespace {
 
 constexpr GUID kSinkIds[] = {IID_IZEvents, IID_IZEventsFrame, IID_IZEventsEvent};
 constexpr size_t kMaxSinks = 0xFFFF;    // the cookie has 16 bits for the slot
+constexpr std::chrono::seconds kMaxWait{1};
 
 }    // namespace
 
 // ---- Callbacks ----
 
+HRESULT EventAudience::Callback::Tell(const EventItem& item) const {
+    IUnknown* about = item.object.Get();
+    if (item.kind == EventItem::Event) {
+        if (object) return object->OnEvent(userData, item.channel, item.event, item.param, about);
+        return onEvent ? onEvent(userData, item.channel, item.event, item.param, about) : S_FALSE;
+    }
+    if (object) return object->OnFrame(userData, item.channel, about);
+    return onFrame ? onFrame(userData, item.channel, about) : S_FALSE;
+}
+
+// In its scope the calling thread is in what was set last.
+class EventAudience::CallbackCall {
+public:
+    CallbackCall(const EventAudience& audience, Setter setter) : audience_(audience), outer_(innermost) {
+        Hold hold(audience_.callbackLock_);
+        to_ = audience_.callbacks_[setter];
+        ++to_->calls;
+        innermost = this;
+    }
+    ~CallbackCall() {
+        innermost = outer_;
+        Hold hold(audience_.callbackLock_);
+        if (--to_->calls == 0) audience_.returned_.notify_all();
+    }
+    CallbackCall(const CallbackCall&) = delete;
+    CallbackCall& operator=(const CallbackCall&) = delete;
+
+    const Callback& To() const { return *to_; }
+    static bool IsIn(const CallbackPtr& callback) {    // the calling thread
+        const CallbackCall* call = innermost;
+        while (call && call->to_ != callback) call = call->outer_;
+        return call != nullptr;
+    }
+
+private:
+    inline static thread_local const CallbackCall* innermost = nullptr;
+
+    const EventAudience& audience_;
+    const CallbackCall* const outer_;
+    CallbackPtr to_;
+};
+
 void EventAudience::CallbackSet(IZCallback* callback, int64_t userData) {
-    ComPtr<IZCallback> other(callback);
-    Hold hold(callbackLock_);
-    std::swap(callbacks_.object, other);
-    callbacks_.userData = userData;
-    hold.unlock();    // the old one goes with the lock free
+    Replace(Object, {.object = ComPtr<IZCallback>(callback), .userData = userData});
 }
 
 void EventAudience::CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
-    Hold hold(callbackLock_);
-    callbacks_.onEvent = onEvent;
-    callbacks_.onFrame = onFrame;
-    callbacks_.userData = userData;
+    Replace(Functions, {.onEvent = onEvent, .onFrame = onFrame, .userData = userData});
 }
 
-EventAudience::Callbacks EventAudience::GetCallbacks() const {
+void EventAudience::Replace(Setter setter, Callback callback) {
+    auto other = std::make_shared<Callback>(std::move(callback));    // the old one goes with the lock free
+    const auto until = std::chrono::steady_clock::now() + kMaxWait;
     Hold hold(callbackLock_);
-    return callbacks_;
+    std::swap(callbacks_[setter], other);
+    while (other->calls > 0 && !CallbackCall::IsIn(other))
+        if (returned_.wait_until(hold, until) == std::cv_status::timeout) break;
 }
 
 bool EventAudience::HasCallbacks(EventItem::Kind kind) const {
     Hold hold(callbackLock_);
-    return callbacks_.object ||
-           (kind == EventItem::Event ? callbacks_.onEvent != nullptr : callbacks_.onFrame != nullptr);
+    return callbacks_[Object]->object || (kind == EventItem::Event ? callbacks_[Functions]->onEvent != nullptr
+                                                                   : callbacks_[Functions]->onFrame != nullptr);
 }
 
 void EventAudience::CallCallbacks(const EventItem& item, const GoesOn& goesOn) const {
-    Callbacks to = GetCallbacks();
-    IUnknown* object = item.object.Get();
-    if (item.kind == EventItem::Event) {
-        if (to.object)
-            ComCall([&] { return to.object->OnEvent(to.userData, item.channel, item.event, item.param, object); });
-        if (to.onEvent && goesOn())
-            ComCall([&] { return to.onEvent(to.userData, item.channel, item.event, item.param, object); });
-    } else {
-        if (to.object) ComCall([&] { return to.object->OnFrame(to.userData, item.channel, object); });
-        if (to.onFrame && goesOn()) ComCall([&] { return to.onFrame(to.userData, item.channel, object); });
+    for (const Setter setter : {Object, Functions}) {
+        const CallbackCall call(*this, setter);
+        if (setter != Object && !goesOn()) return;
+        ComCall([&] { return call.To().Tell(item); });
     }
 }
 

@@ -5,7 +5,9 @@
 #include <nolvaret/Interfaces.h>
 
 #include <array>
+#include <condition_variable>
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "platform/com/ConnectionPoints.h"
@@ -28,6 +30,8 @@ public:
     // Asked before each listener has its turn; false leaves out the rest.
     using GoesOn = std::function<bool()>;
 
+    // Each has its own user data. The calls that other threads make into the old one are over then, so the client may
+    // free what they use: that waits a second at most, and not at all inside such a call.
     void CallbackSet(IZCallback* callback, int64_t userData);
     void CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData);
     bool HasCallbacks(EventItem::Kind kind) const;
@@ -42,20 +46,29 @@ public:
     void CallSinks(const EventItem& item, const GoesOn& goesOn) const;
 
 private:
-    struct Callbacks {
-        ComPtr<IZCallback> object;
+    // What one of the two setters was given.
+    struct Callback {
+        HRESULT Tell(const EventItem& item) const;
+
+        ComPtr<IZCallback> object{};
         PFOnEvent onEvent = nullptr;
         PFOnFrame onFrame = nullptr;
         int64_t userData = 0;
+        int calls = 0;    // into it, under way; changed under the lock
     };
-    Callbacks GetCallbacks() const;
+    using CallbackPtr = std::shared_ptr<Callback>;
+    enum Setter : uint8_t { Object, Functions };
+    class CallbackCall;
+    void Replace(Setter setter, Callback callback);
 
     enum List : uint8_t { Events, EventsFrame, EventsEvent };    // as they stand in the cookies
     using Sinks = std::vector<ComPtr<IDispatch>>;                // free places are empty
     void CallSinks(List list, int32_t method, const EventItem& item, const GoesOn& goesOn) const;
 
     mutable Lock callbackLock_;
-    Callbacks callbacks_ GUARDED_BY(callbackLock_);
+    mutable std::condition_variable_any returned_;
+    std::array<CallbackPtr, 2> callbacks_ GUARDED_BY(callbackLock_){std::make_shared<Callback>(),
+                                                                    std::make_shared<Callback>()};
     mutable Lock sinkLock_;
     std::array<Sinks, 3> sinks_ GUARDED_BY(sinkLock_);
 };

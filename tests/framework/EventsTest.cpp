@@ -74,8 +74,9 @@ class Callback final : public ComObject<Callback, IZCallback> {
 public:
     using Exposes = Interfaces<IZCallback>;
     explicit Callback(std::function<void(const std::string& line, IUnknown* object)> told) : told_(std::move(told)) {}
-    HRESULT OnEvent(int64_t, const char16_t* channel, const char16_t* event, const char16_t* param,
+    HRESULT OnEvent(int64_t data, const char16_t* channel, const char16_t* event, const char16_t* param,
                     IUnknown* object) override {
+        userData = data;
         told_(Line(channel, event, param), object);
         return E_FAIL;
     }
@@ -83,6 +84,7 @@ public:
         told_(ToUtf8(channel) + " frame", frame);
         return E_FAIL;
     }
+    int64_t userData = 0;
 
 private:
     std::function<void(const std::string&, IUnknown*)> told_;
@@ -193,6 +195,44 @@ TEST_F(Events, EveryKindOfListenerHasItsTurn) {
     player->events.FireFrame("c", MakeObject<TestFrame>().Get(), false, false);
     EXPECT_THAT(journal.WaitFor(4),
                 ElementsAre("callback: c frame", "function: c frame", "frame sink: 1 c +", "sink: 2 c +"));
+}
+
+TEST_F(Events, TheCallbackAndTheFunctionsKeepTheirOwnUserData) {
+    functionJournal = &journal;
+    const auto callback = MakeObject<Callback>([](const std::string&, IUnknown*) {});
+    player->events.CallbackSetFunc(NoteEvent, NoteFrame, 7);
+    player->events.CallbackSet(callback.Get(), 5);
+    player->Fire("E", nullptr, true);
+    EXPECT_EQ(callback->userData, 5);
+    player->events.CallbackSet(nullptr, 0);
+    player->Fire("E", nullptr, true);
+    EXPECT_THAT(journal.Take(), ElementsAre("function 7: c E p", "function 7: c E p"));
+}
+
+// He frees what they use.
+TEST_F(Events, WhoTakesHisFunctionsBackHasTheirCallsBehindHim) {
+    struct Client {
+        static HRESULT OnEvent(int64_t userData, const char16_t*, const char16_t*, const char16_t*, IUnknown*) {
+            Client& self = *reinterpret_cast<Client*>(userData);
+            self.gate.Pass();
+            while (self.events.HasCallbacks(EventItem::Event)) std::this_thread::yield();
+            self.hasReturned = true;
+            return S_OK;
+        }
+        EventAudience events{};
+        Gate gate{};
+        std::atomic<bool> hasReturned{false};
+    };
+    for (int round = 0; round < 50; ++round) {
+        Client client;
+        client.events.CallbackSetFunc(Client::OnEvent, nullptr, reinterpret_cast<int64_t>(&client));
+        std::thread teller([&] { client.events.CallCallbacks({EventItem::Event, {}, nullptr, {}, {}}); });
+        client.gate.WaitInside();
+        client.gate.Open();
+        client.events.CallbackSetFunc(nullptr, nullptr, 0);
+        EXPECT_TRUE(client.hasReturned);
+        teller.join();
+    }
 }
 
 TEST_F(Events, SinksAreFiledByWhatTheyAnswer) {
