@@ -3,6 +3,8 @@
 #include <nolvaret/BStr.h>
 #include <unistd.h>
 
+#include <optional>
+
 #include "exchange/SenderEnd.h"
 #include "fileobject/ObjectCommands.h"
 #include "foundation/FrameRuntime.h"
@@ -139,6 +141,9 @@ HRESULT IZObjectImpl::ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame
 
 HRESULT IZObjectImpl::FireEvent(std::string_view channel, std::string_view event, std::string_view param,
                                 IUnknown* object, bool sync) {
+    // A close doesn't wait for ever for a handler that keeps the frame with which this thread has come.
+    std::optional<ClientCallScope> client;
+    if (IsDeliveringThread()) client.emplace(Identity());
     Output().PluginsNotifyEvent(channel, event, param, object);
     events_.FireEvent(channel, event, param, object, sync, objectLock_.GetOwnerThreadId() != gettid() && !IsInStep());
     return S_OK;

@@ -14,9 +14,8 @@ constexpr std::chrono::milliseconds kLookForClients{20};
 }    // namespace
 
 bool FrameOutlet::IsThreadDelivering(IUnknown* self) {
-    const Delivery* delivery = Delivery::innermost;
-    while (delivery && self && delivery->self != self) delivery = delivery->outer;
-    return delivery != nullptr;
+    const Delivery* const delivery = Delivery::innermost;
+    return delivery && (!self || delivery->Passes(self));
 }
 
 bool FrameOutlet::IsThreadRecalled() {

@@ -86,7 +86,7 @@ private:
     std::shared_ptr<FrameIntake> intake_;
 };
 
-// Whether the calling thread is inside a delivery (frame, end or flush) of this object's packer; null: of any packer.
+// Whether the calling thread is inside a delivery (frame, end or flush) from or to this object; null: in any delivery.
 // A close of that object waits for such a thread, so it would deadlock on a lock that the closing thread holds.
 bool IsDeliveringThread(IUnknown* object = nullptr);
 // Whether the calling thread delivers a recalled frame: its source has begun a flush since, or has been

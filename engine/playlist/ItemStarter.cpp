@@ -145,6 +145,7 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
         hr = FAILED(opening.result) && (isKnown || !opening.isUnderWay) ? opening.result : Z_E_TIMEOUT;
     if (when == When::Now && !isFree) hr = Z_E_BUSY;
     StartedItem started(SUCCEEDED(hr) ? item : nullptr);
+    if (SUCCEEDED(hr) && !started) hr = Z_E_BUSY;    // a handler asks for it that the item's own close has called
     if (started && !IsUsedByCurrent(item, from, when)) hr = TryStart(item, from, position, when);
     if (SUCCEEDED(hr)) return started;
     started = {};
@@ -430,7 +431,10 @@ bool ItemStarter::IsOpen(const Item& item) const {
 Readiness ItemStarter::ReadinessOf(const Item& item) const {
     if (item->IsCommand() || item->IsEmptyPlaylistItem()) return Readiness::Nothing;
     const ItemOpening::State opening = item->Record()->opening.Get();
-    if (item->IsLiveItem() || (!opening.isUnderWay && IsOpen(item))) return Readiness::Ready;
+    // A closing that isn't over, as of an item whose plug-in hangs, would hold up the step that starts it.
+    const bool closes =
+        item->Record()->use.IsClosing() && !IsRemote(item) && !IsDeliveringThread(item->InnerObject().Get());
+    if (item->IsLiveItem() || (!opening.isUnderWay && !closes && IsOpen(item))) return Readiness::Ready;
     return IsRemote(item) ? Readiness::Missing : opening.HasFailed() ? Readiness::Failed : Readiness::Closed;
 }
 
@@ -997,21 +1001,28 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
     if (list_.switcher.IsOnAir(item)) return;
     auto again = list_.UnlessGone([this, item, hasLeft] { CloseUnneeded(item, hasLeft); });
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
+    const std::shared_ptr<ObjectRecord> record = item->Record();
+    uint64_t plan = 0;
     std::shared_ptr<void> use;    // others wait for its end, so that comes even if the closing fails
     {
         ListHold hold(list_.locks, LockMode::Read, "PlaylistItemDeactivate");
-        const std::shared_ptr<ObjectRecord> record = item->Record();
-        if (!hold || IsNeeded(item) || !record->use.BeginClose()) return;
-        use = {nullptr, [record](void*) { record->use.EndClose(); }};
+        plan = hold && !IsNeeded(item) ? record->use.PlanClose() : 0;
+        if (plan == 0) return;
+        use = {nullptr, [record, plan](void*) { record->use.EndClose(plan); }};
     }
-    auto close = [item, hasLeft, use = std::move(use)] {
+    auto close = [item, hasLeft, record, plan, use = std::move(use)] {
+        if (!record->use.BeginClose(plan)) return;
         const ClosingScope closing({item->InnerObject()});
         hasLeft ? item->CloseItem() : item->RestItem();
     };
-    // A client's callback that has its last frame may be waiting for this thread. What another list has on air isn't
-    // closed, and its frames don't end.
+    // A client's callback that has its last frame may be waiting for this thread, or ask the list for the item again.
+    // What another list has on air isn't closed, and its frames don't end.
     const bool isFree = PlaysElsewhere(item) || !(IsStillOut(item->InnerObject().Get()) || IsHeldUpInside(item));
-    isFree ? close() : QueueWork(std::move(close));
+    if (isFree) return close();
+    QueueWork([item, close = std::move(close)] {
+        AwaitClients(item->InnerObject().Get());
+        close();
+    });
 }
 
 void ItemStarter::CloseItem(const Item& item, bool full) {

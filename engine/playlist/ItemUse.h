@@ -1,6 +1,8 @@
 // Keeps one thread from closing an item as unneeded at the moment when another begins to use it.
 #pragma once
 #include <condition_variable>
+#include <cstdint>
+#include <thread>
 
 #include "platform/system/Lock.h"
 
@@ -9,20 +11,27 @@ namespace nolvaret {
 // Part of the record of the item's object.
 class ItemUse {
 public:
-    // From before an item is started until it is the current or next item. Waits while the item is being closed, unless
-    // the closing waits for this thread: then false.
-    bool Begin(bool closeWaitsForUs);
+    // From before an item is started until it is the current or next item. Waits while the item is being closed.
+    // `hasFrame`: this thread delivers for the item. A closing that has only been planned may wait for that, so it is
+    // called off; and one that doesn't end in a second has begun to wait for it. False then, and on the thread that
+    // closes the item.
+    bool Begin(bool hasFrame);
     void End();
 
-    // Around such a closing. False while the item is in use.
-    bool BeginClose();
-    void EndClose();
+    // A closing is planned, begins when the item's frames are back, and ends in any case. The plan is 0 while the item
+    // is in use.
+    uint64_t PlanClose();
+    bool BeginClose(uint64_t plan);    // false: it was called off
+    void EndClose(uint64_t plan);
+    bool IsClosing();    // also if that is only planned
 
 private:
     Lock lock_;
     std::condition_variable_any closed_;
     int users_ GUARDED_BY(lock_) = 0;
-    bool closing_ GUARDED_BY(lock_) = false;
+    uint64_t plans_ GUARDED_BY(lock_) = 0;        // so far
+    uint64_t plan_ GUARDED_BY(lock_) = 0;         // the present one
+    std::thread::id closer_ GUARDED_BY(lock_);    // none: it is only planned
 };
 
 }    // namespace nolvaret

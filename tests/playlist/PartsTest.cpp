@@ -197,11 +197,16 @@ TEST(ItemOpening, IsntLateByAnEarlierTurn) {
 TEST(ItemUse, IsNotClosedWhileAThreadStartsIt) {
     ItemUse use;
     ASSERT_TRUE(use.Begin(false));
-    EXPECT_FALSE(use.BeginClose());
+    EXPECT_EQ(use.PlanClose(), 0u);
     use.End();
-    ASSERT_TRUE(use.BeginClose());
-    EXPECT_FALSE(use.Begin(true));
+    const uint64_t plan = use.PlanClose();
+    ASSERT_TRUE(use.BeginClose(plan));
+    EXPECT_FALSE(use.Begin(true));    // on the thread that closes it
     auto starts = std::async(std::launch::async, [&] { return use.Begin(false); });
-    use.EndClose();
+    use.EndClose(plan);
     EXPECT_TRUE(starts.get());
+    use.End();
+    const uint64_t calledOff = use.PlanClose();
+    EXPECT_TRUE(use.Begin(true));
+    EXPECT_FALSE(use.BeginClose(calledOff));
 }
