@@ -180,6 +180,7 @@ private:
     void TellFilmBegins(bool isAnew);
     bool AwaitPicture(Change& change);
     void EndSlowOpening();
+    double NextPicture();
     void AlignIncoming(const Change& change);
     void EndInterruption();
     std::string TargetPath() override;

@@ -38,6 +38,7 @@ constexpr double kLongestFilm = 1e9;                      // seconds
 constexpr double kEndlessDuration = 3600;                 // seconds, for a reader that knows none
 constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
 constexpr int kMostAims = 3;
+constexpr std::chrono::milliseconds kStands{100};
 
 constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
 // What is said about one target, and not about what the object plays.
@@ -94,6 +95,7 @@ struct CCoZFile::Change {
     uint64_t present = 0;                 // the target that it replaces
     uint64_t departures = 0;              // before the turn on air that it is meant for
     uint64_t stretch = 0;                 // in which the present one gives way
+    bool stands = false;                  // that one does, as while a client's callback waits for this change
     XMLNodePtr before{};                  // and that one's options
 
     bool ComesAtOnce() const { return !IsQueued(type) && !reopens; }
@@ -373,12 +375,26 @@ bool CCoZFile::AwaitPicture(Change& change) {
         return PropsGetAny(reader.Get(), "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
     };
     auto givesWay = [&] { return change.ComesAtOnce() && opensSince_.load() == kNever; };
-    double needed = wait(kLongestWait, [&] { return isReady() || givesWay(); });
+    double shown = position_;
+    Clock::time_point since = Clock::now();
+    auto stands = [&] {
+        if (const double now = position_; std::exchange(shown, now) != now) since = Clock::now();
+        const std::chrono::duration<double> picture(FrameLength() / std::abs(rate_));
+        return change.stands = Clock::now() - since > kStands + picture;
+    };
+    double needed = wait(kLongestWait, [&] { return stands(), isReady() || givesWay(); });
     if (givesWay() && !isReady()) return false;
     for (int tries = 0; change.position >= 0 && tries <= kMostAims; ++tries) {
         if (!IsPlaying() || !IsOnAir() || StandsInPause() || awaitsTarget_) return true;
+        if (stands()) {
+            reader->FilePosSet(change.position = NextPicture(), 0);
+            wait(kLongestWait, isReady);
+            return true;
+        }
         change.stretch = stretch_;
-        auto hasMoved = [&] { return stretch_ != change.stretch || endedIn_ == change.stretch || awaitsTarget_; };
+        auto hasMoved = [&] {
+            return stretch_ != change.stretch || endedIn_ == change.stretch || awaitsTarget_ || stands();
+        };
         const double lead = kLeastLead + needed * 1.5, frame = FrameLength();
         if (tries == kMostAims) {    // the present one is always faster: its next picture waits for the other one
             handOver_.Begin(rate_ < 0 ? kLongestFilm : 0);
@@ -403,6 +419,9 @@ bool CCoZFile::AwaitPicture(Change& change) {
     return true;
 }
 
+// The middle of the one behind what the present reader has shown.
+double CCoZFile::NextPicture() { return position_ + (std::copysign(1, rate_) + 0.5) * FrameLength(); }
+
 // In a turn, before the incoming reader takes over: it goes on with the frame that was held back for it, or that waits
 // until the object is back on air, or shows the one that stands.
 void CCoZFile::AlignIncoming(const Change& change) {
@@ -418,8 +437,8 @@ void CCoZFile::AlignIncoming(const Change& change) {
         if (next && std::abs(start - place) < 1.5 * FrameLength()) place = start;
     }
     // The last frame of the present reader was out: it has ended, or a client's callback waits for this call with it.
-    const bool isShown = !held && (change.reopens || awaitsTarget_) && IsOnAir() && !StandsInPause();
-    if (isShown) place += (std::copysign(1, rate_) + 0.5) * FrameLength();
+    const bool isShown = !held && (change.reopens || change.stands || awaitsTarget_) && IsOnAir() && !StandsInPause();
+    if (isShown) place = NextPicture();
     if (std::abs(place - change.position) > kMargin) reader->FilePosSet(place, 0);
 }
 

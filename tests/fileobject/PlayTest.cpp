@@ -447,16 +447,21 @@ TEST(FilePlay, OnlyAFilmKnowsItsLength) {
     still.record.WaitForEvent("EOF stop");
 }
 
+// A picture may be out for as long as another thread takes for that.
 TEST(FilePlay, ReplacesTheTargetAtItsPosition) {
-    TestFile player;
-    ASSERT_EQ(player.Load(ShortClip()), S_OK);
-    player.owner->onFrame = [&, done = false](const Record::Entry& frame) mutable {
-        if (frame.number == 20 && !std::exchange(done, true)) player.Load(OtherClip(), "change_type=replace");
-        return S_OK;
-    };
-    ASSERT_EQ(player.Play(), S_OK);
-    player.record.WaitForEvent("EOF stop");
-    EXPECT_EQ(Numbers(player.record), Range(0, 20) + Range(20, 29));
+    for (const bool isInside : {true, false}) {
+        TestFile player;
+        ASSERT_EQ(player.Load(ShortClip()), S_OK);
+        auto replace = [&] { EXPECT_EQ(player.Load(OtherClip(), "change_type=replace"), S_OK); };
+        player.owner->onFrame = [&, done = false](const Record::Entry& frame) mutable {
+            if (frame.number != 20 || std::exchange(done, true)) return S_OK;
+            isInside ? replace() : std::async(std::launch::async, replace).get();
+            return S_OK;
+        };
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForEvent("EOF stop");
+        EXPECT_EQ(Numbers(player.record), Range(0, 20) + Range(isInside ? 20 : 21, 29));
+    }
 }
 
 // Its pictures go on one by one, whoever asks: the receiver of one of them, or a client while they run.
