@@ -230,6 +230,7 @@ private:
     bool HasNewEnd() override;
     bool WaitsForFade();
     void OnLastFrameOut() override;
+    void OnHeldBefore(int64_t distance) override;
     double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
     std::chrono::milliseconds LongestStand(bool loops);
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;

@@ -549,6 +549,11 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     return result == OutPoint::Last && onlyEndsIn_ == stretch_ ? OutPoint::Beyond : result;
 }
 
+void CCoZFile::OnHeldBefore(int64_t distance) {
+    double before = position_;
+    if (!IsDeliveryRecalled()) position_.compare_exchange_strong(before, before - ToSeconds(distance));
+}
+
 // Its delivery lasts as long as it is shown. What interrupts the film meanwhile has found it before its end.
 void CCoZFile::OnLastFrameOut() {
     lastShownIn_ = lastGoesOutIn_.load();

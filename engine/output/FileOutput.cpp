@@ -152,12 +152,13 @@ HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZ
     if (closed()) return S_FALSE;
     if (!hold || !PackerIsCurrentSource_I(source)) return RefuseFrame(step.Time());
 
-    struct Stub final : Passage {
-        explicit Stub(CAutoObj<IZFFrame>& stub) : stub(stub), shown(stub.Get()) {}
-        bool HasNewLook() override { return stub.Get() != shown; }
-        CAutoObj<IZFFrame>& stub;
-        const ComPtr<IZFFrame> shown;
-    } passed(imageStub_);
+    struct Passed final : Passage {
+        explicit Passed(FileOutput& file) : file(file), stub(file.imageStub_.Get()) {}
+        bool HasNewLook() override { return file.imageStub_.Get() != stub; }
+        void OnHeldBefore(int64_t distance) override { file.OnHeldBefore(distance); }
+        FileOutput& file;
+        const ComPtr<IZFFrame> stub;
+    } passed(*this);
     if (HRESULT hr = ReplaceWithImageStub(&step); FAILED(hr)) return hr;
     if (GetInternalReceiver() > 0)
         if (HRESULT hr = WaitForReceiver(source, step); hr != S_OK) return hr;

@@ -65,6 +65,8 @@ protected:
     // May mark the frame as the last. cameAsLast: the reader had marked it so.
     virtual OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) = 0;
     virtual void OnLastFrameOut() {}    // the end is told once it has been shown
+    // A pause holds a frame from before the one that OutPointCheck had last, which began so much earlier: 100 ns.
+    virtual void OnHeldBefore(int64_t) {}
     // The range was changed after OutPointCheck had found its end, and goes on there. A pause may have come in between.
     virtual bool HasNewEnd() { return false; }
     // direction: 1 plays again, -1 not. S_OK: another reader goes on; S_FALSE: the source isn't current any more.

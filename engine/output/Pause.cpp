@@ -138,6 +138,12 @@ private:
     bool isFirstRepeat_ = true;
 };
 
+int64_t StartOf(IZFFrame_I* frame) {
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    return time.rtStartTime;
+}
+
 void Mute(IZFFrame_I* frame) {
     int32_t size = 0;
     frame->FrameAudioGetBytes(&size, nullptr);
@@ -162,9 +168,11 @@ HRESULT IZProxyImpl2::PauseAndConvert(const char16_t* channel, IUnknown* source,
         }
         onAir = back.onAir;
         if (back.frame == frame) continue;
+        Passage::TellHeldBefore(StartOf(frame) - StartOf(back.frame.Get()));
         if (ComPtr<IZFSideData> texts = back.frame.As<IZFSideData>())
             texts->ZFStrSet(u"SCTE-35", nullptr);    // was told
         if (HRESULT hr = PauseAndConvert(channel, source, back.frame.Get()); FAILED(hr)) return hr;
+        if (IsDeliveryRecalled()) return E_ABORT;    // a start may have come behind that seek
     }
 }
 

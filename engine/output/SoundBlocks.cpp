@@ -25,7 +25,8 @@ void SoundBlocks::Put(const FrameContent& input, const Z_AUD_PROPS& output, doub
         inputEnd_ = start;    // also behind another speed
     else if (!isReverse || IsPauseRepeat(input.time.eFFlags))
         inputEnd_ += start - mediaEnd_;
-    const int32_t waiting = buffer_.GetLengthSamples() + buffer_.Delay();
+    stands_ = IsPauseRepeat(input.time.eFFlags);
+    const int32_t waiting = stands_ ? 0 : buffer_.GetLengthSamples() + buffer_.Delay();
     const auto next = static_cast<double>(inputEnd_ - AudioPropsSamplesToTime(&output, waiting));
     if (!begins && std::abs(next - *next_) >= kMillisecond) next_ = next;    // else only rounded differently
     mediaEnd_ = start + length;
@@ -43,8 +44,8 @@ bool SoundBlocks::Take(int32_t samples, double length, IZFFrame_I* frame, Z_TIME
     buffer_.ReadSamples(nullptr, block, samples);
     buffer_.Remove(samples);
     time->rtStartTime = RoundToInt64(*next_);
-    *next_ += length;
-    time->rtEndTime = RoundToInt64(*next_);
+    time->rtEndTime = RoundToInt64(*next_ + length);
+    if (!stands_) *next_ += length;
     return true;
 }
 

@@ -24,6 +24,7 @@ private:
     ZAudioBuffer2 buffer_;                   // in the output's format
     int64_t mediaEnd_ = 0, inputEnd_ = 0;    // where the last input ends in the media, and in output time
     std::optional<double> next_;             // where the next frame begins
+    bool stands_ = false;                    // in a pause: all frames begin where it holds, whatever still waits
 };
 
 }    // namespace nolvaret

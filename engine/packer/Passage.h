@@ -1,5 +1,6 @@
 // What the output asks all that a frame has passed on its way, mostly while a pause holds it.
 #pragma once
+#include <cstdint>
 #include <utility>
 
 namespace nolvaret {
@@ -16,6 +17,12 @@ public:
     static void TellShown() {
         Any([](Passage& passed) {
             passed.OnShown();
+            return false;
+        });
+    }
+    static void TellHeldBefore(int64_t distance) {
+        Any([&](Passage& passed) {
+            passed.OnHeldBefore(distance);
             return false;
         });
     }
@@ -41,6 +48,8 @@ protected:
     virtual bool AwaitsLook() { return false; }
     // The frame has been shown, and is refused only so that it comes again with its new look.
     virtual void OnShown() {}
+    // A pause holds a frame that began so much earlier in the film, 100 ns: this one hasn't been shown.
+    virtual void OnHeldBefore(int64_t) {}
     // The frame that follows is there, or none follows.
     virtual bool HasNext() { return true; }
     // The playback rate for which the frame was read, if it stands for those that are left out at that rate; else 0.

@@ -352,6 +352,24 @@ TEST_F(ConvertSound, SoundAloneHasNoGapsInItsTimes) {
     }
 }
 
+// Its repeats last as long as one of the other frames, and not always to the sample.
+TEST_F(ConvertSound, SoundAloneKeepsItsPlaceInAPause) {
+    player->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+    Z_AV_PROPS props{};
+    props.audProps = {1, 48000, 16, 0};
+    for (int i = 0; i < 40; ++i) {
+        const bool isHeld = i >= 5;
+        ComPtr<IZFFrame_I> frame;
+        ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, isHeld ? 1900 + i : 1920, nullptr, frame.Put()), S_OK);
+        const int64_t start = std::min(i, 5) * 400000;
+        const Z_TIME time{start, start + 400000, {}, isHeld ? uint32_t{eZFF_Pause} : i == 0};
+        frame->FrameTimeSet(&time);
+        player->Put(frame.Get());
+    }
+    const auto sent = player->WaitFor(39);
+    for (size_t i = 5; i < sent.size(); ++i) EXPECT_EQ(sent[i].Start(), 2000000) << i;
+}
+
 // What the last stretch left behind doesn't count: it is dropped there.
 TEST_F(ConvertSound, AStretchBeginsWithAllItsSound) {
     player->Want(Video(30000.0 / 1001, eZI_Field1First));

@@ -207,6 +207,32 @@ TEST(Operator, NormalSpeedBehindAPauseLeavesOutNoPicture) {
     EXPECT_TRUE(runs.ends_with("0-149 200-229")) << runs;    // the pause may have begun with picture 0 twice
 }
 
+// The frames that a higher speed leaves out have passed the film by then.
+TEST(Operator, NormalSpeedGoesOnFromThePictureThatAPauseHolds) {
+    for (double rate : {2, 3, 4}) {
+        Operator list;
+        list.Set("active_frc", "1");
+        list.Add(LongFilm(), Pictures(0, 79));
+        list.file->FileRateSet(rate);
+        list.PauseAt(24);
+        int held = -1;
+        list.record.WaitUntil([&](auto& entries) {
+            const size_t count = entries.size();
+            held = entries.back().number;
+            return (entries.back().flags & eZFF_Pause) == eZFF_Pause && entries[count - 2].number == held;
+        });
+        list.file->FileRateSet(1);
+        list.Stands(held, "at normal speed");
+        list.Play();
+        int last = 0;
+        for (const Record::Entry& frame : list.record.Frames()) {
+            EXPECT_GE(frame.number, last) << list.Runs();
+            EXPECT_LE(frame.number, last + (last < held ? 4 : 1)) << list.Runs();
+            last = frame.number;
+        }
+    }
+}
+
 // In fast play one picture stands for all that is left of it.
 const Clip kOneKeyFrame{
     .name = "rare.mp4", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 500 -pix_fmt yuv420p"};
