@@ -36,27 +36,28 @@ void CaptionQueue::Push(IZFFrame_I* frame) {
 }
 
 // After a loss the rest of the packet is left out too.
-void CaptionQueue::PushPair(int field, Pair pair) {
+void CaptionQueue::PushPair(int field, CaptionPairs::Pair pair) {
     if (!((pair[0] | pair[1]) & 0x7F)) return;
     if (field == 1 && packetBroken_) {
         if (!IsControl(pair[0] & 0x7F)) return;
         packetBroken_ = false;
     }
-    if (pairs_[field].size() < kLimit) {
-        pairs_[field].push_back(pair);
+    if (pairs_[field].waiting.size() < kLimit) {
+        pairs_[field].Put(pair);
     } else if (field == 1) {
         packetBroken_ = true;
-        pairs_[field].back() = {kEndOfPacket, kNone};
+        pairs_[field].waiting.back() = {kEndOfPacket, kNone};
     }
 }
 
 CaptionQueue::Share CaptionQueue::Take() {
     Share share = std::exchange(rest_, {});
     for (int field = 0; field < 2; ++field) {
-        if (pairs_[field].empty()) continue;
+        std::deque<CaptionPairs::Pair>& waiting = pairs_[field].waiting;
+        if (waiting.empty()) continue;
         share.tags_[0].resize(4, kNone);
-        std::copy_n(pairs_[field].front().begin(), 2, share.tags_[0].begin() + 2 * field);
-        pairs_[field].pop_front();
+        std::ranges::copy(waiting.front(), share.tags_[0].begin() + 2 * field);
+        waiting.pop_front();
     }
     return share;
 }

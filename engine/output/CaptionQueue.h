@@ -1,9 +1,8 @@
 // Carries captions through a change of the frame rate, which drops and repeats pictures.
 #pragma once
-#include <array>
-#include <deque>
 #include <vector>
 
+#include "foundation/CaptionPairs.h"
 #include "foundation/FrameInterfaces.h"
 
 namespace nolvaret {
@@ -26,12 +25,9 @@ public:
     void Clear() { *this = {}; }
 
 private:
-    // The bytes of a "C608" pair, one for each field and frame.
-    using Pair = std::array<uint8_t, 2>;
+    void PushPair(int field, CaptionPairs::Pair pair);
 
-    void PushPair(int field, Pair pair);
-
-    std::deque<Pair> pairs_[2];    // those that say something
+    CaptionPairs pairs_[2];        // of "C608": those that say something
     Share rest_;                   // what needs no spreading
     bool packetBroken_ = false;    // a part of the second field's data was left out
 };

@@ -1,5 +1,7 @@
 #include "family/decoder/Captions.h"
 
+#include <algorithm>
+
 #include "foundation/FrameInterfaces.h"
 
 namespace nolvaret {
@@ -27,8 +29,8 @@ void Captions::Take(const uint8_t* triplets, size_t bytes) {
         if (!(triplet[0] & 4)) continue;
         if (kind >= 2) {
             isDigital = true;
-        } else if (((triplet[1] | triplet[2]) & 0x7F) && waiting_[kind].size() < kMostWaiting) {
-            waiting_[kind].emplace_back(triplet[1], triplet[2]);
+        } else if (((triplet[1] | triplet[2]) & 0x7F) && waiting_[kind].waiting.size() < kMostWaiting) {
+            waiting_[kind].Put({triplet[1], triplet[2]});
         }
     }
     if (isDigital) digital_.assign(triplets, triplets + bytes);
@@ -37,13 +39,13 @@ void Captions::Take(const uint8_t* triplets, size_t bytes) {
 }
 
 void Captions::Attach(IZFrame& frame) {
-    if (!std::exchange(hasAny_, false) && waiting_[0].empty() && waiting_[1].empty()) return;
+    if (!std::exchange(hasAny_, false) && waiting_[0].waiting.empty() && waiting_[1].waiting.empty()) return;
     uint8_t pairs[4] = {kNone, kNone, kNone, kNone};
     for (int field = 0; field < 2; ++field) {
-        if (waiting_[field].empty()) continue;
-        pairs[2 * field] = waiting_[field].front().first;
-        pairs[2 * field + 1] = waiting_[field].front().second;
-        waiting_[field].pop_front();
+        std::deque<CaptionPairs::Pair>& waiting = waiting_[field].waiting;
+        if (waiting.empty()) continue;
+        std::ranges::copy(waiting.front(), pairs + 2 * field);
+        waiting.pop_front();
         has608_ = true;
     }
     frame.FrameDataSet(Tag("C608"), sizeof pairs, pairs);

@@ -3,12 +3,11 @@
 #include <nolvaret/Frames.h>
 
 #include <cstdint>
-#include <deque>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "family/decoder/FFmpeg.h"
+#include "foundation/CaptionPairs.h"
 
 namespace nolvaret {
 
@@ -19,15 +18,12 @@ public:
     void TakeFrom(const AVFrame& picture);
     // Gives the frame its share.
     void Attach(IZFrame& frame);
-    void Reset() { waiting_[0].clear(), waiting_[1].clear(); }
+    void Reset() { waiting_[0] = waiting_[1] = {}; }
 
     std::string_view Type() const { return has708_ ? "708" : has608_ ? "608" : ""; }
 
 private:
-    using Pair = std::pair<uint8_t, uint8_t>;
-
-    // A frame has room for one pair of each field; films in 24 frames per second bring more at a time.
-    std::deque<Pair> waiting_[2];
+    CaptionPairs waiting_[2];         // films in 24 frames per second bring more than one at a time
     std::vector<uint8_t> digital_;    // all of the last picture's, when some are of the newer kind
     bool hasAny_ = false;             // the last picture brought some, maybe empty ones
     bool has608_ = false, has708_ = false;

@@ -56,6 +56,44 @@ TEST(Captions, EachFrameHasOnePairOfEachField) {
     EXPECT_EQ(captions.Type(), "708");
 }
 
+// Pairs of 29.97 frames a second in 25: the commands, each sent twice, make room for all that is said.
+TEST(Captions, KeepUpWithAFilmOfFewerPictures) {
+    Captions captions;
+    std::string said, shown;
+    for (int i = 0; i < 250; ++i) {
+        Bytes triplets;
+        for (int pair = i * 6 / 5; pair < (i + 1) * 6 / 5; ++pair) {
+            const int place = pair % 10;    // a command, a letter, two backspaces, and so on
+            const uint8_t letter = uint8_t('a' + pair / 10 % 26), command = place < 2 ? 0x20 : place < 8 ? 0x21 : 0x2F;
+            const bool isText = place == 2 || place == 3;
+            triplets.insert(triplets.end(), {0xFC, isText ? letter : uint8_t(0x14), isText ? uint8_t(place) : command});
+            if (place == 2) said += char(letter);
+        }
+        captions.TakeFrom(*WithCaptions(triplets));
+        ComPtr<IZFFrame_I> frame;
+        CreatePlainFrame(0, frame.Put());
+        captions.Attach(*frame);
+        const Bytes pairs = TagOf(*frame, "C608");
+        if (pairs.size() == 4 && pairs[0] >= 'a' && pairs[1] == 2) shown += char(pairs[0]);
+        EXPECT_LE(said.size(), shown.size() + 1) << i;
+    }
+    EXPECT_EQ(shown, said);
+}
+
+TEST(Captions, TwoEqualCommandsStayTwo) {
+    Captions captions;
+    const uint8_t backspace[] = {0xFC, 0x14, 0x21};
+    for (int i = 0; i < 4; ++i) captions.Take(backspace, sizeof backspace);
+    int times = 0;
+    for (;; ++times) {
+        ComPtr<IZFFrame_I> frame;
+        CreatePlainFrame(0, frame.Put());
+        captions.Attach(*frame);
+        if (TagOf(*frame, "C608").empty()) break;
+    }
+    EXPECT_GE(times, 3);    // the second time of the first one, too
+}
+
 TEST(Captions, MayComeFromAnotherFile) {
     const std::string file =
         MakeFile("cc.scc", "Scenarist_SCC V1.0\n\n00:00:01:00\t9420 9470 c8e9\n\n00:00:03:00\t942c\n");
