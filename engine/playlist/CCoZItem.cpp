@@ -274,8 +274,15 @@ void CCoZItem::EndNews() {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I();
 }
 
+bool CCoZItem::HasNewsFirst() const {
+    double position = 0;
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmPosGet_I(&position) == S_OK && ToRefTime(position) <= range_.Get().in;
+}
+
 void CCoZItem::CallOffNews() {
     EndNews();
+    if (IsPlaylistItem() && HasNewsFirst()) SeekInner(ToSeconds(range_.Get().in), true);
     if (const auto film = inner_.Get().As<IZOwnFilm_I>(); film && film->FilmResume_I(true) == S_OK)
         Record()->cue.MarkMoved();
 }
@@ -553,6 +560,7 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
         return range.in + Breaks().MapPlayPosToBreak(playsUntil - ToRefTime(kMargin), false).inItem;
     };
     const bool isThere = Record()->cue.ToStart([&] {
+        if (IsPlaylistItem() && HasNewsFirst()) return;    // a position would end them
         // A nested list that was left in the middle, perhaps in a pause, begins anew as one that has ended.
         if (IsPlaylistItem() && Phase() == ePP_Running) InnerFile()->FilePlayStop(0);
         FollowRate(listRate);

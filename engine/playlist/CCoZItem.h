@@ -223,6 +223,7 @@ public:
 
 private:
     void FinalRelease() override;
+    bool HasNewsFirst() const;    // they are to come before its first picture
     bool ExchangeInner(ComPtr<IUnknown>* object);
     HRESULT CloseInner(bool full, bool hasLeft);    // a nested list that has left plays into this one no more
     int64_t GrownDuration();

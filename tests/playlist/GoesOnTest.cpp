@@ -545,6 +545,18 @@ TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
     EXPECT_EQ(list.Play(), "19-10 104-100 4-0");
 }
 
+TEST(RunningList, PlaysNewsForANestedListBeforeIt) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    const ComPtr<IZItem> next = list.Add(LongFilm(), "playlist");
+    AtPicture(list, 5, [&] {
+        next.As<IZObject>()->ObjectStart(nullptr);
+        const std::string news = "change_type=break " + Pictures(100, 104);
+        EXPECT_EQ(next->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    });
+    EXPECT_EQ(list.Play(), "0-9 100-104 0-249");
+}
+
 // The film goes on from the picture that they have interrupted.
 TEST(RunningList, PlaysNewsFromTheirStartIfItTurnsRoundAtOnce) {
     OnePass list;
