@@ -127,6 +127,10 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When
     return {};
 }
 
+bool ItemStarter::IsThere(const Item& item) {
+    return ReadinessOf(item) < Readiness::Closed || StartOne(item, From::Start, 0, When::Now);
+}
+
 // Empty: another one is to play in its place.
 StartedItem ItemStarter::StartOne(const Item& item, From from, double position, When when) {
     const bool isFree = LeaveToOthers(item);

@@ -63,6 +63,7 @@ public:
     // that loops. "openfailed" is fired for each item that is passed over because it can't be opened. An object that is
     // on air is left as it is, for the switch.
     StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, When when = When::Now);
+    bool IsThere(const ItemList::Item& item);    // for a step to it; else it is passed over, with that event
     void ReportOpenFailure(const ItemList::Item& item, HRESULT why);
     bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
     void WaitForFailureEvents() const;                                            // with the locks free

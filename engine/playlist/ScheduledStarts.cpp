@@ -143,6 +143,8 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
+    // Another item in its place would cost what plays, and all between them.
+    if (list_.IsPlaying() && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) return E_FAIL;
     // With its transition and with news for it, if its turn came before its time.
     const double start = list_.play.IsInTurn(item) ? -1 : 0;
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), start, true);

@@ -433,6 +433,25 @@ TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
         }
 }
 
+TEST_F(Schedule, WhatIsMissingAtItsTimeCostsNothingThatPlays) {
+    for (const bool isLast : {false, true}) {
+        SCOPED_TRACE(isLast ? "round the list" : "in front of another one");
+        ScheduledList list;
+        list.Set("object::file.check_at_add", "false");
+        list.Set("loop", isLast ? "true" : "false");
+        list.Set("rate_control", "1");
+        list.AddPictures(0, 40);
+        list.StartAt(list.Add("/nothere.mkv"), "13:00:00");
+        if (!isLast) list.AddPictures(45, 50);
+        AtPicture(list, 20, [&] { list.SetClock("13:00:00"); });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("openfailed 0x80070002");
+        isLast ? list.WaitForPicture(39) : list.record.WaitForEvent("EOL");
+        list.Close();
+        EXPECT_THAT(list.Pictures(), testing::StartsWith(isLast ? "0-39" : "0-39 45-49"));
+    }
+}
+
 TEST_F(Schedule, WaitsBehindTheTimedPauseOfAnItemThatEndsOnce) {
     Set("loop", "false");
     Set("object::schedule_waitstart", "pause-out");
