@@ -509,6 +509,8 @@ public:
         opened_.push_back(item_);
     }
 
+    bool isTurn = false;    // of what opens: a client hasn't sent the list there
+
 private:
     ItemStarter& starter_;
     Item item_;
@@ -657,6 +659,7 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
     for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
             if (!LeaveToOthers(item) || ReadinessOf(item) < Readiness::Closed) break;
+            behind.isTurn = inTurn || playTime < 0;
             if (!OpenFor(request, item, from, ToSeconds(point.inItem), &behind)) return E_ABORT;
             if (ReadinessOf(item) < Readiness::Closed) break;
         }
@@ -720,8 +723,9 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     std::optional<ItemOpening::Clock::time_point> turn;
     auto isLate = [&] {
         if (isOnceMore && ItemOpening::Clock::now() - begin >= kOnceMore) return true;
-        // Another item of a nested list plays in place of its first one, as in any list.
-        if (!turn && (!behind || !IsRemote(item) || !NestedList::IsAwaited(list_))) return false;
+        // Another item plays in place of the first one, as behind what is on air.
+        const bool isTurn = behind && ((behind->isTurn && !isOnceMore) || NestedList::IsAwaited(list_));
+        if (!turn && (!isTurn || !IsRemote(item))) return false;
         if (!turn) turn = ItemOpening::Clock::now();
         const std::vector<Item> others =
             MayStillCome(item, *turn) ? std::vector<Item>() : FindCandidates(FindNext(item));

@@ -467,6 +467,16 @@ TEST(FirstItem, MayArriveBeforeTheStart) {
     EXPECT_EQ(list.FramesBetween("switch to", "EOF"), 50);
 }
 
+TEST(FirstItem, GivesWayAtAStartWhileItsSenderIsSilent) {
+    const stream_server::Server first("", false), second("", false);
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    for (const auto* sender : {&first, &second})
+        list.Add(sender->Url(), "read_url.max_wait=200 open_url.max_wait=600000 duration=1");
+    list.Add(LongFilm(), Pictures(0, 4));
+    EXPECT_EQ(list.Play(), "0-4");
+}
+
 TEST(FirstItem, MayArriveBeforeTheNextStart) {
     TestList studio, list;
     studio.object->ObjectNameSet(u"late studio");
