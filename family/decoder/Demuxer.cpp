@@ -215,7 +215,6 @@ HRESULT Demuxer::TryToConnect() {
     const std::string_view format = input->iformat->name;
     const bool goesOn = wasBroken_.exchange(false) && isLiveSegments_;
     isLiveSegments_ = isNetwork_ && (format == "hls" || format == "dash");
-    longestPause_ = 0;
     clock_.Open({.streams = info->streams.size(),
                  .mayJump = (input->iformat->flags & AVFMT_TS_DISCONT) != 0,
                  // Its times are counted back from the end of each page, and may be seconds off.
@@ -391,10 +390,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         if (stop_ || hasCommand_) return AVERROR_EXIT;
         SetDeadline(ReadLimit());
         Steps::Read();
-        const int64_t asked = NowMs();
         const int error = av_read_frame(input_.get(), packet);
-        if (isLiveSegments_ && error >= 0)
-            longestPause_ = std::max(longestPause_.load(), (NowMs() - asked) * kMillisecond);
         // A packet that came all the same is cut off.
         if (isUrl && IsCancelled(this) && !std::exchange(hasResumed, true) && Resume()) {
             av_packet_unref(packet);

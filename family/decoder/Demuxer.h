@@ -92,7 +92,8 @@ public:
     bool WasBroken() const { return wasBroken_; }                           // the stream didn't end by itself
     bool IsCutOff() const { return wasBroken_ && !isNetwork_ && file_; }    // a file that can't be read on
     StreamSignal Signal() const { return signal_; }
-    int64_t LongestPause() const { return longestPause_; }    // 100 ns, between two live segments
+    // A playlist that grows by segments, each of which comes at once.
+    bool BringsSegments() const { return isLiveSegments_; }
 
     struct Rates {
         double video = 0, audio = 0, data = 0;
@@ -104,7 +105,7 @@ private:
         std::deque<MediaPacket> packets;
         int64_t newest = kNoTime, end = kNoTime;    // when its packets are decoded
         int64_t shownTo = kNoTime;                  // or heard, also while it isn't wanted
-        int64_t gaps = 0;    // of all packets
+        int64_t gaps = 0;                           // of all packets
         LossFilter losses;
         bool isWanted = false;
         bool isStarving = false;    // a thread waits for its next packet
@@ -176,15 +177,14 @@ private:
     std::vector<Progress> progress_;
     ClockRepair clock_;
     std::optional<int64_t> startsAt_;                  // the next key frame gets this time, whatever it says
-    bool isLiveSegments_ = false;                      // a playlist that grows by segments
     int readingMain_ = -1;                             // its copy of main_
     std::atomic<int64_t> deadline_{0}, askedAt_{0};    // ms: of the read that is under way
     std::atomic<bool> isReading_{false};               // and doesn't wait for room or a command
     std::atomic<bool> leavesOutLate_{false};
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};
-    std::atomic<bool> isNetwork_{false}, isDatagram_{false}, wasBroken_{false};
-    std::atomic<int64_t> buffered_{0}, longestPause_{0};
+    std::atomic<bool> isNetwork_{false}, isDatagram_{false}, isLiveSegments_{false}, wasBroken_{false};
+    std::atomic<int64_t> buffered_{0};
     std::atomic<StreamSignal> signal_{StreamSignal::Good};
 
     Lock companionsLock_;

@@ -75,7 +75,7 @@ MediaStatus LocalSource::Status() {
     status.isNetwork = demuxer_->IsNetwork();
     status.isUnstoppable = demuxer_->IsUnstoppable();
     status.signal = static_cast<int64_t>(demuxer_->Signal());
-    status.pause = demuxer_->LongestPause();
+    status.bringsSegments = demuxer_->BringsSegments();
     status.grows = demuxer_->File() && demuxer_->File()->Grows();
 
     status.buffered = demuxer_->Buffered();

@@ -18,8 +18,8 @@ struct MediaFigures {
     int64_t isNetwork = 0;        // it can't be positioned
     int64_t isUnstoppable = 0;    // its sender can't be made to wait
     int64_t grows = 0;
-    int64_t signal = 0;    // a StreamSignal
-    int64_t pause = 0;     // 100 ns: the longest between two segments of a live stream
+    int64_t signal = 0;            // a StreamSignal
+    int64_t bringsSegments = 0;    // a live stream, and each of them comes at once
 
     bool operator==(const MediaFigures&) const = default;
 };

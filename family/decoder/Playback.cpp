@@ -371,12 +371,19 @@ bool Playback::RunsUnseen() {
     return hasBegun && !(playing_ && hasReceiver_) && source_->IsNetwork();
 }
 
-// Such a stream drops its oldest frames, so that the picture stays current. Segments come at once, and what is kept has
-// to last until the next one.
+// Such a stream drops its oldest frames, so that the picture stays current. One of segments begins some of them behind
+// its sender, and has to stay there, since the next one may be long in coming: its frames pass as they would on air.
 bool Playback::DropsFrames() {
+    if (!RunsUnseen()) passedAt_.reset();
     if (!isBuffered_ || ready_.empty() || !RunsUnseen()) return false;
     const MediaStatus status = source_->Status();
-    return status.buffered >= ToRefTime(options_->netBufferMin.Get()) + status.pause;
+    if (!status.bringsSegments) return status.buffered >= ToRefTime(options_->netBufferMin.Get());
+    const auto now = std::chrono::steady_clock::now();
+    if (!passedAt_) passedAt_ = now;
+    const auto end = *passedAt_ + ToDuration(ready_.front().end - ready_.front().start);
+    if (now < end) return false;
+    passedAt_ = std::max<Deadline>(end, now - std::chrono::seconds(1));
+    return true;
 }
 
 // A stream on air has sent nothing for so long that all frames are used up.

@@ -139,6 +139,7 @@ private:
     LivePace pace_ GUARDED_BY(lock_);
     Silence silence_ GUARDED_BY(lock_);
     std::optional<Deadline> starvesSince_ GUARDED_BY(lock_);
+    std::optional<Deadline> passedAt_ GUARDED_BY(lock_);    // off air: when the next frame of such a stream began
     int64_t paceShift_ GUARDED_BY(lock_) = 0;    // of all times, by the frames that it has repeated or left out
     uint64_t events_ GUARDED_BY(lock_) = 0;      // starts, positions, receivers, turns: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);

@@ -501,20 +501,35 @@ TEST(Stream, LiveSegmentsComeOnceEach) {
                             "-segment_time 1 -segment_time_delta 0.2 " +
                             prefix + "%d";
     ASSERT_EQ(std::system(cut.c_str()), 0);
-    int segments = 2;
+    std::atomic<int> segments{2}, most{3};
     Server server("", true, [&](const std::string& request) {
         std::string body = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
         if (request.find(".m3u8") == request.npos) {
             body = ReadWholeFile(prefix + request[5]);
         } else {
-            if (++segments == 5) return std::string("HTTP/1.1 503 Busy\r\nConnection: close\r\n\r\n");
-            for (int i = 0; i < std::min(segments, 6); ++i) body += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
+            if (segments < most && ++segments == 5)
+                return std::string("HTTP/1.1 503 Busy\r\nConnection: close\r\n\r\n");
+            for (int i = 0; i < std::min<int>(segments, 6); ++i) body += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
             if (segments > 6) body += "#EXT-X-ENDLIST\n";
         }
         return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
                body;
     });
-    Player player(server.Url("http") + "/live.m3u8", "read_url.max_wait=100 ::live_start_index=0 ::http_persistent=0");
+    const std::string url = server.Url("http") + "/live.m3u8";
+    const std::string options = "read_url.max_wait=100 ::live_start_index=0 ::http_persistent=0";
+    {
+        // The next one may be long in coming: off air, those that are there last as long as on air.
+        Player unseen(url, options + " network.buffer_min=0.1");
+        const auto buffered = [&] { return std::stod(unseen.Get(u"info::buffer_video")); };
+        while (buffered() < 2.5) std::this_thread::yield();
+        const auto begin = std::chrono::steady_clock::now();
+        unseen.file->FilePlayStart();
+        while (buffered() > 0.5) std::this_thread::yield();
+        EXPECT_GT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(1500));
+    }
+    segments = 2;
+    most = 7;
+    Player player(url, options);
     ASSERT_EQ(player.opened, S_OK);
     const std::vector<Taken> frames = player.PlayToEnd();
     ASSERT_EQ(frames.size(), 150);
