@@ -430,6 +430,7 @@ HRESULT CCoZPlaylist::ItemSkipped_I(IUnknown* item) {
     return ComCall([&] {
         ApiHold api(list_.locks, "ItemSkipped_I");
         if (!api) return Z_E_LOCK_GIVEN_UP;
+        list_.play.ReviewBeginning();
         if (list_.items.Current()) list_.next.SettleNext(nullptr);
         return S_OK;
     });

@@ -91,6 +91,7 @@ HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index) {
 
 HRESULT ListEditor::SettleItem(const Item& item, const Inserted& inserted) {
     if (!list_.items.Current() && !item->IsCommand()) PrepareFirst(item);
+    list_.play.ReviewBeginning();
     if (inserted.isNextAndClosed || list_.starter.KeepsItemsOpen()) list_.starter.InitNext(item);
     for (const Item& unneeded : {item, inserted.replaced}) list_.starter.PlaylistItemDeactivate(unneeded);
     list_.breaks.Prepare();
@@ -139,6 +140,7 @@ void ListEditor::BeginWith(const Item& item) {
     const Item first = list_.items.At(0);
     list_.items.SetCurrent(first && first->IsCommand() ? first : item);
     if (list_.items.Current() != item) list_.items.SetNext(item);
+    list_.play.MarkBeginning();
 }
 
 void ListEditor::UpdateCountStatistic() {
@@ -320,6 +322,7 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
         list_.starter.InitNext(next);
         list_.starter.PlaylistItemDeactivate(replaced);
     }
+    list_.play.ReviewBeginning();
     list_.play.EndVainWait();    // of an automatic item that has lost the one before it
     list_.owner.NotifyContainer_I();
     return S_OK;

@@ -512,6 +512,22 @@ bool PlayControl::MustRewind() const {
            rewoundBackwards_ != (list_.owner.PlaybackRate() < 0);
 }
 
+bool PlayControl::StandsAtBeginning() const {
+    const bool isForward = list_.owner.PlaybackRate() > 0;
+    return !list_.IsPlaying() && ((end_ == End::Begins && isForward) || (end_ == End::Rewound && !MustRewind()));
+}
+
+void PlayControl::ReviewBeginning() {
+    if (!StandsAtBeginning()) return;
+    ApiHold api(list_.locks, "ReviewBeginning");
+    const Item before = list_.items.Current(), first = api ? list_.position.FindBeginning() : Item();
+    if (!first || first == before || !StandsAtBeginning()) return;
+    list_.items.SetCurrent(first);
+    list_.starter.InitCur(first);
+    list_.next.SettleNext(before);
+    seeksThen_ = first->Record()->seeks.load();
+}
+
 void PlayControl::RewindOtherWay() {
     if (MustRewind()) RewindSoon();
 }

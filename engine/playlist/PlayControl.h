@@ -55,6 +55,9 @@ public:
     void PauseAtEnd(double pauseSeconds, bool isSilent = false);
     // A command keeps the list on the last picture of this item.
     void StandOn(const ItemList::Item& item);
+    // The entries have changed. A list that nobody has sent elsewhere begins with the first of them.
+    void ReviewBeginning();
+    void MarkBeginning() { end_ = End::Begins; }    // it has got its first item
     // The rate has turned round: a list that has rewound goes to the beginning that it has now.
     void RewindOtherWay();
     // The item that has just come on air pauses there. In a transition the last picture of the item before would stand.
@@ -136,6 +139,7 @@ private:
     void WatchTimedStop(double seconds, uint64_t stop);
     void RewindSoon();
     bool MustRewind() const;
+    bool StandsAtBeginning() const;
     void RewindAfterEnd();
     void ReturnToMissed();
     bool HasOthersThatPlay(const ItemList::Item& item) const;
@@ -154,7 +158,8 @@ private:
     // Where the list stands, until it is given another position.
     enum class End {
         None,
-        Rewound,    // at its beginning, ready for a start
+        Begins,     // at its beginning, since it has got its first item
+        Rewound,    // the same after its end, ready for a start
         Paused,     // behind an item: the next one follows the pause
         Waits,      // behind one, over the background: the next one has a start time
         Stopped,    // behind the last: a start comes to that end again

@@ -203,6 +203,38 @@ TEST(PlaylistObject, GoesOnWithoutARemovedItem) {
     list.record.WaitForFrames(3);
 }
 
+// Before its first start, and when it has gone back to its beginning.
+TEST(PlaylistObject, BeginsWithItsFirstEntryUnlessItWasSentElsewhere) {
+    auto insert = [](OnePass& list) { list.Add(LongFilm(), Pictures(60, 69), 0); };
+    const struct {
+        std::function<void(OnePass&)> edit;
+        int index;
+        std::string runs;
+    } cases[] = {
+        {insert, 0, "60-69 0-9 20-29 40-49"},
+        {[](OnePass& list) { list.playlist->PlaylistReorder(2, -2); }, 0, "40-49 0-9 20-29"},
+        {[](OnePass& list) { list.playlist->PlaylistReorder(0, 2); }, 0, "20-29 40-49 0-9"},
+        {[&](OnePass& list) {
+             list.playlist->PlaylistPosSet(1, 0, 0);
+             insert(list);
+         },
+         2, "20-29 40-49"},
+    };
+    for (const bool hasPlayed : {false, true}) {
+        for (const auto& c : cases) {
+            SCOPED_TRACE((hasPlayed ? "again: " : "first: ") + c.runs);
+            OnePass list;
+            for (const int first : {0, 20, 40}) list.Add(LongFilm(), Pictures(first, first + 9));
+            if (hasPlayed) list.Play();
+            while (list.Index() != 0) std::this_thread::yield();
+            list.record.Forget();
+            c.edit(list);
+            EXPECT_EQ(list.Index(), c.index);
+            EXPECT_EQ(list.Play(), c.runs);
+        }
+    }
+}
+
 TEST(PlaylistObject, LosesTheCommandItBeginsWith) {
     TestList list;
     ComPtr<IZItem> command;
