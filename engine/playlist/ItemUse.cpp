@@ -50,7 +50,7 @@ void ItemUse::EndClose(uint64_t plan) {
 
 bool ItemUse::IsClosing() {
     Hold hold(lock_);
-    return plan_ != 0;
+    return plan_ != 0 && closer_ != std::this_thread::get_id();
 }
 
 }    // namespace nolvaret

@@ -23,7 +23,7 @@ public:
     uint64_t PlanClose();
     bool BeginClose(uint64_t plan);    // false: it was called off
     void EndClose(uint64_t plan);
-    bool IsClosing();    // also if that is only planned
+    bool IsClosing();    // by another thread, also if that is only planned
 
 private:
     Lock lock_;
