@@ -364,6 +364,7 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
 }
 
 HRESULT CCoZFile::ObjectClose() {
+    const auto begin = std::chrono::steady_clock::now();
     const HRESULT hr = ComCall([&] {
         HaltPlaying();    // first: now no delivering thread waits for anything of ours
         readers_.EndOpenings();
@@ -386,7 +387,7 @@ HRESULT CCoZFile::ObjectClose() {
         return ObjectClose_I();
     });
     // The client may let go what its callback needs. A list that closes its item has other callbacks.
-    if (GetInternalReceiver() <= 0) AwaitOwnClients(Identity());
+    if (GetInternalReceiver() <= 0) AwaitOwnClients(Identity(), begin);
     return hr;
 }
 

@@ -31,6 +31,7 @@ public:
             Hold hold(lock_);
             if (state_ != State::Member) return std::nullopt;
             ++calls_;
+            latest_ = Clock::now();
         }
         HRESULT hr = Run(body);
         CallEnded();
@@ -47,10 +48,10 @@ public:
     }
 
     void Leave() {
-        const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(1);
         {
             Hold hold(lock_);
             state_ = State::Left;
+            const auto until = latest_ + std::chrono::seconds(1);    // a close may have waited for it already
             while (depth_ == 0 && calls_ > 0 && !owed_)
                 if (returned_.wait_until(hold, until) == std::cv_status::timeout) owed_ = calls_ > 0;
             if (owed_) return;
@@ -59,6 +60,7 @@ public:
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
     enum class State { Joining, Member, Left };
 
     template <class Body>
@@ -95,8 +97,9 @@ private:
     Lock lock_;
     std::condition_variable_any returned_;
     State state_ GUARDED_BY(lock_) = State::Joining;
-    int calls_ GUARDED_BY(lock_) = 1;        // Join
-    bool owed_ GUARDED_BY(lock_) = false;    // the last call to return says goodbye
+    int calls_ GUARDED_BY(lock_) = 1;                              // Join
+    Clock::time_point latest_ GUARDED_BY(lock_) = Clock::now();    // when the latest call began
+    bool owed_ GUARDED_BY(lock_) = false;                          // the last call to return says goodbye
 };
 
 namespace {

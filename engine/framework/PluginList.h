@@ -27,7 +27,7 @@ public:
     // Tells the plug-in its place and `host`. S_FALSE: it is there already. E_NOINTERFACE: it is none.
     HRESULT Add(IUnknown* plugin, int64_t userData, IUnknown* host);
     // Takes it out, or all of them for null, and tells it so. That waits for calls that other threads make into it, but
-    // not when a plug-in calls this, and 1000 ms at most: then the last such call tells it when it returns.
+    // not when a plug-in calls this, nor for one that lasts 1000 ms: then the last such call tells it when it returns.
     HRESULT Remove(IUnknown* plugin);
     // Moves it by that many places, up to either end.
     HRESULT Reorder(IUnknown* plugin, int32_t change);

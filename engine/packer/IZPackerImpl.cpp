@@ -181,9 +181,10 @@ bool AwaitClients(IUnknown* object) {
     return AwaitCalls(isAwaited, ClientCall::IsInOne() ? kFrameWait : kClientWait) && !ClientCall::AnyOther(isKept);
 }
 
-void AwaitOwnClients(IUnknown* object) {
+void AwaitOwnClients(IUnknown* object, std::chrono::steady_clock::time_point begin) {
     auto isOwn = [own = IdentityOf(object)](const ClientCall& call) { return call.IsOf(own); };
-    if (!ClientCall::IsInOne()) AwaitCalls(isOwn, kClientWait);
+    const auto spent = std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begin);
+    if (!ClientCall::IsInOne()) AwaitCalls(isOwn, kClientWait - spent);
 }
 
 bool IsKeptByClient(IUnknown* object) {

@@ -4,6 +4,7 @@
 #pragma once
 #include <nolvaret/ComPtr.h>
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <vector>
@@ -118,8 +119,9 @@ private:
 // second; in a client's code only some frames, as the two may wait for each other. False: it keeps that for longer, and
 // would hold up the close of a reader.
 bool AwaitClients(IUnknown* object);
-// At its end, with every lock free: a second for the object's own callbacks, but not in a client's code.
-void AwaitOwnClients(IUnknown* object);
+// At its end, with every lock free: a second since its beginning for the object's own callbacks, but not in a client's
+// code.
+void AwaitOwnClients(IUnknown* object, std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now());
 // Before a list closes what it plays. True: a client has kept a frame of it, for a second in the object's own callbacks
 // or for some frames in others, which may be waiting for this close. So only a thread that nobody waits for may do it.
 bool IsKeptByClient(IUnknown* object);

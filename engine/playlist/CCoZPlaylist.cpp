@@ -213,6 +213,7 @@ HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
 }
 
 HRESULT CCoZPlaylist::ObjectClose() {
+    const auto begin = std::chrono::steady_clock::now();
     const bool isNested = GetInternalReceiver() > 0, isOutside = !list_.locks.IsInAnyStep();
     const HRESULT hr = ComCall([&] {
         Events().StopEventThread();
@@ -228,7 +229,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
         const ClosingScope closing({ComPtr<IUnknown>(Identity())});
         return ObjectClose_I();
     });
-    if (isOutside && !isNested) AwaitOwnClients(Identity());    // the client may let go what its callback needs
+    if (isOutside && !isNested) AwaitOwnClients(Identity(), begin);    // the client may let go what its callback needs
     return hr;
 }
 
