@@ -134,6 +134,26 @@ TEST(PlaylistSteps, AHandlerOfAnItemsEndMayAskForItAgain) {
     }
 }
 
+// Which is its close, and goes on only when the call has come back.
+TEST(PlaylistSteps, AHandlerOfAnItemsStopMayAskForIt) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+    for (const char* still : {"red", "green"}) list.Add(still);
+    std::promise<void> asked;
+    const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+    listener->onEvent = [&, isDone = false](const std::string& event) mutable {
+        if (!event.starts_with("stop") || std::exchange(isDone, true)) return;
+        list.playlist->PlaylistPosSet(0, 0.2, 0);
+        asked.set_value();
+    };
+    item.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+    item.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+    ASSERT_EQ(list.Start(), S_OK);
+    asked.get_future().get();
+    list.record.WaitForEvent("openfailed 0x800700AA");
+    list.Close();
+}
+
 TEST(PlaylistSteps, AnEndThatAStopOvertakesComesAgain) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
