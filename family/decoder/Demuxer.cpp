@@ -351,7 +351,7 @@ void Demuxer::Run() {
             PacketPtr packet(av_packet_alloc());
             int streamIndex = -1;
             const int error = packet ? ReadFrame(packet.get(), &streamIndex, true) : AVERROR(ENOMEM);
-            if (error < 0 && !stop_ && !hasCommand_) End();
+            if (error < 0 && !stop_ && !hasCommand_) End(error == AVERROR_EXIT);
             if (error < 0) continue;
             Hold hold(lock_);
             if (!seek_ && !reconnect_) Take(std::move(packet), streamIndex);
@@ -359,9 +359,10 @@ void Demuxer::Run() {
     }
 }
 
-void Demuxer::End() {
+void Demuxer::End(bool isSilent) {
     Hold hold(lock_);
     if (seek_ || reconnect_) return;
+    isOverdue_ = isSilent && isNetwork_ && std::ranges::any_of(queues_, &Queue::isStarving);
     StreamSignal before = StreamSignal::Good;    // else it is being opened anew, or that has failed
     if (isNetwork_ && wasBroken_) signal_.compare_exchange_strong(before, StreamSignal::Lost);
     if (!isNetwork_) signal_ = wasBroken_ ? StreamSignal::Gone : StreamSignal::Good;
@@ -395,6 +396,11 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         if (isUrl && IsCancelled(this) && !std::exchange(hasResumed, true) && Resume()) {
             av_packet_unref(packet);
             continue;
+        }
+        if (error >= 0 && isDatagram_ && IsCancelled(this)) {
+            av_packet_unref(packet);
+            wasBroken_ = !stop_;
+            return AVERROR_EXIT;
         }
         if (error < 0 && file_ && file_->Fails()) {
             wasBroken_ = true;

@@ -79,6 +79,7 @@ public:
     void Stop();                       // ends all waits for good
     void Interrupt(bool interrupt);    // Read answers Interrupted from now on, or no longer
     bool IsInterrupted() const override { return interrupt_ || stop_; }
+    bool IsOverdue() const override { return isOverdue_; }
     // Demuxers of companion files, which are stopped and interrupted along with this one.
     void AddCompanion(const std::shared_ptr<Demuxer>& companion);
     void RemoveCompanion(const std::shared_ptr<Demuxer>& companion);
@@ -143,7 +144,7 @@ private:
     void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     void Put(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
-    void End();
+    void End(bool isSilent = false);
 
     // Positions
     void RequestSeek(const SeekTo& to);
@@ -182,7 +183,7 @@ private:
     std::atomic<bool> isReading_{false};               // and doesn't wait for room or a command
     std::atomic<bool> leavesOutLate_{false};
 
-    std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false};
+    std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false}, isOverdue_{false};
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, isLiveSegments_{false}, wasBroken_{false};
     std::atomic<int64_t> buffered_{0};
     std::atomic<StreamSignal> signal_{StreamSignal::Good};

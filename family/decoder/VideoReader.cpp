@@ -116,6 +116,7 @@ ReadStatus VideoReader::Feed(int64_t until) {
         const ReadStatus status = source_.Read(streamIndex_, &packet, until);
         if (status == ReadStatus::End) {
             isDrained_ = true;
+            if (source_.IsOverdue()) return status;
             avcodec_send_packet(codec_.get(), nullptr);
             return ReadStatus::Ok;
         }
