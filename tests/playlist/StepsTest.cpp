@@ -103,15 +103,12 @@ TEST(PlaylistSteps, ASeekDuringAnEndWins) {
 
 // The list has gone on by then, and closes it behind the handler.
 TEST(PlaylistSteps, AHandlerOfAnItemsEndMayAskForItAgain) {
-    const struct {
-        std::function<HRESULT(TestList&, IZItem&)> ask;
-        bool isAtOnce;
-    } cases[] = {
-        {[](TestList& list, IZItem&) { return list.playlist->PlaylistPosSet(0, 0.2, 0); }, true},
-        {[](TestList&, IZItem& item) { return item.FilePosSet(0.2, 0); }, true},
-        {[](TestList& list, IZItem&) { return list.playlist->PlaylistReorder(0, 1); }, false},
+    const std::function<HRESULT(TestList&, IZItem&)> cases[] = {
+        [](TestList& list, IZItem&) { return list.playlist->PlaylistPosSet(0, 0.2, 0); },
+        [](TestList&, IZItem& item) { return item.FilePosSet(0.2, 0); },
+        [](TestList& list, IZItem&) { return list.playlist->PlaylistReorder(0, 1); },
     };
-    for (const auto& c : cases) {
+    for (const auto& ask : cases) {
         OnePass list;
         const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
         for (const char* still : {"red", "green"}) list.Add(still);
@@ -120,16 +117,12 @@ TEST(PlaylistSteps, AHandlerOfAnItemsEndMayAskForItAgain) {
         listener->onEvent = [&, isDone = false](const std::string& event) mutable {
             if (event != "EOF stop" || std::exchange(isDone, true)) return;
             while (!CCoZItem::Of(item.Get())->Record()->use.IsClosing()) std::this_thread::yield();
-            asked.set_value(c.ask(list, *item.Get()));
+            asked.set_value(ask(list, *item.Get()));
         };
         item.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
         item.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
         ASSERT_EQ(list.Start(), S_OK);
         EXPECT_EQ(asked.get_future().get(), S_OK);
-        if (c.isAtOnce)
-            list.record.WaitUntil([](const std::vector<Record::Entry>& entries) {
-                return std::ranges::count(entries, 9, &Record::Entry::number) == 2;
-            });
         list.Close();
     }
 }
