@@ -135,6 +135,13 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
     range_ = range;
     if (expected_ && range.out > range.in) expected_ = std::clamp(*expected_, range.in, range.out);    // it moves there
     for (Entry& entry : entries_) entry.wasPassed |= window_ && (entry.key < window_->cursor) == forward_;
+    // Where the item stands behind its new end, it stands just before the breaks there: all that were to come.
+    const int64_t end = forward_ ? range.out - 1 : range.in + kSameTime;
+    auto isBehindEnd = [&range, forward = forward_](int64_t place) {
+        return range.out > range.in && (forward ? place > range.out + kSameTime : place < range.in);
+    };
+    if (window_ && isBehindEnd(window_->cursor)) window_ = {end, isOver_ ? FarEnd(forward_) : end};
+    if (isBehindEnd(playingKey_)) playingKey_ = end;
     std::vector<Entry> moved;
     for (size_t i = 0; Entry & entry : entries_) {
         if (i < lengths.size() &&
@@ -297,7 +304,8 @@ BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward
         window.cursor = start;
     }
 
-    isLast |= forward ? time.rtEndTime + length / 2 >= range_.out && start < range_.out : start <= range_.in;
+    const bool isKnown = range_.out > range_.in;
+    isLast |= forward ? isKnown && time.rtEndTime + length / 2 >= range_.out : start <= range_.in;
     // The frames of a list lie beside the breaks by what both are rounded.
     window.reach = isLast ? window.cursor : forward ? time.rtEndTime - kSameTime : start - length - kSameTime;
     // Backwards too the breaks at the in point lie before its frame.

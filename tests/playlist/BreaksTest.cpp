@@ -634,6 +634,27 @@ TEST(BreaksPlay, DontComeAgainBehindANewInPoint) {
     EXPECT_EQ(list.Play(), "0-10 100-104 11-29");
 }
 
+TEST(BreaksPlay, ThoseBehindANewEndComeThere) {
+    const struct {
+        int during;    // this picture
+        double rate, in, out;
+        std::array<double, 3> times;
+        const char* runs;
+    } cases[] = {{15, 1, 0, 0.4, {0.2, 0.8, 1}, "0-5 100-104 6-15 110-114 120-124 200-201"},
+                 {102, 1, 0, 0.1, {0.2, 0.8, 1}, "0-5 100-104 110-114 120-124 200-201"},
+                 {102, 1, 0, 0.1, {-1, 0.8, 1}, "0-5 100-104 110-114 120-124 200-201"},
+                 {15, -1, 0.8, 1.2, {-1, -0.8, 1}, "29-26 124-120 25-15 114-110 104-100"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+        for (int first = 100; double time : c.times) AddFilm(item, time, std::exchange(first, first + 10));
+        if (c.rate > 0) list.Add(LongFilm(), Pictures(200, 201));
+        list.file->FileRateSet(c.rate);
+        AtPicture(list, c.during, [&] { EXPECT_EQ(item.As<IZFile>()->FileInOutSet(c.in, c.out), S_OK); });
+        EXPECT_EQ(list.Play(), c.runs) << c.during << " " << c.rate;
+    }
+}
+
 TEST(BreaksPlay, DontComeAgainWhenTheInPointMovesMeanwhile) {
     for (auto [place, runs] : {std::pair{0.0, "100-104 15-29"}, {0.4, "0-10 100-104 15-29"}}) {
         OnePass list;
