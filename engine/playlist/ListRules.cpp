@@ -1,6 +1,6 @@
 #include "playlist/ListRules.h"
 
-#include "playlist/ListOptions.h"
+#include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
 
 namespace nolvaret {
@@ -9,6 +9,11 @@ Halt::Halt(const ItemList::Item& item, const Undeclared<std::string>& option) {
     if (!item) return;
     endless = ReadOption(item->Tree(), option) == "true";
     seconds = endless ? 0 : item->Tree().Get(option.path, 0.0);
+}
+
+Halt HaltAtStart(const ItemList::Item& item, const Undeclared<std::string>& option) {
+    const Halt halt(WithoutCommand(item), option);
+    return halt ? halt : Halt(ActiveForm(item), option);
 }
 
 WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions) {

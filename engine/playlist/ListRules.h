@@ -14,6 +14,8 @@ struct Halt {
     bool endless = false;
     double seconds = 0;
 };
+// Of an item that begins now: a break at its very start comes on air in its place.
+Halt HaltAtStart(const ItemList::Item& item, const Undeclared<std::string>& option);
 
 // What a list that plays in order does when it reaches an item before that one's start time.
 enum class WaitRule { PauseIn, PauseOut, Stop, Skip, Play };

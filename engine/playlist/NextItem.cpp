@@ -149,15 +149,10 @@ HRESULT NextItem::EndList(const ListRules& rules) {
 }
 
 void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
-    const Item playing = list_.GetPlayingItem();
-    if (!playing || !list_.IsPlaying()) return;
-    auto atStart =
-        [&](const Undeclared<std::string>& option) {    // a break at its very start comes on air in its place
-            const Halt halt(WithoutCommand(list_.items.Current()), option);
-            return halt ? halt : Halt(playing, option);
-        };
-    const Halt pause = atStart(item_options::kPauseIn), stopIn = atStart(item_options::kStopIn),
-               stopOut(left, item_options::kStopOut);
+    const Item current = list_.items.Current();
+    if (!current || !list_.IsPlaying()) return;
+    const Halt pause = HaltAtStart(current, item_options::kPauseIn),
+               stopIn = HaltAtStart(current, item_options::kStopIn), stopOut(left, item_options::kStopOut);
     const bool stops = stopIn || stopOut || rules.onNext == ListRules::Stop;    // then the next start pauses there
     if (!stops && (pause || rules.onNext == ListRules::PauseIn)) {
         list_.play.StandOnFirstPicture();

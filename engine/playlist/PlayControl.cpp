@@ -610,7 +610,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
     TakeEndOffAir();
-    const Halt pause(item, item_options::kPauseIn);
+    const Halt pause = HaltAtStart(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
     if (item->PlayPosition() == 0 && (pause || forced)) {
         StandOnFirstPicture();

@@ -816,6 +816,18 @@ TEST(BreaksPlay, AHaltAtTheItemsStartComesWithItsFirstBreak) {
     }
 }
 
+TEST(BreaksPlay, TheirOwnPauseAtTheItemsStartComesBehindAStopToo) {
+    for (const bool stops : {false, true}) {
+        OnePass list;
+        if (stops) list.Add(LongFilm(), Pictures(200, 201));
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+        if (stops) item.As<IZProps>()->PropsSet(u"stop_in", u"0.2");
+        AddFilm(item, 0, 100).As<IZProps>()->PropsSet(u"pause_in", u"0.2");
+        EXPECT_THAT(list.Play(), testing::EndsWith("100 100-104 0-9")) << stops;
+        EXPECT_EQ(list.Count("pause 0.200"), 1);
+    }
+}
+
 TEST(BreaksPlay, APauseAtTheItemsEndComesBehindItsLastBreak) {
     for (const bool byCommand : {false, true}) {
         SCOPED_TRACE(byCommand ? "command" : "option");
