@@ -342,6 +342,14 @@ HRESULT CCoZItem::ItemChanged_I(IUnknown* changed) {
     return container_.Get() ? NotifyContainer_I() : S_OK;
 }
 
+// Of a break: a place in the play time of this item.
+HRESULT CCoZItem::ItemPosSet_I(IUnknown* item, double position, double preroll) {
+    const ComPtr<IZContainer_I> list = container_.Get();
+    const ComPtr<CCoZItem> sought = Of(item);    // a list that plays as one has chosen its place itself
+    if (!list || !sought || sought->StartTime().Get().type == eZST_Specified) return PLAYLIST_E_NOT_ALONE;
+    return list->ItemPosSet_I(Identity(), ToSeconds(sought->ListOffset()) + position, preroll);
+}
+
 HRESULT CCoZItem::ContainerGet_I(IZContainer_I** outer) {
     *outer = container_.Get().Detach();
     return S_OK;

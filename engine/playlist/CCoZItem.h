@@ -89,7 +89,7 @@ public:
 
     // ---- IZContainer_I: from its breaks ----
     HRESULT ItemChanged_I(IUnknown* item) override;
-    HRESULT ItemPosSet_I(IUnknown*, double, double) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) override;
     HRESULT ItemSkipped_I(IUnknown*) override { return S_FALSE; }    // a break always plays
     HRESULT ItemRateChanged_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ItemPlay_I(IUnknown*) override { return PLAYLIST_E_NOT_ALONE; }

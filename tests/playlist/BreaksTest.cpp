@@ -655,6 +655,25 @@ TEST(BreaksPlay, ThoseBehindANewEndComeThere) {
     }
 }
 
+TEST(BreaksPlay, ASeekInOneMovesIt) {
+    for (const bool isList : {false, true}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+        if (isList) {
+            ComPtr<IZItem> block;
+            ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(0.4, nullptr, nullptr, u"playlist", block.Put()), S_OK);
+            block.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 104)));
+        } else {
+            AddFilm(item, 0.4, 100);
+        }
+        AtPicture(list, 103, [&] {
+            const BStr time(std::to_string(isList ? 0.04 : 101 / 25.0));
+            EXPECT_EQ(list.object->ObjectCommandExecute(u"seek", time, nullptr, nullptr), PLAYLIST_E_MOVED);
+        });
+        EXPECT_EQ(list.Play(), "0-10 100-103 101-104 11-19") << isList;
+    }
+}
+
 TEST(BreaksPlay, DontComeAgainWhenTheInPointMovesMeanwhile) {
     for (auto [place, runs] : {std::pair{0.0, "100-104 15-29"}, {0.4, "0-10 100-104 15-29"}}) {
         OnePass list;
