@@ -77,6 +77,7 @@ public:
     HRESULT Skip() {
         if (!IsNumber("time")) return E_INVALIDARG;
         if (!file_) return S_OK;
+        if (Number("time") == 0) return PLAYLIST_E_MOVED;    // or a list would come to the same command for ever
         double position = 0;
         file_->FilePosGet(&position);
         file_->FilePosSet(std::max(position + Number("time"), 0.0), Preroll());    // below 0 means the end in a rewind
@@ -95,9 +96,11 @@ public:
         list_->PlaylistPosSet(LoopStart(index), 0, kPreroll);
         return PLAYLIST_E_MOVED;
     }
-    std::optional<ListPlace> FindPlace(int32_t current) const {
+    std::optional<ListPlace> FindPlace(int32_t current, double time) const {
         if (EqualNoCase(name_, "loop")) return ListPlace{LoopStart(current)};
         if (EqualNoCase(name_, "seek_list") && IsNumber("pos")) return ListPlace{.time = Number("pos")};
+        if (EqualNoCase(name_, "skip") && Number("time") != 0 && IsNumber("time"))
+            return ListPlace{.time = time + Number("time")};
         return std::nullopt;
     }
 
@@ -203,8 +206,8 @@ HRESULT ExecuteObjectCommand(IUnknown* object, std::string_view command, std::st
     return S_OK;
 }
 
-std::optional<ListPlace> FindListPlace(std::string_view command, std::string_view param, int32_t current) {
-    return Command(nullptr, TrimText(command), param, nullptr).FindPlace(current);
+std::optional<ListPlace> FindListPlace(std::string_view command, std::string_view param, int32_t current, double time) {
+    return Command(nullptr, TrimText(command), param, nullptr).FindPlace(current, time);
 }
 
 }    // namespace nolvaret

@@ -148,7 +148,7 @@ HRESULT BreakPlayer::PlayByClock(const Item& item) {
     Announce(owner, *entry, Occasion::Frame);
     if (moves != moves_ || owner != list_.items.Current()) return S_FALSE;    // by a handler
     if (entry->isCommand) {
-        Execute(owner, item, Occasion::Frame);
+        Execute(owner, *entry, Occasion::Frame);
         return S_OK;
     }
     const StartedItem started = Start(owner, item, 0);
@@ -178,7 +178,7 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
         Announce(owner, *due, occasion);
         if (hasMoved()) return {.hasMoved = true};
         if (due->isCommand)
-            Execute(owner, due->item, occasion);
+            Execute(owner, *due, occasion);
         else if (StartedItem started = Start(owner, due->item, 0))
             return {.first = std::move(started)};
         if (hasMoved()) return {.hasMoved = true};
@@ -192,9 +192,12 @@ void BreakPlayer::Announce(const Item& owner, const BreakList::Entry& due, Occas
     if (occasion == Occasion::ListStart) Fire(due.item, due.item, FormatFixed(ToSeconds(owner->PlayPosition()), 3));
 }
 
-void BreakPlayer::Execute(const Item& owner, const Item& command, Occasion occasion) {
-    const HRESULT hr = occasion == Occasion::ItemStart ? list_.next.ExecuteCommand(command) : list_.next.Run(command);
-    if (FAILED(hr) && hr != PLAYLIST_E_MOVED) Fire(owner, command, "error-execute");
+void BreakPlayer::Execute(const Item& owner, const BreakList::Entry& command, Occasion occasion) {
+    const int64_t place = owner->ListOffset() + command.playPosition + list_.items.LoopTime();
+    const HRESULT hr = occasion == Occasion::ItemStart ? list_.next.ExecuteCommand(command.item, place)
+                       : command.hasClockTime          ? list_.next.Run(command.item)
+                                                       : list_.next.Run(command.item, place);
+    if (FAILED(hr) && hr != PLAYLIST_E_MOVED) Fire(owner, command.item, "error-execute");
 }
 
 StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double position) {

@@ -81,7 +81,7 @@ private:
     bool IsForward() const;
     Arrival RunDue(const ItemList::Item& owner, Occasion occasion);
     void Announce(const ItemList::Item& owner, const BreakList::Entry& due, Occasion occasion);
-    void Execute(const ItemList::Item& owner, const ItemList::Item& command, Occasion occasion);
+    void Execute(const ItemList::Item& owner, const BreakList::Entry& command, Occasion occasion);
     StartedItem Start(const ItemList::Item& owner, const ItemList::Item& item, double position);
     bool PlayDueBreaks(const ItemList::Item& owner, Occasion occasion);
     bool GoesOnBehindLastBreak(const ItemList::Item& owner);

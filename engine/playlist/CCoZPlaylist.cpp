@@ -316,7 +316,11 @@ HRESULT CCoZPlaylist::FilePosSet(double position, double) {
 }
 
 HRESULT CCoZPlaylist::FilePosGet(double* position) {
-    return ComCall([&] { return list_.position.PlaylistPosGet(nullptr, nullptr, nullptr, position); });
+    return ComCall([&] {
+        const HRESULT hr = list_.position.PlaylistPosGet(nullptr, nullptr, nullptr, position);
+        if (const auto place = list_.next.CommandPlace(); place && position) *position = ToSeconds(*place);
+        return hr;
+    });
 }
 
 HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {

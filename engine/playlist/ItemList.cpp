@@ -125,6 +125,8 @@ ItemList::Item ItemList::FindPlayable(int32_t index, bool wrap) const {
     return nullptr;
 }
 
+ItemList::Item ItemList::LastOfPass() const { return At(forward_ ? Count() - 1 : FirstOfPass()); }
+
 // The entry in which the list's in point lies.
 int32_t ItemList::FirstOfPass() const {
     const int64_t in = InPoint();

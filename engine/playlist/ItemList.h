@@ -52,6 +52,7 @@ public:
     Item FindNextPlayable(const Item& start, bool wrap) const;
     // What plays when the list is sent there: the entry itself, unless it is to be skipped.
     Item FindPlayableFrom(const Item& start, bool wrap) const;
+    Item LastOfPass() const;
     void SetForward(bool forward);    // prepared items are cued again, at their other end
 
     // What a removal of several entries, one after the other, leaves to do.

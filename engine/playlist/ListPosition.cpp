@@ -105,8 +105,9 @@ Item ListPosition::GoalOf(const Item& command) const {
     if (target && !IsSameObject(target.Get(), list_.owner.Identity())) return nullptr;
     ListHold hold(list_.locks, LockMode::Read, "GoalOf");
     if (!hold) return nullptr;
-    const auto place = FindListPlace(name.Utf8(), param.Utf8(), list_.items.IndexOf(list_.items.Current()));
-    if (!place) return nullptr;
+    const auto place = FindListPlace(name.Utf8(), param.Utf8(), list_.items.IndexOf(list_.items.Current()),
+                                     ToSeconds(command->ListOffset()));
+    if (!place || (place->index < 0 && ToRefTime(place->time) >= list_.items.Duration())) return nullptr;
     const ItemTime wanted = place->index >= 0 ? ItemTime{list_.items.At(place->index), 0}
                                               : FindItemAt(ToRefTime(std::max(place->time, 0.0)));
     return FindGoal(wanted).item;
@@ -160,7 +161,9 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     // follow.
     const bool isBackwards = list_.owner.PlaybackRate() < 0;
     const bool isOverEnd = isBackwards ? ToRefTime(time) <= 0 : ToRefTime(time) >= list_.items.Duration();
-    if (list_.items.Count() == 0 || (!object && (time < 0 || (isOverEnd && list_.next.IsExecuting())))) {
+    const bool isSkipped = !object && isOverEnd && list_.next.IsExecuting();
+    if (isSkipped) list_.next.GoBehindLast();
+    if (list_.items.Count() == 0 || isSkipped || (!object && time < 0)) {
         list_.play.ForgetEnd();
         return S_FALSE;
     }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "exchange/SenderEnd.h"
+#include "fileobject/PlayRangeEnd.h"
 #include "playlist/ListOptions.h"
 #include "playlist/ListRules.h"
 #include "playlist/NestedList.h"
@@ -374,7 +375,9 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         const Item command = std::exchange(*target, nullptr);
         const uint64_t moves = list_.breaks.Moves();
         const bool isDue = !isInTurn || (where.inTurn ? TakeTurn(command) : list_.scheduler.TakeRun(command.Get()));
-        const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command);
+        goesBehindLast_ = false;
+        const int64_t place = command->ListOffset() + list_.items.LoopTime();
+        const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
         const Item current = list_.items.Current();
         const Item held = WithoutCommand(current);
         if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
@@ -383,7 +386,10 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
             list_.play.StandOn(held);
             return S_FALSE;
         }
-        const Item after = list_.items.FindNextPlayable(command, list_.IsLoop());
+        const Item from = goesBehindLast_ ? list_.items.LastOfPass() : command;
+        Item after = list_.items.FindNextPlayable(from, list_.IsLoop());
+        if (goesBehindLast_ && after == command)    // the next pass begins with it
+            after = list_.items.FindNextPlayable(command, list_.IsLoop());
         const bool isOver = isDue || list_.scheduler.UntilStart(command.Get()) == 0;
         if (isOver && command != current && ReadOption(list_.owner.Tree(), list_options::kDynamic))
             RemovePlayed(command);
@@ -457,26 +463,34 @@ bool NextItem::MovesInVain() {
     return vainMoves_ >= kMostVainMoves;
 }
 
-HRESULT NextItem::ExecuteCommand(const Item& command) {
+HRESULT NextItem::ExecuteCommand(const Item& command, int64_t place) {
     BStr name;
     command->ItemCommandGet(name.Put(), nullptr, nullptr);
     list_.owner.FireListEvent(name.Utf8(), "playlist-command", {}, command->Identity());
     if (std::exchange(executing_, true)) return S_OK;
-    const HRESULT hr = Run(command);
+    const HRESULT hr = Run(command, place);
     executing_ = false;
     return hr;
 }
 
-HRESULT NextItem::Run(const Item& command) {
+HRESULT NextItem::Run(const Item& command, std::optional<int64_t> place) {
     const bool isPlaying = list_.IsPlaying();
+    // Backwards a place on the border of two items belongs to the first one.
+    if (place && list_.owner.PlaybackRate() < 0) *place -= ToRefTime(kMargin);
+    const auto outer = std::exchange(place_, {place, list_.breaks.Moves()});
     ++running_;
     const HRESULT hr = command->ItemCommandExecute(list_.owner.Identity());
     --running_;
+    place_ = outer;
     if (isPlaying && !list_.IsPlaying()) list_.play.MarkHalted();
     return hr;
 }
 
 bool NextItem::RunsCommand() const { return list_.locks.IsInStep() && running_ > 0; }
+
+std::optional<int64_t> NextItem::CommandPlace() const {
+    return RunsCommand() && place_.moves == list_.breaks.Moves() ? place_.time : std::nullopt;
+}
 
 void NextItem::RemovePlayed(const Item& item) {
     const int32_t index = list_.items.IndexOf(item);

@@ -64,11 +64,14 @@ public:
     // Which entry the list comes to behind this one, for all who prepare it or name it: one that will be passed over
     // until its start time isn't meant. With either lock of the list.
     ItemList::Item FindFollowing(const ItemList::Item& item, bool wrap) const;
-    // Announces and executes a command that is reached on the way to an item.
-    HRESULT ExecuteCommand(const ItemList::Item& command);
-    HRESULT Run(const ItemList::Item& command);        // without an event
-    bool RunsCommand() const;                          // on the calling thread
-    bool IsExecuting() const { return executing_; }    // a command
+    // Announces and executes a command that is reached on the way to an item. `place`: where it lies in the list, which
+    // stands there until it is moved.
+    HRESULT ExecuteCommand(const ItemList::Item& command, int64_t place);
+    HRESULT Run(const ItemList::Item& command, std::optional<int64_t> place = {});    // without an event
+    bool RunsCommand() const;                                                         // on the calling thread
+    std::optional<int64_t> CommandPlace() const;                                      // of that command
+    bool IsExecuting() const { return executing_; }                                   // a command
+    void GoBehindLast() { goesBehindLast_ = true; }    // the command that is executing leads over the list's end
 
 private:
     struct Begin;
@@ -97,8 +100,13 @@ private:
     PlaylistParts& list_;
     bool executing_ = false;    // a command that is reached meanwhile is passed over
     int running_ = 0;           // commands
-    int vainMoves_ = 0;         // by commands, since the last picture
-    uint64_t pictures_ = 0;     // at the last one of them
+    bool goesBehindLast_ = false;
+    struct {
+        std::optional<int64_t> time{};
+        uint64_t moves = 0;    // BreakPlayer::Moves
+    } place_;
+    int vainMoves_ = 0;        // by commands, since the last picture
+    uint64_t pictures_ = 0;    // at the last one of them
     // Commands that have had their turn since the list was last moved, by ObjectRecord::Number: it comes to them again
     // when it is started while it waits behind them for a start time.
     std::vector<int32_t> taken_;

@@ -674,6 +674,25 @@ TEST(BreaksPlay, ASeekInOneMovesIt) {
     }
 }
 
+TEST(BreaksPlay, ACommandThatSkipsCountsFromItsOwnPlace) {
+    const struct {
+        double time;    // below 0: as an entry behind the first film
+        const char *skip, *runs;
+    } cases[] = {{-1, "0.4", "0-9 100-109"},      {-1, "0.8", "0-9"},         {-1, "0", "0-9 50-59 100-109"},
+                 {5, "0.4", "0-9 100-109"},       {5, "0.48", "0-9 102-109"}, {0.2, "0.08", "0-5 7-9 50-59 100-109"},
+                 {0, "0.08", "2-9 50-59 100-109"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+        if (c.time < 0)
+            list.playlist->PlaylistCommandAdd(u"skip", BStr(c.skip));
+        else
+            AddCommand(item, c.time, "skip", c.skip);
+        for (int first : {50, 100}) list.Add(LongFilm(), Pictures(first, first + 9));
+        EXPECT_EQ(list.Play(), c.runs) << c.time << " " << c.skip;
+    }
+}
+
 TEST(BreaksPlay, DontComeAgainWhenTheInPointMovesMeanwhile) {
     for (auto [place, runs] : {std::pair{0.0, "100-104 15-29"}, {0.4, "0-10 100-104 15-29"}}) {
         OnePass list;
