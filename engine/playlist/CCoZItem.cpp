@@ -542,6 +542,15 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     return hr;
 }
 
+HRESULT CCoZItem::OpenList() {
+    BindInner();
+    const ComPtr<IUnknown> inner = inner_.Get();
+    if (ClosesRing(inner.Get(), container_.Get().Get())) return E_INVALIDARG;
+    const HRESULT hr = Phase() == ePP_Closed ? ObjectStart(nullptr) : S_OK;
+    if (SUCCEEDED(hr)) UpdateRange();
+    return hr;
+}
+
 HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
     Record()->cue.MarkSeeked();
     return SeekInner(position, precise);
@@ -572,7 +581,7 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
         // A nested list that was left in the middle, perhaps in a pause, begins anew as one that has ended.
         if (IsPlaylistItem() && Phase() == ePP_Running) InnerFile()->FilePlayStop(0);
         FollowRate(listRate);
-        SeekInner(ToSeconds(start()), true);
+        SeekInner(IsPlaylistItem() && RateIn(listRate) > 0 ? -1 : ToSeconds(start()), true);    // with its commands
     });
     if (!isThere) return;
     // Also when it was opened there, or an item that shares the object has done the seek.

@@ -154,6 +154,7 @@ public:
     using ListRate = std::function<double()>;
     void FollowRate(const ListRate& listRate);
     double RateIn(const ListRate& listRate);    // what it plays with: live sources and streams only run forwards
+    HRESULT OpenList();                         // a nested one, without a start
     // Unless it is cued, was seeked, or is on air. playsUntil: so much of its play time lies inside the list's range.
     void CueToStart(const ListRate& listRate, int64_t playsUntil);
     void GoBack();                          // to the first picture that a transition has taken, or where it was sent

@@ -307,8 +307,7 @@ HRESULT CCoZPlaylist::FilePosSet(double position, double) {
         if (HRESULT hr = list_.position.OpenTarget(nullptr, -1, position); FAILED(hr)) return hr;
         ApiHold api(list_.locks, "FilePosSet");
         if (!api) return Z_E_LOCK_GIVEN_UP;
-        const bool toBeginning = position < 0 && rate_ < 0;
-        HRESULT hr = toBeginning ? list_.position.GoToBeginning() : list_.position.PlaylistPosSet(-1, position);
+        HRESULT hr = position < 0 ? list_.play.GoToBeginning() : list_.position.PlaylistPosSet(-1, position);
         TimedStopSet_I(0);
         if (ListState() < eZS_Paused && ReadOption(Tree(), list_options::kMixerItem)) FilePlayStart();
         return hr;

@@ -244,7 +244,9 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When
     auto isByChance = [&] {
         return hr == Z_E_PEER_FAILED || (hr == E_ABORT && item->IsPlaylistItem() && !list_.owner.Output().IsStopping());
     };
-    for (int tries = 0; isByChance() && tries < kStartTries; ++tries) hr = StartObject(item, from, position);
+    // Here the pool opens what a step will start.
+    const bool isTurn = when == When::Now && list_.IsPlaying() && list_.locks.IsInStep();
+    for (int tries = 0; isByChance() && tries < kStartTries; ++tries) hr = StartObject(item, from, position, isTurn);
     if (isNoted)
         record->opening.End(hr);
     else if (when == When::Ahead)
@@ -252,7 +254,7 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When
     return hr;
 }
 
-HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
+HRESULT ItemStarter::StartObject(const Item& item, From from, double position, bool isTurn) {
     if (item->IsEmptyPlaylistItem()) return E_FAIL;
     if (from != From::WhereItIs) {
         const double place = from == From::Position ? position + ToSeconds(item->Range().in) : -1;
@@ -274,40 +276,48 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position) {
     const Z_AV_PROPS wanted = list_.owner.Output().Formats().GetSlot(eZFT_Convert);
     item->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
     item->FormatAudioSet(eZFT_Convert, &wanted.audProps);
-    // A nested list that waits at its start may pause there, which another start would end. One that was left in the
-    // middle begins anew.
-    const bool isList = item->IsPlaylistItem(), plays = isList && before > eZS_Stopped;
+    if (item->IsPlaylistItem()) return StartList(item, from, isTurn);
+
+    const int64_t duration = item->GetItemPlayDuration();
+    const HRESULT hr = item->ItemFilePlayStart();
+    if (FAILED(hr)) {
+        if (from == From::Position) item->ForgetPosition();
+        return hr;
+    }
+    if (item->GetItemPlayDuration() != duration) TakeNewDuration(item);
+    item->FollowRate(list_.Rate());    // whether it is a live stream is known only now
+
+    // What was opened just now stands at its in point.
+    const bool isFresh = hr == S_OK && before <= eZS_Closed && item->RateIn(list_.Rate()) > 0;
+    if (isFresh && from != From::Position) item->Record()->cue.MarkAtStart(changes);
+    if (from == From::Start) item->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(item));
+    return S_OK;
+}
+
+// It begins at its turn, with the entries that it has by then. Until that it is only open.
+HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn) {
+    const NestedList nested(item);
+    if (!nested) return E_NOINTERFACE;
+    const bool plays = nested->IsPlaying();
+    // One that a client has started waits at its start, and may pause there. One that was left in the middle begins
+    // anew.
     if (plays && item->Record()->cue.IsAtStart()) return S_OK;
     if (from == From::WhereItIs && (plays || list_.play.HasEndedOffAir(item))) return GoOn(item);
-    const NestedList nested(item);
-    uint64_t stops = 0;
-    auto start = [&] {
-        if (nested) stops = nested->play.Stops();
-        return item->ItemFilePlayStart();
-    };
-    bool isFresh = false;
-    if (!plays || from != From::Start) {
-        const int64_t duration = item->GetItemPlayDuration();
-        const bool wasAtStart = isList && !plays && StandsAtStart(item);
-        const HRESULT hr = start();
-        if (FAILED(hr)) {
-            if (from == From::Position) item->ForgetPosition();
-            return hr;
-        }
-        if (item->GetItemPlayDuration() != duration) TakeNewDuration(item);
-        item->FollowRate(list_.Rate());    // whether it is a live stream is known only now
-
-        // What was opened just now stands at its in point; a nested list keeps its position.
-        isFresh = (isList ? wasAtStart : hr == S_OK && before <= eZS_Closed) && item->RateIn(list_.Rate()) > 0;
-        if (isFresh && from != From::Position) item->Record()->cue.MarkAtStart(changes);
+    const int64_t duration = item->GetItemPlayDuration();
+    if (from == From::Start) {
+        const bool isForward = item->RateIn(list_.Rate()) > 0;
+        if (!plays && isForward && StandsAtStart(item)) item->Record()->cue.MarkAtStart(item->Record()->cue.Changes());
+        item->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(item));
+        if (nested->IsPlaying()) return S_OK;    // a client has sent it where it is
     }
-    if (from == From::Start) item->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(item));
-    if (!isList) return S_OK;
-    // It was stopped for that, or had ended where it stood.
-    if (from == From::Start && !isFresh && item->Phase() != ePP_Running)
-        if (HRESULT hr = start(); FAILED(hr)) return hr;
-    if (item->Phase() == ePP_Running) return S_OK;
-    return nested && nested->play.Stops() != stops ? E_ABORT : E_FAIL;    // then nothing in it can play
+    const uint64_t stops = nested->play.Stops();
+    HRESULT hr = isTurn ? item->ItemFilePlayStart() : item->OpenList();
+    const bool mayWait = !ListLocks::IsInAnyStep();    // as in OpenFor
+    if (SUCCEEDED(hr) && (isTurn ? item->Phase() != ePP_Running : mayWait && !nested->starter.OpenFirst()))
+        hr = nested->play.Stops() != stops ? E_ABORT : E_FAIL;    // then nothing in it can play
+    if (FAILED(hr) && from == From::Position) item->ForgetPosition();
+    if (SUCCEEDED(hr) && item->GetItemPlayDuration() != duration) TakeNewDuration(item);
+    return hr;
 }
 
 HRESULT ItemStarter::GoOn(const Item& item) {
@@ -572,6 +582,7 @@ void ItemStarter::OpenNextAgain() {
             if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))
                 coming.push_back(entry.item);
     for (const Item& item : coming) {
+        if (const NestedList nested(item); nested && !nested->IsPlaying()) nested->starter.OpenNextAgain();
         const std::shared_ptr<ObjectRecord> record = item->Record();
         const ItemOpening::State opening = record->opening.Get();
         if (!IsRemote(item)) {
@@ -932,6 +943,23 @@ bool ItemStarter::MustOpenFirstBreak(const Item& owner) const {
 }
 
 bool ItemStarter::MustOpenNext() const { return MustOpen(FindNext(list_.items.Current())); }
+
+bool ItemStarter::HasOpenFirst() const {
+    const std::vector<Item> candidates = FindCandidates(list_.play.FindFirst());
+    return candidates.empty() || ReadinessOf(candidates.back()) <= Readiness::Ready;
+}
+
+bool ItemStarter::OpenFirst() {
+    const uint64_t stops = list_.play.Stops();
+    for (int32_t left = CountItems(); left > 0 && !HasOpenFirst(); --left) {
+        const std::vector<Item> candidates = FindCandidates(list_.play.FindFirst());
+        for (const Item& item : candidates) OpenOnPool(item, requests_);
+        auto isUnderWay = [](const Item& item) { return item->Record()->opening.Get().isUnderWay; };
+        while (std::ranges::any_of(candidates, isUnderWay) && !HasOpenFirst() && stops == list_.play.Stops())
+            SleepMillisecond();
+    }
+    return HasOpenFirst();
+}
 
 bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
     item->Record()->opening.Ask();

@@ -99,6 +99,10 @@ public:
     // The same for the item that follows the current one, and the break that it begins with. What comes from a network
     // has a second if another item can play instead.
     void WaitForNext(const std::function<bool()>& isOver);
+    // For the list around this one, ahead of its turn: opens what this one begins with, or else the next entry that can
+    // be opened. False: there is none.
+    bool OpenFirst();
+    bool HasOpenFirst() const;
     // Before the step that brings back what somebody else has closed on air. False: it can't be opened.
     bool OpenAgain(const ItemList::Item& item, const std::function<bool()>& isOver);
     uint64_t EndWaits() { return ++requests_; }    // a client calls; gives the number of that request
@@ -161,7 +165,8 @@ private:
     void TakeNewDuration(const ItemList::Item& item);
     StartedItem StartOne(const ItemList::Item& item, From from, double position, When when);
     HRESULT TryStart(const ItemList::Item& item, From from, double position, When when = When::Now);
-    HRESULT StartObject(const ItemList::Item& item, From from, double position);
+    HRESULT StartObject(const ItemList::Item& item, From from, double position, bool isTurn);
+    HRESULT StartList(const ItemList::Item& item, From from, bool isTurn);
 
     bool IsOpen(const ItemList::Item& item) const;
     bool CanPlay(const ItemList::Item& item) const;

@@ -27,6 +27,7 @@ bool NestedList::IsOpen() const {
     const Item source = Source();
     if (!source) return true;
     const bool hasLostSignal = source->Phase() == ePP_Opening && ItemStarter::IsRemote(source);
+    if (!list_->IsPlaying()) return !hasLostSignal && list_->starter.HasOpenFirst();
     return !hasLostSignal && list_->starter.ReadinessOf(source) < Readiness::Closed;
 }
 

@@ -498,10 +498,18 @@ void PlayControl::PassEndUp() {
 
 // Also for a start that comes before the timer: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
-    if (!MustRewind() || FAILED(list_.position.GoToBeginning())) return;
+    if (MustRewind()) GoToBeginning();
+}
+
+HRESULT PlayControl::GoToBeginning() {
+    const HRESULT hr = list_.position.GoToBeginning();
+    if (FAILED(hr) || list_.IsPlaying()) return hr;
     rewoundBackwards_ = list_.owner.PlaybackRate() < 0;
     if (const Item current = list_.items.Current()) seeksThen_ = current->Record()->seeks.load();
     end_ = End::Rewound;
+    const Item first = list_.position.FindBeginning();
+    if (first && first->IsCommand()) ReviewBeginning();    // a position leads to the film behind it
+    return hr;
 }
 
 // What has rewound does so once more when its rate turns round, unless it has been moved since.

@@ -55,6 +55,7 @@ public:
     void PauseAtEnd(double pauseSeconds, bool isSilent = false);
     // A command keeps the list on the last picture of this item.
     void StandOn(const ItemList::Item& item);
+    HRESULT GoToBeginning();    // where nobody has chosen what plays first
     // The entries have changed. A list that nobody has sent elsewhere begins with the first of them.
     void ReviewBeginning();
     void MarkBeginning() { end_ = End::Begins; }    // it has got its first item

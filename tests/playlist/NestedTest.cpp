@@ -4,6 +4,7 @@
 #include <future>
 #include <thread>
 
+#include "tests/playlist/PictureRuns.h"
 #include "tests/playlist/ScheduleTools.h"
 
 using namespace nolvaret;
@@ -226,6 +227,64 @@ TEST(NestedPlaylist, StandsStillWhenItIsStoppedForATime) {
         list.record.WaitForEvent("EOL");
         EXPECT_EQ(list.Pictures(), "0-4 0-9 20-24 30-34");
         EXPECT_EQ(list.record.Frames().size(), 25u + 5);
+    }
+}
+
+// While the film before it plays it has long been open.
+TEST(NestedPlaylist, BeginsWithWhatItHasAtItsTurn) {
+    const struct {
+        std::string what;
+        std::function<void(IZPlaylist*, IZItem* first)> edit;
+        std::string runs;
+    } cases[] = {
+        {"another film in front",
+         [](IZPlaylist* nested, IZItem*) {
+             int32_t index = 0;
+             nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(60, 69)), &index);
+         },
+         "0-19 60-69 20-29 40-49 100-109"},
+        {"the last one in front", [](IZPlaylist* nested, IZItem*) { nested->PlaylistReorder(1, -1); },
+         "0-19 40-49 20-29 100-109"},
+        {"the first one is skipped",
+         [](IZPlaylist*, IZItem* first) { QueryFor<IZProps>(first)->PropsSet(u"skip", u"true"); },
+         "0-19 40-49 100-109"},
+        {"a break at its very start",
+         [](IZPlaylist*, IZItem* first) {
+             QueryFor<IZBreaks>(first)->BreaksAdd(0, nullptr, BStr(LongFilm()), BStr(Pictures(60, 69)), nullptr);
+         },
+         "0-19 60-69 20-29 40-49 100-109"},
+        {"a client has sent it to the second one", [](IZPlaylist* nested, IZItem*) { nested->PlaylistPosSet(1, 0, 0); },
+         "0-19 40-49 100-109"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 19));
+        const auto nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
+        nested->PlaylistRemoveByIndex(0, 0);
+        ComPtr<IZItem> first;
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 29)), nullptr, first.Put());
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(40, 49)));
+        list.Add(LongFilm(), Pictures(100, 109));
+        AtPicture(list, 5, [&] { c.edit(nested.Get(), first.Get()); });
+        EXPECT_EQ(list.Play(), c.runs);
+    }
+}
+
+// Also when it doesn't come to its turn.
+TEST(NestedPlaylist, RunsTheCommandsAtItsFrontInItsTurn) {
+    for (const bool isBreak : {false, true}) {
+        SCOPED_TRACE(isBreak);
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 19));
+        const auto nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
+        nested->PlaylistRemoveByIndex(0, 0);
+        if (!isBreak) nested->PlaylistCommandAdd(u"mark", u"here", list.playlist.Get());
+        ComPtr<IZItem> first;
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 29)), nullptr, first.Put());
+        if (isBreak) first.As<IZBreaks>()->BreaksCommandAdd(0, u"mark", u"here", list.playlist.Get(), nullptr);
+        EXPECT_EQ(list.Play(), "0-29");
+        EXPECT_EQ(list.FramesBetween("start", "mark here"), 20);
     }
 }
 

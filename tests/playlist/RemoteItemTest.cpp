@@ -382,19 +382,16 @@ TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
     const ComPtr<IZItem> item = list.Add("", "playlist");
     item.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
     const ComPtr<IZPlaylist> nested = item.As<IZPlaylist>();
-    ASSERT_EQ(nested->PlaylistAdd(nullptr, u"nr://studio that is late", u"duration=3"), S_OK);
-    ASSERT_EQ(nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(200, 204))), S_OK);
-    auto waitUntilAt = [&](int wanted) {
-        eZState state = eZS_Closed;
-        for (int32_t index = -1; index != wanted || state != eZS_Running; std::this_thread::yield()) {
-            nested->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
-            nested.As<IZFile>()->FileStateGet(&state, nullptr);
-        }
+    ComPtr<IZItem> feed, film;
+    ASSERT_EQ(nested->PlaylistAdd(nullptr, u"nr://studio that is late", u"duration=3", nullptr, feed.Put()), S_OK);
+    ASSERT_EQ(nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(200, 204)), nullptr, film.Put()), S_OK);
+    auto waitUntilOpen = [](const ComPtr<IZItem>& item) {
+        while (CCoZItem::Of(item.Get())->Phase() != ePP_Running) std::this_thread::yield();
     };
     AtPicture(list, 20, [&] {
-        waitUntilAt(1);
+        waitUntilOpen(film);
         EXPECT_EQ(studio.Start(), S_OK);
-        waitUntilAt(0);
+        waitUntilOpen(feed);
     });
     EXPECT_THAT(list.Play(), testing::MatchesRegex("0-49 1.* 200-204"));
 }
