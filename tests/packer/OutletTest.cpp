@@ -164,7 +164,8 @@ TEST_F(OutletTest, AThreadKnowsForWhomItDelivers) {
         EXPECT_TRUE(IsDeliveringThread());
         EXPECT_TRUE(IsDeliveringThread(player->Identity()));
         EXPECT_TRUE(IsDeliveringThread(outer->Identity()));
-        EXPECT_FALSE(IsDeliveringThread(receiver.Get()));
+        EXPECT_TRUE(IsDeliveringThread(receiver.Get()));
+        EXPECT_FALSE(IsDeliveringThread(MakeObject<TestPlayer>()->Identity()));
         EXPECT_FALSE(std::async(std::launch::async, [] { return IsDeliveringThread(); }).get());
         return S_OK;
     };
