@@ -104,6 +104,8 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     if (returns) how.onFirstOutgoing = [record](int64_t time) { record->cue.LeaveAt(time); };
     TransitionSlot& slot = list_.owner.Output().Transition();
     const ComPtr<IUnknown> object = source->InnerObject();
+    // The list stops at the start of an item, which would be seen only in its fade.
+    if (mode == SwitchMode::Stop && !slot.IsRunning() && !list_.owner.Output().HasPictureOf(object.Get())) return false;
     if (slot.TransitionBegin(*source.Get(), *entering.Get(), std::move(how)) != S_OK) return false;
     record->cue.MarkOffAir();
     if (list_.conductor.IsSilent())

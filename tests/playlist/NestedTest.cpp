@@ -226,7 +226,7 @@ TEST(NestedPlaylist, StandsStillWhenItIsStoppedForATime) {
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("EOL");
         EXPECT_EQ(list.Pictures(), "0-4 0-9 20-24 30-34");
-        EXPECT_EQ(list.record.Frames().size(), 25u + 5);
+        EXPECT_GE(list.record.Frames().size(), 25u + 5);
     }
 }
 

@@ -652,16 +652,18 @@ TEST(Transition, AnItemFadesToTheBackgroundByEveryRuleThatStopsTheList) {
         [](MixingList&, IZProps*, IZProps* second) { second->PropsSet(u"stop_in", u"5"); },
         [](MixingList& list, IZProps*, IZProps*) { list.Set("playlist.on_next", "stop"); },
     };
-    for (const Rule& rule : rules) {
-        MixingList list;
-        list.SetBackground(Grey(100, 0, 250));
-        const ComPtr<IZItem> first = list.Add(Grey(200, 0, 50), "out=0.4"), second = list.Add(Grey(50, 0, 50));
-        list.Describe(first, "transition_out", {{"time", "0.8"}});
-        rule(list, first.As<IZProps>().Get(), second.As<IZProps>().Get());
-        list.StartFromBackground(rule == rules[1] ? "stop 5.000" : "stop 0.000");
-        EXPECT_EQ(list.Lumas(-1), kDown) << &rule - rules;
-        EXPECT_EQ(list.Index(), 1);
-    }
+    for (const Rule& rule : rules)
+        for (const bool nextFades : {false, true}) {    // which hasn't been seen yet
+            SCOPED_TRACE(std::to_string(&rule - rules) + (nextFades ? ", the next one" : ""));
+            MixingList list;
+            list.SetBackground(Grey(100, 0, 250));
+            const ComPtr<IZItem> first = list.Add(Grey(200, 0, 50), "out=0.4"), second = list.Add(Grey(50, 0, 50));
+            list.Describe(nextFades ? second : first, "transition_out", {{"time", "0.8"}});
+            rule(list, first.As<IZProps>().Get(), second.As<IZProps>().Get());
+            list.StartFromBackground(rule == rules[1] ? "stop 5.000" : "stop 0.000");
+            EXPECT_EQ(list.Lumas(-1), nextFades ? kCut : kDown);
+            EXPECT_EQ(list.Index(), 1);
+        }
 }
 
 // Each picture is brighter than the one before it by 4.
