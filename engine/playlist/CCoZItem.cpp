@@ -552,6 +552,7 @@ HRESULT CCoZItem::OpenList() {
 }
 
 HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
+    if (ToRefTime(position) > range_.Get().in) CallOffNews();    // a place in the film, and not its turn
     Record()->cue.MarkSeeked();
     return SeekInner(position, precise);
 }

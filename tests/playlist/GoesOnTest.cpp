@@ -557,6 +557,22 @@ TEST(RunningList, PlaysNewsForANestedListBeforeIt) {
     EXPECT_EQ(list.Play(), "0-9 100-104 0-249");
 }
 
+// They come before its start.
+TEST(RunningList, PlaysNoNewsForAFilmInWhoseMiddleItIsSent) {
+    for (const bool plays : {false, true}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 9));
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(20, 39));
+        auto send = [&] {
+            const std::string news = "change_type=break " + Pictures(100, 104);
+            EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+            EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0.4, 0), S_OK);
+        };
+        plays ? AtPicture(list, 5, send) : send();
+        EXPECT_THAT(list.Play(), testing::MatchesRegex(plays ? "0-[567] 30-39" : "30-39"));
+    }
+}
+
 // The film goes on from the picture that they have interrupted.
 TEST(RunningList, PlaysNewsFromTheirStartIfItTurnsRoundAtOnce) {
     OnePass list;
