@@ -378,7 +378,9 @@ bool CCoZFile::AwaitPicture(Change& change) {
     double shown = position_;
     Clock::time_point since = Clock::now();
     auto stands = [&] {
-        if (const double now = position_; std::exchange(shown, now) != now) since = Clock::now();
+        const ComPtr<IZPacker_I> present = readers_.Current();
+        const bool isOut = present && present->PackerIsBusy_I();    // else it may just be slow
+        if (const double now = position_; std::exchange(shown, now) != now || !isOut) since = Clock::now();
         const std::chrono::duration<double> picture(FrameLength() / std::abs(rate_));
         return change.stands = Clock::now() - since > kStands + picture;
     };
