@@ -333,22 +333,22 @@ void PlayControl::MarkBegun(const Item& item) {
 
 bool PlayControl::TakeBegun(const Item& item) { return begun_.ReleaseIf(item) && begunFor_ == FixedStart(item); }
 
-bool PlayControl::IsVainWait() const {
-    const Item awaited = awaited_.Get();
+bool PlayControl::IsVainWait(const Item& awaited) const {
+    if (!awaited) return false;
     ListHold hold(list_.locks, LockMode::Read, "IsVainWait");
-    const bool isToCome = hold && awaited && list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
-    return awaited && !(isToCome && list_.scheduler.UntilStart(awaited.Get()) > 0);
+    const bool isToCome = hold && list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
+    return !isToCome || list_.scheduler.UntilStart(awaited.Get()) <= 0;
 }
 
 void PlayControl::EndVainWait() {
     if (!awaited_.Get()) return;
     list_.Later({}, [this] {
-        list_.starter.WaitForNext([this] { return !IsVainWait(); });
+        list_.starter.WaitForNext([this] { return !IsVainWait(awaited_.Get()); });
         ApiHold api(list_.locks, "EndVainWait");
-        if (!api || !IsVainWait()) return;
-        if (const Item awaited = awaited_.Get();
-            awaited->IsSkipped() &&
-            awaited == list_.items.Current()) {    // its first picture stands, as if it were its last
+        const Item awaited = awaited_.Get();    // once: a start takes it away before its step
+        if (!api || !IsVainWait(awaited)) return;
+        const bool isSkipped = awaited->IsSkipped();
+        if (isSkipped && awaited == list_.items.Current()) {    // its first picture stands, as if it were its last
             ended_ = Stretch(awaited);
             end_ = End::Paused;
         }

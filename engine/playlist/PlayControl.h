@@ -133,7 +133,7 @@ private:
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
     void SuspendWait();
-    bool IsVainWait() const;
+    bool IsVainWait(const ItemList::Item& awaited) const;
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
     ItemList::Item FindEarly() const;
     void WaitOn(const ItemList::Item& item);

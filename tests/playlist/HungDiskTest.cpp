@@ -27,6 +27,16 @@ void WaitForDisk(std::string_view path) {
     if (path.ends_with("/settings.ini")) settingsHang.wait(true);
 }
 
+// A closed film that is another one when it opens again.
+struct ExchangedFilm {
+    ~ExchangedFilm() { std::filesystem::remove(path); }
+    void To(const std::string& target) const {
+        std::filesystem::remove(path);
+        std::filesystem::create_symlink(target, path);
+    }
+    const std::string path = MakeFile("exchanged.ts", "");
+};
+
 }    // namespace
 
 // The system's, for this whole program.
@@ -233,31 +243,28 @@ TEST(HungDisk, TheBackgroundComesThatWasOpenedWhileItsListWasClosed) {
 
 // The step in which the command runs would open it with the list's locks held.
 TEST(HungDisk, HoldsUpNoListThatACommandTakesBackToIt) {
-    const std::string film = MakeClip({.frames = 100}), first = MakeFile("first.ts", "");
+    const std::string film = MakeClip({.frames = 100});
+    const ExchangedFilm first;
     for (const auto& [command, param] : {std::pair(u"loop", u"2"), std::pair(u"seek_list", u"0")}) {
         const EndlessOpening hung;
-        std::filesystem::remove(first);
-        std::filesystem::create_symlink(film, first);
+        first.To(film);
         OnePass list;
         list.Set("rate_control", "1");
-        list.Add(first, Pictures(0, 4));
+        list.Add(first.path, Pictures(0, 4));
         list.Add(film, Pictures(50, 54));
         ASSERT_EQ(list.playlist->PlaylistCommandAdd(command, param), S_OK);
         list.Add("red");    // open in its place
-        AtPicture(list, 52, [&] {
-            std::filesystem::remove(first);
-            std::filesystem::create_symlink(hung.path, first);
-        });
+        AtPicture(list, 52, [&] { first.To(hung.path); });
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitUntil([](auto& entries) { return entries.back().number == 54; });
         list.record.WaitForFrames(list.record.Frames().size() + 20);
         EXPECT_EQ(list.record.Frames().back().number, 54);
     }
-    std::filesystem::remove(first);
 }
 
 TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
-    const std::string film = MakeClip({.frames = 100}), first = MakeFile("first.ts", "");
+    const std::string film = MakeClip({.frames = 100});
+    const ExchangedFilm first;
     const struct {
         const char* name;
         void (*end)(ScheduledList&, IZItem&);
@@ -271,13 +278,12 @@ TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
         for (const auto& [name, end] : kEnds) {
             SCOPED_TRACE(std::string(name) + (stops ? ", over the background" : ""));
             const EndlessOpening hung;
-            std::filesystem::remove(first);
-            std::filesystem::create_symlink(film, first);
+            first.To(film);
             ScheduledList list;
             list.Set("rate_control", "1");
             list.Set("object::schedule_waitstart", stops ? "stop" : "pause-out");
             ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, u"red", nullptr, nullptr), S_OK);
-            const ComPtr<IZItem> opened = list.Add(first, "out=0.2");
+            const ComPtr<IZItem> opened = list.Add(first.path, "out=0.2");
             list.Add(film, "in=2 out=2.2");
             ComPtr<IZItem> command;
             ASSERT_EQ(list.playlist->PlaylistCommandAdd(u"loop", u"2", nullptr, nullptr, command.Put()), S_OK);
@@ -289,8 +295,7 @@ TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
                 eZState state = eZS_Running;
                 return SUCCEEDED(opened->FileStateGet(&state, nullptr)) && state == eZS_Closed;
             });
-            std::filesystem::remove(first);
-            std::filesystem::create_symlink(hung.path, first);
+            first.To(hung.path);
             std::jthread client([&] { end(list, *command.Get()); });
             WaitUntil([&] { return hung.Server() > 0; });
             list.record.WaitForFrames(list.record.Frames().size() + 20);
@@ -298,5 +303,4 @@ TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
             EXPECT_EQ(list.playlist->PlaylistPosGet(nullptr, nullptr, nullptr, &time), S_OK);
             list.file->FilePlayStop(0);    // ends the wait
         }
-    std::filesystem::remove(first);
 }
