@@ -9,6 +9,7 @@
 #include "fileobject/PlayRangeEnd.h"
 #include "packer/IZPackerImpl.h"
 #include "playlist/ListOptions.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -174,6 +175,10 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (!object && isBackwards) wanted.time = std::max<int64_t>(wanted.time, 1);
     const ItemTime goal = FindGoal(wanted);
     if (!goal.item) return PLAYLIST_E_NO_NEXT;
+    if (starts && NestedList::IsAwaitedToBegin(list_)) {    // it stands there, perhaps with commands to come first
+        const Item first = list_.IsPlaying() ? list_.items.Current() : list_.play.FindFirst();
+        if (goal.item == first) return S_FALSE;
+    }
     if (!starts && time >= 0 && goal.item == list_.play.FindAwaitedFilm()) {    // as on air, news end there
         list_.locks.HoldFrames();    // or the picture behind those that the film has shown would come first
         goal.item->CallOffNews();

@@ -9,6 +9,16 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
+namespace {
+
+ComPtr<CCoZPlaylist> FindOuter(PlaylistParts& list) {
+    ComPtr<IZContainer_I> container;
+    QueryFor<IZContainer_I>(list.owner.Identity())->ContainerGet_I(container.Put());
+    return ComPtr<CCoZPlaylist>(static_cast<CCoZPlaylist*>(container.As<IZContainerItem_I>().Get()));
+}
+
+}    // namespace
+
 NestedList::NestedList(const Item& item) {
     const auto inner = item->InnerObject().As<IZContainerItem_I>();
     if (!inner) return;
@@ -51,12 +61,17 @@ bool NestedList::IsPaused(PlaylistParts& list) {
     return state == eZS_Paused;
 }
 
+bool NestedList::IsAwaitedToBegin(PlaylistParts& list) {
+    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
+    const Item awaited = outer ? outer->List().play.FindAwaited() : Item();
+    if (awaited && IsSameItem(awaited->Identity(), list.owner.Identity())) return true;
+    return outer && IsAwaitedToBegin(outer->List());
+}
+
 bool NestedList::IsSkipped(PlaylistParts& list) {
-    ComPtr<IZContainer_I> container;
-    QueryFor<IZContainer_I>(list.owner.Identity())->ContainerGet_I(container.Put());
-    const auto outer = container.As<IZContainerItem_I>();
+    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
     if (!outer) return false;
-    PlaylistParts& around = static_cast<CCoZPlaylist*>(outer.Get())->List();
+    PlaylistParts& around = outer->List();
     {
         ListHold hold(around.locks, LockMode::Read, "IsSkipped");
         if (!hold) return false;

@@ -178,10 +178,48 @@ HRESULT NextItem::ScheduleWaitStart(Item target, Where where) {
     return NextItemCore(target, where);
 }
 
-WaitRule NextItem::RuleNow(const Item& item) const {
-    const bool isAutomatic = item->StartTime().Get().type == eZST_Auto;
-    return ApplyTime(GetWaitRule(item, list_.owner.Tree()), list_.scheduler.UntilStart(item.Get()), isAutomatic);
+struct NextItem::Wait {
+    WaitRule rule;
+    int64_t left;    // 100 ns
+    bool isAutomatic;
+
+    WaitRule Now() const { return ApplyTime(rule, left, isAutomatic); }
+};
+
+// A nested list can show nothing before its first item's time, so the list around it waits for that too.
+NextItem::Wait NextItem::FindWait(const Item& item) const {
+    const Wait own{GetWaitRule(item, list_.owner.Tree()), list_.scheduler.UntilStart(item.Get()),
+                   item->StartTime().Get().type == eZST_Auto};
+    const NestedList nested(item);
+    return nested && own.left <= 0 ? nested->next.FindWaitInside() : own;
 }
+
+// Of this nested list, up to the first item that plays in its next turn.
+NextItem::Wait NextItem::FindWaitInside() const {
+    Wait wait{WaitRule::Play, 0, false};
+    ListHold hold(list_.locks, LockMode::Read, "FindWaitInside");
+    const bool beginsAnew = list_.play.HasEnded();
+    Item first = !hold ? Item() : beginsAnew ? list_.position.FindBeginning() : list_.position.FindFirst();
+    for (int32_t left = list_.items.Count(); first && left > 0; --left) {
+        wait = FindWait(first);
+        if (wait.Now() == WaitRule::Skip && FindUnscheduled(first)) wait.left = 0;
+        if (wait.left > 0 || !first->IsCommand()) break;
+        first = list_.items.FindNextPlayable(first, false);
+    }
+    return wait;
+}
+
+// This nested list comes on air in its turn, and stands on the item that it begins with.
+void NextItem::PassOverEarly() {
+    ApiHold api(list_.locks, "PassOverEarly");
+    const Item first = api ? list_.items.Current() : Item();
+    if (!first || RuleNow(first) != WaitRule::Skip) return;
+    if (const Item unscheduled = FindUnscheduled(first)) list_.position.PlaylistPosSet_I(unscheduled->Identity(), 0);
+}
+
+int64_t NextItem::UntilStart(const Item& item) const { return FindWait(item).left; }
+
+WaitRule NextItem::RuleNow(const Item& item) const { return FindWait(item).Now(); }
 
 // Pauses or stops the list as the item's rule says. Returns the item to go to; with `mayStay` perhaps none. `goesOn`: a
 // list that has stopped behind an item is about to.
@@ -190,9 +228,9 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     const bool isTimedStop = !list_.IsPlaying() && list_.owner.Output().TimedStopGet_I() > 0;
     const bool staysStopped =
         !list_.IsPlaying() && mayStay && (isTimedStop || (goesOn && list_.play.StandsBehind(list_.items.Current())));
-    WaitRule rule = list_.IsPlaying() || staysStopped ? RuleNow(item) : WaitRule::Play;
+    const Wait wait = FindWait(item);
+    WaitRule rule = list_.IsPlaying() || staysStopped ? wait.Now() : WaitRule::Play;
     if (rule == WaitRule::Play) return item;
-    const WaitRule wanted = GetWaitRule(item, list_.owner.Tree());
     // A stream that stood on its first picture would go on with old ones. Off air it runs on.
     const bool runsOn = rule == WaitRule::PauseIn && ItemStarter::IsRemote(item);
     if (runsOn && list_.play.StartsOutOfWaitFor(item)) return item;
@@ -207,7 +245,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     if (staysStopped || (rule == WaitRule::Stop && list_.items.Background()))
         list_.play.StopAtEnd();
     else if (stays)
-        list_.play.PauseAtEnd(0, wanted == WaitRule::Stop || wanted == WaitRule::Skip);
+        list_.play.PauseAtEnd(0, wait.rule == WaitRule::Stop || wait.rule == WaitRule::Skip);
     else
         list_.play.Pause(0);
     list_.play.AwaitStart(item);
@@ -220,7 +258,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
 Item NextItem::FindUnscheduled(Item item) const {
     for (int32_t seen = 1; item && seen < list_.items.Count(); ++seen) {
         item = list_.items.FindNextPlayable(item, list_.IsLoop());
-        if (item && list_.scheduler.UntilStart(item.Get()) <= 0) return item;
+        if (item && UntilStart(item) <= 0) return item;
     }
     return nullptr;
 }
@@ -283,6 +321,8 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     const From from = point.inItem > 0 ? From::Position : From::Start;
     const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem));
     if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
+    if (const NestedList nested(started.Get()); nested && nested->IsPlaying() && where.inTurn)
+        nested->next.PassOverEarly();
 
     if (started.Get() != target) {
         point = {.isStart = true};    // that place was in the target
@@ -418,9 +458,9 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
         film = list_.items.FindNextPlayable(film, true);
     const bool isInFront = film && film != awaited && !film->IsCommand() && RuleNow(film) == WaitRule::Play;
     const Item next = isThere && !isInFront ? awaited : following;
-    if (RuleNow(next) != WaitRule::Play) {
-        const WaitRule rule = GetWaitRule(next, list_.owner.Tree());
-        if (rule == WaitRule::PauseIn || rule == WaitRule::PauseOut) return PLAYLIST_S_STAY;    // since a moment ago
+    if (const Wait wait = FindWait(next); wait.Now() != WaitRule::Play) {
+        const bool pauses = wait.rule == WaitRule::PauseIn || wait.rule == WaitRule::PauseOut;
+        if (pauses) return PLAYLIST_S_STAY;    // since a moment ago
         list_.play.AwaitStart(next);
         return PLAYLIST_S_WAITS;
     }

@@ -34,6 +34,8 @@ public:
     // The list has stopped behind the current item until another one's start time. Goes there, or on without that one.
     // PLAYLIST_S_WAITS: it is too early. PLAYLIST_S_STAY: but it is to pause now. PLAYLIST_E_END: nothing follows.
     HRESULT GoOnBehindWait(const ItemList::Item& awaited);
+    // How long the list has still to wait for this item, 100 ns: for its time, or for what a nested list begins with.
+    int64_t UntilStart(const ItemList::Item& item) const;
     bool IsEarly(const ItemList::Item& item) const;           // the list would wait for its time now
     bool StopsBefore(const ItemList::Item& awaited) const;    // and stop until then
     // From a command to the item that it stands for, which goes on.
@@ -75,10 +77,14 @@ public:
 
 private:
     struct Begin;
+    struct Wait;
 
     void FireEndOfFile(IUnknown* source);
     ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay, bool goesOn = false);
     WaitRule RuleNow(const ItemList::Item& item) const;
+    Wait FindWait(const ItemList::Item& item) const;
+    Wait FindWaitInside() const;
+    void PassOverEarly();
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
     bool WillBeSkipped(const ItemList::Item& item) const;
     ItemList::Item FindPrepared() const;

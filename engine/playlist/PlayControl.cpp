@@ -329,6 +329,9 @@ void PlayControl::MarkBegun(const Item& item) {
     if (!item || item != list_.items.Current() || Awaits(item)) return;
     begunFor_ = FixedStart(item);
     begun_ = item;
+    const NestedList nested(item);
+    if (const Item first = nested ? nested->items.Current() : Item(); first && nested->next.IsEarly(first))
+        nested->play.MarkBegun(first);
 }
 
 bool PlayControl::TakeBegun(const Item& item) { return begun_.ReleaseIf(item) && begunFor_ == FixedStart(item); }
@@ -337,7 +340,7 @@ bool PlayControl::IsVainWait(const Item& awaited) const {
     if (!awaited) return false;
     ListHold hold(list_.locks, LockMode::Read, "IsVainWait");
     const bool isToCome = hold && list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
-    return !isToCome || list_.scheduler.UntilStart(awaited.Get()) <= 0;
+    return !isToCome || list_.next.UntilStart(awaited) <= 0;
 }
 
 void PlayControl::EndVainWait() {

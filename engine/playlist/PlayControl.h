@@ -87,8 +87,8 @@ public:
     bool HasAwaited(const ItemList::Item& item) const { return item && FindAwaited() == item; }
     // Its turn has come, and begins as it would have then, when the time has: no client has sent the list there.
     bool IsInTurn(const ItemList::Item& item) const { return HasAwaited(item) && !isSought_ && !StandsBehind(item); }
-    // What plays then: the item, or behind a command the next one.
-    ItemList::Item FindAwaitedFilm() const;
+    ItemList::Item FindAwaited() const;        // also when a pause or a stop has come since
+    ItemList::Item FindAwaitedFilm() const;    // what plays then: the item, or behind a command the next one
     bool StartsOutOfWaitFor(const ItemList::Item& item) const { return startsOutOf_.Get() == item; }    // in this step
     // A client has started this item out of that wait, if it is current: its start time is used up, unless the list is
     // stopped, started anew or sent to another item before.
@@ -129,7 +129,6 @@ private:
     void ChangePlaying(double pauseSeconds);
     void StopInPause();
     bool WaitsBehindCurrent() const;
-    ItemList::Item FindAwaited() const;
     HRESULT MoveOnAfterPause();
     void SetRunState(double pauseSeconds);
     void SuspendWait();

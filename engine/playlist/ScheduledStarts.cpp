@@ -115,8 +115,12 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     if (isEntry && list_.play.TakeBegun(item)) return S_OK;
     if (kind == StartTime::Follower && LeaveToList(item)) return S_OK;
     // A list that waits for the command executes it as it goes on there.
-    if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item))
-        return item->ItemCommandExecute(Identity());
+    if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item)) {
+        const HRESULT hr = item->ItemCommandExecute(Identity());
+        if (NestedList::IsAwaitedToBegin(list_)) list_.owner.NotifyContainer_I();    // which may go on now
+        return hr;
+    }
+    if (isEntry && item->IsPlaylistItem() && list_.next.IsEarly(item)) return S_OK;    // what it begins with is later
     if (kind == StartTime::Item && !item->IsCommand() && FollowsOneOfItsTime(item)) return S_OK;
 
     return Play(item, kind, std::chrono::milliseconds(0), 0);

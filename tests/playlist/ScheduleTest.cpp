@@ -298,34 +298,49 @@ TEST_F(Schedule, NoStartTimeCountsInsideAListThatIsPassedOver) {
 }
 
 TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
+    enum Place { Alone, BehindCommand, Nested, NestedTwice, NestedBehindCommand };
     const struct {
         std::string listRule, itemRule;
-        bool hasBackground, isBehindCommand;
+        bool hasBackground;
+        Place place;
         eZState waits;    // running: it doesn't
         std::string before;
     } cases[] = {
-        {"stop", "", true, false, eZS_Stopped, "0-4"},
-        {"stop", "", false, false, eZS_Paused, "0-4"},
-        {"stop", "pause-out", true, false, eZS_Paused, "0-4"},
-        {"PAUSE-IN", "", true, false, eZS_Paused, "0-4 10"},
-        {"stop", "SKIP", true, false, eZS_Running, "0-4 30-34"},
-        {"play", "", true, false, eZS_Running, "0-4 10-14 30-34"},
-        {"stop", "other", true, false, eZS_Running, "0-4 10-14 30-34"},
-        {"stop", "", true, true, eZS_Stopped, "0-4"},
-        {"pause-out", "", true, true, eZS_Paused, "0-4"},
-        {"PAUSE-IN", "", true, true, eZS_Paused, "0-4 10"},
-        {"skip", "", true, true, eZS_Running, "0-4 30-34"},
+        {"stop", "", true, Alone, eZS_Stopped, "0-4"},
+        {"stop", "", false, Alone, eZS_Paused, "0-4"},
+        {"stop", "pause-out", true, Alone, eZS_Paused, "0-4"},
+        {"PAUSE-IN", "", true, Alone, eZS_Paused, "0-4 10"},
+        {"stop", "SKIP", true, Alone, eZS_Running, "0-4 30-34"},
+        {"play", "", true, Alone, eZS_Running, "0-4 10-14 30-34"},
+        {"stop", "other", true, Alone, eZS_Running, "0-4 10-14 30-34"},
+        {"stop", "", true, BehindCommand, eZS_Stopped, "0-4"},
+        {"pause-out", "", true, BehindCommand, eZS_Paused, "0-4"},
+        {"PAUSE-IN", "", true, BehindCommand, eZS_Paused, "0-4 10"},
+        {"skip", "", true, BehindCommand, eZS_Running, "0-4 30-34"},
+        {"play", "", true, Nested, eZS_Stopped, "0-4"},    // by the nested list's own rule
+        {"play", "", false, NestedTwice, eZS_Paused, "0-4"},
+        {"play", "pause-out", true, NestedBehindCommand, eZS_Paused, "0-4"},
+        {"play", "pause-in", true, NestedTwice, eZS_Paused, "0-4 10"},
+        {"play", "skip", true, Nested, eZS_Running, "0-4 30-34"},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.listRule + "/" + c.itemRule + (c.isBehindCommand ? " behind a command" : ""));
+        SCOPED_TRACE(testing::Message() << c.listRule << "/" << c.itemRule << ", place " << c.place);
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("rate_control", "1");
         list.Set("object::schedule_waitstart", c.listRule);
         list.Set("object::background", c.hasBackground ? "blue" : "");
         list.AddPictures(0, 5);
-        if (c.isBehindCommand) list.playlist->PlaylistCommandAdd(u"nothing", nullptr);
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        for (int depth = c.place < Nested ? 0 : c.place == NestedTwice ? 2 : 1; depth > 0; --depth) {
+            ComPtr<IZItem> nested;
+            list.playlist->PlaylistAdd(nullptr, u"", u"playlist", nullptr, nested.Put());
+            list.playlist = nested.As<IZPlaylist>();
+        }
+        const bool isBehindCommand = c.place == BehindCommand || c.place == NestedBehindCommand;
+        if (isBehindCommand) list.playlist->PlaylistCommandAdd(u"nothing", nullptr, outer.Get());
         const ComPtr<IZItem> item = list.AddPictures(10, 15);
+        list.playlist = outer;
         item.As<IZProps>()->PropsSet(u"schedule_waitstart", BStr(c.itemRule));
         list.StartAt(item, "13:00:00");
         list.AddPictures(30, 35);
@@ -343,6 +358,7 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
         list.record.WaitForEvent("EOL");
         EXPECT_EQ(list.Pictures(), "0-4 10-14 30-34");
         EXPECT_EQ(std::ranges::count(list.record.Events(), "EOF"), 3);
+        EXPECT_EQ(std::ranges::count(list.record.Events(), "nothing"), isBehindCommand);
     }
 }
 
@@ -711,6 +727,7 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
         std::string rule;
         bool byItem, isStopped, isPaused = false;    // behind that start, and before it
         bool isSought = false;                       // before it too
+        bool isNested = false;
     } cases[] = {{"pause-in", false, false},
                  {"pause-in", true, false},
                  {"pause-out", true, false},
@@ -721,18 +738,29 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
                  {"pause-out", true, false, true},
                  {"pause-in", false, false, false, true},
                  {"pause-out", false, false, false, true},
-                 {"stop", false, false, false, true}};
+                 {"stop", false, false, false, true},
+                 {"pause-in", false, false, false, false, true},
+                 {"stop", true, false, false, false, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rule + (c.byItem ? " by the item" : "") + (c.isStopped ? ", stopped" : "") +
-                     (c.isPaused ? ", paused before" : "") + (c.isSought ? ", sent there before" : ""));
+                     (c.isPaused ? ", paused before" : "") + (c.isSought ? ", sent there before" : "") +
+                     (c.isNested ? ", nested" : ""));
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("object::playlist.eol_rewind", "false");
         list.Set("object::schedule_waitstart", c.rule);
         list.Set("rate_control", "1");
         list.AddPictures(0, 5);
-        const ComPtr<IZItem> item = list.AddPictures(10, 50);
-        list.StartAt(item, "13:00:00");
+        ComPtr<IZItem> item, first;
+        if (c.isNested) {
+            item = list.Add(MakeClip({.frames = 50}), "playlist");
+            item.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+            first->FileInOutSet(0.4, 2);
+            first.As<IZProps>()->PropsSet(u"schedule_waitstart", BStr(c.rule));
+        } else {
+            item = first = list.AddPictures(10, 50);
+        }
+        list.StartAt(first, "13:00:00");
         list.Task("13:00:00.040", "later");
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
