@@ -280,6 +280,8 @@ bool CCoZItem::HasNewsFirst() const {
     return film && film->FilmPosGet_I(&position) == S_OK && ToRefTime(position) <= range_.Get().in;
 }
 
+bool CCoZItem::PlaysNews() { return InterruptedAt() && !(HasNewsFirst() && !ItemPackerReceiverGet()); }
+
 void CCoZItem::CallOffNews() {
     EndNews();
     if (IsPlaylistItem() && HasNewsFirst()) SeekInner(ToSeconds(range_.Get().in), true);
@@ -758,7 +760,7 @@ HRESULT CCoZItem::FileStateGet(eZState* state, double* remaining) {
 }
 
 HRESULT CCoZItem::FilePosSet(double position, double preroll) {
-    if (InterruptedAt()) return AskInner(inner_.Get(), &IZFile::FilePosSet, position, preroll);
+    if (PlaysNews()) return AskInner(inner_.Get(), &IZFile::FilePosSet, position, preroll);
     const ComPtr<IZContainer_I> list = container_.Get();
     if (!list) return ItemFilePosSet(position);
     return list->ItemPosSet_I(Identity(), ToSeconds(GetBreakPosition(ToRefTime(position))), preroll);
@@ -818,7 +820,7 @@ HRESULT CCoZItem::FileFrameGet(double position, double preroll, IZFrame** frame)
 // As any other position it takes the list to this item.
 HRESULT CCoZItem::FilePosSetTC(const Z_TIMECODE* position) {
     const auto film = PositionedFile().As<IZFilmTimecodes_I>();
-    if (!film || !container_.Get() || InterruptedAt() || !position || !IsValidTimecode(*position))
+    if (!film || !container_.Get() || PlaysNews() || !position || !IsValidTimecode(*position))
         return AskInner(inner_.Get(), &IZFile::FilePosSetTC, position);
     return ComCall([&] {
         double seconds = 0;

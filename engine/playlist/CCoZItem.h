@@ -225,6 +225,7 @@ public:
 private:
     void FinalRelease() override;
     bool HasNewsFirst() const;    // they are to come before its first picture
+    bool PlaysNews();             // to which a client's position belongs; before its turn it is one in the film
     bool ExchangeInner(ComPtr<IUnknown>* object);
     HRESULT CloseInner(bool full, bool hasLeft);    // a nested list that has left plays into this one no more
     int64_t GrownDuration();

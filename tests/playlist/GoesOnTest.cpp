@@ -560,16 +560,18 @@ TEST(RunningList, PlaysNewsForANestedListBeforeIt) {
 // They come before its start.
 TEST(RunningList, PlaysNoNewsForAFilmInWhoseMiddleItIsSent) {
     for (const bool plays : {false, true}) {
-        OnePass list;
-        list.Add(LongFilm(), Pictures(0, 9));
-        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(20, 39));
-        auto send = [&] {
-            const std::string news = "change_type=break " + Pictures(100, 104);
-            EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
-            EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0.4, 0), S_OK);
-        };
-        plays ? AtPicture(list, 5, send) : send();
-        EXPECT_THAT(list.Play(), testing::MatchesRegex(plays ? "0-[567] 30-39" : "30-39"));
+        for (const bool byItem : {false, true}) {
+            OnePass list;
+            list.Add(LongFilm(), Pictures(0, 9));
+            const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(20, 39));
+            auto send = [&] {
+                const std::string news = "change_type=break " + Pictures(100, 104);
+                EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+                EXPECT_EQ(byItem ? film->FilePosSet(1.2, 0) : list.playlist->PlaylistPosSet(1, 0.4, 0), S_OK);
+            };
+            plays ? AtPicture(list, 5, send) : send();
+            EXPECT_THAT(list.Play(), testing::MatchesRegex(plays ? "0-[567] 30-39" : "30-39"));
+        }
     }
 }
 
