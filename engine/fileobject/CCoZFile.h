@@ -85,7 +85,7 @@ public:
     HRESULT FilmPosGet_I(double* position) override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmResume_I(int32_t isCalledOff) override;
-    void FilmLeft_I() override;
+    void FilmLeft_I(int32_t isOver) override;
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
     HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
@@ -222,6 +222,7 @@ private:
     bool GoBesideLastFrame();
     bool ShowLastFrameAnew();
     void PrepareNextAnew();
+    void CueWaiting(const ComPtr<IZPacker_I>& reader, const std::optional<WaitingTarget>& target);
 
     // ---- From the output, on the delivering thread ----
     void OnArrival() override { arrivedIn_ = stretch_.load(); }
@@ -309,6 +310,7 @@ private:
     std::atomic<bool> fadesOut_{false};          // and we go on behind our range
     std::atomic<uint64_t> leftTarget_{0};        // which of the present ones it has left so
     std::atomic<uint64_t> departures_{0};        // of the list, which has gone on without this film
+    std::atomic<bool> awaitsTurn_{false};        // since it was over then
     std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way
     std::atomic<uint64_t> lastShownIn_{0};       // and the one where it is out
     std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which had shown it when it was interrupted

@@ -203,6 +203,7 @@ HRESULT CCoZFile::FilePosGet(double* position) {
 
 HRESULT CCoZFile::FilePosSet(double position, double preroll) {
     if (std::isnan(position)) return E_INVALIDARG;
+    awaitsTurn_ = false;
     return ComCall([&] {
         ForgetSteps_I();
         if (position < 0 && FastRewind()) return S_OK;
@@ -324,7 +325,8 @@ HRESULT CCoZFile::FilmGoBack_I(double position) {
 }
 
 HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
-    if (receiver) feedsFade_ = fadesOut_ = false;    // first: the frame that waits for it goes out at once
+    if (receiver)
+        feedsFade_ = fadesOut_ = awaitsTurn_ = false;    // first: the frame that waits for it goes out at once
     const HRESULT hr = FileOutput::PackerReceiverSet_I(receiver, flags);
     feedsFade_ = fadesOut_ = false;
     return hr;
@@ -478,14 +480,22 @@ void CCoZFile::PrepareNextAnew() {
     if (!readers_.Other() && !readers_.Incoming() && !readers_.Kept()) return;
     Turn turn(*this, "FileRateSet");
     if (!turn) return;
-    for (const ComPtr<IZPacker_I>& reader : {readers_.Incoming(), readers_.Kept()})
-        if (const auto file = reader.As<IZFile>()) file->FileRateSet(rate_);
-    const std::optional<WaitingTarget> next = programme_.Next();
+    const std::optional<WaitingTarget> next = programme_.Next(), own = programme_.Own();
+    CueWaiting(readers_.Incoming(), {});
+    CueWaiting(readers_.Kept(), own);
     const FileReaders::Target target{next ? next->path : TargetPath(), next ? next->file : Tree().GetPropsNode("file")};
     if (readers_.OtherIsAtStart(target.path))
         readers_.Open(readers_.CurrentIndex() + 1, {.isAhead = true}, &target);
-    else if (const auto film = programme_.Own() ? readers_.Other().As<IZFile>() : nullptr)
-        film->FileRateSet(rate_);    // it was interrupted, and goes on from there
+    else if (own)
+        CueWaiting(readers_.Other(), next);
+}
+
+// What was interrupted goes on from there, or begins where it does in the present direction.
+void CCoZFile::CueWaiting(const ComPtr<IZPacker_I>& reader, const std::optional<WaitingTarget>& target) {
+    const auto file = reader.As<IZFile>();
+    if (!file) return;
+    file->FileRateSet(rate_);
+    if (target && target->interruptedAt->position < 0) GetNextItemInOut(reader.Get(), 0, -1, rate_, target->file);
 }
 
 // ---- From the output, on the delivering thread ----

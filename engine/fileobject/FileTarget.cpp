@@ -158,8 +158,9 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
     return hr;
 }
 
-void CCoZFile::FilmLeft_I() {
+void CCoZFile::FilmLeft_I(int32_t isOver) {
     ++departures_;
+    if (isOver) awaitsTurn_ = true;
     if (opensNews_) readers_.EndOpening(FileReaders::kIncoming);
 }
 
@@ -320,6 +321,7 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
         readers_.PutIncoming();
         hr = ChangeReader(NextRequest::None, BeginningOf(change.target.file),
                           &change.target);    // the one that plays stays as it is
+        if (present.interruptedAt->position < 0) CueWaiting(readers_.Other(), present);
     } else {
         if (type == ChangeType::Normal) programme_.Clear();
         if (!programme_.HasNext()) emptyOther();
@@ -479,8 +481,8 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
     WaitingTarget present{.path = TargetPath(),
                           .file = XMLParse::CreateNode("file"),
                           .settings = XMLParse::CreateNode("file"),
-                          .interruptedAt = WaitingTarget::Place{.isAtEnd = lastShownIn_ == stretch_,
-                                                                .hasEnded = Phase() == ePP_Ended,
+                          .interruptedAt = WaitingTarget::Place{.isAtEnd = !awaitsTurn_ && lastShownIn_ == stretch_,
+                                                                .hasEnded = !awaitsTurn_ && Phase() == ePP_Ended,
                                                                 .stretch = stretch_},
                           .tracks = KeepTracks(),
                           .input = Formats().GetSlot(eZFT_Input)};
@@ -491,7 +493,7 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
     const double position = position_;
     // The next item of a list is open before its turn.
     const double played = (position - BeginningOf(Tree().GetPropsNode("file"))) * (rate_ < 0 ? -1 : 1);
-    if (IsPlaying() && (IsOnAir() || played > kMargin)) {
+    if (IsPlaying() && !awaitsTurn_ && (IsOnAir() || played > kMargin)) {
         const bool isClosed =
             !readers_.Current() && !present.interruptedAt->isAtEnd;    // else it knows what comes next
         const double next = position + std::copysign(FrameLength(), rate_) + kMargin;
@@ -668,9 +670,9 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
 
 // Without a reader: the next opening finds the film as its target.
 void CCoZFile::EndInterruption() {
-    programme_.EndInterruptions();
     const std::optional<WaitingTarget> own = programme_.Own();
     if (!own || own->interruptedAt->position < 0) return;
+    programme_.EndInterruptions();
     MakePresent(*own);
     ApplyTarget(*own);
 }

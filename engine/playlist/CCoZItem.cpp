@@ -262,16 +262,16 @@ bool CCoZItem::EndsAgain() const {
     return film && film->FilmEndsAgain_I() == S_OK;
 }
 
-void CCoZItem::MarkLeft() {
+void CCoZItem::MarkLeft(bool isOver) {
     Breaks().MarkLeft();
-    if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->MarkLeft();
-    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I();
+    if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->MarkLeft(isOver);
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I(isOver);
 }
 
 void CCoZItem::EndNews() {
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->EndNews();
     if (IsPlaylistItem()) return;    // it has a position and a state of its own
-    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I();
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I(false);
 }
 
 bool CCoZItem::HasNewsFirst() const {

@@ -119,7 +119,8 @@ public:
     void FilmBegins(bool isAnew);                               // see IZFilmPlayer_I
     void PrepareFilm(const std::function<bool()>& isWanted);    // before a position ends what interrupts it
     bool EndsAgain() const;                                     // it had ended before that
-    void MarkLeft();       // the list has gone on: news and breaks that aren't open yet come too late
+    // The list has gone on: news and breaks that aren't open yet come too late. `isOver`: see FilmLeft_I.
+    void MarkLeft(bool isOver = true);
     void EndNews();        // those that aren't open yet, before a position or a stop
     void CallOffNews();    // also those that are to come before its first picture
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }

@@ -669,8 +669,8 @@ HRESULT CCoZPlaylist::FilmPosGet_I(double* position) {
     return position ? PlaylistPosGet(nullptr, nullptr, nullptr, position) : S_OK;
 }
 
-void CCoZPlaylist::FilmLeft_I() {
-    if (const Item current = WithoutCommand(list_.items.Current())) current->MarkLeft();
+void CCoZPlaylist::FilmLeft_I(int32_t isOver) {
+    if (const Item current = WithoutCommand(list_.items.Current())) current->MarkLeft(isOver);
 }
 
 HRESULT CCoZPlaylist::FilmBegins_I(IUnknown* source, int32_t isAnew) {

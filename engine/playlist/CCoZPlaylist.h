@@ -56,7 +56,7 @@ public:
     HRESULT FilmPosGet_I(double* position) override;
     void FilmPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }    // its items do that
-    void FilmLeft_I() override;
+    void FilmLeft_I(int32_t isOver) override;
     HRESULT FilmHasNext_I() override { return S_FALSE; }
     HRESULT FilmNext_I(bool) override { return S_FALSE; }
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }

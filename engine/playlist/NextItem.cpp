@@ -132,7 +132,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
     const Item current = list_.items.Current();
     EndSender(list_.owner.Output());    // before the background, which isn't for those who play us by name
     if (list_.IsPlaying()) {
-        if (const Item last = WithoutCommand(current)) last->MarkLeft();
+        if (const Item last = WithoutCommand(current)) last->MarkLeft(false);    // a start comes to its end again
         const Item background = list_.play.StartBackground(nullptr);
         list_.play.MarkEnded();
         list_.owner.SetListState(eZS_Stopped);

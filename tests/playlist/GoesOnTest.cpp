@@ -532,17 +532,26 @@ TEST(RunningList, PlaysWhatHasLeftTheAirFromItsStartWhenThatEndsEarlierNow) {
 }
 
 TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
-    OnePass list;
-    const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(0, 4));
-    list.Add(LongFilm(), Pictures(10, 19));
-    ASSERT_EQ(list.file->FileRateSet(-1), S_OK);
-    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0.39, 0), S_OK);
-    AtPicture(list, 15, [&] {
-        next.As<IZObject>()->ObjectStart(nullptr);
-        const std::string news = "change_type=break " + Pictures(100, 104);
-        EXPECT_EQ(next->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
-    });
-    EXPECT_EQ(list.Play(), "19-10 104-100 4-0");
+    for (const bool turns : {false, true}) {    // behind them
+        OnePass list;
+        list.Set("loop", "true");
+        const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(0, 4));
+        list.Add(LongFilm(), Pictures(10, 19));
+        list.file->FileRateSet(turns ? 1 : -1);
+        ASSERT_EQ(list.playlist->PlaylistPosSet(1, turns ? 0.01 : 0.39, 0), S_OK);
+        AtPicture(list, 15, [&] {
+            for (eZState state = eZS_Closed; state != eZS_Running;) next.As<IZObject>()->ObjectStateGet(&state);
+            for (const int first : {100, 110}) {
+                const std::string news = "change_type=break " + Pictures(first, first + 4);
+                EXPECT_EQ(next->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+            }
+            EXPECT_EQ(list.file->FileRateSet(-1), turns ? S_OK : S_FALSE);
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](const auto& entries) { return entries.back().number == 0; });
+        EXPECT_THAT(list.Runs(), testing::EndsWith("-10 114-110 104-100 4-0"));
+        list.Close();
+    }
 }
 
 TEST(RunningList, PlaysNewsForANestedListBeforeIt) {

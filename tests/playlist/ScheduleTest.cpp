@@ -814,6 +814,27 @@ TEST_F(Schedule, NewsForTheItemThatItWaitsForPlayBeforeIt) {
     }
 }
 
+// Of two items the one that has ended stays open, as the next one again.
+TEST_F(Schedule, NewsForTheItemBeforeItsWaitPlayBeforeItsNextTurn) {
+    for (const std::string last : {"", "40-44 "}) {
+        SCOPED_TRACE(last);
+        ScheduledList list;
+        list.Set("loop", "true");
+        list.Set("object::schedule_waitstart", "stop");
+        const ComPtr<IZItem> first = list.AddPictures(0, 5);
+        list.StartAt(list.AddPictures(10, 15), "13:00:00");
+        if (!last.empty()) list.AddPictures(40, 45);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(eZS_Stopped);
+        for (const char16_t* news : {u"change_type=break in=0.8 out=1", u"change_type=break in=1.2 out=1.4"})
+            EXPECT_EQ(first->FileNameSet(BStr(MakeClip({.frames = 50})), news), S_OK);
+        list.SetClock("13:00:00");
+        list.record.WaitUntil(
+            [](const auto& entries) { return std::ranges::count(entries, 4, &Record::Entry::number) > 1; });
+        EXPECT_THAT(list.Pictures(), testing::StartsWith("0-4 10-14 " + last + "30-34 20-24 0-4"));
+    }
+}
+
 // As on air. Without a start it plays at its time all the same.
 TEST_F(Schedule, APositionInTheItemThatItWaitsForEndsItsNews) {
     for (const char* rule : {"stop", "pause-in", "pause-out"}) {
