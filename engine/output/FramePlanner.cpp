@@ -51,7 +51,7 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
         position_ += length;
     } else {
         convertsRate_ = true;
-        PlanRateConversion(time, input, output, begin, rate == 1, &plan);
+        PlanRateConversion(time, input, output, begin, &plan);
     }
     if (StartsStretch(time.eFFlags)) {
         Job* first = plan.jobs.size() > before ? &plan.jobs[before] : kept_ ? &*kept_ : nullptr;
@@ -124,10 +124,10 @@ Z_TIME FramePlanner::Slot(double start, double end, const Z_TIME& input) const {
 
 // Plans the output frames to whose beginning no later picture is nearer.
 void FramePlanner::PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output,
-                                      double begin, bool mayJoin, Plan* plan) {
+                                      double begin, Plan* plan) {
     const double duration = FrameDurationFromRate(output.dblRate, 0);
     const bool splits = HasFields(input) && !HasFields(output);
-    const bool joins = mayJoin && input.dblRate > kFieldPairRate && !HasFields(input) && HasFields(output);
+    const bool joins = input.dblRate > kFieldPairRate && !HasFields(input) && HasFields(output);
     const double middle = (begin + next_) / 2;
     const double shownFor = joins ? duration / 2 : duration, lasts = splits ? middle - begin : next_ - begin;
     const double reach = std::min(shownFor, lasts) / 2 + kTolerance / 10;

@@ -45,7 +45,7 @@ private:
     void Restart(const Z_TIME& time, const Z_VID_PROPS& video);
     double Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate);
     void PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double begin,
-                            bool mayJoin, Plan* plan);
+                            Plan* plan);
     Z_TIME Slot(double start, double end, const Z_TIME& input) const;
 
     bool isRunning_ = false;       // there is a timeline

@@ -54,8 +54,8 @@ TEST_F(FramePlannerTest, PutsEachRateOntoAnother) {
          Video(30, eZI_Field1First),
          1,
          {"0-33 whole break", "33-66 whole", "66-100 first, 100-133 second"}},
-        {Video(50), Video(25, eZI_Field1First), 1.001, {"0-40 whole break", "-", "40-80 whole", "-"}},
-        {Video(50), Video(25, eZI_Field1First), -1, {"0-40 whole break", "-", "40-80 whole", "-"}},
+        {Video(50), Video(25, eZI_Field1First), 2, {"kept", "-", "0-40 joined break", "-"}},
+        {Video(50), Video(25, eZI_Field1First), -1, {"kept", "0-40 joined break", "kept", "40-80 joined"}},
         {Video(25), Video(25), 2, {"0-40 whole break", "-", "40-80 whole", "-"}},
         {Video(25), Video(25), 0.5, {"0-40 whole break, 40-80 whole", "80-120 whole, 120-160 whole"}},
     };
