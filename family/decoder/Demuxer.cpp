@@ -6,6 +6,7 @@
 #include <cstring>
 #include <filesystem>
 #include <thread>
+#include <utility>
 
 #include "family/decoder/FilmEnd.h"
 #include "family/decoder/MediaResults.h"
@@ -336,7 +337,7 @@ void Demuxer::Run() {
             hasCommand_ = false;
             reconnect = reconnect_;
             if (!reconnect) seek = std::exchange(seek_, std::nullopt);
-            readingMain_ = main_;
+            if (std::exchange(readingMain_, main_) != main_) keyBytes_.clear();
         }
         if (reconnect) {
             const HRESULT hr = Connect(signal_ == StreamSignal::Connecting);
@@ -547,6 +548,7 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
     if (time == kNoTime) time = queue.end == kNoTime ? 0 : queue.end;
 
     (type == AVMEDIA_TYPE_VIDEO ? read_.video : type == AVMEDIA_TYPE_AUDIO ? read_.audio : read_.data) += packet->size;
+    if (streamIndex == main_) NoteKey(*packet, stream);
     if (streamIndex == main_ && queue.newest != kNoTime)
         readTime_ += std::clamp<int64_t>(time - queue.newest, 0, kSecond);
 
@@ -626,14 +628,14 @@ bool Demuxer::IsAwaited() const {
 
 // ---- Positions ----
 
-void Demuxer::Seek(int64_t time, int64_t lead) {
+void Demuxer::Seek(int64_t time, int64_t lead, int64_t byte) {
     bool hasSound = false;
     {
         Hold hold(lock_);
         for (size_t i = 0; i < queues_.size(); ++i)
             hasSound |= queues_[i].isWanted && info_->streams[i].codec->codec_type == AVMEDIA_TYPE_AUDIO;
     }
-    RequestSeek({time + kEarly, std::max(lead, hasSound ? kSoundLead : 0)});
+    RequestSeek({time + kEarly, std::max(lead, hasSound ? kSoundLead : 0), {}, byte});
 }
 
 void Demuxer::Rewind(Beginning then) { RequestSeek({kNoTime, 0, then}); }
@@ -654,7 +656,7 @@ void Demuxer::FindStart(const SeekTo& to) {
     }
     for (int64_t back = to.lead;; back = std::max(2 * back, kSecond)) {
         bool fromStart = to.time - back <= Info()->start;
-        if (!Jump(to.time - back, fromStart) && !fromStart) fromStart = Jump(0, true);
+        if (!Jump(to.time - back, fromStart, to.byte) && !fromStart) fromStart = Jump(0, true);
         switch (ReadToKey(to.time, fromStart)) {
             case Search::Cancelled:
                 return;
@@ -675,27 +677,36 @@ void Demuxer::Found() {
     arrived_.notify_all();
 }
 
-bool Demuxer::Jump(int64_t time, bool toStart) {
+bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
     if (file_) file_->Follow(0);    // looking for a time reads near the end
     if (!isNetwork_) wasBroken_ = false;
     SetDeadline(ReadLimit());
-    const bool timesAreWrong = options_->bytesSeek.Get() || clock_.HasJumped(readingMain_);
+    hasJoint_ |= clock_.HasJumped(readingMain_);
+    const bool timesAreWrong = options_->bytesSeek.Get() || hasJoint_;
     progress_.assign(progress_.size(), {});
     clock_.Restart();
     startsAt_.reset();
+    isInRow_ = false;
     const bool canUseBytes = !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK);
     const MediaStream& main = Info()->streams[readingMain_];
-    if (main.IsCounted() && !clock_.MayJump() && canUseBytes)
-        return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+    if (main.IsCounted() && !(input_->iformat->flags & AVFMT_TS_DISCONT) && canUseBytes) {
+        if (!toStart && byte == 0 && JumpToKnownKey(time, kEndOfTime)) return true;
+        isInRow_ = byte == 0;
+        return av_seek_frame(input_.get(), -1, byte, AVSEEK_FLAG_BYTE) >= 0;
+    }
     if (Info()->isOneWay) {
         if (clock_.MayJump() && !toStart) return false;    // without an index the search for a time goes to and fro
         avio_seek(input_->pb, 0, SEEK_SET);
     }
     // A guess by bytes would pass the first key frame, and near the start reading from there is cheap and exact.
     if (timesAreWrong && canUseBytes && time < Info()->start + kSecond) toStart = true;
-    if (toStart && clock_.MayJump() && canUseBytes) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+    if (toStart && clock_.MayJump() && canUseBytes) {
+        isInRow_ = true;
+        return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+    }
     if (toStart) return JumpToStart();
-    if (timesAreWrong && canUseBytes && JumpToByte(time)) return true;
+    if (timesAreWrong && canUseBytes && (JumpToKnownKey(time, ClockRepair::kLongestPause) || JumpToByte(time)))
+        return true;
     return av_seek_frame(input_.get(), main.index, ToStreamTime(time, main.timeBase), AVSEEK_FLAG_BACKWARD) >= 0;
 }
 
@@ -711,6 +722,30 @@ bool Demuxer::JumpToStart() {
     const int64_t time = first->firstPacket == kNoTime ? 0 : ToStreamTime(first->firstPacket, first->timeBase);
     return av_seek_frame(input_.get(), first->index, time, AVSEEK_FLAG_BACKWARD) >= 0 ||
            av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+}
+
+// In a joined film several places have the same time, and in a raw one times are counted. False: the last key frame
+// that is known lies more than `most` before it.
+bool Demuxer::JumpToKnownKey(int64_t time, int64_t most) {
+    const auto next = keyBytes_.upper_bound(time);
+    if (next == keyBytes_.begin()) return false;
+    const auto& [shown, byte] = *std::prev(next);
+    if (time - shown > most || av_seek_frame(input_.get(), -1, byte, AVSEEK_FLAG_BYTE) < 0) return false;
+    startsAt_ = shown;
+    return isInRow_ = true;
+}
+
+void Demuxer::NoteKey(const AVPacket& packet, const MediaStream& main) {
+    const int64_t shown = LatestShowTime(packet, main);
+    if (isNetwork_ || !(clock_.MayJump() || main.IsCounted()) || shown == kNoTime || packet.pos < 0) return;
+    if ((packet.flags & AV_PKT_FLAG_KEY) && (packet.pts != AV_NOPTS_VALUE || main.IsCounted())) {
+        // Behind a seek by the film's times we may be anywhere, until we meet one that is known.
+        const auto known = keyBytes_.find(shown);
+        isInRow_ |= known != keyBytes_.end() && known->second == packet.pos;
+        const bool isNew = keyBytes_.empty() || shown >= keyBytes_.rbegin()->first + kSecond;
+        if (isInRow_ && isNew) keyBytes_[shown] = packet.pos;
+    }
+    if (isInRow_) readTo_ = std::max<int64_t>(readTo_, shown + main.FrameDuration());
 }
 
 bool Demuxer::JumpToByte(int64_t time) {

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -52,8 +53,9 @@ public:
     void Select(const std::vector<int>& streamIndexes);
 
     // Goes to where decoding has to begin for the picture that is shown at the time and the sound from it on, but at
-    // least `lead` before. What was read ahead is dropped.
-    void Seek(int64_t time, int64_t lead);
+    // least `lead` before. What was read ahead is dropped. A film that tells no times begins with its next key frame
+    // from `byte` on.
+    void Seek(int64_t time, int64_t lead, int64_t byte = 0);
     // A stream goes back to its first key frame; without a kept beginning, on to its next one.
     enum class Beginning { Keep, Release };
     void Rewind(Beginning then);
@@ -68,6 +70,8 @@ public:
     ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) override;
     // Up to when a stream is shown or heard by what was read of it since the last seek; no time without any.
     int64_t EndOf(int streamIndex) const;
+    // How far a film that may be joined was read in a row from its start; no time for others.
+    int64_t ReadTo() const { return readTo_; }
     // When the next packet of a stream is decoded; no time while none is there.
     int64_t NextTime(int streamIndex) const;
     // A packet of that stream which is there already and is due before the time.
@@ -118,6 +122,7 @@ private:
     struct SeekTo {
         int64_t time, lead;
         std::optional<Beginning> rewind = {};
+        int64_t byte = 0;
     };
     // How far a stream was read, so that a new connection goes on there. Times are the stream's own.
     struct Progress {
@@ -149,9 +154,11 @@ private:
     // Positions
     void RequestSeek(const SeekTo& to);
     void FindStart(const SeekTo& to);
-    bool Jump(int64_t time, bool toStart);
+    bool Jump(int64_t time, bool toStart, int64_t byte = 0);
     bool JumpToStart();
+    bool JumpToKnownKey(int64_t time, int64_t most);
     bool JumpToByte(int64_t time);
+    void NoteKey(const AVPacket& packet, const MediaStream& main);
     Search ReadToKey(int64_t time, bool takeAny);
     void Found();
 
@@ -177,7 +184,11 @@ private:
     LateStreams lateStreams_;
     std::vector<Progress> progress_;
     ClockRepair clock_;
-    std::optional<int64_t> startsAt_;                  // the next key frame gets this time, whatever it says
+    std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
+    // Of a raw film, and one that may be joined: when key frames are shown and where they lie, as far as it was read in
+    // a row from its start. One for each second.
+    std::map<int64_t, int64_t> keyBytes_;
+    bool isInRow_ = true, hasJoint_ = false;
     int readingMain_ = -1;                             // its copy of main_
     std::atomic<int64_t> deadline_{0}, askedAt_{0};    // ms: of the read that is under way
     std::atomic<bool> isReading_{false};               // and doesn't wait for room or a command
@@ -185,7 +196,7 @@ private:
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false}, isOverdue_{false};
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, isLiveSegments_{false}, wasBroken_{false};
-    std::atomic<int64_t> buffered_{0};
+    std::atomic<int64_t> buffered_{0}, readTo_{kNoTime};
     std::atomic<StreamSignal> signal_{StreamSignal::Good};
 
     Lock companionsLock_;

@@ -1,6 +1,8 @@
 #include "family/decoder/SpanReader.h"
 
 #include <algorithm>
+#include <tuple>
+#include <utility>
 
 #include "family/decoder/MediaResults.h"
 
@@ -212,7 +214,9 @@ int64_t SpanReader::Duration() const {
 int64_t SpanReader::KnownEnd() const {
     FileInput* file = demuxer_.File();
     const int64_t duration = Duration();
-    return duration > 0 && !(file && file->HasGrown()) ? duration : kEndOfTime;
+    if (duration <= 0 || (file && file->HasGrown())) return kEndOfTime;
+    const int64_t readTo = demuxer_.ReadTo();    // joined films are longer than they say
+    return readTo == kNoTime ? duration : std::max(duration, readTo - origin_);
 }
 
 // ---- Positions ----
@@ -233,13 +237,30 @@ HRESULT SpanReader::Start(int64_t time, int64_t lead, bool keysOnly) {
 
     SelectStreams();
     time = std::min(time, KnownEnd());
-    demuxer_.Seek(origin_ + time, lead);
+    int64_t byte = 0;
+    countsFrom_ = kNoTime;
+    if (const auto next = keyBytes_.upper_bound(time + kEarly); next != keyBytes_.begin() && !keysOnly_)
+        std::tie(countsFrom_, byte) = *std::prev(next);
+    demuxer_.Seek(origin_ + time, lead, byte);
     if (video_) video_->Restart(origin_ + time, keysOnly_);
     sound_.Restart();
     return S_OK;
 }
 
 // ---- Pictures ----
+
+// Of a film that tells no times.
+void SpanReader::PutCounted(DecodedPicture decoded) {
+    const AVFrame& picture = *decoded.picture;
+    const bool isKey = picture.key_frame && picture.pict_type == AV_PICTURE_TYPE_I;
+    const int64_t byte = picture.pkt_pos;
+    if (countsFrom_ != kNoTime) {
+        if (!isKey) return;    // it refers to pictures before the key frame too
+        decoded.time = origin_ + std::exchange(countsFrom_, kNoTime);
+    }
+    timeline_.Put(std::move(decoded), origin_);
+    if (isKey && byte >= 0) keyBytes_[timeline_.LastStart()] = byte;
+}
 
 ReadStatus SpanReader::ReadPicture() {
     DecodedPicture decoded;
@@ -249,7 +270,11 @@ ReadStatus SpanReader::ReadPicture() {
         reconnected_ = false;
         const bool isFirst = firstPicture_ > 0 && decoded.time <= origin_ + firstPicture_ + kEarly;
         if (isFirst) decoded.time = origin_;    // it stands from the beginning
-        timeline_.Put(std::move(decoded), origin_, isFirst);
+        const bool isCounted = decoded.time == kNoTime && stream_->IsCounted() && !keysOnly_;
+        if (isCounted && info_->canSeek && !info_->isOneWay)
+            PutCounted(std::move(decoded));
+        else
+            timeline_.Put(std::move(decoded), origin_, isFirst);
     }
     if (status != ReadStatus::End || !demuxer_.IsNetwork() || !demuxer_.WasBroken() || reconnected_) return status;
     reconnected_ = true;

@@ -1,5 +1,7 @@
 // Which picture is shown from when to when, also where a file has no pictures, a single one, or none any more.
 #pragma once
+#include <map>
+
 #include "family/decoder/PictureTimeline.h"
 #include "family/decoder/SoundReader.h"
 
@@ -56,6 +58,7 @@ private:
     void ShowCover();
 
     ReadStatus ReadPicture();
+    void PutCounted(DecodedPicture decoded);
 
     // Where there are no more pictures, time goes on in equal pieces.
     ReadStatus NextPiece(Span* span);
@@ -76,6 +79,9 @@ private:
     bool isStill_ = false, ownSound_ = true, isMute_ = false;
 
     int64_t origin_ = 0, firstPicture_ = 0;
+    // Of a film that tells no times: when its key frames are shown, as far as they were counted, and where they lie.
+    std::map<int64_t, int64_t> keyBytes_;
+    int64_t countsFrom_ = kNoTime;    // when the first one behind a seek is shown
     PictureTimeline timeline_;
     bool keysOnly_ = false;
     bool picturesEnded_ = false, ended_ = false, reconnected_ = false;

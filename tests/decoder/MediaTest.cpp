@@ -439,6 +439,13 @@ TEST(Media, JoinedRecordingsRunOn) {
     frames[100].frame->FrameAVPropsGet(&props);
     EXPECT_EQ(props.vidProps.nWidth, 640);
     EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 6));
+
+    player.receiver->Forget();
+    player.file->FileRateSet(-1);
+    player.receiver->WaitForEnd();
+    const std::vector<Taken> back = player.receiver->Frames();
+    ASSERT_EQ(back.size(), 199);
+    for (int i = 0; i < 199; ++i) EXPECT_EQ(back[i].number, (198 - i) % 100);
 }
 
 // A sender was cut off, and began again: its first pictures overlap the last ones before them.

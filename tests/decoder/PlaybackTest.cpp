@@ -47,6 +47,7 @@ const Clip kFormats[] = {
     {.name = "program.mpg", .video = kMpeg2, .sound = "-c:a ac3"},
     {.name = "few-times.mpg", .frames = 200, .video = "-c:v mpeg2video -g 15 -bf 2 -q:v 31", .sound = "-c:a mp2"},
     {.name = "raw.h264", .video = "-c:v libx264 -preset ultrafast -g 25 -bf 2 -pix_fmt yuv420p", .soundSeconds = 0},
+    {.name = "raw.m2v", .video = kMpeg2, .soundSeconds = 0},
 };
 
 class Formats : public testing::TestWithParam<Clip> {};
