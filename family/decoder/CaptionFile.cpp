@@ -1,8 +1,34 @@
 #include "family/decoder/CaptionFile.h"
 
+#include <cmath>
+#include <fstream>
+
 #include "family/decoder/Captions.h"
 
 namespace nolvaret {
+namespace {
+
+// By the first timecode: "00:00:01;00".
+bool CountsDropFrame(const std::string& path) {
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);)
+        if (line.size() > 8 && line[2] == ':' && line[5] == ':') return line[8] == ';';
+    return false;
+}
+
+// The file's timecodes are read as clock times. At 29.97 they fall behind the clock, or leave out numbers.
+int64_t ToMediaTime(int64_t time, double rate, bool isDropFrame) {
+    const double whole = std::round(rate);
+    if (std::abs(whole / rate - 1.001) > 1e-5) return time;
+    int64_t frames = RoundToInt64(ToSeconds(time) * whole);
+    if (isDropFrame) {    // two numbers in each minute but the tenth ones, and at 59.94 as many pairs
+        const int64_t minutes = time / (60 * kSecond);
+        frames -= (minutes - minutes / 10) * (whole > 30 ? 4 : 2);
+    }
+    return RoundToInt64(static_cast<double>(frames) / rate * kSecond);
+}
+
+}    // namespace
 
 bool CaptionFile::Open(const std::string& path) {
     AVFormatContext* opened = nullptr;
@@ -16,13 +42,15 @@ bool CaptionFile::Open(const std::string& path) {
                 {FromStreamTime(packet->pts, stream.time_base), {packet->data, packet->data + packet->size}});
         av_packet_unref(packet.get());
     }
+    isDropFrame_ = CountsDropFrame(path);
     return !entries_.empty();
 }
 
-void CaptionFile::Feed(int64_t from, int64_t to, int64_t start, Captions& captions) const {
-    if (entries_.front().time < start) start = 0;    // it counts from the film's first frame
+void CaptionFile::Feed(int64_t from, int64_t to, int64_t start, double rate, Captions& captions) const {
+    auto timeOf = [&](const Entry& entry) { return ToMediaTime(entry.time, rate, isDropFrame_); };
+    if (timeOf(entries_.front()) < start) start = 0;    // it counts from the film's first frame
     for (const Entry& entry : entries_)
-        if (entry.time - start >= from && entry.time - start < to)
+        if (const int64_t time = timeOf(entry) - start; time >= from && time < to)
             captions.Take(entry.triplets.data(), entry.triplets.size());
 }
 

@@ -13,8 +13,8 @@ public:
     // False when it holds no captions for television, as ".scc" files do.
     bool Open(const std::string& path);
     // Gives those that begin in a span of media time. `start` is the time code of the film's beginning, in 100 ns:
-    // caption files count as the film does.
-    void Feed(int64_t from, int64_t to, int64_t start, Captions& captions) const;
+    // caption files count as the film does. `rate`: its frames per second.
+    void Feed(int64_t from, int64_t to, int64_t start, double rate, Captions& captions) const;
 
 private:
     struct Entry {
@@ -22,6 +22,7 @@ private:
         std::vector<uint8_t> triplets;
     };
     std::vector<Entry> entries_;
+    bool isDropFrame_ = false;
 };
 
 }    // namespace nolvaret

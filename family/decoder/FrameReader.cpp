@@ -178,9 +178,8 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
     if (demuxer_.IsNetwork()) flags |= eZFF_Net;
     if (builder_.timecode.Start().empty() && !builder_.takesMpegTimecode)
         builder_.timecode.Set(demuxer_.Info()->timecode, spans_.FirstPicture(), av_q2d(shown.span.rate));
-    if (!builder_.hasOwnCaptions && !seek_.isReverse)
-        captions_.Feed(shown.span.start, shown.span.end, builder_.timecode.StartTime(av_q2d(shown.span.rate)),
-                       builder_.captions);
+    if (const double rate = av_q2d(shown.span.rate); !builder_.hasOwnCaptions && !seek_.isReverse)
+        captions_.Feed(shown.span.start, shown.span.end, builder_.timecode.StartTime(rate), rate, builder_.captions);
     const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);
     if (FAILED(hr)) return hr;
     if (!shown.span.picture && spans_.AwaitsPictures()) {

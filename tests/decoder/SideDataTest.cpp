@@ -108,6 +108,25 @@ TEST(Captions, MayComeFromAnotherFile) {
     EXPECT_EQ(player.Get(u"info::cc_type"), "608");
 }
 
+TEST(Captions, OfAnotherFileCountAsTheFilmDoesAt2997) {
+    for (const char* start : {"10:00:00:00", "10:00:00;00"}) {
+        std::string time = start;
+        time[7] = '1';
+        const std::string file = MakeFile("cc.scc", "Scenarist_SCC V1.0\n\n" + time + "\t942c\n");
+        Player player(MakeClip({.name = "cc.mov",
+                                .frames = 40,
+                                .rate = 30000,
+                                .rateDivisor = 1001,
+                                .more = "-timecode '" + std::string(start) + "'"}),
+                      "force_cc_file='" + file + "'");
+        player.receiver->keepsFrames = true;
+        const std::vector<Taken> frames = player.PlayToEnd();
+        size_t with = 0;
+        while (with < frames.size() && TagOf(*frames[with].frame, "C608").empty()) ++with;
+        EXPECT_EQ(with, 30) << start;
+    }
+}
+
 // ---- A transport stream with a cue, which no tool writes ----
 
 constexpr int kPacket = 188, kPmtPid = 0x1000, kCuePid = 0x1F0;
