@@ -94,6 +94,7 @@ public:
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
+    bool PackerIsBusy_I() override { return FileOutput::PackerIsBusy_I() || (ending_ > 0 && endsHere_ != this); }
 
     // ---- One answer for all parts ----
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
@@ -331,6 +332,7 @@ private:
     Lock preparationLock_;
     std::shared_ptr<Preparation> preparation_ GUARDED_BY(preparationLock_);
     std::atomic<int> draining_{0}, closingReaders_{0};    // see Draining
+    std::atomic<int> ending_{0};                          // threads, see AtEnd
     static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;

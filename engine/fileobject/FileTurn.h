@@ -60,15 +60,20 @@ private:
     std::atomic<int>& count_;
 };
 
-// Marks the thread that has reached the end of the file, which a reader may tell outside of a frame.
+// Marks the thread that has reached the end of the file, which a reader may tell outside of a frame. Our events about
+// it come behind the receiver's step, so until they are out the object counts as busy.
 class CCoZFile::AtEnd {
 public:
-    explicit AtEnd(const CCoZFile& file) : outer_(std::exchange(endsHere_, &file)) {}
-    ~AtEnd() { endsHere_ = outer_; }
+    explicit AtEnd(CCoZFile& file) : file_(file), outer_(std::exchange(endsHere_, &file)) { ++file_.ending_; }
+    ~AtEnd() {
+        --file_.ending_;
+        endsHere_ = outer_;
+    }
     AtEnd(const AtEnd&) = delete;
     AtEnd& operator=(const AtEnd&) = delete;
 
 private:
+    CCoZFile& file_;
     const CCoZFile* const outer_;
 };
 

@@ -195,6 +195,13 @@ bool IsKeptByClient(IUnknown* object) {
     return !AwaitCalls(hasFrame, kFrameWait);
 }
 
+void AwaitReturn(IUnknown* object) {
+    const ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(object);
+    const auto latest = std::chrono::steady_clock::now() + kClientWait;
+    while (packer && packer->PackerIsBusy_I() && std::chrono::steady_clock::now() < latest) SleepMillisecond();
+    AwaitClients(object);
+}
+
 bool IsStillOut(IUnknown* object) {
     const ComPtr<IZPacker_I> packer = QueryFor<IZPacker_I>(object);
     const auto latest = std::chrono::steady_clock::now() + kFrameWait;

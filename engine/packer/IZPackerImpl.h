@@ -128,6 +128,8 @@ bool IsKeptByClient(IUnknown* object);
 // The same for what has left a list that goes on: only its own callbacks get some frames, and its frames must be back,
 // which those of a live source without a receiver are not.
 bool IsStillOut(IUnknown* object);
+// Then, on a thread that nobody waits for: its frames, its end and the clients that have them get a second.
+void AwaitReturn(IUnknown* object);
 
 // In its scope the calling thread closes objects and counts as waiting for what they deliver, and for what is delivered
 // to them. A packer that is being closed says so by itself; this is for closes that take other locks on the way.

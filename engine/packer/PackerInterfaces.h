@@ -34,5 +34,6 @@ struct IZPacker_I : IZObject_I {
     // flag 0: a single channel of sound is not joined to the pictures.
     virtual HRESULT PackerCurrentSourceSet_I(int32_t flag, IUnknown* owner, IUnknown* source, const char16_t* name) = 0;
     virtual HRESULT PackerFormatSet_I(const char16_t* channel, IUnknown* unused, const Z_AV_PROPS* props) = 0;
-    virtual bool PackerIsBusy_I() { return false; }    // another thread is in a receiver with one of its frames
+    // Another thread is in a receiver with one of its frames, or tells of its end.
+    virtual bool PackerIsBusy_I() { return false; }
 };

@@ -1056,7 +1056,7 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
     const bool isFree = PlaysElsewhere(item) || !(IsStillOut(item->InnerObject().Get()) || IsHeldUpInside(item));
     if (isFree) return close();
     QueueWork([item, close = std::move(close)] {
-        AwaitClients(item->InnerObject().Get());
+        AwaitReturn(item->InnerObject().Get());
         close();
     });
 }

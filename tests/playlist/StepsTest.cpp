@@ -123,6 +123,7 @@ TEST(PlaylistSteps, AHandlerOfAnItemsEndMayAskForItAgain) {
         item.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
         ASSERT_EQ(list.Start(), S_OK);
         EXPECT_EQ(asked.get_future().get(), S_OK);
+        EXPECT_EQ(list.Count("openfailed 0x800700AA"), 0);
         list.Close();
     }
 }
