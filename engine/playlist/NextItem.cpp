@@ -49,8 +49,9 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList, const Stretch& played)
     if (ended->GetItemPlayDuration() != duration)
         QueryFor<IZContainer_I>(list_.owner.Identity())->ItemChanged_I(ended->Identity());
     if (!endList && ended == owner && list_.breaks.StartBreaksAtEnd(source, played)) return S_OK;
-    FireEndOfFile(source);
-    if (owner && ended == owner->Breaks().GetPlayingBreak())
+    const bool wasTold = list_.play.StandsAtEnd();    // a step out of the pause there comes to it once more
+    if (!wasTold) FireEndOfFile(source);
+    if (!wasTold && owner && ended == owner->Breaks().GetPlayingBreak())
         list_.owner.FireListEvent(ToUtf8(owner->Path()), "break-done", {}, ended->Identity());
 
     ApiHold api(list_.locks, "TakeEnd");
@@ -68,7 +69,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     if (!api || list_.HasLeft(source)) return Z_E_INDEX;
     if (const Item owner = list_.items.Current(); owner->IsInBreak() && !endList) {
         if (list_.breaks.EndBreak()) return S_OK;
-        FireEndOfFile(owner->InnerObject().Get());    // that was a break at its end
+        if (!list_.play.StandsAtEnd()) FireEndOfFile(owner->InnerObject().Get());    // that was a break at its end
         if (list_.items.Current() != owner || !owner->Breaks().IsOver()) return Z_E_INDEX;    // a handler has moved on
     } else if (!endList && owner->GoesOnBehindItsEnd()) {    // none of the breaks there could play
         return S_OK;

@@ -298,6 +298,22 @@ TEST_P(BreaksAt, EachPlaysOnceAPassWhereverItLies) {
     }
 }
 
+TEST(BreaksPlay, AStepOutOfThePauseBehindOneTellsNoEndTwice) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 4));
+    item.As<IZProps>()->PropsSet(u"pause_out", u"true");
+    AddFilm(item, 5, 100);
+    list.Add(LongFilm(), Pictures(20, 24));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 0.000");
+    list.record.WaitForFrames(list.record.Frames().size() + 2);
+    ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+    while (list.Index() == 0) std::this_thread::yield();
+    list.Play();
+    EXPECT_EQ(list.Count("EOF"), 3);
+    EXPECT_EQ(list.Count("break-done"), 1);
+}
+
 TEST(BreaksPlay, ThoseAtTheStartAreAnnouncedAsTheListComesToThem) {
     OnePass list;
     for (int i = 0; i < 2; ++i) {
