@@ -650,6 +650,9 @@ HRESULT CCoZItem::SeekInner(double position, bool precise) {
     } else if (position < 0) {
         position = LiveRange().in;
     }
+    // A film stands on its last picture there, which may come only after a start.
+    if (const PlayRange::Values range = range_.Get(); !range.isLive && range.out > range.in)
+        position = std::min(position, LastPlace(ToSeconds(range.in), ToSeconds(range.out)));
     if (SUCCEEDED(hr)) ++Record()->seeks;
     SetPositions(ToRefTime(position));
     return hr;

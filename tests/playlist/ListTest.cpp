@@ -271,6 +271,23 @@ TEST(PlaylistObject, ACommandDoesntHoldWhatWasRemoved) {
     list.record.WaitForEvent("EOF");
 }
 
+TEST(PlaylistObject, APositionBehindTheEndIsOneInTheLastPicture) {
+    TestList list;
+    const ComPtr<IZItem> first = list.Add("red", "out=2");
+    list.Add("green", "out=3");
+    double time = 0;
+    for (int32_t index : {-1, 1}) {
+        EXPECT_EQ(list.playlist->PlaylistPosSet(index, 9, 0), S_OK);
+        list.file->FilePosGet(&time);
+        EXPECT_NEAR(time, 5, 0.04);
+        EXPECT_LT(time, 5);
+    }
+    EXPECT_EQ(first->FilePosSet(9, 0), S_OK);
+    first->FilePosGet(&time);
+    EXPECT_NEAR(time, 2, 0.04);
+    EXPECT_LT(time, 2);
+}
+
 TEST(PlaylistObject, MovesByCommandAndPosition) {
     TestList list;
     list.Set("rate_control", "1");
