@@ -479,7 +479,7 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
 
 HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
     return ComCall([&] {
-        if (HRESULT hr = list_.position.OpenTarget(item, -1, 0, true); FAILED(hr)) return hr;
+        if (HRESULT hr = list_.position.OpenTarget(item, -1, 0, ListPosition::Reason::Start); FAILED(hr)) return hr;
         ApiHold api(list_.locks, "ItemPlay_I");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         if (list_.items.Count() == 0) return Z_E_INDEX;    // closed meanwhile

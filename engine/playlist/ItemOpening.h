@@ -100,11 +100,11 @@ public:
         state_.since = state_.isUnderWay ? Clock::now() : Clock::time_point();
         state_.hasFailed = state_.isReported = false;
     }
-    // Somebody asks for it, and doesn't wait for its turn.
-    void Ask() {
+    // It is wanted now. Out of its turn, a client hears once more that it can't be opened.
+    void Ask(bool isTurn = false) {
         Hold hold(lock_);
         state_.hasFailed = state_.HasJustFailed() && !state_.HasMissed(Clock::now());
-        state_.isReported = false;
+        if (!isTurn) state_.isReported = false;
     }
 
 private:

@@ -657,7 +657,7 @@ void ItemStarter::LearnLengths(int32_t index) {
     });
 }
 
-HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
+HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime, bool inTurn) {
     if (list_.locks.IsInStep()) return S_OK;
     const uint64_t request = ++requests_;
     if (item && playTime >= 0) item->PrepareFilm([&] { return requests_ == request; });
@@ -666,7 +666,6 @@ HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime) {
         item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
     From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;
     Behind behind(*this, item);
-    bool inTurn = false;    // a client may want the first one before its time
     for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
             if (!LeaveToOthers(item) || ReadinessOf(item) < Readiness::Closed) break;
@@ -729,7 +728,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const AwaitedObject awaited(record);
     const bool isOnceMore = from == From::WhereItIs && IsRemote(item) && record->opening.Get().EndedInVain();
-    record->opening.Ask();
+    record->opening.Ask(behind && behind->isTurn);
     const auto begin = ItemOpening::Clock::now();
     std::optional<ItemOpening::Clock::time_point> turn;
     auto isLate = [&] {
@@ -755,7 +754,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     };
     wait();
     if (mayWait && isWanted() && record->opening.Get().HasMissed(begin)) {
-        record->opening.Ask();
+        record->opening.Ask(behind && behind->isTurn);
         OpenOnPool(item, request, from, position);
         wait();
     }

@@ -86,8 +86,9 @@ public:
     // ---- Opening may take long, and what a network or another object sends may never come. No step waits for it ----
 
     // For a client that wants an item on air: opens it first, or else the next one that can be opened, with every lock
-    // free. `playTime`: 100 ns; below 0: where it is. E_ABORT: another client wants something else by now.
-    HRESULT OpenTarget(ItemList::Item item, int64_t playTime);
+    // free. `playTime`: 100 ns; below 0: where it is. `inTurn`: its time has come instead. E_ABORT: another client
+    // wants something else by now.
+    HRESULT OpenTarget(ItemList::Item item, int64_t playTime, bool inTurn = false);
     // A document need not tell how long its films are. Opens the first such item from this index on that begins before
     // that time, or such breaks in it, and closes them again; the index goes on behind it. False: there is none.
     // `waits`: also for what another thread is opening.

@@ -81,7 +81,7 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     return hr;
 }
 
-HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, bool staysInCurrent) {
+HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, Reason reason) {
     ItemTime target{nullptr, ToRefTime(std::max(time, 0.0))};
     if (!object && index < 0) LearnLengthsTo(target.time);
     {
@@ -95,8 +95,8 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, b
         }
         target = FindGoal(target);
     }
-    if (staysInCurrent && target.item == list_.items.Current()) target.time = -1;
-    return list_.starter.OpenTarget(target.item, target.time);
+    if (reason == Reason::Start && target.item == list_.items.Current()) target.time = -1;
+    return list_.starter.OpenTarget(target.item, target.time, reason == Reason::Time);
 }
 
 Item ListPosition::GoalOf(const Item& command) const {

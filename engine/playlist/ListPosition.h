@@ -19,9 +19,10 @@ public:
     // `starts`: see NextItem::Where. A step of its own, also inside another one.
     HRESULT PlaylistPosSet_I(IUnknown* item, double time, bool starts = false);
 
-    // First, with every lock free, when a client moves the list there; see ItemStarter::OpenTarget. staysInCurrent: the
-    // current item goes on from where it is.
-    HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0, bool staysInCurrent = false);
+    // First, with every lock free, when a client moves the list there, or starts an item, which goes on from where it
+    // is if it is the current one, or when its start time has come; see ItemStarter::OpenTarget.
+    enum class Reason { Position, Start, Time };
+    HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0, Reason reason = Reason::Position);
 
     // Where this command would take the list now. None: on from there.
     ItemList::Item GoalOf(const ItemList::Item& command) const;

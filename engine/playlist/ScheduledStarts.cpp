@@ -140,7 +140,8 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
                               ? list_.starter.MustOpen(item)    // what it leads to
                               : IsClosed(list_.starter.ReadinessOf(item)) || list_.starter.MustOpenFirstBreak(item);
     if (kind != StartTime::Break && isClosed)
-        if (HRESULT hr = list_.position.OpenTarget(item->Identity()); FAILED(hr)) return hr;
+        if (HRESULT hr = list_.position.OpenTarget(item->Identity(), -1, 0, ListPosition::Reason::Time); FAILED(hr))
+            return hr;
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);

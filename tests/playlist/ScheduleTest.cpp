@@ -468,6 +468,20 @@ TEST_F(Schedule, WhatIsMissingAtItsTimeCostsNothingThatPlays) {
     }
 }
 
+TEST_F(Schedule, WhatIsMissingAheadOfItsTimeIsToldOnce) {
+    Set("object::file.check_at_add", "false");
+    for (int i = 0; i < 2; ++i) Add("red", "out=100");
+    StartAt(Add("/nothere.mkv"), "13:00:00");
+    Task("13:00:01", "mute", "true");
+    Set("rate_control", "1");
+    ASSERT_EQ(Start(), S_OK);
+    FreezeClock("12:59:59.500");
+    record.WaitForEvent("openfailed 0x80070002");
+    SetClock("13:00:00");
+    record.WaitForEvent("mute true");
+    EXPECT_EQ(std::ranges::count(record.Events(), "openfailed 0x80070002"), 1);
+}
+
 TEST_F(Schedule, WaitsBehindTheTimedPauseOfAnItemThatEndsOnce) {
     Set("loop", "false");
     Set("object::schedule_waitstart", "pause-out");
