@@ -13,6 +13,7 @@
 #include "family/decoder/PacketHead.h"
 #include "family/decoder/Steps.h"
 #include "foundation/TextTools.h"
+#include "platform/system/File.h"
 
 namespace nolvaret {
 namespace {
@@ -164,6 +165,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
     AVDictionary* options = MakeOptions();
     const int error = avformat_open_input(&input, name.c_str(), nullptr, &options);    // frees the input on failure
     av_dict_free(&options);
+    if (error == AVERROR(EIO) && file_) return ResultOfErrno(EIO);
     if (error < 0) return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
     opened->reset(input);
     return S_OK;

@@ -11,6 +11,7 @@
 
 #include "family/decoder/Steps.h"
 #include "foundation/Clock.h"
+#include "platform/system/File.h"
 #include "platform/system/LocalTime.h"
 
 namespace nolvaret {
@@ -35,11 +36,11 @@ int64_t AgeOf(const struct stat& info) {
 
 HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupted, std::function<bool()> isAwaited) {
     struct stat info{};
-    if (stat(path.c_str(), &info) != 0) return errno == EACCES ? E_ACCESSDENIED : Z_E_NO_ENTRY;
+    if (stat(path.c_str(), &info) != 0) return ResultOfErrno(errno);
     if (S_ISDIR(info.st_mode)) return E_ACCESSDENIED;
     if (!S_ISREG(info.st_mode)) return S_FALSE;
     file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file_ < 0) return errno == EACCES ? E_ACCESSDENIED : E_FAIL;
+    if (file_ < 0) return ResultOfErrno(errno);
 
     interrupted_ = std::move(interrupted);
     isAwaited_ = std::move(isAwaited);
