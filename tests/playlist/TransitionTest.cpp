@@ -762,8 +762,9 @@ TEST(Transition, IntoBreaksFromOneToTheNextAndBack) {
     list.Set("loop", "true");
     const ComPtr<IZItem> owner = list.AddFading(Grey(200, 8000, 75), "", "barn");
     ComPtr<IZItem> first, second;
-    owner.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(100, 0, 50)), u"out=1", first.Put());
-    owner.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(40, 0, 25)), nullptr, second.Put());
+    const BStr awaited(u"out=1 read_file.max_wait=3600000");    // else the item goes on while they open slowly
+    owner.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(100, 0, 50)), awaited, first.Put());
+    owner.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(40, 0, 25)), awaited, second.Put());
     list.Describe(first, "transition_in", {{"time", "0.8"}});
     for (const auto& item : {first, second}) list.Describe(item, "transition_out", {{"time", "0.8"}});
     list.Start();
