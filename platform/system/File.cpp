@@ -87,6 +87,15 @@ bool TakeRights(int file, const std::filesystem::path& old) {
     return fchmod(file, rights.st_mode & 07777) == 0;
 }
 
+// Where the file lies, or will when it is made: also that which a link leads to.
+std::filesystem::path FollowLinks(const std::filesystem::path& path, std::error_code& error) {
+    std::filesystem::path target = std::filesystem::weakly_canonical(path, error);
+    std::error_code isNone;
+    for (std::filesystem::path next; !error && !(next = std::filesystem::read_symlink(target, isNone)).empty();)
+        target = std::filesystem::weakly_canonical(target.parent_path() / next, error);
+    return target;
+}
+
 }    // namespace
 
 HRESULT ResultOfErrno(int error) {
@@ -95,6 +104,8 @@ HRESULT ResultOfErrno(int error) {
             return S_OK;
         case ENOENT:
         case ENOTDIR:
+        case ENAMETOOLONG:
+        case ELOOP:
             return Z_E_NO_ENTRY;
         case EACCES:
         case EPERM:
@@ -163,7 +174,7 @@ HRESULT ReadFile(const std::string& path, std::string& content, size_t limit) {
 
 HRESULT ReplaceFile(const std::string& path, std::string_view content) {
     std::error_code error;
-    std::filesystem::path target = std::filesystem::weakly_canonical(path, error);
+    const std::filesystem::path target = FollowLinks(path, error);
     if (error) return ResultOfErrno(error.value());
     std::string beside;
     const int nameless = CreateNameless(target);

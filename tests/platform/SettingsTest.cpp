@@ -179,9 +179,9 @@ TEST_F(SettingsTest, OnlyTheUsersOwnHandIsTrusted) {
 
 TEST_F(SettingsTest, AReplacedFileKeepsItsRightsAndItsLink) {
     std::string file = folder_ / "file", link = folder_ / std::string(255, 'n');
-    ASSERT_EQ(ReplaceFile(file, "one"), S_OK);
-    chmod(file.c_str(), 0640);
     std::filesystem::create_symlink("file", link);
+    ASSERT_EQ(ReplaceFile(link, "one"), S_OK);    // which is made there
+    chmod(file.c_str(), 0640);
     ASSERT_EQ(ReplaceFile(link, "two"), S_OK);
     std::string text;
     EXPECT_EQ(ReadFile(file, text), S_OK);
