@@ -517,7 +517,8 @@ TEST(BreaksPlay, GoOnWithNewsThatComeInThePauseBehindThem) {
     list.record.WaitForEvent("pause 0.000");
     const std::string news = "change_type=break " + Pictures(200, 204);
     EXPECT_EQ(advert->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
-    EXPECT_EQ(list.Play(), "0-9 100-104 200-204 20-24");
+    list.record.WaitUntil([](const auto& entries) { return entries.back().number == 200; });    // the pause holds it
+    EXPECT_EQ(list.Play(), "0-9 100-104 200 200-204 20-24");
 }
 
 TEST(BreaksPlay, BelongToTheFilmInWhichTheyWerePlaced) {
