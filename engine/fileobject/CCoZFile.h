@@ -182,7 +182,8 @@ private:
     bool AwaitPicture(Change& change);
     void EndSlowOpening();
     double NextPicture();
-    void AlignIncoming(const Change& change);
+    double AlignIncoming(const Change& change);
+    bool IsOverAt(double place, const XMLParse::XMLNodePtr& target);
     void EndInterruption();
     std::string TargetPath() override;
     void SetTargetPath(std::string path);
@@ -314,7 +315,7 @@ private:
     std::atomic<bool> awaitsTurn_{false};        // since it was over then
     std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way
     std::atomic<uint64_t> lastShownIn_{0};       // and the one where it is out
-    std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which had shown it when it was interrupted
+    std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which goes on, or takes over, behind its last frame
     std::atomic<uint64_t> endsAgainIn_{0};       // and whose end the receiver knew
 
     ZClock durationAge_;    // since a file that still grows was asked for its length

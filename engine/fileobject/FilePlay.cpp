@@ -516,7 +516,9 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     // A stretch that begins in the frame of the in point shows it, or a range within one frame would show none.
     const bool isBelow = rate < 0 && in > start + kMargin && !(StartsStretch(time.eFFlags) && in < stop - kMargin);
     const bool isLastOfMedia = time.eFFlags & eZFF_Last;
-    if (isLastOfMedia && (rate < 0 || !hasOut || EqualNoCase(Tree().Get("file::out_point.mode", ""), "eof")))
+    const bool onlyEnds = onlyEndsIn_ == stretch_;
+    if (isLastOfMedia &&
+        (rate < 0 || !hasOut || onlyEnds || EqualNoCase(Tree().Get("file::out_point.mode", ""), "eof")))
         return isBelow || IsPauseRepeat(time.eFFlags) ? OutPoint::Beyond : OutPoint::Last;
     if (rate > 0 && hasOut)
         return start + kMargin >= out ? OutPoint::Beyond : stop + kMargin >= out ? OutPoint::Last : OutPoint::Inside;

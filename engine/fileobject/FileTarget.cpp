@@ -327,8 +327,8 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
         if (!programme_.HasNext()) emptyOther();
         if (!programme_.Own()) left->push_back(readers_.TakeKept());
         left->push_back(readers_.Current());
-        AlignIncoming(change);
-        const double position = type == ChangeType::Replace ? position_.load() : BeginningOf(change.target.file);
+        const double place = AlignIncoming(change);
+        const double position = type == ChangeType::Replace ? place : BeginningOf(change.target.file);
         hr = ChangeReader(NextRequest::Switched, position, &change.target, readers_.Incoming().Get());
     }
     if (!IsPlaying()) HaltPlaying();    // stopped meanwhile: the new one waits for the next start
@@ -427,10 +427,10 @@ bool CCoZFile::AwaitPicture(Change& change) {
 double CCoZFile::NextPicture() { return position_ + (std::copysign(1, rate_) + 0.5) * FrameLength(); }
 
 // In a turn, before the incoming reader takes over: it goes on with the frame that was held back for it, or that waits
-// until the object is back on air, or shows the one that stands.
-void CCoZFile::AlignIncoming(const Change& change) {
+// until the object is back on air, or shows the one that stands. Returns that place.
+double CCoZFile::AlignIncoming(const Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
-    if (!reader || change.position < 0) return;
+    if (!reader || change.position < 0) return position_;
     const std::optional<double> held = change.stretch == stretch_ ? handOver_.Held() : std::nullopt;
     double place = held.value_or(position_);
     if (!IsOnAir()) {    // what waits is the last frame that is kept; after a position that may be an old one
@@ -444,6 +444,12 @@ void CCoZFile::AlignIncoming(const Change& change) {
     const bool isShown = !held && (change.reopens || change.stands || awaitsTarget_) && IsOnAir() && !StandsInPause();
     if (isShown) place = NextPicture();
     if (std::abs(place - change.position) > kMargin) reader->FilePosSet(place, 0);
+    return place;
+}
+
+// There it would show its last picture, as in a pause.
+bool CCoZFile::IsOverAt(double place, const XMLNodePtr& target) {
+    return rate_ > 0 && place > GetNodeAttribute(target, "duration", 0.0) - FrameLength() / 2 && !StandsInPause();
 }
 
 // ---- Targets with what belongs to them ----
@@ -797,7 +803,8 @@ HRESULT CCoZFile::GoToNextPass() {
 HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingTarget* target, IZPacker_I* successor) {
     const uint64_t stretch = ++stretch_;
     const std::optional<WaitingTarget::Place> place = target ? target->interruptedAt : std::nullopt;
-    onlyEndsIn_ = place && place->isAtEnd ? stretch : 0;
+    const bool isOver = target && target->takesOver && IsOverAt(position, target->file);
+    onlyEndsIn_ = isOver || (place && place->isAtEnd) ? stretch : 0;
     endsAgainIn_ = place && place->hasEnded ? stretch : 0;
     if (ComPtr<IZPacker_I> old = readers_.Current()) {
         PackerSourceAbort_I(old.Get());    // ends a pause and a wait for the object that plays us

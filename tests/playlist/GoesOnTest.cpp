@@ -469,6 +469,17 @@ TEST(RunningList, ReplacesAFilmThatEndsJustThen) {
     EXPECT_EQ(set.get(), S_OK);
 }
 
+TEST(RunningList, ShowsNothingOfAFilmThatIsOverWhereItTakesOver) {
+    for (const char* range : {"", "out=2"}) {
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), range);
+        list.Add(LongFilm(), Pictures(200, 204));
+        AtPicture(list, 20,
+                  [&] { EXPECT_EQ(film->FileNameSet(BStr(MakeClip({.frames = 10})), u"change_type=replace"), S_OK); });
+        EXPECT_THAT(list.Play(), testing::MatchesRegex("0-[23][0-9] 200-204"));
+    }
+}
+
 TEST(RunningList, KeepsWhatItHasWhenANewTargetFails) {
     for (const char16_t* how : {u"", u"change_type=replace", u"change_type=break"})
         for (const bool plays : {false, true}) {
