@@ -198,6 +198,7 @@ void BreakPlayer::Execute(const Item& owner, const BreakList::Entry& command, Oc
                        : command.hasClockTime          ? list_.next.Run(command.item)
                                                        : list_.next.Run(command.item, place);
     if (FAILED(hr) && hr != PLAYLIST_E_MOVED) Fire(owner, command.item, "error-execute");
+    if (list_.next.FollowBehindLast()) ++moves_;
 }
 
 StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double position) {

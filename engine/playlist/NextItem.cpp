@@ -95,16 +95,25 @@ void NextItem::LeaveStopped(const Item& item) {
     if (api && list_.owner.ListState() == eZS_Stopped) PlaylistNext(item->InnerObject().Get(), false);
 }
 
-HRESULT NextItem::MoveOn(bool endList) {
+HRESULT NextItem::MoveOn(bool endList) { return MoveOnFrom(list_.items.Current(), endList); }
+
+bool NextItem::FollowBehindLast() {
+    if (!std::exchange(goesBehindLast_, false) || MovesInVain()) return false;
+    ++vainMoves_;
+    if (MoveOnFrom(list_.items.LastOfPass(), false) == PLAYLIST_E_END) list_.play.ListEnded();
+    return true;
+}
+
+HRESULT NextItem::MoveOnFrom(const Item& last, bool endList) {
     const ListRules rules(list_.owner.Tree());
     const Item current = list_.items.Current();
     list_.titles.Leave();    // first: a command that follows may show titles of its own
-    if (endList || IsLast(rules)) return EndList(rules);
+    if (endList || IsLast(last, rules)) return EndList(rules);
 
-    const bool isNewPass = !list_.items.FindNextPlayable(current, false);
+    const bool isNewPass = !list_.items.FindNextPlayable(last, false);
     const bool isForward = list_.owner.PlaybackRate() > 0;
     if (rules.out > 0 && isNewPass) list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
-    const Item next = list_.items.FindNextPlayable(current, true);
+    const Item next = list_.items.FindNextPlayable(last, true);
     Where where{.inTurn = true};
     if (const int64_t in = next && isNewPass ? list_.items.InPoint() - next->ListOffset() : 0; in > 0 && isForward)
         where.seconds = ToSeconds(in);
@@ -120,12 +129,11 @@ HRESULT NextItem::MoveOn(bool endList) {
     return hr;
 }
 
-bool NextItem::IsLast(const ListRules& rules) const {
-    const Item current = list_.items.Current();
-    if (list_.items.FindNextPlayable(current, false)) return false;
+bool NextItem::IsLast(const Item& item, const ListRules& rules) const {
+    if (list_.items.FindNextPlayable(item, false)) return false;
     // Backwards the first pass is the last one of a list that ends at a time.
     if (rules.out > 0 && list_.owner.PlaybackRate() < 0 && list_.items.LoopCount() == 0) return true;
-    return !list_.IsLoop() || (list_.items.Count() == 1 && (rules.isDynamic || current->IsEmptyPlaylistItem()));
+    return !list_.IsLoop() || (list_.items.Count() == 1 && (rules.isDynamic || item->IsEmptyPlaylistItem()));
 }
 
 HRESULT NextItem::EndList(const ListRules& rules) {
@@ -416,7 +424,6 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
         const Item command = std::exchange(*target, nullptr);
         const uint64_t moves = list_.breaks.Moves();
         const bool isDue = !isInTurn || (where.inTurn ? TakeTurn(command) : list_.scheduler.TakeRun(command.Get()));
-        goesBehindLast_ = false;
         const int64_t place = command->ListOffset() + list_.items.LoopTime();
         const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
         const Item current = list_.items.Current();
@@ -427,9 +434,10 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
             list_.play.StandOn(held);
             return S_FALSE;
         }
-        const Item from = goesBehindLast_ ? list_.items.LastOfPass() : command;
+        const bool isBehindLast = std::exchange(goesBehindLast_, false);
+        const Item from = isBehindLast ? list_.items.LastOfPass() : command;
         Item after = list_.items.FindNextPlayable(from, list_.IsLoop());
-        if (goesBehindLast_ && after == command)    // the next pass begins with it
+        if (isBehindLast && after == command)    // the next pass begins with it
             after = list_.items.FindNextPlayable(command, list_.IsLoop());
         const bool isOver = isDue || list_.scheduler.UntilStart(command.Get()) == 0;
         if (isOver && command != current && ReadOption(list_.owner.Tree(), list_options::kDynamic))
@@ -452,7 +460,7 @@ HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
 HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
     const ListRules rules(list_.owner.Tree());
     const bool isThere = list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
-    if (!isThere && IsLast(rules)) return EndList(rules);
+    if (!isThere && IsLast(list_.items.Current(), rules)) return EndList(rules);
     const Item following = list_.items.FindNextPlayable(list_.items.Current(), true);
     Item film = following;    // a client may have put one in front of what was awaited
     for (int32_t seen = 0; film && film != awaited && film->IsCommand() && seen < list_.items.Count(); ++seen)

@@ -31,6 +31,8 @@ public:
     void LeaveStopped(const ItemList::Item& item);
     // The same when the pause at the end of the current item is over.
     HRESULT MoveOn(bool endList);
+    // The same behind the last item, if a break's command has just led there. False: it hasn't.
+    bool FollowBehindLast();
     // The list has stopped behind the current item until another one's start time. Goes there, or on without that one.
     // PLAYLIST_S_WAITS: it is too early. PLAYLIST_S_STAY: but it is to pause now. PLAYLIST_E_END: nothing follows.
     HRESULT GoOnBehindWait(const ItemList::Item& awaited);
@@ -72,7 +74,6 @@ public:
     HRESULT Run(const ItemList::Item& command, std::optional<int64_t> place = {});    // without an event
     bool RunsCommand() const;                                                         // on the calling thread
     std::optional<int64_t> CommandPlace() const;                                      // of that command
-    bool IsExecuting() const { return executing_; }                                   // a command
     void GoBehindLast() { goesBehindLast_ = true; }    // the command that is executing leads over the list's end
 
 private:
@@ -90,7 +91,8 @@ private:
     ItemList::Item FindPrepared() const;
     void PrepareNext(const ItemList::Item& following, const ItemList::Item& previous);
 
-    bool IsLast(const ListRules& rules) const;
+    HRESULT MoveOnFrom(const ItemList::Item& last, bool endList);
+    bool IsLast(const ItemList::Item& item, const ListRules& rules) const;
     HRESULT EndList(const ListRules& rules);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);
 

@@ -695,9 +695,16 @@ TEST(BreaksPlay, ACommandThatSkipsCountsFromItsOwnPlace) {
     const struct {
         double time;    // below 0: as an entry behind the first film
         const char *skip, *runs;
-    } cases[] = {{-1, "0.4", "0-9 100-109"},      {-1, "0.8", "0-9"},         {-1, "0", "0-9 50-59 100-109"},
-                 {5, "0.4", "0-9 100-109"},       {5, "0.48", "0-9 102-109"}, {0.2, "0.08", "0-5 7-9 50-59 100-109"},
-                 {0, "0.08", "2-9 50-59 100-109"}};
+    } cases[] = {{-1, "0.4", "0-9 100-109"},
+                 {-1, "0.8", "0-9"},
+                 {-1, "0", "0-9 50-59 100-109"},
+                 {5, "0.4", "0-9 100-109"},
+                 {5, "0.48", "0-9 102-109"},
+                 {0.2, "0.08", "0-5 7-9 50-59 100-109"},
+                 {0, "0.08", "2-9 50-59 100-109"},
+                 {0, "9", ""},
+                 {0.2, "9", "0-5"},
+                 {5, "9", "0-9"}};
     for (const auto& c : cases) {
         OnePass list;
         const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
