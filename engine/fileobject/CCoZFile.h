@@ -239,6 +239,7 @@ private:
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
     void RewindReader(IUnknown* reader);
+    bool CanStand(IUnknown* source) override;
     void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time); }
     bool IsStreamTarget() override { return readers_.GetKind() == FileReaders::Kind::Stream; }
     bool HasNextReader() override { return readers_.Other() != nullptr; }

@@ -54,9 +54,11 @@ ePlayPhase CCoZFile::Phase() {
     if (state == eZS_Stopped) return ePP_Stopped;
     if (endedIn_ == stretch_) return ePP_Ended;
     // The watch-dog opens another one, or a stream connects anew.
-    const bool isComing = WatchDog::IsBroken(reader) || (IsStreamTarget() && WatchDog::IsSilent(reader));
+    const bool isComing = WatchDog::IsBroken(reader) || (IsStreamTarget() && WatchDog::IsLost(reader, IsOnAir()));
     return isComing ? ePP_Opening : ePP_Running;
 }
+
+bool CCoZFile::CanStand(IUnknown* source) { return WatchDog::IsWhole(source); }
 
 HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
     if (stretch) *stretch = stretch_;

@@ -40,7 +40,13 @@ bool CCoZFile::WatchDog::IsBroken(const ComPtr<IZPacker_I>& reader) {
     return hr != S_OK && hr != E_NOTIMPL;
 }
 
-bool CCoZFile::WatchDog::IsSilent(const ComPtr<IZPacker_I>& reader) { return SignalOf(reader) != StreamSignal::Good; }
+bool CCoZFile::WatchDog::IsLost(const ComPtr<IZPacker_I>& reader, bool isOnAir) {
+    return SignalOf(reader) > (isOnAir ? StreamSignal::HungUp : StreamSignal::Whole);
+}
+
+bool CCoZFile::WatchDog::IsWhole(IUnknown* reader) {
+    return SignalOf(QueryFor<IZPacker_I>(reader)) == StreamSignal::Whole;
+}
 
 bool CCoZFile::WatchDog::StartWatchDogThread() {
     if (thread_.GetState() == WorkerThread::State::Runs) return false;
@@ -84,7 +90,7 @@ bool CCoZFile::WatchDog::IsUnseen() { return !IsOnAir() || file_.StandsInPause()
 void CCoZFile::WatchDog::TellSignal(const ComPtr<IZPacker_I>& reader, bool hasEnded) {
     if (thread_.GetState() != WorkerThread::State::Runs) return;
     StreamSignal now = SignalOf(reader);
-    if (hasEnded && now != StreamSignal::Good) now = StreamSignal::Gone;
+    if (hasEnded && now > StreamSignal::HungUp) now = StreamSignal::Gone;
     if (now == StreamSignal::Gone && !hasEnded && IsOnAir()) return;    // its end comes, and tells both in order
     const StreamSignal before = signal_.exchange(now);
     if (now == before || now < StreamSignal::Connecting) return;

@@ -197,7 +197,7 @@ HRESULT FileOutput::WaitForReceiver(IUnknown* source, const Step& step) {
     const bool isOnAir = HasReceiver();
     if (!isOnAir) SetLastFrame_I(step.frame.Get());    // on air only finished frames are kept
     const Z_TIME& time = step.content.time;
-    const bool runsOn = RunsOn(*step.frame.Get(), time.eFFlags);
+    const bool runsOn = RunsOn(*step.frame.Get(), time.eFFlags) && (isOnAir || !CanStand(source));
     const bool waits = !runsOn && !isOnAir;
     HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
     // The first frame of the next item waits here for long. It comes again, with the filters or the format that were

@@ -29,7 +29,9 @@ using ServerLease = std::shared_ptr<ServerProcess>;
 // Of a stream whose sender may fall silent.
 enum class StreamSignal : int32_t {
     Good,
-    Lost,          // nothing comes any more, but not all that came has been decoded
+    Whole,         // all of it came at once: it can wait for its turn, as a film does
+    HungUp,        // its sender has ended it, but not all that came has been decoded
+    Lost,          // the same without a word: nothing comes any more
     Connecting,    // it is being opened anew
     Gone,          // that has failed, and the stream ends
 };

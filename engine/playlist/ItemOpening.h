@@ -19,6 +19,7 @@ public:
         bool isUnderWay = false;
         bool hasFailed = false;     // since its last turn, and no later one has opened it
         bool isReported = false;    // and a client knows
+        bool wasThere = false;      // before these tries: its sender has hung up since
         // The first try for its next turn, or behind one that has opened it; no time: there was none.
         Clock::time_point since{};
         Clock::time_point began{}, ended{};    // the last one; no time: it was for another target
@@ -47,6 +48,7 @@ public:
         bool IsLate(Clock::duration wait) const {
             return EndedInVain() || (isUnderWay && Clock::now() - since >= wait);
         }
+        bool WasThereWithin(Clock::duration limit) const { return wasThere && Clock::now() - since < limit; }
         bool EndedInVain() const { return ended != Clock::time_point() && FAILED(result) && result != E_ABORT; }
 
     private:
@@ -66,7 +68,10 @@ public:
         Hold hold(lock_);
         if (std::exchange(state_.isUnderWay, true)) return false;
         state_.began = Clock::now();
-        if (isLook || !state_.WasTried() || !state_.EndedInVain()) state_.since = state_.began;
+        if (!isLook && state_.WasTried() && state_.EndedInVain()) return true;
+        const bool hasEnded = state_.WasTried() && state_.ended != Clock::time_point();
+        state_.wasThere = hasEnded && SUCCEEDED(state_.result);
+        state_.since = state_.began;
         return true;
     }
     void End(HRESULT result) {

@@ -85,6 +85,11 @@ bool IsHeldUpInside(const Item& item) {
     return false;
 }
 
+// A stream on air may be silent for so long.
+std::chrono::milliseconds LongestSilence(const Item& item) {
+    return LimitOf(NestedList::SourceOf(item)->InnerObject().Get(), target_options::kReadUrlWait);
+}
+
 // An object that is waited for stays open, even if it was opened for a request that is over.
 class AwaitedObject {
 public:
@@ -576,6 +581,11 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
 // A programme may begin long after the item before it.
 void ItemStarter::OpenNextAgain() {
     std::vector<Item> coming = FindComing();
+    // A sender has hung up since the next item was prepared: what stands in for it isn't open yet.
+    if (coming.size() > 1 && PreparesNext() && !reserve_.Get() && IsClosed(ReadinessOf(coming.back()))) {
+        reserve_.Set(coming.back());
+        OpenOnPool(coming.back());
+    }
     if (const Item first = list_.IsPlaying() ? list_.play.Missed() : list_.play.FindFirst()) coming.push_back(first);
     for (const Item& owner : {list_.items.Current(), list_.items.Next()})
         for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
@@ -798,7 +808,10 @@ bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_poin
     const std::vector<Item> candidates = FindCandidates(next);
     if (!candidates.empty() && CanPlay(candidates.back())) {
         const ItemOpening::State before = next->Record()->opening.Get();
-        if (!before.WasTried() || before.result == E_ABORT) OpenOnPool(next, requests_);
+        // A sender that has just hung up, perhaps twice, may take the next call. Another list that has ended doesn't.
+        const bool hasHungUp = !before.EndedInVain() || before.WasThereWithin(LongestSilence(next));
+        const bool mayAnswer = hasHungUp && before.began < turn && !NestedList::SourceOf(next)->PlaysOtherObject();
+        if (!before.WasTried() || before.result == E_ABORT || mayAnswer) OpenOnPool(next, requests_);
         return next->Record()->opening.Get().isUnderWay && MayStillCome(next, turn);
     }
     bool isOpening = false;
@@ -850,16 +863,20 @@ bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
 void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& isOver) {
     const auto turn = ItemOpening::Clock::now();
     ItemOpening::Clock::time_point lookAt{};
-    bool waits = true;
+    bool waits = true, isOpening = false;
     auto goOn = [&] {
         if (isOver()) return false;
         if (ReadinessOf(next) != Readiness::Missing)
             return ItemOpening::Clock::now() - turn < kLongestFill && IsFilling(next);
-        if (ItemOpening::Clock::now() < lookAt) return waits;
+        ItemOpening& opening = next->Record()->opening;
+        if (ItemOpening::Clock::now() < lookAt && opening.Get().isUnderWay == isOpening) return waits;
         waits = IsWorthWaiting(next, turn);
+        isOpening = opening.Get().isUnderWay;
         lookAt = ItemOpening::Clock::now() + kLookAgain;
         return waits;
     };
+    // A sender that is gone may say so before the pictures on their way are over.
+    while (goOn() && ItemOpening::Clock::now() - turn < kShortWait) SleepMillisecond();
     RepeatWhile(goOn);
 }
 
@@ -913,14 +930,14 @@ std::vector<BreakList::Entry> ItemStarter::FindFirstBreaks(const Item& owner) co
 }
 
 // What is due now, and has to come soon or not at all. The sender of a young try has answered. One that hasn't failed
-// yet has as long for that as it may be silent on air: it may just have been put into the list.
+// yet has as long for that as it may be silent on air: it may just have been put into the list. So has one that was
+// there until it hung up.
 bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point turn) const {
     const ItemOpening::State opening = item->Record()->opening.Get();
     if (!IsRemote(item)) return !opening.IsLate(kLastChance);
-    const ComPtr<IUnknown> feed = NestedList::SourceOf(item)->InnerObject();
-    if (!opening.EndedInVain() &&
-        ItemOpening::Clock::now() - opening.began < LimitOf(feed.Get(), target_options::kReadUrlWait))
-        return true;
+    const ItemOpening::Clock::duration limit = LongestSilence(item);
+    if (opening.WasThereWithin(limit)) return true;
+    if (!opening.EndedInVain() && ItemOpening::Clock::now() - opening.began < limit) return true;
     const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
     return ItemOpening::Clock::now() - since < kTimeToOpen;
 }

@@ -190,6 +190,7 @@ HRESULT Demuxer::TryToConnect() {
     const std::string scheme = SchemeOf(target_);
     isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp" || scheme == "srt" || scheme == "rist";
 
+    calledAt_ = NowMs();
     MediaFilePtr input;
     if (HRESULT hr = OpenInput(&input); FAILED(hr)) return hr;
     // This FFmpeg format would show any text file as a film.
@@ -367,11 +368,21 @@ void Demuxer::End(bool isSilent) {
     if (seek_ || reconnect_) return;
     isOverdue_ = isSilent && isNetwork_ && std::ranges::any_of(queues_, &Queue::isStarving);
     StreamSignal before = StreamSignal::Good;    // else it is being opened anew, or that has failed
-    if (isNetwork_ && wasBroken_) signal_.compare_exchange_strong(before, StreamSignal::Lost);
-    if (!isNetwork_) signal_ = wasBroken_ ? StreamSignal::Gone : StreamSignal::Good;
+    if (!isNetwork_)
+        signal_ = wasBroken_ ? StreamSignal::Gone : StreamSignal::Good;
+    else
+        signal_.compare_exchange_strong(before, wasBroken_ ? StreamSignal::Lost
+                                                : IsLive() ? StreamSignal::HungUp
+                                                           : StreamSignal::Whole);
     ended_ = true;
     isSearching_ = false;
     arrived_.notify_all();
+}
+
+// It came no faster than it plays. What is sent at once would be the same at the next call.
+bool Demuxer::IsLive() const {
+    const int64_t newest = queues_[main_].newest;
+    return newest == kNoTime || newest - info_->start < 3 * (NowMs() - calledAt_) / 2 * kMillisecond;
 }
 
 // The next packet of a stream that MediaInfo lists.

@@ -150,6 +150,7 @@ private:
     void Put(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
     void End(bool isSilent = false);
+    bool IsLive() const REQUIRES(lock_);
 
     // Positions
     void RequestSeek(const SeekTo& to);
@@ -183,6 +184,7 @@ private:
     PacketTape tape_;
     LateStreams lateStreams_;
     std::vector<Progress> progress_;
+    int64_t calledAt_ = 0;    // ms
     ClockRepair clock_;
     std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
     // Of a raw film, and one that may be joined: when key frames are shown and where they lie, as far as it was read in

@@ -67,6 +67,7 @@ public:
     std::string forLaterCallers;                              // if the second and all others get something else
     std::atomic<double> seconds{0};                           // that the content takes on its way
     std::function<void()> atHalf;                             // called in the middle of the content
+    std::atomic<bool> hasHungUp{false};                       // on one of them
     void StopListening() { shutdown(socket_, SHUT_RDWR); }    // those who are connected stay so
 
 private:
@@ -86,10 +87,13 @@ private:
                 if (atHalf && at < content.size() / 2 && at + part >= content.size() / 2) atHalf();
                 at += part;
             }
-            if (hangsUp_)
-                close(caller);
-            else
+            if (!hangsUp_) {
                 callers_.push_back(caller);
+                continue;
+            }
+            close(caller);
+            hasHungUp = true;
+            hasHungUp.notify_all();
         }
     }
 

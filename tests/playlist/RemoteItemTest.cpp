@@ -357,8 +357,25 @@ int64_t CountShownBehind(const char* item, const stream_server::Server& sender, 
     return std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; });
 }
 
-// The sender hangs up after two seconds.
-TEST(RemoteItem, IsCalledAgainAtTheTurnOfItsNestedList) {
+// Though what it had sent would last until behind its turn.
+TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpBeforeItsTurn) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "first.ts", .frames = 75, .firstNumber = 300})));
+    sender.forLaterCallers = ReadWholeFile(MakeClip({.name = "second.ts", .frames = 250, .firstNumber = 600}));
+    sender.seconds = 3;
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    list.Set("rate_control", "1");
+    list.Add(LongFilm(), Pictures(0, 39));
+    list.Add(sender.Url(), "duration=2 network.buffer_min=2");
+    list.Add(LongFilm(), Pictures(100, 104));
+    AtPicture(list, 9, [&] { sender.hasHungUp.wait(false); });
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-39 6[0-9]+-6[0-9]+ 100-104"));
+    const auto frames = list.record.Frames();
+    EXPECT_NEAR(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 600; }), 50, 1) << list.Runs();
+}
+
+// The sender has sent them all at once, long before.
+TEST(RemoteItem, PlaysItsFirstPicturesAtTheTurnOfItsNestedList) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
     EXPECT_EQ(CountShownBehind("duration=4", sender, u"duration=0.4"), 10);
 }

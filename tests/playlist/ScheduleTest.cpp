@@ -1031,6 +1031,7 @@ TEST_F(Schedule, AFeedPlaysAtItsTime) {
 
 TEST_F(Schedule, CallsAFeedAgainThatHangsUpWhileTheListWaits) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})));
+    sender.seconds = 2;
     Set("loop", "false");
     Set("rate_control", "1");
     Set("object::background", "blue");
