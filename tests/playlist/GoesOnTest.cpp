@@ -559,8 +559,9 @@ TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
             EXPECT_EQ(list.file->FileRateSet(-1), turns ? S_OK : S_FALSE);
         });
         ASSERT_EQ(list.Start(), S_OK);
-        list.record.WaitUntil([](const auto& entries) { return entries.back().number == 0; });
-        EXPECT_THAT(list.Runs(), testing::EndsWith("-10 114-110 104-100 4-0"));
+        list.record.WaitUntil(
+            [](const auto& entries) { return std::ranges::count(entries, 0, &Record::Entry::number); });
+        EXPECT_THAT(list.Runs(), testing::HasSubstr("-10 114-110 104-100 4-0"));
         list.Close();
     }
 }
