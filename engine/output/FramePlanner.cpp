@@ -18,7 +18,6 @@ constexpr int64_t kTolerance = kMillisecond;       // times this close are the s
 constexpr int64_t kShortest = 2 * kMillisecond;    // a shorter input gets the duration of its rate
 constexpr int64_t kLongestGap = 100'000'000;       // a longer one between two inputs is damage, and isn't filled
 constexpr double kLongest = 60.0 * kSecond;        // that an input lasts in the output, whatever it says
-constexpr double kFieldPairRate = 40;              // progressive pictures above this rate become fields
 
 // A pause on the last frame of the media.
 bool IsHeldLast(uint32_t flags) { return (flags & eZFF_Last) && IsPauseRepeat(flags); }
@@ -127,7 +126,7 @@ void FramePlanner::PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& inp
                                       double begin, Plan* plan) {
     const double duration = FrameDurationFromRate(output.dblRate, 0);
     const bool splits = HasFields(input) && !HasFields(output);
-    const bool joins = input.dblRate > kFieldPairRate && !HasFields(input) && HasFields(output);
+    const bool joins = !HasFields(input) && HasFields(output);    // 24 pictures are shown for 2, 3, 2, 3 fields
     const double middle = (begin + next_) / 2;
     const double shownFor = joins ? duration / 2 : duration, lasts = splits ? middle - begin : next_ - begin;
     const double reach = std::min(shownFor, lasts) / 2 + kTolerance / 10;
