@@ -80,16 +80,17 @@ bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
     return true;
 }
 
-// Another item before it has the same start time: that one starts, and this one follows in the list's order.
-bool ScheduledStarts::FollowsOneOfItsTime(const ItemList::Item& item) const {
-    ListHold hold(list_.locks, LockMode::Read, "FollowsOneOfItsTime");
-    if (!hold || list_.items.IndexOf(item) < 0) return false;
+// The first one of the list with that start time, or the first one behind it.
+Item ScheduledStarts::FindOfItsTime(const ItemList::Item& item, bool isBehind) const {
+    ListHold hold(list_.locks, LockMode::Read, "FindOfItsTime");
+    const int32_t index = hold ? list_.items.IndexOf(item) : -1;
+    if (index < 0) return nullptr;
     const int64_t time = item->StartTime().Get().time, now = list_.scheduler.Time();
     const std::vector<Item>& items = list_.items.Items();
-    const auto first = std::ranges::find_if(items, [&](const Item& other) {
+    const auto found = std::find_if(items.begin() + (isBehind ? index + 1 : 0), items.end(), [&](const Item& other) {
         return !other->IsCommand() && other->Times().leads && MeanSameMoment(other->StartTime().Get().time, time, now);
     });
-    return first != items.end() && *first != item;
+    return found != items.end() ? *found : nullptr;
 }
 
 IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
@@ -121,7 +122,10 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
         return hr;
     }
     if (isEntry && item->IsPlaylistItem() && list_.next.IsEarly(item)) return S_OK;    // what it begins with is later
-    if (kind == StartTime::Item && !item->IsCommand() && FollowsOneOfItsTime(item)) return S_OK;
+    if (kind == StartTime::Item && !item->IsCommand()) {    // the first one starts, and the others follow in order
+        const Item first = FindOfItsTime(item, false);
+        if (first && first != item) return S_OK;
+    }
 
     return Play(item, kind, std::chrono::milliseconds(0), 0);
 }
@@ -149,7 +153,11 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
     // Another item in its place would cost what plays, and all between them.
-    if (list_.IsPlaying() && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) return E_FAIL;
+    if (list_.IsPlaying() && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) {
+        if (const Item other = kind == StartTime::Item ? FindOfItsTime(item, true) : Item())
+            list_.Later({}, [this, other, kind] { Play(other, kind, {}, 0); });
+        return E_FAIL;
+    }
     // With its transition and with news for it, if its turn came before its time.
     const double start = list_.play.IsInTurn(item) ? -1 : 0;
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), start, true);

@@ -26,7 +26,7 @@ private:
     // the first try, 0 in it.
     HRESULT Play(const ItemList::Item& item, StartTime::Kind kind, std::chrono::milliseconds late, uint64_t request);
     bool LeaveToList(const ItemList::Item& item) const;
-    bool FollowsOneOfItsTime(const ItemList::Item& item) const;
+    ItemList::Item FindOfItsTime(const ItemList::Item& item, bool isBehind) const;
 
     PlaylistParts& list_;
 };

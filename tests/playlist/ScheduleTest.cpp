@@ -482,6 +482,20 @@ TEST_F(Schedule, WhatIsMissingAheadOfItsTimeIsToldOnce) {
     EXPECT_EQ(std::ranges::count(record.Events(), "openfailed 0x80070002"), 1);
 }
 
+TEST_F(Schedule, WhatIsMissingLeavesItsTimeToTheNextOneThatHasIt) {
+    Set("object::file.check_at_add", "false");
+    Set("loop", "false");
+    Set("rate_control", "1");
+    AddPictures(0, 90);
+    for (int i = 0; i < 2; ++i) StartAt(Add("/nothere.mkv"), "13:00:00");
+    StartAt(AddPictures(45, 50), "13:00:00");
+    AtPicture(*this, 20, [&] { SetClock("13:00:00"); });
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForEvent("EOL");
+    EXPECT_THAT(Pictures(), testing::EndsWith(" 45-49"));
+    EXPECT_THAT(Pictures(), testing::Not(testing::StartsWith("0-89")));
+}
+
 TEST_F(Schedule, WaitsBehindTheTimedPauseOfAnItemThatEndsOnce) {
     Set("loop", "false");
     Set("object::schedule_waitstart", "pause-out");
