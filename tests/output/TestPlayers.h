@@ -171,7 +171,7 @@ public:
         return endOfFile;
     }
     void StampFrameTimecode(Z_TIME* time) override { time->tcFrame = {10, 0, 0, 0, 0, 0}; }
-    bool CanStand(IUnknown*) override { return true; }
+    bool CanStand(IUnknown*) override { return false; }
     bool IsStreamTarget() override { return false; }
     bool HasNextReader() override { return hasNext; }
     bool PrepareNext(bool anew) override {
