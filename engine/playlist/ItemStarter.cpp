@@ -875,8 +875,10 @@ void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& i
         lookAt = ItemOpening::Clock::now() + kLookAgain;
         return waits;
     };
-    // A sender that is gone may say so before the pictures on their way are over.
-    while (goOn() && ItemOpening::Clock::now() - turn < kShortWait) SleepMillisecond();
+    // A sender that is gone may say so before the pictures on their way are over: another item follows them at once.
+    const std::vector<Item> others = FindCandidates(next);
+    const bool hasOther = !others.empty() && CanPlay(others.back());
+    while (hasOther && goOn() && ItemOpening::Clock::now() - turn < kShortWait) SleepMillisecond();
     RepeatWhile(goOn);
 }
 
