@@ -1,5 +1,6 @@
 #include "transitions/RunningTransition.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <utility>
@@ -85,6 +86,12 @@ double RunningTransition::IncomingVolume() {
     return incomingVolume_;
 }
 
+double RunningTransition::Heard() {
+    Hold hold(lock_);
+    const double outgoing = mutesOutgoing_ ? 0 : outgoingVolume_ * sound_.OutgoingHeard();
+    return std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0);
+}
+
 void RunningTransition::StartIncomingSoundAt(double volume) {
     Hold hold(lock_);
     sound_.StartIncomingAt(volume);
@@ -102,7 +109,7 @@ std::optional<MixOutput> RunningTransition::AwaitTurn() {
     return WaitUntilWanted(hold) ? std::optional(output_) : std::nullopt;
 }
 
-bool RunningTransition::PutOutgoing(IZFFrame_I* frame) {
+bool RunningTransition::PutOutgoing(IZFFrame_I* frame, double heard) {
     FrameContent content;
     if (FAILED(content.Read(frame))) return true;
 
@@ -133,7 +140,7 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame) {
         }
     }
     outgoing_.isFrozen = isStalled_ = false;
-    sound_.PutOutgoing(content, mutesOutgoing_);
+    sound_.PutOutgoing(content, mutesOutgoing_, heard);
     isWanted_ = false;
     wake_.notify_all();
     WaitUntilWanted(hold);
@@ -195,7 +202,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
         CopySound(before.Get(), frame->Get());
     } else {
         sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
-        outgoingVolume_ = 1 - positions->fadeOut.atEnd;
+        outgoingVolume_ = sound_.OutgoingVolumeAt(positions->fadeOut.atEnd);
         incomingVolume_ = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
         ChooseFields(FormatWith(outgoing_.frame.Get()));
         mixedOutgoing_ = outgoing_;

@@ -44,7 +44,8 @@ public:
     std::optional<MixOutput> AwaitTurn();
     // On the same thread. Returns when its next frame is wanted, the transition has ended, or the delivery
     // is recalled: in a pause, or behind a slow client, that may take any time. False: the frame was not taken.
-    bool PutOutgoing(IZFFrame_I* frame);
+    // heard: see SoundFade.
+    bool PutOutgoing(IZFFrame_I* frame, double heard = 1);
     // No more will come: the last picture stands still. `lastFrame` serves when none has come at all.
     void FreezeOutgoing(IZFFrame_I* lastFrame);
 
@@ -70,6 +71,7 @@ public:
     void StartIncomingSoundAt(double volume);
     double OutgoingVolume();    // behind the last mix
     double IncomingVolume();
+    double Heard();    // of both sides together
 
     bool HasBegun();                       // an incoming frame has been mixed
     ComPtr<IZFFrame_I> FrozenPicture();    // of the outgoing side, when no more will come

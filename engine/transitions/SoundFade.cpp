@@ -88,7 +88,8 @@ void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool mu
     if (added > 0) std::memcpy(buffer.GetChannelPtrAt(1, held), buffer.GetChannelPtrAt(0, held), added);
 }
 
-void SoundFade::PutOutgoing(const FrameContent& frame, bool muted) {
+void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, double heard) {
+    outgoingHeard_ = heard;
     outgoingFrame_ = PlayedDuration(frame);
     if (!HasSound(frame)) {
         silentAhead_ += PlayedDuration(frame);
@@ -166,7 +167,9 @@ void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const Transi
     if (outgoing == 0 || (outgoingEnded && outgoing < incoming)) AppendSilence(outgoingAudio_, incoming - outgoing);
 
     const int32_t samples = std::min(incoming, outgoingAudio_.GetLengthSamples());
-    const MixGain fadeOut = GainRamp(1 - positions.fadeOut.atStart, 1 - positions.fadeOut.atEnd, samples);
+    const double firstOut = OutgoingVolumeAt(positions.fadeOut.atStart), room = 1 - incomingVolume_;
+    outgoingScale_ = outgoingHeard_ > room ? room / outgoingHeard_ : 1;
+    const MixGain fadeOut = GainRamp(firstOut, OutgoingVolumeAt(positions.fadeOut.atEnd), samples);
     const MixGain fadeIn =
         GainRamp(IncomingVolumeAt(positions.fadeIn.atStart), IncomingVolumeAt(positions.fadeIn.atEnd), samples);
     incomingEnd_.Note(incomingAudio_, samples);
@@ -197,6 +200,7 @@ void SoundFade::NoteOutgoing(const FrameContent& last, bool muted) {
 
 void SoundFade::StopOutgoing() {
     hasEnded_ = true;
+    outgoingHeard_ = 0;
     const int32_t held = outgoingAudio_.GetLengthSamples();
     outgoingEnd_.FadeOut(outgoingAudio_, std::min(held, SoundEnd::FadeSamples(outgoingAudio_.Format())));
 }

@@ -26,10 +26,15 @@ public:
 
     // Best before any outgoing sound is put: what is converted afterwards has a seam.
     void UseFormatOf(const FrameContent& incoming, const Output& output);
-    void PutOutgoing(const FrameContent& frame, bool muted);    // also after a mix with `outgoingEnded`
-    // Before the first frame: the incoming object was on air until now, this loud, and goes on from there.
+    // Also after a mix with `outgoingEnded`. heard: how loud all in it is together, which is less than 1 once the sound
+    // of an object that is back has stopped there.
+    void PutOutgoing(const FrameContent& frame, bool muted, double heard = 1);
+    double OutgoingHeard() const { return outgoingHeard_; }
+    // Before the first frame: the incoming object was on air until now, this loud, and goes on from there. What else is
+    // still getting louder in the outgoing sound leaves it that room.
     void StartIncomingAt(double volume) { incomingVolume_ = volume; }
     double IncomingVolumeAt(double position) const { return std::lerp(incomingVolume_, 1.0, position); }
+    double OutgoingVolumeAt(double position) const { return (1 - position) * outgoingScale_; }    // as of the last mix
     // The outgoing side has ended before it gave a frame, or stalls. This is the last one that was heard of it.
     void NoteOutgoing(const FrameContent& last, bool muted);
     void StopOutgoing();    // in a few milliseconds
@@ -69,6 +74,8 @@ private:
     bool hasEnded_ = false;        // the outgoing sound, which was faded out
     bool incomingEnds_ = false;    // with the next frame
     double incomingVolume_ = 0;    // that the incoming sound's fade begins with
+    double outgoingHeard_ = 1;     // of the last frame that was put
+    double outgoingScale_ = 1;     // leaves room for the incoming object that is back
     int64_t silentAhead_ = 0;      // the duration of outgoing frames without sound that aren't mixed yet
 };
 

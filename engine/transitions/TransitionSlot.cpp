@@ -76,7 +76,8 @@ struct TransitionSlot::Run {
 
     void StandInForOutgoing(Run& underneath, IZFFrame_I* lastFrame) {
         ComPtr<IZFFrame_I> frame;
-        while (underneath.sides.MixRepeated(&frame) == S_OK && sides.PutOutgoing(frame.Get())) {
+        while (underneath.sides.MixRepeated(&frame) == S_OK &&
+               sides.PutOutgoing(frame.Get(), underneath.sides.Heard())) {
         }
         sides.FreezeOutgoing(lastFrame);
     }
@@ -254,12 +255,16 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) 
     ComPtr<IZFFrame_I> shown(frame);
     ConformFrameToProps(&shown, output->props);    // else it is mixed with what it has
     const std::shared_ptr<Run> under = Under(*run);
+    double heard = 1;
     if (under) {
         const HRESULT hr = under->sides.MixIncoming(&shown, *output);
         if (hr == E_ABORT) return hr;
-        if (hr == S_FALSE) End(under);
+        if (hr == S_FALSE)
+            End(under);
+        else
+            heard = under->sides.Heard();
     }
-    if (run->sides.PutOutgoing(shown.Get())) return S_OK;
+    if (run->sides.PutOutgoing(shown.Get(), heard)) return S_OK;
     if (under) under->sides.TakeBack(shown.Get());
     return PACKER_E_NOT_NOW;
 }

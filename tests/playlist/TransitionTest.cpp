@@ -617,15 +617,24 @@ TEST(Transition, StartsAndStopsThatOverlapBeginWithWhatIsOnAir) {
         ASSERT_LE(std::abs(lumas[i] - lumas[i - 1]), 30) << i << " of " << testing::PrintToString(lumas);
 }
 
-// After a stop, and behind a break that is shorter than its fade.
+// After a stop, and behind breaks that are shorter than their fades. Where those sound too, the sum stays the same.
 TEST(Transition, AFilmThatComesBackWhileItFadesOutGoesOnAsLoudAsItWas) {
-    for (const bool stops : {true, false}) {
+    const struct {
+        int breaks, sound, least;
+    } cases[] = {{0, 0, 4000}, {1, 0, 4000}, {1, 8000, 8000}, {2, 8000, 8000}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.breaks) + " of " + std::to_string(c.sound));
+        const bool stops = c.breaks == 0;
         MixingList list;
         list.SetBackground(Grey(100, 0, 250));
         const ComPtr<IZItem> film = list.AddFading(Grey(200, 8000, 100));
         list.Describe(film, "transition_out", {{"time", "0.8"}});
-        ComPtr<IZItem> pause;
-        if (!stops) film.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(Grey(50, 0, 10)), nullptr, pause.Put());
+        const BStr awaited(u"out=0.4 read_file.max_wait=3600000");    // else the item goes on while they open slowly
+        for (int i = 0; i < c.breaks; ++i) {
+            ComPtr<IZItem> pause;
+            film.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(Grey(50, c.sound, 40)), awaited, pause.Put());
+            list.Describe(pause, "transition_in", {{"time", "0.8"}});
+        }
         list.onShown = [&, stopped = !stops, back = !stops](size_t) mutable {
             const size_t since = list.From(-1).size();
             if (list.State() == eZS_Running && since == 25 && !std::exchange(stopped, true))
@@ -634,14 +643,18 @@ TEST(Transition, AFilmThatComesBackWhileItFadesOutGoesOnAsLoudAsItWas) {
                 list.startsNext = true;
         };
         list.StartFromBackground();
-        std::vector<Shown> frames = list.From(-4);
+        std::vector<Shown> frames = list.From(stops ? -4 : -3 - c.breaks);
         frames.resize(60);
         frames.erase(frames.begin(), frames.begin() + 21);    // its own fade-in
-        int least = 8000;
+        int least = 8000, most = 0;
         for (const Shown& frame : frames)
-            for (int sample : frame.sound) least = std::min<int>(least, sample);
-        EXPECT_NEAR(least, 4000, 500) << stops;
-        EXPECT_LE(LargestStep(frames), 60) << stops;
+            for (int sample : frame.sound) {
+                least = std::min<int>(least, sample);
+                most = std::max<int>(most, sample);
+            }
+        EXPECT_NEAR(least, c.least, 500);
+        EXPECT_NEAR(most, 8000, 100);
+        EXPECT_LE(LargestStep(frames), 60);
     }
 }
 
