@@ -114,6 +114,7 @@ protected:
         return S_OK;
     }
     virtual bool IsMutedInPause(IUnknown* /*source*/) { return false; }
+    virtual void OnHeld(IZFFrame_I* /*frame*/) {}    // a pause stands on that one, though a later one may have come
     // The preview may have had the frame already, before a delay.
     virtual Serve ServedChannels() { return Serve::All; }
     // What follows a timed pause that is over isn't open yet: its picture stands until then.

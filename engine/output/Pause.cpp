@@ -30,6 +30,7 @@ namespace {
 using OnAir = CActiveAVConverter::OnAir;
 
 constexpr int64_t kMaxAudioGap = 10 * kMillisecond;
+constexpr std::chrono::milliseconds kLongestLook{80};    // without a frame, while a better picture is decoded
 
 // The frame that is being shown, and its repeats. Interlaced pictures stand on one of their fields, since both together
 // would flicker.
@@ -203,6 +204,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     Stages& stages = GetStages();
     HeldFrame held(frame, output.vidProps, stages.pauseFields.Get(), PlaybackRate() < 0);
     if (const std::optional<HeldPicture> before = std::exchange(stages.redrawn, {})) held.GoOnFrom(*before);
+    const auto latestLook = std::chrono::steady_clock::now() + kLongestLook;
     bool wasShown = false, steps = false;
     auto unlessShown = [&](HRESULT answer) { return wasShown ? S_FALSE : answer; };
     eRunState state = eRS_Paused;
@@ -217,8 +219,8 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
             }
             return E_ABORT;    // it is offered again
         }
-        if (awaitsLook && pause_.IsPaused()) {
-            SleepMillisecond();    // the picture before stands on
+        if (awaitsLook && pause_.IsPaused() && std::chrono::steady_clock::now() < latestLook) {
+            SleepMillisecond();
             continue;
         }
         state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
@@ -234,6 +236,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (IsMutedInPause(source)) Mute(repeat.Get());
         converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
+        if (!wasShown) OnHeld(frame);
         if (CountPause(held.Duration()) && pause_.Get() != eRS_Paused) break;    // else a list pauses on
         wasShown = true;
         SleepMillisecond();

@@ -357,4 +357,12 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
 
 bool PlaylistOutput::IsMutedInPause(IUnknown* /*source*/) { return options_->muteInPause.Get(); }
 
+void PlaylistOutput::OnHeld(IZFFrame_I* frame) {
+    Z_TIME held{}, last{};
+    const ComPtr<IZFFrame_I> kept = lastFrame_.Get();
+    frame->FrameTimeGet(&held);
+    if (kept) kept->FrameTimeGet(&last);
+    if (held.rtStartTime != last.rtStartTime) lastFrame_.Set(ComPtr<IZFFrame_I>(frame));
+}
+
 }    // namespace nolvaret

@@ -94,6 +94,7 @@ protected:
     virtual void StartDueBreaks(IUnknown* source) = 0;
 
     bool IsMutedInPause(IUnknown* source) override;    // by the option
+    void OnHeld(IZFFrame_I* frame) override;
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override = 0;
 
     // After a step that an end has led to: a source that a transition needs still goes on, or stands on its last

@@ -261,11 +261,13 @@ void Playback::SetPosition(double seconds, double lead) {
     QueueWork([self = shared_from_this()] { self->ServePositions(); });
 }
 
-// Coalesces seeks: one flush unblocks the put and covers all seeks until the first new frame is decoded. It also
-// lasts until that put is back: one that had only just taken its frame would else show it after the seek.
+// Coalesces seeks: one flush unblocks the put and covers all seeks until the first new frame is decoded. It lasts until
+// that put is back: one that had only just taken its frame would else show it after the seek. And no longer, since
+// receivers send nothing in a flush, and the new frame may take seconds.
 void Playback::ServePositions() {
     for (;;) {
         if (output_) output_->PutFlush(true);
+        bool isFlushing = true;
         {
             Hold hold(lock_);
             while (position_ && !closing_) {
@@ -274,10 +276,18 @@ void Playback::ServePositions() {
                     MarkBreak();    // a live stream can't seek
                 else if (!SkipTo(seek))
                     GoTo(seek);
-                while (!closing_ && !position_ && (isPutting_ || (ready_.empty() && !IsExhausted()))) wake_.wait(hold);
+                while (!closing_ && !position_ && (isPutting_ || (ready_.empty() && !IsExhausted()))) {
+                    if (isPutting_ || !std::exchange(isFlushing, false)) {
+                        wake_.wait(hold);
+                        continue;
+                    }
+                    hold.unlock();
+                    if (output_) output_->PutFlush(false);
+                    hold.lock();
+                }
             }
         }
-        if (output_) output_->PutFlush(false);
+        if (isFlushing && output_) output_->PutFlush(false);
         Hold hold(lock_);
         if (position_ && !closing_) continue;
         positioning_ = false;
