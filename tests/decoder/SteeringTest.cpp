@@ -7,7 +7,10 @@
 #include <random>
 #include <thread>
 
+#include "family/decoder/Playback.h"
+#include "foundation/FrameRuntime.h"
 #include "packer/Passage.h"
+#include "proptree/PropertyTree.h"
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
 
@@ -39,6 +42,60 @@ std::vector<int> Range(int from, int to) {    // both ends
     std::vector<int> numbers;
     for (int i = from; from <= to ? i <= to : i >= to; i += from <= to ? 1 : -1) numbers.push_back(i);
     return numbers;
+}
+
+// Finds a place only when it may.
+struct SlowSource final : MediaSource {
+    explicit SlowSource(std::latch& mayFind) : mayFind(mayFind) {}
+    HRESULT Open() override { return S_OK; }
+    ReadStatus Next(const Steering& steering, ReadyFrame* next) override {
+        if (steering.seek && steering.seek->time > 0) mayFind.wait();
+        if (steering.seek) time = steering.seek->time;
+        Z_AV_PROPS props{};
+        if (FAILED(FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, next->frame.Put()))) return ReadStatus::End;
+        next->start = std::exchange(time, time + kSecond);
+        next->end = time;
+        return ReadStatus::Ok;
+    }
+    void WaitForBuffer(int64_t) override {}
+    bool Close() override { return true; }
+    void Stop() override {}
+    void Interrupt(bool) override {}
+    bool IsNetwork() override { return false; }
+    MediaStatus Status() override { return {}; }
+
+    std::latch& mayFind;
+    int64_t time = 0;
+};
+
+struct FlushedOutput final : FrameOutput {
+    HRESULT PutFrame(IZFFrame_I*) override { return ++frames, S_OK; }
+    HRESULT PutEnd() override { return S_OK; }
+    void PutFlush(bool begin) override {
+        if (!begin) ++ended;
+    }
+    void EndWaits() override {}
+    void Recall() override {}
+    std::atomic<int> frames{0}, ended{0};
+};
+
+// What receives the frames sends none in a flush, not even the last one again.
+TEST(Steering, AFlushDoesNotLastUntilThePlaceIsFound) {
+    std::latch mayFind(1);
+    PropertyTree tree;
+    const auto output = std::make_shared<FlushedOutput>();
+    const auto playback = std::make_shared<Playback>(std::make_unique<SlowSource>(mayFind),
+                                                     std::make_shared<ReaderOptions>(tree), output, false);
+    ASSERT_EQ(playback->Open(Playback::Deadline::max()), S_OK);
+    playback->SetConnected(true);
+    playback->Play(true);
+    while (output->frames == 0) std::this_thread::yield();
+    playback->SetPosition(1000, 0);
+    while (output->ended == 0) std::this_thread::yield();
+    const int before = output->frames;
+    mayFind.count_down();
+    while (output->frames == before) std::this_thread::yield();
+    playback->Close();
 }
 
 TEST(Steering, ManyPositionsWhileAPutIsBlockedAreOneFlush) {
