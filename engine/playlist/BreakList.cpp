@@ -89,7 +89,8 @@ bool BreakList::SetTime(int32_t index, double seconds) {
     entries_.erase(entries_.begin() + at);
     entry.seconds = seconds;
     entry.isAwaited = entry.isLate = false;
-    entry.wasPassed = entry.item == playing_;    // else it was moved to play again
+    const bool isBehind = window_ && (KeyOf(seconds) < window_->cursor) == forward_;
+    entry.wasPassed &= isBehind || entry.item == playing_;    // else it was moved to play again
     Insert(std::move(entry));
     return true;
 }
@@ -134,7 +135,6 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
     Hold hold(lock_);
     range_ = range;
     if (expected_ && range.out > range.in) expected_ = std::clamp(*expected_, range.in, range.out);    // it moves there
-    for (Entry& entry : entries_) entry.wasPassed |= window_ && (entry.key < window_->cursor) == forward_;
     // Where the item stands behind its new end, it stands just before the breaks there: all that were to come.
     const int64_t end = forward_ ? range.out - 1 : range.in + kSameTime;
     auto isBehindEnd = [&range, forward = forward_](int64_t place) {
@@ -232,7 +232,7 @@ BreakList::PlayPoint BreakList::BehindPlaying(bool forward) const {
 
 void BreakList::Rewind() {
     Hold hold(lock_);
-    ForgetPassed();
+    MarkPassed(kFirst, true);
     window_.reset();
     expected_.reset();
     isOver_ = false;
@@ -248,14 +248,18 @@ void BreakList::MarkLeft() {
     ++pass_;
 }
 
-void BreakList::ForgetPassed() {
-    for (Entry& entry : entries_) entry.wasPassed = entry.isAwaited = entry.isLate = false;
+// A seek or a turn has led there.
+void BreakList::MarkPassed(int64_t cursor, bool forward) {
+    for (Entry& entry : entries_) {
+        entry.wasPassed = (entry.key < cursor) == forward;
+        entry.isAwaited = entry.isLate = false;
+    }
 }
 
 void BreakList::MoveTo(const PlayPoint& point, bool forward) {
     if (point.isStart) return Rewind();
     Hold hold(lock_);
-    ForgetPassed();
+    MarkPassed(point.cursor, forward);
     window_ = {point.cursor, point.isOver ? FarEnd(forward) : point.reach.value_or(point.cursor)};
     expected_ = range_.in + point.inItem;
     forward_ = forward;
@@ -274,9 +278,9 @@ BreakList::Window BreakList::ChainWindow(bool forward) const {
                    : Window{std::min(now.cursor, playingKey_), std::min(now.reach, playingKey_ - near)};
 }
 
-const BreakList::Entry* BreakList::Find(Window window, bool forward, bool withCommands) const {
+const BreakList::Entry* BreakList::Find(Window window, bool forward, bool isNewPass, bool withCommands) const {
     const int64_t step = forward ? 1 : -1;
-    const bool isNewPass = window.cursor == FarEnd(!forward);
+    isNewPass |= forward != forward_;    // a turn has all before it again
     int64_t at = std::ranges::lower_bound(entries_, window.cursor, {}, &Entry::key) - entries_.begin() - !forward;
     for (; at >= 0 && at < std::ssize(entries_); at += step) {
         const Entry& entry = entries_[at];
@@ -300,8 +304,8 @@ BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward
     Progress progress{.hasJumped = (StartsStretch(time.eFFlags) && IsElsewhere(time, forward)) ||
                                    (window_ && forward != forward_)};
     if (progress.hasJumped) {
-        ForgetPassed();
         window.cursor = start;
+        MarkPassed(start, forward);
     }
 
     const bool isKnown = range_.out > range_.in;
@@ -342,7 +346,7 @@ bool BreakList::HasBreakAtEnd(bool forward) {
 
 bool BreakList::HasBreakAtStart(bool forward) const {
     Hold hold(lock_);
-    return Find(StartWindow(forward), forward) != nullptr;
+    return Find(StartWindow(forward), forward, true) != nullptr;
 }
 
 bool BreakList::IsBreakFirst(bool forward) const {
@@ -375,7 +379,7 @@ void BreakList::ChainOn(bool forward) {
     if (forward != forward_) {    // turned round in the break: the item is over if that lies at its other end
         isOver_ = forward ? playingKey_ + kSameTime >= range_.out : playingKey_ < range_.in + kSameTime;
         expected_ = playingKey_;
-        ForgetPassed();
+        MarkPassed(window_->cursor, forward);
     }
     forward_ = forward;
 }
@@ -389,7 +393,10 @@ std::optional<BreakList::Entry> BreakList::FindDueBreak(bool forward) const {
 void BreakList::Pass(const Entry& entry, bool forward) {
     Hold hold(lock_);
     const auto found = std::ranges::find(entries_, entry.item, &Entry::item);
-    if (found != entries_.end() && std::exchange(found->isAwaited, false)) return;    // the cursor has passed it
+    if (found != entries_.end()) {
+        found->wasPassed = true;
+        if (std::exchange(found->isAwaited, false)) return;    // the cursor has passed it
+    }
     MoveBehind(entry, forward);
 }
 
@@ -403,7 +410,7 @@ void BreakList::Await(const Entry& entry, bool forward) {
     const Entry* due = Find(CurrentWindow(forward), forward);
     if (!due || due->item != entry.item) return;    // another thread has dealt with it
     Entry& awaited = entries_[due - entries_.data()];
-    awaited.isAwaited = awaited.isLate = true;
+    awaited.wasPassed = awaited.isAwaited = awaited.isLate = true;
     MoveBehind(awaited, forward);
 }
 
@@ -425,7 +432,7 @@ std::vector<BreakList::Entry> BreakList::FindNextBreaks(bool forward, Search sea
     const bool isNewPass = search == Search::FromStart || search == Search::AtStart;
     Window window = isNewPass ? StartWindow(forward) : playing_ ? ChainWindow(forward) : CurrentWindow(forward);
     if (search == Search::Ahead || search == Search::FromStart) window.reach = FarEnd(forward);
-    while (const Entry* next = Find(window, forward, false)) {
+    while (const Entry* next = Find(window, forward, isNewPass, false)) {
         found.push_back(*next);
         window.cursor = forward ? next->key + 1 : next->key;
     }

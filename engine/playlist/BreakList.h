@@ -38,7 +38,7 @@ public:
         bool isCommand = false;
         bool hasClockTime = false;    // then the schedule plays it, and it takes no play time
         bool isInRange = true;        // between the in and the out point; only those come due
-        bool wasPassed = false;       // in this pass, before a new range moved it
+        bool wasPassed = false;       // in this pass, by play or a seek, and not because its own time has moved
         bool isAwaited = false;       // its turn has come, and it isn't open yet
         bool isLate = false;          // that was so: it plays where the item is by then
         int64_t playPosition = 0;
@@ -141,7 +141,7 @@ public:
 private:
     int64_t KeyOf(double seconds) const REQUIRES(lock_);
     void Insert(Entry entry) REQUIRES(lock_);
-    void ForgetPassed() REQUIRES(lock_);
+    void MarkPassed(int64_t cursor, bool forward) REQUIRES(lock_);
     void Recount() REQUIRES(lock_);
     PlayPoint PointInBreak(const Entry& entry, int64_t inBreak, bool forward) const REQUIRES(lock_);
 
@@ -154,7 +154,8 @@ private:
     Window ChainWindow(bool forward) const REQUIRES(lock_);
     void MoveBehind(const Entry& entry, bool forward) REQUIRES(lock_);
     bool IsElsewhere(const Z_TIME& time, bool forward) const REQUIRES(lock_);    // not where the item was
-    const Entry* Find(Window window, bool forward, bool withCommands = true) const REQUIRES(lock_);
+    const Entry* Find(Window window, bool forward, bool isNewPass = false, bool withCommands = true) const
+        REQUIRES(lock_);
     bool IsAnyAwaited() const REQUIRES(lock_) { return std::ranges::any_of(entries_, &Entry::isAwaited); }
 
     mutable Lock lock_;

@@ -651,6 +651,25 @@ TEST(BreaksPlay, DontComeAgainBehindANewInPoint) {
     EXPECT_EQ(list.Play(), "0-10 100-104 11-29");
 }
 
+TEST(BreaksPlay, OnesThatARangeHasMovedBehindTheItemComeWhenItMovesThemBack) {
+    const struct {
+        double time;
+        int first;
+        double in, out;    // between two changes
+        const char* runs;
+    } cases[] = {{-0.4, 0, 0, 0.8, "0-20 100-104 21-29"}, {0.4, 10, 0, 1.2, "10-20 100-104 21-29"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(c.first, 29));
+        AddFilm(item, c.time, 100);
+        AtPicture(list, 13, [&] {
+            EXPECT_EQ(item.As<IZFile>()->FileInOutSet(c.in, c.out), S_OK);
+            EXPECT_EQ(item.As<IZFile>()->FileInOutSet(c.first / 25.0, 1.2), S_OK);
+        });
+        EXPECT_EQ(list.Play(), c.runs);
+    }
+}
+
 TEST(BreaksPlay, ThoseBehindANewEndComeThere) {
     const struct {
         int during;    // this picture
