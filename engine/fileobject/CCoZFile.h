@@ -151,7 +151,9 @@ private:
     HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
     void SetTarget(Change& change);
     void CloseLater(Readers readers);
-    void KeepPlace(const WaitingTarget& next);
+    void Interrupt(const WaitingTarget& present);
+    void CloseUnneeded();
+    void KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader);
     void KeepChanges(const Change& change);
     void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
     void ApplyTarget(const WaitingTarget& target);

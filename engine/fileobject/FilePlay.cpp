@@ -479,16 +479,16 @@ bool CCoZFile::ShowLastFrameAnew() {
 
 // In another direction what is prepared begins at its other end.
 void CCoZFile::PrepareNextAnew() {
-    if (!readers_.Other() && !readers_.Incoming() && !readers_.Kept()) return;
+    if (!readers_.Other() && !readers_.Incoming() && !programme_.IsInterrupted()) return;
     Turn turn(*this, "FileRateSet");
     if (!turn) return;
-    const std::optional<WaitingTarget> next = programme_.Next(), own = programme_.Own();
+    const std::optional<WaitingTarget> next = programme_.Next();
     CueWaiting(readers_.Incoming(), {});
-    CueWaiting(readers_.Kept(), own);
+    for (const WaitingTarget& target : programme_.Interrupted()) CueWaiting(readers_.Kept(target.file), target);
     const FileReaders::Target target{next ? next->path : TargetPath(), next ? next->file : Tree().GetPropsNode("file")};
     if (readers_.OtherIsAtStart(target.path))
         readers_.Open(readers_.CurrentIndex() + 1, {.isAhead = true}, &target);
-    else if (own)
+    else if (programme_.IsInterrupted())
         CueWaiting(readers_.Other(), next);
 }
 

@@ -38,6 +38,7 @@ constexpr double kLongestFilm = 1e9;                      // seconds
 constexpr double kEndlessDuration = 3600;                 // seconds, for a reader that knows none
 constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
 constexpr int kMostAims = 3;
+constexpr ptrdiff_t kMostOpen = 4;    // of what was interrupted, besides the object's own film
 constexpr std::chrono::milliseconds kStands{100};
 
 constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
@@ -208,8 +209,7 @@ void CCoZFile::SetTarget(Change& change) {
     const ChangeType type = change.type;
     if (IsQueued(type)) return programme_.Queue(change.target);
     if (type == ChangeType::Normal) programme_.Clear();
-    if (ComPtr<IZPacker_I> kept = programme_.Own() ? nullptr : readers_.TakeKept()) CloseReader(kept.Get());
-    if (type == ChangeType::Break) programme_.Interrupt(PresentTarget(change.params));
+    if (type == ChangeType::Break) Interrupt(PresentTarget(change.params));
     if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
     if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
     MakePresent(change.target);
@@ -308,15 +308,9 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     }
     HRESULT hr;
     if (type == ChangeType::Break) {
-        // The object's own film stays open behind all that interrupts it: its disk may not answer later.
-        const std::optional<WaitingTarget> film = programme_.Own(), next = programme_.Next();
-        if (film && film->file == next->file)
-            readers_.KeepOther();
-        else if (film)
-            KeepPlace(*next);
         const WaitingTarget present = PresentTarget(change.target.settings);
         readers_.NameCurrent(present.file);
-        programme_.Interrupt(present);
+        Interrupt(present);
         emptyOther();
         readers_.PutIncoming();
         hr = ChangeReader(NextRequest::None, BeginningOf(change.target.file),
@@ -325,7 +319,6 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     } else {
         if (type == ChangeType::Normal) programme_.Clear();
         if (!programme_.HasNext()) emptyOther();
-        if (!programme_.Own()) left->push_back(readers_.TakeKept());
         left->push_back(readers_.Current());
         const double place = AlignIncoming(change);
         const double position = type == ChangeType::Replace ? place : BeginningOf(change.target.file);
@@ -335,12 +328,33 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     return hr;
 }
 
-// What waits there opens anew, behind the last picture that it has shown.
-void CCoZFile::KeepPlace(const WaitingTarget& next) {
-    const auto reader = readers_.Other().As<IZHosted_I>();
+// In a turn. What waits behind the present target already stays open.
+void CCoZFile::Interrupt(const WaitingTarget& present) {
+    if (const std::optional<WaitingTarget> next = programme_.Next()) readers_.KeepOther(next->file);
+    programme_.Interrupt(present);
+}
+
+// In a turn. Of what was interrupted the last few stay open, and the object's own film: their disk or sender may not
+// answer later.
+void CCoZFile::CloseUnneeded() {
+    const std::vector<WaitingTarget> waiting = programme_.Interrupted();
+    Readers left = readers_.TakeKept([&](const FileReaders::KeptReader& kept) {
+        const auto target = std::ranges::find(waiting, kept.options, &WaitingTarget::file);
+        if (target == waiting.end()) return false;
+        const bool isNeeded = target - waiting.begin() < kMostOpen || target + 1 == waiting.end();
+        if (!isNeeded) KeepPlace(*target, kept.reader);
+        return isNeeded;
+    });
+    if (!left.empty()) CloseLater(std::move(left));
+}
+
+// What is closed opens anew, behind the last picture that it has shown.
+void CCoZFile::KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader) {
+    const auto hosted = reader.As<IZHosted_I>();
     double position = -1;
-    if (next.interruptedAt->isAtEnd || !reader || reader->NextPositionGet_I(&position) != S_OK || position < 0) return;
-    programme_.SetPlace(next, std::max(position + (rate_ < 0 ? -kMargin : kMargin), 0.0));
+    if (target.interruptedAt->isAtEnd || !hosted || hosted->NextPositionGet_I(&position) != S_OK || position < 0)
+        return;
+    programme_.SetPlace(target, std::max(position + (rate_ < 0 ? -kMargin : kMargin), 0.0));
 }
 
 // What a client has changed of the present target since this began is meant for the new one too.
@@ -515,13 +529,16 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
 }
 
 void CCoZFile::MakePresent(const WaitingTarget& target) {
-    LockGuard hold(PropsLock(), "MakePresent");
-    const XMLNodePtr file = Tree().GetPropsNode("file");
-    MergeNodes(target.file, file, false, eZUT_ClearDest);
-    file->RemoveAttribute("path");
-    SetTargetPath(target.path);
-    ++presents_;
-    programme_.Take(target);    // last: until then who asks for the film's own range must not get this node's
+    {
+        LockGuard hold(PropsLock(), "MakePresent");
+        const XMLNodePtr file = Tree().GetPropsNode("file");
+        MergeNodes(target.file, file, false, eZUT_ClearDest);
+        file->RemoveAttribute("path");
+        SetTargetPath(target.path);
+        ++presents_;
+        programme_.Take(target);    // last: until then who asks for the film's own range must not get this node's
+    }
+    CloseUnneeded();
 }
 
 // A copy, without the file information.
@@ -573,6 +590,8 @@ void CCoZFile::PrepareAhead() {
 }
 
 HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
+    const int32_t index = readers_.CurrentIndex() + 1;
+    if (const auto next = programme_.Next(); !next || next->file != target.file) return E_ABORT;    // interrupted again
     const auto place = target.interruptedAt;
     const FileReaders::How how{.present = !place           ? Present::GoesOnAtStart
                                           : place->isAtEnd ? Present::Rewinds    // ends with its last frame
@@ -580,7 +599,6 @@ HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
                                .position = place ? place->position : -1,    // also if its server has died
                                .least = eZS_Paused,
                                .isAhead = true};
-    const int32_t index = readers_.CurrentIndex() + 1;
     const FileReaders::Target waiting{target.path, target.file};
     const HRESULT hr = readers_.Open(index, how, &waiting);
     return hr == Z_E_TIMEOUT && index <= readers_.CurrentIndex() ? E_ABORT : hr;    // that slot plays by now

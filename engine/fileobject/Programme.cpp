@@ -31,6 +31,11 @@ bool Programme::HasNext() const {
     return !waiting_.empty();
 }
 
+std::vector<WaitingTarget> Programme::Interrupted() const {
+    Hold hold(lock_);
+    return {waiting_.begin(), std::ranges::find_if(waiting_, IsQueued)};
+}
+
 void Programme::Interrupt(WaitingTarget present) {
     Hold hold(lock_);
     waiting_.insert(waiting_.begin(), std::move(present));
@@ -44,7 +49,8 @@ void Programme::Queue(WaitingTarget target) {
 
 void Programme::SetPlace(const WaitingTarget& target, double position) {
     Hold hold(lock_);
-    if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.front().interruptedAt->position = position;
+    const auto waits = std::ranges::find(waiting_, target.file, &WaitingTarget::file);
+    if (waits != waiting_.end()) waits->interruptedAt->position = position;
 }
 
 void Programme::MarkAtEnd(uint64_t stretch) {

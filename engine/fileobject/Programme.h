@@ -51,10 +51,11 @@ public:
     std::optional<WaitingTarget> Own() const;     // the object's own film, while another target interrupts it
     bool IsInterrupted() const;                   // the same as a question, for each frame
     bool HasNext() const;
+    std::vector<WaitingTarget> Interrupted() const;    // the last one first, the object's own film last
 
     void Interrupt(WaitingTarget present);
     void Queue(WaitingTarget target);                               // in place of the one that was queued
-    void SetPlace(const WaitingTarget& target, double position);    // of an interrupted one, if it is the next
+    void SetPlace(const WaitingTarget& target, double position);    // of an interrupted one, if it still waits
     void MarkAtEnd(uint64_t stretch);          // of what was interrupted in it: its last frame is out, behind that
     void Take(const WaitingTarget& target);    // if it is the next one, it waits no longer
     void EndInterruptions();                   // the own film is the next one

@@ -2,7 +2,9 @@
 
 #include <nolvaret/BStr.h>
 
+#include <algorithm>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "foundation/FrameRuntime.h"
@@ -52,6 +54,7 @@ bool FileReaders::OtherIsAtStart(const std::string& target) const {
 std::vector<ComPtr<IZPacker_I>> FileReaders::TakeAll() {
     std::vector<ComPtr<IZPacker_I>> all;
     for (CAutoObj<IZPacker_I>& slot : slots_) all.push_back(slot.Detach());
+    for (KeptReader& kept : std::exchange(kept_, {})) all.push_back(std::move(kept.reader));
     return all;
 }
 
@@ -63,17 +66,36 @@ void FileReaders::ReplaceCurrent(const ComPtr<IZPacker_I>& reader) {
     slots_[current_ & 1].Set(reader);
 }
 
-void FileReaders::Move(size_t from, size_t to) {
-    states_[to].kind = states_[from].kind.load();
-    states_[to].start = states_[from].start.load();
-    states_[to].content = states_[from].content.load();
-    states_[to].options = states_[from].options;
-    slots_[to].Set(slots_[from].Detach());
+void FileReaders::PutIncoming() {
+    SlotState &from = states_[PlaceOf(kIncoming)], &to = states_[PlaceOf(current_ + 1)];
+    to.kind = from.kind.load();
+    to.start = from.start.load();
+    to.content = from.content.load();
+    to.options = from.options;
+    slots_[PlaceOf(current_ + 1)].Set(TakeIncoming());
 }
 
-void FileReaders::PutIncoming() { Move(PlaceOf(kIncoming), PlaceOf(current_ + 1)); }
+void FileReaders::KeepOther(const XMLNodePtr& options) {
+    const SlotState& state = states_[PlaceOf(current_ + 1)];
+    if (state.options != options) return;
+    if (ComPtr<IZPacker_I> reader = slots_[PlaceOf(current_ + 1)].Detach())
+        kept_.push_back({std::move(reader), options, state.kind, state.content});
+}
 
-void FileReaders::KeepOther() { Move(PlaceOf(current_ + 1), kKept); }
+ComPtr<IZPacker_I> FileReaders::Kept(const XMLNodePtr& options) const {
+    const auto kept = std::ranges::find(kept_, options, &KeptReader::options);
+    return kept == kept_.end() ? nullptr : kept->reader;
+}
+
+std::vector<ComPtr<IZPacker_I>> FileReaders::TakeKept(const std::function<bool(const KeptReader&)>& isNeeded) {
+    std::vector<ComPtr<IZPacker_I>> left;
+    std::erase_if(kept_, [&](const KeptReader& kept) {
+        if (isNeeded(kept)) return false;
+        left.push_back(kept.reader);
+        return true;
+    });
+    return left;
+}
 
 std::array<ComPtr<IZPacker_I>, 2> FileReaders::EmptyOther() {
     SlotState& state = states_[PlaceOf(current_ + 1)];
@@ -159,12 +181,18 @@ std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>
     target_ = given_ ? given_->path : owner_.TargetPath();
     if (target_.empty()) return E_INVALIDARG;
     options_ = given_ ? given_->options : GetNode(Root(), "file");
-    const bool isKept = readers_.Kept() && readers_.states_[kKept].options == options_;
+    const auto kept = std::ranges::find(readers_.kept_, options_, &KeptReader::options);
+    const bool isKept = kept != readers_.kept_.end();
     if (!isKept && CanReuse()) return Reuse();
     request_ = ++state_.request;
     *before = {slot_.Detach(), state_.opening.Detach()};
     if (!isKept) return std::nullopt;
-    readers_.Move(kKept, PlaceOf(index_));
+    state_.kind = kept->kind;
+    state_.start = 0;
+    state_.content = kept->content;
+    state_.options = options_;
+    slot_.Set(std::move(kept->reader));
+    readers_.kept_.erase(kept);
     return Reuse();
 }
 

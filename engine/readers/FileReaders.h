@@ -1,9 +1,10 @@
 // The readers of a file object: one plays, another one waits with what comes next. A third one may be on its way to
-// take over, and a fourth keeps what is needed later. Decides which kind of reader opens a target.
+// take over, and others are kept for later. Decides which kind of reader opens a target.
 #pragma once
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -87,10 +88,18 @@ public:
     // Returns what is to be closed: what was there, or was being opened for it.
     std::array<ComPtr<IZPacker_I>, 2> EmptyOther();
 
-    // ---- Behind them: a film stays open while the other slot is needed for what comes before it ----
-    void KeepOther();    // until its target is opened in the other slot
-    ComPtr<IZPacker_I> Kept() const { return slots_[kKept].Get(); }
-    ComPtr<IZPacker_I> TakeKept() { return slots_[kKept].Detach(); }    // to be closed
+    // ---- Behind them: what waits stays open while the other slot is needed for what comes before it. Call these with
+    // the target lock held ----
+    struct KeptReader {
+        ComPtr<IZPacker_I> reader;
+        XMLParse::XMLNodePtr options;    // its target's
+        Kind kind;
+        uint64_t content;
+    };
+    void KeepOther(const XMLParse::XMLNodePtr& options);    // if it has that target, until it is opened again
+    ComPtr<IZPacker_I> Kept(const XMLParse::XMLNodePtr& options) const;
+    // Those that aren't needed, to be closed.
+    std::vector<ComPtr<IZPacker_I>> TakeKept(const std::function<bool(const KeptReader&)>& isNeeded);
 
     // Its options are as they will stand in the node "file".
     struct Target {
@@ -164,17 +173,16 @@ private:
     };
     bool IsAtStart(const SlotState& state) const { return state.start == start_; }
 
-    static constexpr size_t kKept = 3;
     static size_t PlaceOf(int32_t index) { return index == kIncoming ? 2 : index & 1; }
-    void Move(size_t from, size_t to);
     const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[PlaceOf(index)]; }
     // `place`: where EndOpenings finds it meanwhile.
     static HRESULT OpenReader(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPacker_I>* place);
 
     FileReadersOwner& owner_;
     FormatSlots& formats_;
-    std::array<CAutoObj<IZPacker_I>, 4> slots_;
-    std::array<SlotState, 4> states_;
+    std::array<CAutoObj<IZPacker_I>, 3> slots_;
+    std::array<SlotState, 3> states_;
+    std::vector<KeptReader> kept_;    // under the target lock
     std::atomic<int32_t> current_{0};
     std::atomic<uint64_t> start_{1};      // raised when it moves
     std::atomic<uint64_t> content_{0};    // raised when it changes

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <future>
+#include <map>
 #include <regex>
 
 #include "tests/decoder/StreamServer.h"
@@ -326,18 +327,24 @@ TEST(FilePlay, AFilmWaitsWhateverHappensToWhatInterruptsIt) {
     }
 }
 
-TEST(FilePlay, AFilmStaysOpenBehindAllThatInterruptsIt) {
+// The last news come before those that they interrupt have a picture.
+TEST(FilePlay, WhatIsInterruptedStaysOpenBehindAllThatComesBeforeIt) {
     TestFile player;
     const std::string path = MakeFile("gone.mp4", ReadWholeFile(ShortClip()));
     ASSERT_EQ(player.Load(path), S_OK);
     player.owner->onFrame = [&, count = 0](const Record::Entry&) mutable {
-        if (++count % 10 == 0 && count <= 30) player.Load(OtherClip(), "change_type=break");
+        ++count;
+        for (const int due : {10, 20, 30, 30})
+            if (count == due) player.Load(path, "change_type=break");
         if (count == 35) std::remove(path.c_str());
         return S_OK;
     };
     ASSERT_EQ(player.Play(), S_OK);
     player.record.WaitForEvent("EOF stop");
-    EXPECT_EQ(player.record.Frames().back().number, 49);
+    std::map<int, int> shown;
+    for (const int number : Numbers(player.record)) ++shown[number];
+    EXPECT_EQ(shown.size(), 50u);
+    for (const auto& [number, times] : shown) EXPECT_EQ(times, 5) << number;
 }
 
 TEST(FilePlay, WhatInterruptsAFilmRepeatsOnlyWhenItIsToldTo) {

@@ -236,7 +236,8 @@ TEST(RunningList, ShowsAPictureToItsEndBeforeNews) {
 TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
-    std::map<int, int> news{{5, 100}, {102, 110}, {112, 120}, {122, 130}};    // while this picture is shown
+    // While this picture is shown. The first two don't stay open until their turn.
+    std::map<int, int> news{{5, 100}, {102, 110}, {112, 120}, {122, 130}, {132, 140}, {142, 150}, {152, 160}};
     list.listener->onFrame = [&](const Record::Entry& frame) {
         const auto due = news.extract(frame.number);
         if (!due) return;
@@ -249,7 +250,9 @@ TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
             EXPECT_EQ(position, first / 25.0);
         }).get();
     };
-    EXPECT_EQ(list.Play(), "0-5 100-102 110-112 120-122 130-134 123-124 113-114 103-104 6-19");
+    EXPECT_EQ(list.Play(),
+              "0-5 100-102 110-112 120-122 130-132 140-142 150-152 160-164 "
+              "153-154 143-144 133-134 123-124 113-114 103-104 6-19");
 }
 
 TEST(RunningList, LeavesNewsThatCameBeforeTheirFilmForAPositionInThat) {
