@@ -116,7 +116,6 @@ StartedItem::StartedItem(const Item& item) {
 }
 
 StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When when) {
-    if (item && item == list_.items.Background()) return {};
     const bool wraps = when == When::Ahead || list_.IsLoop();    // the next item is prepared round the end in any list
     for (int32_t left = CountItems(); item && left > 0; --left) {
         if (StartedItem started = StartOne(item, from, position, when)) return started;
@@ -124,12 +123,15 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When
         if (!hold) return {};
         item = list_.next.FindFollowing(item, wraps);
         if (from == From::Position) from = From::Start;
-        if (!item || item != list_.items.Current() || list_.items.Count() < 2) continue;
-        eZState state = eZS_Closed;    // round the list and back to what plays
-        item->ObjectStateGet(&state);
-        return state <= eZS_Closed || item->Phase() == ePP_Failed ? StartedItem() : StartedItem(item);
+        if (item && item == list_.items.Current() && list_.items.Count() > 1) return StartAgain(item);
     }
     return {};
+}
+
+StartedItem ItemStarter::StartAgain(const Item& current) {
+    eZState state = eZS_Closed;
+    current->ObjectStateGet(&state);
+    return state <= eZS_Closed || current->Phase() == ePP_Failed ? StartedItem() : StartedItem(current);
 }
 
 bool ItemStarter::IsThere(const Item& item) {
@@ -138,6 +140,8 @@ bool ItemStarter::IsThere(const Item& item) {
 
 // Empty: another one is to play in its place.
 StartedItem ItemStarter::StartOne(const Item& item, From from, double position, When when) {
+    if (item == list_.items.Background()) return {};
+    if (item->IsCommand() && when == When::Now) return StartedItem(item);
     const bool isFree = LeaveToOthers(item);
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const ItemOpening::State opening = record->opening.Get();

@@ -63,6 +63,10 @@ public:
     // that loops. "openfailed" is fired for each item that is passed over because it can't be opened. An object that is
     // on air is left as it is, for the switch.
     StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, When when = When::Now);
+    // The same for this item alone. A command is left to the caller, as if it was started.
+    StartedItem StartOne(const ItemList::Item& item, From from, double position = 0, When when = When::Now);
+    // For what is current, when nothing else from there round the list can be started.
+    StartedItem StartAgain(const ItemList::Item& current);
     bool IsThere(const ItemList::Item& item);    // for a step to it; else it is passed over, with that event
     void ReportOpenFailure(const ItemList::Item& item, HRESULT why);
     bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
@@ -164,7 +168,6 @@ private:
     bool IsHeldUp(const ItemList::Item& item);
     void CloseUnneeded(const ItemList::Item& item, bool hasLeft);
     void TakeNewDuration(const ItemList::Item& item);
-    StartedItem StartOne(const ItemList::Item& item, From from, double position, When when);
     HRESULT TryStart(const ItemList::Item& item, From from, double position, When when = When::Now);
     HRESULT StartObject(const ItemList::Item& item, From from, double position, bool isTurn);
     HRESULT StartList(const ItemList::Item& item, From from, bool isTurn);

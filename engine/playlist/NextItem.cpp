@@ -319,24 +319,15 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     if (!target) return E_POINTER;
     if (IsCurrentAlready(target)) return GoOnWithCurrent(target, where);
     const uint64_t orders = list_.play.Orders();
-    if (HRESULT hr = ExecuteCommands(&target, where); hr != S_OK || !target) return hr;
+    Turn turn;
+    if (HRESULT hr = TakeTurns(std::move(target), where, &turn); hr != S_OK || !turn.item) return hr;
+    const StartedItem& started = turn.item;
+    const BreakList::PlayPoint& point = turn.point;
     const bool goesOn = where.starts && orders == list_.play.Orders();    // a start follows in this step
     const bool pauses = !goesOn && NestedList::IsPaused(list_);
-
-    // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
-    if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();
-    using From = ItemStarter::From;
-    BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.Start() > 0 ? where.Start() : -1);
-    const From from = point.inItem > 0 ? From::Position : From::Start;
-    const StartedItem started = list_.starter.StartItem_I(target, from, ToSeconds(point.inItem));
-    if (!started || started.Get()->IsEmptyPlaylistItem()) return E_FAIL;
     if (const NestedList nested(started.Get()); nested && nested->IsPlaying() && where.inTurn)
         nested->next.PassOverEarly();
 
-    if (started.Get() != target) {
-        point = {.isStart = true};    // that place was in the target
-        if (!list_.IsPlaying()) list_.play.MarkMissed(target, std::max(where.Start(), 0.0));
-    }
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     if (arrival.hasMoved) {
         list_.starter.DeactivateLater(started.Get());
@@ -413,48 +404,92 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     return hr;
 }
 
-// Leaves the first item behind the commands, or nothing when one of them has moved the list. PLAYLIST_S_WAITS: for the
-// start time of one.
-HRESULT NextItem::ExecuteCommands(Item* target, Where where) {
-    if ((*target)->IsCommand()) list_.locks.HoldFrames();    // one that seeks what ends here would show it once more
-    bool isInTurn = where.inTurn;                            // else that one was asked for
+// Starts the target, or else the first item behind it that can be started. Commands on the way are executed; a stopped
+// list stands on the first of them until it starts. Nothing is started when one of them has moved the list.
+// PLAYLIST_S_WAITS: for a start time.
+HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
+    const uint64_t orders = list_.play.Orders();
     const Item before = list_.items.Current();
-    const bool comesNext = list_.items.FindNextPlayable(before, true) == *target;
-    for (int32_t seen = 0; (*target)->IsCommand() && (list_.IsPlaying() || where.starts); ++seen) {
-        const Item command = std::exchange(*target, nullptr);
-        const uint64_t moves = list_.breaks.Moves();
-        const bool isDue = !isInTurn || (where.inTurn ? TakeTurn(command) : list_.scheduler.TakeRun(command.Get()));
-        const int64_t place = command->ListOffset() + list_.items.LoopTime();
-        const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
-        const Item current = list_.items.Current();
-        const Item held = WithoutCommand(current);
-        if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
-            command->SetActive(held);
-            list_.items.SetCurrent(command);
-            list_.play.StandOn(held);
-            return S_FALSE;
+    const bool comesNext = list_.items.FindNextPlayable(before, true) == target;
+    bool isInTurn = where.inTurn;    // else the target was asked for
+    Item missed;
+    for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
+        const bool runs = list_.IsPlaying() || (where.starts && orders == list_.play.Orders());
+        Item after;
+        if (target->IsCommand() && runs) {
+            if (const auto result = TakeCommand(target, where, isInTurn, &after)) return *result;
+        } else {
+            if (StartTurn(target, missed ? Where() : where, missed && target == before, turn)) {
+                if (missed && !list_.IsPlaying()) list_.play.MarkMissed(missed, std::max(where.Start(), 0.0));
+                return S_OK;
+            }
+            if (!missed) missed = target;
+            after = FindFollowing(target, list_.IsLoop());
         }
-        const bool isBehindLast = std::exchange(goesBehindLast_, false);
-        const Item from = isBehindLast ? list_.items.LastOfPass() : command;
-        Item after = list_.items.FindNextPlayable(from, list_.IsLoop());
-        if (isBehindLast && after == command)    // the next pass begins with it
-            after = list_.items.FindNextPlayable(command, list_.IsLoop());
-        const bool isOver = isDue || list_.scheduler.UntilStart(command.Get()) == 0;
-        if (isOver && command != current && ReadOption(list_.owner.Tree(), list_options::kDynamic))
-            RemovePlayed(command);
-        // Not by the result: the command may have moved another object.
-        if (list_.breaks.Moves() != moves) {
-            ++vainMoves_;
-            return S_OK;
-        }
-        // Commands alone would go round for ever.
-        if (!after || after == command || seen >= list_.items.Count()) return PLAYLIST_E_NO_NEXT;
-        *target =
-            ApplyWaitRule(after, (comesNext || after->IsCommand()) && list_.items.IndexOf(current) >= 0, where.starts);
-        if (!*target) return PLAYLIST_S_WAITS;
+        if (!after || after == target) break;
+        const bool mayStay = (comesNext || after->IsCommand()) && list_.items.IndexOf(list_.items.Current()) >= 0;
+        target = ApplyWaitRule(after, mayStay, where.starts);
+        if (!target) return PLAYLIST_S_WAITS;
         isInTurn = true;
     }
+    return missed ? E_FAIL : PLAYLIST_E_NO_NEXT;
+}
+
+bool NextItem::StartTurn(const Item& item, Where where, bool isAgain, Turn* turn) {
+    // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
+    if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();
+    using From = ItemStarter::From;
+    turn->point = list_.breaks.FindPlayPoint(item, where.Start() > 0 ? where.Start() : -1);
+    const int64_t place = turn->point.inItem;
+    turn->item = isAgain ? list_.starter.StartAgain(item)
+                         : list_.starter.StartOne(item, place > 0 ? From::Position : From::Start, ToSeconds(place));
+    return turn->item && !item->IsEmptyPlaylistItem();
+}
+
+// A result: the list doesn't go on to what follows the command.
+std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, bool isInTurn, Item* after) {
+    list_.locks.HoldFrames();    // one that seeks what ends here would show it once more
+    const uint64_t moves = list_.breaks.Moves();
+    const bool isDue = !isInTurn || (where.inTurn ? TakeTurn(command) : list_.scheduler.TakeRun(command.Get()));
+    const int64_t place = command->ListOffset() + list_.items.LoopTime();
+    const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
+    const Item held = WithoutCommand(list_.items.Current());
+    if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
+        command->SetActive(held);
+        list_.items.SetCurrent(command);
+        list_.play.StandOn(held);
+        return S_FALSE;
+    }
+    *after = FindBehind(command);
+    RemoveRun(command, isDue);
+    // Not by the result: the command may have moved another object.
+    if (list_.breaks.Moves() == moves) return {};
+    ++vainMoves_;
     return S_OK;
+}
+
+// What follows the command that has just run: it may have led over the list's end.
+Item NextItem::FindBehind(const Item& command) {
+    const bool isBehindLast = std::exchange(goesBehindLast_, false);
+    const Item from = isBehindLast ? list_.items.LastOfPass() : command;
+    const Item after = list_.items.FindNextPlayable(from, list_.IsLoop());
+    // The next pass may begin with it.
+    return isBehindLast && after == command ? list_.items.FindNextPlayable(command, list_.IsLoop()) : after;
+}
+
+void NextItem::RemoveRun(const Item& command, bool hasRun) {
+    const bool isOver = hasRun || list_.scheduler.UntilStart(command.Get()) == 0;
+    if (isOver && command != list_.items.Current() && ReadOption(list_.owner.Tree(), list_options::kDynamic))
+        RemovePlayed(command);
+}
+
+Item NextItem::ExecuteFirst(const Item& command, bool isInTurn) {
+    const uint64_t moves = list_.breaks.Moves();
+    if (list_.scheduler.TakeRun(command.Get())) ExecuteCommand(command, command->ListOffset() + list_.items.LoopTime());
+    if (list_.items.Current() != command || list_.breaks.Moves() != moves) return list_.items.Current();
+    const Item after = FindBehind(command);
+    const bool hasStopped = !list_.IsPlaying();
+    return after && (isInTurn || hasStopped) ? ApplyWaitRule(after, hasStopped) : after;
 }
 
 HRESULT NextItem::GoOnBehindWait(const Item& awaited) {

@@ -68,6 +68,11 @@ public:
     // Which entry the list comes to behind this one, for all who prepare it or name it: one that will be passed over
     // until its start time isn't meant. With either lock of the list.
     ItemList::Item FindFollowing(const ItemList::Item& item, bool wrap) const;
+    // The list starts on this command, which is current. Returns what follows it, or where it has moved the list.
+    // Empty: nothing follows, or not before its start time. `isInTurn`: the list goes on by itself, and waits for that
+    // time.
+    ItemList::Item ExecuteFirst(const ItemList::Item& command, bool isInTurn);
+    void RemoveRun(const ItemList::Item& command, bool hasRun);    // from a dynamic list, unless its time is to come
     // Announces and executes a command that is reached on the way to an item. `place`: where it lies in the list, which
     // stands there until it is moved.
     HRESULT ExecuteCommand(const ItemList::Item& command, int64_t place);
@@ -79,6 +84,10 @@ public:
 private:
     struct Begin;
     struct Wait;
+    struct Turn {
+        StartedItem item{};
+        BreakList::PlayPoint point{};    // where it begins
+    };
 
     void FireEndOfFile(IUnknown* source);
     ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay, bool goesOn = false);
@@ -99,7 +108,11 @@ private:
     bool IsCurrentAlready(const ItemList::Item& target) const;
     HRESULT GoOnWithCurrent(const ItemList::Item& target, Where where);
     HRESULT SwitchTo(const ItemList::Item& item, Where where, const Begin& begin);
-    HRESULT ExecuteCommands(ItemList::Item* target, Where where);
+    HRESULT TakeTurns(ItemList::Item target, Where where, Turn* turn);
+    bool StartTurn(const ItemList::Item& item, Where where, bool isAgain, Turn* turn);
+    std::optional<HRESULT> TakeCommand(const ItemList::Item& command, Where where, bool isInTurn,
+                                       ItemList::Item* after);
+    ItemList::Item FindBehind(const ItemList::Item& command);
     bool TakeTurn(const ItemList::Item& command);
     bool MovesInVain();
     void RemovePlayed(const ItemList::Item& item);

@@ -246,7 +246,9 @@ void PlayControl::GoOnAfterStop() {
     const Item early = FindEarly(), awaited = early ? early : awaited_.Get();
     if (awaited && list_.next.StopsBefore(awaited)) return WaitOn(awaited);
     list_.owner.Output().FireOwnEvent("start", "stop-done");
+    goesOn_ = true;
     SetPlayState_I(early ? 0 : -1);
+    goesOn_ = false;
     if (FindEarly()) WaitOn(early);
 }
 
@@ -384,6 +386,10 @@ HRESULT PlayControl::PlayPendingNext() {
 HRESULT PlayControl::GoOnWithCommand(const Item& command) {
     ForgetEnd();
     AwaitStart(nullptr);
+    if (!list_.IsPlaying() && command == list_.items.Current()) {    // the start executes it
+        list_.scheduler.LeaveRun(command.Get());
+        return SetPlayState_I(-1);
+    }
     const uint64_t orders = orders_;
     const HRESULT hr = list_.next.GoOnWithCommand(command);
     if (hr == PLAYLIST_E_END) {
@@ -510,8 +516,6 @@ HRESULT PlayControl::GoToBeginning() {
     rewoundBackwards_ = list_.owner.PlaybackRate() < 0;
     if (const Item current = list_.items.Current()) seeksThen_ = current->Record()->seeks.load();
     end_ = End::Rewound;
-    const Item first = list_.position.FindBeginning();
-    if (first && first->IsCommand()) ReviewBeginning();    // a position leads to the film behind it
     return hr;
 }
 
@@ -572,27 +576,60 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
     list_.position.GoToFirst();
     SetRunState(pauseSeconds);
     if (!list_.items.Current()) return PLAYLIST_E_NO_CURRENT;
-    ExecuteFirstCommands();
-
-    Item first = list_.items.Current();    // a command may have moved the list
-    if (list_.items.IndexOf(first) < 0) return PLAYLIST_E_NOT_IN_LIST;
-    if (first->IsCommand() && list_.IsPlaying()) return PLAYLIST_E_END;    // it was stopped there, with nothing behind
-    const StartedItem started = list_.starter.StartItem_I(first, ItemStarter::From::WhereItIs);
-    if (list_.items.Current() != first) return S_FALSE;    // a handler has moved the list, or taken the item out
-    if (!started) return HasOthersThatPlay(first) ? PLAYLIST_E_END : E_FAIL;
-    list_.items.SetCurrent(started.Get());
-    if (first != started.Get() && list_.owner.Output().GetInternalReceiver() > 0) MarkMissed(first, 0);
+    StartedItem started;
+    if (const HRESULT hr = StartFirst(&started); hr != S_OK) return hr;
     if (chosen && chosen != started.Get())
         list_.next.SettleNext(chosen);
     else
         list_.next.ReviewNext();    // start times may have come since
     if (list_.IsPlaying()) list_.breaks.Resume();
     list_.breaks.Prepare();
-    first = list_.items.Current();    // and so may a break
+    const Item first = list_.items.Current();    // a break may have moved the list
     if (!first || !list_.IsPlaying()) return S_FALSE;
     if (HRESULT hr = PutFirstOnAir(first); FAILED(hr) || !list_.IsPlaying()) return hr;
     list_.PrepareRepeat();
     return S_OK;
+}
+
+// What the list stands on, or else the first item behind it that can be started. Commands on the way are executed, up
+// to one that moves or stops the list.
+HRESULT PlayControl::StartFirst(StartedItem* started) {
+    using From = ItemStarter::From;
+    Item item = list_.items.Current(), missed;
+    From from = From::WhereItIs;
+    for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
+        if (list_.items.IndexOf(item) < 0) return PLAYLIST_E_NOT_IN_LIST;
+        const uint64_t moves = list_.breaks.Moves();
+        Item after;
+        if (item->IsCommand() && list_.IsPlaying()) {
+            StandAt(item);
+            after = list_.next.ExecuteFirst(item, goesOn_);
+            if (!after && awaited_.Get()) return S_FALSE;
+        } else {
+            const Item before = list_.items.Current();
+            *started = list_.starter.StartOne(item, from);
+            if (list_.items.Current() != before) return S_FALSE;    // a handler has moved the list, or taken it out
+            if (*started) {
+                StandAt(item);
+                if (missed && list_.owner.Output().GetInternalReceiver() > 0) MarkMissed(missed, 0);
+                return S_OK;
+            }
+            if (!missed) missed = item;
+            after = list_.next.FindFollowing(item, list_.IsLoop());
+        }
+        if (!after || after == item) break;
+        item = after;
+        from = list_.breaks.Moves() == moves ? From::Start : From::WhereItIs;
+    }
+    if (missed) StandAt(missed);
+    return missed && !HasOthersThatPlay(missed) ? E_FAIL : PLAYLIST_E_END;
+}
+
+void PlayControl::StandAt(const Item& item) {
+    const Item left = list_.items.Current();
+    if (left == item) return;
+    list_.items.SetCurrent(item);
+    if (left && left->IsCommand()) list_.next.RemoveRun(left, false);
 }
 
 // Then a list in which nothing plays from here on has ended, and the next start begins it anew.
@@ -602,18 +639,6 @@ bool PlayControl::HasOthersThatPlay(const Item& item) const {
         const Readiness readiness = list_.starter.ReadinessOf(other);
         return readiness == Readiness::Ready || readiness == Readiness::Closed;
     });
-}
-
-// Those that the list begins with, up to one that moves or stops it.
-void PlayControl::ExecuteFirstCommands() {
-    Item command = list_.items.Current();
-    for (int32_t seen = 0; command && command->IsCommand() && seen < list_.items.Count(); ++seen) {
-        const uint64_t moves = list_.breaks.Moves();
-        if (list_.scheduler.TakeRun(command.Get())) list_.next.Run(command);
-        if (list_.items.Current() != command || list_.breaks.Moves() != moves || !list_.IsPlaying()) return;
-        command = list_.items.FindNextPlayable(command, list_.IsLoop());
-        if (command) list_.items.SetCurrent(command);
-    }
 }
 
 HRESULT PlayControl::PutFirstOnAir(const Item& item) {

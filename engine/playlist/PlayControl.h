@@ -145,7 +145,8 @@ private:
     bool HasOthersThatPlay(const ItemList::Item& item) const;
     void StayStopped();
     void RewindBackground(const ItemList::Item& background);
-    void ExecuteFirstCommands();
+    HRESULT StartFirst(StartedItem* started);
+    void StandAt(const ItemList::Item& item);
     HRESULT PutFirstOnAir(const ItemList::Item& item);
     void TakeEndOffAir();
 
@@ -155,6 +156,7 @@ private:
     std::atomic<uint64_t> opensNextIn_{0}, hasWaitedIn_{0};    // pauses at an end, by the order that began them
     std::atomic<uint64_t> haltedAt_{UINT64_MAX};               // the sum of both, which only grows
     bool leavesPause_ = false;                                 // what comes next may pause too
+    bool goesOn_ = false;                                      // a timed stop is over: start times count
     // Where the list stands, until it is given another position.
     enum class End {
         None,

@@ -58,6 +58,33 @@ const Between kBetween[] = {
          Command(list.playlist.Get(), u"seek", u"0.2", other.Add(LongFilm()).Get());
      },
      "0-4 100-104"},
+    // Each of these skips one picture, so it tells how often it has run.
+    {"CommandsBehindStops",
+     [](OnePass& list, IZPlaylist&) {
+         for (int i = 0; i < 2; ++i) {
+             Command(list.playlist.Get(), u"stop", u"0.05");
+             Command(list.playlist.Get(), u"gain", u"-6");
+         }
+         Command(list.playlist.Get(), u"skip", u"0.04");
+     },
+     "0-4 101-104"},
+    {"CommandBehindWhatIsMissing",
+     [](OnePass& list, IZPlaylist&) {
+         list.Set("object::file.check_at_add", "false");
+         list.Add("/nowhere.mp4");
+         Command(list.playlist.Get(), u"skip", u"0.04");
+     },
+     "0-4 101-104"},
+    {"CommandBehindAMissingOneAndAStop",
+     [](OnePass& list, IZPlaylist&) {
+         list.Set("object::file.check_at_add", "false");
+         list.Set("dynamic", "true");
+         list.Add("/nowhere.mp4");
+         Command(list.playlist.Get(), u"stop", u"0.05");
+         list.Add("/nowhere.mp4");
+         Command(list.playlist.Get(), u"skip", u"0.04");
+     },
+     "0-4 101-104"},
 };
 
 }    // namespace
@@ -75,6 +102,40 @@ TEST_P(ListGoesOn, ToTheNextItemBehind) {
 
 INSTANTIATE_TEST_SUITE_P(Behind, ListGoesOn, testing::ValuesIn(kBetween),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST(StoppedList, RunsTheCommandsThatItStandsOnWhenItStarts) {
+    const struct {
+        const char* name;
+        std::function<void(OnePass&)> act;
+    } cases[] = {
+        {"a position", [](OnePass& list) { EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK); }},
+        {"a removal", [](OnePass& list) { EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK); }},
+        {"a removal of a missing one",
+         [](OnePass& list) {
+             int32_t index = 1;
+             list.Set("object::file.check_at_add", "false");
+             list.playlist->PlaylistAdd(nullptr, u"/nowhere.mp4", nullptr, &index, nullptr);
+             EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 49));
+        Command(list.playlist.Get(), u"first", nullptr);
+        Command(list.playlist.Get(), u"second", nullptr);
+        list.Add(LongFilm(), Pictures(100, 104));
+        AtPicture(list, 4, [&] { list.file->FilePlayStop(0); });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("stop 0.000");
+        c.act(list);
+        EXPECT_EQ(list.Count("first"), 0);
+        EXPECT_TRUE(list.Play().ends_with(" 100-104")) << list.Runs();
+        EXPECT_EQ(list.Count("first"), 1);
+        EXPECT_EQ(list.Count("second"), 1);
+        EXPECT_EQ(list.Count("playlist-command"), 2);
+    }
+}
 
 TEST(ListEnd, FollowsACommandThatSkipsOverIt) {
     OnePass list;

@@ -558,21 +558,37 @@ TEST_F(Schedule, AStreamThatWaitsRunsOnUntilItsTime) {
 TEST_F(Schedule, RunsACommandOnceAtItsTimeAndGoesOn) {
     const struct {
         std::string rule;
-        bool isBehindCommand, isLast;
-    } cases[] = {{"pause-in", false, false}, {"pause-out", true, false}, {"stop", false, false},
-                 {"stop", true, false},      {"stop", false, true},      {"pause-out", false, true}};
+        bool isBehindCommand, isLast, isBehindStop = false, isBehindMissing = false;
+    } cases[] = {{"pause-in", false, false},
+                 {"pause-out", true, false},
+                 {"stop", false, false},
+                 {"stop", true, false},
+                 {"stop", false, true},
+                 {"pause-out", false, true},
+                 {"stop", true, false, true},
+                 {"stop", false, false, true},
+                 {"stop", false, false, false, true},
+                 {"stop", true, true, true},
+                 {"pause-out", false, false, false, true}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.rule + (c.isBehindCommand ? " behind another one" : "") + (c.isLast ? " at the end" : ""));
+        SCOPED_TRACE(c.rule + (c.isBehindCommand ? " behind another one" : "") + (c.isLast ? " at the end" : "") +
+                     (c.isBehindStop ? " after a stop" : "") + (c.isBehindMissing ? " after a missing film" : ""));
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("object::schedule_waitstart", c.rule);
         list.AddPictures(0, 5);
+        if (c.isBehindStop) list.playlist->PlaylistCommandAdd(u"stop", u"0.05");
+        if (c.isBehindMissing) {
+            list.Set("object::file.check_at_add", "false");
+            list.Add("/nowhere.mp4");
+        }
         if (c.isBehindCommand) list.playlist->PlaylistCommandAdd(u"nothing", nullptr);
         ComPtr<IZItem> command;
         list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
         list.StartAt(command, "13:00:00");
         if (!c.isLast) list.AddPictures(10, 15);
         ASSERT_EQ(list.Start(), S_OK);
+        if (c.isBehindStop && c.isBehindCommand) list.record.WaitForEvent("nothing");
         list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
         EXPECT_THAT(list.record.Events(), Not(Contains("gain -6")));
         list.SetClock("13:00:00");
