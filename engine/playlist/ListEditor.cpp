@@ -271,14 +271,12 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
         return;
     }
     list_.FireEvent("EOL");
-    if (wasCurrent && !list_.items.Current()) {    // so the stop finds nothing to take off air
-        list_.play.PassEndUp();
-        list_.switcher.Drop(wasCurrent, true);
-    }
+    const bool hasLeft = wasCurrent && !list_.items.Current();
+    if (hasLeft) list_.play.PassEndUp();
     if (list_.IsPlaying()) EndSender(list_.owner.Output());    // as at any end of the list
     const Item background = list_.items.Background();
     const bool hasStopped = background && list_.switcher.IsOnAir(background);    // then nothing changes there
-    if (!hasStopped) list_.play.PlaylistStop();
+    if (!hasStopped) list_.play.PlaylistStop(hasLeft && list_.IsPlaying() ? wasCurrent : Item());
     if (!removed->isReplaced) list_.FireEvent("EOL");    // clients count on both
 }
 

@@ -669,19 +669,19 @@ void PlayControl::TakeEndOffAir() {
                              });
 }
 
-HRESULT PlayControl::PlaylistStop() {
+HRESULT PlayControl::PlaylistStop(const Item& removed) {
     ForgetPendingNext();
     if (const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item())
         stoppedIn_ = playing->IsPlaylistItem() ? Stretch(playing) : Stretch();
     HRESULT failure = S_OK;
-    const Item background = StartBackground(&failure), current = list_.items.Current();
+    const Item background = StartBackground(&failure), current = removed ? removed : list_.items.Current();
     RewindBackground(background);
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 
     const Item leaving = ActiveForm(current);
-    const bool staysInBreak = current && current->IsInBreak();    // the next start goes on in it
-    const HRESULT hr =
-        list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background, SwitchMode::Stop);
+    const bool staysInBreak = !removed && current && current->IsInBreak();    // the next start goes on in it
+    const HRESULT hr = list_.switcher.SwitchWithTransition(staysInBreak ? leaving : current, background,
+                                                           removed ? SwitchMode::Onward : SwitchMode::Stop);
     if (hr == S_FALSE) return S_OK;    // a handler has started the list again
     // A pause was for what has left: the background would stand still, and the next pause be a step.
     list_.owner.Output().SetRunState_I(0, eRS_Running);

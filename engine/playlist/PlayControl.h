@@ -114,7 +114,8 @@ public:
 
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart(double pauseSeconds);
-    HRESULT PlaylistStop();
+    // removed: what is on air has left the list, and fades out all the same.
+    HRESULT PlaylistStop(const ItemList::Item& removed = {});
     // Fires "EOL" and passes the end to the outer list; then the list rewinds.
     void ListEnded();
     // Sends the outer list an end of stream when the locks are free, unless this one plays again by then.

@@ -104,8 +104,8 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     if (returns) how.onFirstOutgoing = [record](int64_t time) { record->cue.LeaveAt(time); };
     TransitionSlot& slot = list_.owner.Output().Transition();
     const ComPtr<IUnknown> object = source->InnerObject();
-    // The list stops at the start of an item, which would be seen only in its fade.
-    if (mode == SwitchMode::Stop && !slot.IsRunning() && !list_.owner.Output().HasPictureOf(object.Get())) return false;
+    // The list stops at the start of an item, or without it: that would be seen only in its fade.
+    if (toBackground && !slot.IsRunning() && !list_.owner.Output().HasPictureOf(object.Get())) return false;
     if (slot.TransitionBegin(*source.Get(), *entering.Get(), std::move(how)) != S_OK) return false;
     record->cue.MarkOffAir();
     if (list_.conductor.IsSilent())
@@ -141,14 +141,13 @@ bool Switcher::SendBehindFade(const Item& item, double position) {
     return item->SendTo(position < 0 ? ToSeconds(item->Range().in) : position);
 }
 
-void Switcher::Drop(const Item& item, bool tells) {
+void Switcher::Drop(const Item& item) {
     const Item leaving = ActiveForm(item);
     item->SetActive(nullptr);
     if (!list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get())) return;
     list_.owner.Output().Transition().TransitionRelease();
     Disconnect(leaving);
     RepeatShared(leaving, false);
-    if (tells) FireSwitch(leaving, "from");
 }
 
 void Switcher::Disconnect(const Item& item) {

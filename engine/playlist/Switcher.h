@@ -38,8 +38,8 @@ public:
     // What a stopped list still fades out goes to its new position when that is over, or at the next start. In seconds;
     // below 0: where it begins. False: it can go there now.
     bool SendBehindFade(const ItemList::Item& item, double position);
-    // Takes an item that has left the list off air, if it is there. `tells`: with an event.
-    void Drop(const ItemList::Item& item, bool tells = false);
+    // Takes an item that has left the list off air, if it is there.
+    void Drop(const ItemList::Item& item);
 
 private:
     bool BeginTransition(const ItemList::Item& leaving, const ItemList::Item& to, SwitchMode mode);

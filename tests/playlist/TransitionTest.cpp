@@ -555,19 +555,22 @@ TEST(Transition, AnObjectThatTwoItemsShareBeginsAnewAfterAJump) {
     EXPECT_EQ(list.From(-1).size(), 60);
 }
 
-TEST(Transition, FromTheBackgroundAndBackAtAStopAndAtTheEnd) {
-    for (const bool stops : {true, false}) {
+TEST(Transition, FromTheBackgroundAndBackAtAStopAtTheEndAndWithoutTheFilm) {
+    enum Way { kStop, kEnd, kRemoval };
+    for (const Way way : {kStop, kEnd, kRemoval}) {
         MixingList list;
         list.SetBackground(Grey(100, 0, 250));
         list.Describe(list.AddFading(Grey(200, 0, 100), "out=2"), "transition_out", {{"time", "0.8"}});
-        list.onShown = [&, once = stops, isNew = false](size_t) mutable {
+        list.onShown = [&, once = way != kEnd, isNew = false](size_t) mutable {
             const size_t since = list.State() == eZS_Running ? list.From(-1).size() : 0;
             if (since == 5 && !std::exchange(isNew, true)) list.SetBackground(Grey(100, 0, 250));    // as it fades out
-            if (since == 22 && std::exchange(once, false)) list.file->FilePlayStop(0);
+            if (since == 22 && std::exchange(once, false))
+                way == kStop ? list.file->FilePlayStop(0) : list.playlist->PlaylistRemoveByIndex(0, 0);
         };
-        list.StartFromBackground(stops ? "stop 0.000" : "EOL");
-        EXPECT_EQ(list.Lumas(-2), kUp) << stops;
-        EXPECT_EQ(list.Lumas(-1), kDown) << stops;
+        list.StartFromBackground(way == kStop ? "stop 0.000" : "EOL");
+        while (list.Switches() < 3) std::this_thread::yield();
+        EXPECT_EQ(list.Lumas(-2), kUp) << way;
+        EXPECT_EQ(list.Lumas(-1), kDown) << way;
     }
 }
 
