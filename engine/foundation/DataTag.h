@@ -13,5 +13,8 @@ consteval uint32_t DataTag(const char (&name)[5]) {
 inline constexpr uint32_t kSourceTimeTag = DataTag("SRMT");    // the time that the frame had in its own file
 // Marks a frame without a picture whose feed has announced pictures: until they come the last one stands.
 inline constexpr uint32_t kAwaitsPictureTag = DataTag("AWPI");
+// Marks a list's last picture that goes out again while nothing comes. It doesn't tell where the item on air is: that
+// may have been sent elsewhere since, or not have shown anything yet.
+inline constexpr uint32_t kStandsInTag = DataTag("STIN");
 
 }    // namespace nolvaret

@@ -327,6 +327,7 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
     if (!hold || !last || isOver() || FAILED(content.Read(last.Get()))) return;
     const eZInterlace field = GetState() == eZS_Paused ? eZI_DeinterlaceF1 : eZI_DeinterlaceF2;    // that it stands on
     const ComPtr<IZFFrame_I> still = MakeStill(last, content.props.vidProps, field);
+    const uint8_t mark = 1;
     Z_TIME& time = content.time;
     time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
     // A picture may have stood for a second, as at high speed. What comes next mustn't wait for that once more.
@@ -342,6 +343,7 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
             own->FrameAudioSet_I(static_cast<int32_t>(silence), nullptr);
         }
         RemoveCaptionsAndCues(own.Get());
+        own->FrameDataSet(kStandsInTag, sizeof mark, &mark);
         {
             const struct Passing {
                 bool& passes;

@@ -33,6 +33,12 @@ int64_t MediaTime(const Z_TIME& time, IZFFrame_I* frame) {
     return source.rtStartTime;
 }
 
+bool StandsIn(IZFFrame_I* frame) {
+    int32_t size = 0;
+    const uint8_t* mark = nullptr;
+    return SUCCEEDED(frame->FrameDataGet(kStandsInTag, &size, &mark)) && size > 0;
+}
+
 void Move(Z_TIME* time, int64_t by) {
     time->rtStartTime += by;
     time->rtEndTime += by;
@@ -79,7 +85,7 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     int64_t start = listTime_;
     if (source) {
         const int64_t mediaTime = MediaTime(*time, frame);
-        start = playing->ItemTimeWithBreaks(mediaTime, true);
+        start = playing->ItemTimeWithBreaks(mediaTime, !StandsIn(frame));
         listTime_ = std::max(start, playing->ListOffset());
         if (overrides_.Get()) CountFrame(source, *time, time->rtStartTime - mediaTime);
     }

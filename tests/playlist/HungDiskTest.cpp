@@ -241,6 +241,25 @@ TEST(HungDisk, TheBackgroundComesThatWasOpenedWhileItsListWasClosed) {
     list.record.WaitUntil([](auto& entries) { return entries.back().number >= 100; });
 }
 
+// The last picture from before stands meanwhile.
+TEST(HungDisk, LeavesTheListAtItsNewPosition) {
+    for (const bool pauses : {false, true}) {
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add(LongFilm());
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        if (pauses) list.file->FilePlayPause(0);
+        SignalServer(list.object.Get(), SIGSTOP);
+        EXPECT_EQ(list.file->FilePosSet(8, 0), S_OK);
+        list.record.WaitForFrames(list.record.Frames().size() + 20);
+        double position = 0;
+        EXPECT_EQ(list.file->FilePosGet(&position), S_OK);
+        EXPECT_EQ(position, 8) << pauses;
+        SignalServer(list.object.Get(), SIGCONT);
+    }
+}
+
 // The step in which the command runs would open it with the list's locks held.
 TEST(HungDisk, HoldsUpNoListThatACommandTakesBackToIt) {
     const std::string film = MakeClip({.frames = 100});
