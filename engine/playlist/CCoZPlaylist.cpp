@@ -607,12 +607,11 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
         const int64_t stood = HasPictureOf(source) ? TakeStood() : 0;
         if (playing->GetItemInOut(time, stood)) return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
     }
-    const double out = out_.Get();
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
-    if ((out <= 0 && in <= 0) || playing->IsInterrupted()) return ListEnd::None;
+    if ((out_.Get() <= 0 && in <= 0) || playing->IsInterrupted()) return ListEnd::None;
     const int64_t position = std::max(owner->ItemTimeWithBreaks(time->rtStartTime, false), owner->ListOffset());
     if (position < in) return ListEnd::Item;    // backwards a pass ends there
-    return out > 0 && ToSeconds(position + list_.items.LoopTime()) >= out ? ListEnd::List : ListEnd::None;
+    return list_.items.IsBehindOut(position) ? ListEnd::List : ListEnd::None;
 }
 
 // What ends, and what is due, leads to a step of the conductor.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fileobject/PlayRangeEnd.h"
 #include "playlist/Scheduler.h"
 
 namespace nolvaret {
@@ -157,6 +158,11 @@ void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
     removal->newNext = FindNextPlayable(current, true);
     if (removal->newNext == current) removal->newNext = nullptr;
     SetNext(removal->newNext);
+}
+
+bool ItemList::IsBehindOut(int64_t time) const {
+    const double out = out_.Get();
+    return out > 0 && ToSeconds(time + LoopTime()) + kMargin >= out;
 }
 
 // ---- Times ----

@@ -74,6 +74,7 @@ public:
     int64_t InPoint() const { return ToRefTime(in_.Get()); }
     // How much of its play time lies before the list's out point: all of it, unless that falls into the item.
     int64_t TimeBeforeOut(const Item& item) const;
+    bool IsBehindOut(int64_t time) const;    // of this pass: no picture that begins there plays
     bool TakeJump() { return jumped_.exchange(false); }
     void MarkJump() { jumped_ = true; }
 

@@ -130,10 +130,18 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList) {
 }
 
 bool NextItem::IsLast(const Item& item, const ListRules& rules) const {
+    if (IsOutBehind(item)) return true;
     if (list_.items.FindNextPlayable(item, false)) return false;
     // Backwards the first pass is the last one of a list that ends at a time.
     if (rules.out > 0 && list_.owner.PlaybackRate() < 0 && list_.items.LoopCount() == 0) return true;
     return !list_.IsLoop() || (list_.items.Count() == 1 && (rules.isDynamic || item->IsEmptyPlaylistItem()));
+}
+
+// The list's out point: no film that follows would show a picture. The commands there still belong to the pass.
+bool NextItem::IsOutBehind(const Item& item) const {
+    const Item next = list_.items.FindNextPlayable(item, false);
+    if (list_.owner.PlaybackRate() < 0 || (next && next->IsCommand())) return false;
+    return list_.items.IsBehindOut(item->ListOffset() + item->ListDuration());
 }
 
 HRESULT NextItem::EndList(const ListRules& rules) {
@@ -461,6 +469,7 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
         return S_FALSE;
     }
     *after = FindBehind(command);
+    if (where.inTurn && IsOutBehind(command)) *after = nullptr;
     RemoveRun(command, isDue);
     // Not by the result: the command may have moved another object.
     if (list_.breaks.Moves() == moves) return {};

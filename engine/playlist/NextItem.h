@@ -102,6 +102,7 @@ private:
 
     HRESULT MoveOnFrom(const ItemList::Item& last, bool endList);
     bool IsLast(const ItemList::Item& item, const ListRules& rules) const;
+    bool IsOutBehind(const ItemList::Item& item) const;
     HRESULT EndList(const ListRules& rules);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);
 

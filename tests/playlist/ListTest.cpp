@@ -337,6 +337,18 @@ TEST(PlaylistObject, RepeatsUntilAnOutPointBehindItsEnd) {
     }
 }
 
+TEST(PlaylistObject, TellsOfNoItemBehindItsOutPoint) {
+    for (const auto& [out, wanted, films] : {std::tuple(0.4, "0-9", 1), {0.8, "0-9 20-29", 2}}) {
+        OnePass list;
+        list.playlist->PlaylistCommandAdd(u"mute", u"true");
+        for (int first : {0, 20}) list.Add(LongFilm(), Pictures(first, first + 9));
+        list.file->FileInOutSet(0, out);
+        EXPECT_EQ(list.Play(), wanted);
+        EXPECT_EQ(list.Count("EOF"), films);
+        EXPECT_EQ(list.Count("mute true"), 1);
+    }
+}
+
 TEST(PlaylistObject, BeginsEachPassAtItsInPoint) {
     for (const bool forward : {true, false}) {
         OnePass list;
