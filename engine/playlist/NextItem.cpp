@@ -144,6 +144,12 @@ bool NextItem::IsOutBehind(const Item& item) const {
     return list_.items.IsBehindOut(item->ListOffset() + item->ListDuration());
 }
 
+bool NextItem::HasFilmBehind(const Item& item) const {
+    Item next = IsOutBehind(item) ? Item() : list_.items.FindNextPlayable(item, false);
+    while (next && next->IsCommand()) next = list_.items.FindNextPlayable(next, false);
+    return static_cast<bool>(next);
+}
+
 HRESULT NextItem::EndList(const ListRules& rules) {
     if (list_.owner.ListState() <= eZS_Closed) return Z_E_INDEX;    // by a handler
     const Item current = list_.items.Current();

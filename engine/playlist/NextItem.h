@@ -68,6 +68,7 @@ public:
     // Which entry the list comes to behind this one, for all who prepare it or name it: one that will be passed over
     // until its start time isn't meant. With either lock of the list.
     ItemList::Item FindFollowing(const ItemList::Item& item, bool wrap) const;
+    bool HasFilmBehind(const ItemList::Item& item) const;    // before the list's end or its out point
     // The list starts on this command, which is current. Returns what follows it, or where it has moved the list.
     // Empty: nothing follows, or not before its start time. `isInTurn`: the list goes on by itself, and waits for that
     // time.

@@ -149,7 +149,13 @@ Item PlayControl::FindOnAir() const {
     return awaited ? ActiveForm(awaited) : list_.GetPlayingItem();
 }
 
-bool PlayControl::WaitsBehindCurrent() const { return end_ == End::Waits && ended_.IsOf(list_.items.Current()); }
+// So does a list that has ended without a rewind, once it has got another film.
+bool PlayControl::WaitsBehindCurrent() const {
+    const Item current = list_.items.Current();
+    if (end_ != End::Stopped) return end_ == End::Waits && ended_.IsOf(current);
+    return current && current->Phase() == ePP_Ended && !current->HasWaitingTarget() &&
+           list_.next.HasFilmBehind(current);
+}
 
 void PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();

@@ -173,6 +173,16 @@ TEST(PlaylistSteps, WithoutTheRewindAStartAtTheEndEndsAgain) {
     }
 }
 
+TEST(PlaylistSteps, WithoutTheRewindAStartGoesOnWithWhatHasComeBehindTheEnd) {
+    OnePass list;
+    list.Set("object::playlist.eol_rewind", "false");
+    list.Add(LongFilm(), Pictures(0, 4));
+    list.Play();
+    list.record.Forget();
+    list.Add(LongFilm(), Pictures(20, 24));
+    EXPECT_EQ(list.Play(), "20-24");
+}
+
 TEST(PlaylistSteps, StartingACommandItemExecutesIt) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
