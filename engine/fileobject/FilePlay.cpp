@@ -317,6 +317,7 @@ HRESULT CCoZFile::FilmFadesOut_I() {
 
 HRESULT CCoZFile::FilmGoBack_I(double position) {
     return ComCall([&] {
+        Turn turn(*this, "FilmGoBack");    // what just takes over would go on where the fade has come
         if (presents_ == leftTarget_) return IsStreamTarget() ? S_FALSE : FilePosSet(position, 0);
         const std::optional<WaitingTarget> next = programme_.Next();
         if (!next || !next->interruptedAt) return S_FALSE;

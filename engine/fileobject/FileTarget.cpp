@@ -535,7 +535,8 @@ void CCoZFile::MakePresent(const WaitingTarget& target) {
         MergeNodes(target.file, file, false, eZUT_ClearDest);
         file->RemoveAttribute("path");
         SetTargetPath(target.path);
-        ++presents_;
+        uint64_t before = presents_++;
+        if (target.takesOver) leftTarget_.compare_exchange_strong(before, before + 1);    // the fade is that one's now
         programme_.Take(target);    // last: until then who asks for the film's own range must not get this node's
     }
     CloseUnneeded();

@@ -555,9 +555,13 @@ HRESULT CCoZItem::OpenList() {
 
 HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
     if (ToRefTime(position) > range_.Get().in) CallOffNews();    // a place in the film, and not its turn
+    if (position >= 0 && FadesIntoBreak() && SendTo(position)) return S_OK;
     Record()->cue.MarkSeeked();
     return SeekInner(position, precise);
 }
+
+// Else it has been disconnected.
+bool CCoZItem::FadesIntoBreak() { return IsInBreak() && ItemPackerReceiverGet(); }
 
 bool CCoZItem::SendTo(double position) {
     if (!PositionedFile() || IsInterrupted() || PlaysOtherObject()) return false;
@@ -627,6 +631,7 @@ void CCoZItem::StandBehindBreak(bool forward) {
 }
 
 void CCoZItem::WaitAt(int64_t time) {
+    if (FadesIntoBreak() && SendTo(ToSeconds(time))) return;
     const ComPtr<IZFile> file = PositionedFile();
     double last = 0;    // of its pictures that was shown: it waits with the next one, or with its first
     if (!file || FAILED(file->FilePosGet(&last))) return;

@@ -147,7 +147,8 @@ public:
 
     // ---- Playing it. These act on the inner object, without asking the list ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
-    HRESULT ItemFilePosSet(double position, bool precise = true);                // seconds; negative: where it begins
+    // In seconds; negative: where it begins. While it fades into its break, the position waits until that is over.
+    HRESULT ItemFilePosSet(double position, bool precise = true);
     // The same while it fades out: it goes there when that is over, or on air again before. False: it has no position.
     bool SendTo(double position);
     void ForgetPosition();    // it couldn't be opened there: its next turn begins at its start
@@ -252,6 +253,7 @@ private:
 
     ComPtr<IZFile> InnerFile() const { return inner_.Get().As<IZFile>(); }
     ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive && !IsInterrupted() ? nullptr : InnerFile(); }
+    bool FadesIntoBreak();
     HRESULT SeekInner(double position, bool precise);
     void GoTo(int64_t time);
     void SetPositions(int64_t position) { SetPositions(position, GetBreakPosition(position)); }

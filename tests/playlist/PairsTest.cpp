@@ -18,14 +18,13 @@ struct ThreeFilms : OnePass {
     }
     ComPtr<IZItem> Break(int film, double time) {
         ComPtr<IZItem> item;
-        EXPECT_EQ(films[film].As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(LongFilm()), BStr(Pictures(200, 209)),
-                                                        item.Put()),
-                  S_OK);
+        const BStr awaited(Pictures(200, 209) + " read_file.max_wait=3600000");    // else the film goes on meanwhile
+        EXPECT_EQ(films[film].As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(LongFilm()), awaited, item.Put()), S_OK);
         return item;
     }
-    static void Fade(const ComPtr<IZItem>& item) {
+    static void Fade(const ComPtr<IZItem>& item, const char16_t* time = u"0.2") {
         item.As<IZProps>()->PropsSet(u"transition_in::type", u"fade");
-        item.As<IZProps>()->PropsSet(u"transition_in::time", u"0.2");
+        item.As<IZProps>()->PropsSet(u"transition_in::time", time);
     }
 
     std::vector<ComPtr<IZItem>> films;
@@ -43,6 +42,9 @@ void PrintTo(const Pair& pair, std::ostream* out) { *out << pair.name; }
 struct Features : testing::TestWithParam<Pair> {};
 
 void Nothing(ThreeFilms&) {}
+
+// Behind picture 2. The fade outlasts the break.
+void FadeIntoBreak(ThreeFilms& list) { list.Fade(list.Break(0, 0.1), u"0.8"); }
 
 const Pair kPairs[] = {
     {"InterruptionAndDocument", Nothing,
@@ -69,6 +71,25 @@ const Pair kPairs[] = {
      [](ThreeFilms& list) { list.clock.Set(Today("13:00:00")); }, "0-19 60-64"},
     {"FadeAndBreak", [](ThreeFilms& list) { list.Fade(list.Break(0, 0.4)); }, Nothing,
      "0-.* 20.-209 .*-19 40-49 60-64"},
+    {"FadeIntoBreakAndDirection", FadeIntoBreak, [](ThreeFilms& list) { EXPECT_EQ(list.file->FileRateSet(-1), S_OK); },
+     "0-.* 2-0"},
+    {"FadeIntoBreakAndDirectionTwice", FadeIntoBreak,
+     [](ThreeFilms& list) {
+         for (double rate : {-1, 1}) EXPECT_EQ(list.file->FileRateSet(rate), S_OK);
+     },
+     "0-.* 3-19 40-49 60-64"},
+    {"FadeIntoBreakAndReplacement", FadeIntoBreak,
+     [](ThreeFilms& list) {
+         const BStr params("change_type=replace " + Pictures(0, 19));
+         EXPECT_EQ(list.films[0]->FileNameSet(BStr(LongFilm()), params), S_OK);
+     },
+     "0-.* 3-19 40-49 60-64"},
+    {"FadeIntoBreakAtTheEndThatMoves",
+     [](ThreeFilms& list) {
+         EXPECT_EQ(list.films[0]->FileInOutSet(0, 0.12), S_OK);
+         FadeIntoBreak(list);
+     },
+     [](ThreeFilms& list) { EXPECT_EQ(list.films[0]->FileInOutSet(0, 0.8), S_OK); }, "0-.* 3-19 40-49 60-64"},
     {"RateAndDirection", Nothing,
      [](ThreeFilms& list) {
          EXPECT_EQ(list.file->FileRateSet(2), S_OK);
