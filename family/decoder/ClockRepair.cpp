@@ -82,8 +82,9 @@ void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte) {
     const bool isFromBefore = byte >= 0 && byte < jumpByte_;
     const bool isLeftBehind = !isFromBefore && misses(line.offset) > kSecond / 2 && misses(jump_) < misses(line.offset);
     if (!isLeftBehind && follows(isFirst ? expected : line.last, line.offset, kLongestPause)) {
-        // Some times lay too early, and now they are right again.
-        if (!isFirst && line.offset != 0 && !follows(line.last, line.offset, kSecond) && follows(line.last, 0, kSecond))
+        // Some times lay too early, and now they are right again. A clock that has run on for a while only pauses.
+        const bool isNew = line.since != kNoTime && line.last - line.since < kSecond;
+        if (isNew && line.offset != 0 && !follows(line.last, line.offset, kSecond) && follows(line.last, 0, kSecond))
             SetOffset(line, 0, byte);
         return;
     }
@@ -102,6 +103,7 @@ void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte) {
 void ClockRepair::SetOffset(Line& line, int64_t offset, int64_t byte) {
     if (offset != jump_) jumpByte_ = byte;
     line.offset = jump_ = offset;
+    line.since = line.last;
 }
 
 }    // namespace nolvaret

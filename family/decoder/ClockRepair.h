@@ -41,7 +41,8 @@ public:
 
 private:
     struct Line {
-        int64_t offset = 0;    // what is added to a stream's times
+        int64_t offset = 0;         // what is added to a stream's times
+        int64_t since = kNoTime;    // from which time on; none: from the beginning
         int64_t last = kNoTime, duration = 0;
         int64_t behind = 0;    // the latest of all streams, as its packets usually come
         bool joins = false;    // a stream that plays

@@ -72,6 +72,23 @@ TEST(ClockRepair, AStreamThatPausesComesBackByTheNewClock) {
                 }
 }
 
+// Then its first time would follow the last one by the old clock, too.
+TEST(ClockRepair, AStreamMayPauseForAsLongAsItsClockWasSetBack) {
+    for (bool allPause : {false, true}) {
+        ClockRepair clock;
+        clock.Open({.streams = 2, .mayJump = true});
+        const auto put = [&](int64_t from, int64_t to, int64_t back, bool both) {
+            for (int64_t time = from; time < to; time += 40)
+                for (int stream : {0, 1})
+                    if (both || stream == 0) Expect(clock, {{stream, time - back, time}});
+        };
+        put(5000, 8000, 0, true);
+        put(8000, 12000, 2000, true);
+        if (!allPause) put(12000, 14000, 2000, false);
+        put(14000, 15000, 2000, true);
+    }
+}
+
 TEST(ClockRepair, OneWrongTimeMovesNothingAfterIt) {
     ClockRepair clock;
     clock.Open({.streams = 1, .mayJump = true});
