@@ -270,10 +270,13 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
     }
     if (position == OutPoint::Inside || (GetInternalReceiver() > 0 && !HasReceiver())) return hr;
     if (!WaitShown()) return E_ABORT;
-    const bool reversed = std::signbit(PlaybackRate()) != std::signbit(rate);    // while this frame was being shown
-    if (reversed) return position == OutPoint::Last ? hr : E_ABORT;
-    if (PackerIsCurrentSource_I(source) && HasNewEnd()) return position == OutPoint::Last ? hr : PACKER_E_NOT_NOW;
-    return EndFile(channel, source, cameAsLast);
+    auto isReversed = [&] { return std::signbit(PlaybackRate()) != std::signbit(rate); };
+    if (!isReversed()) {
+        if (PackerIsCurrentSource_I(source) && HasNewEnd()) return position == OutPoint::Last ? hr : PACKER_E_NOT_NOW;
+        const HRESULT ended = EndFile(channel, source, cameAsLast);
+        if (ended != E_ABORT || !isReversed()) return ended;
+    }
+    return position == OutPoint::Last ? hr : E_ABORT;    // turned round while this frame was being shown
 }
 
 HRESULT FileOutput::EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast) {

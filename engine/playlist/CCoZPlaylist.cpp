@@ -358,7 +358,10 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         }
         const Item current = list_.items.Current();
         if (current) current->FollowRate(list_.Rate());
-        if (const Item playing = ActiveForm(current); playing != current) {
+        const Item playing = ActiveForm(current);
+        // An end belongs to the direction in which it came.
+        if (turns && playing && list_.IsPlaying()) ++playing->Record()->seeks;
+        if (playing != current) {
             playing->FollowRate(list_.Rate());
             // The item waits with a frame from the other side of its break.
             if (turns) list_.position.GoBehindBreak(current);

@@ -479,6 +479,36 @@ TEST_F(SlowFile, APauseOrAStopLastsUntilTheNextOneIsOpen) {
     }
 }
 
+// Its end was told already, and the next film not yet open.
+TEST_F(SlowFile, AFilmThatIsTurnedRoundAtItsEndPlaysOn) {
+    for (const double rate : {1, -1}) {
+        SCOPED_TRACE(rate);
+        beforeOpening = nullptr;
+        OnePass list;
+        list.Set("rate_control", "1");
+        std::vector<ComPtr<IZItem>> films;
+        for (int first : {20, 0, 40}) films.push_back(list.Add(LongFilm(), Pictures(first, first + 9)));
+        list.file->FileRateSet(rate);
+        list.playlist->PlaylistPosSet(1, rate > 0 ? 0 : 0.4, 0);
+        const int last = rate > 0 ? 9 : 0;
+        auto turned = std::make_shared<std::atomic<bool>>(false);
+        AtPicture(list, 5, [&] {
+            beforeOpening = [turned] {
+                while (!*turned) SleepMillisecond();
+            };
+            films[rate > 0 ? 2 : 0].As<IZObject>()->ObjectClose();
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([&](auto& entries) {
+            return std::ranges::count(entries, last, &Record::Entry::number) > 3;    // it stands
+        });
+        list.file->FileRateSet(-rate);
+        *turned = true;
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), rate > 0 ? "0-9 8-0 29-20" : "9-0 1-9 40-49");
+    }
+}
+
 TEST(PlaylistPlay, CommandsStopAndMoveTheList) {
     TestList list;
     list.Set("rate_control", "1");
