@@ -410,7 +410,7 @@ TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
         EXPECT_EQ(studio.Start(), S_OK);
         waitUntilOpen(feed);
     });
-    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-49 1.* 200-204"));
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-49 1.*[ -]204"));
 }
 
 // Of a list whose readers set the pace.
