@@ -2,8 +2,10 @@
 
 #include <cmath>
 #include <fstream>
+#include <utility>
 
 #include "family/decoder/Captions.h"
+#include "foundation/Timecode.h"
 
 namespace nolvaret {
 namespace {
@@ -20,12 +22,9 @@ bool CountsDropFrame(const std::string& path) {
 int64_t ToMediaTime(int64_t time, double rate, bool isDropFrame) {
     const double whole = std::round(rate);
     if (std::abs(whole / rate - 1.001) > 1e-5) return time;
-    int64_t frames = RoundToInt64(ToSeconds(time) * whole);
-    if (isDropFrame) {    // two numbers in each minute but the tenth ones, and at 59.94 as many pairs
-        const int64_t minutes = time / (60 * kSecond);
-        frames -= (minutes - minutes / 10) * (whole > 30 ? 4 : 2);
-    }
-    return RoundToInt64(static_cast<double>(frames) / rate * kSecond);
+    const Z_TIMECODE told = FpsTimeToTimecode(RoundToInt64(ToSeconds(time) * whole), whole, false);
+    const int32_t frames = TimecodeToFrames(told, rate, isDropFrame ? DropFrame::Yes : DropFrame::No);
+    return RoundToInt64(frames / rate * kSecond);
 }
 
 }    // namespace
@@ -39,18 +38,19 @@ bool CaptionFile::Open(const std::string& path) {
         const AVStream& stream = *file->streams[packet->stream_index];
         if (stream.codecpar->codec_id == AV_CODEC_ID_EIA_608 && packet->pts != AV_NOPTS_VALUE)
             entries_.push_back(
-                {FromStreamTime(packet->pts, stream.time_base), {packet->data, packet->data + packet->size}});
+                {FromStreamTime(packet->pts, stream.time_base), 0, {packet->data, packet->data + packet->size}});
         av_packet_unref(packet.get());
     }
     isDropFrame_ = CountsDropFrame(path);
     return !entries_.empty();
 }
 
-void CaptionFile::Feed(int64_t from, int64_t to, int64_t start, double rate, Captions& captions) const {
-    auto timeOf = [&](const Entry& entry) { return ToMediaTime(entry.time, rate, isDropFrame_); };
-    if (timeOf(entries_.front()) < start) start = 0;    // it counts from the film's first frame
+void CaptionFile::Feed(int64_t from, int64_t to, int64_t start, double rate, Captions& captions) {
+    if (std::exchange(rate_, rate) != rate)
+        for (Entry& entry : entries_) entry.time = ToMediaTime(entry.told, rate, isDropFrame_);
+    if (entries_.front().time < start) start = 0;    // it counts from the film's first frame
     for (const Entry& entry : entries_)
-        if (const int64_t time = timeOf(entry) - start; time >= from && time < to)
+        if (entry.time - start >= from && entry.time - start < to)
             captions.Take(entry.triplets.data(), entry.triplets.size());
 }
 
