@@ -468,6 +468,11 @@ bool ItemStarter::CanPlay(const Item& item) const {
            (readiness == Readiness::Closed && !item->Record()->opening.Get().EndedInVain());
 }
 
+bool ItemStarter::CanPlayFrom(const Item& first) const {
+    const std::vector<Item> candidates = FindCandidates(first);
+    return !candidates.empty() && CanPlay(candidates.back());
+}
+
 bool ItemStarter::AwaitsSender(const Item& next) const {
     return list_.IsLoop() && std::ranges::any_of(FindCandidates(next), IsRemote);
 }
@@ -751,9 +756,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
         const bool isTurn = behind && ((behind->isTurn && !isOnceMore) || NestedList::IsAwaited(list_));
         if (!turn && (!isTurn || !IsRemote(item))) return false;
         if (!turn) turn = ItemOpening::Clock::now();
-        const std::vector<Item> others =
-            MayStillCome(item, *turn) ? std::vector<Item>() : FindCandidates(FindNext(item));
-        return !others.empty() && CanPlay(others.back());
+        return !MayStillCome(item, *turn) && CanPlayFrom(FindNext(item));
     };
     if (mayWait)
         OpenOnPool(item, request, from, position);
@@ -880,8 +883,7 @@ void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& i
         return waits;
     };
     // A sender that is gone may say so before the pictures on their way are over: another item follows them at once.
-    const std::vector<Item> others = FindCandidates(next);
-    const bool hasOther = !others.empty() && CanPlay(others.back());
+    const bool hasOther = CanPlayFrom(next);
     while (hasOther && goOn() && ItemOpening::Clock::now() - turn < kShortWait) SleepMillisecond();
     RepeatWhile(goOn);
 }

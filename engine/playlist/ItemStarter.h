@@ -174,6 +174,7 @@ private:
 
     bool IsOpen(const ItemList::Item& item) const;
     bool CanPlay(const ItemList::Item& item) const;
+    bool CanPlayFrom(const ItemList::Item& first) const;    // that one, or what follows it
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
