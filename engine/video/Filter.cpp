@@ -116,8 +116,11 @@ struct Tap {
     int share = 0;
 };
 
+int Step(int field) { return field < 0 ? 1 : 2; }    // from one line to the next
+
 // Lines nearest to the centre first, alternating between the sides, as far as the field has them.
-std::vector<Tap> NearestLines(const LineFilter& filter, double centre, int sourceStep, int parity, int taps) {
+std::vector<Tap> NearestLines(const LineFilter& filter, double centre, int taps) {
+    const int sourceStep = Step(filter.sourceField), parity = std::max(filter.sourceField, 0);
     std::vector<Tap> lines;
     const auto nearest = static_cast<int32_t>(std::lround(centre));
     const int side = centre >= nearest ? 1 : -1;
@@ -142,10 +145,9 @@ void ShareOut(int whole, std::vector<Tap>* lines) {
 }
 
 int CountTaps(const LineFilter& filter, double softness) {
-    const int sourceStep = filter.mode == LineMode::Progressive ? 1 : 2,
-              targetStep = filter.mode == LineMode::BothFields ? 2 : 1;
     if (softness == 0) return 2;
-    if (softness < 0 || filter.sourceLines / sourceStep == filter.targetLines / targetStep) return 1;
+    if (softness < 0 || filter.sourceLines / Step(filter.sourceField) == filter.targetLines / Step(filter.targetField))
+        return 1;
     const int lines = filter.targetLines < filter.sourceLines
                           ? std::max(5, static_cast<int>(1.5 * filter.sourceLines / filter.targetLines + 1))
                           : 4;
@@ -153,30 +155,28 @@ int CountTaps(const LineFilter& filter, double softness) {
 }
 
 FilterTable MakeLineFilter(const LineFilter& filter) {
-    const bool oneField = filter.mode == LineMode::FirstField || filter.mode == LineMode::SecondField;
-    const int targetStep = filter.mode == LineMode::BothFields ? 2 : 1;
-    const int sourceStep = filter.mode == LineMode::Progressive ? 1 : 2;
-    const int parity = filter.mode == LineMode::SecondField ? 1 : filter.field;
+    const bool oneField = filter.sourceField >= 0 && filter.targetField < 0;
+    const int sourceStep = Step(filter.sourceField), targetStep = Step(filter.targetField);
+    const int parity = std::max(filter.sourceField, 0), firstRow = std::max(filter.targetField, 0);
     const bool sameSize = filter.sourceLines == filter.targetLines;
     const double softness = filter.softness * (sameSize ? 0.75 : oneField ? 1.5 : 1);
     const double ratio = static_cast<double>(filter.sourceLines) / filter.targetLines;
     double width = ratio > 1 ? ratio * softness / 1.2 : ratio * softness * 1.5;
-    if (filter.mode != LineMode::BothFields) width /= 2;
-    const double distanceScale = oneField ? 2 : 1;
+    if (filter.targetField < 0) width /= 2;
 
     FilterTable table;
     table.inBytes = filter.inBytes;
     const int32_t fieldLines = (filter.sourceLines - parity + sourceStep - 1) / sourceStep;
     table.taps = std::min<int32_t>(CountTaps(filter, softness), fieldLines);
-    const int32_t rows = (filter.targetLines - filter.field + targetStep - 1) / targetStep;
+    const int32_t rows = (filter.targetLines - firstRow + targetStep - 1) / targetStep;
     table.first.resize(rows);
     table.weights.resize(size_t(rows) * table.taps);
     for (int32_t row = 0; row < rows; ++row) {
-        const double centre = (row * targetStep + filter.field) * ratio;
-        std::vector<Tap> lines = NearestLines(filter, centre, sourceStep, parity, table.taps);
+        const double centre = (row * targetStep + firstRow + 0.5) * ratio - 0.5;
+        std::vector<Tap> lines = NearestLines(filter, centre, table.taps);
         int32_t first = filter.sourceLines;
         for (Tap& tap : lines) {
-            const double distance = std::abs(tap.line - centre) * distanceScale;
+            const double distance = std::abs(tap.line - centre);
             tap.weight = softness > 0 ? std::exp(-distance * distance / (2 * width * width))
                                       : std::max(sourceStep - distance, 0.0);
             first = std::min(first, tap.line);

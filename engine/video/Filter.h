@@ -33,13 +33,11 @@ using FilterPtr = std::shared_ptr<const FilterTable>;
 FilterPtr GetFilter(Resampling how, SampleRange source, SampleRange target);
 
 // A softer filter for the lines of interlaced pictures, whose fields would flicker otherwise.
-enum class LineMode { BothFields = 0, FirstField = 1, SecondField = 2, Progressive = 3 };
 struct LineFilter {
     int32_t sourceLines, targetLines;    // of whole pictures
-    LineMode mode;
-    int field;              // which one is wanted of BothFields; else 0
-    double softness;        // 0: linear, below: the nearest line
-    bool inBytes = true;    // the weights
+    int sourceField, targetField;        // as in ImageView: 0 has the even lines, -1 is a whole picture
+    double softness;                     // 0: linear, below: the nearest line
+    bool inBytes = true;                 // the weights
     friend bool operator==(const LineFilter&, const LineFilter&) = default;
 };
 FilterPtr GetLineFilter(const LineFilter& filter);

@@ -1,4 +1,3 @@
-#include "video/RowCopies.h"
 #include "video/Scaler.h"
 
 namespace nolvaret {
@@ -14,12 +13,15 @@ HRESULT ScaleLines(const ImageView& source, const ImageView& target, Resampling 
     const bool sourceHasFields = source.fieldOrder != 0 && source.height >= kLeastInterlacedRows;
     const bool targetHasFields = target.fieldOrder != 0 && target.height >= kLeastInterlacedRows;
     if (sourceHasFields && targetHasFields) {
-        const Scaler fields[] = {{FieldView(source, 0), FieldView(target, 0), how, lines},
-                                 {FieldView(source, 1), FieldView(target, 1), how, lines}};
-        if (!fields[0]) return VIDEO_E_NO_CONVERSION;
-        if (HRESULT hr = RunScalers(fields, 2); FAILED(hr)) return hr;
-        if (source.fieldOrder != target.fieldOrder) MoveByOneRow(target, source.fieldOrder > 0);
-        return S_OK;
+        const bool turns = source.fieldOrder != target.fieldOrder;    // what is first is to stay first
+        auto scaler = [&](int field) {
+            const ImageView from = FieldView(source, field);
+            ImageView to = FieldView(target, turns ? 1 - field : field);
+            if (source.height == target.height) to.field = field;    // a row higher or lower is as sharp as it was
+            return Scaler(from, to, how, lines);
+        };
+        const Scaler fields[] = {scaler(0), scaler(1)};
+        return fields[0] ? RunScalers(fields, 2) : VIDEO_E_NO_CONVERSION;
     }
     const Scaler scaler(sourceHasFields ? FieldView(source, source.fieldOrder > 0 ? 0 : 1) : source, target, how,
                         lines);

@@ -59,17 +59,11 @@ double Softness(Resampling how) {
     }
 }
 
-LineFilter SoftLines(SampleRange source, int sourceField, SampleRange target, int targetField, double softness,
+LineFilter SoftLines(int32_t source, int sourceField, int32_t target, int targetField, double softness,
                      SampleSize size) {
-    LineFilter filter{source.count, target.count, LineMode::Progressive, 0, softness, size == SampleSize::Byte};
-    if (sourceField < 0) return filter;
-    filter.sourceLines *= 2;
-    filter.mode = sourceField == 0 ? LineMode::FirstField : LineMode::SecondField;
-    if (targetField < 0) return filter;
-    filter.targetLines *= 2;
-    filter.mode = LineMode::BothFields;
-    filter.field = targetField;
-    return filter;
+    const auto wholeLines = [](int32_t lines, int field) { return field < 0 ? lines : 2 * lines; };
+    return {wholeLines(source, sourceField), wholeLines(target, targetField), sourceField, targetField, softness,
+            size == SampleSize::Byte};
 }
 
 // Hands out parts of one block.
@@ -131,7 +125,7 @@ void Scaler::PlanPlane(int index, Resampling how, Lines lines) {
     if (lines == Lines::Soft) {
         const double softness = Softness(how) * (isChroma && from.rowBytes != to.rowBytes ? 0.5 : 1);
         plan.lines =
-            GetLineFilter(SoftLines(sourceLines, samples.field, targetLines, target_.field, softness, samples.size));
+            GetLineFilter(SoftLines(from.height, samples.field, to.height, target_.field, softness, samples.size));
         // Averaging only makes smaller; a soft picture is not to be sharpened across.
         if (how == Resampling::Average && to.rowBytes > from.rowBytes) how = Resampling::SoftCubic;
     }

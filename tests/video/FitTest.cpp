@@ -74,6 +74,50 @@ TEST(FitPicture, FieldsStayApart) {
     }
 }
 
+// The lines of a field lie between those of the other one, in the source and in the target.
+TEST(FitPicture, NothingMovesUpOrDownInAnyField) {
+    constexpr eZInterlace kEven = eZI_Field1First, kOdd = eZI_Field2First, kWhole = eZI_Progressive;
+    struct {
+        int height;
+        eZInterlace interlace;
+        int toHeight;
+        eZInterlace toInterlace;
+    } cases[] = {{1080, kEven, 576, kEven},  {576, kEven, 1080, kEven}, {1080, kEven, 486, kOdd},
+                 {480, kOdd, 1080, kEven},   {576, kEven, 480, kOdd},   {1080, kEven, 720, kWhole},
+                 {576, kEven, 720, kWhole},  {480, kOdd, 480, kWhole},  {720, kWhole, 1080, kEven},
+                 {1080, kWhole, 576, kEven}, {1080, kEven, 270, kEven}};
+    for (const auto& c : cases)
+        for (int quality : {0, 2, 4, 8, 14, 16})
+            for (int only : {-1, 0, 1}) {
+                if (only >= 0 && (c.interlace == kWhole || c.toInterlace != kWhole)) continue;
+                double sums[2] = {}, places[2] = {};
+                for (int step = 0; step < 8; ++step) {
+                    const double middle = c.height * 0.5 + step * 1.25;    // of a soft bright stripe
+                    TestPicture source(kUyvy, 16, c.height, c.interlace), target(kUyvy, 16, c.toHeight, c.toInterlace);
+                    target.props.eScaleType = eZST_IgnoreAR;
+                    FillImage(source.View(), 0);
+                    for (int y = 0; y < c.height; ++y) {
+                        const double away = (y + 0.5 - middle) / (c.height / 40.0);
+                        for (int x = 0; x < 16; ++x)
+                            source.Luma(x, y) = static_cast<uint8_t>(std::lround(16 + 219 * std::exp(-away * away)));
+                    }
+                    ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data(),
+                                         {only, quality}),
+                              S_OK);
+                    const double want = middle * c.toHeight / c.height;
+                    for (int y = 0; y < c.toHeight; ++y) {
+                        const int light = std::max(target.Luma(8, y) - 40, 0);
+                        sums[y % 2] += light;
+                        places[y % 2] += light * (y + 0.5 - want);
+                    }
+                }
+                for (int rows : {0, 1})
+                    EXPECT_NEAR(places[rows] / sums[rows], 0, 0.06)
+                        << c.height << " to " << c.toHeight << ", " << c.toInterlace << ", quality " << quality
+                        << ", field " << only << ", rows " << rows;
+            }
+}
+
 TEST(FitPicture, NtscPicturesOfDifferentHeightAreAlignedBelow) {
     TestPicture source(Props(kUyvy, 720, 480)), target(Props(kUyvy, 720, 486));
     source.props.eVideoFormat = target.props.eVideoFormat = eZVF_NTSC;

@@ -135,8 +135,8 @@ void ComparePlanes(const PlaneLoops& loops, const PlaneLoops& plainLoops, int sa
     };
     const bool inBytes = sampleBytes == 1;
     const FilterPtr filters[] = {GetFilter(Resampling::Cubic, {40}, {17}), GetFilter(Resampling::Lanczos, {40}, {90}),
-                                 GetLineFilter({40, 22, LineMode::Progressive, 0, 1.0, inBytes}),
-                                 GetLineFilter({40, 90, LineMode::Progressive, 0, 0.0, inBytes}),
+                                 GetLineFilter({40, 22, -1, -1, 1.0, inBytes}),
+                                 GetLineFilter({40, 90, -1, -1, 0.0, inBytes}),
                                  GetFilter(Resampling::Cubic, {40}, {4})};
     for (int width : {1, 15, 16, 31, 33, 64, 129, 200}) {
         const std::vector<uint8_t> in = noise(size_t(width) * 40);
@@ -165,7 +165,7 @@ TEST(PlaneLoops, FastEqualsPlain) {
 
 TEST(LineFilter, TakesLinesOfItsOwnField) {
     for (int field : {0, 1}) {
-        const FilterPtr table = GetLineFilter({1080, 576, LineMode::BothFields, field, 1.0});
+        const FilterPtr table = GetLineFilter({1080, 576, field, field, 1.0});
         ASSERT_EQ(table->first.size(), 288u);
         ASSERT_EQ(table->taps, 5);
         for (int row = 0; row < 288; ++row) {
@@ -177,12 +177,12 @@ TEST(LineFilter, TakesLinesOfItsOwnField) {
                 centre += weight * ((table->first[row] + t) * 2 + field) / 255.0;
             }
             ASSERT_EQ(sum, 255);
-            const double want = (2 * row + field) * 1.875;
+            const double want = (2 * row + field + 0.5) * 1.875 - 0.5;
             ASSERT_NEAR(centre, want, row < 3 || row > 284 ? 2 : 0.4) << row;
         }
     }
     // Nothing to filter: each line is itself.
-    const FilterPtr same = GetLineFilter({576, 576, LineMode::Progressive, 0, 1.0});
+    const FilterPtr same = GetLineFilter({576, 576, -1, -1, 1.0});
     EXPECT_EQ(same->taps, 1);
     for (int row = 0; row < 576; ++row) ASSERT_EQ(same->first[row], row);
 }
