@@ -299,10 +299,12 @@ TEST(FilePlay, AStreamPlaysItsWholeRange) {
             if (++shown == 10) std::async(std::launch::async, interrupt).get();
         };
         ASSERT_EQ(player.file->FilePlayStart(), S_OK);
-        player.record.WaitForEvent(loops ? "EOF loop" : "EOF stop");
-        const auto frames = player.record.Frames();
-        EXPECT_NEAR(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 25, 1);
-        if (loops) player.record.WaitForFrames(frames.size() + 20);
+        const std::string end = loops ? "EOF loop" : "EOF stop";
+        player.record.WaitForEvent(end);
+        const auto entries = player.record.Entries();
+        const auto over = std::ranges::find(entries, end, &Record::Entry::event);    // the next pass may have begun
+        EXPECT_NEAR(std::count_if(entries.begin(), over, [](auto& entry) { return entry.number >= 300; }), 25, 1);
+        if (loops) player.record.WaitForFrames(player.record.Frames().size() + 20);
     }
 }
 
