@@ -222,8 +222,10 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
                 if (target >= 0) position_ = target;    // a rate or an option may come before the first frame
                 return S_FALSE;
             }
-            const double last = LastPlace(options_->in.Get(), ClampPosition(std::numeric_limits<double>::max()));
-            HRESULT hr = file->FilePosSet(std::min(target, last), preroll);
+            const double in = options_->in.Get(), out = ClampPosition(std::numeric_limits<double>::max());
+            double place = std::min(target, LastPlace(in, out));
+            if (place >= 0) place = std::max(place, FirstPlace(in, out, InputRate()));
+            HRESULT hr = file->FilePosSet(place, preroll);
             if (readers_.Current() != reader) continue;    // it has just given way to another one
             if (SUCCEEDED(hr) && target >= 0) position_ = target;
             return hr;

@@ -914,7 +914,9 @@ double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double posit
         in = GetNodeAttribute(target, "in", 0.0);
         out = FromStart(in, GetNodeAttribute(target, "out", 0.0), GetNodeAttribute(target, "duration", 0.0));
     }
-    double seek = std::max(position, in);
+    Z_VID_PROPS video{};
+    if (const auto packer = QueryFor<IZPacker_I>(reader)) packer->PackerFormatGet_I(&video, nullptr);
+    double seek = std::max(position, FirstPlace(in, out, video.dblRate));
     if (rate < 0 && position < 0) seek = out > in ? LastPlace(in, out) : -0.001;    // below 0: the reader knows its end
     if (auto file = QueryFor<IZFile>(reader)) file->FilePosSet(seek, std::abs(preroll));
     return position >= 0 ? seek : BeginningOf(target);

@@ -90,6 +90,22 @@ TEST(FilePosition, ARangeWithinOneFrameShowsIt) {
     }
 }
 
+TEST(FilePosition, AFilmCutWithinAPictureShowsThatOnce) {
+    for (const double rate : {1, -1}) {
+        std::vector<int> shown;
+        for (const char* part : {"in=0.2 out=0.41", "in=0.41 out=0.6"}) {
+            TestFile player;
+            ASSERT_EQ(player.Load(LongClip(), part), S_OK);
+            player.file->FileRateSet(rate);
+            ASSERT_EQ(player.Play(), S_OK);
+            player.record.WaitForEvent("EOF stop");
+            for (const Record::Entry& frame : player.record.Frames()) shown.push_back(frame.number);
+        }
+        std::ranges::sort(shown);
+        EXPECT_THAT(shown, testing::ElementsAre(5, 6, 7, 8, 9, 10, 11, 12, 13, 14)) << rate;
+    }
+}
+
 TEST(FilePosition, WaitsForAReaderThatIsntOpen) {
     TestFile player;
     ASSERT_EQ(player.Load(LongClip()), S_OK);
