@@ -68,14 +68,21 @@ public:
     }
 
     void BreakIn(const std::string& news) {
-        if (ComPtr<IZItem> film = OnAir()) film->FileNameSet(BStr(news), u"change_type=break");
+        ComPtr<IZItem> film = OnAir();
+        if (!film) return;
+        Z_VID_PROPS video{};
+        film.As<IZFormat>()->FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
+        picture_ = video.dblRate > 0 ? 1 / video.dblRate : 0;
+        film->FileNameSet(BStr(news), u"change_type=break");
     }
 
-    // Before the news end by themselves: a position in the list is one in the film, here its last picture on air.
+    // Before the news end by themselves. A position in the list is one in the film, here of its last picture on air:
+    // the next one comes now.
     void GoBack() {
         int32_t index = 0;
         double time = 0;
-        if (list_->PlaylistPosGet(&index, nullptr, &time, nullptr) == S_OK) list_->PlaylistPosSet(index, time, 0);
+        if (list_->PlaylistPosGet(&index, nullptr, &time, nullptr) == S_OK)
+            list_->PlaylistPosSet(index, time + picture_, 0);
     }
 
 private:
@@ -120,6 +127,7 @@ private:
     std::ofstream log_;
     std::string onAir_;    // empty: the next picture begins a line
     ComPtr<IZPlaylist> list_;
+    double picture_ = 0;    // s: how long one of the film lasts
 };
 
 int main(int argc, char** argv) {
