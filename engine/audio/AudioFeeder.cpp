@@ -67,8 +67,7 @@ void AudioFeeder::Take(ZAudioBuffer2& buffer, const AudioShare& share, uint8_t* 
     auto copy = [&](int32_t from, int32_t to) {
         std::memcpy(block + static_cast<size_t>(to) * stride, block + static_cast<size_t>(from) * stride, stride);
     };
-    for (int32_t i = 0; i < share.lead - share.tail; ++i)
-        copy(share.lead + Mirrored(i, share.samples), share.lead - 1 - i);
+    for (int32_t i = share.tail; i < share.lead; ++i) copy(share.lead, i);    // most sounds begin in silence
     const int32_t end = share.lead + share.samples;
     for (int32_t i = 0; i < share.missing; ++i) copy(end - 1 - Mirrored(i, end), end + i);
 }

@@ -29,8 +29,9 @@ public:
     // breaks. A break drops the sound before the queue's first mark; other frames take nothing from behind it.
     // lead: how much later than its picture the sound behind the break may begin, for a queue that never runs short.
     AudioShare Plan(ZAudioBuffer2& buffer, double duration, bool isBreak, int32_t lead);
-    // Moves the sound into the frame's block. What is missing at its ends is filled with the sound next to it, played
-    // backwards: an item's last frame may last longer than its sound, and silence would be heard as a click.
+    // Moves the sound into the frame's block. Until it begins its first sample stands; what is missing behind it is
+    // filled with its end, played backwards: an item's last frame may last longer than its sound, and silence would be
+    // heard as a click.
     static void Take(ZAudioBuffer2& buffer, const AudioShare& share, uint8_t* block);
     // How the block's sound would go on that way, in its format: `rest` holds so many samples.
     static void GoOn(const Z_AUD_PROPS& format, const AudioShare& share, const uint8_t* block, int32_t samples,

@@ -128,11 +128,11 @@ TEST_F(ConvertSound, AnotherSampleRateLeavesNoSeams) {
             frame->FrameTimeSet(&time);
             own->Put(frame.Get());
             const std::vector<int16_t> sound = own->WaitFor(size_t(i) + 1)[i].Sound();
-            if (i == 0) continue;
             EXPECT_NEAR(double(sound.size()), 1920, 1);
             heard.insert(heard.end(), sound.begin(), sound.end());
         }
         EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 9800, 20);
+        EXPECT_NEAR(heard[0], 0, 100);    // as it begins
         for (size_t k = 1; k < heard.size(); ++k) ASSERT_LT(std::abs(heard[k] - heard[k - 1]), 920) << k;
     }
 }
