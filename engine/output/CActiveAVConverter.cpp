@@ -119,7 +119,7 @@ private:
     HRESULT Release(Mode mode);
     HRESULT WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget);
     HRESULT WaitTaken(const Input& input, const OutputFeeder::Deadline& until = {});
-    HRESULT MakePicture(const Input& input, Picture kind, AVConvertContext* next);
+    HRESULT MakePicture(const Input& input, const FramePlanner::Job& planned, AVConvertContext* next);
 
     HRESULT PassThrough(Input& input);
     HRESULT SendSoundOnly(const Input& input);
@@ -394,7 +394,7 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     }
     AVConvertContext next;
     if (!reusePicture)
-        if (HRESULT hr = MakePicture(input, job.picture, &next); FAILED(hr)) return hr;
+        if (HRESULT hr = MakePicture(input, job, &next); FAILED(hr)) return hr;
     if (yieldsToPause_ && owner_.IsPausing()) {    // which began while the picture was being made
         takenBack_ = {ComPtr<IZFFrame_I>(input.frame), waiting_};
         return E_ABORT;
@@ -446,10 +446,14 @@ HRESULT CActiveAVConverter::State::WaitForRoom(const Input& input, const Z_TIME&
     return hr;
 }
 
-HRESULT CActiveAVConverter::State::MakePicture(const Input& input, Picture kind, AVConvertContext* next) {
-    PictureJob job{kind, input.frame, {}};
-    if (kind == Picture::Joined) job = {kind, firstField_->frame, ComPtr<IZFFrame_I>(input.frame)};
-    if (kind == Picture::Kept) job = {Picture::Whole, firstField_->frame, {}};
+HRESULT CActiveAVConverter::State::MakePicture(const Input& input, const FramePlanner::Job& planned,
+                                               AVConvertContext* next) {
+    PictureJob job{planned.picture, input.frame, {}};
+    if (planned.picture == Picture::Joined)
+        job = {planned.picture, firstField_->frame, ComPtr<IZFFrame_I>(input.frame), planned.ofKeptSecond,
+               planned.ofInputSecond};
+    if (planned.picture == Picture::Kept)
+        job = {planned.ofKeptSecond ? Picture::SecondField : Picture::Whole, firstField_->frame, {}};
     const Z_VID_PROPS wanted = owner_.Formats().GetVideo(eZFT_Convert);
     pictureTiming_.ReadLapTime();
     HRESULT hr =

@@ -95,6 +95,18 @@ HRESULT MakeOutputPicture(const PictureJob& wanted, const Z_VID_PROPS& output, b
         if (HRESULT hr = MatchColours(output, frame); FAILED(hr)) return hr;
     Z_AV_PROPS source{};
     if (HRESULT hr = job.frame->FrameAVPropsGet(&source); FAILED(hr)) return hr;
+    if (job.second && GetFieldOrder(&source.vidProps) != 0) {
+        Z_AV_PROPS second{};
+        job.second->FrameAVPropsGet(&second);
+        ComPtr<IZFFrame_I> woven;
+        if (VideoPropsEqual(&source.vidProps, &second.vidProps)) {
+            if (HRESULT hr =
+                    WeaveFrames(job.frame.Get(), job.second.Get(), nullptr, woven.Put(), job.ofFirst, job.ofSecond);
+                FAILED(hr))
+                return hr;
+            job = {Picture::Whole, woven, {}};
+        }
+    }
     const bool fits = HasOutputPixels(source.vidProps, output);
     const bool isField = job.kind == Picture::FirstField || job.kind == Picture::SecondField;
 

@@ -8,7 +8,8 @@ namespace nolvaret {
 struct PictureJob {
     FramePlanner::Picture kind;
     ComPtr<IZFFrame_I> frame;
-    ComPtr<IZFFrame_I> second;    // only for Picture::Joined: gives the second field
+    ComPtr<IZFFrame_I> second;        // only for Picture::Joined: gives the second field
+    int ofFirst = 0, ofSecond = 0;    // then, of interlaced ones: which of their fields are shown
 };
 
 struct OutputPicture {

@@ -18,6 +18,7 @@ constexpr int64_t kTolerance = kMillisecond;       // times this close are the s
 constexpr int64_t kShortest = 2 * kMillisecond;    // a shorter input gets the duration of its rate
 constexpr int64_t kLongestGap = 100'000'000;       // a longer one between two inputs is damage, and isn't filled
 constexpr double kLongest = 60.0 * kSecond;        // that an input lasts in the output, whatever it says
+constexpr double kFewPictures = 0.1;               // fewer come twice or not at all: the others keep both their fields
 
 // A pause on the last frame of the media.
 bool IsHeldLast(uint32_t flags) { return (flags & eZFF_Last) && IsPauseRepeat(flags); }
@@ -50,7 +51,9 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
         position_ += length;
     } else {
         convertsRate_ = true;
-        PlanRateConversion(time, input, output, begin, &plan);
+        const bool mixesFields = HasFields(input) && HasFields(output) && std::abs(rate) == 1 && !isHeld &&
+                                 std::abs(input.dblRate / output.dblRate - 1) > kFewPictures;
+        PlanRateConversion(time, input, output, begin, mixesFields, &plan);
     }
     if (StartsStretch(time.eFFlags)) {
         Job* first = plan.jobs.size() > before ? &plan.jobs[before] : kept_ ? &*kept_ : nullptr;
@@ -58,7 +61,8 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
     }
     if (time.eFFlags & eZFF_Last) {
         if (std::optional<Job> kept = FinishKept()) {
-            if (std::exchange(plan.keepsInput, false)) kept->picture = Picture::Whole;
+            if (std::exchange(plan.keepsInput, false))
+                kept->picture = kept->ofKeptSecond ? Picture::SecondField : Picture::Whole;
             plan.jobs.push_back(*kept);
         }
         plan.endsFrame = plan.jobs.size() == before;
@@ -121,30 +125,40 @@ Z_TIME FramePlanner::Slot(double start, double end, const Z_TIME& input) const {
     return slot;
 }
 
-// Plans the output frames to whose beginning no later picture is nearer.
+// Plans the output frames to whose beginning no later picture is nearer. mixesFields: each field of an interlaced input
+// is a picture of its own.
 void FramePlanner::PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output,
-                                      double begin, Plan* plan) {
+                                      double begin, bool mixesFields, Plan* plan) {
     const double duration = FrameDurationFromRate(output.dblRate, 0);
     const bool splits = HasFields(input) && !HasFields(output);
-    const bool joins = !HasFields(input) && HasFields(output);    // 24 pictures are shown for 2, 3, 2, 3 fields
+    // 24 pictures are shown for 2, 3, 2, 3 fields; of 60 fields every sixth is left out for 50.
+    const bool joins = mixesFields || (!HasFields(input) && HasFields(output));
     const double middle = (begin + next_) / 2;
-    const double shownFor = joins ? duration / 2 : duration, lasts = splits ? middle - begin : next_ - begin;
+    const double shownFor = joins ? duration / 2 : duration,
+                 lasts = splits || mixesFields ? middle - begin : next_ - begin;
     const double reach = std::min(shownFor, lasts) / 2 + kTolerance / 10;
     const auto isBefore = [reach](double place, double end) { return place + reach < end; };
 
-    if (kept_ && isBefore(static_cast<double>(kept_->time.rtStartTime - base_) + shownFor, next_)) {
-        plan->jobs.push_back({Picture::Joined, kept_->time});
-        kept_.reset();
+    if (kept_) {
+        const double second = static_cast<double>(kept_->time.rtStartTime - base_) + shownFor;
+        if (isBefore(second, next_)) {
+            plan->jobs.push_back(
+                {Picture::Joined, kept_->time, kept_->ofKeptSecond, mixesFields && !isBefore(second, middle)});
+            kept_.reset();
+        }
     }
     // Also between fields a picture that comes again shows first one of its own, then the other: 1 1 2 2, not 1 2 1 2.
-    const bool byFields = splits || (HasFields(input) && isBefore(position_ + duration, next_));
+    const bool byFields = splits || mixesFields || (HasFields(input) && isBefore(position_ + duration, next_));
     while (!kept_ && isBefore(position_, next_)) {
-        const Job job{!byFields                     ? Picture::Whole
-                      : isBefore(position_, middle) ? Picture::FirstField
-                                                    : Picture::SecondField,
+        const bool isFirst = isBefore(position_, middle);
+        const bool hasBoth = mixesFields && isFirst && !isBefore(position_ + shownFor, middle);
+        const Job job{!byFields || hasBoth ? Picture::Whole
+                      : isFirst            ? Picture::FirstField
+                                           : Picture::SecondField,
                       Slot(position_, position_ + duration, time)};
         if (joins && !isBefore(position_ + shownFor, next_)) {
             kept_ = job;
+            kept_->ofKeptSecond = mixesFields && !isFirst;
             plan->keepsInput = true;
         } else {
             plan->jobs.push_back(job);

@@ -24,6 +24,8 @@ public:
     struct Job {
         Picture picture;
         Z_TIME time;
+        // Of interlaced inputs, where one was kept: whether it gives its second field, and whether this one does.
+        bool ofKeptSecond = false, ofInputSecond = false;
     };
     struct Plan {
         std::vector<Job> jobs;
@@ -45,7 +47,7 @@ private:
     void Restart(const Z_TIME& time, const Z_VID_PROPS& video);
     double Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate);
     void PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double begin,
-                            Plan* plan);
+                            bool mixesFields, Plan* plan);
     Z_TIME Slot(double start, double end, const Z_TIME& input) const;
 
     bool isRunning_ = false;       // there is a timeline

@@ -142,11 +142,17 @@ HRESULT ChangeImageMatrix(const ImageView& image, const YuvMatrix& from, const Y
     });
 }
 
-HRESULT WeaveImages(const ImageView& first, const ImageView& second, const ImageView& target) {
+HRESULT WeaveImages(const ImageView& first, const ImageView& second, const ImageView& target, int ofFirst,
+                    int ofSecond) {
     if (!first || !second || !target) return E_INVALIDARG;
-    const int field = target.fieldOrder < 0 ? 1 : 0;
-    if (HRESULT hr = ConvertImage(FieldView(first, field), FieldView(target, field)); FAILED(hr)) return hr;
-    return ConvertImage(FieldView(second, 1 - field), FieldView(target, 1 - field));
+    const auto rowsOf = [](const ImageView& image, int field) { return image.fieldOrder < 0 ? 1 - field : field; };
+    auto put = [&](const ImageView& from, int shown, int field) {
+        const int rows = rowsOf(target, field), own = from.fieldOrder == 0 ? rows : rowsOf(from, shown);
+        const ImageView source = FieldView(from, own), place = FieldView(target, rows);
+        return own == rows ? ConvertImage(source, place) : ScaleImage(source, place);
+    };
+    if (HRESULT hr = put(first, ofFirst, 0); FAILED(hr)) return hr;
+    return put(second, ofSecond, 1);
 }
 
 }    // namespace nolvaret

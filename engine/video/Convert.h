@@ -36,8 +36,10 @@ HRESULT ScaleImage(const ImageView& source, const ImageView& target, Resampling 
 HRESULT RotateImage(const ImageView& source, const ImageView& target, bool left);
 bool CanRotate(eZFCC format);
 
-// Two pictures become the fields of one: the first is shown first. Each gives the rows of its own field.
-HRESULT WeaveImages(const ImageView& first, const ImageView& second, const ImageView& target);
+// Two pictures become the fields of one: the first is shown first. Each gives the rows of its own field, or an
+// interlaced one those that are shown first (0) or second: they are interpolated where the target's lie between them.
+HRESULT WeaveImages(const ImageView& first, const ImageView& second, const ImageView& target, int ofFirst = 0,
+                    int ofSecond = 1);
 
 // ---- In place ----
 

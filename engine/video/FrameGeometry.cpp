@@ -128,7 +128,8 @@ HRESULT RotateFrame(QuarterTurn turn, IZFFrame_I* frame, const Z_VID_PROPS* targ
     return S_OK;
 }
 
-HRESULT WeaveFrames(IZFFrame_I* first, IZFFrame_I* second, const Z_VID_PROPS* target, IZFFrame_I** result) {
+HRESULT WeaveFrames(IZFFrame_I* first, IZFFrame_I* second, const Z_VID_PROPS* target, IZFFrame_I** result, int ofFirst,
+                    int ofSecond) {
     FrameContent a, b;
     if (HRESULT hr = a.Read(first); FAILED(hr)) return hr;
     if (HRESULT hr = b.Read(second); FAILED(hr)) return hr;
@@ -141,7 +142,7 @@ HRESULT WeaveFrames(IZFFrame_I* first, IZFFrame_I* second, const Z_VID_PROPS* ta
     if (HRESULT hr = MakePictureFrame(a.time, props, &woven, &pixels); FAILED(hr)) return hr;
 
     HRESULT hr = WeaveImages(MakeImageView(a.props.vidProps, a.video), MakeImageView(b.props.vidProps, b.video),
-                             MakeImageView(props.vidProps, pixels));
+                             MakeImageView(props.vidProps, pixels), ofFirst, ofSecond);
     if (FAILED(hr)) return hr;
     *result = woven.Detach();
     return S_OK;

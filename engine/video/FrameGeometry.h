@@ -23,8 +23,10 @@ HRESULT TransformFrameGeometry(IUnknown* frame, const Z_VID_PROPS* target, const
 HRESULT RotateFrame(QuarterTurn turn, IZFFrame_I* frame, const Z_VID_PROPS* target, bool withAudio,
                     IZFFrame_I** result);
 
-// One frame of two, which become its fields. In the order of `target`, when given, else of the first frame.
-HRESULT WeaveFrames(IZFFrame_I* first, IZFFrame_I* second, const Z_VID_PROPS* target, IZFFrame_I** result);
+// One frame of two, which become its fields as in WeaveImages. In the order of `target`, when given, else of the first
+// frame.
+HRESULT WeaveFrames(IZFFrame_I* first, IZFFrame_I* second, const Z_VID_PROPS* target, IZFFrame_I** result,
+                    int ofFirst = 0, int ofSecond = 1);
 
 enum class VideoRef { None = 0, FirstField = 1, SecondField = 2 };
 // Whether the frame is a field that was cut out of a larger picture. `offset`: its distance from that in memory.

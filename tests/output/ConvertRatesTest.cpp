@@ -80,6 +80,36 @@ TEST_F(ConvertRates, FieldsComeFromTwoInputs) {
     ExpectContinuousSound(sent);
 }
 
+// Of 60 fields a second every sixth is left out for 50, instead of every sixth pair.
+TEST(ConvertFields, EachShowsItsOwnMoment) {
+    const double ntsc = 30000.0 / 1001;
+    for (const auto& [from, to, order] :
+         {std::tuple(ntsc, 25.0, eZI_Field1First), {25.0, ntsc, eZI_Field1First}, {ntsc, 25.0, eZI_Field2First}}) {
+        auto player = MakeObject<Player>();
+        player->tree.Set("active_frc", 0);
+        player->Want(Video(to, order));
+        Source source(Video(from, order));
+        for (int i = 0; i < 60; ++i) {
+            const ComPtr<IZFFrame_I> frame = source.Next(i == 59 ? 1u * eZFF_Last : 0u);
+            const Sent content(frame.Get());
+            const ImageView view = MakeImageView(content.content.props.vidProps, content.content.video);
+            for (int row = 0; row < view.height; ++row)
+                for (int x = 0; x < view.width; ++x)
+                    view.planes[0].data[row * view.planes[0].pitch + 2 * x + 1] =
+                        uint8_t(20 + 2 * i + (row % 2 == (order == eZI_Field1First)));
+            player->Put(frame.Get());
+        }
+        const std::vector<Sent> sent = player->WaitFor(0);
+        EXPECT_NEAR(double(sent.size()), 60 * to / from, 1);
+        for (size_t i = 0; i < sent.size(); ++i)
+            for (int field : {0, 1}) {
+                const double moment = (2 * double(i) + field) * from / to;
+                EXPECT_NEAR(sent[i].Picture(field == (order == eZI_Field1First)), std::min(moment, 119.0), 0.6)
+                    << from << " to " << to << ", " << i << ", " << field;
+            }
+    }
+}
+
 TEST_F(ConvertRates, SoundStaysExactAtOddRates) {
     const double rate = 30000.0 / 1001;
     const auto sent = Run(Source(Video(25)), Video(rate), 842, 1001);

@@ -14,14 +14,17 @@ protected:
     std::string Put(int64_t start, int64_t length, uint32_t flags = 0) {
         const Z_TIME time{start * 10000, (start + length) * 10000, {}, flags};
         const FramePlanner::Plan plan = planner.ScheduleOutputFrames(time, input, output, rate);
-        if (plan.keepsInput) return "kept";
         std::string text;
         for (const FramePlanner::Job& job : plan.jobs) {
             constexpr const char* kNames[] = {"first", "second", "whole", "joined"};
             text += (text.empty() ? "" : ", ") + std::to_string(job.time.rtStartTime / 10000) + "-" +
                     std::to_string(job.time.rtEndTime / 10000) + " " + kNames[int(job.picture)] +
+                    (job.ofKeptSecond || job.ofInputSecond
+                         ? " " + std::to_string(job.ofKeptSecond) + "+" + std::to_string(job.ofInputSecond)
+                         : "") +
                     (job.time.eFFlags & eZFF_Break ? " break" : "") + (job.time.eFFlags & eZFF_Last ? " last" : "");
         }
+        if (plan.keepsInput) text += text.empty() ? "kept" : ", kept";
         return text.empty() ? "-" : text;
     }
     // The first one is a break.
@@ -50,14 +53,22 @@ TEST_F(FramePlannerTest, PutsEachRateOntoAnother) {
         {Video(25),
          Video(30, eZI_Field1First),
          1,
-         {"0-33 whole break", "kept", "kept", "100-133 joined, 133-166 whole", "166-200 whole"}},
+         {"0-33 whole break", "33-66 whole, kept", "66-100 joined, kept", "100-133 joined, 133-166 whole",
+          "166-200 whole"}},
         {Video(25, eZI_Field1First), Video(50), 1, {"0-20 first break, 20-40 second", "40-60 first, 60-80 second"}},
         {Video(25, eZI_Field1First), Video(25), 1, {"0-40 whole break", "40-80 whole"}},
         {Video(25, eZI_Field1First), Video(25, eZI_Field1First), 0.5, {"0-40 first break, 40-80 second"}},
         {Video(25, eZI_Field1First),
          Video(30, eZI_Field1First),
          1,
-         {"0-33 whole break", "33-66 whole", "66-100 first, 100-133 second"}},
+         {"0-33 whole break", "33-66 first, kept", "66-100 joined 1+0, kept", "100-133 joined 1+0, 133-166 second",
+          "166-200 whole"}},
+        {Video(30, eZI_Field1First),
+         Video(25, eZI_Field1First),
+         1,
+         {"0-40 whole break", "kept", "40-80 joined, kept", "80-120 joined 1+0, kept", "120-160 joined 1+0",
+          "160-200 whole"}},
+        {Video(24, eZI_Field1First), Video(25, eZI_Field1First), 1, {"0-40 whole break", "40-80 whole"}},
         {Video(50), Video(25, eZI_Field1First), 2, {"kept", "-", "0-40 joined break", "-"}},
         {Video(50), Video(25, eZI_Field1First), -1, {"kept", "0-40 joined break", "kept", "40-80 joined"}},
         {Video(25), Video(25), 2, {"0-40 whole break", "-", "40-80 whole", "-"}},

@@ -188,6 +188,18 @@ TEST(WeaveImages, EachPictureGivesItsOwnField) {
     }
 }
 
+// Two fields of one kind: the rows between them are interpolated, so nothing moves.
+TEST(WeaveImages, AnyFieldKeepsItsPlace) {
+    for (eZInterlace order : {eZI_Field1First, eZI_Field2First})
+        for (const auto& [first, second] : {std::pair(0, 0), {0, 1}, {1, 0}, {1, 1}}) {
+            TestPicture source(eZFCC_UYVY, 16, 100, order), woven = source;
+            for (int y = 0; y < 100; ++y)
+                for (int x = 0; x < 16; ++x) source.Luma(x, y) = static_cast<uint8_t>(20 + 2 * y);
+            ASSERT_EQ(WeaveImages(source.View(), source.View(), woven.View(), first, second), S_OK);
+            for (int y = 3; y < 97; ++y) EXPECT_NEAR(woven.Luma(5, y), 20 + 2 * y, 1) << first << second << ", " << y;
+        }
+}
+
 TEST(FillImage, KnowsEveryFormat) {
     for (eZFCC format : kAllFormats) {
         TestPicture picture(format, 34, 6);
