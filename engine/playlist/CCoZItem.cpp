@@ -671,9 +671,15 @@ double CCoZItem::RateIn(const ListRate& listRate) {
 }
 
 // The rate is read under the lock, so that of two concurrent calls the later one sets the newer rate.
-void CCoZItem::FollowRate(const ListRate& listRate) {
+bool CCoZItem::FollowRate(const ListRate& listRate) {
     Hold hold(rateLock_);
-    if (ComPtr<IZFile> file = InnerFile()) file->FileRateSet(RateIn(listRate));
+    const ComPtr<IZFile> file = InnerFile();
+    if (!file) return false;
+    double before = 1;
+    file->FileRateGet(&before);
+    const double rate = RateIn(listRate);
+    file->FileRateSet(rate);
+    return std::signbit(rate) != std::signbit(before);
 }
 
 HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {

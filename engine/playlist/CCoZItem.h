@@ -154,7 +154,7 @@ public:
     void ForgetPosition();    // it couldn't be opened there: its next turn begins at its start
     // These ask the list for its rate when they need it: it may turn round at any time.
     using ListRate = std::function<double()>;
-    void FollowRate(const ListRate& listRate);
+    bool FollowRate(const ListRate& listRate);    // true: it has turned round
     double RateIn(const ListRate& listRate);    // what it plays with: live sources and streams only run forwards
     HRESULT OpenList();                         // a nested one, without a start
     // Unless it is cued, was seeked, or is on air. playsUntil: so much of its play time lies inside the list's range.

@@ -357,12 +357,9 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
             list_.play.RewindOtherWay();
         }
         const Item current = list_.items.Current();
-        if (current) current->FollowRate(list_.Rate());
-        const Item playing = ActiveForm(current);
-        // An end belongs to the direction in which it came.
-        if (turns && playing && list_.IsPlaying()) ++playing->Record()->seeks;
-        if (playing != current) {
-            playing->FollowRate(list_.Rate());
+        if (current) PassRate(current);
+        if (const Item playing = ActiveForm(current); playing != current) {
+            PassRate(playing);
             // The item waits with a frame from the other side of its break.
             if (turns) list_.position.GoBehindBreak(current);
         }
@@ -384,6 +381,11 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         list_.starter.DeactivateBehindTurn(replaced);
         return S_OK;
     });
+}
+
+void CCoZPlaylist::PassRate(const Item& item) {
+    const bool turns = item->FollowRate(list_.Rate());
+    if (turns && list_.IsPlaying()) ++item->Record()->seeks;    // an end belongs to the direction in which it came
 }
 
 // Of a stopped list that of the film to come: what comes in is the background.
@@ -472,7 +474,7 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
         ApiHold api(list_.locks, "ItemRateChanged_I");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         const Item current = list_.items.Current();
-        if (current && IsSameObject(current->Identity(), item)) current->FollowRate(list_.Rate());
+        if (current && IsSameObject(current->Identity(), item)) PassRate(current);
         if (const Item next = list_.items.Next(); next && IsSameObject(next->Identity(), item))
             list_.starter.InitNext(next);    // it may begin at its other end now
         CallContainer([this, rate](IZContainer_I& container) { container.ItemRateChanged_I(Identity(), rate); });

@@ -167,6 +167,7 @@ private:
     // Only after a timed pause, which a client may have ended otherwise at this moment.
     void SetState(eZState state) override { ChangeState(eZS_Paused, state); }
 
+    void PassRate(const ItemList::Item& item);
     double InputRate() override;
     HRESULT FileInOutSet_I(double in, double out) override;
 

@@ -481,14 +481,25 @@ TEST_F(SlowFile, APauseOrAStopLastsUntilTheNextOneIsOpen) {
 
 // Its end was told already, and the next film not yet open.
 TEST_F(SlowFile, AFilmThatIsTurnedRoundAtItsEndPlaysOn) {
-    for (const double rate : {1, -1}) {
-        SCOPED_TRACE(rate);
+    struct {
+        double rate;
+        bool isOwn;    // of the item, which the list doesn't follow
+        const char* runs;
+    } cases[] = {
+        {1, false, "0-9 8-0 29-20"},
+        {-1, false, "9-0 1-9 40-49"},
+        {1, true, "0-9 8-0 40-49"},
+        {-1, true, "9-0 1-9 40-49"},
+    };
+    for (const auto& [rate, isOwn, runs] : cases) {
+        SCOPED_TRACE(runs);
         beforeOpening = nullptr;
         OnePass list;
         list.Set("rate_control", "1");
         std::vector<ComPtr<IZItem>> films;
         for (int first : {20, 0, 40}) films.push_back(list.Add(LongFilm(), Pictures(first, first + 9)));
-        list.file->FileRateSet(rate);
+        const ComPtr<IZFile> turning = isOwn ? films[1].As<IZFile>() : list.file;
+        turning->FileRateSet(rate);
         list.playlist->PlaylistPosSet(1, rate > 0 ? 0 : 0.4, 0);
         const int last = rate > 0 ? 9 : 0;
         auto turned = std::make_shared<std::atomic<bool>>(false);
@@ -496,16 +507,16 @@ TEST_F(SlowFile, AFilmThatIsTurnedRoundAtItsEndPlaysOn) {
             beforeOpening = [turned] {
                 while (!*turned) SleepMillisecond();
             };
-            films[rate > 0 ? 2 : 0].As<IZObject>()->ObjectClose();
+            films[rate > 0 || isOwn ? 2 : 0].As<IZObject>()->ObjectClose();
         });
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitUntil([&](auto& entries) {
             return std::ranges::count(entries, last, &Record::Entry::number) > 3;    // it stands
         });
-        list.file->FileRateSet(-rate);
+        turning->FileRateSet(-rate);
         *turned = true;
         list.record.WaitForEvent("EOL");
-        EXPECT_EQ(list.Runs(), rate > 0 ? "0-9 8-0 29-20" : "9-0 1-9 40-49");
+        EXPECT_EQ(list.Runs(), runs);
     }
 }
 
