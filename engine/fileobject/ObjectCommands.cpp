@@ -8,6 +8,7 @@
 
 #include "audio/AudioSettings.h"
 #include "fileobject/CgCommand.h"
+#include "fileobject/PlayRangeEnd.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "proptree/TypedAccess.h"
@@ -91,13 +92,12 @@ public:
     }
     HRESULT Loop() {
         if (!list_) return S_OK;
-        int32_t index = 0;
-        list_->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
-        list_->PlaylistPosSet(LoopStart(index), 0, kPreroll);
+        const ListPlace start = LoopStart();
+        list_->PlaylistPosSet(start.index, start.time, kPreroll);
         return PLAYLIST_E_MOVED;
     }
-    std::optional<ListPlace> FindPlace(int32_t current, double time) const {
-        if (EqualNoCase(name_, "loop")) return ListPlace{LoopStart(current)};
+    std::optional<ListPlace> FindPlace(double time) const {
+        if (EqualNoCase(name_, "loop")) return LoopStart();
         if (EqualNoCase(name_, "seek_list") && IsNumber("pos")) return ListPlace{.time = Number("pos")};
         if (EqualNoCase(name_, "skip") && Number("time") != 0 && IsNumber("time"))
             return ListPlace{.time = time + Number("time")};
@@ -141,8 +141,33 @@ public:
     }
 
 private:
-    // The item from which on so many items have played.
-    int32_t LoopStart(int32_t current) const { return current - std::max(Integer("files") - 1, 0); }
+    // Where the last so many items began. Behind a stop the list stands on a command, and no more on the last of them.
+    ListPlace LoopStart() const {
+        double rate = 1, length = 0;
+        int32_t current = 0, count = 0;
+        file_->FileRateGet(&rate);
+        list_->PlaylistGetCount(&count, nullptr);
+        list_->PlaylistPosGet(&current, nullptr, nullptr, nullptr);
+        const int32_t back = rate < 0 ? 1 : -1;
+        int32_t last = current;
+        while (last >= 0 && last < count && !IsFilm(last)) last += back;
+        if (last < 0 || last >= count) last = current;    // the list begins with the command
+        const int32_t first = std::min(last + back * std::max(Integer("files") - 1, 0), count - 1);
+        ComPtr<IZItem> item;
+        if (rate < 0 && SUCCEEDED(list_->PlaylistGetByIndex(first, nullptr, nullptr, item.Put())))
+            item->ItemPlayTimeGet(&length);
+        return {first, std::max(length - kMargin, 0.0)};
+    }
+    bool IsFilm(int32_t index) const {
+        ComPtr<IZItem> item;
+        eZItemType type = eZPIT_Command;
+        BStr skip;
+        if (FAILED(list_->PlaylistGetByIndex(index, nullptr, nullptr, item.Put()))) return false;
+        item->ItemTypeGet(&type);
+        const bool isSkipped =
+            QueryFor<IZProps>(item.Get())->PropsGet(u"skip", skip.Put()) == S_OK && ParseBoolText(skip.Utf8());
+        return type != eZPIT_Command && !isSkipped;
+    }
     std::string Text(std::string_view key) const {
         return isPlain_ ? std::string(plain_) : GetNodeAttribute(values_, key, "");
     }
@@ -206,8 +231,8 @@ HRESULT ExecuteObjectCommand(IUnknown* object, std::string_view command, std::st
     return S_OK;
 }
 
-std::optional<ListPlace> FindListPlace(std::string_view command, std::string_view param, int32_t current, double time) {
-    return Command(nullptr, TrimText(command), param, nullptr).FindPlace(current, time);
+std::optional<ListPlace> FindListPlace(IUnknown* list, std::string_view command, std::string_view param, double time) {
+    return Command(list, TrimText(command), param, nullptr).FindPlace(time);
 }
 
 }    // namespace nolvaret

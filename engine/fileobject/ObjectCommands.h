@@ -16,8 +16,7 @@ struct ListPlace {
     int32_t index = -1;
     double time = 0;
 };
-// Where such a command takes a list that has this item on air, if it leads to another one. `time`: where the command
-// lies in the list.
-std::optional<ListPlace> FindListPlace(std::string_view command, std::string_view param, int32_t current, double time);
+// Where such a command would take the list now, if it leads to another item. `time`: where it lies in the list.
+std::optional<ListPlace> FindListPlace(IUnknown* list, std::string_view command, std::string_view param, double time);
 
 }    // namespace nolvaret

@@ -155,8 +155,8 @@ public:
     // These ask the list for its rate when they need it: it may turn round at any time.
     using ListRate = std::function<double()>;
     bool FollowRate(const ListRate& listRate);    // true: it has turned round
-    double RateIn(const ListRate& listRate);    // what it plays with: live sources and streams only run forwards
-    HRESULT OpenList();                         // a nested one, without a start
+    double RateIn(const ListRate& listRate);      // what it plays with: live sources and streams only run forwards
+    HRESULT OpenList();                           // a nested one, without a start
     // Unless it is cued, was seeked, or is on air. playsUntil: so much of its play time lies inside the list's range.
     void CueToStart(const ListRate& listRate, int64_t playsUntil);
     void GoBack();                          // to the first picture that a transition has taken, or where it was sent

@@ -104,11 +104,10 @@ Item ListPosition::GoalOf(const Item& command) const {
     ComPtr<IUnknown> target;
     command->ItemCommandGet(name.Put(), param.Put(), target.Put());
     if (target && !IsSameObject(target.Get(), list_.owner.Identity())) return nullptr;
+    const auto place =
+        FindListPlace(list_.owner.Identity(), name.Utf8(), param.Utf8(), ToSeconds(command->ListOffset()));
     ListHold hold(list_.locks, LockMode::Read, "GoalOf");
-    if (!hold) return nullptr;
-    const auto place = FindListPlace(name.Utf8(), param.Utf8(), list_.items.IndexOf(list_.items.Current()),
-                                     ToSeconds(command->ListOffset()));
-    if (!place || (place->index < 0 && ToRefTime(place->time) >= list_.items.Duration())) return nullptr;
+    if (!hold || !place || (place->index < 0 && ToRefTime(place->time) >= list_.items.Duration())) return nullptr;
     const ItemTime wanted = place->index >= 0 ? ItemTime{list_.items.At(place->index), 0}
                                               : FindItemAt(ToRefTime(std::max(place->time, 0.0)));
     return FindGoal(wanted).item;

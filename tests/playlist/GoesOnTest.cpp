@@ -179,6 +179,28 @@ TEST(RunningList, PassesACommandThatMovesItToWhereNothingPlays) {
     EXPECT_TRUE(list.Runs().starts_with("4-0 4-0 4")) << list.Runs();
 }
 
+TEST(RunningList, PlaysTheLastItemsAgain) {
+    for (const double rate : {1, -1})
+        for (const bool stops : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "rate " << rate << (stops ? " behind a stop" : ""));
+            OnePass list;
+            IZPlaylist* entries = list.playlist.Get();
+            for (int first : {0, 10}) list.Add(LongFilm(), Pictures(first, first + 4));
+            list.Add(LongFilm()).As<IZProps>()->PropsSet(u"skip", u"true");
+            if (stops) Command(entries, u"stop", u"0.05");
+            Command(entries, u"loop", u"2");
+            if (stops) Command(entries, u"stop", u"0.05");
+            list.Add(LongFilm()).As<IZProps>()->PropsSet(u"skip", u"true");
+            for (int first : {20, 30}) list.Add(LongFilm(), Pictures(first, first + 4));
+            EXPECT_EQ(entries->PlaylistPosSet(rate > 0 ? 0 : -1, rate > 0 ? 0 : 100, 0), S_OK);
+            list.file->FileRateSet(rate);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(21);
+            EXPECT_TRUE(list.Runs().starts_with(rate > 0 ? "0-4 10-14 0-4 10-14 0" : "34-30 24-20 34-30 24-20 34"))
+                << list.Runs();
+        }
+}
+
 // The rest of the film comes, and then the next one.
 TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
     for (const bool closes : {true, false}) {
