@@ -43,6 +43,14 @@ bool PlaysThroughGraph(IUnknown* inner) {
     return WantsFilterGraph(options, path.Utf8());
 }
 
+// Backwards that is the place of the last picture.
+bool IsBeginning(double position, const PlayRange::Values& range, IZFile* file) {
+    double rate = 1;
+    if (file) file->FileRateGet(&rate);
+    const bool isAtEnd = range.out > range.in && ToRefTime(position + 2 * kMargin) > range.out;
+    return ToRefTime(position) <= range.in || (rate < 0 && isAtEnd);
+}
+
 // After a position into a break at its end a film stands on its last picture, which lies before that. True: it has got
 // more to show.
 bool GoesOnBehindPosition(CCoZItem& item, bool isOtherTarget, int64_t out) {
@@ -554,7 +562,7 @@ HRESULT CCoZItem::OpenList() {
 }
 
 HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
-    if (ToRefTime(position) > range_.Get().in) CallOffNews();    // a place in the film, and not its turn
+    if (!IsBeginning(position, range_.Get(), InnerFile().Get())) CallOffNews();    // a place in the film, not its turn
     if (position >= 0 && FadesIntoBreak() && SendTo(position)) return S_OK;
     Record()->cue.MarkSeeked();
     return SeekInner(position, precise);

@@ -338,6 +338,26 @@ TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
               "153-154 143-144 133-134 123-124 113-114 103-104 6-19");
 }
 
+TEST(RunningList, BeginsANestedListWithItsNewsInBothDirections) {
+    for (const bool turnsFirst : {true, false}) {
+        SCOPED_TRACE(turnsFirst);
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add({}, "playlist");
+        ComPtr<IUnknown> nested;
+        item->ItemInnerGet(nested.Put());
+        nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 9)), nullptr, nullptr);
+        list.Add(LongFilm(), Pictures(20, 29));
+        EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+        AtPicture(list, 25, [&] {
+            if (turnsFirst) list.file->FileRateSet(-1);
+            const std::string news = "change_type=break " + Pictures(100, 104);
+            EXPECT_EQ(item->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+            list.file->FileRateSet(-1);
+        });
+        EXPECT_EQ(list.Play(), "20-25 24-20 104-100 9-0");
+    }
+}
+
 TEST(RunningList, LeavesNewsThatCameBeforeTheirFilmForAPositionInThat) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
