@@ -174,6 +174,9 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
             continue;
         }
         breaks.Pass(*due, IsForward());
+        // No picture of it would play.
+        if (!due->isCommand && IsForward() && list_.items.IsBehindOut(owner->ListOffset() + due->playPosition))
+            continue;
         if (!due->isCommand) list_.locks.HoldFrames();    // the handler may send news, which come behind the break
         Announce(owner, *due, occasion);
         if (hasMoved()) return {.hasMoved = true};

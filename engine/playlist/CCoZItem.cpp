@@ -51,8 +51,8 @@ bool IsBeginning(double position, const PlayRange::Values& range, IZFile* file) 
     return ToRefTime(position) <= range.in || (rate < 0 && isAtEnd);
 }
 
-// After a position into a break at its end a film stands on its last picture, which lies before that. True: it has got
-// more to show.
+// After a position into a break at its end a film stands on its last picture, which lies before that, and after a fade
+// into the break behind its range. True: it has got more to show.
 bool GoesOnBehindPosition(CCoZItem& item, bool isOtherTarget, int64_t out) {
     if (isOtherTarget) return item.IsInterrupted() || !item.HasWaitingTarget();    // else that follows by itself
     item.UpdateRange();
@@ -61,7 +61,8 @@ bool GoesOnBehindPosition(CCoZItem& item, bool isOtherTarget, int64_t out) {
 
 // A film that had ended may go on behind the change: then that end leads nowhere any more.
 HRESULT ChangeFilm(CCoZItem& item, auto&& change, bool isOtherTarget = false) {
-    const bool hadEnded = item.Phase() == ePP_Ended, isOver = item.IsInBreak() && item.Breaks().IsOver();
+    const bool isOver = item.IsInBreak() && item.Breaks().IsOver();
+    const bool hadEnded = item.Phase() == ePP_Ended && !item.IsBehindRange();    // else it has only faded out there
     const int64_t out = item.Range().out;
     const HRESULT hr = change();
     if (FAILED(hr)) return hr;

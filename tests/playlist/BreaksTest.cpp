@@ -329,11 +329,19 @@ TEST(BreaksPlay, ThoseAtTheStartAreAnnouncedAsTheListComesToThem) {
 }
 
 TEST(BreaksPlay, TheListsOutPointCountsThem) {
-    for (auto [out, runs] : {std::pair{0.3, "0-5 100-102"}, {0.5, "0-5 100-104 6-7"}}) {
+    struct {
+        double time, out;
+        const char* runs;
+        int starts;
+    } cases[] = {{0.2, 0.3, "0-5 100-102", 1}, {0.2, 0.5, "0-5 100-104 6-7", 1}, {0.8, 0.8, "0-19", 0}};
+    for (const auto& c : cases) {
         OnePass list;
-        AddFilm(list.Add(LongFilm()), 0.2, 100);
-        list.file->FileInOutSet(0, out);
-        EXPECT_EQ(list.Play(), runs);
+        AddFilm(list.Add(LongFilm(), Pictures(0, 19)), c.time, 100);
+        list.file->FileInOutSet(0, c.out);
+        EXPECT_EQ(list.Play(), c.runs);
+        EXPECT_EQ(
+            std::ranges::count_if(list.record.Events(), [](auto& event) { return event.starts_with("break-start"); }),
+            c.starts);
     }
 }
 
@@ -573,6 +581,15 @@ TEST(BreaksPlay, TheFilmGoesOnBehindOneAtItsEndIfItHasGotMoreToShow) {
             EXPECT_EQ(list.Play(), before + (isOther ? " 50-59 200-204" : " 20-29 200-204"));
         }
     }
+}
+
+// The fade into the break has shown all that the media has.
+TEST(BreaksPlay, SoDoesAFilmThatHasFadedOutMeanwhile) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(MakeClip({.frames = 30}), Pictures(0, 19));
+    AddFilm(item, 0.8, 100, 30).As<IZProps>()->PropsSet(u"transition_in::time", u"0.6");
+    AtPicture(list, 125, [&] { EXPECT_EQ(item.As<IZFile>()->FileInOutSet(0, 1), S_OK); });
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-.*-129 20-24"));
 }
 
 TEST(BreaksPlay, OneThatIsMovedAheadComesAgainUnlessItPlays) {
