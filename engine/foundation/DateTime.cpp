@@ -140,9 +140,11 @@ std::chrono::sys_seconds AsUtc(int64_t time) {
 }
 
 // How far that time is ahead of the UTC at which the clock here comes to it. Of an hour that comes twice it is the
-// first one, and all of one that is left out comes in the moment that leaves it out.
-std::chrono::seconds AheadAt(int64_t time) {
-    const std::chrono::seconds before = AheadOfUtc(AsUtc(time) - std::chrono::days(1));
+// first one unless the second is asked for, and all of one that is left out comes in the moment that leaves it out.
+std::chrono::seconds AheadAt(int64_t time, bool isSecond = false) {
+    const std::chrono::seconds before = AheadOfUtc(AsUtc(time) - std::chrono::days(1)),
+                               behind = AheadOfUtc(AsUtc(time) + std::chrono::days(1));
+    if (isSecond && AheadOfUtc(AsUtc(time) - behind) == behind) return behind;
     const std::chrono::seconds ahead = AheadOfUtc(AsUtc(time) - before);
     if (AheadOfUtc(AsUtc(time) - ahead) == ahead) return ahead;
     std::chrono::sys_seconds earlier = AsUtc(time) - ahead, change = AsUtc(time) - before;
@@ -151,6 +153,13 @@ std::chrono::seconds AheadAt(int64_t time) {
         (AheadOfUtc(middle) == ahead ? change : earlier) = middle;
     }
     return AsUtc(time) - change;
+}
+
+// A time of day becomes the one nearest to now.
+int64_t WithDate(int64_t time) {
+    if (time >= 2 * kDay) return time;
+    const int64_t earliest = GetLocalFileTime() - kDay / 2;
+    return earliest + ((time - earliest) % kDay + kDay) % kDay;
 }
 
 }    // namespace
@@ -250,14 +259,16 @@ int64_t DateTimeToFileTime(const Z_DATETIME& time, int64_t now) {
     return IsTimeOfDay(time) ? SinceMidnight(time) : ScheduleTimeToFileTime(time, now);
 }
 
-int64_t ClockTimeAfter(int64_t time, int64_t elapsed) {
-    int64_t from = time;
-    if (time < 2 * kDay) {
-        const int64_t earliest = GetLocalFileTime() - kDay / 2;
-        from = earliest + ((time - earliest) % kDay + kDay) % kDay;
-    }
-    const std::chrono::seconds ahead = AheadAt(from);
+int64_t ClockTimeAfter(int64_t time, int64_t elapsed, bool isSecond) {
+    const int64_t from = WithDate(time);
+    const std::chrono::seconds ahead = AheadAt(from, isSecond);
     return time + elapsed + (AheadOfUtc(AsUtc(from + elapsed) - ahead) - ahead).count() * kSecond;
+}
+
+bool ComesAgain(int64_t time) {
+    const int64_t from = WithDate(time);
+    const auto now = std::chrono::floor<std::chrono::seconds>(WallNow());
+    return AsUtc(from) - AheadAt(from) < now && AsUtc(from) - AheadAt(from, true) >= now;
 }
 
 int64_t OnPresentClock(int64_t time) {

@@ -36,8 +36,10 @@ int64_t DateTimeToFileTime(const Z_DATETIME& time, int64_t now = GetLocalFileTim
 bool IsTimeOfDay(const Z_DATETIME& time);
 
 // Summer time may begin or end between two moments. What the clock shows so long after it has shown `time`; a time of
-// day is the one nearest to now.
-int64_t ClockTimeAfter(int64_t time, int64_t elapsed);
+// day is the one nearest to now. isSecond: of an hour that comes twice the second one is meant.
+int64_t ClockTimeAfter(int64_t time, int64_t elapsed, bool isSecond = false);
+// The clock has just shown that time, and will show it a second time.
+bool ComesAgain(int64_t time);
 // What it would have shown at `time` if it had been as far ahead of UTC as it is now.
 int64_t OnPresentClock(int64_t time);
 

@@ -146,7 +146,7 @@ void IZBreaksImpl::ResortBreak(const PlayRange::Values& range) {
                         entries);
     for (int32_t index = 0; const BreakList::Entry& entry : breaks_.Entries()) {
         entry.item->SetOffsetAndIndex(entry.playPosition, index++);
-        entry.item->StartTime().Follow(entry.playPosition, kNoTime);
+        entry.item->StartTime().Follow(entry.playPosition, {});
     }
 }
 

@@ -11,10 +11,8 @@ HRESULT GiveOut(const std::optional<ScheduleEntry>& entry, Z_DATETIME* time, BST
     if (command) *command = nullptr;
     if (task) *task = nullptr;
     if (!entry) return PLAYLIST_E_END;
-    const StartTime& start = entry->start;
-    if (time)
-        *time =
-            start.leader ? FileTimeToDateTime(ClockTimeAfter(start.time - start.behind, start.behind)) : entry->time;
+    if (time) *time = entry->time;
+    if (time && entry->start.leader) entry->item->ItemTimesGet(time, nullptr, nullptr);
     if (command && entry->item->ItemCommandGet(command, nullptr, nullptr) == PLAYLIST_E_NOT_COMMAND)
         entry->item->FileNameGet(command);
     if (task) *task = ComPtr(entry->item).Detach();

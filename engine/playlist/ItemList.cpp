@@ -227,9 +227,9 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
     const Item before = At(first - 1);
     int64_t offset = before ? before->ListOffset() + before->ListDuration() : 0;
     int64_t listStart = before ? before->StartTime().Followed() - before->ListOffset() : FindListStart();
-    int64_t leaderTime = before                     ? before->StartTime().LeaderTime()
-                         : firstSpecified_ != kNone ? times_[firstSpecified_]->start.Get().time
-                                                    : kNoTime;
+    ItemStartTime::Leader leaderTime = before                     ? before->StartTime().ItsLeader()
+                                       : firstSpecified_ != kNone ? times_[firstSpecified_]->start.AsLeader()
+                                                                  : ItemStartTime::Leader{};
     int32_t leader = -1;
     std::vector<Scheduler::Follower> followers;
     const auto moveFollowers = [&] {
@@ -246,8 +246,8 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
         if (times.leads) {
             moveFollowers();
             leader = index;
-            leaderTime = start.time;
-            listStart = leaderTime - offset;
+            leaderTime = times.start.AsLeader();
+            listStart = start.time - offset;
         }
         const int64_t time = listStart + offset;
         const bool hasMoved = times.start.Follow(time, leaderTime) != time;

@@ -16,6 +16,7 @@ bool ItemStartTime::Set(eZStartType type, const Z_DATETIME* time) {
     if (type == eZST_Specified) {
         if (time && !IsDateTime(*time)) return false;
         specified_ = time ? DateTimeToFileTime(*time) : Get().time;
+        isSecond_ = ComesAgain(specified_);
     }
     type_ = type;
     return true;
@@ -24,8 +25,9 @@ bool ItemStartTime::Set(eZStartType type, const Z_DATETIME* time) {
 int64_t ItemStartTime::OnClock(int64_t afterStart) const {
     const Value start = Get();
     if (start.type == eZST_Specified && afterStart == 0) return start.time;    // as it was given
-    const int64_t time = start.time + afterStart, from = start.type == eZST_Specified ? start.time : LeaderTime();
-    return from == kNoTime ? time : ClockTimeAfter(from, time - from);
+    const int64_t time = start.time + afterStart;
+    const Leader leader = start.type == eZST_Specified ? AsLeader() : ItsLeader();
+    return leader.time == kNoTime ? time : ClockTimeAfter(leader.time, time - leader.time, leader.isSecond);
 }
 
 void ItemStartTime::Save(const XMLParse::XMLNodePtr& element) const {

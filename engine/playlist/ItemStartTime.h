@@ -28,16 +28,25 @@ public:
     // changed.
     bool Set(eZStartType type, const Z_DATETIME* time = nullptr);
 
-    // The time at which the list comes to it, counted from the specified time of that item; kNoTime: there is none.
-    // Returns what it was until now.
-    int64_t Follow(int64_t time, int64_t leaderTime) {
+    // The specified time from which the others count; kNoTime: there is none.
+    struct Leader {
+        int64_t time = kNoTime;
+        bool isSecond = false;    // see ClockTimeAfter
+    };
+    Leader AsLeader() const { return {Get().time, isSecond_}; }
+
+    // The time at which the list comes to it, counted from that. Returns what it was until now.
+    int64_t Follow(int64_t time, Leader leader) {
         const int64_t before = Followed();
         followed_.store(time, std::memory_order_relaxed);
-        leaderTime_.store(leaderTime, std::memory_order_relaxed);
+        leaderTime_.store(leader.time, std::memory_order_relaxed);
+        leaderIsSecond_.store(leader.isSecond, std::memory_order_relaxed);
         return before;
     }
     int64_t Followed() const { return followed_.load(std::memory_order_relaxed); }
-    int64_t LeaderTime() const { return leaderTime_.load(std::memory_order_relaxed); }
+    Leader ItsLeader() const {
+        return {leaderTime_.load(std::memory_order_relaxed), leaderIsSecond_.load(std::memory_order_relaxed)};
+    }
 
     // What the clock shows so long after the start.
     int64_t OnClock(int64_t afterStart) const;
@@ -51,6 +60,7 @@ private:
     std::atomic<eZStartType> type_{eZST_Off};
     std::atomic<int64_t> specified_{0}, followed_{0};    // by a client, and by the list: neither overwrites the other
     std::atomic<int64_t> leaderTime_{kNoTime};
+    std::atomic<bool> isSecond_{false}, leaderIsSecond_{false};
 };
 
 }    // namespace nolvaret

@@ -1337,6 +1337,32 @@ TEST(ScheduleInSummerTime, RunsTheTasksOfTheHourThatIsLeftOut) {
     tzset();
 }
 
+// Between two and three o'clock of that night, for the first time and again.
+TEST(ScheduleInSummerTime, TellsWhenItemsOfTheHourThatComesTwiceEnd) {
+    using namespace std::chrono;
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    {
+        ScheduledList list;
+        const ComPtr<IZItem> first = list.Add("red", "out=600"), second = list.Add("blue", "out=60");
+        second->ItemStartTimeSet(nullptr, eZST_Auto);
+        for (const auto& [now, want] :
+             {std::pair<WallTime (*)(), const char*>([] { return WallTime(sys_days(2031y / October / 26) + 10min); },
+                                                     "2031/10/26 02:05:00"),
+              {[] { return WallTime(sys_days(2031y / October / 26) + 70min); }, "2031/10/26 03:05:00"}}) {
+            SetWallClock(now);
+            EXPECT_EQ(list.StartAt(first, "2031/10/26 02:55:00"), S_OK);
+            Z_DATETIME end{}, start{}, planned{};
+            first->ItemTimesGet(nullptr, &end, nullptr);
+            second->ItemTimesGet(&start, nullptr, nullptr);
+            list.scheduler->SchedulerGetNext(true, 1, &planned, nullptr, nullptr);
+            for (const Z_DATETIME& time : {end, start, planned}) EXPECT_EQ(FormatSystemTime(time), want);
+        }
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
 // On the real clock.
 TEST(ScheduleUnderEdits, GoesOnAndLetsTheListEnd) {
     const int before = ModuleLock::Count();
