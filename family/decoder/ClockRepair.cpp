@@ -28,6 +28,12 @@ void ClockRepair::Restart() {
     latest_ = kNoTime;
 }
 
+void ClockRepair::Begin(int64_t offset) {
+    Restart();
+    jump_ = offset;
+    for (Line& line : lines_) line = {offset};
+}
+
 void ClockRepair::SetTime(int64_t time, int64_t told) {
     jump_ = time - told;
     latest_ = time;

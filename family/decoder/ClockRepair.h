@@ -28,7 +28,8 @@ public:
     void SetStreams(size_t count) { lines_.resize(count); }    // more have come up
     // Pictures join a feed whose sound plays: they are sent with the sound of their time.
     void JoinPictures(int stream) { lines_[stream].joins = true; }
-    void Restart();    // after a seek
+    void Restart();                // after a seek
+    void Begin(int64_t offset);    // the same, where it is known by how much all times are too early
     // The packet that comes next has this time, though it tells another, and so has its whole clock.
     void SetTime(int64_t time, int64_t told);
 

@@ -67,6 +67,10 @@ int64_t LatestShowTime(const AVPacket& packet, const MediaStream& stream) {
     return packet.dts == AV_NOPTS_VALUE ? kNoTime : FromStreamTime(packet.dts, stream.timeBase) + 5 * picture;
 }
 
+const FilmPart& PartAt(const std::vector<FilmPart>& parts, int64_t byte) {
+    return *std::prev(std::ranges::upper_bound(parts.begin() + 1, parts.end(), byte, {}, &FilmPart::byte));
+}
+
 int64_t StartOfPictureAt(int64_t time, AVRational rate) {
     const int64_t unit = rate.den * kSecond;
     return av_rescale(av_rescale_rnd(time, rate.num, unit, AV_ROUND_DOWN), unit, rate.num);
@@ -214,6 +218,12 @@ HRESULT Demuxer::TryToConnect() {
         FileInput again;
         if (again.Open(target_, [this] { return stop_.load(); }, [] { return true; }) == S_OK)
             FindLength(*input, again, info.get());
+    }
+    parts_.clear();
+    if (file_ && info->canSeek && !info->isOneWay && std::strcmp(input->iformat->name, "mpegts") == 0) {
+        FileInput again;
+        if (again.Open(target_, [this] { return stop_.load(); }, [] { return true; }) == S_OK)
+            parts_ = FindParts(*input, again, info.get());
     }
     isNetwork_ = !info->canSeek;
     const std::string_view format = input->iformat->name;
@@ -449,6 +459,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         // Of later streams that aren't known yet there is nothing in the info.
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
             !CameBefore(*packet, *streamIndex)) {
+            if (std::exchange(hasJumped_, false)) clock_.Begin(PartAt(parts_, packet->pos).offset);
             clock_.Correct(*packet, *streamIndex, readingMain_, input_->streams[*streamIndex]->time_base,
                            file_ && file_->HasGrown());
             tape_.Record(*packet);
@@ -698,6 +709,7 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
     const bool timesAreWrong = options_->bytesSeek.Get() || hasJoint_;
     progress_.assign(progress_.size(), {});
     clock_.Restart();
+    hasJumped_ = !parts_.empty();
     startsAt_.reset();
     isInRow_ = false;
     const bool canUseBytes = !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK);
@@ -718,6 +730,7 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
         return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
     }
     if (toStart) return JumpToStart();
+    if (!parts_.empty()) return JumpIntoPart(time);
     if (timesAreWrong && canUseBytes && (JumpToKnownKey(time, ClockRepair::kLongestPause) || JumpToByte(time)))
         return true;
     return av_seek_frame(input_.get(), main.index, ToStreamTime(time, main.timeBase), AVSEEK_FLAG_BACKWARD) >= 0;
@@ -735,6 +748,18 @@ bool Demuxer::JumpToStart() {
     const int64_t time = first->firstPacket == kNoTime ? 0 : ToStreamTime(first->firstPacket, first->timeBase);
     return av_seek_frame(input_.get(), first->index, time, AVSEEK_FLAG_BACKWARD) >= 0 ||
            av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+}
+
+// How far into the part is a guess: what comes too late is looked for further back.
+bool Demuxer::JumpIntoPart(int64_t time) {
+    const std::shared_ptr<const MediaInfo> info = Info();
+    const auto next =
+        std::ranges::find_if(parts_.begin() + 1, parts_.end(), [&](auto& part) { return part.start > time; });
+    const FilmPart part = *std::prev(next);
+    const FilmPart end = next != parts_.end() ? *next : FilmPart{avio_size(input_->pb), info->start + info->duration};
+    const double share = double(time - part.start) / double(std::max<int64_t>(1, end.start - part.start));
+    const int64_t byte = part.byte + int64_t(std::clamp(share, 0.0, 1.0) * double(end.byte - part.byte));
+    return av_seek_frame(input_.get(), -1, byte, AVSEEK_FLAG_BYTE) >= 0;
 }
 
 // In a joined film several places have the same time, and in a raw one times are counted. False: the last key frame

@@ -15,6 +15,7 @@
 #include "family/decoder/ClockRepair.h"
 #include "family/decoder/FeedInput.h"
 #include "family/decoder/FileInput.h"
+#include "family/decoder/FilmParts.h"
 #include "family/decoder/LateStreams.h"
 #include "family/decoder/LossFilter.h"
 #include "family/decoder/PacketSource.h"
@@ -157,6 +158,7 @@ private:
     void FindStart(const SeekTo& to);
     bool Jump(int64_t time, bool toStart, int64_t byte = 0);
     bool JumpToStart();
+    bool JumpIntoPart(int64_t time);
     bool JumpToKnownKey(int64_t time, int64_t most);
     bool JumpToByte(int64_t time);
     void NoteKey(const AVPacket& packet, const MediaStream& main);
@@ -186,6 +188,8 @@ private:
     std::vector<Progress> progress_;
     int64_t calledAt_ = 0;    // ms
     ClockRepair clock_;
+    std::vector<FilmPart> parts_;        // of a local film that was joined
+    bool hasJumped_ = false;             // the next packet tells into which of them
     std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
     // Of a raw film, and one that may be joined: when key frames are shown and where they lie, as far as it was read in
     // a row from its start. One for each second.

@@ -446,6 +446,15 @@ TEST(Media, JoinedRecordingsRunOn) {
     const std::vector<Taken> back = player.receiver->Frames();
     ASSERT_EQ(back.size(), 199);
     for (int i = 0; i < 199; ++i) EXPECT_EQ(back[i].number, (198 - i) % 100);
+
+    Player unread(MakeFile("joined.ts", joined), {}, -1);
+    unread.file->FilePosSet(-1, 0);
+    const std::vector<Taken> all = unread.PlayToEnd();
+    ASSERT_EQ(all.size(), 200);
+    for (int i = 0; i < 200; ++i) {
+        EXPECT_EQ(all[i].number, (199 - i) % 100);
+        EXPECT_EQ(all[i].start, frames[199 - i].start);
+    }
 }
 
 // A sender was cut off, and began again: its first pictures overlap the last ones before them.

@@ -1,0 +1,152 @@
+#include "family/decoder/FilmParts.h"
+
+#include <algorithm>
+#include <chrono>
+#include <optional>
+
+#include "family/decoder/ClockRepair.h"
+
+namespace nolvaret {
+namespace {
+
+constexpr int kSamples = 8;                      // of the film's times. A shorter part in its middle may be missed
+constexpr std::chrono::seconds kMostTime{1};     // on a slow disk it isn't worth more
+constexpr int64_t kNear = 512 << 10;             // bytes: from here on reading is faster than searching
+constexpr int64_t kFarthest = 8 << 20;           // where pictures or sound have ended earlier than the film
+constexpr int64_t kBytesAtEnd = 2 << 20;         // enough for the last packet of each stream
+constexpr int64_t kHalfDay = 43200 * kSecond;    // a clock that was set back may seem to have gone round
+
+class PartSearch {
+public:
+    PartSearch(AVFormatContext& film, const MediaInfo& info, int main)
+        : film_(film), info_(info), main_(main), packet_(av_packet_alloc()) {}
+
+    struct Point {
+        int64_t byte, time;
+        bool IsBefore(const Point& later) const { return later.time >= time && later.time - time < kHalfDay; }
+    };
+
+    // The first packet of the main stream from there on, unless its time is damaged.
+    std::optional<Point> PointFrom(int64_t byte) {
+        std::optional<Point> first;
+        if (!GoTo(byte)) return first;
+        for (int stream; Read(&stream) && packet_->pos < byte + kFarthest;) {
+            const int64_t time = stream == main_ ? Time(stream) : kNoTime;
+            if (time == kNoTime || packet_->pos < 0) continue;
+            if (first && time > first->time && time - first->time < kSecond) return first;
+            first = Point{packet_->pos, time};
+        }
+        return std::nullopt;
+    }
+
+    // Only then do packets tell how long they last, which counts where clocks jump.
+    bool LearnFormats() { return GoTo(0) && avformat_find_stream_info(&film_, nullptr) >= 0; }
+
+    // Between two points. `offset`: of the part in which the first one lies.
+    std::optional<FilmPart> Joint(Point from, Point to, int64_t offset) {
+        while (to.byte - from.byte > kNear) {
+            const std::optional<Point> middle = PointFrom((from.byte + to.byte) / 2);
+            if (!middle || middle->byte >= to.byte) break;
+            (from.IsBefore(*middle) ? from : to) = *middle;
+        }
+        FilmPart part{.offset = offset};
+        ReadOn(from, offset, [&](int stream, int64_t told, int64_t time) {
+            if (stream != main_) return true;
+            if (std::abs(time - told - part.offset) > kMillisecond) part = {packet_->pos, time, time - told};
+            return packet_->pos < to.byte;
+        });
+        return part.byte > 0 && part.offset != offset ? std::optional(part) : std::nullopt;
+    }
+
+    // When the last packet of each stream is over.
+    std::vector<int64_t> Ends(const FilmPart& last, int64_t size) {
+        std::vector<int64_t> ends(info_.streams.size(), kNoTime);
+        const std::optional<Point> from = PointFrom(std::max(last.byte, size - kBytesAtEnd));
+        if (!from) return ends;
+        ReadOn(*from, last.offset, [&](int stream, int64_t, int64_t) {
+            const MediaStream& info = info_.streams[stream];
+            const int64_t shown = FromStreamTime(packet_->pts, info.timeBase);
+            const int64_t length = FromStreamTime(packet_->duration, info.timeBase);
+            if (shown != kNoTime) ends[stream] = std::max(ends[stream], shown + std::max(length, info.FrameDuration()));
+            return true;
+        });
+        return ends;
+    }
+
+private:
+    bool GoTo(int64_t byte) { return packet_ && av_seek_frame(&film_, -1, byte, AVSEEK_FLAG_BYTE) >= 0; }
+    bool Read(int* stream) {
+        do {
+            av_packet_unref(packet_.get());
+            if (av_read_frame(&film_, packet_.get()) < 0) return false;
+            const auto isIt = [&](const MediaStream& known) {
+                return known.id == film_.streams[packet_->stream_index]->id;
+            };
+            *stream = static_cast<int>(std::ranges::find_if(info_.streams, isIt) - info_.streams.begin());
+        } while (*stream == std::ssize(info_.streams));
+        return true;
+    }
+    int64_t Time(int stream) const { return DecodeTime(*packet_, info_.streams[stream].timeBase); }
+
+    // As the film is played. `goesOn` gets each packet's stream, and when it is decoded by its own clock and by ours.
+    template <class GoesOn>
+    void ReadOn(const Point& from, int64_t offset, GoesOn goesOn) {
+        ClockRepair clock;
+        clock.Open({.streams = info_.streams.size(), .mayJump = true});
+        clock.Begin(offset);
+        if (!GoTo(from.byte)) return;
+        for (int stream; Read(&stream);) {
+            const int64_t told = Time(stream);
+            if (told == kNoTime) continue;
+            clock.Correct(*packet_, stream, main_, info_.streams[stream].timeBase, false);
+            if (!goesOn(stream, told, Time(stream))) return;
+        }
+    }
+
+    AVFormatContext& film_;
+    const MediaInfo& info_;
+    const int main_;
+    const PacketPtr packet_;
+};
+
+}    // namespace
+
+std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
+    const MediaProgram& program = info->programs.front();
+    if (program.pictures.empty() && program.sound.empty()) return {};
+    AVFormatContext* opened = avformat_alloc_context();
+    if (!opened) return {};
+    opened->pb = file.Context();
+    if (avformat_open_input(&opened, nullptr, film.iformat, nullptr) < 0) return {};    // which frees it
+    const MediaFilePtr input(opened);
+    PartSearch search(*input, *info,
+                      program.pictures.empty() ? program.sound.front().streams.front() : program.pictures.front());
+
+    std::vector<FilmPart> parts{{.start = info->start}};
+    std::optional<PartSearch::Point> last = search.PointFrom(0);
+    const int64_t size = file.Size();
+    const auto limit = std::chrono::steady_clock::now() + kMostTime;
+    for (int i = 1; last && i <= kSamples; ++i) {
+        if (parts.size() == 1 && std::chrono::steady_clock::now() > limit) return {};
+        const auto next = search.PointFrom(i < kSamples ? size / kSamples * i : std::max(last->byte, size - kNear));
+        if (!next || next->byte <= last->byte) continue;
+        if (!last->IsBefore(*next)) {
+            if (parts.size() == 1 && !search.LearnFormats()) return {};
+            if (const auto part = search.Joint(*last, *next, parts.back().offset)) parts.push_back(*part);
+        }
+        last = next;
+    }
+    if (parts.size() == 1) return {};
+
+    const std::vector<int64_t> ends = search.Ends(parts.back(), size);
+    for (size_t i = 0; i < ends.size(); ++i) {
+        if (ends[i] == kNoTime) continue;
+        MediaStream& stream = info->streams[i];
+        const int64_t start = FromStreamTime(film.streams[stream.index]->start_time, stream.timeBase);
+        if (start != kNoTime) stream.duration = ends[i] - start;
+        info->duration = std::max(info->duration, ends[i] - info->start);
+    }
+    return parts;
+}
+
+}    // namespace nolvaret

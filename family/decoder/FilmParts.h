@@ -1,0 +1,21 @@
+// Where a transport stream was joined of several, each with a clock of its own.
+#pragma once
+#include <vector>
+
+#include "family/decoder/FileInput.h"
+#include "family/decoder/MediaInfo.h"
+
+namespace nolvaret {
+
+// Times in 100 ns.
+struct FilmPart {
+    int64_t byte = 0;      // where it begins
+    int64_t start = 0;     // and when, in times that run on from part to part
+    int64_t offset = 0;    // by which they are later than its own
+};
+
+// None for a film in one piece. Else `info`, which was read from `film`, gets the length of all parts together. `file`
+// is the same one, opened once more for this.
+std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, MediaInfo* info);
+
+}    // namespace nolvaret
