@@ -833,7 +833,9 @@ bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_poin
 }
 
 void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
-    while (!WaitForFollowing(isOver)) {
+    // A target that is queued only now plays at once.
+    auto isVain = [&, ended = list_.GetPlayingItem()] { return isOver() || (ended && ended->HasWaitingTarget()); };
+    while (!WaitForFollowing(isVain)) {
     }
 }
 
@@ -900,12 +902,20 @@ void ItemStarter::WaitForTurn(const std::function<bool()>& isOver, bool isAtEnd)
     const Item owner = list_.items.Current();
     if (!owner) return;
     const bool isLast = isAtEnd && BreakPlayer::EndsWithWhatPlays(owner);
-    using Search = BreakList::Search;
-    std::vector<BreakList::Entry> due = owner->Breaks().Awaited();
-    std::ranges::copy(
-        owner->Breaks().FindNextBreaks(list_.owner.PlaybackRate() > 0, isLast ? Search::Ahead : Search::Chained),
-        std::back_inserter(due));
-    if (!WaitForBreaks(due, isOver, isLast) && isLast) WaitForNext(isOver);
+    auto findDue = [&] {
+        using Search = BreakList::Search;
+        std::vector<BreakList::Entry> due = owner->Breaks().Awaited();
+        std::ranges::copy(
+            owner->Breaks().FindNextBreaks(list_.owner.PlaybackRate() > 0, isLast ? Search::Ahead : Search::Chained),
+            std::back_inserter(due));
+        return due;
+    };
+    std::vector<BreakList::Entry> due = findDue();
+    while (!WaitForBreaks(due, isOver, isLast) && isLast) {
+        const size_t known = due.size();
+        WaitForNext([&] { return isOver() || (due = findDue()).size() > known; });    // one may be added meanwhile
+        if (due.size() <= known) break;
+    }
 }
 
 // Up to the first one that can play. A film holds up its item until its opening has taken as long as the item's own

@@ -479,6 +479,33 @@ TEST_F(SlowFile, APauseOrAStopLastsUntilTheNextOneIsOpen) {
     }
 }
 
+TEST_F(SlowFile, WhatComesBehindAnEndPlaysWhileTheNextOneOpens) {
+    for (const bool isBreak : {false, true}) {
+        SCOPED_TRACE(isBreak);
+        beforeOpening = nullptr;
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9)), next = list.Add(LongFilm(), Pictures(40, 49));
+        AtPicture(list, 5, [&] {
+            beforeOpening = [record = list.record, isNext = std::make_shared<std::atomic<bool>>(true)] {
+                if (!isNext->exchange(false)) return;
+                record.WaitUntil([](auto& entries) { return entries.back().number == 24; });
+            };
+            next.As<IZObject>()->ObjectClose();
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) {
+            return std::ranges::count(entries, 9, &Record::Entry::number) > 3;    // it stands
+        });
+        const BStr path(LongFilm()), pictures(Pictures(20, 24)), queued("change_type=next " + Pictures(20, 24));
+        EXPECT_EQ(isBreak ? film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, path, pictures, nullptr)
+                          : film->FileNameSet(path, queued),
+                  S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), "0-9 20-24 40-49");
+    }
+}
+
 // Its end was told already, and the next film not yet open.
 TEST_F(SlowFile, AFilmThatIsTurnedRoundAtItsEndPlaysOn) {
     struct {
