@@ -550,6 +550,8 @@ void PlayControl::ReviewBeginning() {
 }
 
 void PlayControl::RewindOtherWay() {
+    const Item current = list_.items.Current();
+    if (current && !current->IsCommand() && end_ == End::Waits) end_ = End::None;    // it goes back into that film
     if (MustRewind()) RewindSoon();
 }
 

@@ -137,6 +137,27 @@ TEST(StoppedList, RunsTheCommandsThatItStandsOnWhenItStarts) {
     }
 }
 
+TEST(StoppedList, GoesBackIntoTheFilmThatItHasLeftWhenItTurnsRound) {
+    for (const bool byCommand : {false, true}) {
+        SCOPED_TRACE(byCommand);
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        const auto film = list.Add(LongFilm(), Pictures(10, 14)).As<IZProps>();
+        if (byCommand)
+            Command(list.playlist.Get(), u"pause_last", u"0");
+        else
+            film->PropsSet(u"pause_out", u"true");
+        list.Add(LongFilm(), Pictures(20, 24));
+        EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("pause 0.000");
+        list.file->FilePlayStop(0);
+        film->PropsSet(u"pause_out", u"");
+        EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+        EXPECT_EQ(list.Play(), "10-14 14-10 4-0");
+    }
+}
+
 TEST(ListEnd, FollowsACommandThatSkipsOverIt) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
