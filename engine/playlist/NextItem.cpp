@@ -18,6 +18,17 @@ using Item = ItemList::Item;
 
 constexpr int kMostVainMoves = 2;
 
+namespace {
+
+// It has played, also if a command holds its last picture, and so a dynamic list won't play it again.
+bool IsLeaving(PlaylistParts& list, const Item& item) {
+    const Item current = list.items.Current();
+    return item && (item == current || item == WithoutCommand(current)) &&
+           ReadOption(list.owner.Tree(), list_options::kDynamic);
+}
+
+}    // namespace
+
 // Where an item begins, and the break that plays first there.
 struct NextItem::Begin {
     BreakList::PlayPoint point;
@@ -134,7 +145,8 @@ bool NextItem::IsLast(const Item& item, const ListRules& rules) const {
     if (list_.items.FindNextPlayable(item, false)) return false;
     // Backwards the first pass is the last one of a list that ends at a time.
     if (rules.out > 0 && list_.owner.PlaybackRate() < 0 && list_.items.LoopCount() == 0) return true;
-    return !list_.IsLoop() || (list_.items.Count() == 1 && (rules.isDynamic || item->IsEmptyPlaylistItem()));
+    return !list_.IsLoop() || IsLeaving(list_, list_.items.FindNextPlayable(item, true)) ||
+           (list_.items.Count() == 1 && item->IsEmptyPlaylistItem());
 }
 
 // The list's out point: no film that follows would show a picture. The commands there still belong to the pass.
@@ -152,20 +164,22 @@ bool NextItem::HasFilmBehind(const Item& item) const {
 
 HRESULT NextItem::EndList(const ListRules& rules) {
     if (list_.owner.ListState() <= eZS_Closed) return Z_E_INDEX;    // by a handler
-    const Item current = list_.items.Current();
+    const Item current = list_.items.Current(), last = WithoutCommand(current);
     EndSender(list_.owner.Output());    // before the background, which isn't for those who play us by name
     if (list_.IsPlaying()) {
-        if (const Item last = WithoutCommand(current)) last->MarkLeft(false);    // a start comes to its end again
+        if (last) last->MarkLeft(false);    // a start comes to its end again
         const Item background = list_.play.StartBackground(nullptr);
         list_.play.MarkEnded();
         list_.owner.SetListState(eZS_Stopped);
         list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
     }
     if (rules.isDynamic) {
-        if (list_.items.Next() == current) list_.items.SetNext(nullptr);
+        if (const Item next = list_.items.Next(); next == current || next == last) list_.items.SetNext(nullptr);
         list_.items.SetCurrent(nullptr);
-        RemovePlayed(current);
-        list_.starter.DeactivateLater(current);
+        for (const Item& played : {current, last}) {
+            RemovePlayed(played);
+            list_.starter.DeactivateLater(played);
+        }
     }
     list_.breaks.Prepare();
     list_.PrepareRepeat();
@@ -347,7 +361,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
         list_.starter.DeactivateLater(started.Get());
         return S_FALSE;
     }
-    const Item previous = list_.items.Current();
+    const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
     const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
     if (FAILED(hr)) return hr;
     if (pauses) list_.play.StandOnFirstPicture();    // and not on one of the transition to it
@@ -487,9 +501,10 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
 Item NextItem::FindBehind(const Item& command) {
     const bool isBehindLast = std::exchange(goesBehindLast_, false);
     const Item from = isBehindLast ? list_.items.LastOfPass() : command;
-    const Item after = list_.items.FindNextPlayable(from, list_.IsLoop());
+    Item after = list_.items.FindNextPlayable(from, list_.IsLoop());
     // The next pass may begin with it.
-    return isBehindLast && after == command ? list_.items.FindNextPlayable(command, list_.IsLoop()) : after;
+    if (isBehindLast && after == command) after = list_.items.FindNextPlayable(command, list_.IsLoop());
+    return IsLeaving(list_, after) ? nullptr : after;
 }
 
 void NextItem::RemoveRun(const Item& command, bool hasRun) {
@@ -600,9 +615,9 @@ void NextItem::RemovePlayed(const Item& item) {
 }
 
 HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin) {
-    const Item previous = list_.items.Current();
+    const Item previous = list_.items.Current(), held = WithoutCommand(previous);
     // No other one could be started, or a command has held its last picture.
-    if (WithoutCommand(previous) == item) item->ItemFilePosSet(begin.InMedia(item, where), false);
+    if (held == item) item->ItemFilePosSet(begin.InMedia(item, where), false);
     if (item == previous) {
         if (item->IsPlaylistItem()) item->ItemFilePlayStart(true);
         return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;
@@ -610,7 +625,9 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
     const HRESULT hr = SwitchTo(item, where, begin);
     // Else a client has only chosen where the stopped list begins.
     const bool hasPlayed = previous && (list_.IsPlaying() || where.inTurn || list_.play.StandsBehind(previous));
-    if (SUCCEEDED(hr) && hasPlayed && ReadOption(list_.owner.Tree(), list_options::kDynamic)) RemovePlayed(previous);
+    if (SUCCEEDED(hr) && hasPlayed && ReadOption(list_.owner.Tree(), list_options::kDynamic))
+        for (const Item& played : {previous, held})
+            if (played != item) RemovePlayed(played);
     return hr;
 }
 

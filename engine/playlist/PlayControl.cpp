@@ -298,7 +298,12 @@ void PlayControl::StopAtEnd() {
 void PlayControl::StopInPause() {
     const Item current = list_.items.Current(), held = WithoutCommand(current);
     const bool isOver = (StandsBehind(current) || StandsBehind(held)) && !ActiveForm(held)->HasWaitingTarget();
-    if (isOver) return StopAtEnd();
+    if (isOver) {
+        StopAtEnd();
+        if (held == current) return;
+        list_.next.RemoveRun(held, true);    // the command doesn't hold it any more
+        return list_.starter.DeactivateLater(held);
+    }
     if (held != current) list_.next.ReturnFromCommand();
     ended_ = Stretch();
     PlaylistStop();

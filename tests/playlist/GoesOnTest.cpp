@@ -222,6 +222,43 @@ TEST(RunningList, PlaysTheLastItemsAgain) {
         }
 }
 
+// Whatever commands stand around it.
+TEST(DynamicList, PlaysEachFilmOnce) {
+    for (const char16_t* command : {u"", u"gain", u"pause_last", u"stop"}) {
+        SCOPED_TRACE(BStr(command).Utf8());
+        OnePass list;
+        list.Set("dynamic", "true");
+        list.Set("loop", "true");
+        for (int first : {0, 10}) {
+            list.Add(LongFilm(), Pictures(first, first + 4));
+            if (*command) Command(list.playlist.Get(), command, u"0.05");
+        }
+        EXPECT_EQ(list.Play(), "0-4 10-14");
+        int32_t count = -1;
+        list.playlist->PlaylistGetCount(&count, nullptr);
+        EXPECT_EQ(count, 0);
+    }
+}
+
+TEST(RunningList, ClosesAFilmWhoseLastPictureACommandHasHeld) {
+    for (const bool stops : {false, true}) {
+        SCOPED_TRACE(stops);
+        OnePass list;
+        list.Set("dynamic", "true");
+        const auto film = list.Add(LongFilm(), Pictures(0, 4)).As<IZObject>();
+        Command(list.playlist.Get(), u"pause_last", u"0");
+        for (int first : {10, 20}) list.Add(LongFilm(), Pictures(first, first + 4));
+        list.Add("red", "out=600");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("pause 0.000");
+        if (stops) list.file->FilePlayStop(0);
+        ASSERT_EQ(list.Start(), S_OK);
+        for (eZState state = eZS_Running; state > eZS_Closed;) film->ObjectStateGet(&state);
+        for (int32_t count = 5; count > 1;)
+            list.playlist->PlaylistGetCount(&count, nullptr);    // it leaves the list too
+    }
+}
+
 // The rest of the film comes, and then the next one.
 TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
     for (const bool closes : {true, false}) {
