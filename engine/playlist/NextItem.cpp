@@ -279,7 +279,9 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     }
     const bool hasPicture = rule == WaitRule::PauseIn && !item->IsCommand() && !runsOn;
     const bool stays = staysStopped || (mayStay && !hasPicture);
-    if (staysStopped || (rule == WaitRule::Stop && list_.items.Background()))
+    // A start has passed only commands, as behind a timed stop: there is no picture of an item that could stand.
+    const Item held = mayStay || rule == WaitRule::PauseIn ? Item() : WithoutCommand(list_.items.Current());
+    if (staysStopped || (rule == WaitRule::Stop && list_.items.Background()) || (held && held->IsCommand()))
         list_.play.StopAtEnd();
     else if (stays)
         list_.play.PauseAtEnd(0, wait.rule == WaitRule::Stop || wait.rule == WaitRule::Skip);

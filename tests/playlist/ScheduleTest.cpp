@@ -626,19 +626,29 @@ TEST_F(Schedule, WaitsForAnItemBehindACommandThatHadItsOwnTime) {
 }
 
 TEST_F(Schedule, ATimedStopEndsNoWaitForAStartTime) {
-    for (const auto& [rule, waits] : {std::pair{"stop", eZS_Stopped}, {"pause-out", eZS_Paused}}) {
-        SCOPED_TRACE(rule);
+    const struct {
+        std::string rule;
+        bool hasCommand;    // behind the stop: then the background goes on
+        eZState waits;
+    } cases[] = {{"stop", false, eZS_Stopped},
+                 {"stop", true, eZS_Stopped},
+                 {"pause-out", false, eZS_Paused},
+                 {"pause-out", true, eZS_Stopped}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rule + (c.hasCommand ? " behind a command" : ""));
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("rate_control", "1");
-        list.Set("object::schedule_waitstart", rule);
+        list.Set("object::schedule_waitstart", c.rule);
         list.AddPictures(0, 5);
         list.playlist->PlaylistCommandAdd(u"stop", u"0.2");
+        if (c.hasCommand) list.playlist->PlaylistCommandAdd(u"nothing", nullptr);
         list.StartAt(list.AddPictures(10, 15), "13:00:00");
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("stop 0.200");
+        if (c.hasCommand) list.record.WaitForEvent("nothing");
         list.record.WaitForFrames(list.record.Frames().size() + 15);
-        list.WaitForState(waits);
+        list.WaitForState(c.waits);
         EXPECT_EQ(list.Pictures(), "0-4");
         list.SetClock("13:00:00");
         list.record.WaitForEvent("EOL");
