@@ -7,6 +7,7 @@
 
 #include "foundation/ValueText.h"
 #include "packer/IZPackerImpl.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -174,6 +175,8 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
             continue;
         }
         breaks.Pass(*due, IsForward());
+        // A fade out of this list only shows it: the command comes when the list goes on, if it does.
+        if (due->isCommand && NestedList::FadesOut(list_)) continue;
         // No picture of it would play.
         if (!due->isCommand && IsForward() && list_.items.IsBehindOut(owner->ListOffset() + due->playPosition))
             continue;

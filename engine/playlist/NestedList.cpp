@@ -83,6 +83,13 @@ bool NestedList::IsSkipped(PlaylistParts& list) {
     return IsSkipped(around);
 }
 
+bool NestedList::FadesOut(PlaylistParts& list) {
+    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
+    if (!outer) return false;
+    const TransitionSlot& slot = outer->List().owner.Output().Transition();
+    return slot.TransitionHasItem(list.owner.Identity()) != TransitionSlot::Outgoing::None || FadesOut(outer->List());
+}
+
 Item NestedList::SourceOf(Item item) {
     for (Item source; item; item = source) {
         const NestedList nested(item);

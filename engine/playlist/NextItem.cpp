@@ -480,7 +480,9 @@ bool NextItem::StartTurn(const Item& item, Where where, bool isAgain, Turn* turn
 std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, bool isInTurn, Item* after) {
     list_.locks.HoldFrames();    // one that seeks what ends here would show it once more
     const uint64_t moves = list_.breaks.Moves();
-    const bool isDue = !isInTurn || (where.inTurn ? TakeTurn(command) : list_.scheduler.TakeRun(command.Get()));
+    // A fade out of this list only shows it: the command comes when the list goes on, if it does.
+    const bool isDue = !isInTurn || (where.inTurn ? !NestedList::FadesOut(list_) && TakeTurn(command)
+                                                  : list_.scheduler.TakeRun(command.Get()));
     const int64_t place = command->ListOffset() + list_.items.LoopTime();
     const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
     const Item held = WithoutCommand(list_.items.Current());

@@ -602,6 +602,20 @@ TEST(Transition, LeadsIntoANestedListAndOutOfIt) {
     EXPECT_EQ(list.Lumas(-1), kUp);
 }
 
+TEST(Transition, ANestedListThatFadesIntoItsBreakRunsNoCommandsMeanwhile) {
+    MixingList list;
+    const ComPtr<IZItem> item = list.Add(Grey(200, 0, 15), "playlist");
+    const ComPtr<IZPlaylist> nested = item.As<IZPlaylist>();
+    nested->PlaylistCommandAdd(u"mark", nullptr, list.playlist.Get());
+    nested->PlaylistAdd(nullptr, BStr(Grey(200, 0, 30)));
+    ComPtr<IZItem> pause;
+    item.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(100, 0, 30)), nullptr, pause.Put());
+    list.Describe(pause, "transition_in", {{"time", "0.8"}});
+    list.PlayToEnd();
+    EXPECT_EQ(list.Lumas(1), kDown);
+    EXPECT_THAT(list.record.Events(), testing::Contains("mark").Times(1));
+}
+
 // The background has a size and a rate of its own, and its pictures go on while a client's call switches.
 TEST(Transition, StartsAndStopsThatOverlapBeginWithWhatIsOnAir) {
     MixingList list;
