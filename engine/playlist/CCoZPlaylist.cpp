@@ -22,6 +22,7 @@
 #include "output/OutputOptions.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/CallToTheEnd.h"
+#include "platform/system/WorkPool.h"
 #include "playlist/ListContent.h"
 #include "playlist/ListOptions.h"
 #include "playlist/ListRules.h"
@@ -621,6 +622,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
 
 // What ends, and what is due, leads to a step of the conductor.
 HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) {
+    if (FadesOut(source)) return PutEOSQuiet(Identity(), 1);
     const Item playing = list_.GetPlayingItem();
     if (playing && WaitsForItsTurn() && playing->NeedsItemTime() && !playing->IsLiveItem()) {
         list_.Later({}, [this] {    // its sender has hung up, and is called again at the list's turn
@@ -675,6 +677,34 @@ HRESULT CCoZPlaylist::FilmPosGet_I(double* position) {
 
 void CCoZPlaylist::FilmLeft_I(int32_t isOver) {
     if (const Item current = WithoutCommand(list_.items.Current())) current->MarkLeft(isOver);
+}
+
+// With what the last film has behind its out point. It leaves its item for that, so the list may begin anew meanwhile.
+HRESULT CCoZPlaylist::FilmFadesOut_I() {
+    return ComCall([&] {
+        ApiHold api(list_.locks, "FilmFadesOut_I");
+        const Item last =
+            api && !list_.IsPlaying() && list_.play.WillRewind() ? WithoutCommand(list_.items.Current()) : Item();
+        if (!last || last->IsInterrupted() || last->Breaks().IsOver()) return S_FALSE;    // or a break was shown last
+        const ComPtr<IUnknown> film = last->InnerObject();
+        if (last->IsPlaylistItem() || !last->PlayOnBehindEnd() || last->DetachItemObject() != S_OK) {
+            last->ItemPackerReceiverSet(nullptr);
+            return S_FALSE;
+        }
+        fading_ = film;
+        PackerCurrentSourceSet_I(0, nullptr, film.Get(), last->Path().c_str());
+        return film.As<IZPacker_I>()->PackerReceiverSet_I(Identity(), 0);
+    });
+}
+
+// The transition is over, or the list on air again.
+HRESULT CCoZPlaylist::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
+    const HRESULT hr = PlaylistOutput::PackerReceiverSet_I(receiver, flags);
+    if (const auto film = fading_.Exchange(nullptr).As<IZObject>()) {
+        film.As<IZPacker_I>()->PackerReceiverSet_I(nullptr, 1);
+        QueueWork([film] { film->ObjectClose(); });    // this may be one of its threads
+    }
+    return hr;
 }
 
 HRESULT CCoZPlaylist::FilmBegins_I(IUnknown* source, int32_t isAnew) {

@@ -60,12 +60,15 @@ public:
     HRESULT FilmHasNext_I() override { return S_FALSE; }
     HRESULT FilmNext_I(bool) override { return S_FALSE; }
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
-    HRESULT FilmFadesOut_I() override { return S_FALSE; }
+    HRESULT FilmFadesOut_I() override;
     HRESULT FilmGoBack_I(double) override { return S_FALSE; }
     HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) override;
     HRESULT FilmEnds_I(IUnknown* source) override;
     HRESULT FilmRepeats_I(IUnknown* source) override;
     HRESULT FilmChanged_I(IUnknown* source) override;
+
+    // ---- IZPacker_I ----
+    HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
 
     // ---- IZProps ----
     HRESULT PropsGet(const char16_t* name, BSTR* value) override;
@@ -140,6 +143,7 @@ private:
     bool IsBackgroundItem(IUnknown* source) override { return IsCurrentItem(list_.items.Background(), source); }
     bool IsOffAir(IUnknown* source);
     void AwaitSwitch(IUnknown* source) override;
+    bool FadesOut(IUnknown* source) const { return source && fading_.Get() == QueryFor<IUnknown>(source); }
     HRESULT FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListEnd* end) override;
     ListEnd CheckEnd(IUnknown* source, bool runsOn, Z_TIME* time);
     HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) override;
@@ -158,7 +162,7 @@ private:
     }
     void ResumeAfterPause_I() override;
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override {
-        return list_.timecode.ApplyPlaylistTimecode(source, time, frame);
+        return FadesOut(source) ? S_OK : list_.timecode.ApplyPlaylistTimecode(source, time, frame);
     }
     void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) override {
         IZObjectImpl::FireFrame(channel, frame, sync, data);
@@ -192,6 +196,8 @@ private:
     std::atomic<double> rate_{1.0};
     Bound<bool> eventSync_;
     Bound<double> out_;
+
+    CAutoObj<IUnknown> fading_;    // the last film's object, while it plays on in the transition out of this list
 
     Lock nameLock_;
     std::string listName_ GUARDED_BY(nameLock_);        // for events of the list as a whole

@@ -602,6 +602,9 @@ void ItemStarter::OpenNextAgain() {
                 coming.push_back(entry.item);
     for (const Item& item : coming) {
         if (const NestedList nested(item); nested && !nested->IsPlaying()) nested->starter.OpenNextAgain();
+        const TransitionSlot& slot = list_.owner.Output().Transition();
+        const bool fadesOut = slot.TransitionHasItem(item->InnerObject().Get()) != TransitionSlot::Outgoing::None;
+        if (fadesOut) continue;    // that would end with the opening
         const std::shared_ptr<ObjectRecord> record = item->Record();
         const ItemOpening::State opening = record->opening.Get();
         if (!IsRemote(item)) {

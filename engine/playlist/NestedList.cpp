@@ -83,6 +83,13 @@ bool NestedList::IsSkipped(PlaylistParts& list) {
     return IsSkipped(around);
 }
 
+bool NestedList::IsOnAir(PlaylistParts& list) {
+    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
+    const Item playing =
+        outer && outer->List().owner.ListState() == eZS_Running ? outer->List().GetPlayingItem() : Item();
+    return playing && IsSameItem(playing->Identity(), list.owner.Identity());
+}
+
 bool NestedList::FadesOut(PlaylistParts& list) {
     const ComPtr<CCoZPlaylist> outer = FindOuter(list);
     if (!outer) return false;

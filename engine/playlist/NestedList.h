@@ -28,6 +28,8 @@ public:
     static bool IsAwaitedToBegin(PlaylistParts& list);
     // From inside: a list around this one passes over the item that holds it.
     static bool IsSkipped(PlaylistParts& list);
+    // From inside: the list around this one runs, and has this one on air.
+    static bool IsOnAir(PlaylistParts& list);
     // From inside: this list, or one around it, only plays on in the transition that leads away from it.
     static bool FadesOut(PlaylistParts& list);
     // The innermost source of what may be a nested list.

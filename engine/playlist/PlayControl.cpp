@@ -503,6 +503,7 @@ void PlayControl::ListEnded() {
 void PlayControl::RewindSoon() {
     auto rewind = [this, end = ++endCount_] {
         auto isOver = [&] { return end != endCount_ || !MustRewind() || list_.owner.ListState() != eZS_Stopped; };
+        if (!isOver() && NestedList::IsOnAir(list_)) return RewindSoon();    // its last film may be needed for a fade
         if (const Item first = isOver() ? Item() : FindFirst()) list_.starter.OpenAgain(first, isOver);
         ApiHold api(list_.locks, "RewindSoon");
         if (api && !isOver()) RewindAfterEnd();

@@ -73,6 +73,7 @@ public:
     bool IsHalted() const { return haltedAt_ == orders_ + stops_; }
     void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
     bool HasEnded() const { return end_ > End::Paused; }
+    bool WillRewind() const { return end_ == End::Rewinds; }    // where it stands doesn't matter any more
     // The list has paused or stopped behind this item, which hasn't been seeked since.
     bool StandsBehind(const ItemList::Item& item) const { return ended_.IsOf(item) && !ended_.IsOver(); }
     // The same, whatever has interrupted the item since: in this turn on air.

@@ -129,22 +129,29 @@ int LargestStep(const std::vector<Shown>& frames) {
 const std::vector<int> kDown{200, 175, 150, 125, 100}, kUp{100, 125, 150, 175, 200}, kCut(5, 100);
 
 TEST(Transition, TheOldItemPlaysOnPastItsOutPoint) {
-    MixingList list;
-    const ComPtr<IZItem> first = list.Add(Grey(200, 8000, 50), "out=0.4");
-    list.AddFading(Grey(100, 0, 30));
-    list.PlayToEnd();
-    EXPECT_THAT(list.Story(), testing::IsSupersetOf({"10", "30"}));
-    EXPECT_EQ(list.Lumas(-1), kDown);
-    const std::vector<Shown> frames = list.From(-1);
-    EXPECT_NEAR(frames[10].sound.front(), 4000, 8);
-    EXPECT_NEAR(frames[10].sound.back(), 3600, 8);
-    EXPECT_NEAR(frames[19].sound.back(), 0, 8);
-    EXPECT_LE(LargestStep(list.From(-2)), 8);
+    for (const bool isNested : {false, true}) {    // the last one of a list in the item
+        SCOPED_TRACE(isNested);
+        MixingList list;
+        ComPtr<IZItem> first = list.Add(Grey(200, 8000, 50), isNested ? "playlist" : "out=0.4");
+        if (isNested) {
+            first.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+            first->FileInOutSet(0, 0.4);
+        }
+        list.AddFading(Grey(100, 0, 30));
+        list.PlayToEnd();
+        EXPECT_THAT(list.Story(), testing::IsSupersetOf({"10", "30"}));
+        EXPECT_EQ(list.Lumas(-1), kDown);
+        const std::vector<Shown> frames = list.From(-1);
+        EXPECT_NEAR(frames[10].sound.front(), 4000, 8);
+        EXPECT_NEAR(frames[10].sound.back(), 3600, 8);
+        EXPECT_NEAR(frames[19].sound.back(), 0, 8);
+        EXPECT_LE(LargestStep(list.From(-2)), 8);
 
-    double out = 0, duration = 0;    // the item has a new object, and is what it was
-    first->FileInOutGet(nullptr, &out, &duration);
-    EXPECT_EQ(out, 0.4);
-    EXPECT_NEAR(duration, 2, 0.01);
+        double out = 0, duration = 0;    // the item has a new object, and is what it was
+        first->FileInOutGet(nullptr, &out, &duration);
+        EXPECT_EQ(out, 0.4);
+        EXPECT_NEAR(duration, 2, 0.01);
+    }
 }
 
 TEST(Transition, IntoAnItemWhoseTimeTheListHasWaitedFor) {
