@@ -47,16 +47,16 @@ void Titles::CgItemsUpdate(const Item& item, bool isEntering, int64_t position) 
     ComCall([&] { return CgApplyItemProps(*engine.Get(), scene); });    // a plug-in that throws doesn't stop the list
 }
 
-// The next slot isn't settled yet when an item goes on air.
+// A break is followed by the film that it interrupts, and no break is announced. The next slot isn't settled yet when
+// an item goes on air.
 Item Titles::Upcoming() const {
     Item item = list_.items.Current();
-    const Item cued = list_.breaks.GetCuedItem();
-    if (item && (item->IsInBreak() || (cued != item && cued != list_.items.Next()))) return cued;
-    for (int32_t seen = 0; seen < list_.items.Count(); ++seen) {
-        item = list_.items.FindNextPlayable(item, true);
-        if (!item || !item->IsCommand()) break;
+    if (const Item owner = WithoutCommand(item); owner && !BreakPlayer::EndsWithWhatPlays(owner)) return owner;
+    for (int32_t left = list_.items.Count(); item && left > 0; --left) {
+        item = list_.next.FindFollowing(item, list_.IsLoop());
+        if (item && !item->IsCommand()) return item;
     }
-    return item;
+    return nullptr;
 }
 
 }    // namespace nolvaret

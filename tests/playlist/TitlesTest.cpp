@@ -41,6 +41,29 @@ TEST_F(TitledList, FollowStartsEndsAndTheNextItem) {
                      "Set(name, text, Film, 0)", "Timing(name, 1, null, 0, 0, 0.2, 0, 1)", "Hide(name, 0, 0)"}));
 }
 
+// Never an advert, and behind the last film nothing.
+TEST_F(TitledList, AnnounceTheFilmThatFollows) {
+    Set("loop", "false");
+    auto announces = [](const ComPtr<IZItem>& item, const char* name) {
+        item.As<IZProps>()->PropsSet(BStr("cg::next::title::cg-item"), BStr(name));
+    };
+    const ComPtr<IZItem> film = Title(Add("red", "out=0.4"), "title", "A");
+    announces(film, "behind A");
+    for (const auto& [time, name] : {std::pair(0.2, "behind the advert"), std::pair(0.4, "behind the last advert")}) {
+        ComPtr<IZItem> advert;
+        film.As<IZBreaks>()->BreaksAdd(time, nullptr, u"green", u"out=0.2", advert.Put());
+        announces(Title(advert, "title", "Advert"), name);
+    }
+    playlist->PlaylistCommandAdd(u"mark", nullptr);
+    announces(Title(Add("blue", "out=0.2"), "title", "B"), "behind B");
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForEvent("EOL");
+    Calls announced = engine->Take();
+    std::erase_if(announced, [](const std::string& call) { return !call.starts_with("Set(behind"); });
+    EXPECT_EQ(announced, (Calls{"Set(behind A, text, B, 0)", "Set(behind the advert, text, A, 0)",
+                                "Set(behind A, text, B, 0)", "Set(behind the last advert, text, B, 0)"}));
+}
+
 TEST_F(TitledList, FollowPositionsStopsAndRemovals) {
     Set("object::CG.File-Time", "false");
     const ComPtr<IZItem> item = Title(Add("red", "in=10 out=70"), "a", "x");
