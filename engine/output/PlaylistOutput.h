@@ -76,8 +76,9 @@ protected:
 
     // Whether the frame lies behind the end of the current item or of the list. The frame of a live item gets a time on
     // its item's timeline here. It waits for a switch to be complete, unless its source leaves: PACKER_E_NOT_NOW.
-    // BreakFirst: a break plays before that frame. NotYet: its time begins with the turn of this list in another one.
-    // Stream: as Item, and its object sees to what follows. runsOn: the source can't wait, see RunsOn.
+    // BreakFirst: a break plays before that frame, or news take titles off. NotYet: its time begins with the turn of
+    // this list in another one. Stream: as Item, and its object sees to what follows. runsOn: the source can't wait,
+    // see RunsOn.
     enum class ListEnd { None, Item, Stream, List, BreakFirst, NotYet };
     virtual HRESULT FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListEnd* end) = 0;
     // The source has ended, or with it the list. isMediaEnd: see GoOnInTransition.
@@ -90,7 +91,7 @@ protected:
     virtual void OnStopOver() = 0;
     // Whether breaks are due behind a frame that has gone out. Only the frame lock is held.
     virtual bool UpdateBreakState(IUnknown* source, const Z_TIME& time) = 0;
-    // Their start, without a lock: the list repeats that frame while they open.
+    // Their start, without a lock: the list repeats that frame while they open. With BreakFirst also what news change.
     virtual void StartDueBreaks(IUnknown* source) = 0;
 
     bool IsMutedInPause(IUnknown* source) override;    // by the option

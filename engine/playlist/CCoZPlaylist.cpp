@@ -602,6 +602,7 @@ HRESULT CCoZPlaylist::FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListE
 CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TIME* time) {
     const Item owner = WithoutCommand(list_.items.Current()), playing = ActiveForm(owner);
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
+    if (list_.titles.MustFollowNews()) return ListEnd::BreakFirst;
     // The item was interrupted before that break, and goes on only now.
     if (playing == owner && !owner->IsInterrupted() && owner->Breaks().IsDueBefore(*time, rate_ > 0))
         return ListEnd::BreakFirst;
@@ -732,6 +733,13 @@ HRESULT CCoZPlaylist::FilmChanged_I(IUnknown* source) {
 }
 
 void CCoZPlaylist::StartDueBreaks(IUnknown* source) {
+    if (list_.titles.MustFollowNews()) {
+        list_.conductor.Tell(Conductor::Fact::News, source, [this] {
+            list_.titles.FollowNews();
+            return S_OK;
+        });
+        return;
+    }
     list_.conductor.Tell(Conductor::Fact::BreakDue, source, [this, shown = ComPtr<IUnknown>(source)] {
         list_.breaks.StartDueBreaks(shown.Get());
         return S_OK;

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <filesystem>
 #include <optional>
-#include <vector>
+#include <utility>
 
 #include "fileobject/CgCommand.h"
 #include "formats/NodeExport.h"
@@ -26,6 +26,7 @@ using XMLParse::XMLNodePtr;
 constexpr std::string_view kItem = "cg-item", kBlock = "cg-block", kComposition = "cg-composition", kHide = "cg-hide",
                            kAfterBreaks = "cg-after-breaks";
 constexpr std::chrono::milliseconds kPictureLook{200};
+constexpr int32_t kBlockContent = -1;      // as a kind: of an element that belongs to a block
 constexpr double kJustBefore = -0.0001;    // as a show time: until the end; as a ramp: off at once
 
 std::optional<std::string> Attribute(const XMLNodePtr& node, std::string_view name) {
@@ -44,33 +45,41 @@ std::string Quoted(std::string value) {
     return '"' + value + '"';
 }
 
-// When a title comes on and how long it stays, in seconds from now.
+// When a title comes on and how long it stays, in seconds of the item.
 struct Showing {
+    Showing(double in, double show, double ramp) : in(in), ramp(ramp), show(show) {}
     Showing(const XMLNodePtr& node, double defaultShow)
-        : in(GetNodeAttribute(node, kCgTimeIn, 0.0)),
-          ramp(GetNodeAttribute(node, kCgTimeRamp, 0.0)),
-          show(GetNodeAttribute(node, kCgTimeShow, defaultShow)) {}
+        : Showing(GetNodeAttribute(node, kCgTimeIn, 0.0), GetNodeAttribute(node, kCgTimeShow, defaultShow),
+                  GetNodeAttribute(node, kCgTimeRamp, 0.0)) {}
 
     // Negative times count back from the item's end, and both fades lie inside the item.
     void FitInto(double duration) {
-        if (in < 0 && duration > 0) in = std::max(duration + in, 0.0);
+        if (in < 0) in = std::max(duration + in, 0.0);
         const double room = duration - 2 * ramp - in;
-        show = show < 0 && duration > 0 ? room + show : std::min(show != 0 ? show : duration, room);
-        comesTooLate = duration > 0 && in > 0 && (show < 0 || in >= duration);
+        show = show < 0 ? room + show : std::min(show != 0 ? show : duration, room);
+        comesTooLate = in > 0 && (show < 0 || in >= duration);
         if (show < 0 || comesTooLate) in = -1;
     }
+    // An end that isn't known: what counts back from it doesn't come, or stays.
+    void FitIntoLive() {
+        show = std::max(show, 0.0);
+        comesTooLate = in < 0;
+    }
 
-    // For a title that keeps its time in the item when playback enters in the middle.
-    void Advance(double position) {
-        if (IsOver()) return;
-        in -= position;
-        if (show > 0 && in + show <= 0) return;
-        if (show > 0) show += std::min(in, 0.0);
-        in = std::max(in, 0.0);
+    // From now on, when the item is at this position. In a pause, with the rate 0, what is on stays and nothing comes.
+    Showing From(double position, double rate) const {
+        Showing rest = *this;
+        if (IsOver()) return rest;
+        rest.in = rate < 0 ? position - in - show - 2 * ramp : in - position;
+        if (show > 0 && rest.in + show <= 0) return rest;
+        if (rate == 0) return {rest.in > 0 ? -1.0 : 0.0, 0, ramp};
+        if (show > 0) rest.show += std::min(rest.in, 0.0);
+        rest.in = std::max(rest.in, 0.0) / std::abs(rate);
+        rest.show /= std::abs(rate);
+        return rest;
     }
 
     bool IsOver() const { return in < 0; }
-    CG_TIMING Record() const { return {in, ramp, show, ramp, 1}; }
 
     double in, ramp, show;
     bool comesTooLate = false;    // for this item, at whose start it must not show instead
@@ -106,15 +115,18 @@ private:
 // it announces the next item, in another.
 class CgWalk {
 public:
-    CgWalk(ICgEngine& engine, const CgScene& scene)
-        : engine_(engine), timing_(QueryFor<ICgEngineTiming>(&engine)), scene_(scene) {}
+    CgWalk(ICgEngine& engine, const CgScene& scene, std::vector<CgTold> told)
+        : engine_(engine), timing_(QueryFor<ICgEngineTiming>(&engine)), scene_(scene), before_(std::move(told)) {}
 
-    void Run() {
+    std::vector<CgTold> Run() {
         if (const XMLNodePtr next = scene_.titles->FindChild({"next"}); next && scene_.nextTitles)
             for (const XMLNodePtr& element : next->GetChildren()) AddAnnouncement(element);
         for (const XMLNodePtr& element : scene_.titles->GetChildren()) AddOwn(element);
         for (const Groups::Group& block : blocks_.All()) CgItemApply(block.name, block.timing, block.timing);
         for (const Groups::Group& composition : compositions_.All()) CgCompositionApply(composition);
+        for (const CgTold& gone : before_)
+            if (timing_ && gone.kind != kBlockContent) TakeOff(gone);
+        return std::move(told_);
     }
 
 private:
@@ -144,6 +156,9 @@ private:
         const std::string own = element->GetName();
         const bool needsBlockName = !composition && own.find(':') == own.npos;
         const std::string name = Attribute(element, kItem).value_or(needsBlockName ? *block + ":" + own : own);
+        if (const CgTold told{.kind = kBlockContent, .name = name, .content = content};
+            !composition && Tell(told) == told)
+            return true;
         const CgContent found = DetectCgItemType(content, scene_.basePath);
         if (composition)
             group.values += name + "::" + found.type + "=" + Quoted(found.value) + " ";
@@ -156,36 +171,102 @@ private:
         return engine_.CgItemSet(name, BStr(content.type), BStr(content.value), nullptr, ToCgMilliseconds(ramp));
     }
 
-    void CgItemApply(const std::string& itemName, const XMLNodePtr& element, const XMLNodePtr& content) {
-        if (!timing_) return;
-        const BStr name(itemName);
-        timing_->CgItemTimingReset(name, kCgElement, 0);
-        if (scene_.isEntering) return EnterItem(name, element, content);
-        const Showing times(element, kJustBefore);
-        if (GetNodeAttribute(element, kHide, HasContent(content) && times.show != 0))
-            engine_.CgItemHide(name, 0, ToCgMilliseconds(times.ramp));
+    // Returns what was told of the same title before.
+    std::optional<CgTold> Tell(const CgTold& title) {
+        told_.push_back(title);
+        const auto known = std::ranges::find_if(
+            before_, [&](const CgTold& other) { return other.kind == title.kind && other.name == title.name; });
+        if (known == before_.end()) return std::nullopt;
+        std::optional<CgTold> was = std::move(*known);
+        before_.erase(known);
+        return was;
     }
 
-    void EnterItem(const BStr& name, const XMLNodePtr& element, const XMLNodePtr& content) {
-        const bool resumes = scene_.position != 0;
+    void TakeOff(const CgTold& title) {
+        const BStr name(title.name);
+        timing_->CgItemTimingReset(name, title.kind, 0);
+        if (!title.hides) return;
+        if (title.kind == kCgElement) {
+            engine_.CgItemHide(name, 0, ToCgMilliseconds(title.ramp));
+        } else {
+            const double ramp = title.ramp > 0 ? -std::round(title.ramp) : kJustBefore;
+            engine_.CgCompositionPlay(name, nullptr, std::min(ramp, kJustBefore), 0, 0);    // 0 would play it
+        }
+    }
+
+    // In seconds of the item. What begins anew where playback has entered, in its direction, fits into the rest.
+    Showing FindTimes(const XMLNodePtr& element, double defaultShow, bool beginsAnew) const {
+        Showing times(element, defaultShow);
+        const bool isWhole = times.in == 0 && times.show <= 0;
+        const double entered = beginsAnew && !isWhole ? scene_.entered.value_or(scene_.position) : 0;
+        const double way = scene_.position != entered ? scene_.position - entered : scene_.rate;
+        const bool isBackwards = beginsAnew && !isWhole && way < 0 && scene_.duration > 0;
+        if (scene_.duration > 0)
+            times.FitInto(isBackwards ? entered : scene_.duration - entered);
+        else
+            times.FitIntoLive();
+        if (!times.IsOver())
+            times.in = isBackwards ? entered - times.in - times.show - 2 * times.ramp : entered + times.in;
+        return times;
+    }
+
+    bool IsOn(const CgTold& title) const {
+        return Showing(title.in, title.show, title.ramp).From(scene_.position, scene_.rate).in == 0;
+    }
+
+    void CgItemApply(const std::string& name, const XMLNodePtr& element, const XMLNodePtr& content) {
+        if (!timing_) return;
+        const bool hasContent = HasContent(content);
+        const double show = GetNodeAttribute(element, kCgTimeShow, kJustBefore);
+        CgTold title{.kind = kCgElement,
+                     .name = name,
+                     .ramp = GetNodeAttribute(element, kCgTimeRamp, 0.0),
+                     .content = hasContent ? content : nullptr,
+                     .hides = GetNodeAttribute(element, kHide, hasContent && show != 0)};
+        if (scene_.isEntering) return EnterItem(std::move(title), element);
+        Tell(title);
+        TakeOff(title);
+    }
+
+    void EnterItem(CgTold title, const XMLNodePtr& element) {
         const bool onlyResumes = EqualNoCase(Attribute(element, kAfterBreaks).value_or(""), "only");
-        if (onlyResumes && !resumes) return;
+        if (onlyResumes && scene_.entered.value_or(scene_.position) == 0) return;
+        const bool beginsAnew = onlyResumes || GetNodeAttribute(element, kAfterBreaks, !Attribute(element, kCgTimeIn));
+        const Showing planned =
+            FindTimes(element, GetNodeAttribute(element, kHide, false) ? kJustBefore : 0, beginsAnew);
+        const std::optional<CgTold> was = TellTimes(&title, planned);
+        int32_t mode = PropsGetIntByName(element, kCgShow, title.content ? 1 : -1);    // -1: stays as it is
+        const bool isTimed = mode > 0 || (mode < 0 && title.content);
+        if (was == title || (was && !isTimed && was->content == title.content)) return;
 
-        Showing times(element, GetNodeAttribute(element, kHide, false) ? kJustBefore : 0);
-        times.FitInto(scene_.duration);
-        if (!onlyResumes && !GetNodeAttribute(element, kAfterBreaks, !Attribute(element, kCgTimeIn)))
-            times.Advance(scene_.position);
-        if (resumes) engine_.CgItemHide(name, 0, 0);
-        if (times.comesTooLate || (resumes && times.IsOver())) return;
-
-        int32_t mode = PropsGetIntByName(element, kCgShow, HasContent(content) ? 1 : -1);    // -1: stays as it is
-        if (HasContent(content)) mode = Fill(name, content, mode, times.ramp);
+        const Showing times = planned.From(scene_.position, scene_.rate);
+        const BStr name(title.name);
+        const bool staysOn = was && isTimed && times.in == 0 && IsOn(*was);
+        timing_->CgItemTimingReset(name, kCgElement, 0);
+        if (staysOn) {
+            mode = 1;
+            if (was->content != title.content)
+                SetContent(name, DetectCgItemType(title.content, scene_.basePath), times.ramp);
+        } else {
+            const bool resumes = scene_.position != 0 || was;
+            if (resumes) engine_.CgItemHide(name, 0, 0);
+            if (times.comesTooLate || (resumes && times.IsOver())) return;
+            if (title.content) mode = Fill(name, title.content, mode, times.ramp);
+        }
+        const double rampIn = staysOn ? 0 : times.ramp;
         if (mode > 0 && times.show > 0) {
-            const CG_TIMING record = times.Record();
+            const CG_TIMING record{times.in, rampIn, times.show, times.ramp, 1};
             timing_->CgItemTimingSet(name, kCgElement, nullptr, &record);
         } else if (mode >= 0) {
-            engine_.CgItemShow(name, mode, ToCgMilliseconds(times.in), ToCgMilliseconds(times.ramp));
+            engine_.CgItemShow(name, mode, ToCgMilliseconds(times.in), ToCgMilliseconds(rampIn));
         }
+    }
+
+    std::optional<CgTold> TellTimes(CgTold* title, const Showing& planned) {
+        title->in = planned.in;
+        title->show = planned.show;
+        title->rate = scene_.rate;
+        return Tell(*title);
     }
 
     // An element that stays on screen fades to its new content. Returns the mode that is left to be set.
@@ -203,27 +284,32 @@ private:
 
     void CgCompositionApply(const Groups::Group& composition) {
         if (!timing_) return;
-        const BStr name(composition.name);
-        timing_->CgItemTimingReset(name, kCgComposition, 0);
-        if (scene_.isEntering) return EnterComposition(name, composition);
-        const Showing times(composition.timing, kJustBefore);
-        const double rampOff = times.ramp > 0 ? -std::round(times.ramp) : kJustBefore;
-        // A ramp that rounds to 0 would play it.
-        if (times.show != 0) engine_.CgCompositionPlay(name, nullptr, std::min(rampOff, kJustBefore), 0, 0);
+        const double ramp = GetNodeAttribute(composition.timing, kCgTimeRamp, 0.0);
+        CgTold title{.kind = kCgComposition,
+                     .name = composition.name,
+                     .ramp = ramp,
+                     .values = composition.values,
+                     .hides = GetNodeAttribute(composition.timing, kCgTimeShow, kJustBefore) != 0};
+        if (scene_.isEntering) return EnterComposition(std::move(title), composition.timing);
+        Tell(title);
+        TakeOff(title);
     }
 
-    void EnterComposition(const BStr& name, const Groups::Group& composition) {
-        const bool fades = GetNodeAttribute(composition.timing, kCgTimeRamp, 0.0) != 0;
-        Showing times(composition.timing, fades ? kJustBefore : 0);
-        times.FitInto(scene_.duration);
-        if (!GetNodeAttribute(composition.timing, kAfterBreaks, times.in == 0)) times.Advance(scene_.position);
-        const bool resumes = scene_.position != 0;
-        if (resumes) engine_.CgCompositionPlay(name, nullptr, -1, 0, 0);
+    void EnterComposition(CgTold title, const XMLNodePtr& element) {
+        const bool beginsAnew = GetNodeAttribute(element, kAfterBreaks, GetNodeAttribute(element, kCgTimeIn, 0.0) == 0);
+        const Showing planned = FindTimes(element, title.ramp != 0 ? kJustBefore : 0, beginsAnew);
+        const std::optional<CgTold> was = TellTimes(&title, planned);
+        if (was == title) return;
+
+        const Showing times = planned.From(scene_.position, scene_.rate);
+        const BStr name(title.name), values(title.values);
+        const bool staysOn = was && times.in == 0 && IsOn(*was), resumes = scene_.position != 0 || was;
+        timing_->CgItemTimingReset(name, kCgComposition, 0);
+        if (resumes && !staysOn) engine_.CgCompositionPlay(name, nullptr, -1, 0, 0);
         if (times.comesTooLate || (resumes && times.IsOver())) return;
-        const BStr values(composition.values);
-        const CG_TIMING record = times.Record();
+        const CG_TIMING record{times.in, times.ramp, times.show, times.ramp, 1};
         if (times.in == 0)
-            engine_.CgCompositionPlay(name, values, times.ramp, times.show, times.ramp);
+            engine_.CgCompositionPlay(name, values, staysOn ? 0 : times.ramp, times.show, times.ramp);
         else
             timing_->CgItemTimingSet(name, kCgComposition, values, &record);
     }
@@ -232,15 +318,16 @@ private:
     const ComPtr<ICgEngineTiming> timing_;    // without it only the elements of blocks get their content
     const CgScene& scene_;
     Groups blocks_, compositions_;
+    std::vector<CgTold> before_, told_;
 };
 
 }    // namespace
 
-HRESULT CgApplyItemProps(ICgEngine& engine, const CgScene& scene) {
+HRESULT CgApplyItemProps(ICgEngine& engine, const CgScene& scene, std::vector<CgTold>* told) {
     if (!scene.titles) return S_FALSE;
     // The titles are shown also when the engine fails here.
     if (scene.isEntering && scene.sendsFileTime) ComCall([&] { return engine.CgFileTimeSet(scene.position, 1); });
-    CgWalk(engine, scene).Run();
+    *told = CgWalk(engine, scene, std::exchange(*told, {})).Run();
     return S_OK;
 }
 

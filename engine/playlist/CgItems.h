@@ -9,24 +9,41 @@
 #pragma once
 #include <nolvaret/CharacterGenerator.h>
 
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "proptree/Node.h"
 
 namespace nolvaret {
 
-// An item at the moment when playback enters or leaves it.
+// What the generator was told of a title, in seconds of the item. It is told again only what has changed.
+struct CgTold {
+    int32_t kind = 0;    // CgKind; below 0: the content of an element that belongs to a block
+    std::string name{};
+    double in = 0, show = 0, ramp = 0;    // in < 0: it doesn't come any more
+    double rate = 1;
+    XMLParse::XMLNodePtr content{};
+    std::string values{};    // of a composition
+    bool hides = true;       // with its item
+
+    bool operator==(const CgTold&) const = default;
+};
+
+// An item at the moment when playback enters or leaves it, or when something has changed meanwhile.
 struct CgScene {
     XMLParse::XMLNodePtr titles, nextTitles;    // the nodes "cg" of the item and of the one that follows; may be empty
     bool isEntering = true;
-    double position = 0, duration = 0;    // seconds from the in point
-    std::string basePath;                 // pictures lie relative to this file
+    double position = 0, duration = 0;    // seconds from the in point; no duration: it isn't known
+    std::optional<double> entered{};      // where playback has entered, if that was before
+    double rate = 1;
+    std::string basePath;    // pictures lie relative to this file
     bool sendsFileTime = true;
 };
 
-// Entering fills the elements and times them, leaving takes them off. It keeps no state and calls the engine on this
-// thread. S_FALSE: the item has no titles.
-HRESULT CgApplyItemProps(ICgEngine& engine, const CgScene& scene);
+// Entering fills the elements and times them, leaving takes them off. It calls the engine on this thread. `told`: of
+// this item, since it was entered; it is brought up to date. S_FALSE: the item has no titles.
+HRESULT CgApplyItemProps(ICgEngine& engine, const CgScene& scene, std::vector<CgTold>* told);
 
 struct CgContent {
     std::string type, value;

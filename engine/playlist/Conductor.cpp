@@ -150,6 +150,7 @@ void Conductor::LookAndWatch() {
         if (list_.IsPlaying()) list_.play.ReviewFirst(WaitsForItsTurn(list_.owner.Output()));
         if (list_.IsPlaying()) list_.next.ReviewNext();
         if (list_.IsPlaying()) list_.breaks.Review();
+        if (list_.IsPlaying()) list_.titles.Review();
         if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();
         return S_OK;
     };

@@ -30,7 +30,7 @@ class Conductor {
 public:
     explicit Conductor(PlaylistParts& list) : list_(list) {}
 
-    enum class Fact { End, ListEnd, OutgoingEnd, BreakDue, PauseOver, Silence };
+    enum class Fact { End, ListEnd, OutgoingEnd, BreakDue, News, PauseOver, Silence };
     using Step = std::function<HRESULT()>;
 
     // Waits for the step and returns its answer. A thread that others wait for returns at once, and the step is taken

@@ -4,7 +4,8 @@
 #include <utility>
 
 #include "fileobject/CgCommand.h"
-#include "playlist/CgItems.h"
+#include "foundation/FrameRuntime.h"
+#include "foundation/ValueText.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
@@ -15,36 +16,93 @@ using Item = ItemList::Item;
 
 XMLParse::XMLNodePtr TitlesOf(const Item& item) { return item ? item->Tree().FindPropsNode("cg") : nullptr; }
 
+bool Repeats(const Item& item) {
+    std::string loop;
+    return SUCCEEDED(PropsGetAny(item->Identity(), "loop", &loop)) && ParseBoolText(loop);
+}
+
 }    // namespace
 
 void Titles::Enter(const Item& item, int64_t position) {
     Leave();
     if (!list_.IsPlaying()) return;
     shown_ = item;
-    CgItemsUpdate(item, true, position);
+    entered_ = position;
+    isCovered_ = item->IsInterrupted();
+    isOn_ = TitlesOf(item) && FindCgEngine(list_.owner.Identity());
+    if (!isCovered_) CgItemsUpdate(true, position);
 }
 
 void Titles::Leave() {
-    const Item item = std::exchange(shown_, nullptr);
-    if (!item) return;
-    list_.locks.ReleaseLater(item->Identity());
-    CgItemsUpdate(item, false, 0);
+    isOn_ = false;
+    if (shown_ && !isCovered_) CgItemsUpdate(false, 0);
+    told_.clear();
+    {
+        Hold hold(lock_);
+        basis_.out = -1;    // nothing has been told
+    }
+    if (const Item item = std::exchange(shown_, nullptr)) list_.locks.ReleaseLater(item->Identity());
 }
 
-void Titles::CgItemsUpdate(const Item& item, bool isEntering, int64_t position) {
-    const XMLParse::XMLNodePtr titles = TitlesOf(item);
+void Titles::Review() {
+    if (!isOn_ || isCovered_) return;
+    {
+        ListHold entries(list_.locks, LockMode::Read, "Titles");
+        const Item playing = entries ? list_.GetPlayingItem() : Item();
+        if (!playing) return;
+        const Basis now = FindBasis(playing);
+        Hold hold(lock_);
+        if (now == basis_) return;
+    }
+    ApiHold api(list_.locks, "Titles");
+    if (api && isOn_ && !isCovered_) CgItemsUpdate(true, shown_->Position());
+}
+
+bool Titles::MustFollowNews() const {
+    const Item playing = isOn_ ? list_.GetPlayingItem() : Item();
+    return playing && playing->IsInterrupted() != isCovered_;
+}
+
+void Titles::FollowNews() {
+    ApiHold api(list_.locks, "FollowNews");
+    if (!api || !MustFollowNews()) return;
+    const Item playing = list_.GetPlayingItem();
+    Enter(playing, playing->Position());
+}
+
+void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
+    const XMLParse::XMLNodePtr titles = TitlesOf(shown_);
     const ComPtr<ICgEngine> engine = titles ? FindCgEngine(list_.owner.Identity()) : nullptr;
     if (!engine) return;
+    Basis basis = FindBasis(shown_);
+    bool isChange = false;
+    {
+        Hold hold(lock_);
+        isChange = isEntering && basis_.out >= 0;
+        if (!isChange) basis.rate = shown_->RateIn(list_.Rate());    // a generator learns all times at first
+        if (!isEntering) basis.announced = basis_.announced;
+        basis_ = basis;
+    }
+    auto toSeconds = [&](int64_t place) { return ToSeconds(std::max<int64_t>(place - basis.in, 0)); };
+    const CgScene scene{
+        .titles = titles,
+        .nextTitles = basis.announced,
+        .isEntering = isEntering,
+        .position = toSeconds(position),
+        .duration = toSeconds(basis.out),
+        .entered = toSeconds(entered_),
+        .rate = basis.rate,
+        .basePath = list_.owner.ListName(),
+        .sendsFileTime = !isChange && ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
+    // A plug-in that throws doesn't stop the list.
+    ComCall([&] { return CgApplyItemProps(*engine.Get(), scene, &told_); });
+}
+
+Titles::Basis Titles::FindBasis(const Item& item) const {
     const PlayRange::Values range = item->Range();
-    const CgScene scene{.titles = titles,
-                        .nextTitles = isEntering ? TitlesOf(Upcoming()) : announced_,
-                        .isEntering = isEntering,
-                        .position = ToSeconds(std::max<int64_t>(position - range.in, 0)),
-                        .duration = ToSeconds(range.out - range.in),
-                        .basePath = list_.owner.ListName(),
-                        .sendsFileTime = ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
-    announced_ = isEntering ? scene.nextTitles : nullptr;
-    ComCall([&] { return CgApplyItemProps(*engine.Get(), scene); });    // a plug-in that throws doesn't stop the list
+    const int64_t out = Repeats(item) ? range.in : range.out;    // then it never ends
+    const double rate = list_.owner.ListState() == eZS_Paused ? 0 : item->RateIn(list_.Rate());
+    return {TitlesOf(Upcoming()), range.in, out, rate};
 }
 
 // A break is followed by the film that it interrupts, and no break is announced. The next slot isn't settled yet when

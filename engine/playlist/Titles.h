@@ -1,28 +1,56 @@
 // Has the titles of what is on air come and go with it. CgItems.h tells what an item can ask for.
 #pragma once
+#include <atomic>
+#include <vector>
+
+#include "platform/system/Lock.h"
+#include "playlist/CgItems.h"
 #include "playlist/ItemList.h"
 
 namespace nolvaret {
 
 class PlaylistParts;
 
-// Inside a step. Without a character generator among the list's plug-ins it does nothing.
+// Without a character generator among the list's plug-ins it does nothing.
 class Titles {
 public:
     explicit Titles(PlaylistParts& list) : list_(list) {}
+
+    // ---- Inside a step ----
 
     // Before the first frame of the item or break from this position, in 100 ns of its media. Takes the titles of the
     // item before off, and shows none while the list is stopped.
     void Enter(const ItemList::Item& item, int64_t position);
     void Leave();
 
+    // ---- Outside a step ----
+
+    // From time to time: another item follows by now, or this one ends at another time.
+    void Review();
+    // News cover what is on air as a break does. Before the first frame of them, and of what goes on behind them.
+    bool MustFollowNews() const;
+    void FollowNews();
+
 private:
-    void CgItemsUpdate(const ItemList::Item& item, bool isEntering, int64_t position);
+    struct Basis {                         // what the times and the announcements come from
+        XMLParse::XMLNodePtr announced;    // the titles of the item that follows
+        int64_t in = 0, out = 0;
+        double rate = 1;
+
+        bool operator==(const Basis&) const = default;
+    };
+
+    void CgItemsUpdate(bool isEntering, int64_t position);
+    Basis FindBasis(const ItemList::Item& item) const;
     ItemList::Item Upcoming() const;
 
     PlaylistParts& list_;
     ItemList::Item shown_;
-    XMLParse::XMLNodePtr announced_;    // the titles of the item after it: what it took from there goes off with it
+    int64_t entered_ = 0;    // the position then
+    std::vector<CgTold> told_;
+    std::atomic<bool> isOn_{false}, isCovered_{false};    // isOn_: the item has titles, and there is a generator
+    Lock lock_;
+    Basis basis_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

@@ -19,13 +19,16 @@ XMLParse::XMLNodePtr Titles(const std::string& elements) {
 }
 
 Calls Apply(CgRecorder& engine, const std::string& elements, double position, const std::string& next = {}) {
-    CgApplyItemProps(engine, {.titles = Titles(elements),
-                              .nextTitles = Titles(next),
-                              .isEntering = position != kLeaving,
-                              .position = position,
-                              .duration = 60,
-                              .basePath = {},
-                              .sendsFileTime = false});
+    std::vector<CgTold> told;
+    CgApplyItemProps(engine,
+                     {.titles = Titles(elements),
+                      .nextTitles = Titles(next),
+                      .isEntering = position != kLeaving,
+                      .position = position,
+                      .duration = 60,
+                      .basePath = {},
+                      .sendsFileTime = false},
+                     &told);
     return engine.Take();
 }
 
@@ -58,6 +61,9 @@ TEST(CgItems, TimesAnElement) {
         {"cg-time-in=10 cg-time-show=20", 5, {off, set, timed("5, 0, 20, 0")}},
         {"cg-after-breaks=only cg-time-show=5", 0, {}},
         {"cg-after-breaks=only cg-time-show=5", 20, {off, set, timed("0, 0, 5, 0")}},
+        {"cg-time-show=30", 50, {off, set, timed("0, 0, 10, 0")}},
+        {"cg-time-show=-5", 20, {off, set, timed("0, 0, 35, 0")}},
+        {"cg-time-in=-10 cg-after-breaks=true", 20, {off, set, timed("30, 0, 10, 0")}},
         {"cg-time-ramp=0.5", kLeaving, {"Hide(a, 0, 500)"}},
         {"cg-time-show=0", kLeaving, {}},
         {"cg-hide=0", kLeaving, {}},
@@ -107,6 +113,57 @@ TEST(CgItems, FillsElementsBlocksAndCompositions) {
               (Calls{"Reset(a, 1)", "Reset(b, 1)", "Hide(b, 0, 0)", "Reset(C, 0)"}));
     engine->hasTiming = false;
     EXPECT_EQ(Apply(*engine.Get(), "<a>x</a><b:c>y</b:c>", 0), Calls{"Set(b:c, text, y, 0)"});
+}
+
+// At 20 s, where playback has come from the start.
+TEST(CgItems, TellsOnlyWhatChanges) {
+    struct Moment {
+        double duration = 60, rate = 1;
+        const char* next = "<n>Next</n>";
+    };
+    const std::string set = "Set(a, text, x, 0)", off = "Hide(a, 0, 0)";
+    auto timed = [](const std::string& record) { return "Timing(a, 1, null, " + record + ", 1)"; };
+    const struct {
+        std::string element;
+        Moment now;
+        Calls want;
+    } cases[] = {
+        {"<a>x</a><b:c>y</b:c><d cg-composition='D'>z</d>", {}, {}},
+        {"<a cg-time-ramp=1>x</a>", {.duration = 30}, {timed("0, 0, 8, 1")}},
+        {"<a cg-time-in=5 cg-time-show=20>x</a>", {.duration = 50}, {}},
+        {"<a cg-time-in=-10>x</a>", {.duration = 50}, {off, set, timed("20, 0, 10, 0")}},
+        {"<a cg-time-show=-10>x</a>", {.duration = 25}, {off}},
+        {"<a cg-show=0>x</a>", {.duration = 30}, {}},
+        {"<a>x</a>", {.duration = 0}, {"Show(a, 1, 0, 0)"}},
+        {"<a cg-time-in=30>x</a>", {.rate = 2}, {off, set, timed("5, 0, 15, 0")}},
+        {"<a cg-time-show=5>x</a>", {.rate = -1}, {off, set, timed("15, 0, 5, 0")}},
+        {"<a>x</a>", {.rate = 0}, {"Show(a, 1, 0, 0)"}},
+        {"<a cg-time-in=30>x</a>", {.rate = 0}, {off}},
+        {"<a cg-composition='C'>x</a>", {.duration = 30}, {"Play(C, a::text='x' , 0, 10, 0)"}},
+        {"<next><n cg-item='a'/></next>", {.next = "<n>Other</n>"}, {"Set(a, text, Other, 0)", timed("0, 0, 40, 0")}},
+        {"<next><n cg-item='a' cg-time-ramp=1 /></next>", {.next = ""}, {"Hide(a, 0, 1000)"}},
+        {"<next><n cg-block='B'/></next>", {.next = ""}, {"Hide(B, 0, 0)"}},
+    };
+    const auto engine = CgRecorder::Make();
+    for (const auto& c : cases) {
+        std::vector<CgTold> told;
+        const XMLParse::XMLNodePtr titles = Titles(c.element), next = Titles(Moment().next);
+        auto apply = [&](double position, const Moment& moment) {
+            CgApplyItemProps(*engine.Get(),
+                             {.titles = titles,
+                              .nextTitles = std::string(moment.next) == Moment().next ? next : Titles(moment.next),
+                              .position = position,
+                              .duration = moment.duration,
+                              .entered = 0,
+                              .rate = moment.rate,
+                              .basePath = {},
+                              .sendsFileTime = false},
+                             &told);
+            return engine->Take();
+        };
+        apply(0, {});
+        EXPECT_EQ(apply(20, c.now), c.want) << c.element;
+    }
 }
 
 TEST(CgItems, TellsPicturesFromTexts) {

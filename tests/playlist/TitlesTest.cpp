@@ -71,21 +71,65 @@ TEST_F(TitledList, FollowPositionsStopsAndRemovals) {
     auto shownFor = [](const std::string& seconds) {
         return Calls{"Hide(a, 0, 0)", "Set(a, text, x, 0)", "Timing(a, 1, null, 0, 0, " + seconds + ", 0, 1)"};
     };
+    auto take = [&] {
+        Calls calls = engine->Take();
+        std::erase(calls, "Show(a, 1, 0, 0)");    // comes when a pause lasts
+        return calls;
+    };
     object->ObjectStart();
     playlist->PlaylistPosSet(0, 20, 0);
-    EXPECT_EQ(engine->Take(), Calls());
+    EXPECT_EQ(take(), Calls());
     file->FilePlayPause(0);
-    EXPECT_EQ(engine->Take(), shownFor("40"));
+    EXPECT_EQ(take(), shownFor("40"));
     playlist->PlaylistPosSet(0, 45, 0);
     Calls want = shownFor("15");
     want.insert(want.begin(), "Hide(a, 0, 0)");
-    EXPECT_EQ(engine->Take(), want);
+    EXPECT_EQ(take(), want);
     file->FilePlayStop(0);
-    EXPECT_EQ(engine->Take(), Calls{"Hide(a, 0, 0)"});
+    EXPECT_EQ(take(), Calls{"Hide(a, 0, 0)"});
     file->FilePlayPause(0);
-    engine->Take();
+    take();
     playlist->PlaylistRemove(item.Get());
-    EXPECT_EQ(engine->Take(), Calls{"Hide(a, 0, 0)"});
+    EXPECT_EQ(take(), Calls{"Hide(a, 0, 0)"});
+}
+
+// They go before the first picture of the news, and are back before the next one of the film.
+TEST_F(TitledList, AreCoveredByNews) {
+    Set("loop", "false");
+    Set("object::CG.File-Time", "false");
+    const std::string film = MakeClip({.frames = 50});
+    const ComPtr<IZItem> item = Title(Add(film, "out=0.8"), "a", "x");
+    std::vector<std::pair<int, Calls>> changes;    // before this picture
+    listener->onFrame = [&](const Record::Entry& frame) {
+        if (Calls calls = engine->Take(); !calls.empty()) changes.emplace_back(frame.number, calls);
+        if (frame.number != 5) return;
+        auto interrupt = [&] { item->FileNameSet(BStr(film), u"change_type=break in=1.6 out=1.8"); };
+        std::async(std::launch::async, interrupt).get();
+    };
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForEvent("EOL");
+    ASSERT_EQ(changes.size(), 3u);
+    EXPECT_EQ(changes[0].first, 0);
+    EXPECT_EQ(changes[1], std::pair(40, Calls{"Hide(a, 0, 0)"}));
+    EXPECT_EQ(changes[2].first, 6);
+    EXPECT_THAT(changes[2].second, testing::Contains("Set(a, text, x, 0)"));
+}
+
+TEST_F(TitledList, FollowEditsAndPauses) {
+    const ComPtr<IZItem> film = Title(Add("red", "out=60"), "a", "x");
+    film.As<IZProps>()->PropsSet(u"cg::next::name::cg-item", u"Up");
+    Title(Add("green", "out=1"), "name", "B");
+    Title(Add("blue", "out=1"), "name", "C");
+    auto await = [&](const std::string& call) {
+        for (Calls calls; std::ranges::find(calls, call) == calls.end(); std::this_thread::yield())
+            std::ranges::move(engine->Take(), std::back_inserter(calls));
+    };
+    file->FilePlayPause(0);
+    await("Show(a, 1, 0, 0)");    // it stays as long as the picture
+    playlist->PlaylistRemoveByIndex(1, 0);
+    await("Set(Up, text, C, 0)");
+    playlist->PlaylistRemoveByIndex(1, 0);
+    await("Hide(Up, 0, 0)");
 }
 
 TEST_F(TitledList, AreSetLikeOptions) {
