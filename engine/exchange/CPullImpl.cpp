@@ -8,6 +8,7 @@ namespace {
 constexpr int64_t kMaxWait = 100 * kMillisecond;
 constexpr uint32_t kPauseMs = 20;                       // before a source without frames is asked again
 constexpr std::chrono::milliseconds kLookEvery{500};    // for a successor
+constexpr std::chrono::milliseconds kLongPut{200};      // one that takes longer stands in a pause
 
 void MarkBreak(IZFrame& frame) {
     Z_TIME time;
@@ -85,6 +86,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
     std::unique_ptr<Reader> reader;
     bool isFirst = true, ended = false, hasHung = false;
     bool mayLookAtTurn = true;    // once: what it finds may be at its end too
+    bool asksAgain = false;       // behind a pause: what has ended in it may play anew
     std::chrono::steady_clock::time_point looked{}, heard = std::chrono::steady_clock::now();
     while (thread.Runs()) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
@@ -96,6 +98,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
             reader->id = 0;
             continue;
         }
+        if (hr == Z_E_END_OF_MEDIA && std::exchange(asksAgain, false)) continue;
         ComPtr<IUnknown> object = ComPtr<IUnknown>::Attach(link.object->LinkedObject_I());
         if (!object) return;
         const auto now = std::chrono::steady_clock::now();
@@ -136,8 +139,10 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         ended = false;
         if (std::exchange(isFirst, false)) MarkBreak(*frame);
         hr = link.owner->PutFrame_I(frame.As<IZFFrame_I>().Get());
-        if (hr == S_OK) mayLookAtTurn = false;
-        heard = std::chrono::steady_clock::now();    // the put may have stood in a pause
+        heard = std::chrono::steady_clock::now();
+        const bool hasStood = heard - now >= kLongPut;
+        asksAgain |= hasStood;
+        if (hr == S_OK) mayLookAtTurn = hasStood;
         object.Reset();
         if (hr == Z_E_END_OF_MEDIA) thread.Wait();
     }

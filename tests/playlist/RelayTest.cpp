@@ -142,6 +142,30 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
     }
 }
 
+// Its end came in that pause.
+TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
+    TestList cam;
+    cam.Set("rate_control", "3");
+    cam.Set("loop", "false");
+    cam.Add(LongFilm());
+    ASSERT_EQ(cam.Start(), S_OK);
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add("nr" + AddressOf(cam), "duration=1");
+    list.Add(LongFilm(), Pictures(200, 204));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+    list.record.WaitForFrames(list.record.Frames().size() + 10);
+    cam.file->FilePosSet(9.9, 0);
+    cam.record.WaitForEvent("EOL");
+    ASSERT_EQ(cam.Start(), S_OK);
+    cam.record.WaitForFrames(cam.record.Frames().size() + 10);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Runs(), testing::MatchesRegex("[0-9]+-[0-9]+( [0-9]+(-[0-9]+)?)+ 200-204"));
+}
+
 // Also when it hangs for longer than that, and in a pause at the end, for which it sends nothing.
 TEST(PlaylistRelay, EndsOnTimeWhileTheOthersLastPictureStands) {
     for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
