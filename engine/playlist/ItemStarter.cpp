@@ -498,7 +498,10 @@ bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
         return item->Record()->opening.Get().isUnderWay;
     }
     if (!IsRemote(item)) return item->IsBreak() && IsHung(item);
-    if (ReadinessOf(item) != Readiness::Missing) return late < kLongestFill.count() * kSecond && !HasFrame(item);
+    if (ReadinessOf(item) != Readiness::Missing) {
+        const Item source = NestedList::SourceOf(item);    // a nested list may start it only at its turn
+        return late < kLongestFill.count() * kSecond && source->Phase() == ePP_Running && !HasFrame(source);
+    }
     const ItemOpening::State before = item->Record()->opening.Get();
     const bool hasJustEnded = before.WasTried() && !before.IsOver(kTimeToOpen) && before.result != E_ABORT;
     if (!before.HasJustFailed() && !hasJustEnded) OpenOnPool(item);

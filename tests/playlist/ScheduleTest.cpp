@@ -1044,8 +1044,9 @@ TEST_F(Schedule, PlaysABreakAtItsTimeOfDay) {
 }
 
 TEST_F(Schedule, AFeedPlaysAtItsTime) {
-    for (const bool isBreak : {true, false}) {
-        SCOPED_TRACE(isBreak ? "break" : "item");
+    for (const std::string_view place : {"break", "item", "nested list"}) {
+        SCOPED_TRACE(place);
+        const bool isBreak = place == "break";
         stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
         ScheduledList list;
         list.Set("loop", "false");
@@ -1056,7 +1057,8 @@ TEST_F(Schedule, AFeedPlaysAtItsTime) {
             film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(sender.Url()), u"duration=1", feed.Put());
         } else {
             list.Add(MakeClip({.frames = 250}), "in=8 out=8.2");
-            feed = list.Add(sender.Url(), "duration=1");
+            feed = place == "item" ? list.Add(sender.Url(), "duration=1") : list.Add("", "playlist");
+            if (place != "item") feed.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=1");
         }
         ASSERT_EQ(list.StartAt(feed, "13:00:00"), S_OK);
         ASSERT_EQ(list.Start(), S_OK);
