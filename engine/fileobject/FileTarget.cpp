@@ -590,6 +590,17 @@ void CCoZFile::PrepareAhead() {
     if (const std::optional<WaitingTarget> next = programme_.Next(); next && !next->opensLate) PrepareWaiting();
 }
 
+// A stream whose sender has hung up while it waits. If that doesn't answer, it is tried once more at its turn.
+void CCoZFile::CallAgainLater(const ComPtr<IZPacker_I>& lost) {
+    QueueWork([this, self = ComPtr<IUnknown>(Identity()), lost] {
+        Turn turn(*this, "CallAgain");
+        if (!turn || !IsPlaying() || readers_.Other() != lost) return;
+        const auto left = readers_.EmptyOther();
+        CloseLater({left.begin(), left.end()});
+        PrepareAhead();
+    });
+}
+
 HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
     const int32_t index = readers_.CurrentIndex() + 1;
     if (const auto next = programme_.Next(); !next || next->file != target.file) return E_ABORT;    // interrupted again

@@ -66,10 +66,13 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
         const bool isBroken = file_.IsPlaying() && IsBroken(current);
         const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
         if (IsBroken(other)) file_.SetNextRequest(NextRequest::Restart);    // a loop's next pass, in good time
-        if (!(isBroken || isStuck || hasNews) || !file_.AddRefIfAlive()) continue;
+        const StreamSignal waiting = SignalOf(other);                       // of what is interrupted, or queued
+        const bool hasHungUp = waiting == StreamSignal::HungUp || waiting == StreamSignal::Gone;
+        if (!(isBroken || isStuck || hasNews || hasHungUp) || !file_.AddRefIfAlive()) continue;
         alive = ComPtr<CCoZFile>::Attach(&file_);
         ComCall([&] {    // without memory, again at the next check
             if (hasNews) TellSignal(current);
+            if (hasHungUp) file_.CallAgainLater(other);
             if (isStuck) FreeStuckLock();
             if (isBroken) OnBroken(current);
             return S_OK;

@@ -625,12 +625,8 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
 HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) {
     if (FadesOut(source)) return PutEOSQuiet(Identity(), 1);
     const Item playing = list_.GetPlayingItem();
-    if (playing && WaitsForItsTurn() && playing->NeedsItemTime() && !playing->IsLiveItem()) {
-        list_.Later({}, [this] {    // its sender has hung up, and is called again at the list's turn
-            if (WaitsForItsTurn()) ObjectClose();
-        });
-        return S_OK;
-    }
+    // Its sender has hung up, and is called again before the list's turn.
+    if (playing && WaitsForItsTurn() && playing->NeedsItemTime() && !playing->IsLiveItem()) return S_OK;
     const auto fact = endList ? Conductor::Fact::ListEnd : Conductor::Fact::End;
     const ComPtr<IUnknown> ended(source);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(source));

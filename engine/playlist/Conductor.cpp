@@ -25,11 +25,6 @@ constexpr int kTries = 2;
 // Whose facts this thread takes. While it waits it may repeat a picture, and a pause end with that.
 thread_local const Conductor* conducting = nullptr;
 
-// Its frames wait until the list around it comes to it.
-bool WaitsForItsTurn(PlaylistOutput& output) {
-    return output.GetInternalReceiver() > 0 && output.PackerReceiverGet_I(nullptr, nullptr) != S_OK;
-}
-
 bool CanGiveFrames(const Switcher& switcher, const ItemList::Item& playing) {
     const ePlayPhase phase = playing->Phase();
     return switcher.IsOnAir(playing) && (phase == ePP_Running || phase == ePP_Opening);
@@ -147,7 +142,8 @@ void Conductor::LookAndWatch() {
         else if (ShowsBackground())
             LookAtBackground();
         list_.background.TryAgain();
-        if (list_.IsPlaying()) list_.play.ReviewFirst(WaitsForItsTurn(list_.owner.Output()));
+        if (list_.IsPlaying()) list_.play.ReviewFirst(list_.WaitsForItsTurn());
+        if (list_.IsPlaying() && list_.WaitsForItsTurn()) LookAtFeedOffAir();
         if (list_.IsPlaying()) list_.next.ReviewNext();
         if (list_.IsPlaying()) list_.breaks.Review();
         if (list_.IsPlaying()) list_.titles.Review();
@@ -162,7 +158,7 @@ void Conductor::LookAndWatch() {
 void Conductor::Look() {
     const ItemList::Item playing = list_.GetPlayingItem();
     const bool pausesOnCommand = playing && playing->IsCommand() && list_.owner.ListState() == eZS_Paused;
-    bool isBusy = !playing || pausesOnCommand || !list_.IsPlaying() || WaitsForItsTurn(list_.owner.Output());
+    bool isBusy = !playing || pausesOnCommand || !list_.IsPlaying() || list_.WaitsForItsTurn();
     {
         Hold hold(shared_->lock);
         isBusy |= shared_->runs;
@@ -190,13 +186,23 @@ void Conductor::LookAtBackground() {
     if (!background) return;
     CountQuietLooks(background);
     BridgeSilence(background);
-    if (!ItemStarter::IsRemote(background) || !list_.starter.OpenBackgroundAgain(background) ||
-        list_.switcher.IsOnAir(background))
-        return;
-    ApiHold api(list_.locks, "LookAtBackground");
-    const bool isShown = ShowsBackground() && list_.items.Background() == background;
-    if (api && isShown && !list_.owner.Output().IsStopping() && !list_.switcher.IsOnAir(background))
-        list_.switcher.Reconnect(background);
+    if (ItemStarter::IsRemote(background) && list_.starter.OpenBackgroundAgain(background))
+        Reconnect(background, [&] { return ShowsBackground() && list_.items.Background() == background; });
+}
+
+// This list plays something off air, whose sender may have hung up and been called again.
+void Conductor::LookAtFeedOffAir() {
+    const ItemList::Item feed = list_.GetPlayingItem();
+    if (feed && ItemStarter::IsRemote(feed) && list_.starter.ReadinessOf(feed) == Readiness::Ready)
+        Reconnect(feed, [&] { return list_.IsPlaying() && list_.GetPlayingItem() == feed; });
+}
+
+// What was opened anew.
+void Conductor::Reconnect(const ItemList::Item& item, const std::function<bool()>& isShown) {
+    if (list_.switcher.IsOnAir(item)) return;
+    ApiHold api(list_.locks, "Reconnect");
+    if (api && isShown() && !list_.owner.Output().IsStopping() && !list_.switcher.IsOnAir(item))
+        list_.switcher.Reconnect(item);
 }
 
 void Conductor::CountQuietLooks(const ItemList::Item& playing) {

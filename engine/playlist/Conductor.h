@@ -72,6 +72,8 @@ private:
     void Look();
     bool ShowsBackground();
     void LookAtBackground();
+    void LookAtFeedOffAir();
+    void Reconnect(const ComPtr<CCoZItem>& item, const std::function<bool()>& isShown);
     HRESULT GoOn();
     void CountQuietLooks(const ComPtr<CCoZItem>& playing);
     bool IsQuiet(const ComPtr<CCoZItem>& shown);

@@ -569,19 +569,32 @@ void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, doub
                 [this, item, request, from, position, result] { *result = OpenNow(item, request, from, position); });
 }
 
+// Where a feed goes on behind its break, or when the list around this one comes back.
+bool ItemStarter::WaitsOffAir(const Item& item) const {
+    if (!list_.IsPlaying() || !item || item != WithoutCommand(list_.items.Current()) || !IsRemote(item)) return false;
+    return item->IsInBreak() ? !item->Breaks().IsOver() : list_.WaitsForItsTurn();
+}
+
 HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, double position) {
     if (request != requests_ && !IsNeeded(item)) return E_ABORT;    // the list has moved on
     StartedItem started(item);
     if (!started) return E_ABORT;
     if (IsOpen(item)) return S_OK;
-    // It has just ended, and is the next item too: started here, it would be on air before the step to that.
     const NestedList nested(item);
+    const bool waits = WaitsOffAir(item);
+    if (nested && waits) {    // it calls its sender itself
+        const auto turn = ItemOpening::Clock::now();
+        while (!IsOpen(item) && WaitsOffAir(item) && MayStillCome(item, turn)) SleepMillisecond();
+        return IsOpen(item) ? S_OK : Z_E_TIMEOUT;
+    }
+    // It has just ended, and is the next item too: started here, it would be on air before the step to that.
     if (const Item first = nested && IsUsedByCurrent(item, from, When::Now) ? nested.Source() : Item()) {
         auto isOver = [&] { return list_.owner.Output().IsStopping(); };
         return nested->starter.OpenAgain(first, isOver) ? S_OK : E_FAIL;
     }
     eZState state = eZS_Closed;    // what comes from a network has ended; what was stopped goes on
     if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped) item->CloseItem();
+    if (from == From::Start && waits) from = From::WhereItIs;
     const HRESULT hr = TryStart(item, from, position);
     // The step that wants it there seeks it again. Another one may come instead.
     if (from == From::Position) item->Record()->cue.MarkMoved();
@@ -599,6 +612,7 @@ void ItemStarter::OpenNextAgain() {
         OpenOnPool(coming.back());
     }
     if (const Item first = list_.IsPlaying() ? list_.play.Missed() : list_.play.FindFirst()) coming.push_back(first);
+    if (const Item current = WithoutCommand(list_.items.Current()); WaitsOffAir(current)) coming.push_back(current);
     for (const Item& owner : {list_.items.Current(), list_.items.Next()})
         for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
             if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))
@@ -917,7 +931,12 @@ void ItemStarter::WaitForTurn(const std::function<bool()>& isOver, bool isAtEnd)
         return due;
     };
     std::vector<BreakList::Entry> due = findDue();
-    while (!WaitForBreaks(due, isOver, isLast) && isLast) {
+    if (!isLast) {
+        const bool isOwnerNext = !WaitForBreaks(due, isOver, false) && isAtEnd;
+        if (isOwnerNext && IsRemote(owner)) WaitForSender(owner, isOver);    // it may have hung up under the break
+        return;
+    }
+    while (!WaitForBreaks(due, isOver, true)) {
         const size_t known = due.size();
         WaitForNext([&] { return isOver() || (due = findDue()).size() > known; });    // one may be added meanwhile
         if (due.size() <= known) break;

@@ -173,6 +173,7 @@ private:
     HRESULT StartList(const ItemList::Item& item, From from, bool isTurn);
 
     bool IsOpen(const ItemList::Item& item) const;
+    bool WaitsOffAir(const ItemList::Item& item) const;
     bool CanPlay(const ItemList::Item& item) const;
     bool CanPlayFrom(const ItemList::Item& first) const;    // that one, or what follows it
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.

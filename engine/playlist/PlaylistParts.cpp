@@ -34,6 +34,11 @@ bool PlaylistParts::PlaylistContainsItem(IUnknown* source) {
     return IsCurrentItem(IsPlaying() ? items.Current() : items.Background(), source);
 }
 
+bool PlaylistParts::WaitsForItsTurn() {
+    PlaylistOutput& output = owner.Output();
+    return output.GetInternalReceiver() > 0 && output.PackerReceiverGet_I(nullptr, nullptr) != S_OK;
+}
+
 bool PlaylistParts::HasLeft(IUnknown* source) {
     // A closed list that plays inside an item still has its slots.
     return owner.ListState() <= eZS_Closed || owner.Output().IsStopping() || !IsCurrentItem(items.Current(), source);

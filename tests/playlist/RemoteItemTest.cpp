@@ -357,21 +357,39 @@ int64_t CountShownBehind(const char* item, const stream_server::Server& sender, 
     return std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; });
 }
 
-// Though what it had sent would last until behind its turn.
-TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpBeforeItsTurn) {
-    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "first.ts", .frames = 75, .firstNumber = 300})));
-    sender.forLaterCallers = ReadWholeFile(MakeClip({.name = "second.ts", .frames = 250, .firstNumber = 600}));
-    sender.seconds = 3;
-    OnePass list;
-    list.Set("object::file.check_at_add", "false");
-    list.Set("rate_control", "1");
-    list.Add(LongFilm(), Pictures(0, 39));
-    list.Add(sender.Url(), "duration=2 network.buffer_min=2");
-    list.Add(LongFilm(), Pictures(100, 104));
-    AtPicture(list, 9, [&] { sender.hasHungUp.wait(false); });
-    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-39 6[0-9]+-6[0-9]+ 100-104"));
-    const auto frames = list.record.Frames();
-    EXPECT_NEAR(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 600; }), 50, 1) << list.Runs();
+// Though what it had sent would last until behind that.
+TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
+    enum Place { BeforeItsTurn, UnderABreak, UnderNews, InAListUnderABreak };
+    for (const Place place : {BeforeItsTurn, UnderABreak, UnderNews, InAListUnderABreak}) {
+        SCOPED_TRACE(place);
+        stream_server::Server sender(ReadWholeFile(MakeClip({.name = "first.ts", .frames = 75, .firstNumber = 300})));
+        sender.forLaterCallers = ReadWholeFile(MakeClip({.name = "second.ts", .frames = 250, .firstNumber = 600}));
+        sender.seconds = 3;
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        list.Set("rate_control", "1");
+        const bool isNested = place == InAListUnderABreak;    // there it plays that out first
+        const std::string film = Pictures(0, 39), range = isNested ? "duration=2" : "duration=2 network.buffer_min=2";
+        if (place == BeforeItsTurn) list.Add(LongFilm(), film);
+        const ComPtr<IZItem> feed = isNested ? list.Add("", "playlist") : list.Add(sender.Url(), range);
+        if (isNested) feed.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        if (isNested) feed.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), BStr(range));
+        list.Add(LongFilm(), Pictures(100, 104));
+        if (place == UnderABreak || isNested)
+            feed.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(LongFilm()), BStr(film), nullptr);
+        AtPicture(list, 9, [&] { sender.hasHungUp.wait(false); });
+        ASSERT_EQ(list.Start(), S_OK);
+        if (place == UnderNews) {
+            list.record.WaitForFrames(5);
+            EXPECT_EQ(feed.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + film)), S_OK);
+        }
+        list.record.WaitForEvent("EOL");
+        const std::string before = place == BeforeItsTurn ? "" : "3[0-9]+-3[0-9]+ ";
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex(before + "0-39 6[0-9]+-6[0-9]+ 100-104"));
+        const auto frames = list.record.Frames();
+        EXPECT_NEAR(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 50, 1)
+            << list.Runs();
+    }
 }
 
 // The sender has sent them all at once, long before.
