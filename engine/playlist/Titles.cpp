@@ -29,7 +29,7 @@ void Titles::Enter(const Item& item, int64_t position) {
     shown_ = item;
     entered_ = position;
     isCovered_ = item->IsInterrupted();
-    isOn_ = TitlesOf(item) && FindCgEngine(list_.owner.Identity());
+    isOn_ = static_cast<bool>(TitlesOf(item));
     if (!isCovered_) CgItemsUpdate(true, position);
 }
 
@@ -39,18 +39,19 @@ void Titles::Leave() {
     told_.clear();
     {
         Hold hold(lock_);
-        basis_.out = -1;    // nothing has been told
+        basis_.engine = nullptr;    // none has been told anything of the next item
     }
     if (const Item item = std::exchange(shown_, nullptr)) list_.locks.ReleaseLater(item->Identity());
 }
 
 void Titles::Review() {
     if (!isOn_ || isCovered_) return;
+    const ComPtr<ICgEngine> engine = FindCgEngine(list_.owner.Identity());
     {
         ListHold entries(list_.locks, LockMode::Read, "Titles");
         const Item playing = entries ? list_.GetPlayingItem() : Item();
         if (!playing) return;
-        const Basis now = FindBasis(playing);
+        const Basis now = FindBasis(playing, engine);
         Hold hold(lock_);
         if (now == basis_) return;
     }
@@ -72,17 +73,19 @@ void Titles::FollowNews() {
 
 void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
     const XMLParse::XMLNodePtr titles = TitlesOf(shown_);
-    const ComPtr<ICgEngine> engine = titles ? FindCgEngine(list_.owner.Identity()) : nullptr;
-    if (!engine) return;
-    Basis basis = FindBasis(shown_);
+    if (!titles) return;
+    const ComPtr<ICgEngine> engine = FindCgEngine(list_.owner.Identity());
+    Basis basis = FindBasis(shown_, engine);
     bool isChange = false;
     {
         Hold hold(lock_);
-        isChange = isEntering && basis_.out >= 0;
-        if (!isChange) basis.rate = shown_->RateIn(list_.Rate());    // a generator learns all times at first
+        isChange = basis_.engine == engine.Get();
+        if (engine && !isChange) basis.rate = shown_->RateIn(list_.Rate());    // it learns all times at first
         if (!isEntering) basis.announced = basis_.announced;
         basis_ = basis;
     }
+    if (!isChange) told_.clear();
+    if (!engine) return;
     auto toSeconds = [&](int64_t place) { return ToSeconds(std::max<int64_t>(place - basis.in, 0)); };
     const CgScene scene{
         .titles = titles,
@@ -98,11 +101,11 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
     ComCall([&] { return CgApplyItemProps(*engine.Get(), scene, &told_); });
 }
 
-Titles::Basis Titles::FindBasis(const Item& item) const {
+Titles::Basis Titles::FindBasis(const Item& item, const ComPtr<ICgEngine>& engine) const {
     const PlayRange::Values range = item->Range();
     const int64_t out = Repeats(item) ? range.in : range.out;    // then it never ends
     const double rate = list_.owner.ListState() == eZS_Paused ? 0 : item->RateIn(list_.Rate());
-    return {TitlesOf(Upcoming()), range.in, out, rate};
+    return {engine.Get(), TitlesOf(Upcoming()), range.in, out, rate};
 }
 
 // A break is followed by the film that it interrupts, and no break is announced. The next slot isn't settled yet when

@@ -25,15 +25,16 @@ public:
 
     // ---- Outside a step ----
 
-    // From time to time: another item follows by now, or this one ends at another time.
+    // From time to time: another item follows by now, this one ends at another time, or there is another generator.
     void Review();
     // News cover what is on air as a break does. Before the first frame of them, and of what goes on behind them.
     bool MustFollowNews() const;
     void FollowNews();
 
 private:
-    struct Basis {                         // what the times and the announcements come from
-        XMLParse::XMLNodePtr announced;    // the titles of the item that follows
+    struct Basis {    // what the times and the announcements come from
+        const ICgEngine* engine = nullptr;
+        XMLParse::XMLNodePtr announced{};    // the titles of the item that follows
         int64_t in = 0, out = 0;
         double rate = 1;
 
@@ -41,14 +42,14 @@ private:
     };
 
     void CgItemsUpdate(bool isEntering, int64_t position);
-    Basis FindBasis(const ItemList::Item& item) const;
+    Basis FindBasis(const ItemList::Item& item, const ComPtr<ICgEngine>& engine) const;
     ItemList::Item Upcoming() const;
 
     PlaylistParts& list_;
     ItemList::Item shown_;
     int64_t entered_ = 0;    // the position then
     std::vector<CgTold> told_;
-    std::atomic<bool> isOn_{false}, isCovered_{false};    // isOn_: the item has titles, and there is a generator
+    std::atomic<bool> isOn_{false}, isCovered_{false};    // isOn_: the item has titles
     Lock lock_;
     Basis basis_ GUARDED_BY(lock_);
 };

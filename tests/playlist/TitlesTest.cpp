@@ -115,21 +115,25 @@ TEST_F(TitledList, AreCoveredByNews) {
     EXPECT_THAT(changes[2].second, testing::Contains("Set(a, text, x, 0)"));
 }
 
-TEST_F(TitledList, FollowEditsAndPauses) {
+TEST_F(TitledList, FollowEditsPausesAndAnotherGenerator) {
     const ComPtr<IZItem> film = Title(Add("red", "out=60"), "a", "x");
     film.As<IZProps>()->PropsSet(u"cg::next::name::cg-item", u"Up");
     Title(Add("green", "out=1"), "name", "B");
     Title(Add("blue", "out=1"), "name", "C");
-    auto await = [&](const std::string& call) {
+    auto await = [](const ComPtr<CgRecorder>& generator, const std::string& call) {
         for (Calls calls; std::ranges::find(calls, call) == calls.end(); std::this_thread::yield())
-            std::ranges::move(engine->Take(), std::back_inserter(calls));
+            std::ranges::move(generator->Take(), std::back_inserter(calls));
     };
     file->FilePlayPause(0);
-    await("Show(a, 1, 0, 0)");    // it stays as long as the picture
+    await(engine, "Show(a, 1, 0, 0)");    // it stays as long as the picture
     playlist->PlaylistRemoveByIndex(1, 0);
-    await("Set(Up, text, C, 0)");
+    await(engine, "Set(Up, text, C, 0)");
     playlist->PlaylistRemoveByIndex(1, 0);
-    await("Hide(Up, 0, 0)");
+    await(engine, "Hide(Up, 0, 0)");
+    const ComPtr<CgRecorder> other = CgRecorder::Make();
+    playlist.As<IZPlugins>()->PluginsRemove(engine->AsPlugin());
+    playlist.As<IZPlugins>()->PluginsAdd(other->AsPlugin());
+    await(other, "Set(a, text, x, 0)");
 }
 
 TEST_F(TitledList, AreSetLikeOptions) {
