@@ -5,13 +5,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 
 #include "audio/AudioOptions.h"
 #include "audio/ZExtAudioImpl.h"
 #include "exchange/ExchangeOptions.h"
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayerSetup.h"
+#include "fileobject/SavedPaths.h"
 #include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
 #include "formats/FormatNodes.h"
@@ -32,7 +32,6 @@
 #include "proptree/OptionAccess.h"
 #include "proptree/TargetText.h"
 #include "proptree/XmlReader.h"
-#include "readers/ImageTarget.h"
 #include "readers/ServerLaunch.h"
 #include "transitions/OverlayOptions.h"
 #include "video/PictureOptions.h"
@@ -47,7 +46,6 @@ using enum OptionNode;
 using namespace player_options;
 
 constexpr Option<std::string> kDefaultName{"default_name", "ZFile"};
-constexpr Option<std::string> kImageStub{"img_stub", ""};
 
 const PlayerOption kOptions[] = {
     output_options::kAudioEnabled,
@@ -87,7 +85,7 @@ const PlayerOption kOptions[] = {
 
     {output_options::kNoBreaks, File},
     {"scale_type", "default", File},
-    {kImageStub, File},
+    {target_options::kImageStub, File},
     {"in_preroll", File},
     {"tc_preroll", File},
     {target_options::kMpegTimecode, File},
@@ -158,19 +156,6 @@ std::string NameFromTarget(std::string_view target) {
     }
     while (replacedLast && name.size() > 1 && name.back() == '-') name.pop_back();
     return name;
-}
-
-// A document is read wherever it then is, so a file in it can't be one "of the present folder". The disk isn't asked:
-// it may not answer, and a step of a list may wait for this.
-std::string WithItsFolder(const std::string& target) {
-    if (target.empty() || IsAbsolutePathOrUrl(target) || IsImageFileName(target) == ImageKind::Drawn) return target;
-    std::error_code error;
-    const std::filesystem::path folder = std::filesystem::current_path(error);
-    if (error) return target;
-    const std::filesystem::path whole = MakeAbsolutePathText((folder / "").native(), target);
-    const bool hasLink =
-        std::ranges::find(whole, "..") != whole.end();    // perhaps: only the disk knows where that leads
-    return hasLink ? whole : whole.lexically_normal();
 }
 
 ComPtr<IZFFrame> ReadPicture(std::string_view path) {
@@ -330,7 +315,7 @@ HRESULT CCoZFile::OpenPresent() {
         if (readers_.Current()) return S_FALSE;
         if (openings != openings_ && FAILED(opened_)) return opened_;
         if (TargetPath().empty()) return FILE_E_WRONG_STATE;
-        ShowStub(ReadStub(ReadOption(Tree(), kImageStub, "file"), kStubWait));
+        ShowStub(ReadStub(ReadOption(Tree(), target_options::kImageStub, "file"), kStubWait));
         if (GetState() < eZS_Stopped) readers_.StartIndex();
         const HRESULT hr = readers_.Open(readers_.CurrentIndex(), {});
         if (hr == E_ABORT && comingTargets_ > 0) continue;
@@ -480,7 +465,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     if (const auto hr = Delay().ApplyOptions(path, value)) return *hr;
     PropertyTree& tree = Tree();
     std::string_view option;
-    if (NamesOption(path, kImageStub, "file")) ShowStub(ReadStub(std::string(value)));
+    if (NamesOption(path, target_options::kImageStub, "file")) ShowStub(ReadStub(std::string(value)));
     ExternalAudio().OnPropsSet(path, IsPlaying());
     if (NamesOption(path, output_options::kInternalReceiver)) {
         SetInternalReceiver(ReadOption(tree, output_options::kInternalReceiver));
@@ -590,11 +575,12 @@ std::shared_ptr<StubPicture> CCoZFile::ReadStub(std::string path, std::chrono::m
 
 // Before it is opened, so that none of its own pictures shows.
 void CCoZFile::ReadStubOf(WaitingTarget& target) {
-    if (!target.stub) target.stub = ReadStub(GetNodeAttribute(target.file, kImageStub.path, ""), kStubWait);
+    if (!target.stub)
+        target.stub = ReadStub(GetNodeAttribute(target.file, target_options::kImageStub.path, ""), kStubWait);
 }
 
 void CCoZFile::ShowStubOf(const WaitingTarget& target) {
-    ShowStub(target.stub ? target.stub : ReadStub(GetNodeAttribute(target.file, kImageStub.path, "")));
+    ShowStub(target.stub ? target.stub : ReadStub(GetNodeAttribute(target.file, target_options::kImageStub.path, "")));
 }
 
 void CCoZFile::ShowStub(std::shared_ptr<StubPicture> stub) {
@@ -630,7 +616,8 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
         in = GetNodeAttribute(film->file, "in", 0.0);
         out = GetNodeAttribute(film->file, "out", 0.0);
     }
-    SetNodeAttribute(document, "path", MakeRelativePathText(basePath, WithItsFolder(film ? film->path : TargetPath())));
+    SetNodeAttribute(document, "path", PathForDocument(basePath, film ? film->path : TargetPath()));
+    ChangeCompanionPaths(document, basePath, PathForDocument);
     document->RemoveAttributes({"in", "out"});                      // one kind of points is written below
     const bool areKept = timecodes && !IsValidTimecode(tcStart);    // as they were given, until the rate is known
     if (!areKept) document->RemoveAttributes({"tc_in", "tc_out", "tc_start"});
@@ -665,10 +652,9 @@ void CCoZFile::SaveSettings(const XMLNodePtr& document, const WaitingTarget& fil
 }
 
 HRESULT CCoZFile::PersistLoad_I(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr&) {
-    std::string target = GetNodeAttribute(document, "path", "");
+    const std::string target = PathFromDocument(basePath, GetNodeAttribute(document, "path", ""));
     if (target.empty()) return E_INVALIDARG;
-    if (!basePath.empty() && IsImageFileName(target) != ImageKind::Drawn)
-        target = MakeAbsolutePathText(basePath, target);
+    ChangeCompanionPaths(document, basePath, PathFromDocument);
     LoadOptions(document, Tree());
     Delay().ApplyOptions({}, {});
     return FileNameSetEx(target, document);

@@ -20,6 +20,9 @@ inline constexpr Option<double> kExternalAudioOffset{"external_audio_offset", 0.
 inline constexpr Option<std::string> kExternalAudioTrack{"external_audio_track", "0"};
 inline constexpr Option<std::string> kRightEye{"right_eye_video", ""};
 inline constexpr Option<std::string> kCaptionFile{"force_cc_file", ""};
+inline constexpr Option<std::string> kImageStub{"img_stub", ""};
+inline constexpr std::string_view kCompanionFiles[] = {kExternalAudio.path, kRightEye.path, kCaptionFile.path,
+                                                       kImageStub.path};
 // Longest waits, ms
 inline constexpr Option<int32_t> kOpenFileWait{"open_file.max_wait", 10000};
 inline constexpr Option<int32_t> kOpenUrlWait{"open_url.max_wait", 10000};

@@ -818,13 +818,14 @@ HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) 
 
 // ---- Documents ----
 
-HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string&,
+HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                                     const XMLParse::XMLNodePtr& params) {
     std::string path;
     {
         Hold hold(nameLock_);
         path = documentPath_;
     }
+    if (GetNodeAttribute(params, "relative_path", false)) path = MakeRelativePathText(basePath, path);
     SaveFileNode(document, Tree(), path);
     SaveFormats(document, Formats());
     SaveAudioSettings(document);
@@ -847,7 +848,7 @@ HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std:
     if (!keepItems) list_.editor.RemoveDistant();
     ApiHold api(list_.locks, "PersistLoad");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    const std::string saved = GetNodeAttribute(document, "path", "");
+    const std::string saved = MakeAbsolutePathText(basePath, GetNodeAttribute(document, "path", ""));
     if (const std::string& path = saved.empty() ? basePath : saved; !path.empty()) SetListName(path);
     return keepItems ? S_OK : list_.editor.RemoveAll();
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "fileobject/OwnFilm.h"
+#include "fileobject/SavedPaths.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
 #include "packer/TargetOptions.h"
@@ -20,6 +21,7 @@
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
 #include "readers/ImageTarget.h"
+#include "transitions/TransitionType.h"
 
 namespace nolvaret {
 
@@ -114,6 +116,18 @@ bool IsMedia(const XMLNodePtr& element, const ComPtr<IUnknown>& inner) {
     return hr == S_OK || hr == FILE_E_NO_VIDEO;
 }
 
+// Through which the item's transitions fade.
+void ChangePicturePaths(const XMLNodePtr& props, const std::string& document, PathChange change) {
+    for (std::string_view side : {"transition_in::type", "transition_out::type"}) {
+        std::string type = GetNodeAttribute(props, side, "");
+        const std::string_view picture = ThroughPictureText(type).value_or("");
+        if (picture.empty()) continue;
+        const auto start = static_cast<size_t>(picture.data() - type.data());
+        type.replace(start, picture.size(), change(document, std::string(picture)));
+        SetNodeAttribute(props, side, type);
+    }
+}
+
 // As the saved document is to name the media; with `exported`, the object that plays it, a copy beside the document. A
 // failure leaves the original's name.
 HRESULT SavePath(const XMLNodePtr& element, const XMLNodePtr& params, const ComPtr<IUnknown>& exported) {
@@ -200,6 +214,10 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
         CopyInto(Tree().GetPropsNode(), XMLParse::GetNode(made, kOwnProps, true));
     }
     KeepFirstFailure(copied, SavePath(made, params, exports ? inner : nullptr));
+    const bool isRelative = GetNodeAttribute(params, "relative_path", false);
+    const std::string document = isRelative ? GetNodeAttribute(params, "path", "") : "";
+    ChangeCompanionPaths(made, document, PathForDocument);
+    ChangePicturePaths(XMLParse::GetNode(made, kOwnProps), document, PathForDocument);
     if (HRESULT hr = SaveBreaksToXml(made, params, copied); FAILED(hr)) return hr;
     parent->InsertChild(made);
     *element = std::move(made);
@@ -232,6 +250,7 @@ HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params,
                       BStr(params ? XMLParse::SaveToStream(params) : std::string()));
     if (hr == E_NOINTERFACE || hr == E_OUTOFMEMORY) return hr;
     if (const XMLNodePtr props = XMLParse::GetNode(element, kOwnProps)) {
+        ChangePicturePaths(props, GetNodeAttribute(params, "path", ""), PathFromDocument);
         CopyInto(props, Tree().GetPropsNode());
         DeclareHalts();
     }

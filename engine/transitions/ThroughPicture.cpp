@@ -43,14 +43,14 @@ ComPtr<IZFFrame_I> MakePicture(const std::string& text) {
 }    // namespace
 
 std::shared_ptr<ThroughPicture> ThroughPicture::Read(std::string_view type) {
-    const std::optional<std::string> text = ThroughPictureText(type);
-    if (!text || text->empty() || IsColour(*text)) return nullptr;
+    const std::string text(ThroughPictureText(type).value_or(""));
+    if (text.empty() || IsColour(text)) return nullptr;
     const auto picture = std::make_shared<ThroughPicture>();
     {
         Table& table = TheTable();
         Hold hold(table.lock);
         std::erase_if(table.files, [](const auto& file) { return file.second.expired(); });
-        std::weak_ptr<ThroughPicture>& last = table.files[*text];
+        std::weak_ptr<ThroughPicture>& last = table.files[text];
         const std::shared_ptr<ThroughPicture> before = last.lock();
         if (before && !before->isRead_) return before;    // one thread for each file, which its disk may keep for good
         if (before) {
@@ -59,7 +59,7 @@ std::shared_ptr<ThroughPicture> ThroughPicture::Read(std::string_view type) {
         }
         last = picture;
     }
-    QueueWork([picture, text = *text] {
+    QueueWork([picture, text] {
         ComPtr<IZFFrame_I> frame;
         ComCall([&] {
             frame = MakePicture(text);
@@ -71,16 +71,16 @@ std::shared_ptr<ThroughPicture> ThroughPicture::Read(std::string_view type) {
 }
 
 std::shared_ptr<ThroughPicture> ThroughPicture::Find(std::string_view type) {
-    const std::optional<std::string> text = ThroughPictureText(type);
-    if (!text) return nullptr;
-    if (IsColour(*text)) {
+    const std::string text(ThroughPictureText(type).value_or(""));
+    if (text.empty()) return nullptr;
+    if (IsColour(text)) {
         const auto colour = std::make_shared<ThroughPicture>();
-        colour->Take(MakePicture(*text));
+        colour->Take(MakePicture(text));
         return colour;
     }
     Table& table = TheTable();
     Hold hold(table.lock);
-    const auto found = table.files.find(*text);
+    const auto found = table.files.find(text);
     return found == table.files.end() ? nullptr : found->second.lock();
 }
 

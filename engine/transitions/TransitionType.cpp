@@ -121,13 +121,13 @@ bool IsCrossFade(std::string_view type) {
     return EqualNoCase(TypeText(type).Name(), "fade");
 }
 
-std::optional<std::string> ThroughPictureText(std::string_view type) {
+std::optional<std::string_view> ThroughPictureText(std::string_view type) {
     std::string_view text;
     if (!StartsWithNoCase(type, "fade(", &text)) return std::nullopt;
     text = text.substr(0, text.rfind(')'));
     if (!text.empty() && IsQuote(text.front())) text.remove_prefix(1);
     if (!text.empty() && IsQuote(text.back())) text.remove_suffix(1);
-    return std::string(text);
+    return text;
 }
 
 Wipe CreateDXTransform(std::string_view type) {

@@ -18,8 +18,8 @@ namespace nolvaret {
 
 bool IsCrossFade(std::string_view type);
 
-// What stands in the parentheses of "fade(...)", without its quotes.
-std::optional<std::string> ThroughPictureText(std::string_view type);
+// What stands in the parentheses of "fade(...)", without its quotes: a part of `type`.
+std::optional<std::string_view> ThroughPictureText(std::string_view type);
 
 // Empty when the name is none of these, or a setting has a value that the wipe doesn't take. Settings that it
 // doesn't have are ignored.

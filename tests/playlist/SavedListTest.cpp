@@ -4,6 +4,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <random>
 
 #include "platform/system/File.h"
@@ -93,7 +94,17 @@ TEST_F(SavedList, AddsItsItemsInTheirOrder) {
 TEST_F(SavedList, FindsItsMediaWhereverItIs) {
     const fs::path here = folder / "here", there = folder / "there", clip = here / "media" / "clip \u00E9.mp4";
     fs::copy_file(MakeClip({.frames = 50}), clip);
-    saved.Add(fs::relative(clip).string());    // of the present folder
+    const ComPtr<IZItem> film = saved.Add(fs::relative(clip).string());    // of the present folder
+    const char* const companions[] = {"file::external_audio", "file::right_eye_video", "file::force_cc_file",
+                                      "file::img_stub"};
+    auto nameCompanions = [&](const std::string& path) {
+        std::map<std::string, std::string> named{{"transition_in::type", "fade('" + path + "')"},
+                                                 {"transition_out::type", "fade('red')"}};
+        for (const char* option : companions) named[option] = path;
+        return named;
+    };
+    for (auto& [option, path] : nameCompanions(fs::relative(clip).string()))
+        film.As<IZProps>()->PropsSet(BStr(option), BStr(path));
     Save(saved, here / "inner.zpl");
     saved.Add((here / "inner.zpl").string(), "playlist");
     Save(saved, here / "list.zpl", u"relative_path=1");
@@ -108,6 +119,23 @@ TEST_F(SavedList, FindsItsMediaWhereverItIs) {
         ASSERT_EQ(list.playlist->PlaylistGetByIndex(1, nullptr, nullptr, nested.Put()), S_OK) << file;
         EXPECT_EQ(PathsOf(list.playlist.Get())[0], moved);
         EXPECT_THAT(PathsOf(nested.As<IZPlaylist>().Get()), ElementsAre(moved)) << file;
+        BStr name;
+        nested->FileNameGet(name.Put());
+        EXPECT_EQ(name.Utf8(), (there / "inner.zpl").string());
+    }
+
+    std::string options;
+    for (const char* option : companions) options += std::string(option + 6) + "='media/clip \u00E9.mp4' ";
+    ReplaceFile(there / "written.xml", "<l><file path='red' " + options +
+                                           "><zitem_props><transition_in type=\"fade('media/clip \u00E9.mp4')\"/>"
+                                           "<transition_out type=\"fade('red')\"/></zitem_props></file></l>");
+    for (const char* file : {"list.zpl", "written.xml"}) {
+        ASSERT_EQ(Load((there / file).string()), S_OK);
+        for (auto& [option, path] : nameCompanions(moved)) {
+            BStr loaded;
+            At(list, 0).As<IZProps>()->PropsGet(BStr(option), loaded.Put());
+            EXPECT_EQ(loaded.Utf8(), path) << file << ' ' << option;
+        }
     }
 }
 

@@ -1,0 +1,39 @@
+#include "fileobject/SavedPaths.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "foundation/Paths.h"
+#include "packer/TargetOptions.h"
+#include "readers/ImageTarget.h"
+
+namespace nolvaret {
+namespace {
+
+std::string WithItsFolder(const std::string& path) {
+    if (path.empty() || IsAbsolutePathOrUrl(path) || IsImageFileName(path) == ImageKind::Drawn) return path;
+    std::error_code error;
+    const std::filesystem::path folder = std::filesystem::current_path(error);
+    if (error) return path;
+    const std::filesystem::path whole = MakeAbsolutePathText((folder / "").native(), path);
+    const bool hasLink =
+        std::ranges::find(whole, "..") != whole.end();    // perhaps: only the disk knows where that leads
+    return hasLink ? whole : whole.lexically_normal();
+}
+
+}    // namespace
+
+std::string PathForDocument(const std::string& document, const std::string& path) {
+    return MakeRelativePathText(document, WithItsFolder(path));
+}
+
+std::string PathFromDocument(const std::string& document, const std::string& path) {
+    return IsImageFileName(path) == ImageKind::Drawn ? path : MakeAbsolutePathText(document, path);
+}
+
+void ChangeCompanionPaths(const XMLParse::XMLNodePtr& film, const std::string& document, PathChange change) {
+    for (std::string_view name : target_options::kCompanionFiles)
+        if (std::string path; film->GetAttribute(name, &path)) film->SetAttributeT(name, change(document, path));
+}
+
+}    // namespace nolvaret

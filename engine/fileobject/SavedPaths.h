@@ -1,0 +1,19 @@
+// How a document names the files that an item needs.
+#pragma once
+#include <string>
+
+#include "proptree/Node.h"
+
+namespace nolvaret {
+
+// As the document is to name it: relative to that, if its own path is given. It is read wherever it then is, so a file
+// in it can't be one "of the present folder". The disk isn't asked: it may not answer, and a step of a list may wait.
+std::string PathForDocument(const std::string& document, const std::string& path);
+// Which file that is. Colours and colour bars are none.
+std::string PathFromDocument(const std::string& document, const std::string& path);
+
+using PathChange = std::string(const std::string& document, const std::string& path);
+// Of the files that belong to a film: its options that name one.
+void ChangeCompanionPaths(const XMLParse::XMLNodePtr& film, const std::string& document, PathChange change);
+
+}    // namespace nolvaret
