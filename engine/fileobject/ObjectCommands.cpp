@@ -178,14 +178,19 @@ private:
         return isPlain_ ? ParseInt(plain_) : GetNodeAttribute(values_, key, 0);
     }
     bool IsTimeKnown() const { return EqualNoCase(TrimText(Text("time")), "true") || IsNumber("time"); }
-    // Else it would be 0: a halt without end, a place at the start, a film that stands. "1:30" isn't one second either.
+    // Else it would be 0: a halt without end, a place at the start, a film that stands. "1:30" isn't one second either,
+    // nor "500ms" as many; "2 s" and "2x" are what they say.
     bool IsNumber(std::string_view key) const {
         const std::string text = Text(key);
         std::string_view rest = TrimText(text);
         if (rest.empty()) return true;
         const size_t size = rest.size();
         ReadDouble(rest);
-        return rest.size() < size && !rest.starts_with(':') && !rest.starts_with(',');
+        if (rest.size() == size) return false;
+        rest = TrimText(rest);
+        const char next = rest.empty() ? 's' : FoldCase(rest.front());
+        const bool isOtherUnit = next >= 'a' && next <= 'z' && next != 's' && !EqualNoCase(key, "rate");
+        return next != ':' && next != ',' && !isOtherUnit;
     }
     double Preroll() const { return GetNodeAttribute(values_, "preroll", kPreroll); }
 

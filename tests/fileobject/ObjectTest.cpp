@@ -148,6 +148,9 @@ TEST(FileObject, ObeysCommands) {
                  {"seek", "pos=4", PLAYLIST_E_MOVED, 1.5},
                  {"skip", "-1.5", PLAYLIST_E_MOVED, 1.5},
                  {"seek", "1:30", E_INVALIDARG, 1.5},
+                 {"pause", "500ms", E_INVALIDARG, 1.5},
+                 {"stop", "time='5 min'", E_INVALIDARG, 1.5},
+                 {"pause", "1.5 s", S_FALSE, 1.5},
                  {"rate", "2", S_OK, 1.5},
                  {"rate", "fast", E_INVALIDARG, 1.5},
                  {"unknown", "", S_OK, 1.5},
@@ -160,9 +163,10 @@ TEST(FileObject, ObeysCommands) {
     }
     EXPECT_EQ(player.Position(), 2.5);
     EXPECT_EQ(player.Get("object::playback_rate"), "2.0");
-    EXPECT_THAT(player.record.Events(), ElementsAre("START", "start", "pause 2.5", "pause time=3", "pause duration=2.5",
-                                                    "pause_last 1.5", "seek pos=4", "skip -1.5", "seek 1:30", "rate 2",
-                                                    "rate fast", "unknown", "stop", "stop 0.000"));
+    EXPECT_THAT(player.record.Events(),
+                ElementsAre("START", "start", "pause 2.5", "pause time=3", "pause duration=2.5", "pause_last 1.5",
+                            "seek pos=4", "skip -1.5", "seek 1:30", "pause 500ms", "stop time='5 min'", "pause 1.5 s",
+                            "rate 2", "rate fast", "unknown", "stop", "stop 0.000"));
 }
 
 TEST(FileObject, MakesObjectsByTheirClassIds) {
