@@ -92,6 +92,8 @@ HRESULT IZSenderImpl::SenderRegister_I(bool registered) {
     return name_->Register(Identity(), ReadOption(Tree(), exchange_options::kPrefix), offered);
 }
 
+void IZSenderImpl::SenderNameFree_I() { name_->Free(); }
+
 HRESULT IZSenderImpl::AwaitReceiver_I(IZFFrame_I* frame, int32_t internalReceiver) {
     return internalReceiver != 0 ? S_OK : GetSender().AwaitReceiver(frame);
 }

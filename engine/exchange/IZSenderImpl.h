@@ -39,6 +39,7 @@ public:
     // Makes the object known to others under its name, in the same user's other programs too, or takes it out again.
     // When one of those has the name, it gets a number.
     HRESULT SenderRegister_I(bool registered);
+    void SenderNameFree_I();    // takes it out, and leaves the name to others until it is set again
 
     // ---- Frames ----
 

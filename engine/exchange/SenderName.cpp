@@ -68,4 +68,10 @@ HRESULT SenderName::Revoke() {
     return S_OK;
 }
 
+void SenderName::Free() {
+    Revoke();
+    Hold hold(lock_);
+    name_.Release();
+}
+
 }    // namespace nolvaret

@@ -26,6 +26,7 @@ public:
     // Once for each object: a second entry takes the place of the first. A name that another program has gets a number.
     HRESULT Register(IUnknown* object, const std::string& prefix, OfferedSender offered);
     HRESULT Revoke();
+    void Free();    // and others may have the name, until it is set again
 
 private:
     bool Claim(const std::string& name, UniqueName::Rule rule) REQUIRES(registration_);

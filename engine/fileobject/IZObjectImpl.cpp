@@ -118,7 +118,7 @@ void IZObjectImpl::CloseOutput() {
     output.StopOutputThread();
     output.CloseChecksums(!QueryFor<IZPlaylist>(Identity()));    // a file is closed between its passes too
     output.PluginsRemove(nullptr);
-    output.SenderRegister_I(false);
+    output.SenderNameFree_I();
 }
 
 // ---- Listeners ----

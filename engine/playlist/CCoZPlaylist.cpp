@@ -809,7 +809,7 @@ HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) 
         Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
         VideoPropsFromNode(Tree().GetPropsNode("object"), &correction, true);
         FormatVideoSet(eZFT_Override, &correction);
-    } else if (NamesOption(path, output_options::kExternalAccess, "object")) {
+    } else if (NamesOption(path, output_options::kExternalAccess, "object") && ListState() >= eZS_Stopped) {
         SenderRegister_I(ReadOption(Tree(), output_options::kExternalAccess, "object"));
     }
     if (path.empty()) preview_.SetOptions(Tree());

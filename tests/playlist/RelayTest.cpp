@@ -88,6 +88,20 @@ TEST(PlaylistRelay, SetsThePaceOnlyWhileItIsOnAir) {
     }
 }
 
+TEST(PlaylistRelay, AClosedListLeavesItsNameToOthers) {
+    TestList first, second;
+    const std::string address = "://studio with one name";
+    for (TestList* cam : {&first, &second}) {
+        cam->object->ObjectNameSet(BStr(address.substr(3)));
+        cam->Add("colorbars-pal");
+        ASSERT_EQ(cam->Start(), S_OK);
+        EXPECT_EQ(AddressOf(*cam), address);
+        if (cam == &first) cam->Close();
+    }
+    EXPECT_EQ(first.Start(), S_OK);
+    EXPECT_EQ(AddressOf(first), address + "-001");
+}
+
 TEST(PlaylistRelay, AGrabGivesTheOthersLastFrame) {
     TestList cam;
     cam.Set("rate_control", "3");
