@@ -47,7 +47,8 @@ bool IsListFile(const std::string& path) {
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error)) return false;
     const std::string beginning = IsNamedAsList(path) ? std::string() : ReadText(path, kBeginning);
-    const bool isList = IsNamedAsList(path) || (Contains(beginning, "<file ") && Contains(beginning, " path="));
+    const bool isList = IsNamedAsList(path) || Contains(beginning, "<m_config") ||
+                        (Contains(beginning, "<file ") && Contains(beginning, " path="));
     return isList && std::filesystem::file_size(path, error) <= kMaxSize;
 }
 

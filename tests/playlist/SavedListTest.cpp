@@ -223,7 +223,7 @@ TEST_F(SavedList, StaysOnAirWhenADocumentHoldsNone) {
     ReplaceFile(folder / "cut.zpl", whole.substr(0, whole.size() - 4));
     ReplaceFile(folder / "page.zpl", "<!doctype html><html><body><p>Not found</p></body></html>");
     TestList empty;
-    Save(empty, folder / "empty.zpl");
+    for (const char* name : {"empty.zpl", "empty.xml"}) Save(empty, folder / name);
 
     list.Set("loop", "true");
     list.Add("blue", "duration=1");
@@ -240,7 +240,8 @@ TEST_F(SavedList, StaysOnAirWhenADocumentHoldsNone) {
         EXPECT_EQ(PathsOf(list.playlist.Get()), std::vector<std::string>{"blue"}) << document;
         EXPECT_EQ(list.State(), eZS_Running) << document;
     }
-    EXPECT_TRUE(FAILED(list.playlist->PlaylistAdd(nullptr, BStr((folder / "empty.zpl").string()))));
+    for (const char* name : {"empty.zpl", "empty.xml"})
+        EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, BStr((folder / name).string())), PLAYLIST_E_NOTHING_IN_IT);
     EXPECT_EQ(Load((folder / "empty.zpl").string()), S_OK);
     EXPECT_TRUE(PathsOf(list.playlist.Get()).empty());
 }
