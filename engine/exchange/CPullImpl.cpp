@@ -6,9 +6,11 @@ namespace nolvaret {
 namespace {
 
 constexpr int64_t kMaxWait = 100 * kMillisecond;
-constexpr uint32_t kPauseMs = 20;                       // before a source without frames is asked again
-constexpr std::chrono::milliseconds kLookEvery{500};    // for a successor
-constexpr std::chrono::milliseconds kLongPut{200};      // one that takes longer stands in a pause
+constexpr std::chrono::milliseconds kLongPut{200};       // one that takes longer stands in a pause
+constexpr uint32_t kPauseMs = 20;                        // before a source without frames is asked again
+constexpr uint32_t kLookMs = 2;                          // whether it is the turn of a frame that is kept
+constexpr std::chrono::milliseconds kOfferEvery{100};    // off air: the player may be new, and shows it to its list
+constexpr std::chrono::milliseconds kLookEvery{500};     // for a successor
 
 void MarkBreak(IZFrame& frame) {
     Z_TIME time;
@@ -87,13 +89,15 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
     bool isFirst = true, ended = false, hasHung = false;
     bool mayLookAtTurn = true;    // once: what it finds may be at its end too
     bool asksAgain = false;       // behind a pause: what has ended in it may play anew
+    ComPtr<IZFrame> kept;         // for our turn, until the source has a newer one
     std::chrono::steady_clock::time_point looked{}, heard = std::chrono::steady_clock::now();
     while (thread.Runs()) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
             reader = std::make_unique<Reader>(source);
         ComPtr<IZFrame> frame;
-        const int64_t wait = hasHung ? 0 : kMaxWait;    // its end is due as soon as its turn comes
+        const int64_t wait = hasHung || kept ? 0 : kMaxWait;    // its end is due as soon as its turn comes
         HRESULT hr = reader->source->SourceFrameGetEx(&reader->id, wait, frame.Put(), link.readerFlags);
+        if (hr != Z_E_TIMEOUT) kept.Reset();
         if (hr == Z_E_NOT_FOUND) {    // the source has forgotten us
             reader->id = 0;
             continue;
@@ -108,6 +112,14 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
             hr = Z_E_TIMEOUT;
         }
         hasHung = !frame && link.owner->HasHung_I();
+        if (kept && !hasHung) {
+            if (!link.owner->TakesEnd_I() && now - heard < kOfferEvery) {
+                object.Reset();
+                thread.Wait(kLookMs);
+                continue;
+            }
+            frame = kept;
+        }
         if (!frame) {
             const bool takesEnd = link.owner->TakesEnd_I();
             if (!takesEnd) {
@@ -145,6 +157,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         if (hr == S_OK) mayLookAtTurn = hasStood;
         object.Reset();
         if (hr == Z_E_END_OF_MEDIA) thread.Wait();
+        kept = hr == PACKER_E_NOT_NOW ? std::move(frame) : nullptr;
     }
 }
 

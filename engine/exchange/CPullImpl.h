@@ -18,8 +18,9 @@ public:
     // reference.
     class Owner {
     public:
-        virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;    // Z_E_END_OF_MEDIA: no more until the next Connect
-        virtual HRESULT PutEnd_I() = 0;                       // E_ABORT: it has to come again
+        // Z_E_END_OF_MEDIA: no more until the next Connect. PACKER_E_NOT_NOW: this one is for our turn.
+        virtual HRESULT PutFrame_I(IZFFrame_I* frame) = 0;
+        virtual HRESULT PutEnd_I() = 0;    // E_ABORT: it has to come again
         // One that the owner's player has sent itself, and that has come back, counts as none.
         virtual bool HasComeBack_I(IZFrame&) { return false; }
         virtual int32_t ReaderFlags_I() { return eFGT_Normal; }    // of the next source

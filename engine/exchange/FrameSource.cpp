@@ -42,21 +42,28 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
     if (request.flags == eFGT_Remove) return Remove(reader ? *reader : 0);
     ReaderQueue::Taken taken;
     ZClock clock;
-    int64_t waited, sincePut;
-    bool hasPace, hasClock;
+    int64_t waited, sincePut, pace;
+    bool hasClock;
     {
         Hold hold(lock_);
         int64_t& number = reader ? *reader : defaultReader_;
         std::shared_ptr<ReaderQueue> queue = FindOrAdd(&number, request);
         if (!queue) return Z_E_NOT_FOUND;
         const bool followsPace = request.flags & kFollowsPace;
-        if (std::exchange(queue->followsPace, followsPace) != followsPace) TellPlayers();
+        if (std::exchange(queue->followsPace, followsPace) != followsPace) {
+            if (followsPace && first_ && !HasPlayerOnAir()) {
+                queue->Put(first_);
+                queue->turn = Turn::HasFirst;
+            }
+            TellPlayers();
+        }
         if (!frame) return S_OK;
+        if (queue->turn == Turn::HasFirst && queue->IsEmpty() && request.maxWait != 0) SetTurn(*queue, Turn::OnAir);
         if (HRESULT hr = WaitForFrame(hold, number, queue, request.maxWait); hr != S_OK) return hr;
         taken = queue->Take(request.flags & eFGT_FlushBuffers);
         waited = clock.GetTime();
         sincePut = sincePut_.GetTime();
-        hasPace = hasPace_;
+        pace = first_ ? kStandsForTurn : hasPace_;
         hasClock = hasClock_;
         room_.notify_all();
     }
@@ -69,7 +76,7 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
     }
     (*frame)->ZFDataSet(DataTag("AFPT"), 0, sincePut);
     (*frame)->ZFDataSet(DataTag("WAIT"), 0, waited);
-    (*frame)->ZFDataSet(kPaceTag, 0, hasPace);
+    (*frame)->ZFDataSet(kPaceTag, 0, pace);
     (*frame)->ZFDataSet(kClockTag, 0, hasClock);
     return S_OK;
 }
@@ -82,8 +89,19 @@ void FrameSource::WatchPlayers(std::function<void(bool)> tell) {
 
 void FrameSource::TellPlayers() {
     if (tellPlayers_)
-        tellPlayers_(std::any_of(readers_.begin(), readers_.end(),
-                                 [](const auto& reader) { return reader.second->followsPace; }));
+        tellPlayers_(std::any_of(readers_.begin(), readers_.end(), [](const auto& reader) {
+            return reader.second->followsPace && reader.second->turn != Turn::HasFirst;
+        }));
+}
+
+void FrameSource::SetTurn(ReaderQueue& queue, Turn turn) {
+    queue.turn = turn;
+    if (queue.followsPace) TellPlayers();
+}
+
+bool FrameSource::HasPlayerOnAir() const {
+    return std::ranges::any_of(
+        readers_, [](const auto& reader) { return reader.second->followsPace && reader.second->turn == Turn::OnAir; });
 }
 
 std::shared_ptr<ReaderQueue> FrameSource::FindOrAdd(int64_t* reader, const Request& request) {
@@ -137,15 +155,20 @@ HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace, const std::f
         aborted_ = ended_ = false;
     else if (aborted_ || ended_)
         return EXCHANGE_E_CLOSED;
+    const bool stands = wait == Wait::ForPlayer && !HasPlayerOnAir() && !(pushes && pushes());
     hasPace_ = hasPace;
+    lost.push_back(std::exchange(first_, stands ? frame : nullptr));
     hasClock_ = wait == Wait::ForReceiver;
     WaitForReaders(hold, time, wait, pushes);
     if (aborted_) return EXCHANGE_E_CLOSED;    // it would take the place of one that still counts
     sincePut_.SetTime(0);
     if (readers_.empty()) return S_FALSE;
     if (!frame) return S_OK;
-    for (auto& [number, queue] : readers_)
-        if (ComPtr<IZFFrame> oldest = Serves(*queue) ? queue->Put(frame) : nullptr) lost.push_back(std::move(oldest));
+    for (auto& [number, queue] : readers_) {
+        if (!Serves(*queue)) continue;
+        if (ComPtr<IZFFrame> oldest = queue->Put(frame)) lost.push_back(std::move(oldest));
+        if (queue->turn == Turn::New) SetTurn(*queue, Turn::HasFirst);
+    }
     frames_.notify_all();
     return S_OK;
 }
@@ -161,7 +184,7 @@ bool FrameSource::IsPaced() {
 void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, const std::function<bool()>& pushes) {
     int32_t mode = putWait_.Get();
     if (mode == kAsTheCallerSays)
-        mode = wait == Wait::Shortly ? 0 : wait == Wait::ForSync ? kNotForTheFirst : kForReaders;
+        mode = wait <= Wait::ForPlayer ? 0 : wait == Wait::ForSync ? kNotForTheFirst : kForReaders;
     bool live = time.eFFlags & eZFF_Live, pause = IsPauseRepeat(time.eFFlags);
     if (live && outputType_.Get() > 1) mode |= kForLive;
     if (live && mode <= 1) return;
@@ -193,7 +216,9 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
 }
 
 void FrameSource::Flush() {
+    ReaderQueue::Frame first;    // released after the lock
     Hold hold(lock_);
+    std::swap(first, first_);
     aborted_ = true;
     ended_ = false;
     frames_.notify_all();
@@ -231,10 +256,12 @@ void FrameSource::Start() {
 }
 
 void FrameSource::Close() {
+    ReaderQueue::Frame first;    // released after the lock
     Readers readers;
     Hold hold(lock_);
     aborted_ = stopped_ = true;
     std::swap(readers, readers_);
+    std::swap(first, first_);
     TellPlayers();
     defaultReader_ = 0;
     frames_.notify_all();

@@ -26,12 +26,14 @@ public:
     HRESULT Get(int64_t* reader, const Request& request, ComPtr<IZFFrame>* frame);
     HRESULT Remove(int64_t reader);    // 0: the default one
 
-    // Told now and at each change, under our lock: whether a reader plays the object, as another list does.
+    // Told now and at each change, under our lock: whether a reader that plays the object, as another list does, wants
+    // a frame. Ahead of its turn that is only the first one.
     void WatchPlayers(std::function<void(bool)> tell);
 
     // ---- The object ----
     enum class Wait {
         Shortly,        // for readers with eFGT_Sync: two thirds of the frame's duration
+        ForPlayer,      // the same. The next frame comes only once somebody plays the object
         ForSync,        // longer: only they can hold the object back, which has no pace
         ForReceiver,    // and for the first reader, unless frames are pushed to somebody
         ForReader,      // and for the first reader
@@ -52,6 +54,7 @@ public:
 
 private:
     using Readers = std::map<int64_t, std::shared_ptr<ReaderQueue>>;
+    using Turn = ReaderQueue::Turn;
 
     bool Serves(const ReaderQueue& queue) const REQUIRES(lock_) { return !isOver_ || !queue.followsPace; }
     bool HoldsBack(const ReaderQueue& queue) const REQUIRES(lock_) {
@@ -60,6 +63,8 @@ private:
         return Serves(queue) && (queue.followsPace ? isLed : queue.sync);
     }
     void TellPlayers() REQUIRES(lock_);
+    void SetTurn(ReaderQueue& queue, Turn turn) REQUIRES(lock_);
+    bool HasPlayerOnAir() const REQUIRES(lock_);
     std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
     HRESULT WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue, int64_t maxWait)
         REQUIRES(lock_);
@@ -71,6 +76,7 @@ private:
     std::condition_variable_any frames_;    // for readers: a frame, a flush, an end
     std::condition_variable_any room_;      // for the object: room, a reader, a flush, a stop
     Readers readers_ GUARDED_BY(lock_);
+    ReaderQueue::Frame first_ GUARDED_BY(lock_);    // for the player that comes on air, if it isn't the one that has it
     int64_t defaultReader_ GUARDED_BY(lock_) = 0;
     bool aborted_ GUARDED_BY(lock_) = false;
     bool ended_ GUARDED_BY(lock_) = false;

@@ -279,6 +279,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     if (pullMode && data && !hasPace) data->ZFDataGet(kClockTag, &size, &hasClock);
     const bool hasPlayer = Packer().PackerReceiverGet_I(nullptr, nullptr) == S_OK;    // the file object is connected
     if (pullMode && !hasPlayer) {
+        if (hasPace == kStandsForTurn) return PACKER_E_NOT_NOW;
         if (hasClock) offAirPace_.WaitFrame(frame, 0, kLongestWait);
         return S_OK;
     }
@@ -332,7 +333,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     Hold hold(timeLock_);
     if (line_ == after) line_ = before;    // else it has been given another time
     followsGap_ = true;
-    return hr;
+    return hasPace == kStandsForTurn ? PACKER_E_NOT_NOW : hr;
 }
 
 }    // namespace nolvaret

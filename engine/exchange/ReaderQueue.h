@@ -64,8 +64,10 @@ public:
         return taken;
     }
 
-    const bool sync;              // the source waits for this reader
-    bool followsPace = false;     // instead it does so while it has no pace
+    const bool sync;             // the source waits for this reader
+    bool followsPace = false;    // instead it does so while it has no pace
+    // A player keeps the first frame for its turn, and asks for another one when that is on air.
+    enum class Turn { New, HasFirst, OnAir } turn = Turn::New;
     bool waitedInVain = false;    // the source did, since the last take
 
 private:

@@ -36,6 +36,7 @@ HRESULT Sender::Deliver(const Frame& frame) {
         source_.Put(frame.frame,
                     frame.internalReceiver < 0            ? Wait::ForReader
                     : mode & RateControl::kWaitForReaders ? Wait::ForReceiver
+                    : mode == RateControl::Direct         ? Wait::ForPlayer
                     : hasPace                             ? Wait::Shortly
                                                           : Wait::ForSync,
                     hasPace, [this] { return rate_.HasReceiver(); });

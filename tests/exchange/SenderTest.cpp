@@ -76,8 +76,21 @@ TEST_F(SenderTest, InDirectModeItBeginsWhenSomebodyPullsToPlay) {
     EXPECT_EQ(sender->SourceFrameGetEx(&player, 60 * kSecond, frame.Put(), kFollowsPace), S_OK);
     EXPECT_EQ(TimeOf(frame.Get()).rtStartTime, 0);
     EXPECT_EQ(put.get(), S_OK);
+
+    // That one is for its turn. It may be opened anew until then, and asks for the next when it is on air.
     sender->SourceFrameGetEx(&player, 0, nullptr, eFGT_Remove);
+    player = 0;
+    EXPECT_EQ(sender->SourceFrameGetEx(&player, 0, frame.Put(), kFollowsPace), S_OK);
+    EXPECT_EQ(TimeOf(frame.Get()).rtStartTime, 0);
     put = std::async(std::launch::async, [&] { return sender->Put(1); });
+    while (sender->Stat("rate_control") != "direct_wait") std::this_thread::yield();
+    EXPECT_EQ(sender->SourceFrameGetEx(&player, 0, frame.Put(), kFollowsPace), Z_E_TIMEOUT);    // only looks
+    EXPECT_EQ(sender->SourceFrameGetEx(&player, 60 * kSecond, frame.Put(), kFollowsPace), S_OK);
+    EXPECT_EQ(TimeOf(frame.Get()).rtStartTime, kFrame);
+    EXPECT_EQ(put.get(), S_OK);
+
+    sender->SourceFrameGetEx(&player, 0, nullptr, eFGT_Remove);
+    put = std::async(std::launch::async, [&] { return sender->Put(2); });
     while (sender->Stat("rate_control") != "direct_wait") std::this_thread::yield();
     sender->SenderStop_I();
     EXPECT_EQ(put.get(), E_ABORT);

@@ -88,6 +88,18 @@ TEST(PlaylistRelay, SetsThePaceOnlyWhileItIsOnAir) {
     }
 }
 
+// It is open long before its turn.
+TEST(PlaylistRelay, MayWaitWithItsBeginningUntilItIsOnAir) {
+    OnePass cam, list;
+    cam.Set("rate_control", "2");
+    cam.Add(LongFilm());
+    ASSERT_EQ(cam.Start(), S_OK);
+    list.Set("rate_control", "1");
+    list.Add(LongFilm(), Pictures(100, 124));
+    list.Add("nr" + AddressOf(cam), "duration=0.4");
+    EXPECT_EQ(list.Play(), "100-124 0-9");
+}
+
 TEST(PlaylistRelay, AClosedListLeavesItsNameToOthers) {
     TestList first, second;
     const std::string address = "://studio with one name";
