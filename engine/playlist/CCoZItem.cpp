@@ -801,7 +801,7 @@ HRESULT CCoZItem::FileInOutSet(double in, double out) {
         const ComPtr<IZFile> file = IsLiveItem() ? nullptr : InnerFile();
         if (file)
             if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileInOutSet(in, out); }); FAILED(hr)) return hr;
-        if (!file || NeedsItemTime()) {    // where they stand for a stream too, they would win
+        if (!file || IsTimedOnAir()) {    // where they stand for a stream too, they would win
             WriteOption(Tree(), list_options::kIn, file ? 0 : in);
             WriteOption(Tree(), list_options::kOut, file ? 0 : out);
         }
@@ -811,7 +811,7 @@ HRESULT CCoZItem::FileInOutSet(double in, double out) {
 }
 
 HRESULT CCoZItem::FileInOutGet(double* in, double* out, double* duration) {
-    if (ComPtr<IZFile> file = PositionedFile()) return file->FileInOutGet(in, out, duration);
+    if (ComPtr<IZFile> file = IsTimedOnAir() ? nullptr : InnerFile()) return file->FileInOutGet(in, out, duration);
     return ComCall([&] {
         const LiveItemTime::Range range = LiveRange();
         if (in) *in = range.in;

@@ -192,6 +192,26 @@ TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
     EXPECT_THAT(list.Runs(), testing::MatchesRegex("[0-9]+-[0-9]+( [0-9]+(-[0-9]+)?)+ 200-204"));
 }
 
+TEST(PlaylistRelay, TheListCountsTheRangeThatItsItemIsGiven) {
+    TestList cam, list;
+    cam.Set("rate_control", "3");
+    cam.Add("blue");
+    ASSERT_EQ(cam.Start(), S_OK);
+    for (const char16_t* option : {u"duration", u"out"}) {
+        const ComPtr<IZItem> relay = list.Add("nr" + AddressOf(cam));
+        const ComPtr<IZItem> next = list.Add("red");
+        auto nextBegins = [&] {
+            double begin = 0, before = 0;
+            next->ItemPosGet(&begin, nullptr), relay->ItemPosGet(&before, nullptr);
+            return begin - before;
+        };
+        relay.As<IZProps>()->PropsSet(option, u"2");
+        EXPECT_NEAR(nextBegins(), 2, 0.001);
+        EXPECT_EQ(relay.As<IZFile>()->FileInOutSet(0, 3), S_OK);
+        EXPECT_NEAR(nextBegins(), 3, 0.001);
+    }
+}
+
 // Also when it hangs for longer than that, and in a pause at the end, for which it sends nothing.
 TEST(PlaylistRelay, EndsOnTimeWhileTheOthersLastPictureStands) {
     for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
