@@ -63,14 +63,14 @@ UserFolder::UserFolder(Missing missing) {
     const std::string path = FolderPath();
     if (missing == kMake) mkdir(path.c_str(), 0700);    // a failure shows in the opening
     Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const bool isMissing = !folder && errno == ENOENT;
     struct stat found{};
     if (folder && fstat(folder.Get(), &found) == 0 && found.st_uid == geteuid() && (found.st_mode & 0077) == 0)
         folder_ = std::move(folder);
     static std::atomic<bool> hasWarned{false};
     if (!folder_ && missing == kMake && !hasWarned.exchange(true))
-        std::fprintf(stderr,
-                     "nolvaret: %s isn't a folder of this user alone: other programs can't play lists by name\n",
-                     path.c_str());
+        std::fprintf(stderr, "nolvaret: %s %s: other programs can't play lists by name\n", path.c_str(),
+                     isMissing ? "can't be made" : "isn't a folder of this user alone");
 }
 
 std::string UserFolder::EntryOf(std::string_view name) {

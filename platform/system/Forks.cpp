@@ -11,7 +11,9 @@ HRESULT Forks::Watch() {
     if (!IsCopy()) return watches == 0 ? S_OK : E_OUTOFMEMORY;
     static std::atomic<bool> hasWarned{false};
     if (!hasWarned.exchange(true))
-        std::fputs("nolvaret: this process was forked from one that plays; start it as a program of its own\n", stderr);
+        std::fputs(
+            "nolvaret: this process was forked from one that has used the engine; start it as a program of its own\n",
+            stderr);
     return Z_E_FORKED;
 }
 
