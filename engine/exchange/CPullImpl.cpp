@@ -129,6 +129,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
             }
             const bool isOver = hr == Z_E_END_OF_MEDIA || hasHung || now - heard > link.owner->MaxSilence_I();
             if (isOver) {
+                link.owner->SourceIsOver_I();
                 ComPtr<IZSource> successor;
                 const bool mayLook =
                     takesEnd && !ended ? std::exchange(mayLookAtTurn, false) : now - looked >= kLookEvery;

@@ -27,6 +27,7 @@ public:
         virtual bool TakesEnd_I() { return true; }                 // false: no receiver would get it yet
         // Without a frame for longer a source counts as ended, if the receiver would get that.
         virtual std::chrono::milliseconds MaxSilence_I() { return std::chrono::hours(24); }
+        virtual void SourceIsOver_I() {}    // for one of these reasons, until a frame comes
         // It has hung for so long, also before the receiver would get its end: it won't play at its turn.
         virtual bool HasHung_I() { return false; }
         // Until one does, if nothing has played, and once the end is told, another source may take the place of the one

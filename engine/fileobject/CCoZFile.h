@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "exchange/Relay.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FrameGrabber.h"
 #include "fileobject/HandOver.h"
@@ -34,14 +35,14 @@ namespace nolvaret {
 // lock. A turn may wait for the threads that deliver our frames, so those never wait for such a turn; see Turn. A
 // reader is opened before the turn that needs it. Pausing, positioning and asking take no turn. Listeners, plug-ins and
 // receivers are called with none of these locks held.
-class CCoZFile final
-    : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl, IProvideClassInfoImpl,
-                       IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I, IZPlayPhase_I, IZOwnFilm_I, FileReadersOwner> {
+class CCoZFile final : public ComObject<CCoZFile, IZPropsImpl, FileOutput, IZObjectImpl, IPersistStreamImpl,
+                                        IProvideClassInfoImpl, IZFileImpl_TC, IZPreviewRedir, IZFileSuccessor_I,
+                                        IZPlayPhase_I, IZOwnFilm_I, IZRelay_I, FileReadersOwner> {
 public:
     using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPacker_I, IZObject_I,
                                IZReceiver_I, IZShowing_I, IZSender_I, IZPlugins_I, IZPreview, IZSource,
                                IConnectionPointContainer, IProvideClassInfo, IZAudio, IZAudio_I, IZFileSuccessor_I,
-                               IZPlayPhase_I, IZOwnFilm_I, IZFilmTimecodes_I>;
+                               IZPlayPhase_I, IZOwnFilm_I, IZRelay_I, IZFilmTimecodes_I>;
 
     // mode: 0 plays once, for the item of a list; above 0 keeps the stored "loop"; below 0 the frames only go to
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.
@@ -80,6 +81,8 @@ public:
 
     // ---- IZPlayPhase_I ----
     HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
+
+    int64_t SilenceGet_I() override;    // IZRelay_I
 
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;

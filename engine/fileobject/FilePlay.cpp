@@ -66,6 +66,11 @@ HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
     return S_OK;
 }
 
+int64_t CCoZFile::SilenceGet_I() {
+    const auto relay = readers_.Current().As<IZRelay_I>();
+    return relay ? relay->SilenceGet_I() : 0;
+}
+
 bool CCoZFile::StandsInPause() {
     eZState state = eZS_Closed;
     for (ComPtr<IUnknown> player(Identity()); player && state != eZS_Paused;) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "exchange/Relay.h"
 #include "foundation/TextTools.h"
 #include "packer/IZPackerImpl.h"
 #include "packer/TargetOptions.h"
@@ -51,6 +52,14 @@ bool StandsAtStart(const Item& item) {
     const auto file = item->InnerObject().As<IZFile>();
     return file && SUCCEEDED(file->FilePosGet(&position)) && ToRefTime(position) <= item->Range().in;
 }
+
+int64_t SilenceOf(const Item& item) {
+    const auto relay = item->InnerObject().As<IZRelay_I>();
+    return relay ? relay->SilenceGet_I() : 0;
+}
+
+// Another list sends at least that often.
+bool IsSilent(const Item& item) { return SilenceOf(item) > kFirstOfList.count() * kMillisecond; }
 
 // A stream that has just been opened. Another list sends at once, or its programme is over.
 bool IsFilling(const Item& item) {
@@ -135,6 +144,11 @@ StartedItem ItemStarter::StartAgain(const Item& current) {
 }
 
 bool ItemStarter::IsThere(const Item& item) {
+    const bool hasLostSender = SilenceOf(NestedList::SourceOf(item)) > kLongestFill.count() * kSecond;
+    if (hasLostSender) {
+        ReportOpenFailure(item, Z_E_NO_ENTRY);
+        return false;
+    }
     return ReadinessOf(item) < Readiness::Closed || StartOne(item, From::Start, 0, When::Now);
 }
 
@@ -500,7 +514,8 @@ bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
     if (!IsRemote(item)) return item->IsBreak() && IsHung(item);
     if (ReadinessOf(item) != Readiness::Missing) {
         const Item source = NestedList::SourceOf(item);    // a nested list may start it only at its turn
-        return late < kLongestFill.count() * kSecond && source->Phase() == ePP_Running && !HasFrame(source);
+        return late < kLongestFill.count() * kSecond && source->Phase() == ePP_Running &&
+               SilenceOf(source) != kEndOfTime && (IsSilent(source) || !HasFrame(source));
     }
     const ItemOpening::State before = item->Record()->opening.Get();
     const bool hasJustEnded = before.WasTried() && !before.IsOver(kTimeToOpen) && before.result != E_ABORT;

@@ -113,13 +113,25 @@ HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* se
     if (HRESULT hr = CloneFrame(frame, pushed.Put(), eZFC_Reference); FAILED(hr)) return hr;
     const uint8_t mark = 1;
     pushed->FrameDataSet(kPushedTag, sizeof mark, &mark);
-    ++hearing_.frames;
     const HRESULT hr = InputPutFrame_I(channel, AsConnected(sender).Get(), pushed.Get());
+    const bool ends = hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE;
+    return hr == S_OK || ends ? hr : EXCHANGE_S_OFF_AIR;
+}
+
+// Pushed or pulled.
+HRESULT CCoZFileSink_I::PutFrame_I(IZFFrame_I* frame) {
+    ++hearing_.frames;
+    const HRESULT hr = IZReceiverImpl::PutFrame_I(frame);
     hearing_.last = std::chrono::steady_clock::now();
     hearing_.isOver = hearing_.hasEnded = false;
     --hearing_.frames;
-    const bool ends = hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE;
-    return hr == S_OK || ends ? hr : EXCHANGE_S_OFF_AIR;
+    return hr;
+}
+
+int64_t CCoZFileSink_I::SilenceGet_I() {
+    if (hearing_.frames > 0) return 0;
+    if (hearing_.isOver) return kEndOfTime;
+    return std::chrono::nanoseconds(std::chrono::steady_clock::now() - hearing_.last.load()).count() / 100;
 }
 
 HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) {

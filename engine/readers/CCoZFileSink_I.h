@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "exchange/IZReceiverImpl.h"
+#include "exchange/Relay.h"
 #include "framework/IZPropsImpl.h"
 #include "readers/ReaderFile.h"
 
@@ -11,9 +12,10 @@ namespace nolvaret {
 
 // Uses the options of the file object that it serves. That object must close it: its sender keeps it
 // alive. Only PackerClose_I waits for the thread that brings frames, unless that makes the call.
-class CCoZFileSink_I final : public ComObject<CCoZFileSink_I, ReaderFile, IZPropsImpl, IZPackerImpl, IZReceiverImpl> {
+class CCoZFileSink_I final
+    : public ComObject<CCoZFileSink_I, ReaderFile, IZPropsImpl, IZPackerImpl, IZReceiverImpl, IZRelay_I> {
 public:
-    using Exposes = Interfaces<IZFile, IZProps, IZPacker_I, IZObject_I, IZReceiver_I, IZReceiver>;
+    using Exposes = Interfaces<IZFile, IZProps, IZPacker_I, IZObject_I, IZReceiver_I, IZReceiver, IZRelay_I>;
 
     // `ownerRoot`: the root of the file object's properties. `target`: the options of its target, or null for those of
     // the object's present one.
@@ -38,24 +40,27 @@ public:
         return InputPutFlush_I(channel, AsConnected(sender).Get(), flags);
     }
 
+    int64_t SilenceGet_I() override;
+
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
 
 private:
-    // Of a sender that pushes.
     struct Hearing {
         std::atomic<std::chrono::steady_clock::time_point> last{};    // when a frame came
         std::atomic<int> frames{0};                                   // that are being taken now
-        std::atomic<bool> isOver{false};                              // it has said so, and has sent none since
-        std::atomic<bool> hasEnded{false};                            // our player knows
+        std::atomic<bool> isOver{false};                              // it has, and has sent none since
+        std::atomic<bool> hasEnded{false};                            // our player knows, if it pushes
     };
 
     void FinalRelease() override { PackerClose_I(); }
     IZPackerImpl& Packer() override { return *this; }
+    HRESULT PutFrame_I(IZFFrame_I* frame) override;
     std::u16string InputTarget() override;
 
     ComPtr<IUnknown> Sender();
     ComPtr<IUnknown> AsConnected(IUnknown* sender);
+    void SourceIsOver_I() override { hearing_.isOver = true; }
     bool HasHung_I() override;
     ComPtr<IZSource> FindSuccessor_I() override;
     HRESULT SetupPullModeSource();

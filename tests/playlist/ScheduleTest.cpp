@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <future>
+#include <latch>
 #include <random>
 
 #include "foundation/DateTime.h"
@@ -1068,6 +1069,39 @@ TEST_F(Schedule, AFeedPlaysAtItsTime) {
         // The sender's two seconds begin anew whenever it is connected to.
         EXPECT_THAT(list.Pictures(), testing::MatchesRegex("100-1..( [0-9][0-9]?(-[0-9][0-9]?)?)+" +
                                                            std::string(isBreak ? " 1..-199" : "")));
+    }
+}
+
+TEST_F(Schedule, AListByNameThatHasGoneOrHangsCutsNothingOff) {
+    for (const bool hangs : {false, true}) {
+        SCOPED_TRACE(hangs);
+        std::latch hasHung{1}, isOver{1};
+        TestList studio;
+        studio.object->ObjectNameSet(hangs ? u"studio that hangs" : u"studio that goes");
+        studio.Set("rate_control", "1");
+        studio.Add("blue");
+        studio.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+            if (++shown != 50) return;
+            hasHung.count_down();
+            if (hangs) isOver.wait();
+        };
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::background", "");
+        ASSERT_EQ(studio.Start(), S_OK);
+        list.Add(MakeClip({.frames = 250}), "in=2 out=8");
+        const ComPtr<IZItem> feed =
+            list.Add(hangs ? "nr://studio that hangs" : "nr://studio that goes", "duration=1 read_url.max_wait=300");
+        list.AddPictures(0, 5);
+        ASSERT_EQ(list.StartAt(feed, "13:00:00"), S_OK);
+        ASSERT_EQ(list.Start(), S_OK);
+        hasHung.wait();
+        if (!hangs) studio.Close();
+        list.SetClock("12:59:59.500");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "50-199 0-4");
+        isOver.count_down();
     }
 }
 

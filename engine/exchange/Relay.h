@@ -1,0 +1,12 @@
+// What a list asks about an item that plays another object by its name.
+#pragma once
+#include <nolvaret/ComPtr.h>
+
+Z_INTERFACE(IZRelay_I, "7C1E94B3-50DA-4E67-8F2B-A936D40C71E5")
+
+// Of the reader, and of the file object around it.
+struct IZRelay_I : IUnknown {
+    // For how long the other object has sent nothing, 100 ns; kEndOfTime: it has ended. 0: this plays something else.
+    // Any thread may ask; it never waits.
+    virtual int64_t SilenceGet_I() = 0;
+};
