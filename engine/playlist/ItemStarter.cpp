@@ -454,7 +454,8 @@ bool ItemStarter::IsOpen(const Item& item) const {
         case ePP_Stopped:
             return !isObject;    // it has left its sender
         case ePP_Ended:
-            return !isObject && !item->Range().isLive;    // else it can't be rewound
+            if (isObject) return item == WithoutCommand(list_.items.Current()) && !IsSilent(item);    // only its range
+            return !item->Range().isLive;    // else it can't be rewound
         case ePP_Opening:
             // What played has lost its reader, and gets another one. A stream that waits for its turn is opened anew.
             if (IsRemote(item) && !list_.PlaylistContainsItem(item->Identity())) return false;

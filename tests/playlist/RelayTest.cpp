@@ -192,6 +192,22 @@ TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
     EXPECT_THAT(list.Runs(), testing::MatchesRegex("[0-9]+-[0-9]+( [0-9]+(-[0-9]+)?)+ 200-204"));
 }
 
+// Its sender runs on, so it needn't be called again. Each pass begins with a step of the list.
+TEST(PlaylistRelay, BeginsAnewWhereNothingElsePlays) {
+    TestList cam, list;
+    cam.Set("rate_control", "3");
+    cam.Set("loop", "true");
+    cam.Add("blue");
+    ASSERT_EQ(cam.Start(), S_OK);
+    list.Set("loop", "true");
+    list.Set("rate_control", "1");
+    list.Add("nr" + AddressOf(cam), "duration=0.4").As<IZProps>()->PropsSet(u"pause_in", u"0.1");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitUntil([](auto& entries) {
+        return std::ranges::count_if(entries, [](auto& entry) { return entry.event.starts_with("pause"); }) >= 3;
+    });
+}
+
 TEST(PlaylistRelay, TheListCountsTheRangeThatItsItemIsGiven) {
     TestList cam, list;
     cam.Set("rate_control", "3");
