@@ -631,7 +631,7 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     const ComPtr<IUnknown> ended(source);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(source));
     // The list finds a stream's end by its next frame, and looks at that again: the range may end later by now.
-    const HRESULT later = playing && playing->NeedsItemTime() ? E_ABORT : PACKER_E_NOT_NOW;
+    const HRESULT later = playing && playing->IsTimedOnAir() ? E_ABORT : PACKER_E_NOT_NOW;
     if (!isList && !endList && !HoldAtEnd(source)) return later;
     const Stretch played(list_.GetPlayingOrBackground());
     if (!isList && IsDeliveryRecalled()) return later;    // by a position, which may be counted in that

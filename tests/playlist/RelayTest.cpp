@@ -192,20 +192,29 @@ TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
     EXPECT_THAT(list.Runs(), testing::MatchesRegex("[0-9]+-[0-9]+( [0-9]+(-[0-9]+)?)+ 200-204"));
 }
 
-// Its sender runs on, so it needn't be called again. Each pass begins with a step of the list.
+// Its sender runs on, so it needn't be called again. Each pass has its pause once.
 TEST(PlaylistRelay, BeginsAnewWhereNothingElsePlays) {
-    TestList cam, list;
-    cam.Set("rate_control", "3");
-    cam.Set("loop", "true");
-    cam.Add("blue");
-    ASSERT_EQ(cam.Start(), S_OK);
-    list.Set("loop", "true");
-    list.Set("rate_control", "1");
-    list.Add("nr" + AddressOf(cam), "duration=0.4").As<IZProps>()->PropsSet(u"pause_in", u"0.1");
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitUntil([](auto& entries) {
-        return std::ranges::count_if(entries, [](auto& entry) { return entry.event.starts_with("pause"); }) >= 3;
-    });
+    for (const char16_t* pause : {u"pause_in", u"pause_out"}) {
+        TestList cam, list;
+        cam.Set("rate_control", "3");
+        cam.Set("loop", "true");
+        cam.Add("blue");
+        ASSERT_EQ(cam.Start(), S_OK);
+        list.Set("loop", "true");
+        list.Set("rate_control", "1");
+        list.Add("nr" + AddressOf(cam), "duration=0.4").As<IZProps>()->PropsSet(pause, u"0.1");
+        ASSERT_EQ(list.Start(), S_OK);
+        std::vector<int> shown{0};    // between the pauses
+        list.record.WaitUntil([&](auto& entries) {
+            shown = {0};
+            for (const Record::Entry& entry : entries) {
+                if (entry.event.starts_with("pause")) shown.push_back(0);
+                shown.back() += entry.event.empty() && (entry.flags & eZFF_Pause) != eZFF_Pause;
+            }
+            return shown.size() > 4;
+        });
+        for (size_t i = 1; i < 4; ++i) EXPECT_GE(shown[i], 8);
+    }
 }
 
 TEST(PlaylistRelay, TheListCountsTheRangeThatItsItemIsGiven) {
