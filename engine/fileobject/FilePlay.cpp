@@ -54,8 +54,11 @@ ePlayPhase CCoZFile::Phase() {
     if (state == eZS_Stopped) return ePP_Stopped;
     if (endedIn_ == stretch_) return ePP_Ended;
     // The watch-dog opens another one, or a stream connects anew.
-    const bool isComing = WatchDog::IsBroken(reader) || (IsStreamTarget() && WatchDog::IsLost(reader, IsOnAir()));
-    return isComing ? ePP_Opening : ePP_Running;
+    if (WatchDog::IsBroken(reader)) return ePP_Opening;
+    if (!IsStreamTarget()) return ePP_Running;
+    const auto player = FilmPlayer();
+    const bool isSeen = IsOnAir() && (!player || player->FilmIsSeen_I());
+    return WatchDog::IsLost(reader, isSeen) ? ePP_Opening : ePP_Running;
 }
 
 bool CCoZFile::CanStand(IUnknown* source) { return WatchDog::IsWhole(source); }

@@ -47,4 +47,5 @@ struct IZFilmPlayer_I : IUnknown {    // what receives the frames
     virtual HRESULT FilmRepeats_I(IUnknown* source) = 0;
     // The film that was queued is now the object's own, with another range.
     virtual HRESULT FilmChanged_I(IUnknown* source) = 0;
+    virtual bool FilmIsSeen_I() = 0;    // what the player receives now goes on air, and isn't dropped
 };

@@ -66,6 +66,7 @@ public:
     HRESULT FilmEnds_I(IUnknown* source) override;
     HRESULT FilmRepeats_I(IUnknown* source) override;
     HRESULT FilmChanged_I(IUnknown* source) override;
+    bool FilmIsSeen_I() override { return !WaitsForItsTurn(); }
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;

@@ -458,7 +458,8 @@ bool ItemStarter::IsOpen(const Item& item) const {
             return !item->Range().isLive;    // else it can't be rewound
         case ePP_Opening:
             // What played has lost its reader, and gets another one. A stream that waits for its turn is opened anew.
-            if (IsRemote(item) && !list_.PlaylistContainsItem(item->Identity())) return false;
+            if (IsRemote(item) && (!list_.PlaylistContainsItem(item->Identity()) || list_.WaitsForItsTurn()))
+                return false;
             return SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped;
         default:
             return false;

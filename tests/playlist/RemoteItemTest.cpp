@@ -368,8 +368,8 @@ TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
         OnePass list;
         list.Set("object::file.check_at_add", "false");
         list.Set("rate_control", "1");
-        const bool isNested = place == InAListUnderABreak;    // there it plays that out first
-        const std::string film = Pictures(0, 39), range = isNested ? "duration=2" : "duration=2 network.buffer_min=2";
+        const bool isNested = place == InAListUnderABreak;
+        const std::string film = Pictures(0, 39), range = "duration=2 network.buffer_min=2";
         if (place == BeforeItsTurn) list.Add(LongFilm(), film);
         const ComPtr<IZItem> feed = isNested ? list.Add("", "playlist") : list.Add(sender.Url(), range);
         if (isNested) feed.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
