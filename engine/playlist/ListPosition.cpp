@@ -178,6 +178,10 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
         const Item first = list_.IsPlaying() ? list_.items.Current() : list_.play.FindFirst();
         if (goal.item == first) return S_FALSE;
     }
+    // So does one that sends what has just ended to behind its end.
+    const bool isBehindItem = isBackwards ? ToRefTime(time) <= 0 : ToRefTime(time) >= goal.item->ListDuration();
+    const bool hasEnded = goal.item == WithoutCommand(list_.items.Current()) && goal.item->Phase() == ePP_Ended;
+    if (object && time >= 0 && isBehindItem && hasEnded && list_.next.CommandPlace()) return S_FALSE;
     if (!starts && time >= 0 && goal.item == list_.play.FindAwaitedFilm()) {    // as on air, news end there
         list_.locks.HoldFrames();    // or the picture behind those that the film has shown would come first
         goal.item->CallOffNews();

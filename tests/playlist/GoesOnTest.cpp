@@ -158,6 +158,25 @@ TEST(StoppedList, GoesBackIntoTheFilmThatItHasLeftWhenItTurnsRound) {
     }
 }
 
+// At its last picture the same command would follow, for ever.
+TEST(RunningList, GoesOnBehindACommandThatSeeksBehindTheItemsEnd) {
+    const struct {
+        double rate;
+        const char *position, *runs;
+    } cases[] = {{1, "9", "0-4 10-14"}, {1, "0.12", "0-4 3-4 3"}, {-1, "0", "14-10 4-0"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        Command(list.playlist.Get(), u"seek", BStr(c.position));
+        list.Add(LongFilm(), Pictures(10, 14));
+        EXPECT_EQ(list.playlist->PlaylistPosSet(c.rate > 0 ? 0 : -1, c.rate > 0 ? 0 : 100, 0), S_OK);
+        EXPECT_GE(list.file->FileRateSet(c.rate), S_OK);
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(10);
+        EXPECT_TRUE(list.Runs().starts_with(c.runs)) << list.Runs();
+    }
+}
+
 TEST(ListEnd, FollowsACommandThatSkipsOverIt) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
