@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "foundation/Paths.h"
 #include "foundation/RefTime.h"
@@ -97,6 +98,12 @@ ComPtr<ICgEngine> FindCgEngine(IUnknown* object) {
     ComPtr<ICgEngine> engine;
     if (auto plugins = QueryFor<IZPlugins_I>(object)) plugins->PluginsQueryInterface_I(IID_ICgEngine, engine.PutVoid());
     return engine;
+}
+
+HRESULT TellCgEngine(IUnknown* object, const ComPtr<ICgEngine>& engine, std::function<void(ICgEngine&)> tell) {
+    const auto plugins = QueryFor<IZPlugins_I>(object);
+    if (!plugins || !engine) return S_FALSE;
+    return plugins->PluginsCallInTurn_I(engine.Get(), [engine, tell = std::move(tell)] { tell(*engine.Get()); });
 }
 
 int32_t ToCgMilliseconds(double seconds) {

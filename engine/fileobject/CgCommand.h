@@ -4,6 +4,7 @@
 #include <nolvaret/ComPtr.h>
 
 #include <cstdint>
+#include <functional>
 #include <string_view>
 
 #include "proptree/Node.h"
@@ -12,6 +13,8 @@ namespace nolvaret {
 
 // The first plug-in of the object that is a character generator; empty when it has none.
 ComPtr<ICgEngine> FindCgEngine(IUnknown* object);
+// Tells it something, behind what it was told before. One that hangs hears it later: `tell` owns all that it touches.
+HRESULT TellCgEngine(IUnknown* object, const ComPtr<ICgEngine>& engine, std::function<void(ICgEngine&)> tell);
 
 // What a name in ICgEngineTiming stands for. A block counts as an element.
 enum CgKind : int32_t { kCgComposition = 0, kCgElement = 1 };

@@ -109,7 +109,10 @@ public:
         if (isPlain_) return S_OK;
         BStr base;
         if (file_) file_->FileNameGet(base.Put());
-        CgCommandExecute(FindCgEngine(object_.Get()).Get(), base.Utf8(), values_);    // without an engine we play on
+        TellCgEngine(object_.Get(), FindCgEngine(object_.Get()),
+                     [path = base.Utf8(), values = values_](ICgEngine& engine) {
+                         CgCommandExecute(&engine, path, values);    // whatever it answers, we play on
+                     });
         return S_OK;
     }
 

@@ -2,6 +2,8 @@
 
 #include <nolvaret/Text.h>
 
+#include <utility>
+
 #include "foundation/TextTools.h"
 #include "platform/system/ComCall.h"
 
@@ -26,6 +28,9 @@ HRESULT IZPluginsImpl::PluginsReorder(IUnknown* plugin, int32_t change) {
 }
 HRESULT IZPluginsImpl::PluginsQueryInterface_I(const GUID& id, void** object) {
     return plugins_.FindInterface(id, object);
+}
+HRESULT IZPluginsImpl::PluginsCallInTurn_I(IUnknown* plugin, std::function<void()> work) {
+    return ComCall([&] { return plugins_.CallInTurn(plugin, std::move(work)); });
 }
 
 HRESULT IZPluginsImpl::PluginsAddVB6(IUnknown* plugin, int32_t userData) { return PluginsAdd(plugin, userData); }

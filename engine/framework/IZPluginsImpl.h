@@ -20,6 +20,7 @@ public:
     HRESULT PluginsGetByIndexVB6(int32_t index, IUnknown** plugin, int32_t* userData) override;
     HRESULT PluginsReorder(IUnknown* plugin, int32_t change) override;
     HRESULT PluginsQueryInterface_I(const GUID& id, void** object) override;
+    HRESULT PluginsCallInTurn_I(IUnknown* plugin, std::function<void()> work) override;
 
     // S_FALSE: no plug-in takes events; else the last one's result.
     HRESULT PluginsNotifyEvent(std::string_view channel, std::string_view event, std::string_view param,

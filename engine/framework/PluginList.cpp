@@ -6,17 +6,20 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <deque>
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
 
 #include "platform/com/Object.h"
 #include "platform/system/ComCall.h"
+#include "platform/system/WorkPool.h"
 
 namespace nolvaret {
 
 // One plug-in in one list.
-class PluginEntry {
+class PluginEntry : public std::enable_shared_from_this<PluginEntry> {
 public:
     PluginEntry(ComPtr<IZPlugin> plugin, int64_t userData) : plugin_(std::move(plugin)), userData_(userData) {}
 
@@ -38,6 +41,20 @@ public:
         return hr;
     }
 
+    void CallInTurn(std::function<void()> work) {
+        Hold hold(lock_);
+        if (state_ == State::Left) return;
+        if (!takesTurns_) QueueWork([self = shared_from_this()] { self->TakeTurns(); });
+        takesTurns_ = true;
+        turns_.push_back(std::move(work));
+        ++calls_;
+        latest_ = Clock::now();
+        const uint64_t turn = ++lastTurn_;
+        const auto until = latest_ + PluginList::longestTurn.load();
+        while (depth_ == 0 && endedTurns_ < turn && !isSlow_)
+            if (returned_.wait_until(hold, until) == std::cv_status::timeout) isSlow_ = true;
+    }
+
     void Join(size_t index, IUnknown* host) {    // once, at first
         TellHost(BStr(std::to_string(index)), host);
         {
@@ -48,12 +65,16 @@ public:
     }
 
     void Leave() {
+        std::deque<std::function<void()>> dropped;    // ends after the lock
         {
             Hold hold(lock_);
             state_ = State::Left;
             const auto until = latest_ + std::chrono::seconds(1);    // a close may have waited for it already
-            while (depth_ == 0 && calls_ > 0 && !owed_)
-                if (returned_.wait_until(hold, until) == std::cv_status::timeout) owed_ = calls_ > 0;
+            bool isOver = depth_ > 0;
+            while (calls_ > 0 && !isOver) isOver = returned_.wait_until(hold, until) == std::cv_status::timeout;
+            dropped.swap(turns_);
+            calls_ -= static_cast<int>(dropped.size());
+            owed_ = depth_ == 0 && calls_ > 0;
             if (owed_) return;
         }
         SayGoodbye();
@@ -71,12 +92,38 @@ private:
         return hr;
     }
 
+    void TakeTurns() {
+        while (std::function<void()> work = TakeTurn()) {
+            const auto begin = Clock::now();
+            Run([&] {
+                work();
+                return S_OK;
+            });
+            work = nullptr;    // its references go before anybody hears of its end
+            {
+                Hold hold(lock_);
+                ++endedTurns_;
+                isSlow_ = Clock::now() - begin > PluginList::longestTurn.load();
+            }
+            CallEnded();
+        }
+    }
+
+    std::function<void()> TakeTurn() {
+        Hold hold(lock_);
+        takesTurns_ = !turns_.empty();
+        if (!takesTurns_) return nullptr;
+        std::function<void()> work = std::move(turns_.front());
+        turns_.pop_front();
+        return work;
+    }
+
     void CallEnded() {
         {
             Hold hold(lock_);
-            if (--calls_ > 0) return;
+            --calls_;
             returned_.notify_all();
-            if (!std::exchange(owed_, false)) return;
+            if (calls_ > 0 || !std::exchange(owed_, false)) return;
         }
         SayGoodbye();
     }
@@ -100,6 +147,11 @@ private:
     int calls_ GUARDED_BY(lock_) = 1;                              // Join
     Clock::time_point latest_ GUARDED_BY(lock_) = Clock::now();    // when the latest call began
     bool owed_ GUARDED_BY(lock_) = false;                          // the last call to return says goodbye
+
+    std::deque<std::function<void()>> turns_ GUARDED_BY(lock_);    // that wait; they count as calls
+    bool takesTurns_ GUARDED_BY(lock_) = false;                    // a thread does
+    bool isSlow_ GUARDED_BY(lock_) = false;                        // nobody waits for its next turn
+    uint64_t lastTurn_ GUARDED_BY(lock_) = 0, endedTurns_ GUARDED_BY(lock_) = 0;
 };
 
 namespace {
@@ -170,6 +222,14 @@ HRESULT PluginList::Remove(IUnknown* object) {
     });
     for (auto& plugin : leaving) plugin->Leave();
     return hr;
+}
+
+HRESULT PluginList::CallInTurn(IUnknown* object, std::function<void()> work) {
+    auto plugins = Get();
+    auto found = FindPlugin(*plugins, object);
+    if (found == plugins->end()) return E_INVALIDARG;
+    (*found)->CallInTurn(std::move(work));
+    return S_OK;
 }
 
 HRESULT PluginList::Reorder(IUnknown* object, int32_t change) {

@@ -3,6 +3,8 @@
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Interfaces.h>
 
+#include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <string_view>
@@ -31,6 +33,12 @@ public:
     HRESULT Remove(IUnknown* plugin);
     // Moves it by that many places, up to either end.
     HRESULT Reorder(IUnknown* plugin, int32_t change);
+
+    // A thread of the pool does `work`, which calls this plug-in and owns all that it touches, behind the earlier ones.
+    // For a plug-in that answers at once it is done when this returns. One that hangs holds up its first caller for the
+    // longest turn, and the next ones not at all.
+    HRESULT CallInTurn(IUnknown* plugin, std::function<void()> work);
+    inline static std::atomic<std::chrono::milliseconds> longestTurn{std::chrono::milliseconds(100)};    // but in tests
 
     // Tells those that take events. The last one's result, S_FALSE when there is none.
     HRESULT NotifyEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object);

@@ -150,6 +150,7 @@ private:
                           const std::optional<std::string>& block) {
         const std::optional<std::string> composition = Attribute(element, kComposition);
         if (!composition && !block) return false;
+        if (scene_.isPast) return true;
         Groups::Group& group = composition ? compositions_.Join(*composition, element) : blocks_.Join(*block, element);
         if (!scene_.isEntering || !HasContent(content)) return true;
 
@@ -223,6 +224,7 @@ private:
                      .ramp = GetNodeAttribute(element, kCgTimeRamp, 0.0),
                      .content = hasContent ? content : nullptr,
                      .hides = GetNodeAttribute(element, kHide, hasContent && show != 0)};
+        if (scene_.isPast && title.hides) return;
         if (scene_.isEntering) return EnterItem(std::move(title), element);
         Tell(title);
         TakeOff(title);
@@ -242,13 +244,14 @@ private:
         const Showing times = planned.From(scene_.position, scene_.rate);
         const BStr name(title.name);
         const bool staysOn = was && isTimed && times.in == 0 && IsOn(*was);
+        if (staysOn && was->content != title.content)
+            SetContent(name, DetectCgItemType(title.content, scene_.basePath), times.ramp);
+        if (staysOn && IsHidden(name, *was)) return;
         timing_->CgItemTimingReset(name, kCgElement, 0);
         if (staysOn) {
             mode = 1;
-            if (was->content != title.content)
-                SetContent(name, DetectCgItemType(title.content, scene_.basePath), times.ramp);
         } else {
-            const bool resumes = scene_.position != 0 || was;
+            const bool resumes = scene_.position != 0 || scene_.rate == 0 || was;
             if (resumes) engine_.CgItemHide(name, 0, 0);
             if (times.comesTooLate || (resumes && times.IsOver())) return;
             if (title.content) mode = Fill(name, title.content, mode, times.ramp);
@@ -260,6 +263,13 @@ private:
         } else if (mode >= 0) {
             engine_.CgItemShow(name, mode, ToCgMilliseconds(times.in), ToCgMilliseconds(rampIn));
         }
+    }
+
+    // By an operator, since it was told to show. Before the first picture the generator may not have drawn it yet.
+    bool IsHidden(const BStr& name, const CgTold& was) {
+        CG_ITEM_INFO info{};
+        return (scene_.position != scene_.entered || was.rate == 0) &&
+               SUCCEEDED(engine_.CgItemInfoGet(name, 0, &info)) && info.bOnScreen == 0;
     }
 
     std::optional<CgTold> TellTimes(CgTold* title, const Showing& planned) {
@@ -303,7 +313,8 @@ private:
 
         const Showing times = planned.From(scene_.position, scene_.rate);
         const BStr name(title.name), values(title.values);
-        const bool staysOn = was && times.in == 0 && IsOn(*was), resumes = scene_.position != 0 || was;
+        const bool staysOn = was && times.in == 0 && IsOn(*was);
+        const bool resumes = scene_.position != 0 || scene_.rate == 0 || was;
         timing_->CgItemTimingReset(name, kCgComposition, 0);
         if (resumes && !staysOn) engine_.CgCompositionPlay(name, nullptr, -1, 0, 0);
         if (times.comesTooLate || (resumes && times.IsOver())) return;
@@ -333,7 +344,7 @@ HRESULT CgApplyItemProps(ICgEngine& engine, const CgScene& scene, std::vector<Cg
 
 CgContent DetectCgItemType(const XMLNodePtr& node, const std::string& basePath) {
     const std::string text = node->GetValueText(), path = MakeAbsolutePathText(basePath, text);
-    // A title such as "/" or ".." names a folder, and is a text all the same. The channel waits for the answer, so
+    // A title such as "/" or ".." names a folder, and is a text all the same. The title waits for the answer, so
     // where the disk gives none the name decides.
     auto isThere = [path] {
         std::error_code error;

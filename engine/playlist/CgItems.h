@@ -39,6 +39,7 @@ struct CgScene {
     double rate = 1;
     std::string basePath;    // pictures lie relative to this file
     bool sendsFileTime = true;
+    bool isPast = false;    // it was over before it could be told: only what stays on behind its end counts
 };
 
 // Entering fills the elements and times them, leaving takes them off. It calls the engine on this thread. `told`: of

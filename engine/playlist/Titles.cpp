@@ -1,11 +1,13 @@
 #include "playlist/Titles.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "fileobject/CgCommand.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
+#include "framework/PluginList.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
@@ -36,7 +38,6 @@ void Titles::Enter(const Item& item, int64_t position) {
 void Titles::Leave() {
     isOn_ = false;
     if (shown_ && !isCovered_) CgItemsUpdate(false, 0);
-    told_.clear();
     {
         Hold hold(lock_);
         basis_.engine = nullptr;    // none has been told anything of the next item
@@ -53,7 +54,7 @@ void Titles::Review() {
         if (!playing) return;
         const Basis now = FindBasis(playing, engine);
         Hold hold(lock_);
-        if (now == basis_) return;
+        if (now == basis_ && !told_->isOutdated) return;
     }
     ApiHold api(list_.locks, "Titles");
     if (api && isOn_ && !isCovered_) CgItemsUpdate(true, shown_->Position());
@@ -76,17 +77,22 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
     if (!titles) return;
     const ComPtr<ICgEngine> engine = FindCgEngine(list_.owner.Identity());
     Basis basis = FindBasis(shown_, engine);
-    bool isChange = false;
+    std::shared_ptr<Told> told;
     {
         Hold hold(lock_);
-        isChange = basis_.engine == engine.Get();
-        if (engine && !isChange) basis.rate = shown_->RateIn(list_.Rate());    // it learns all times at first
+        if (basis_.engine != engine.Get()) {
+            told_ = std::make_shared<Told>();
+            if (engine) basis.rate = shown_->RateIn(list_.Rate());    // it learns all times at first
+        }
+        told = told_;
+        told->isOver = !isEntering;
+        told->isOutdated = false;
         if (!isEntering) basis.announced = basis_.announced;
         basis_ = basis;
     }
-    if (!isChange) told_.clear();
     if (!engine) return;
     auto toSeconds = [&](int64_t place) { return ToSeconds(std::max<int64_t>(place - basis.in, 0)); };
+    const bool isFirst = isEntering && !told->hasBegun;
     const CgScene scene{
         .titles = titles,
         .nextTitles = basis.announced,
@@ -96,9 +102,27 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
         .entered = toSeconds(entered_),
         .rate = basis.rate,
         .basePath = list_.owner.ListName(),
-        .sendsFileTime = !isChange && ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
-    // A plug-in that throws doesn't stop the list.
-    ComCall([&] { return CgApplyItemProps(*engine.Get(), scene, &told_); });
+        .sendsFileTime = isFirst && ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
+    auto tell = [scene, told, now = std::chrono::steady_clock::now()](ICgEngine& generator) {
+        told->Tell(generator, scene, now);
+    };
+    if (FAILED(TellCgEngine(list_.owner.Identity(), engine, tell))) told->isOutdated = true;
+}
+
+// A generator that hung is told what holds by then. The scene's times are counted from `since`: later the next review
+// makes another one.
+void Titles::Told::Tell(ICgEngine& engine, CgScene scene, std::chrono::steady_clock::time_point since) {
+    const bool isLate = std::chrono::steady_clock::now() - since > PluginList::longestTurn.load();
+    if (scene.isEntering && (isOver || isLate)) {
+        isOutdated = true;
+        return;
+    }
+    if (!hasBegun.exchange(true) && !scene.isEntering) {
+        scene.isPast = scene.isEntering = true;
+        CgApplyItemProps(engine, scene, &titles);
+        scene.isEntering = false;
+    }
+    CgApplyItemProps(engine, scene, &titles);
 }
 
 Titles::Basis Titles::FindBasis(const Item& item, const ComPtr<ICgEngine>& engine) const {

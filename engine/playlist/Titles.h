@@ -1,6 +1,8 @@
 // Has the titles of what is on air come and go with it. CgItems.h tells what an item can ask for.
 #pragma once
 #include <atomic>
+#include <chrono>
+#include <memory>
 #include <vector>
 
 #include "platform/system/Lock.h"
@@ -32,6 +34,14 @@ public:
     void FollowNews();
 
 private:
+    // What a generator knows of one item or break. It may come to that late, and when the list has gone.
+    struct Told {
+        void Tell(ICgEngine& engine, CgScene scene, std::chrono::steady_clock::time_point since);
+
+        std::atomic<bool> hasBegun{false}, isOver{false};
+        std::atomic<bool> isOutdated{false};    // it wasn't told the latest: that came too late
+        std::vector<CgTold> titles{};           // only for Tell
+    };
     struct Basis {    // what the times and the announcements come from
         const ICgEngine* engine = nullptr;
         XMLParse::XMLNodePtr announced{};    // the titles of the item that follows
@@ -47,11 +57,11 @@ private:
 
     PlaylistParts& list_;
     ItemList::Item shown_;
-    int64_t entered_ = 0;    // the position then
-    std::vector<CgTold> told_;
+    int64_t entered_ = 0;                                 // the position then
     std::atomic<bool> isOn_{false}, isCovered_{false};    // isOn_: the item has titles
     Lock lock_;
     Basis basis_ GUARDED_BY(lock_);
+    std::shared_ptr<Told> told_ GUARDED_BY(lock_) = std::make_shared<Told>();
 };
 
 }    // namespace nolvaret

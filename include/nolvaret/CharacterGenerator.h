@@ -1,4 +1,5 @@
-// A client's character generator: a plug-in that the engine only calls. It answers IZPlugin and both of these.
+// A client's character generator: a plug-in that the engine only calls, one call after the other on threads of its own.
+// It answers IZPlugin and both of these.
 #pragma once
 #include <nolvaret/Interfaces.h>
 

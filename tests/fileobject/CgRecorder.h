@@ -11,7 +11,13 @@
 #include <utility>
 #include <vector>
 
+#include "framework/PluginList.h"
+#include "tests/framework/Gate.h"
+
 namespace nolvaret {
+
+// Tests allow for a slow machine; those of this limit put it back.
+inline const std::chrono::milliseconds kLongestTurn = PluginList::longestTurn.exchange(std::chrono::seconds(120));
 
 using Calls = std::vector<std::string>;    // "Hide(Lower, 0, 500)"
 
@@ -29,7 +35,8 @@ public:
     // Before its first call.
     std::set<std::string> onScreen, unknown, compositions;
     bool hasTiming = true, notesResets = false;
-    std::string throwsAt;    // the name of a call
+    std::string throwsAt, hangsAt;    // the names of calls
+    Gate gate;                        // there it hangs
 
     HRESULT QueryInterface(const GUID& id, void** object) override {
         if (id == IID_ICgEngine)
@@ -45,6 +52,7 @@ public:
     uint32_t Release() override { return Plugin::Release(); }
 
     HRESULT CgItemInfoGet(const char16_t* item, int32_t, CG_ITEM_INFO* info) override {
+        std::lock_guard hold(lock_);
         info->bOnScreen = onScreen.contains(ToUtf8(item));
         return S_OK;
     }
@@ -54,6 +62,10 @@ public:
         return unknown.contains(ToUtf8(item)) ? Z_E_NO_ENTRY : S_OK;
     }
     HRESULT CgItemHide(const char16_t* item, int32_t delayMs, int32_t rampMs) override {
+        {
+            std::lock_guard hold(lock_);
+            onScreen.erase(ToUtf8(item));
+        }
         return Note("Hide", item, delayMs, rampMs);
     }
     HRESULT CgItemShow(const char16_t* item, int32_t show, int32_t delayMs, int32_t rampMs) override {
@@ -87,6 +99,7 @@ private:
     template <class First, class... More>
     HRESULT Note(const char* call, First first, More... more) {
         if (throwsAt == call) throw std::runtime_error(call);
+        if (hangsAt == call) gate.Pass();
         std::ostringstream text;
         text << call << '(' << Shown(first);
         ((text << ", " << Shown(more)), ...);

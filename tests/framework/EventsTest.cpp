@@ -12,6 +12,7 @@
 
 #include "framework/CProxyIZEvents_VB2.h"
 #include "framework/IZPluginsImpl.h"
+#include "tests/framework/Gate.h"
 #include "tests/packer/TestFrame.h"
 
 namespace nolvaret {
@@ -38,31 +39,6 @@ private:
     std::mutex lock_;
     std::condition_variable changed_;
     std::vector<std::string> lines_;
-};
-
-// Where a client's call stays until the test lets it go on.
-class Gate {
-public:
-    void Pass() {
-        std::unique_lock hold(lock_);
-        inside_ = true;
-        changed_.notify_all();
-        changed_.wait(hold, [&] { return open_; });
-    }
-    void WaitInside() {
-        std::unique_lock hold(lock_);
-        changed_.wait(hold, [&] { return inside_; });
-    }
-    void Open() {
-        std::lock_guard hold(lock_);
-        open_ = true;
-        changed_.notify_all();
-    }
-
-private:
-    std::mutex lock_;
-    std::condition_variable changed_;
-    bool inside_ = false, open_ = false;
 };
 
 std::string Line(const char16_t* channel, const char16_t* event, const char16_t* param) {

@@ -120,6 +120,7 @@ TEST(CgItems, TellsOnlyWhatChanges) {
     struct Moment {
         double duration = 60, rate = 1;
         const char* next = "<n>Next</n>";
+        bool isHidden = false;    // by an operator
     };
     const std::string set = "Set(a, text, x, 0)", off = "Hide(a, 0, 0)";
     auto timed = [](const std::string& record) { return "Timing(a, 1, null, " + record + ", 1)"; };
@@ -140,7 +141,9 @@ TEST(CgItems, TellsOnlyWhatChanges) {
         {"<a>x</a>", {.rate = 0}, {"Show(a, 1, 0, 0)"}},
         {"<a cg-time-in=30>x</a>", {.rate = 0}, {off}},
         {"<a cg-composition='C'>x</a>", {.duration = 30}, {"Play(C, a::text='x' , 0, 10, 0)"}},
+        {"<a>x</a>", {.rate = 0, .isHidden = true}, {}},
         {"<next><n cg-item='a'/></next>", {.next = "<n>Other</n>"}, {"Set(a, text, Other, 0)", timed("0, 0, 40, 0")}},
+        {"<next><n cg-item='a'/></next>", {.next = "<n>Other</n>", .isHidden = true}, {"Set(a, text, Other, 0)"}},
         {"<next><n cg-item='a' cg-time-ramp=1 /></next>", {.next = ""}, {"Hide(a, 0, 1000)"}},
         {"<next><n cg-block='B'/></next>", {.next = ""}, {"Hide(B, 0, 0)"}},
     };
@@ -161,7 +164,9 @@ TEST(CgItems, TellsOnlyWhatChanges) {
                              &told);
             return engine->Take();
         };
+        engine->onScreen.clear();
         apply(0, {});
+        if (!c.now.isHidden) engine->onScreen = {"a"};
         EXPECT_EQ(apply(20, c.now), c.want) << c.element;
     }
 }

@@ -16,7 +16,26 @@ struct TitledList : testing::Test, TestList {
         return item;
     }
 
+    // Everything up to this call.
+    static Calls Await(const ComPtr<CgRecorder>& generator, const std::string& call) {
+        Calls calls;
+        for (; std::ranges::find(calls, call) == calls.end(); std::this_thread::yield())
+            std::ranges::move(generator->Take(), std::back_inserter(calls));
+        return calls;
+    }
+
     const ComPtr<CgRecorder> engine = CgRecorder::Make();
+};
+
+// With the usual patience.
+struct HungTitles : TitledList {
+    HungTitles() {
+        engine->hangsAt = "Set";
+        PluginList::longestTurn = kLongestTurn;
+    }
+    ~HungTitles() override { PluginList::longestTurn = patient; }
+
+    const std::chrono::milliseconds patient = PluginList::longestTurn;
 };
 
 }    // namespace
@@ -120,20 +139,16 @@ TEST_F(TitledList, FollowEditsPausesAndAnotherGenerator) {
     film.As<IZProps>()->PropsSet(u"cg::next::name::cg-item", u"Up");
     Title(Add("green", "out=1"), "name", "B");
     Title(Add("blue", "out=1"), "name", "C");
-    auto await = [](const ComPtr<CgRecorder>& generator, const std::string& call) {
-        for (Calls calls; std::ranges::find(calls, call) == calls.end(); std::this_thread::yield())
-            std::ranges::move(generator->Take(), std::back_inserter(calls));
-    };
     file->FilePlayPause(0);
-    await(engine, "Show(a, 1, 0, 0)");    // it stays as long as the picture
+    Await(engine, "Show(a, 1, 0, 0)");    // it stays as long as the picture
     playlist->PlaylistRemoveByIndex(1, 0);
-    await(engine, "Set(Up, text, C, 0)");
+    Await(engine, "Set(Up, text, C, 0)");
     playlist->PlaylistRemoveByIndex(1, 0);
-    await(engine, "Hide(Up, 0, 0)");
+    Await(engine, "Hide(Up, 0, 0)");
     const ComPtr<CgRecorder> other = CgRecorder::Make();
     playlist.As<IZPlugins>()->PluginsRemove(engine->AsPlugin());
     playlist.As<IZPlugins>()->PluginsAdd(other->AsPlugin());
-    await(other, "Set(a, text, x, 0)");
+    Await(other, "Set(a, text, x, 0)");
 }
 
 TEST_F(TitledList, AreSetLikeOptions) {
@@ -160,4 +175,42 @@ TEST_F(TitledList, SurviveAGeneratorThatThrows) {
         record.WaitForEvent("EOL", pass++);
         EXPECT_THAT(engine->Take(), testing::Contains("Set(a, text, x, 0)")) << call;
     }
+}
+
+TEST_F(TitledList, StayOffWhenAnOperatorHasHiddenThem) {
+    Title(Title(Add("red", "out=3600"), "hidden", "x"), "shown", "y");
+    engine->onScreen = {"shown"};
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForFrames(2);
+    engine->Take();
+    file->FilePlayPause(0);
+    EXPECT_THAT(Await(engine, "Show(shown, 1, 0, 0)"), testing::Not(testing::Contains("Show(hidden, 1, 0, 0)")));
+}
+
+// When it answers again it is told what is on air by now, and what outlasts its item.
+TEST_F(HungTitles, HoldUpNothing) {
+    Title(Add("red", "out=0.2"), "a", "x");
+    const ComPtr<IZItem> passed = Title(Title(Add("green", "out=0.2"), "b", "x"), "logo", "x");
+    passed.As<IZProps>()->PropsSet(u"cg::logo::cg-hide", u"false");
+    playlist->PlaylistCommandAdd(u"cg", u"set=Clock text=noon");
+    Title(Add("blue", "out=3600"), "c", "x");
+    ASSERT_EQ(Start(), S_OK);
+    while (Index() != 3) std::this_thread::yield();
+    engine->gate.Open();
+    const Calls calls = Await(engine, "Set(c, text, x, 0)");
+    EXPECT_THAT(calls, testing::IsSupersetOf({"Hide(a, 0, 0)", "Set(logo, text, x, 0)", "Set(Clock, text, noon, 0)"}));
+    EXPECT_THAT(calls, testing::Not(testing::Contains("Set(b, text, x, 0)")));
+}
+
+TEST_F(HungTitles, HoldUpNoRemovalAndNoClose) {
+    Title(Add("red", "out=3600"), "a", "x");
+    ASSERT_EQ(Start(), S_OK);
+    const ComPtr<CgRecorder> next = CgRecorder::Make();
+    next->hangsAt = "Set";
+    engine->gate.WaitInside();
+    playlist.As<IZPlugins>()->PluginsRemove(engine->AsPlugin());
+    playlist.As<IZPlugins>()->PluginsAdd(next->AsPlugin());
+    next->gate.WaitInside();
+    Close();
+    for (const ComPtr<CgRecorder>& generator : {engine, next}) generator->gate.Open();
 }
