@@ -190,8 +190,9 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
         if (!WaitShown()) return E_ABORT;
         hold.Release();    // the list repeats its last picture while the next item opens
         OnEndOfFile(source, end == ListEnd::List, false);
-        // A live source plays on in the transition that leads away from it, beginning with this frame.
-        return transition_.TransitionHasItem(source) == Outgoing::None ? S_OK : PACKER_E_NOT_NOW;
+        // A transition begins with this frame, if one leads away from the source or from this list. Else a live one has
+        // newer frames by its next turn.
+        return runsOn && transition_.TransitionHasItem(source) == Outgoing::None ? S_OK : PACKER_E_NOT_NOW;
     }
     KeepPicture(channel, source, current);
     ++pictures_;

@@ -691,9 +691,9 @@ bool CCoZItem::FollowRate(const ListRate& listRate) {
     return std::signbit(rate) != std::signbit(before);
 }
 
-HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver) {
+HRESULT CCoZItem::ItemPackerReceiverSet(IUnknown* receiver, bool quietly) {
     ComPtr<IZPacker_I> packer = inner_.Get().As<IZPacker_I>();
-    return packer ? packer->PackerReceiverSet_I(receiver, 0) : E_NOINTERFACE;
+    return packer ? packer->PackerReceiverSet_I(receiver, quietly) : E_NOINTERFACE;
 }
 
 ComPtr<IUnknown> CCoZItem::ItemPackerReceiverGet() const {

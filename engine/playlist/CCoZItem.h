@@ -163,7 +163,7 @@ public:
     bool IsBehindRange();                   // it has faded out past its end
     void StandBehindBreak(bool forward);    // while news play there: they don't tell where the item is
     void WaitAt(int64_t time);              // in its break, which a new range may have moved to another place
-    HRESULT ItemPackerReceiverSet(IUnknown* receiver);
+    HRESULT ItemPackerReceiverSet(IUnknown* receiver, bool quietly = false);    // quietly: not telling the old one
     ComPtr<IUnknown> ItemPackerReceiverGet() const;    // the list that the object plays for, which may be another one
     // What its transitions fade through: read ahead on the pool, and kept until it closes.
     void ReadThroughPictures() { throughPictures_.Read(Tree().GetPropsNode()); }

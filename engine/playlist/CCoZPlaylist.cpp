@@ -697,6 +697,7 @@ HRESULT CCoZPlaylist::FilmFadesOut_I() {
 // The transition is over, or the list on air again.
 HRESULT CCoZPlaylist::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     const HRESULT hr = PlaylistOutput::PackerReceiverSet_I(receiver, flags);
+    if (!list_.IsPlaying()) Transition().TransitionRelease();
     if (const auto film = fading_.Exchange(nullptr).As<IZObject>()) {
         film.As<IZPacker_I>()->PackerReceiverSet_I(nullptr, 1);
         QueueWork([film] { film->ObjectClose(); });    // this may be one of its threads

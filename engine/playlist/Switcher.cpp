@@ -42,9 +42,12 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     if (leaving) from->SetActive(nullptr);
     TransitionSlot& slot = list_.owner.Output().Transition();
     const bool mixes = BeginTransition(leaving, to, mode);
-    if (!mixes) slot.TransitionRelease();
+    // A nested list has ended, and the one around it may fade out with this mix.
+    const bool keepsMix = !to && slot.IsRunning() && list_.owner.ListState() == eZS_Stopped && list_.play.HasEnded() &&
+                          list_.owner.Output().GetInternalReceiver() > 0;
+    if (!mixes && !keepsMix) slot.TransitionRelease();
     if (leaving) {
-        if (!mixes) Disconnect(leaving);
+        if (!mixes) Disconnect(leaving, keepsMix);
         RepeatShared(leaving, false);
         FireSwitch(leaving, "from");
         if (count_ != number) return S_FALSE;
@@ -150,10 +153,10 @@ void Switcher::Drop(const Item& item) {
     RepeatShared(leaving, false);
 }
 
-void Switcher::Disconnect(const Item& item) {
+void Switcher::Disconnect(const Item& item, bool quietly) {
     const ComPtr<IUnknown> receiver = item->ItemPackerReceiverGet();
     if (receiver && !IsSameObject(receiver.Get(), list_.owner.Identity())) return;    // another list plays it by now
-    item->ItemPackerReceiverSet(nullptr);
+    item->ItemPackerReceiverSet(nullptr, quietly);
     item->Record()->cue.MarkOffAir();
 }
 

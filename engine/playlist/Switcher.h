@@ -43,7 +43,7 @@ public:
 
 private:
     bool BeginTransition(const ItemList::Item& leaving, const ItemList::Item& to, SwitchMode mode);
-    void Disconnect(const ItemList::Item& item);
+    void Disconnect(const ItemList::Item& item, bool quietly = false);    // quietly: a transition into it stays
     void PassFormats(const ItemList::Item& item);
     HRESULT Enter(const ItemList::Item& item);
     void FireSwitch(const ItemList::Item& item, std::string_view param);

@@ -609,6 +609,28 @@ TEST(Transition, LeadsIntoANestedListAndOutOfIt) {
     EXPECT_EQ(list.Lumas(-1), kUp);
 }
 
+// At the end of its last film, and at its own out point.
+TEST(Transition, AFadeInsideANestedListGoesOnBehindTheEndOfThatList) {
+    for (const double out : {0.0, 0.4}) {
+        MixingList list;
+        const ComPtr<IZItem> item = list.Add(Grey(60, 8000, 75), "playlist");
+        ComPtr<IZItem> first, second;
+        item.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+        first->FileInOutSet(0, 0.2);
+        item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(Grey(200, 0, 75)), u"out=0.2", nullptr, second.Put());
+        list.Describe(second, "transition_in", {{"time", "0.8"}});
+        if (out > 0) second->FileInOutSet(0, 0);
+        item.As<IZFile>()->FileInOutSet(0, out);
+        list.AddFading(Grey(60, 0, 30));
+        list.PlayToEnd();
+        const std::vector<Shown> frames = list.From(0);
+        ASSERT_THAT(frames, testing::SizeIs(40));
+        EXPECT_NEAR(frames[9].sound.back(), 6000, 8);
+        EXPECT_NEAR(frames[19].sound.back(), 1000, 8);
+        EXPECT_LE(LargestStep(frames), 24);
+    }
+}
+
 TEST(Transition, ANestedListThatFadesIntoItsBreakRunsNoCommandsMeanwhile) {
     MixingList list;
     const ComPtr<IZItem> item = list.Add(Grey(200, 0, 15), "playlist");
@@ -728,21 +750,25 @@ TEST(Transition, LosesNoPictureWhereAStopOrTheListEnds) {
                                          .width = 64,
                                          .height = 48,
                                          .video = "-vf geq=lum=16+4*N:cb=128:cr=128 -c:v ffv1"});
-    for (const bool stops : {true, false}) {
+    enum Way { kStop, kListEnd, kNestedListEnd };
+    for (const Way way : {kStop, kListEnd, kNestedListEnd}) {
         MixingList list;
-        list.SetBackground(stops ? rising : Grey(16, 0, 250));
-        list.Add(stops ? Grey(16, 0, 5) : rising, "out=0.4");
+        list.SetBackground(way == kStop ? rising : Grey(16, 0, 250));
+        const char* params[] = {"out=0.4", "out=0.4", "playlist"};
+        const ComPtr<IZItem> first = list.Add(way == kStop ? Grey(16, 0, 5) : rising, params[way]);
         const ComPtr<IZItem> next = list.Add(Grey(16, 0, 50));
         for (const char* fade : {"transition_in", "transition_out"}) list.Describe(next, fade, {{"time", "20"}});
-        if (stops)
+        if (way == kStop)
             next.As<IZProps>()->PropsSet(u"stop_in", u"0.4");
-        else
+        else if (way == kListEnd)
             list.Set("out", "0.8");
+        else
+            first.As<IZFile>()->FileInOutSet(0, 0.4);
         list.StartFromBackground();
-        const int from = stops ? 2 : 1;
+        const int from = way == kStop ? 2 : 1;
         while (list.From(from).size() < 30) list.record.WaitForFrames(list.record.Frames().size() + 1);
         const std::vector<Shown> frames = list.From(from);
-        for (size_t i = 1; i < 30; ++i) EXPECT_NEAR(frames[i].edge - frames[i - 1].edge, 4, 2) << stops << ' ' << i;
+        for (size_t i = 1; i < 30; ++i) EXPECT_NEAR(frames[i].edge - frames[i - 1].edge, 4, 2) << way << ' ' << i;
     }
 }
 
