@@ -76,6 +76,11 @@ void RunningTransition::StopOutgoingSound() {
     isOutgoingBack_ = true;
 }
 
+void RunningTransition::KeepReturnedSound() {
+    Hold hold(lock_);
+    sound_.KeepReturned();
+}
+
 double RunningTransition::OutgoingVolume() {
     Hold hold(lock_);
     return mutesOutgoing_ ? 0 : outgoingVolume_;
@@ -86,10 +91,10 @@ double RunningTransition::IncomingVolume() {
     return incomingVolume_;
 }
 
-double RunningTransition::Heard() {
+SoundFade::Heard RunningTransition::Heard() {
     Hold hold(lock_);
     const double outgoing = mutesOutgoing_ ? 0 : outgoingVolume_ * sound_.OutgoingHeard();
-    return std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0);
+    return {std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0), sound_.HasReturned()};
 }
 
 void RunningTransition::StartIncomingSoundAt(double volume) {
@@ -109,7 +114,7 @@ std::optional<MixOutput> RunningTransition::AwaitTurn() {
     return WaitUntilWanted(hold) ? std::optional(output_) : std::nullopt;
 }
 
-bool RunningTransition::PutOutgoing(IZFFrame_I* frame, double heard) {
+bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
     FrameContent content;
     if (FAILED(content.Read(frame))) return true;
 

@@ -44,8 +44,7 @@ public:
     std::optional<MixOutput> AwaitTurn();
     // On the same thread. Returns when its next frame is wanted, the transition has ended, or the delivery
     // is recalled: in a pause, or behind a slow client, that may take any time. False: the frame was not taken.
-    // heard: see SoundFade.
-    bool PutOutgoing(IZFFrame_I* frame, double heard = 1);
+    bool PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard = {});
     // No more will come: the last picture stands still. `lastFrame` serves when none has come at all.
     void FreezeOutgoing(IZFFrame_I* lastFrame);
 
@@ -68,10 +67,11 @@ public:
     // An object that still fades out comes back: the old sound stops, and the new one goes on from its volume. The one
     // is called for the frozen transition from that object, the other for that into it, before it begins.
     void StopOutgoingSound();
+    void KeepReturnedSound();    // instead, where others are heard with it: it ends with what is mixed already
     void StartIncomingSoundAt(double volume);
     double OutgoingVolume();    // behind the last mix
     double IncomingVolume();
-    double Heard();    // of both sides together
+    SoundFade::Heard Heard();    // in the last mix
 
     bool HasBegun();                       // an incoming frame has been mixed
     ComPtr<IZFFrame_I> FrozenPicture();    // of the outgoing side, when no more will come

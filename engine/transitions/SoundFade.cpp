@@ -88,8 +88,9 @@ void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool mu
     if (added > 0) std::memcpy(buffer.GetChannelPtrAt(1, held), buffer.GetChannelPtrAt(0, held), added);
 }
 
-void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, double heard) {
-    outgoingHeard_ = heard;
+void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard) {
+    outgoingHeard_ = heard.volume;
+    hasReturnedAhead_ |= heard.hasReturned;
     outgoingFrame_ = PlayedDuration(frame);
     if (!HasSound(frame)) {
         silentAhead_ += PlayedDuration(frame);
@@ -138,7 +139,8 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
         if (std::exchange(lead_, 0) > 0) AppendSilence(incomingAudio_, kSamplesHeldBack);
         const int32_t held = incomingAudio_.GetLengthSamples();
         Append(incomingAudio_, frame, false);
-        if (!std::exchange(hasIncoming_, true) && incomingVolume_ > 0) FadeInSound(incomingAudio_, held);
+        if (!IsStillOutgoing() && !std::exchange(hasIncoming_, true) && incomingVolume_ > 0)
+            FadeInSound(incomingAudio_, held);
         if (std::exchange(incomingEnds_, false)) incomingEnd_.FadeOut(incomingAudio_, held);
     } else if ((outgoingAudio_.GetLengthSamples() > 0 || outgoingEnded) && AudioPropsIsValid(&outgoingFormat)) {
         int32_t samples = 0;
@@ -153,6 +155,7 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
 void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions,
                     bool outgoingEnded) {
     silentAhead_ = std::max<int64_t>(silentAhead_ - PlayedDuration(content), 0);
+    hasReturned_ = std::exchange(hasReturnedAhead_, false);
     CopySound(incomingAudio_, -1, carriedIncoming_);
     PutIncoming(content, outgoingEnded);
     const int32_t incoming = incomingAudio_.GetLengthSamples();
@@ -167,11 +170,13 @@ void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const Transi
     if (outgoing == 0 || (outgoingEnded && outgoing < incoming)) AppendSilence(outgoingAudio_, incoming - outgoing);
 
     const int32_t samples = std::min(incoming, outgoingAudio_.GetLengthSamples());
-    const double firstOut = OutgoingVolumeAt(positions.fadeOut.atStart), room = 1 - incomingVolume_;
+    const double firstOut = OutgoingVolumeAt(positions.fadeOut.atStart),
+                 room = IsStillOutgoing() ? 1 : 1 - incomingVolume_;
     outgoingScale_ = outgoingHeard_ > room ? room / outgoingHeard_ : 1;
     const MixGain fadeOut = GainRamp(firstOut, OutgoingVolumeAt(positions.fadeOut.atEnd), samples);
-    const MixGain fadeIn =
-        GainRamp(IncomingVolumeAt(positions.fadeIn.atStart), IncomingVolumeAt(positions.fadeIn.atEnd), samples);
+    const MixGain fadeIn = IsStillOutgoing() ? MixGain{0, 0}
+                                             : GainRamp(IncomingVolumeAt(positions.fadeIn.atStart),
+                                                        IncomingVolumeAt(positions.fadeIn.atEnd), samples);
     incomingEnd_.Note(incomingAudio_, samples);
     const int32_t mixed = MixAudioBuffers(incomingAudio_, &outgoingAudio_, 0, fadeOut, fadeIn);
     if (mixed <= 0) return;
@@ -200,9 +205,15 @@ void SoundFade::NoteOutgoing(const FrameContent& last, bool muted) {
 
 void SoundFade::StopOutgoing() {
     hasEnded_ = true;
+    hasReturnedAhead_ = false;
     outgoingHeard_ = 0;
     const int32_t held = outgoingAudio_.GetLengthSamples();
     outgoingEnd_.FadeOut(outgoingAudio_, std::min(held, SoundEnd::FadeSamples(outgoingAudio_.Format())));
+}
+
+void SoundFade::KeepReturned() {
+    hasReturned_ = true;
+    hasReturnedAhead_ = outgoingAudio_.GetLengthSamples() > 0;
 }
 
 void SoundFade::EndIncoming() { incomingEnds_ = true; }

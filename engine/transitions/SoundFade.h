@@ -26,12 +26,19 @@ public:
 
     // Best before any outgoing sound is put: what is converted afterwards has a seam.
     void UseFormatOf(const FrameContent& incoming, const Output& output);
-    // Also after a mix with `outgoingEnded`. heard: how loud all in it is together, which is less than 1 once the sound
-    // of an object that is back has stopped there.
-    void PutOutgoing(const FrameContent& frame, bool muted, double heard = 1);
+    // What an outgoing frame lets hear.
+    struct Heard {
+        double volume = 1;           // of all together: less once the sound of an object that is back has stopped there
+        bool hasReturned = false;    // that sound is still in it
+    };
+    // Also after a mix with `outgoingEnded`.
+    void PutOutgoing(const FrameContent& frame, bool muted, Heard heard);
     double OutgoingHeard() const { return outgoingHeard_; }
-    // Before the first frame: the incoming object was on air until now, this loud, and goes on from there. What else is
-    // still getting louder in the outgoing sound leaves it that room.
+    // An object is back whose sound is in what was put and mixed last, among others: it goes out as it is.
+    void KeepReturned();
+    bool HasReturned() const { return hasReturned_; }    // in the last mix
+    // Before the first frame: the incoming object was on air until now, this loud, and goes on from there, behind what
+    // is on its way of its sound. What else is still getting louder in the outgoing sound leaves it that room.
     void StartIncomingAt(double volume) { incomingVolume_ = volume; }
     double IncomingVolumeAt(double position) const { return std::lerp(incomingVolume_, 1.0, position); }
     double OutgoingVolumeAt(double position) const { return (1 - position) * outgoingScale_; }    // as of the last mix
@@ -57,6 +64,8 @@ public:
 
 private:
     int64_t OutgoingAhead() const;
+    // The incoming object is back, and what is mixed now has its old sound. The new one begins behind that.
+    bool IsStillOutgoing() const { return hasReturned_ && incomingVolume_ > 0 && !hasIncoming_; }
     Z_AUD_PROPS FormatFor(const Z_AUD_PROPS& side) const;
     bool PutsMonoOnBothSides(const Z_AUD_PROPS& mix) const;
     void Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) const;
@@ -77,6 +86,8 @@ private:
     double outgoingHeard_ = 1;     // of the last frame that was put
     double outgoingScale_ = 1;     // leaves room for the incoming object that is back
     int64_t silentAhead_ = 0;      // the duration of outgoing frames without sound that aren't mixed yet
+
+    bool hasReturnedAhead_ = false, hasReturned_ = false;    // see Heard: in what was put, and in the last mix
 };
 
 // How long the frame's sound lasts; without any, the frame itself.

@@ -147,8 +147,10 @@ void TransitionSlot::SettleUnder(Run& run) {
         volume *= last->sides.OutgoingVolume();
         if (!isBack && last->IsFrom(run.incomingSource.Get())) {
             isBack = true;
+            for (std::shared_ptr<Run> mixed = Under(run); mixed && mixed != before; mixed = Under(*mixed))
+                mixed->sides.KeepReturnedSound();
             Rest(last);
-            last->sides.StopOutgoingSound();
+            if (!before) last->sides.StopOutgoingSound();
             run.sides.StartIncomingSoundAt(before ? volume * before->sides.IncomingVolume() : volume);
         }
         if (++outgoing <= kMostOutgoing) continue;
@@ -255,7 +257,7 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) 
     ComPtr<IZFFrame_I> shown(frame);
     ConformFrameToProps(&shown, output->props);    // else it is mixed with what it has
     const std::shared_ptr<Run> under = Under(*run);
-    double heard = 1;
+    SoundFade::Heard heard;
     if (under) {
         const HRESULT hr = under->sides.MixIncoming(&shown, *output);
         if (hr == E_ABORT) return hr;

@@ -704,6 +704,36 @@ TEST(Transition, AFilmThatComesBackWhileItFadesOutGoesOnAsLoudAsItWas) {
     }
 }
 
+// After a stop under which another film still fades out, and in a loop of short items.
+TEST(Transition, WhatComesBackIsHeardOnceAndLeavesOthersTheirSound) {
+    for (const bool stops : {true, false}) {
+        MixingList list;
+        list.Set("loop", "true");
+        list.SetBackground(Grey(100, 0, 250));
+        const ComPtr<IZItem> first = list.Add(Grey(200, 8000, 100), stops ? "out=1" : "playlist");
+        if (!stops) first.As<IZFile>()->FileInOutSet(0, 1);
+        const ComPtr<IZItem> others[] = {list.Add(Grey(100, 0, 100), stops ? "" : "out=0.4"),
+                                         list.Add(Grey(50, 0, 100), "out=0.4")};
+        for (const ComPtr<IZItem>& item : {first, others[0], others[1]})
+            for (const char* fade : {"transition_in", "transition_out"}) list.Describe(item, fade, {{"time", "2"}});
+        list.onShown = [&, stopped = !stops, back = !stops](size_t) mutable {
+            const size_t since = list.From(-1).size();
+            if (list.State() == eZS_Running && list.Switches() == 3 && since == 8 && !std::exchange(stopped, true))
+                list.file->FilePlayStop(0);
+            else if (list.State() == eZS_Stopped && stopped && since == 5 && !std::exchange(back, true))
+                list.startsNext = true;
+        };
+        list.StartFromBackground("switch to");
+        while (list.Switches() < 5) std::this_thread::yield();
+        while (list.From(4).size() < 10) std::this_thread::yield();
+        list.Close();
+        const std::vector<Shown> frames = list.From(2);
+        for (size_t i = 1; i < frames.size(); ++i)
+            for (const int sample : frames[i].sound)
+                ASSERT_NEAR(sample, frames[i - 1].sound.back(), 1200) << stops << ' ' << i;
+    }
+}
+
 TEST(Transition, AnItemFadesToTheBackgroundByEveryRuleThatStopsTheList) {
     using Rule = void (*)(MixingList&, IZProps* first, IZProps* second);
     const Rule rules[] = {
