@@ -35,9 +35,11 @@ public:
             const Clock::duration counts = std::chrono::seconds(result == Z_E_TIMEOUT ? 15 : 1);
             return WasTried() && !isUnderWay && !IsOver(counts) && EndedInVain();
         }
-        // The last try found no film, and had begun before this time. It may have come by then.
+        // The last try was refused at once, and had begun before this time. The film may have come by then, or its disk
+        // be back.
         bool HasMissed(Clock::time_point time) const {
-            return WasTried() && !isUnderWay && result == Z_E_NO_ENTRY && began < time;
+            const bool isAtOnce = result == Z_E_NO_ENTRY || ended - began < std::chrono::milliseconds(200);
+            return WasTried() && !isUnderWay && EndedInVain() && !KillsServers() && isAtOnce && began < time;
         }
         // A film that couldn't be opened, or was closed again.
         bool IsWorthALook() const {

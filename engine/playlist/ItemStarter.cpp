@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "exchange/Relay.h"
+#include "fileobject/CCoZFile.h"
 #include "foundation/TextTools.h"
 #include "packer/IZPackerImpl.h"
 #include "packer/TargetOptions.h"
@@ -554,6 +555,7 @@ public:
     }
 
     bool isTurn = false;    // of what opens: a client hasn't sent the list there
+    const ItemOpening::Clock::time_point begin = ItemOpening::Clock::now();
 
 private:
     ItemStarter& starter_;
@@ -1045,17 +1047,28 @@ bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOve
     return isCutOff ? !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs) : isOpen;
 }
 
-// However long that takes, since a film would be lost. True: it can't be opened.
+// However long that takes, since a film would be lost. What couldn't be opened ahead of its turn has a last try there,
+// unless that would take long. True: it can't be opened.
 bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind, From from) {
     const Readiness readiness = ReadinessOf(item);
     if (!IsClosed(readiness) || PlaysElsewhere(item)) return false;
-    if (readiness == Readiness::Failed) return true;
     const AwaitedObject awaited(item->Record());
-    OpenOnPool(item, requests_, from);
-    StandWhile([&] {
+    ItemOpening& opening = item->Record()->opening;
+    const auto turn = behind ? behind->begin : ItemOpening::Clock::now();    // of several that fail too
+    const auto most = std::min<ItemOpening::Clock::duration>(CCoZFile::usualOpening.load(), kTimeToOpen);
+    auto isComing = [&] {
         if (behind) behind->Look();
-        return !isOver() && item->Record()->opening.Get().isUnderWay;
-    });
+        const ItemOpening::State now = opening.Get();
+        const auto since = std::min(turn, now.began);
+        const bool isLate = now.result == Z_E_TIMEOUT || ItemOpening::Clock::now() - since >= most;
+        return !isOver() && now.isUnderWay && !(isLate && readiness == Readiness::Failed);
+    };
+    OpenOnPool(item, requests_, from);
+    StandWhile(isComing);
+    if (!isOver() && opening.Get().HasMissed(turn)) {
+        OpenOnPool(item, 0, from);
+        StandWhile(isComing);
+    }
     return IsClosed(ReadinessOf(item));
 }
 

@@ -157,6 +157,24 @@ TEST(PlaylistPlay, PassesOverWhatCantBeOpened) {
     EXPECT_EQ(frames[10].number, 25);
 }
 
+// A film may be copied to its place in the last moment.
+TEST(PlaylistPlay, TriesOnceMoreAtItsTurnWhatCouldNotBeOpenedAheadOfIt) {
+    const std::string clip = MakeClip({.frames = 50}), late = MakeFile("late.mp4", "");
+    std::remove(late.c_str());
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    list.Add(clip);
+    list.Add(late);
+    const ComPtr<IZItem> last = list.Add(clip, "out=0.4");
+    AtPicture(list, 45, [&] {
+        ComPtr<IZItem> next;
+        while (next != last) SleepMillisecond(), list.playlist->PlaylistGetByIndex(-4, nullptr, nullptr, next.Put());
+        MakeFile("late.mp4", ReadWholeFile(clip));
+    });
+    EXPECT_EQ(list.Play(), "0-49 0-49 0-9");
+    EXPECT_THAT(list.record.Events(), Contains("openfailed 0x80070002"));
+}
+
 // The handler has another thread use the list, as one with a window does.
 TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
     const std::string path = MakeFile("going.mp4", ReadWholeFile(MakeClip({.frames = 50})));
