@@ -32,6 +32,7 @@
 #include "proptree/OptionAccess.h"
 #include "proptree/TargetText.h"
 #include "proptree/XmlReader.h"
+#include "readers/ImageTarget.h"
 #include "readers/ServerLaunch.h"
 #include "transitions/OverlayOptions.h"
 #include "video/PictureOptions.h"
@@ -141,7 +142,7 @@ void SetUpTree(PropertyTree& tree) {
 }
 
 constexpr double kSameLength = 0.001;           // seconds
-constexpr std::chrono::seconds kStubWait{1};    // then its film plays without it
+constexpr std::chrono::seconds kStubWait{1};    // then black stands in for it
 
 constexpr Undeclared<bool> kStillRecorded{"info::play_while_rec"}, kNetwork{"info::network"};
 
@@ -158,11 +159,10 @@ std::string NameFromTarget(std::string_view target) {
     return name;
 }
 
-ComPtr<IZFFrame> ReadPicture(std::string_view path) {
-    ComPtr<IZFFrame> picture;
-    IZFFactory* factory = path.empty() ? nullptr : GetZFFactory();
-    if (factory) factory->ZFFrameCreateFromFile(BStr(path), picture.Put(), nullptr);
-    return picture;
+ComPtr<IZFFrame> MakeBlack() {
+    ComPtr<IZFFrame_I> black;
+    BuildImage("black", nullptr, eZST_Default, black.Put());
+    return QueryFor<IZFFrame>(black.Get());
 }
 
 }    // namespace
@@ -465,7 +465,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     if (const auto hr = Delay().ApplyOptions(path, value)) return *hr;
     PropertyTree& tree = Tree();
     std::string_view option;
-    if (NamesOption(path, target_options::kImageStub, "file")) ShowStub(ReadStub(std::string(value)));
+    if (NamesOption(path, target_options::kImageStub, "file")) ShowStub(ReadStub(std::string(value), kStubWait));
     ExternalAudio().OnPropsSet(path, IsPlaying());
     if (NamesOption(path, output_options::kInternalReceiver)) {
         SetInternalReceiver(ReadOption(tree, output_options::kInternalReceiver));
@@ -556,21 +556,30 @@ std::optional<std::string> CCoZFile::KeepTrackInFilm(std::string_view option) {
 std::shared_ptr<StubPicture> CCoZFile::ReadStub(std::string path, std::chrono::milliseconds wait) {
     {
         Hold hold(pathLock_);
-        if (stub_ && stub_->path == path) return stub_;
+        if (stub_ && stub_->path == path && stub_->isRead) return stub_;
     }
     auto stub = std::shared_ptr<StubPicture>(new StubPicture{std::move(path)});
     stub->isRead = stub->path.empty();
     if (stub->isRead) return stub;
-    const std::future<void> end = StartWork([stub, self = WeakPtr(this)] {
-        ComCall([&] {
-            stub->picture = ReadPicture(stub->path);
-            return S_OK;
-        });
-        stub->isRead = true;
-        if (const ComPtr<CCoZFile> file = self.Lock()) file->ShowReadStub();
-    });
+    const std::future<void> end = StartWork([stub, self = WeakPtr(this)] { TryStub(stub, self); });
     end.wait_for(wait);
     return stub;
+}
+
+// Again and again while its film is open: the disk may be well by then, or the file there.
+void CCoZFile::TryStub(const std::shared_ptr<StubPicture>& stub, const WeakPtr<CCoZFile>& self) {
+    ComCall([&] {
+        if (IZFFactory* factory = GetZFFactory())
+            factory->ZFFrameCreateFromFile(BStr(stub->path), stub->picture.Put(), nullptr);
+        return S_OK;
+    });
+    stub->isRead = static_cast<bool>(stub->picture);
+    if (const ComPtr<CCoZFile> file = self.Lock()) file->ShowReadStub();
+    if (stub->isRead) return;
+    QueueWorkAfter(kStubWait, [stub, self] {
+        const ComPtr<CCoZFile> file = self.Lock();
+        if (file && file->Phase() > ePP_Closed && stub.use_count() > 1) TryStub(stub, self);
+    });
 }
 
 // Before it is opened, so that none of its own pictures shows.
@@ -591,9 +600,25 @@ void CCoZFile::ShowStub(std::shared_ptr<StubPicture> stub) {
     ShowReadStub();
 }
 
+// The film's own pictures may be such that nobody must see them.
 void CCoZFile::ShowReadStub() {
     Hold hold(pathLock_);
-    if (stub_ && stub_->isRead) SetImageStub(stub_->picture);
+    if (stub_) SetImageStub(stub_->isRead ? stub_->picture : MakeBlack());
+}
+
+HRESULT CCoZFile::FilmLacks_I(std::string* path) {
+    {
+        Hold hold(pathLock_);
+        if (stub_ && !stub_->isRead) {
+            *path = stub_->path;
+            return Z_E_NO_ENTRY;
+        }
+    }
+    const auto reader = readers_.Current().As<IZHosted_I>();
+    std::string_view option;
+    const HRESULT hr = reader ? reader->CompanionsCheck_I(&option) : S_OK;
+    if (FAILED(hr)) *path = GetNodeAttribute(Tree().GetPropsNode("file"), option, "");
+    return hr;
 }
 
 // ---- Documents ----

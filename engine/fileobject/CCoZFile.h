@@ -25,6 +25,7 @@
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
 #include "output/FileOutput.h"
+#include "platform/com/Weak.h"
 #include "readers/FileReaders.h"
 
 namespace nolvaret {
@@ -94,6 +95,7 @@ public:
     HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmGoBack_I(double position) override;
+    HRESULT FilmLacks_I(std::string* path) override;
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
@@ -272,6 +274,7 @@ private:
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
     // `wait`: for its picture, at most.
     std::shared_ptr<StubPicture> ReadStub(std::string path, std::chrono::milliseconds wait = {});
+    static void TryStub(const std::shared_ptr<StubPicture>& stub, const WeakPtr<CCoZFile>& self);
     void ReadStubOf(WaitingTarget& target);
     void ShowStubOf(const WaitingTarget& target);
     void ShowStub(std::shared_ptr<StubPicture> stub);    // from now on, or as soon as it is read

@@ -3,6 +3,7 @@
 #include <nolvaret/Interfaces.h>
 
 #include <functional>
+#include <string>
 
 Z_INTERFACE(IZOwnFilm_I, "5D0B6E13-84C7-4F29-A1E5-C96B37D2F048")
 Z_INTERFACE(IZFilmPlayer_I, "E2A94C70-1B36-4D85-B7F8-06D35A9CE14F")
@@ -34,6 +35,8 @@ struct IZOwnFilm_I : IUnknown {
     // Behind that: what has faded out, which may be an interruption, goes on from that position, in seconds, now or
     // when what interrupts it by now is over. S_FALSE: it has been replaced, or can't go there.
     virtual HRESULT FilmGoBack_I(double position) = 0;
+    // S_OK: what plays has all its companion files. Else why one of them can't be read, and its path. Any thread.
+    virtual HRESULT FilmLacks_I(std::string* path) = 0;
 };
 
 struct IZFilmPlayer_I : IUnknown {    // what receives the frames

@@ -16,11 +16,11 @@ namespace nolvaret {
 
 struct KeptTracks;
 
-// What "img_stub" names. The pool reads it, since its disk may not answer.
+// What "img_stub" names. The pool reads it, since its disk may not answer; until it has, black stands in.
 struct StubPicture {
     const std::string path;
     std::atomic<bool> isRead{false};
-    ComPtr<IZFFrame> picture{};    // none if that failed
+    ComPtr<IZFFrame> picture{};    // once it is read; none without a path
 };
 
 // A target that doesn't play now, with all that it takes to play it.

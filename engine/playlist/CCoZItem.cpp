@@ -252,6 +252,11 @@ bool CCoZItem::HasWaitingTarget() const {
     return film && film->FilmHasNext_I() == S_OK;
 }
 
+HRESULT CCoZItem::Lacks(std::string* path) const {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film ? film->FilmLacks_I(path) : S_OK;
+}
+
 bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     return film && film->FilmNext_I(isLost) == S_OK;

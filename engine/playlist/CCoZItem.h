@@ -113,6 +113,7 @@ public:
     // stay the film's; to a client IZFile speaks of what plays.
     bool IsInterrupted() const;
     std::optional<double> InterruptedAt() override;    // the position of the film
+    HRESULT Lacks(std::string* path) const;            // why a companion file can't be read; S_OK: all are there
     bool HasWaitingTarget() const;                     // in its object, behind what plays: interrupted or queued
     // With that target: one that was queued since the end, or behind a lost feed any.
     bool GoesOnBehindItsEnd(bool isLost = false);

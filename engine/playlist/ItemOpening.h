@@ -17,9 +17,10 @@ public:
 
     struct State {
         bool isUnderWay = false;
-        bool hasFailed = false;     // since its last turn, and no later one has opened it
-        bool isReported = false;    // and a client knows
-        bool wasThere = false;      // before these tries: its sender has hung up since
+        bool hasFailed = false;         // since its last turn, and no later one has opened it
+        bool isReported = false;        // and a client knows
+        bool isLackReported = false;    // that it is open without a companion file
+        bool wasThere = false;          // before these tries: its sender has hung up since
         // The first try for its next turn, or behind one that has opened it; no time: there was none.
         Clock::time_point since{};
         Clock::time_point began{}, ended{};    // the last one; no time: it was for another target
@@ -70,6 +71,7 @@ public:
         Hold hold(lock_);
         if (std::exchange(state_.isUnderWay, true)) return false;
         state_.began = Clock::now();
+        state_.isLackReported = false;
         if (!isLook && state_.WasTried() && state_.EndedInVain()) return true;
         const bool hasEnded = state_.WasTried() && state_.ended != Clock::time_point();
         state_.wasThere = hasEnded && SUCCEEDED(state_.result);
@@ -94,6 +96,11 @@ public:
     bool MarkReported() {
         Hold hold(lock_);
         return !std::exchange(state_.isReported, true);
+    }
+    // The same for what it lacks since it was opened.
+    bool MarkLackReported() {
+        Hold hold(lock_);
+        return !std::exchange(state_.isLackReported, true);
     }
     // It has another target: what came of the one before says nothing, and it may be tried again at once.
     void Forget() {

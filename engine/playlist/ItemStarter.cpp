@@ -175,7 +175,10 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
     StartedItem started(SUCCEEDED(hr) ? item : nullptr);
     if (SUCCEEDED(hr) && !started) hr = Z_E_BUSY;    // a handler asks for it that the item's own close has called
     if (started && !IsUsedByCurrent(item, from, when)) hr = TryStart(item, from, position, when);
-    if (SUCCEEDED(hr)) return started;
+    if (SUCCEEDED(hr)) {
+        ReportLack(item);
+        return started;
+    }
     started = {};
     if (list_.owner.Output().IsStopping()) return {};    // it is being closed with the list, or not started yet
     const bool isNews = when == When::Ahead ? record->opening.MarkReported() : !opening.isReported;
@@ -224,6 +227,7 @@ StartedItem ItemStarter::StartBreak(const Item& item, double position, When when
     } else if (started && FAILED(TryStart(item, position > 0 ? From::Position : From::Start, position, when))) {
         return {};
     }
+    if (started) ReportLack(item);
     return started;
 }
 
@@ -235,11 +239,11 @@ void ItemStarter::Restart(const Item& item, double position) {
     TryStart(item, position > 0 ? From::Position : From::Start, position);    // it has been running until now
 }
 
-void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why) {
+void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why, std::string companion) {
     if (item->IsCommand() || item->IsEmptyPlaylistItem()) return;
     if (list_.owner.Output().IsStopping()) return;    // it is being closed with the list
     ++pendingFailureEvents_;
-    list_.locks.WhenFree([this, item, why] {
+    list_.locks.WhenFree([this, item, why, companion = std::move(companion)] {
         const struct Reporting {
             explicit Reporting(std::atomic<int>& pending) : pending(pending) { ++reportsHere; }
             ~Reporting() {
@@ -249,8 +253,16 @@ void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why) {
             std::atomic<int>& pending;
         } reporting(pendingFailureEvents_);
         const std::string code = FormatText("0x%08X", static_cast<unsigned>(why));
-        list_.owner.FireListEvent(ToUtf8(item->Path()), "openfailed", code, item->Identity());
+        const std::string path = companion.empty() ? ToUtf8(item->Path()) : companion;
+        list_.owner.FireListEvent(path, "openfailed", code, item->Identity());
     });
+}
+
+// It plays without that file.
+void ItemStarter::ReportLack(const Item& item) {
+    std::string companion;
+    const HRESULT hr = item->Lacks(&companion);
+    if (FAILED(hr) && item->Record()->opening.MarkLackReported()) ReportOpenFailure(item, hr, companion);
 }
 
 void ItemStarter::WaitForFailureEvents() const {

@@ -68,7 +68,7 @@ public:
     // For what is current, when nothing else from there round the list can be started.
     StartedItem StartAgain(const ItemList::Item& current);
     bool IsThere(const ItemList::Item& item);    // for a step to it; else it is passed over, with that event
-    void ReportOpenFailure(const ItemList::Item& item, HRESULT why);
+    void ReportOpenFailure(const ItemList::Item& item, HRESULT why, std::string companion = {});
     bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
     void WaitForFailureEvents() const;                                            // with the locks free
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
@@ -172,6 +172,7 @@ private:
     HRESULT StartObject(const ItemList::Item& item, From from, double position, bool isTurn);
     HRESULT StartList(const ItemList::Item& item, From from, bool isTurn);
 
+    void ReportLack(const ItemList::Item& item);
     bool IsOpen(const ItemList::Item& item) const;
     bool WaitsOffAir(const ItemList::Item& item) const;
     bool CanPlay(const ItemList::Item& item) const;

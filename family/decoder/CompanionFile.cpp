@@ -7,7 +7,10 @@
 namespace nolvaret {
 namespace {
 
-constexpr uint32_t kThreadEnds = 1000;    // ms
+constexpr uint32_t kThreadEnds = 1000;                       // ms
+constexpr std::chrono::milliseconds kLongestHoldUp{1000};    // of the film's own opening
+constexpr std::chrono::milliseconds kTryAgain{500};
+constexpr Z_AUD_PROPS kUsualSound{.nChannels = 2, .nSamplesPerSec = 48000, .nBitsPerSample = 16, .nTrackSplitBits = 0};
 
 }    // namespace
 
@@ -25,18 +28,41 @@ CompanionFile::~CompanionFile() {
     reading_.Stop(kThreadEnds);
 }
 
-HRESULT CompanionFile::Connect() {
-    HRESULT hr = reading_.Start("media beside", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); });
-    if (SUCCEEDED(hr)) hr = demuxer_->ConnectWithin(std::chrono::milliseconds(options_->readFileWait.Get()));
-    return SUCCEEDED(hr) && demuxer_->IsNetwork() ? FILE_E_NETWORK : hr;    // a stream couldn't follow
+void CompanionFile::Open() {
+    whyMissing_ = reading_.Start("media beside", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); });
+    if (FAILED(whyMissing_)) return;
+    demuxer_->BeginToConnect();
+    isOpening_ = true;
+    TakeConnection(std::min(kLongestHoldUp, std::chrono::milliseconds(options_->readFileWait.Get())));
+}
+
+bool CompanionFile::JoinsIn() {
+    if (isOpen_) return false;
+    if (isOpening_) return TakeConnection({});
+    if (std::chrono::steady_clock::now() < tryAgain_) return false;
+    demuxer_->BeginToConnect();
+    isOpening_ = true;
+    return false;
+}
+
+bool CompanionFile::TakeConnection(std::chrono::milliseconds maxWait) {
+    HRESULT hr = demuxer_->AwaitConnection(maxWait);
+    isOpening_ = hr == S_FALSE;
+    if (hr == S_OK) hr = demuxer_->IsNetwork() ? FILE_E_NETWORK : OpenStreams();    // a stream couldn't follow
+    isOpen_ = hr == S_OK;
+    if (!isOpening_)
+        whyMissing_ = hr;
+    else if (whyMissing_ == S_OK)
+        whyMissing_ = Z_E_TIMEOUT;
+    tryAgain_ = hr == FILE_E_NETWORK ? tryAgain_.max() : std::chrono::steady_clock::now() + kTryAgain;
+    return isOpen_;
 }
 
 // ---- Sound ----
 
-HRESULT ExternalSound::Open(int wantedBits) {
-    if (HRESULT hr = Connect(); FAILED(hr)) return hr;
-    if (HRESULT hr = sound_.Open(options_->externalAudioTrack.Get(), wantedBits, *options_); FAILED(hr)) return hr;
-    if (!sound_.HasSound()) return MEDIA_E_NOT_PLAYABLE;
+HRESULT ExternalSound::OpenStreams() {
+    if (HRESULT hr = sound_.Open(options_->externalAudioTrack.Get(), wantedBits_, *options_); FAILED(hr)) return hr;
+    if (sound_.Streams().empty()) return MEDIA_E_NOT_PLAYABLE;
     origin_ = demuxer_->Info()->start - ToRefTime(options_->externalAudioOffset.Get());
     sound_.SetOrigin(origin_);
     demuxer_->LeaveOutLateData();    // a film without its sound is better than none
@@ -44,7 +70,16 @@ HRESULT ExternalSound::Open(int wantedBits) {
     return S_OK;
 }
 
+SoundReader& ExternalSound::Sound() {
+    if (sound_.HasSound()) return sound_;
+    SoundReader own(main_);
+    own.Open("0", wantedBits_, *options_);
+    sound_.SetFormat(own.HasSound() ? own.Format() : kUsualSound);
+    return sound_;
+}
+
 void ExternalSound::Start(int64_t time, int64_t lead) {
+    if (!IsOpen()) return;
     demuxer_->Seek(origin_ + time, lead);
     sound_.Restart();
 }
@@ -54,19 +89,17 @@ void ExternalSound::Start(int64_t time, int64_t lead) {
 RightEye::RightEye(std::string target, Demuxer& main, std::shared_ptr<ReaderOptions> options)
     : CompanionFile(std::move(target), main, std::move(options)), spans_(*demuxer_, sound_, options_) {}
 
-HRESULT RightEye::Open() {
-    if (HRESULT hr = Connect(); FAILED(hr)) return hr;
-    return spans_.Open(0, false, false);
-}
+HRESULT RightEye::OpenStreams() { return spans_.Open(0, false, false); }
 
 void RightEye::Start(int64_t time, int64_t lead, bool keysOnly) {
     shown_ = {};
+    if (!IsOpen()) return;
     spans_.Start(time, lead, keysOnly);
 }
 
 PicturePtr RightEye::PictureAt(int64_t time) {
     Span next;
-    while (shown_.end <= time + kMillisecond && spans_.Next(&next) == ReadStatus::Ok) shown_ = next;
+    while (IsOpen() && shown_.end <= time + kMillisecond && spans_.Next(&next) == ReadStatus::Ok) shown_ = next;
     return shown_.picture;
 }
 

@@ -2,22 +2,32 @@
 #pragma once
 #include <nolvaret/Results.h>
 
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "family/decoder/SpanReader.h"
 #include "foundation/SimpleThread.h"
 
 namespace nolvaret {
 
-// It reads on a thread of its own, whose waits end together with those of the main file. On the decoding thread.
+// It reads on a thread of its own, whose waits end together with those of the main file. What can't be opened joins in
+// later: its disk may be well again by then, or the file there. On the decoding thread.
 class CompanionFile {
 public:
     CompanionFile(std::string target, Demuxer& main, std::shared_ptr<ReaderOptions> options);
-    ~CompanionFile();
+    virtual ~CompanionFile();
+
+    void Open();
+    bool IsOpen() const { return isOpen_; }
+    // From time to time while it isn't open. True: it has just been opened, and is to be started.
+    bool JoinsIn();
+    HRESULT WhyMissing() const { return whyMissing_; }    // any thread; S_OK: it is there
 
 protected:
-    HRESULT Connect();
+    virtual HRESULT OpenStreams() = 0;    // once the file is open
 
     Demuxer& main_;
     const std::shared_ptr<ReaderOptions> options_;
@@ -25,28 +35,37 @@ protected:
     SoundReader sound_;
 
 private:
+    bool TakeConnection(std::chrono::milliseconds maxWait);
+
+    bool isOpen_ = false, isOpening_ = false;
+    std::chrono::steady_clock::time_point tryAgain_{};
+    std::atomic<HRESULT> whyMissing_{S_OK};
     CSimpleThread<CompanionFile> reading_;
 };
 
 class ExternalSound : public CompanionFile {
 public:
-    using CompanionFile::CompanionFile;
-    HRESULT Open(int wantedBits);
+    ExternalSound(std::string target, Demuxer& main, std::shared_ptr<ReaderOptions> options, int wantedBits)
+        : CompanionFile(std::move(target), main, std::move(options)), wantedBits_(wantedBits) {}
     void Start(int64_t time, int64_t lead);
-    SoundReader& Sound() { return sound_; }
+    SoundReader& Sound();    // silence until it is open
 
 private:
+    HRESULT OpenStreams() override;
+
+    const int wantedBits_;
     int64_t origin_ = 0;    // media time 0 in the file's time
 };
 
 class RightEye : public CompanionFile {
 public:
     RightEye(std::string target, Demuxer& main, std::shared_ptr<ReaderOptions> options);
-    HRESULT Open();
     void Start(int64_t time, int64_t lead, bool keysOnly);
     PicturePtr PictureAt(int64_t time);    // of rising times
 
 private:
+    HRESULT OpenStreams() override;
+
     SpanReader spans_;
     Span shown_;
 };

@@ -287,13 +287,17 @@ HRESULT Demuxer::Reconnect(bool isLost) {
     return connected_;
 }
 
-HRESULT Demuxer::ConnectWithin(std::chrono::milliseconds maxWait) {
-    const auto end = std::chrono::steady_clock::now() + maxWait;
+void Demuxer::BeginToConnect() {
     Hold hold(lock_);
     reconnect_ = true;
     Command();
+}
+
+HRESULT Demuxer::AwaitConnection(std::chrono::milliseconds maxWait) {
+    const auto end = std::chrono::steady_clock::now() + maxWait;
+    Hold hold(lock_);
     while (reconnect_ && !stop_)
-        if (arrived_.wait_until(hold, end) == std::cv_status::timeout) return Z_E_TIMEOUT;
+        if (arrived_.wait_until(hold, end) == std::cv_status::timeout) return S_FALSE;
     return stop_ ? E_ABORT : connected_;
 }
 

@@ -62,8 +62,10 @@ public:
     void Rewind(Beginning then);
     // Opens the target anew, which is how a stream goes on after its end. `isLost`: its sender has fallen silent.
     HRESULT Reconnect(bool isLost = false);
-    // The first opening, for those who go on without it after the time.
-    HRESULT ConnectWithin(std::chrono::milliseconds maxWait);
+    // The opening, for those who go on without it: it is under way then, and may be begun again once it has failed.
+    void BeginToConnect();
+    // What came of it. S_FALSE: it takes longer.
+    HRESULT AwaitConnection(std::chrono::milliseconds maxWait);
 
     // The next packet of a stream. It waits for one, but not when all that was read is later than `until`, nor for
     // pictures while a live feed sends only its sound.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "family/decoder/MediaResults.h"
 #include "formats/AudioProps.h"
 #include "formats/VideoFormats.h"
 #include "foundation/DataTag.h"
@@ -51,22 +52,26 @@ FrameReader::FrameReader(Demuxer& demuxer, std::shared_ptr<ReaderOptions> option
 
 HRESULT FrameReader::Open() {
     OpenCompanions();
-    if (HRESULT hr = spans_.Open(wanted_.bits, wanted_.showCover, !external_); FAILED(hr)) return hr;
+    HRESULT hr = spans_.Open(wanted_.bits, wanted_.showCover, !external_);
+    if (hr == MEDIA_E_NOT_PLAYABLE && external_) {    // without pictures its own sound is all that it has
+        external_.reset();
+        hr = spans_.Open(wanted_.bits, wanted_.showCover, true);
+    }
+    if (FAILED(hr)) return hr;
     builder_.takesMpegTimecode = options_->mpegTimecode.Get();
     const std::string captions = options_->captionFile.Get();
     builder_.hasOwnCaptions = captions.empty() || !captions_.Open(captions);
     return S_OK;
 }
 
-// A companion file that can't be opened is left out: the film plays without it.
 void FrameReader::OpenCompanions() {
     if (const std::string other = options_->externalAudio.Get(); !other.empty()) {
-        external_ = std::make_unique<ExternalSound>(other, demuxer_, options_);
-        if (FAILED(external_->Open(wanted_.bits))) external_.reset();
+        external_ = std::make_unique<ExternalSound>(other, demuxer_, options_, wanted_.bits);
+        external_->Open();
     }
     if (const std::string other = options_->rightEye.Get(); !other.empty()) {
         rightEye_ = std::make_unique<RightEye>(other, demuxer_, options_);
-        if (FAILED(rightEye_->Open())) rightEye_.reset();
+        rightEye_->Open();
     }
 }
 
@@ -93,8 +98,13 @@ HRESULT FrameReader::StartSpans(const SeekTarget& seek) {
 ReadStatus FrameReader::ReadSpan(Shown* shown) {
     const ReadStatus status = spans_.Next(&shown->span);
     shown->span.end = std::min(shown->span.end, latestEnd_);
+    if (status != ReadStatus::Ok) return status;
+    if (external_ && external_->JoinsIn()) external_->Start(shown->span.start, 0);
+    if (rightEye_ && rightEye_->JoinsIn()) rightEye_->Start(shown->span.start, 0, seek_.keysOnly);
+    // Without it both eyes see the same.
     if (rightEye_ && shown->span.picture) shown->span.rightEye = rightEye_->PictureAt(shown->span.start);
-    if (status != ReadStatus::Ok || !Sound().HasSound()) return status;
+    if (rightEye_ && !shown->span.rightEye) shown->span.rightEye = shown->span.picture;
+    if (!Sound().HasSound()) return status;
     ReadStatus heard = ReadStatus::Nothing;
     if (!seek_.keysOnly) heard = Sound().Read(shown->span.start, shown->span.end, &shown->sound);
     if (seek_.keysOnly || spans_.IsMute()) shown->sound = Sound().Silence(shown->span.start, shown->span.end);

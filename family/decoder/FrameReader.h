@@ -43,6 +43,9 @@ public:
     int64_t Duration() const { return spans_.Duration(); }
     bool HasPictures() const { return spans_.HasPictures(); }
     const FrameBuilder& Builder() const { return builder_; }
+    // Once it is open, any thread. S_OK: the companion file is there, or none is wanted.
+    HRESULT WhySoundIsMissing() const { return external_ ? external_->WhyMissing() : S_OK; }
+    HRESULT WhyEyeIsMissing() const { return rightEye_ ? rightEye_->WhyMissing() : S_OK; }
 
 private:
     struct Shown {

@@ -77,6 +77,8 @@ MediaStatus LocalSource::Status() {
     status.signal = static_cast<int64_t>(demuxer_->Signal());
     status.bringsSegments = demuxer_->BringsSegments();
     status.grows = demuxer_->File() && demuxer_->File()->Grows();
+    status.lacksSound = static_cast<uint32_t>(frames_.WhySoundIsMissing());
+    status.lacksEye = static_cast<uint32_t>(frames_.WhyEyeIsMissing());
 
     status.buffered = demuxer_->Buffered();
     status.bufferedVideo = demuxer_->Buffered(AVMEDIA_TYPE_VIDEO);

@@ -24,6 +24,7 @@ public:
     // all stays.
     bool OpenLate(const std::string& tracks, int bits, const ReaderOptions& options);
 
+    void SetFormat(const Z_AUD_PROPS& format) { format_ = format; }    // of the silence before the first opening
     bool HasSound() const { return format_.nChannels > 0; }
     const Z_AUD_PROPS& Format() const { return format_; }
     const std::vector<int>& Streams() const { return streamIndexes_; }    // indexes into MediaInfo::streams

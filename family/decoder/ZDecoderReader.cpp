@@ -390,6 +390,14 @@ StreamSignal ZDecoderReader::SignalGet_I() {
     return playback ? static_cast<StreamSignal>(playback->Source().Status().signal) : StreamSignal::Good;
 }
 
+HRESULT ZDecoderReader::CompanionsCheck_I(std::string_view* option) {
+    const auto playback = Current();
+    if (!playback) return S_OK;
+    const MediaStatus media = playback->Source().Status();
+    *option = media.lacksSound ? target_options::kExternalAudio.path : target_options::kRightEye.path;
+    return static_cast<HRESULT>(media.lacksSound ? media.lacksSound : media.lacksEye);
+}
+
 HRESULT ZDecoderReader::StreamEnd_I() {
     const auto playback = Current();
     if (!playback || !playback->Source().IsBroken()) return MEDIA_E_WRONG_STATE;

@@ -180,6 +180,29 @@ TEST(Media, SoundMayComeFromAnotherFile) {
     EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 44100, 1.02));
 }
 
+TEST(Media, SoundThatIsMissingAtTheOpeningJoinsIn) {
+    const std::string sound = ReadWholeFile(MakeClip(
+        {.name = "sound.wav", .frames = 0, .soundSeconds = 8, .sampleRate = 44100, .sound = "-c:a pcm_s16le"}));
+    const std::string path = MakeFile("late.wav", "");
+    std::remove(path.c_str());
+    Player player(MakeClip({.frames = 200}), "external_audio='" + path + "' external_audio_offset=0.5");
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->keepsSound = true;
+    player.receiver->onFrame = [&](const Taken& frame) {
+        std::string_view option;
+        if (frame.number == 30) MakeFile("late.wav", sound);
+        if (frame.number > 30 && player.packer.As<IZHosted_I>()->CompanionsCheck_I(&option) != S_OK)
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));    // it is tried from time to time
+        return S_OK;
+    };
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 200);
+    const int rate = frames[0].samples * 25;
+    EXPECT_EQ(frames[199].samples, frames[0].samples);
+    for (double silent : {0.0, 0.5, 1.0, 7.0}) EXPECT_FALSE(BeepsAt(player.receiver->sound, 2, rate, silent)) << silent;
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, rate, 7.5));
+}
+
 TEST(Media, BothEyesStandSideBySide) {
     const std::string eye = MakeClip({.name = "eye.mkv", .soundSeconds = 0});
     Player player(MakeClip({}), "right_eye_video='" + eye + "'");

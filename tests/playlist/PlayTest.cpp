@@ -175,6 +175,18 @@ TEST(PlaylistPlay, TriesOnceMoreAtItsTurnWhatCouldNotBeOpenedAheadOfIt) {
     EXPECT_THAT(list.record.Events(), Contains("openfailed 0x80070002"));
 }
 
+// The own sound or pictures never stand in for it.
+TEST(PlaylistPlay, TellsWhichCompanionFileIsMissing) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const std::string option : {"external_audio", "right_eye_video", "img_stub"}) {
+        SCOPED_TRACE(option);
+        OnePass list;
+        list.Add(clip, option + "=/nowhere/other out=0.4");
+        EXPECT_EQ(list.Play() == "0-9", option == "external_audio");    // else the picture isn't the film's any more
+        EXPECT_EQ(list.Count("openfailed 0x80070002"), 1);
+    }
+}
+
 // The handler has another thread use the list, as one with a window does.
 TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
     const std::string path = MakeFile("going.mp4", ReadWholeFile(MakeClip({.frames = 50})));
