@@ -123,9 +123,7 @@ HRESULT ConvertImage(const ImageView& source, const ImageView& target) {
         CopyPlanes(from, to);
     else if (HRESULT hr = ConvertFormat(from, to); FAILED(hr))
         return hr;
-    // A row further up or down, each field shows what was to be seen at its time.
-    if (from.fieldOrder * to.fieldOrder < 0)
-        MoveByOneRow(to, (from.fieldOrder < to.fieldOrder) == (to.planes[0].pitch > 0));
+    MoveFieldsFrom(from.fieldOrder, to);
     return S_OK;
 }
 

@@ -14,4 +14,9 @@ void MoveByOneRow(const ImageView& image, bool down) {
             down ? CopyRow(plane, plane.height - row - 1, plane.height - row) : CopyRow(plane, row, row - 1);
 }
 
+void MoveFieldsFrom(int fieldOrder, const ImageView& image) {
+    if (fieldOrder * image.fieldOrder < 0)
+        MoveByOneRow(image, (fieldOrder < image.fieldOrder) == (image.planes[0].pitch > 0));
+}
+
 }    // namespace nolvaret

@@ -1,3 +1,4 @@
+#include "video/RowCopies.h"
 #include "video/Scaler.h"
 
 namespace nolvaret {
@@ -13,15 +14,16 @@ HRESULT ScaleLines(const ImageView& source, const ImageView& target, Resampling 
     const bool sourceHasFields = source.fieldOrder != 0 && source.height >= kLeastInterlacedRows;
     const bool targetHasFields = target.fieldOrder != 0 && target.height >= kLeastInterlacedRows;
     if (sourceHasFields && targetHasFields) {
-        const bool turns = source.fieldOrder != target.fieldOrder;    // what is first is to stay first
-        auto scaler = [&](int field) {
-            const ImageView from = FieldView(source, field);
-            ImageView to = FieldView(target, turns ? 1 - field : field);
-            if (source.height == target.height) to.field = field;    // a row higher or lower is as sharp as it was
-            return Scaler(from, to, how, lines);
+        const bool sameHeight = source.height == target.height;    // then a whole row further up or down is sharper
+        const bool turns = !sameHeight && source.fieldOrder != target.fieldOrder;    // what is first is to stay first
+        const auto scaler = [&](int field) {
+            return Scaler(FieldView(source, field), FieldView(target, turns ? 1 - field : field), how, lines);
         };
         const Scaler fields[] = {scaler(0), scaler(1)};
-        return fields[0] ? RunScalers(fields, 2) : VIDEO_E_NO_CONVERSION;
+        if (!fields[0]) return VIDEO_E_NO_CONVERSION;
+        if (HRESULT hr = RunScalers(fields, 2); FAILED(hr)) return hr;
+        if (sameHeight) MoveFieldsFrom(source.fieldOrder, target);
+        return S_OK;
     }
     const Scaler scaler(sourceHasFields ? FieldView(source, source.fieldOrder > 0 ? 0 : 1) : source, target, how,
                         lines);

@@ -146,6 +146,17 @@ TEST(ConvertImage, OppositeFieldOrderMovesByOneRow) {
     }
 }
 
+TEST(ScaleImage, OppositeFieldOrderMovesByOneRowWhereTheHeightStays) {
+    for (eZInterlace from : {eZI_Field1First, eZI_Field2First}) {
+        const eZInterlace to = from == eZI_Field1First ? eZI_Field2First : eZI_Field1First;
+        const TestPicture source = SmoothPicture(eZFCC_UYVY, 32, 40, from);
+        TestPicture same(eZFCC_UYVY, 32, 40, to), wider(eZFCC_UYVY, 48, 40, to);
+        ASSERT_EQ(ConvertImage(source.View(), same.View()), S_OK);
+        ASSERT_EQ(ScaleImage(source.View(), wider.View(), Resampling::Nearest), S_OK);
+        for (int y = 0; y < 40; ++y) EXPECT_EQ(wider.Luma(0, y), same.Luma(0, y)) << from << ", row " << y;
+    }
+}
+
 TEST(ConvertImage, WritesOnlyTheCommonPart) {
     const TestPicture source = SmoothPicture(eZFCC_YUY2, 40, 20);
     TestPicture target(eZFCC_ARGB32, 60, -30);
