@@ -91,6 +91,7 @@ Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFr
     if (left.bLocked && HaveSameRate(left.vidProps, incoming)) record.bLocked = 1;
     Z_VID_PROPS& video = record.vidProps;
     video = format.video;
+    video.eVideoFormat = eZVF_Custom;
     video.nHeight = drawn.nHeight;
     video.nRowBytes = drawn.nRowBytes;
     if (format.isShapeOpen && !outgoing.isFrozen && !HaveSameAspect(left.vidProps, incoming)) {
@@ -102,15 +103,18 @@ Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFr
     return record;
 }
 
-// Those of the output, if it has any, for a mix that would lose pictures of the outgoing side.
+// Of progressive pictures too, for a mix that would lose some of the outgoing side. A film of the mix's height moves by
+// a row where its order changes: so the order is that of the output, else that of a film which keeps its height.
 eZInterlace FindMixFields(const Z_VID_PROPS& incoming, const Z_VID_PROPS& outgoing, const Z_VID_PROPS& output) {
-    if (GetFieldOrder(&incoming) != 0) return incoming.eInterlace;
-    const int order = GetFieldOrder(&outgoing), ofOutput = GetFieldOrder(&output);
-    const bool hasFields = order != 0 && HaveSameRate(outgoing, incoming);
+    const int ofIncoming = GetFieldOrder(&incoming), ofOutgoing = GetFieldOrder(&outgoing),
+              ofOutput = GetFieldOrder(&output);
+    const bool hasFields = ofOutgoing != 0 && HaveSameRate(outgoing, incoming);
     const bool showsFields = ofOutput != 0 || !IsVideoPropsDefined(&output) || HasTwiceTheRate(output, incoming);
-    const bool becomesFields = ofOutput != 0 && order == 0 && HasTwiceTheRate(outgoing, incoming);
-    if (!(hasFields && showsFields) && !becomesFields) return incoming.eInterlace;
-    return (ofOutput != 0 ? ofOutput : order) > 0 ? eZI_Field1First : eZI_Field2First;
+    const bool becomesFields = ofOutput != 0 && ofOutgoing == 0 && HasTwiceTheRate(outgoing, incoming);
+    if (ofIncoming == 0 && !(hasFields && showsFields) && !becomesFields) return incoming.eInterlace;
+    const bool keepsHeight = ofOutgoing != 0 && std::abs(outgoing.nHeight) == std::abs(output.nHeight);
+    const int order = ofOutput != 0 ? ofOutput : ofIncoming == 0 || keepsHeight ? ofOutgoing : ofIncoming;
+    return order > 0 ? eZI_Field1First : eZI_Field2First;
 }
 
 }    // namespace
@@ -119,8 +123,7 @@ MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS&
     MixFormat format{incoming, !IsVideoPropsDefined(&output)};
     Z_VID_PROPS& video = format.video;
     if (!format.isShapeOpen) video = output;
-    NormalizeVideoProps(&video);
-    video.eVideoFormat = eZVF_Custom;
+    NormalizeVideoProps(&video);    // the standard format also says where a film of fewer lines belongs
     video.dblRate = incoming.dblRate;
     video.eInterlace = FindMixFields(incoming, outgoing, output);
     if (incoming.fccType == eZFCC_ARGB32) {    // keeps its transparency

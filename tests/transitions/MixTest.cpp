@@ -1,13 +1,18 @@
 // The timing of a transition, and the mix of two frames. tests/playlist has whole transitions.
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <cstring>
+
 #include "formats/FrameProps.h"
+#include "formats/VideoFormats.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
 #include "proptree/XmlReader.h"
 #include "tests/video/TestPicture.h"
 #include "transitions/PictureMix.h"
 #include "transitions/TransitionDescription.h"
+#include "video/FlipConvert.h"
 
 namespace nolvaret {
 namespace {
@@ -132,6 +137,49 @@ TEST(PictureMix, AnotherAspectIsFittedOrGlides) {
     const ComPtr<IZFFrame_I> fitted = mixing.At(0, output);
     EXPECT_EQ(Luma(fitted.Get(), 0), 16);
     EXPECT_EQ(Luma(fitted.Get(), 32), 200);
+}
+
+// A film that comes or goes must not jump where the fade begins or ends.
+TEST(PictureMix, AFilmStandsWhereItStandsAlone) {
+    const auto film = [](int height, eZInterlace fields, double rate = 25) {
+        Z_VID_PROPS video = Props(eZFCC_UYVY, 720, height, fields, 16, 9);
+        video.dblRate = rate;
+        NormalizeVideoProps(&video);
+        return video;
+    };
+    const Z_VID_PROPS pal = film(576, eZI_Field2First), tall = film(1080, eZI_Field1First),
+                      ntsc = film(480, eZI_Field2First, 30000 / 1001.0);
+    const struct {
+        Z_VID_PROPS outgoing, incoming, output;
+    } cases[] = {{pal, pal, tall},
+                 {film(576, eZI_Progressive), pal, tall},
+                 {tall, tall, film(486, eZI_Field2First)},
+                 {tall, pal, film(1080, eZI_Progressive, 50)},
+                 {pal, tall, film(1080, eZI_Progressive, 50)},
+                 {ntsc, ntsc, MakeVideoProps(eZVF_NTSC_16x9, eZFCC_UYVY)}};
+    for (const auto& c : cases)
+        for (int position : {0, 1}) {
+            Mixing mixing;
+            mixing.outgoing.frame = Plain(position ? 16 : 0, c.outgoing);
+            mixing.incoming = Plain(position ? 0 : 16, c.incoming);
+            const ComPtr<IZFFrame_I> film = position ? mixing.incoming : mixing.outgoing.frame;
+            const Z_VID_PROPS video = FrameAVPropsGet(film.Get()).vidProps;
+            uint8_t* pixels = nullptr;
+            film->FrameVideoGetBytes(nullptr, &pixels);
+            for (int y = 0; y < video.nHeight; ++y)
+                std::memset(pixels + size_t(y) * video.nRowBytes, 128 + std::lround(90 * std::sin(y * 0.1)),
+                            video.nRowBytes);
+            ComPtr<IZFFrame_I> alone, mixed;
+            ASSERT_EQ(FlipConvert(film.Get(), nullptr, &c.output, -1, {}, alone.Put()), S_OK);
+            ASSERT_EQ(FlipConvert(mixing.At(position, c.output).Get(), nullptr, &c.output, -1, {}, mixed.Put()), S_OK);
+            uint8_t *want = nullptr, *got = nullptr;
+            alone->FrameVideoGetBytes(nullptr, &want);
+            mixed->FrameVideoGetBytes(nullptr, &got);
+            for (int y = 8; y < c.output.nHeight - 8; ++y)
+                ASSERT_NEAR(got[size_t(y) * c.output.nRowBytes + 721], want[size_t(y) * c.output.nRowBytes + 721], 2)
+                    << c.outgoing.nHeight << " to " << c.incoming.nHeight << " in " << c.output.nHeight << ", at "
+                    << position << ", row " << y;
+        }
 }
 
 TEST(PictureMix, MasksAreMixedOnAClone) {
