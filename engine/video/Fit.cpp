@@ -66,12 +66,18 @@ Picture WithoutBlanking(const Picture& picture) {
 
 // NTSC has 486 lines or 480: the lowest ones belong together.
 void AlignNtsc(Picture* source, Picture* target) {
+    const int32_t room = target->view.height;
     int32_t common = std::min(source->view.height, target->view.height);
     for (Picture* picture : {source, target, source}) {
         const int32_t height = picture->view.height;
         if (height > common) *picture = picture->Part({0, height - common, picture->view.width, height});
         common = std::min(common, picture->view.height);
     }
+    if (room == common || source->view.fieldOrder * target->view.fieldOrder >= 0) return;
+    // A row higher the fields have the order of the source, so that no row of it is lost.
+    target->view.fieldOrder = source->view.fieldOrder;
+    for (ImagePlane& plane : target->view.planes)
+        if (plane.data) plane.data -= plane.pitch;
 }
 
 // One eye's half of a 3D picture; any other picture is the same for both.

@@ -128,6 +128,13 @@ TEST(FitPicture, NtscPicturesOfDifferentHeightAreAlignedBelow) {
     FillImage(RegionView(target.View(), {0, 0, 720, 6}), 0xFF0000FF);
     ASSERT_EQ(FitPicture(target.props, target.bytes.data(), source.props, source.bytes.data()), S_OK);
     for (int y : {0, 479}) EXPECT_EQ(source.Luma(100, y), 235) << y;
+
+    // Into the other field order no row is lost.
+    source.props.eInterlace = eZI_Field1First;
+    target.props.eInterlace = eZI_Field2First;
+    for (int y = 0; y < 480; ++y) source.Luma(100, y) = static_cast<uint8_t>(20 + y % 200);
+    ASSERT_EQ(FitPicture(source.props, source.bytes.data(), target.props, target.bytes.data()), S_OK);
+    for (int y = 0; y < 486; ++y) ASSERT_EQ(target.Luma(100, y), y < 5 || y == 485 ? 16 : 20 + (y - 5) % 200) << y;
 }
 
 TEST(FitPicture, BothEyesGetAFlatPicture) {
