@@ -10,6 +10,7 @@
 #include "framework/IZPropsImpl.h"
 #include "playlist/IZPlaylistImpl2.h"
 #include "playlist/IZSchedulerImpl.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -158,7 +159,7 @@ private:
     void StartDueBreaks(IUnknown* source) override;
     bool WaitsForItsTurn() { return GetInternalReceiver() > 0 && !HasReceiver(); }    // in the list around it
     bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
-    bool IsPauseNeeded_I() override { return list_.play.IsNextOpening(); }
+    bool IsPauseNeeded_I() override { return list_.play.IsNextOpening() || NestedList::IsHeldByOuter(list_); }
     bool IsMutedInPause(IUnknown* source) override {
         return PlaylistOutput::IsMutedInPause(source) || list_.play.IsSilentBehind(source);
     }

@@ -61,6 +61,11 @@ bool NestedList::IsPaused(PlaylistParts& list) {
     return state == eZS_Paused;
 }
 
+bool NestedList::IsHeldByOuter(PlaylistParts& list) {
+    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
+    return outer && IsPaused(outer->List());
+}
+
 bool NestedList::IsAwaitedToBegin(PlaylistParts& list) {
     const ComPtr<CCoZPlaylist> outer = FindOuter(list);
     const Item awaited = outer ? outer->List().play.FindAwaited() : Item();

@@ -17,7 +17,8 @@ namespace {
 using Item = ItemList::Item;
 
 constexpr std::chrono::seconds kBackgroundDelay{1};
-constexpr std::chrono::milliseconds kRewindDelay{50};         // "EOL" is out by then
+constexpr std::chrono::milliseconds kRewindDelay{50};    // "EOL" is out by then
+constexpr int64_t kOnePicture = kSecond / 20;
 constexpr double kInPicture = 0.001;                          // seconds: at 0 a list begins, also backwards
 constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
 
@@ -80,12 +81,19 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         if (FAILED(hr) || orders != orders_) return hr == PLAYLIST_E_END ? S_OK : hr;
         end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
     }
+    if (const Item first = HasNeverPlayed() ? list_.position.FindFirst() : Item();
+        first && first != list_.items.Current()) {
+        list_.items.SetCurrent(first);
+        list_.starter.InitCur(first);
+    }
     // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on;
     // news that have come since do so too.
     const bool standsAtEnd = end_.exchange(End::None) == End::Stopped;
     if (const Item last = list_.items.Current(); last && !last->IsInterrupted() && (standsAtEnd || StandsBehind(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
+    starts_ = true;
     const HRESULT hr = PlaylistStart(pauseSeconds);
+    starts_ = false;
     if (SUCCEEDED(hr)) {
         if (pauseSeconds < 0 && !standsAtEnd) MarkBegun(awaited);
         return S_OK;
@@ -174,7 +182,8 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
     if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing) EndItsPause(playing);
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
-    if (now != before) list_.FireEvent(now == eZS_Paused ? "pause" : "start", FormatFixed(pauseSeconds, 3));
+    if (now == before || (now == eZS_Paused && starts_)) return;    // the start tells it when it is on air
+    list_.FireEvent(now == eZS_Paused ? "pause" : "start", FormatFixed(pauseSeconds, 3));
 }
 
 void PlayControl::SetRunState(double pauseSeconds) {
@@ -559,6 +568,21 @@ void PlayControl::RewindOtherWay() {
     const Item current = list_.items.Current();
     if (current && !current->IsCommand() && end_ == End::Waits) end_ = End::None;    // it goes back into that film
     if (MustRewind()) RewindSoon();
+    if (current && !list_.IsPlaying() && IsHalted()) GoBackBeforeHalt(current);
+}
+
+// An entry has stopped the list between two items, where it stands on the second: the first one comes again.
+void PlayControl::GoBackBeforeHalt(const Item& current) {
+    const int64_t played = current->PlayPosition();
+    const bool wasForward = list_.owner.PlaybackRate() < 0;
+    if ((wasForward ? played : current->GetItemPlayDuration() - played) > kOnePicture)
+        return;    // it was sent elsewhere
+    Item before = list_.items.FindNextPlayable(current, false);
+    while (before && before->IsCommand()) before = list_.items.FindNextPlayable(before, false);
+    if (!before) return;
+    list_.items.SetCurrent(before);
+    list_.starter.InitCur(before);
+    list_.starter.DeactivateBehindTurn(current);
 }
 
 void PlayControl::MarkMissed(const Item& item, double seconds) {
@@ -667,6 +691,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
         SetRunState(pause.seconds);
     }
     list_.FireEvent("start");
+    starts_ = false;
     // By that, by a command before it, or by the client who has started the list.
     if (list_.owner.ListState() == eZS_Paused)
         list_.FireEvent("pause", FormatFixed(list_.owner.Output().GetPauseRemaining(), 3));

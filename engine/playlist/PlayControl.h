@@ -73,7 +73,8 @@ public:
     bool IsHalted() const { return haltedAt_ == orders_ + stops_; }
     void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
     bool HasEnded() const { return end_ > End::Paused; }
-    bool WillRewind() const { return end_ == End::Rewinds; }    // where it stands doesn't matter any more
+    bool HasNeverPlayed() const { return end_ == End::Begins; }    // since it has got its first item
+    bool WillRewind() const { return end_ == End::Rewinds; }       // where it stands doesn't matter any more
     // The list has paused or stopped behind this item, which hasn't been seeked since.
     bool StandsBehind(const ItemList::Item& item) const { return ended_.IsOf(item) && !ended_.IsOver(); }
     // The same, whatever has interrupted the item since: in this turn on air.
@@ -141,6 +142,7 @@ private:
     void WatchTimedStop(double seconds, uint64_t stop);
     void RewindSoon();
     bool MustRewind() const;
+    void GoBackBeforeHalt(const ItemList::Item& current);
     bool StandsAtBeginning() const;
     void RewindAfterEnd();
     void ReturnToMissed();
@@ -158,6 +160,7 @@ private:
     std::atomic<uint64_t> opensNextIn_{0}, hasWaitedIn_{0};    // pauses at an end, by the order that began them
     std::atomic<uint64_t> haltedAt_{UINT64_MAX};               // the sum of both, which only grows
     bool leavesPause_ = false;                                 // what comes next may pause too
+    bool starts_ = false;                                      // and nothing is on air yet
     bool goesOn_ = false;                                      // a timed stop is over: start times count
     // Where the list stands, until it is given another position.
     enum class End {

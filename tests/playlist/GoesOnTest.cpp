@@ -177,6 +177,56 @@ TEST(RunningList, GoesOnBehindACommandThatSeeksBehindTheItemsEnd) {
     }
 }
 
+TEST(StoppedList, GoesBackOverTheEntryThatHasStoppedIt) {
+    for (const int turns : {1, 2}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        Command(list.playlist.Get(), u"stop", nullptr);
+        list.Add(LongFilm(), Pictures(10, 14));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("stop 0.000");
+        while (list.Index() != 2) std::this_thread::yield();
+        for (int turn = 1; turn <= turns; ++turn) EXPECT_EQ(list.file->FileRateSet(turn % 2 ? -1 : 1), S_OK);
+        EXPECT_EQ(list.Play(), turns == 1 ? "0-4 4-0" : "0-4 10-14");
+    }
+}
+
+TEST(StoppedList, BeginsBackwardsBehindTheCommandsAtItsTop) {
+    OnePass list;
+    Command(list.playlist.Get(), u"mark", nullptr);
+    list.Add(LongFilm(), Pictures(0, 4));
+    EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+    EXPECT_EQ(list.Play(), "4-0");
+    EXPECT_EQ(list.Count("mark"), 1);
+}
+
+TEST(StoppedList, TellsOnceThatACommandAtItsTopPausesIt) {
+    OnePass list;
+    Command(list.playlist.Get(), u"pause", u"0.2");
+    list.Add(LongFilm(), Pictures(0, 4));
+    list.Play();
+    EXPECT_EQ(list.Count("pause 0.200"), 1);
+}
+
+TEST(RunningList, HoldsTheLastPictureOfANestedListsPause) {
+    OnePass list;
+    const ComPtr<IZPlaylist> nested = list.Add(MakeClip({.frames = 5}), "playlist").As<IZPlaylist>();
+    ComPtr<IZItem> pausing;
+    nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(10, 14)), nullptr, pausing.Put());
+    pausing.As<IZProps>()->PropsSet(u"pause_in", u"0.2");
+    for (int frame = 6; frame <= 10; ++frame) {    // of the pause
+        SCOPED_TRACE(frame);
+        list.record.Forget();
+        list.listener->onFrame = [&, left = frame](const Record::Entry&) mutable {
+            if (--left == 0) std::async(std::launch::async, [&] { list.file->FilePlayPause(0.2); }).get();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        for (const Record::Entry& shown : list.FramesFrom("pause 0.200", "start pause-done"))
+            EXPECT_EQ(shown.number, 10);
+    }
+}
+
 TEST(ListEnd, FollowsACommandThatSkipsOverIt) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
