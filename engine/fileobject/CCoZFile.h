@@ -94,6 +94,7 @@ public:
     HRESULT FilmNext_I(bool isLost) override;
     HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
     HRESULT FilmFadesOut_I() override;
+    HRESULT FilmLeavesHere_I() override;
     HRESULT FilmGoBack_I(double position) override;
     HRESULT FilmLacks_I(std::string* path) override;
 
@@ -217,6 +218,7 @@ private:
     void FireFileEvent(std::string_view event, std::string_view param);
     bool FiresAtOnce();    // "on_event.sync"
 
+    HRESULT GoBackTo(double position);
     double ClampPosition(double position);
     static double FromStart(double in, double out, double duration);
     bool FastRewind();
@@ -321,6 +323,7 @@ private:
     std::atomic<bool> feedsFade_{false};         // the receiver has left us, and mixes what comes until it disconnects
     std::atomic<bool> fadesOut_{false};          // and we go on behind our range
     std::atomic<uint64_t> leftTarget_{0};        // which of the present ones it has left so
+    std::atomic<double> leftAt_{-1};             // and where, in a nested list
     std::atomic<uint64_t> departures_{0};        // of the list, which has gone on without this film
     std::atomic<bool> awaitsTurn_{false};        // since it was over then
     std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way

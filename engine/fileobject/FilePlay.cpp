@@ -325,16 +325,40 @@ HRESULT CCoZFile::FilmFadesOut_I() {
     });
 }
 
+HRESULT CCoZFile::FilmLeavesHere_I() {
+    leftTarget_ = presents_.load();
+    leftAt_ = position_.load();
+    return S_OK;
+}
+
 HRESULT CCoZFile::FilmGoBack_I(double position) {
     return ComCall([&] {
         Turn turn(*this, "FilmGoBack");    // what just takes over would go on where the fade has come
-        if (presents_ == leftTarget_) return IsStreamTarget() ? S_FALSE : FilePosSet(position, 0);
+        const double left = leftAt_.exchange(-1);
+        if (position < 0 && left < 0) return S_FALSE;
+        if (position < 0) position = left + kMargin;
+        if (presents_ == leftTarget_) return IsStreamTarget() ? S_FALSE : GoBackTo(position);
         const std::optional<WaitingTarget> next = programme_.Next();
         if (!next || !next->interruptedAt) return S_FALSE;
         programme_.SetPlace(*next, position);
         const ComPtr<IZFile> reader = readers_.Other().As<IZFile>();
-        return reader ? reader->FilePosSet(position, 0) : S_OK;
+        if (reader) reader->FilePosSet(position, 0);
+        // Inside a nested list it hasn't waited for the end of the fade.
+        const bool hasBegun = std::abs(position_ - BeginningOf(Tree().GetPropsNode("file"))) > kMargin;
+        return hasBegun && !IsStreamTarget() ? FilePosSet(-1, 0) : S_OK;
     });
+}
+
+// If its range ends before that by now, the next frame tells so without being shown: a position would lead to the last
+// picture.
+HRESULT CCoZFile::GoBackTo(double position) {
+    const double out = ClampPosition(std::numeric_limits<double>::max());
+    const bool isOver = rate_ < 0 ? position < options_->in.Get() : position > out;
+    const ComPtr<IZFile> reader = isOver ? readers_.Current().As<IZFile>() : nullptr;
+    if (!reader) return FilePosSet(position, 0);
+    ++stretch_;
+    position_ = position;
+    return reader->FilePosSet(position, 0);
 }
 
 HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {

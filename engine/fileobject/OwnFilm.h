@@ -32,8 +32,11 @@ struct IZOwnFilm_I : IUnknown {
     // It fades out and stays with its item: until it is disconnected, or connected anew, it goes on behind its range,
     // also if that has ended already. S_FALSE: it doesn't, since the media is over or begins again there.
     virtual HRESULT FilmFadesOut_I() = 0;
-    // Behind that: what has faded out, which may be an interruption, goes on from that position, in seconds, now or
-    // when what interrupts it by now is over. S_FALSE: it has been replaced, or can't go there.
+    // The list around this one fades out, beginning with the frame that is on its way. On the delivering thread.
+    virtual HRESULT FilmLeavesHere_I() = 0;
+    // Behind that: what has faded out, which may be an interruption, goes on from that position, in seconds, or below 0
+    // from where it has left so; now or when what interrupts it by now is over. S_FALSE: it has been replaced, or can't
+    // go there.
     virtual HRESULT FilmGoBack_I(double position) = 0;
     // S_OK: what plays has all its companion files. Else why one of them can't be read, and its path. Any thread.
     virtual HRESULT FilmLacks_I(std::string* path) = 0;

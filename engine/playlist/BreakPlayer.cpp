@@ -22,10 +22,11 @@ constexpr size_t kMostAhead = 4;          // breaks that are open because they c
 
 bool SharesObject(const Item& a, const Item& b) { return a && b && IsSameItem(a->Identity(), b->Identity()); }
 
-// A nested list sends its end of stream once. That is lost when a break behind its last frame has disconnected it.
+// A nested list sends its end of stream once. That is lost when a break behind its last frame has disconnected it. What
+// a client has closed or filled anew under the break goes on.
 bool HasEndedOffAir(const Item& item) {
-    eZState state = eZS_Closed;
-    return item->IsPlaylistItem() && SUCCEEDED(item->ObjectStateGet(&state)) && state <= eZS_Stopped;
+    const NestedList nested(item);
+    return nested && nested->owner.ListState() == eZS_Stopped && !nested->play.HasNeverPlayed();
 }
 
 }    // namespace

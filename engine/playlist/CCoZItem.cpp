@@ -613,7 +613,7 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
 // Its position stays what it was: nothing of this is on air.
 void CCoZItem::GoBack() {
     Record()->cue.ToWhereLeft([&](int64_t time) {
-        if (IsPlaylistItem()) return GoTo(time);
+        if (IsPlaylistItem() && !IsInterrupted()) return GoTo(time);
         const auto film = PositionedFile().As<IZOwnFilm_I>();
         if (film && !PlaysOtherObject() && film->FilmGoBack_I(ToSeconds(time) + kMargin) == S_OK) ++Record()->seeks;
     });

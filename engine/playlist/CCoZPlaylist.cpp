@@ -694,6 +694,20 @@ HRESULT CCoZPlaylist::FilmFadesOut_I() {
     });
 }
 
+HRESULT CCoZPlaylist::FilmLeavesHere_I() {
+    const Item playing = list_.GetPlayingItem();
+    const auto film = playing ? playing->InnerObject().As<IZOwnFilm_I>() : nullptr;
+    return film ? film->FilmLeavesHere_I() : S_FALSE;
+}
+
+HRESULT CCoZPlaylist::FilmGoBack_I(double) {
+    const Item playing = list_.GetPlayingItem();
+    const auto film = playing ? playing->InnerObject().As<IZOwnFilm_I>() : nullptr;
+    const HRESULT hr = film ? film->FilmGoBack_I(-1) : S_FALSE;
+    if (hr == S_OK) ++playing->Record()->seeks;
+    return hr;
+}
+
 // The transition is over, or the list on air again.
 HRESULT CCoZPlaylist::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     const HRESULT hr = PlaylistOutput::PackerReceiverSet_I(receiver, flags);

@@ -63,7 +63,8 @@ public:
     HRESULT FilmNext_I(bool) override { return S_FALSE; }
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmFadesOut_I() override;
-    HRESULT FilmGoBack_I(double) override { return S_FALSE; }
+    HRESULT FilmLeavesHere_I() override;
+    HRESULT FilmGoBack_I(double) override;    // of what interrupts an item; else the list has a position
     HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) override;
     HRESULT FilmEnds_I(IUnknown* source) override;
     HRESULT FilmRepeats_I(IUnknown* source) override;

@@ -33,7 +33,8 @@ bool CanGiveFrames(const Switcher& switcher, const ItemList::Item& playing) {
 // Where a start goes on: a nested list that was only stopped knows that itself, and may have been moved since.
 bool LosesPlace(const ItemList::Item& lost) {
     const NestedList nested(lost);
-    return !nested || nested->owner.Output().IsStopping();    // closed, or just being closed
+    const bool isClosed = nested && nested->owner.Output().IsStopping();    // or just being closed
+    return !nested || (isClosed && !nested->play.HasNeverPlayed());
 }
 
 }    // namespace

@@ -4,9 +4,11 @@
 
 #include <cmath>
 
+#include "fileobject/OwnFilm.h"
 #include "fileobject/PlayRangeEnd.h"
 #include "foundation/FrameRuntime.h"
 #include "playlist/ListOptions.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -25,8 +27,9 @@ void RepeatShared(const Item& item, bool repeats) {
 
 // A client has closed its film under the break, and that would begin anew.
 void GoBehindLastPicture(CCoZItem& item, double playbackRate) {
-    const double rate = item.Range().inputRate;
-    if (rate <= 0 || item.IsPlaylistItem() || item.IsInterrupted()) return;
+    const NestedList nested(&item);
+    const double rate = NestedList::SourceOf(&item)->Range().inputRate;
+    if (rate <= 0 || item.IsInterrupted() || (nested && nested->play.HasNeverPlayed())) return;
     item.ItemFilePosSet(ToSeconds(item.Position()) + std::copysign(1 / rate, playbackRate) + kMargin);
 }
 
@@ -104,9 +107,14 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
         .keepOutgoing = goesOn || source->IsPlaylistItem(),
         .outgoingFirst = mode == SwitchMode::Return || toBackground || (leaving && entering != to)};
     const bool returns = goesOn && !fromBackground && source->Phase() != ePP_Ended;
-    if (returns) how.onFirstOutgoing = [record](int64_t time) { record->cue.LeaveAt(time); };
-    TransitionSlot& slot = list_.owner.Output().Transition();
     const ComPtr<IUnknown> object = source->InnerObject();
+    const auto nested = source->IsPlaylistItem() ? object.As<IZOwnFilm_I>() : nullptr;
+    if (returns)
+        how.onFirstOutgoing = [record, nested](int64_t time) {
+            record->cue.LeaveAt(time);
+            if (nested) nested->FilmLeavesHere_I();
+        };
+    TransitionSlot& slot = list_.owner.Output().Transition();
     // The list stops at the start of an item, or without it: that would be seen only in its fade.
     if (toBackground && !slot.IsRunning() && !list_.owner.Output().HasPictureOf(object.Get())) return false;
     if (slot.TransitionBegin(*source.Get(), *entering.Get(), std::move(how)) != S_OK) return false;

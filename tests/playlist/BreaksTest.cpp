@@ -660,6 +660,54 @@ TEST(BreaksPlay, SoDoesAFilmThatAClientClosesMeanwhile) {
     EXPECT_EQ(list.Play(), "10-20 100-104 21-29");
 }
 
+// What it has been filled with meanwhile plays from its start, with the breaks there.
+TEST(BreaksPlay, SoDoesANestedListThatAClientChangesMeanwhile) {
+    struct {
+        std::function<void(IZPlaylist*)> change;
+        const char* runs;
+    } cases[] = {{[](IZPlaylist* nested) { QueryFor<IZObject>(nested)->ObjectClose(); }, "0-10 100-104 11-29 50-54"},
+                 {[](IZPlaylist* nested) { QueryFor<IZFile>(nested)->FilePlayStop(0); }, "0-10 100-104 50-54"},
+                 {[](IZPlaylist* nested) {
+                      nested->PlaylistRemoveByIndex(0, -1);
+                      nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(30, 34)));
+                  },
+                  "0-10 100-104 30-34 100-104 50-54"}};
+    for (const auto& [change, runs] : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(MakeClip({.frames = 30}), "playlist");
+        list.Add(LongFilm(), Pictures(50, 54));
+        AddFilm(item, 0.4, 100);
+        ComPtr<IUnknown> inner;
+        item->ItemInnerGet(inner.Put());
+        AtPicture(list, 102, [&] { change(inner.As<IZPlaylist>().Get()); });
+        EXPECT_EQ(list.Play(), runs);
+    }
+}
+
+// The item comes back as it was when it began to fade out.
+TEST(BreaksPlay, WhatHappensInTheFadeIntoOneHoldsBehindIt) {
+    const auto tellNews = [](const ComPtr<IZItem>& item) {
+        item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(200, 229)));
+    };
+    struct {
+        const char* kind;
+        std::function<void(const ComPtr<IZItem>&)> act;
+        const char* runs;    // behind the break
+    } cases[] = {{"", tellNews, "200-229 11-29 50-54"},
+                 {"playlist", tellNews, "200-229 11-29 50-54"},
+                 {"", [](const ComPtr<IZItem>& item) { item.As<IZFile>()->FileInOutSet(0, 0.2); }, "50-54"}};
+    for (const auto& [kind, act, runs] : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(MakeClip({.frames = 30}), kind);
+        list.Add(LongFilm(), Pictures(50, 54));
+        AddFilm(item, 0.4, 100, 30).As<IZProps>()->PropsSet(u"transition_in::time", u"0.6");
+        list.listener->onFrame = [&, left = 14](const Record::Entry&) mutable {
+            if (--left == 0) std::async(std::launch::async, [&] { act(item); }).get();
+        };
+        EXPECT_THAT(list.Play(), testing::EndsWith(std::string("-129 ") + runs)) << kind;
+    }
+}
+
 TEST(BreaksPlay, DontComeAgainBehindANewInPoint) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
