@@ -310,7 +310,7 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
         const Item current = list_.items.Current();
         const int32_t currentIndex = list_.items.IndexOf(current);
         list_.items.Move(from, to);
-        next = list_.items.FindNextPlayable(current, true);
+        next = list_.next.FindFollowing(current, true);
         if (next == current) next = nullptr;
         replaced = list_.items.Next();
         list_.items.SetNext(next);

@@ -98,7 +98,9 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
         }
     }
     list_.play.ForgetPendingNext();    // a step has led over the end of the pause there
-    return MoveOn(endList);
+    const Item awaited = list_.play.FindAwaited();
+    list_.play.AwaitStart(nullptr);    // unless it still has to wait
+    return MoveOn(endList, awaited);
 }
 
 void NextItem::LeaveStopped(const Item& item) {
@@ -106,7 +108,9 @@ void NextItem::LeaveStopped(const Item& item) {
     if (api && list_.owner.ListState() == eZS_Stopped) PlaylistNext(item->InnerObject().Get(), false);
 }
 
-HRESULT NextItem::MoveOn(bool endList) { return MoveOnFrom(list_.items.Current(), endList); }
+HRESULT NextItem::MoveOn(bool endList, const Item& awaited) {
+    return MoveOnFrom(list_.items.Current(), endList, awaited);
+}
 
 bool NextItem::FollowBehindLast() {
     if (!std::exchange(goesBehindLast_, false) || MovesInVain()) return false;
@@ -115,22 +119,26 @@ bool NextItem::FollowBehindLast() {
     return true;
 }
 
-HRESULT NextItem::MoveOnFrom(const Item& last, bool endList) {
+HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited) {
     const ListRules rules(list_.owner.Tree());
     const Item current = list_.items.Current();
     list_.titles.Leave();    // first: a command that follows may show titles of its own
-    if (endList || IsLast(last, rules)) return EndList(rules);
+    const bool isMoved = IsMovedPast(last, awaited);
+    if (endList || (!isMoved && IsLast(last, rules))) return EndList(rules);
 
-    const bool isNewPass = !list_.items.FindNextPlayable(last, false);
+    const bool isNewPass = !isMoved && !list_.items.FindNextPlayable(last, false);
     const bool isForward = list_.owner.PlaybackRate() > 0;
     if (rules.out > 0 && isNewPass) list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
-    const Item next = list_.items.FindNextPlayable(last, true);
+    const Item next = isMoved ? awaited : list_.items.FindNextPlayable(last, true);
     Where where{.inTurn = true};
     if (const int64_t in = next && isNewPass ? list_.items.InPoint() - next->ListOffset() : 0; in > 0 && isForward)
         where.seconds = ToSeconds(in);
     const HRESULT hr = ScheduleWaitStart(next, where);
-    if (hr == PLAYLIST_S_WAITS) return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
-    if (FAILED(hr) && list_.starter.AwaitsSender(next)) return S_FALSE;       // the conductor waits for that
+    if (hr == PLAYLIST_S_WAITS) {
+        if (!isMoved) awaitsBefore_ = LiesBefore(list_.play.FindAwaited(), list_.items.Current());
+        return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
+    }
+    if (FAILED(hr) && list_.starter.AwaitsSender(next)) return S_FALSE;    // the conductor waits for that
     if (FAILED(hr)) return EndList(rules);
     if (list_.play.Awaits(list_.items.Current()))    // a short halt would end that wait
         list_.play.StandOnFirstPicture();
@@ -312,7 +320,18 @@ bool NextItem::WillBeSkipped(const Item& item) const {
     return ApplyTime(WaitRule::Skip, wait, type == eZST_Auto) == WaitRule::Skip;
 }
 
+bool NextItem::LiesBefore(const Item& item, const Item& other) const {
+    return list_.items.IndexOf(item) < list_.items.IndexOf(other);
+}
+
+// The list waits behind this item for one that a client has moved past it since: that comes next all the same.
+bool NextItem::IsMovedPast(const Item& item, const Item& awaited) const {
+    if (item != list_.items.Current() || item == awaited || list_.items.IndexOf(item) < 0) return false;
+    return list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped() && LiesBefore(awaited, item) != awaitsBefore_;
+}
+
 Item NextItem::FindFollowing(const Item& item, bool wrap) const {
+    if (const Item awaited = list_.play.FindAwaited(); IsMovedPast(item, awaited)) return awaited;
     const Item next = list_.items.FindNextPlayable(item, wrap);
     const Item unscheduled = next && WillBeSkipped(next) ? FindUnscheduled(next) : nullptr;
     return unscheduled ? unscheduled : next;
@@ -528,9 +547,10 @@ Item NextItem::ExecuteFirst(const Item& command, bool isInTurn) {
 
 HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
     const ListRules rules(list_.owner.Tree());
+    const Item current = list_.items.Current();
     const bool isThere = list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
-    if (!isThere && IsLast(list_.items.Current(), rules)) return EndList(rules);
-    const Item following = list_.items.FindNextPlayable(list_.items.Current(), true);
+    if (!isThere && IsLast(current, rules)) return EndList(rules);
+    const Item following = IsMovedPast(current, awaited) ? awaited : list_.items.FindNextPlayable(current, true);
     Item film = following;    // a client may have put one in front of what was awaited
     for (int32_t seen = 0; film && film != awaited && film->IsCommand() && seen < list_.items.Count(); ++seen)
         film = list_.items.FindNextPlayable(film, true);

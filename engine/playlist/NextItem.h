@@ -1,5 +1,6 @@
 // What the list does when an item has ended, and how it gets to another one.
 #pragma once
+#include <atomic>
 #include <optional>
 #include <vector>
 
@@ -29,8 +30,8 @@ public:
     HRESULT PlaylistNext(IUnknown* source, bool endList);
     // The same once this item has faded out past its end at a stop, unless the list has gone elsewhere.
     void LeaveStopped(const ItemList::Item& item);
-    // The same when the pause at the end of the current item is over.
-    HRESULT MoveOn(bool endList);
+    // The same when the pause at the end of the current item is over, in which the list may have awaited another one.
+    HRESULT MoveOn(bool endList, const ItemList::Item& awaited = {});
     // The same behind the last item, if a break's command has just led there. False: it hasn't.
     bool FollowBehindLast();
     // The list has stopped behind the current item until another one's start time. Goes there, or on without that one.
@@ -101,7 +102,9 @@ private:
     ItemList::Item FindPrepared() const;
     void PrepareNext(const ItemList::Item& following, const ItemList::Item& previous);
 
-    HRESULT MoveOnFrom(const ItemList::Item& last, bool endList);
+    HRESULT MoveOnFrom(const ItemList::Item& last, bool endList, const ItemList::Item& awaited = {});
+    bool LiesBefore(const ItemList::Item& item, const ItemList::Item& other) const;
+    bool IsMovedPast(const ItemList::Item& item, const ItemList::Item& awaited) const;
     bool IsLast(const ItemList::Item& item, const ListRules& rules) const;
     bool IsOutBehind(const ItemList::Item& item) const;
     HRESULT EndList(const ListRules& rules);
@@ -121,8 +124,9 @@ private:
     HRESULT MakeCurrent(const ItemList::Item& item, Where where, const Begin& begin);
 
     PlaylistParts& list_;
-    bool executing_ = false;    // a command that is reached meanwhile is passed over
-    int running_ = 0;           // commands
+    std::atomic<bool> awaitsBefore_{false};    // an item that lies before the current one: the next pass begins with it
+    bool executing_ = false;                   // a command that is reached meanwhile is passed over
+    int running_ = 0;                          // commands
     bool goesBehindLast_ = false;
     struct {
         std::optional<int64_t> time{};

@@ -80,6 +80,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         if (hr == PLAYLIST_E_END) ListEnded();
         if (FAILED(hr) || orders != orders_) return hr == PLAYLIST_E_END ? S_OK : hr;
         end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
+        if (hr == PLAYLIST_S_STAY) suspended_ = awaited;    // the last picture comes again first
     }
     if (const Item first = HasNeverPlayed() ? list_.position.FindFirst() : Item();
         first && first != list_.items.Current()) {
@@ -147,14 +148,15 @@ Item PlayControl::FindNextStart() const {
         if (MustRewind()) return list_.position.FindBeginning();
         if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
     }
-    return WaitsBehindCurrent() ? list_.items.FindNextPlayable(list_.items.Current(), list_.IsLoop())
+    return WaitsBehindCurrent() ? list_.next.FindFollowing(list_.items.Current(), list_.IsLoop())
                                 : list_.position.FindFirst();
 }
 
 Item PlayControl::FindOnAir() const {
-    if (!list_.IsPlaying()) return ActiveForm(FindFirst());
-    const Item awaited = end_ == End::Paused ? FindAwaitedFilm() : Item();
-    return awaited ? ActiveForm(awaited) : list_.GetPlayingItem();
+    // A start of the stopped list would begin with what has been put in front of the awaited film.
+    const bool waits = list_.IsPlaying() ? end_ == End::Paused : static_cast<bool>(awaited_.Get());
+    if (const Item awaited = waits ? FindAwaitedFilm() : Item()) return ActiveForm(awaited);
+    return list_.IsPlaying() ? list_.GetPlayingItem() : ActiveForm(FindFirst());
 }
 
 // So does a list that has ended without a rewind, once it has got another film.
@@ -174,7 +176,7 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
         // The output stays paused meanwhile, or the last picture of an item would go out, and end it, once more.
         list_.owner.SetListState(eZS_Running);
         startsOutOf_ = awaited;
-        MoveOnAfterPause();
+        MoveOnAfterPause(awaited);
         startsOutOf_ = nullptr;
         MarkBegun(awaited);
         if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
@@ -398,9 +400,9 @@ HRESULT PlayControl::PlayPendingNext() {
         list_.FireEvent("pause", FormatFixed(0, 3));
         return S_OK;
     }
-    suspended_ = nullptr;
+    const Item awaited = suspended_.Exchange(nullptr);
     list_.owner.SetListState(eZS_Running);    // or the next pause would be no news
-    return MoveOnAfterPause();
+    return MoveOnAfterPause(awaited);
 }
 
 HRESULT PlayControl::GoOnWithCommand(const Item& command) {
@@ -469,7 +471,7 @@ bool PlayControl::WillGoOn() const {
     return list_.owner.ListState() == eZS_Stopped && (awaited_.Get() || list_.owner.Output().TimedStopGet_I() > 0);
 }
 
-HRESULT PlayControl::MoveOnAfterPause() {
+HRESULT PlayControl::MoveOnAfterPause(const Item& awaited) {
     const bool isPending = end_.exchange(End::None) == End::Paused;
     const Item current = list_.items.Current();
     if (!current || !(isPending || current->IsCommand())) return S_OK;
@@ -482,7 +484,7 @@ HRESULT PlayControl::MoveOnAfterPause() {
         return S_OK;
     }
     const bool outer = std::exchange(leavesPause_, true);
-    const HRESULT hr = list_.next.MoveOn(false);
+    const HRESULT hr = list_.next.MoveOn(false, awaited);
     leavesPause_ = outer;
     if (hr == PLAYLIST_E_END) ListEnded();
     return hr;

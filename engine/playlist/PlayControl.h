@@ -132,7 +132,7 @@ private:
     void ChangePlaying(double pauseSeconds);
     void StopInPause();
     bool WaitsBehindCurrent() const;
-    HRESULT MoveOnAfterPause();
+    HRESULT MoveOnAfterPause(const ItemList::Item& awaited);
     void SetRunState(double pauseSeconds);
     void SuspendWait();
     bool IsVainWait(const ItemList::Item& awaited) const;

@@ -1292,18 +1292,49 @@ TEST_F(Schedule, PlaysWhatIsPutInFrontOfTheItemThatItWaitsFor) {
         list.Set("rate_control", "1");
         list.Set("object::schedule_waitstart", rule);
         list.AddPictures(0, 5);
-        list.StartAt(list.AddPictures(10, 15), "13:00:00");
+        const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
+        list.StartAt(awaited, "13:00:00");
         const eZState waits = rule == "stop" ? eZS_Stopped : eZS_Paused;
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForState(waits);
         list.AddPictures(30, 35);
         ASSERT_EQ(list.playlist->PlaylistReorder(2, -1), S_OK);
         EXPECT_EQ(list.State(), waits);
+        ComPtr<IZItem> plays;    // when the time has come
+        ASSERT_EQ(list.playlist->PlaylistGetByIndex(-1, nullptr, nullptr, plays.Put()), S_OK);
+        EXPECT_EQ(plays.Get(), awaited.Get());
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForPicture(34);
         list.WaitForState(waits);
         EXPECT_EQ(list.Pictures(), "0-4 30-34");
     }
+}
+
+TEST_F(Schedule, WhatItWaitsForComesNextThoughItIsMovedPastTheItemBeforeIt) {
+    for (const std::string rule : {"stop", "pause-out"})
+        for (const std::string loop : {"false", "true"}) {
+            SCOPED_TRACE(rule + ", loop " + loop);
+            ScheduledList list;
+            list.Set("loop", loop);
+            list.Set("rate_control", "1");
+            list.Set("object::schedule_waitstart", rule);
+            list.AddPictures(0, 5);
+            list.AddPictures(20, 25);
+            const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
+            list.StartAt(awaited, "13:00:00");
+            list.AddPictures(30, 35);
+            const eZState waits = rule == "stop" ? eZS_Stopped : eZS_Paused;
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(waits);
+            ASSERT_EQ(list.playlist->PlaylistReorder(2, -1), S_OK);
+            ASSERT_EQ(list.Start(), S_OK);    // too early
+            ASSERT_EQ(list.file->FilePlayStop(0.1), S_OK);
+            list.record.WaitForFrames(list.record.Frames().size() + 15);
+            list.WaitForState(waits);
+            awaited->ItemStartTimeSet(nullptr, eZST_Off);
+            list.WaitForPicture(34);
+            EXPECT_THAT(list.Pictures(), testing::StartsWith("0-4 20-24 10-14 20-24 30-34"));
+        }
 }
 
 TEST_F(Schedule, RunsACommandBeforeThatOneOnceThoughTheListIsStartedTooEarly) {
