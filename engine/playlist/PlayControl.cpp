@@ -92,9 +92,13 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     const bool standsAtEnd = end_.exchange(End::None) == End::Stopped;
     if (const Item last = list_.items.Current(); last && !last->IsInterrupted() && (standsAtEnd || StandsBehind(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
-    starts_ = true;
-    const HRESULT hr = PlaylistStart(pauseSeconds);
-    starts_ = false;
+    const HRESULT hr = [&] {
+        const struct Starting {
+            bool& starts;
+            ~Starting() { starts = false; }
+        } starting{starts_ = true};
+        return PlaylistStart(pauseSeconds);
+    }();
     if (SUCCEEDED(hr)) {
         if (pauseSeconds < 0 && !standsAtEnd) MarkBegun(awaited);
         return S_OK;
