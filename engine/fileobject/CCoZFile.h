@@ -169,6 +169,7 @@ private:
     void EndLater(const ComPtr<IZPacker_I>& reader);
     HRESULT ChangeReader(NextRequest then, double position, const WaitingTarget* target = nullptr,
                          IZPacker_I* successor = nullptr);
+    void LeaveReader();
     HRESULT GoToNextPass();
     double BeginningOf(const XMLParse::XMLNodePtr& target);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,

@@ -354,7 +354,7 @@ void CCoZFile::KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& 
     double position = -1;
     if (target.interruptedAt->isAtEnd || !hosted || hosted->NextPositionGet_I(&position) != S_OK || position < 0)
         return;
-    programme_.SetPlace(target, std::max(position + (rate_ < 0 ? -kMargin : kMargin), 0.0));
+    programme_.SetPlace(target, position);
 }
 
 // What a client has changed of the present target since this began is meant for the new one too.
@@ -828,6 +828,14 @@ HRESULT CCoZFile::GoToNextPass() {
     return ChangeReader(NextRequest::Restart, BeginningOf(Tree().GetPropsNode("file")));
 }
 
+void CCoZFile::LeaveReader() {
+    const ComPtr<IZPacker_I> old = readers_.Current();
+    if (!old) return;
+    PackerSourceAbort_I(old.Get());    // ends a pause and a wait for the object that plays us
+    Disconnect(old.Get(), 0);
+    if (auto file = old.As<IZFile>()) file->FilePlayStop(0);
+}
+
 // The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `position`:
 // where it plays, which is told from now on. `target`: its target, when that is another one.
 HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingTarget* target, IZPacker_I* successor) {
@@ -836,11 +844,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
     const bool isOver = target && target->takesOver && IsOverAt(position, target->file);
     onlyEndsIn_ = isOver || (place && place->isAtEnd) ? stretch : 0;
     endsAgainIn_ = place && place->hasEnded ? stretch : 0;
-    if (ComPtr<IZPacker_I> old = readers_.Current()) {
-        PackerSourceAbort_I(old.Get());    // ends a pause and a wait for the object that plays us
-        Disconnect(old.Get(), 0);
-        if (auto file = old.As<IZFile>()) file->FilePlayStop(0);
-    }
+    LeaveReader();
     position_ = position;
     handOver_.End();
     if (successor)

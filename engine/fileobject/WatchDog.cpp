@@ -132,8 +132,7 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
     if (std::exchange(reported_, link) != link) Fire("error-access");
     const auto hosted = reader.As<IZHosted_I>();
     if (endsOnAir_ != link) {
-        // One that has all its frames plays them out; another would tell the end a second time.
-        if (!PendingPosition(*hosted) && hosted->AtEndGet_I() == S_OK) return;
+        if (PlaysOut(reader)) return;
         if (Clock::now() < nextTry_) return;
         if (Reopen(reader)) file_.CloseReader(reader.Get());
     }
@@ -144,9 +143,16 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
     }
 }
 
+// It has all its frames, or its last one is on air: another reader would tell the end a second time.
+bool CCoZFile::WatchDog::PlaysOut(const ComPtr<IZPacker_I>& reader) {
+    const auto hosted = reader.As<IZHosted_I>();
+    if (PendingPosition(*hosted)) return false;
+    return hosted->AtEndGet_I() == S_OK || (file_.lastShownIn_ == file_.stretch_ && reader->PackerIsBusy_I());
+}
+
 // True: the broken reader has left its slot.
 bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
-    auto isOver = [&] { return !file_.IsPlaying() || file_.readers_.Current() != broken; };
+    auto isOver = [&] { return !file_.IsPlaying() || file_.readers_.Current() != broken || PlaysOut(broken); };
     if (isOver()) return false;
     Fire("update");
     if (std::string target = file_.TargetPath(); std::exchange(target_, target) != target) places_ = {};
@@ -185,7 +191,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
         endsOnAir_ = broken.As<IZLink_I>();
         return false;
     }
-    ChangeOver(*hosted, successor.Get(), *place);
+    ChangeOver(*hosted, successor.Get(), *place - position);
     return true;
 }
 
@@ -234,10 +240,15 @@ ComPtr<IZPacker_I> CCoZFile::WatchDog::OpenRed() {
     return SUCCEEDED(reader->PackerOpen_I(nullptr)) ? reader : nullptr;
 }
 
-void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double place) {
+// Behind the last picture that was shown, or further on by `jump`. In a pause that picture stays.
+void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double jump) {
     const auto reader = QueryFor<IZFile>(successor);
     const double preroll = std::abs(ReadOption(file_.Tree(), target_options::kPrerollIn, "file"));
+    file_.LeaveReader();
+    double place = file_.position_;
+    if (!file_.IsStreamTarget() && !file_.StandsInPause()) broken.NextPositionGet_I(&place);
     const std::optional<double> pending = PendingPosition(broken);
+    place = pending.value_or(place) + jump;
     const double rate = file_.rate_;
     reader->FileRateSet(rate);
     reader->FilePosSet(place, preroll);

@@ -46,12 +46,13 @@ private:
     void FreeStuckLock();
 
     void OnBroken(const ComPtr<IZPacker_I>& reader);
+    bool PlaysOut(const ComPtr<IZPacker_I>& reader);
     bool Reopen(const ComPtr<IZPacker_I>& broken);
     Successor OpenSuccessor(IZHosted_I& broken);
     std::optional<double> PendingPosition(IZHosted_I& reader);
     bool IsBeyondEnd(double place, double direction);
     ComPtr<IZPacker_I> OpenRed();
-    void ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double place);
+    void ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double jump);
     bool IsOnAir();
     bool IsUnseen();
     void Fire(std::string_view what, bool sync = false);

@@ -53,8 +53,8 @@ public:
 }    // namespace nolvaret
 
 // Of a reader that can decode in a server. Once that has died or hung, or can't read its file, the reader is broken: it
-// delivers what it has and then nothing; FileRateGet, FileNameGet, openings and grabs give Z_E_PEER_GONE. None of these
-// calls waits.
+// delivers what it has and then nothing; FileRateGet, FileNameGet, openings and grabs give Z_E_PEER_GONE. These calls
+// don't wait.
 struct IZHosted_I : IUnknown {
     // For the openings and grabs from now on; null: in this process.
     virtual HRESULT HostSet_I(std::shared_ptr<nolvaret::ReaderHost> host) = 0;
@@ -63,8 +63,8 @@ struct IZHosted_I : IUnknown {
     virtual HRESULT ServerKill_I() = 0;
     // The position that was asked for last, in seconds. S_FALSE: a frame has been taken since.
     virtual HRESULT PendingPositionGet_I(double* position) = 0;
-    // Where it goes on: between the last frame that was taken and the next one, in seconds. Below 0: where it begins.
-    // S_FALSE: the reader isn't open.
+    // Where it goes on, in seconds: in the frame behind the last one that was taken. Below 0: where it begins. S_FALSE:
+    // the reader isn't open. Ask it when it is disconnected: this one waits for a frame that is out, but not for long.
     virtual HRESULT NextPositionGet_I(double* position) = 0;
     // S_OK: it needs its server no more, since it has its last frame or its object has refused further ones.
     virtual HRESULT AtEndGet_I() = 0;

@@ -116,7 +116,8 @@ public:
           slot_(readers.slots_[PlaceOf(index)]),
           state_(readers.states_[PlaceOf(index)]),
           how_(how),
-          given_(target) {
+          given_(target),
+          position_(how.position) {
         if (!how_.isAhead) ++readers_.openings_;
     }
     ~Opening() {
@@ -156,6 +157,7 @@ private:
     SlotState& state_;
     const How& how_;
     const Target* const given_;
+    double position_;
     std::string target_;
     XMLNodePtr options_;
     uint64_t request_ = 0;
@@ -186,6 +188,9 @@ std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>
     if (!isKept && CanReuse()) return Reuse();
     request_ = ++state_.request;
     *before = {slot_.Detach(), state_.opening.Detach()};
+    // It has broken: only it knows which picture it was to show next.
+    if (how_.present == Present::GoesOn && position_ >= 0 && state_.options == options_)
+        ReadNextPosition(before->front().Get(), &position_);
     if (!isKept) return std::nullopt;
     state_.kind = kept->kind;
     state_.start = 0;
@@ -298,7 +303,7 @@ HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
 HRESULT FileReaders::Opening::Take(IZPacker_I* reader) {
     const double preroll = ReadOption(options_, target_options::kPrerollIn);
     const uint64_t start = readers_.start_;    // it may move meanwhile
-    const HRESULT hr = owner_.TakeReader(reader, preroll, how_.position, options_);
+    const HRESULT hr = owner_.TakeReader(reader, preroll, position_, options_);
     state_.start = SUCCEEDED(hr) ? start : 0;
     return hr;
 }

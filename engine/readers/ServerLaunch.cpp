@@ -80,6 +80,12 @@ uint32_t GetServerProcessId(IUnknown* reader) {
     return process;
 }
 
+void ReadNextPosition(IUnknown* reader, double* position) {
+    double next = 0;
+    const auto hosted = QueryFor<IZHosted_I>(reader);
+    if (hosted && hosted->NextPositionGet_I(&next) == S_OK) *position = next;
+}
+
 uint32_t TakeServerProcess(IUnknown* reader) {
     const uint32_t process = GetServerProcessId(reader);
     if (process != 0) QueryFor<IZHosted_I>(reader)->ServerKill_I();

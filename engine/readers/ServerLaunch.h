@@ -29,6 +29,8 @@ void LaunchServerProcessEx(IUnknown* reader, PropertyTree& owner);
 // Whether the reader was opened in a server, which may be dead by now. It may be null or of any kind.
 bool IsHosted(IUnknown* reader);
 uint32_t GetServerProcessId(IUnknown* reader);    // 0: none
+// Where a reader that can decode in a server goes on, see IZHosted_I. That of another one, or of null, stays as it is.
+void ReadNextPosition(IUnknown* reader, double* position);
 // Kills the reader's server, which breaks the reader. Gives the process id, 0 when there was none.
 uint32_t TakeServerProcess(IUnknown* reader);
 

@@ -24,6 +24,7 @@ constexpr double kMaxReverseRate = 2.0;          // above it only key frames
 constexpr int64_t kFarthest = kEndOfTime / 2;    // behind every end, with room to count on
 // ms; threads that hang in the system are left behind, since an operator waits for the close.
 constexpr uint32_t kThreadsEnd = 150;
+constexpr std::chrono::milliseconds kAnswerWait{100};    // a client may keep the frame
 
 void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
     Z_TIME time{};
@@ -566,7 +567,7 @@ ReadyFrame Playback::TakeAtHighSpeed() {
 
 void Playback::EndPut() {
     isPutting_ = false;
-    if (positioning_) wake_.notify_all();
+    wake_.notify_all();
 }
 
 void Playback::Answered(Delivery& delivery, HRESULT hr) {
@@ -613,10 +614,15 @@ std::optional<double> Playback::PendingPosition() {
     return pending_;
 }
 
+// The answer to a frame that is out tells whether that was shown.
 double Playback::NextPosition() {
+    const Deadline limit = std::chrono::steady_clock::now() + kAnswerWait;
     Hold hold(lock_);
+    while (isPutting_ && !closing_ && wake_.wait_until(hold, limit) != std::cv_status::timeout) {
+    }
     if (pending_) return *pending_;
-    return ToSeconds(!place_.isShown ? place_.from.time : isReverse_ ? place_.start : place_.end);
+    const int64_t before = std::max<int64_t>(place_.start - 2 * kEarly, 0);
+    return ToSeconds(!place_.isShown ? place_.from.time : isReverse_ ? before : place_.end);
 }
 
 bool Playback::IsAtEnd() {

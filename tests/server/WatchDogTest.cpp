@@ -64,7 +64,7 @@ TEST(ReopenPlaces, JumpFurtherWhileTheDecoderDiesAtOnePlace) {
     EXPECT_EQ(places.AfterWaiting(100, 1), 101);    // or a waiting item would cost a server at every check
 }
 
-TEST(WatchDog, TheFilmGoesOnFromItsLastPictureAfterACrashAndAfterAHang) {
+TEST(WatchDog, TheFilmGoesOnBehindItsLastPictureAfterACrashAndAfterAHang) {
     const std::string film = MakeClip({});
     const auto before = std::signal(SIGCHLD, SIG_IGN);
     for (double rate : {1.0, -1.0}) {
@@ -86,8 +86,7 @@ TEST(WatchDog, TheFilmGoesOnFromItsLastPictureAfterACrashAndAfterAHang) {
         player.Play();
         player.record.WaitForEvent("EOF stop");
         player.record.WaitForEvent("watch-dog update", rate > 0 ? 2 : 1);
-        EXPECT_EQ(Shown(player.record), rate > 0 ? Count(0, 99) : Count(99, 0));
-        EXPECT_LE(player.record.Frames().size(), 102);
+        EXPECT_EQ(Numbers(player.record), rate > 0 ? Count(0, 99) : Count(99, 0));
         EXPECT_EQ(WatchDogEvents(player.record), (rate > 0 ? Names{"error-access", "update", "error-access", "update"}
                                                            : Names{"error-access", "update"}));
         EXPECT_THAT(ServerOf(player.object.Get()), testing::Not(testing::AnyOf(0, killed, stopped)));
@@ -186,7 +185,7 @@ TEST(WatchDog, ServersThatDieInTheReopeningCostNoPicture) {
     }
     player.record.WaitForEvent("EOF stop");
     player.record.WaitForEvent("watch-dog update");
-    EXPECT_EQ(Shown(player.record), Count(0, 99));
+    EXPECT_EQ(Numbers(player.record), Count(0, 99));
     EXPECT_THAT(WatchDogEvents(player.record), ElementsAre("error-access", "update"));
 }
 
@@ -331,6 +330,19 @@ TEST(WatchDog, QueuedAndInterruptedTargetsKeepTheirPlaces) {
         EXPECT_NEAR(*back, isBreak ? 31 : 35, isBreak ? 1 : 0) << change;
         EXPECT_EQ(std::vector(back, shown.end()), Count(*back, isBreak ? 74 : 49)) << change;
     }
+}
+
+TEST(WatchDog, AnInterruptedFilmGoesOnBehindItsLastPicture) {
+    const std::string film = MakeClip({}), news = MakeClip({.frames = 50});
+    TestFile player;
+    player.Load(film);
+    At(player, 30, [&] { player.Load(news, "in=1.4 change_type=break"); });
+    At(player, 40, [&] { KillServer(player.object.Get(), "object::zserver_pid.loop"); });
+    player.Play();
+    player.record.WaitForEvent("EOF stop");
+    std::vector<int> want = Count(0, 30);
+    for (const auto& part : {Count(35, 49), Count(31, 99)}) want.insert(want.end(), part.begin(), part.end());
+    EXPECT_EQ(Numbers(player.record), want);
 }
 
 TEST(WatchDog, WithoutItTheFilmEndsWhereItsServerDied) {
