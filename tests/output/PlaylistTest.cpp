@@ -138,9 +138,17 @@ TEST_F(Playlist, AFlushThatASwitchHasOvertakenDoesNothing) {
 
 TEST_F(Playlist, ShowsNothingBehindItsEnd) {
     list->out = 2 * kFrame;
-    EXPECT_EQ(item->Play({StreamFrame(1), StreamFrame(2)}).get(), S_OK);
+    std::atomic<bool> hasEnded{false};
+    list->onEndOfFile = [&] {
+        hasEnded = true;
+        hasEnded.notify_all();
+    };
+    const std::future<HRESULT> played = item->Play({StreamFrame(1), StreamFrame(2)});
+    hasEnded.wait(false);
+    item->PackerClose_I();    // till then the second frame is offered again: a fade may begin with it
+    played.wait();
     EXPECT_EQ(record.Frames().size(), 1);
-    EXPECT_EQ(record.Events(), Texts{"end of list"});
+    EXPECT_EQ(record.Events().front(), "end of list");
 }
 
 TEST_F(Playlist, PlaysOnAfterATimedStop) {
