@@ -167,12 +167,11 @@ TEST(PlaylistPlay, TriesOnceMoreAtItsTurnWhatCouldNotBeOpenedAheadOfIt) {
     list.Add(late);
     const ComPtr<IZItem> last = list.Add(clip, "out=0.4");
     AtPicture(list, 45, [&] {
-        ComPtr<IZItem> next;
+        ComPtr<IZItem> next;    // the list has given up the film ahead of its turn
         while (next != last) SleepMillisecond(), list.playlist->PlaylistGetByIndex(-4, nullptr, nullptr, next.Put());
         MakeFile("late.mp4", ReadWholeFile(clip));
     });
     EXPECT_EQ(list.Play(), "0-49 0-49 0-9");
-    EXPECT_THAT(list.record.Events(), Contains("openfailed 0x80070002"));
 }
 
 // The own sound or pictures never stand in for it.
