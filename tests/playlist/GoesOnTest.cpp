@@ -1336,7 +1336,7 @@ TEST(RunningList, PassesAnItemThatIsItsBackgroundToo) {
     list.record.WaitForFrames(12);    // it repeats
     EXPECT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
-    EXPECT_EQ(list.FramesBetween("start", "EOL"), 10);
+    EXPECT_THAT(list.Runs(), testing::HasSubstr(" 0-4 20-24"));
 }
 
 TEST(RunningList, EndsALoopInWhichNothingCanPlayAnyMore) {
