@@ -27,6 +27,7 @@
 #include "proptree/TypedAccess.h"
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
+#include "readers/ServerLaunch.h"
 
 namespace nolvaret {
 
@@ -350,11 +351,9 @@ void CCoZFile::CloseUnneeded() {
 
 // What is closed opens anew, behind the last picture that it has shown.
 void CCoZFile::KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader) {
-    const auto hosted = reader.As<IZHosted_I>();
     double position = -1;
-    if (target.interruptedAt->isAtEnd || !hosted || hosted->NextPositionGet_I(&position) != S_OK || position < 0)
-        return;
-    programme_.SetPlace(target, position);
+    if (!target.interruptedAt->isAtEnd) ReadNextPosition(reader.Get(), &position);
+    if (position >= 0) programme_.SetPlace(target, position);
 }
 
 // What a client has changed of the present target since this began is meant for the new one too.

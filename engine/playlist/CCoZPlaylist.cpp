@@ -606,7 +606,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
     // The item was interrupted before that break, and goes on only now.
     if (playing == owner && !owner->IsInterrupted() && owner->Breaks().IsDueBefore(*time, rate_ > 0))
         return ListEnd::BreakFirst;
-    if ((runsOn || playing->NeedsItemTime()) && WaitsForItsTurn()) {
+    if ((runsOn || playing->NeedsItemTime()) && list_.WaitsForItsTurn()) {
         playing->MarkGap();
         return ListEnd::NotYet;
     }
@@ -626,7 +626,7 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     if (FadesOut(source)) return PutEOSQuiet(Identity(), 1);
     const Item playing = list_.GetPlayingItem();
     // Its sender has hung up, and is called again before the list's turn.
-    if (playing && WaitsForItsTurn() && playing->NeedsItemTime() && !playing->IsLiveItem()) return S_OK;
+    if (playing && list_.WaitsForItsTurn() && playing->NeedsItemTime() && !playing->IsLiveItem()) return S_OK;
     const auto fact = endList ? Conductor::Fact::ListEnd : Conductor::Fact::End;
     const ComPtr<IUnknown> ended(source);
     const bool isList = static_cast<bool>(QueryFor<IZPlaylist>(source));

@@ -69,7 +69,7 @@ public:
     HRESULT FilmEnds_I(IUnknown* source) override;
     HRESULT FilmRepeats_I(IUnknown* source) override;
     HRESULT FilmChanged_I(IUnknown* source) override;
-    bool FilmIsSeen_I() override { return !WaitsForItsTurn(); }
+    bool FilmIsSeen_I() override { return !list_.WaitsForItsTurn(); }
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
@@ -158,7 +158,6 @@ private:
         return list_.breaks.UpdateBreakState(source, time);
     }
     void StartDueBreaks(IUnknown* source) override;
-    bool WaitsForItsTurn() { return GetInternalReceiver() > 0 && !HasReceiver(); }    // in the list around it
     bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
     bool IsPauseNeeded_I() override { return list_.play.IsNextOpening() || NestedList::IsHeldByOuter(list_); }
     bool IsMutedInPause(IUnknown* source) override {
