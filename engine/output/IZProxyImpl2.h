@@ -159,6 +159,7 @@ private:
     HRESULT PauseAndConvert(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, CActiveAVConverter::OnAir onAir);
     HRESULT HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    HRESULT ConvertInPause(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);    // silent, if it is muted
     void FireCue(IZFFrame_I* frame);                              // "SCTE-35", if the frame carries one
     ComPtr<IZFFrame_I> InsertCapturedSound(IZFFrame_I* frame);    // the frame itself without a device
     void OutputFormat(Z_AV_PROPS* format) final;

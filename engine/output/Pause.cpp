@@ -160,8 +160,9 @@ HRESULT IZProxyImpl2::PauseAndConvert(const char16_t* channel, IUnknown* source,
     for (auto onAir = OnAir::Nothing;;) {
         if (HRESULT hr = PauseFrame(channel, source, frame, onAir); hr != S_OK) return hr;
         CActiveAVConverter::TakenBack back;
-        const bool isStep = pause_.IsPaused();    // which goes out all the same
-        const HRESULT hr = converter_.ConvertAndOutputFrame(channel, source, frame, isStep ? nullptr : &back);
+        const HRESULT hr = pause_.IsPaused()    // a step, which goes out all the same
+                               ? ConvertInPause(channel, source, frame)
+                               : converter_.ConvertAndOutputFrame(channel, source, frame, &back);
         if (!back.frame) {
             // Also where the picture gives no output frame. One that was refused is offered again, with its cue.
             if (SUCCEEDED(hr)) FireCue(frame);
@@ -175,6 +176,15 @@ HRESULT IZProxyImpl2::PauseAndConvert(const char16_t* channel, IUnknown* source,
         if (HRESULT hr = PauseAndConvert(channel, source, back.frame.Get()); FAILED(hr)) return hr;
         if (IsDeliveryRecalled()) return E_ABORT;    // a start may have come behind that seek
     }
+}
+
+HRESULT IZProxyImpl2::ConvertInPause(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    ComPtr<IZFFrame_I> silent;
+    if (IsMutedInPause(source)) {    // a clone: the pause may go on with this frame, and be heard
+        if (HRESULT hr = CloneFrame(frame, silent.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        Mute(silent.Get());
+    }
+    return converter_.ConvertAndOutputFrame(channel, source, silent ? silent.Get() : frame);
 }
 
 // onAir: what the pause has found there of this frame.
@@ -233,8 +243,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (steps && (!wasShown || Passage::AllHaveNext())) break;
         ComPtr<IZFFrame_I> repeat;
         if (HRESULT hr = held.MakeRepeat(stages.pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
-        if (IsMutedInPause(source)) Mute(repeat.Get());
-        converter_.ConvertAndOutputFrame(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
+        ConvertInPause(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
         if (!wasShown) OnHeld(frame);
         if (CountPause(held.Duration()) && pause_.Get() != eRS_Paused) break;    // else a list pauses on

@@ -176,12 +176,18 @@ TEST_F(Playlist, IsSilentOnlyInAPauseWhenAsked) {
     list->tree.Set("object::pause.mute_audio", true);
     list->SetRunState_I(0, eRS_WaitBreak);    // as after a start
     item->Put(StreamFrame(1, eZFF_Break));
-    list->SetRunState_I(0.04, eRS_Paused);
-    item->Put(StreamFrame(1));
-    ASSERT_EQ(record.Frames().size(), 3u);    // the last one plays on
-    for (int i = 0; i < 3; ++i) {
-        EXPECT_EQ(record.Frames()[i].sample, i == 1 ? 0 : 2);
-        EXPECT_EQ(record.Frames()[i].audioBytes, 1920 * 4);
+    list->SetRunState_I(0, eRS_Paused);
+    const std::future<HRESULT> played = item->Play({StreamFrame(1), StreamFrame(2)});
+    record.WaitForFrames(3);
+    list->SetRunState_I(0, eRS_Paused);    // a step
+    record.WaitFor([](const auto& frame) { return frame.brightness == 2; });
+    list->SetRunState_I(0, eRS_Running);
+    played.wait();
+    const std::vector<Record::Frame> frames = record.Frames();
+    for (size_t i = 0; i < frames.size(); ++i) {
+        const bool isHeld = i > 0 && i + 1 < frames.size();    // the last one plays on
+        EXPECT_EQ(frames[i].sample, isHeld ? 0 : frames[i].brightness + 1) << i;
+        EXPECT_EQ(frames[i].audioBytes, 1920 * 4);
     }
 }
 
