@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/system/ParallelFor.h"
+#include "video/FieldChroma.h"
 #include "video/PixelPaths.h"
 #include "video/RowCopies.h"
 #include "video/Scratch.h"
@@ -13,54 +14,55 @@ namespace {
 
 bool IsPlanar(const ImageView& image) { return image.planes[1].data; }
 
-// In 4:2:0 two rows share one row of chroma: neighbours, or in interlaced pictures neighbours of the same field.
-struct ChromaRows {
-    bool byFields;
-    int Of(int row) const { return byFields ? row / 4 * 2 + row % 2 : row / 2; }
-    bool BeginsAt(int row) const { return byFields ? row % 4 < 2 : row % 2 == 0; }
-};
-
 struct Conversion {
-    ImageView source, target;
+    ImageView source, target;    // both whole pictures, or both the same field
     RowPath path;
-    ChromaRows chroma;
 };
 
-// The last pixel of an odd width has no chroma of its own in 4:2:0: it takes that of its neighbour.
-uint8_t* WithLastChromaTwice(const uint8_t* row, int bytes, int sampleBytes, uint8_t* buffer) {
-    std::memcpy(buffer, row, bytes);
-    std::memcpy(buffer + bytes, row + bytes - sampleBytes, sampleBytes);
+uint8_t* RowAt(const ImagePlane& plane, int row) { return plane.data + plane.pitch * row; }
+
+// The chroma of this row, in the buffer if it isn't in the plane as it is.
+uint8_t* ReadChroma(const Conversion& c, int plane, int row, uint8_t* buffer) {
+    const ImagePlane& from = c.source.planes[plane];
+    uint8_t* nearest = RowAt(from, std::min(row / 2, from.height - 1));
+    const bool isMixed = c.source.field >= 0 && !IsPlanar(c.target), isOdd = c.target.width % 2;
+    if (!isMixed && !isOdd) return nearest;
+    if (isMixed) {
+        const ChromaOfRow chroma = FindChroma(c.source.field, row, from.height);
+        FastRows().mix(nearest, RowAt(from, chroma.next), chroma.eighthsOfNext, buffer, from.rowBytes);
+    } else {
+        std::memcpy(buffer, nearest, from.rowBytes);
+    }
+    // The last pixel of an odd width has no chroma of its own: it takes that of its neighbour.
+    const int sampleBytes = c.source.planes[2].data ? 1 : 2;
+    if (isOdd) std::memcpy(buffer + from.rowBytes, buffer + from.rowBytes - sampleBytes, sampleBytes);
     return buffer;
 }
 
+// Rows come in their order: the spare memory keeps the first one's chroma for the second.
 void ConvertRow(const Conversion& c, int row, uint8_t* spare) {
-    RowPointers from, to;
-    from.planes[0] = c.source.planes[0].data + c.source.planes[0].pitch * row;
-    to.planes[0] = c.target.planes[0].data + c.target.planes[0].pitch * row;
-    const int width = c.target.width, chromaRow = c.chroma.Of(row), spareBytes = width + 64;
-    const bool isOdd = width % 2;
-
+    const int width = c.target.width, chromaRow = row / 2;
+    const bool isFirst = row % 2 == 0, isMixed = c.target.field >= 0 && !IsPlanar(c.source);
+    const auto buffer = [&](int set, int plane) { return spare + (2 * set + plane - 1) * (width + 64); };
+    RowPointers from{{RowAt(c.source.planes[0], row)}}, to{{RowAt(c.target.planes[0], row)}};
     for (int i = 1; i < 3; ++i) {
-        const ImagePlane& plane = c.source.planes[i];
-        if (!plane.data) continue;
-        from.planes[i] = plane.data + plane.pitch * std::min(chromaRow, plane.height - 1);
-        if (isOdd)
-            from.planes[i] = WithLastChromaTwice(from.planes[i], plane.rowBytes, c.source.planes[2].data ? 1 : 2,
-                                                 spare + i * spareBytes);
-    }
-    uint8_t* chroma[3] = {};
-    for (int i = 1; i < 3; ++i) {
+        if (c.source.planes[i].data) from.planes[i] = ReadChroma(c, i, row, buffer(0, i));
         const ImagePlane& plane = c.target.planes[i];
         if (!plane.data) continue;
-        if (c.chroma.BeginsAt(row) && chromaRow < plane.height) chroma[i] = plane.data + plane.pitch * chromaRow;
-        to.planes[i] = chroma[i] && !isOdd ? chroma[i] : spare + (2 + i) * spareBytes;
+        const bool fits = isFirst && !isMixed && width % 2 == 0 && chromaRow < plane.height;
+        to.planes[i] = fits ? RowAt(plane, chromaRow) : buffer(isFirst ? 1 : 2, i);
     }
     c.path.Run(from, to, width);
-    for (int i = 1; i < 3; ++i)
-        if (chroma[i] && isOdd) std::memcpy(chroma[i], to.planes[i], c.target.planes[i].rowBytes);
+    for (int i = 1; i < 3; ++i) {
+        const ImagePlane& plane = c.target.planes[i];
+        if (!plane.data || chromaRow >= plane.height) continue;
+        uint8_t* out = RowAt(plane, chromaRow);
+        if (isFirst && to.planes[i] != out)
+            std::memcpy(out, to.planes[i], plane.rowBytes);
+        else if (!isFirst && isMixed)
+            FastRows().mix(buffer(1, i), buffer(2, i), EighthsOfSecondRow(c.target.field), out, plane.rowBytes);
+    }
 }
-
-uint8_t* RowAt(const ImagePlane& plane, int row) { return plane.data + plane.pitch * row; }
 
 int RowsAtOnce(const ImageView& image) { return std::max(8, 65536 / image.width / 4 * 4); }
 
@@ -76,16 +78,19 @@ HRESULT ConvertFormat(const ImageView& source, const ImageView& target) {
     // Between two pictures in 4:2:0 the rows of chroma stay what they are.
     const bool byFields = IsPlanar(source) != IsPlanar(target) && target.height >= 4 &&
                           (IsPlanar(source) ? source : target).fieldOrder != 0;
-    const Conversion conversion{source, target, RowPath::Between(KindOf(source), KindOf(target)), {byFields}};
-    const int rows = byFields ? target.height & ~3 : target.height;
-    const int rowsAtOnce = RowsAtOnce(target);
-    HRESULT hr = ParallelFor((rows + rowsAtOnce - 1) / rowsAtOnce, [&](int part) {
-        uint8_t* spare = ThreadScratch(5 * (target.width + 64));
-        const int begin = part * rowsAtOnce;
+    const RowPath path = RowPath::Between(KindOf(source), KindOf(target));
+    const Conversion whole{source, target, path}, fields[] = {{FieldView(source, 0), FieldView(target, 0), path},
+                                                              {FieldView(source, 1), FieldView(target, 1), path}};
+    const int rows = byFields ? target.height / 4 * 2 : target.height;    // of each
+    const int rowsAtOnce = RowsAtOnce(target), parts = (rows + rowsAtOnce - 1) / rowsAtOnce;
+    HRESULT hr = ParallelFor(byFields ? 2 * parts : parts, [&](int part) {
+        uint8_t* spare = ThreadScratch(6 * (target.width + 64));
+        const Conversion& conversion = byFields ? fields[part % 2] : whole;
+        const int begin = (byFields ? part / 2 : part) * rowsAtOnce;
         for (int row = begin; row < std::min(rows, begin + rowsAtOnce); ++row) ConvertRow(conversion, row, spare);
         return S_OK;
     });
-    if (byFields) RepeatLastRows(target, rows);
+    if (byFields) RepeatLastRows(target, 2 * rows);
     return hr;
 }
 

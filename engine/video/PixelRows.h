@@ -39,6 +39,8 @@ struct RowFunctions {
     // Grey in full range
     RowFn uyvyToGrey, bgraToGrey, alphaToGrey;
     RowFn copyBytes;    // of the first plane, one for each pixel
+    // Bytes of two rows, of which the second one has so many eighths. They may not overlap the result.
+    void (*mix)(const uint8_t* first, const uint8_t* second, int eighths, uint8_t* out, int bytes);
     // UYVY in place. Never gives 0 or 255, which serial links keep for themselves.
     void (*changeMatrix)(uint8_t* row, int width, const MatrixChange& change);
     void (*changeWords)(const RowPointers& planes, int width, const MatrixChange& change);    // Y, Cb, Cr in place

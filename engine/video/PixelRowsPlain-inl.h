@@ -380,6 +380,12 @@ inline void CopyBytes(const RowPointers& from, const RowPointers& to, int width)
     std::memcpy(to.planes[0], from.planes[0], width);
 }
 
+inline void Mix(const uint8_t* first, const uint8_t* second, int eighths, uint8_t* out, int bytes) {
+    const auto ofSecond = static_cast<uint16_t>(eighths), ofFirst = static_cast<uint16_t>(8 - eighths);
+    for (int i = 0; i < bytes; ++i)
+        out[i] = static_cast<uint8_t>(static_cast<uint16_t>(first[i] * ofFirst + second[i] * ofSecond + 4) >> 3);
+}
+
 inline void ChangeMatrix(uint8_t* row, int width, const MatrixChange& change) {
     for (int i = 0; i < Pairs(width); ++i, row += 4) {
         const int cb = row[0] - 128, cr = row[2] - 128;
@@ -435,6 +441,7 @@ inline RowFunctions PlainFunctions() {
         .bgraToGrey = BgraToGrey,
         .alphaToGrey = AlphaToGrey,
         .copyBytes = CopyBytes,
+        .mix = Mix,
         .changeMatrix = ChangeMatrix,
         .changeWords = ChangeWords,
     };

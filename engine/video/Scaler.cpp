@@ -34,10 +34,10 @@ int CountPlanes(PixelFamily family, bool withAlpha) {
     return family == PixelFamily::Grey ? 1 : family == PixelFamily::Rgb && withAlpha ? 4 : 3;
 }
 
-// Of a plane that has `count` samples where the first one has `luma`: the same, or one for two.
+// Of a plane that has `count` samples where the first one has `luma`: the same, or one for two. The chroma rows of an
+// interlaced picture lie as evenly as those of a progressive one, so a field's are offset by half a row too.
 SampleRange RangeOf(int32_t count, int32_t luma, int field) {
-    const double offset = field < 0 ? 0.5 : 0.25 + 0.5 * field;
-    return count < luma ? SampleRange{count, (offset + 0.5) / 2, luma / 2.0} : SampleRange{count, offset};
+    return {count, field < 0 ? 0.5 : 0.25 + 0.5 * field, count < luma ? luma / 2.0 : count};
 }
 
 double Softness(Resampling how) {

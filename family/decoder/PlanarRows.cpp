@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "family/FieldMarks.h"
+#include "video/FieldChroma.h"
 
 extern "C" {
 #include <libavutil/pixdesc.h>
@@ -23,6 +24,12 @@ void Narrow(const From* in, To* out, int count, int shift) {
 template <class From, class To>
 void Widen(const From* in, To* out, int count, int shift) {
     for (int i = 0; i < count; ++i) out[i] = static_cast<To>(in[i] << shift);
+}
+
+template <class Sample>
+void Mix(const Sample* first, const Sample* second, int eighths, Sample* out, int count) {
+    for (int i = 0; i < count; ++i)
+        out[i] = static_cast<Sample>((first[i] * (8 - eighths) + second[i] * eighths + 4) >> 3);
 }
 
 // 0 to 255 becomes 16 to 235, in colours 16 to 240; in 10 bits four times that.
@@ -62,13 +69,7 @@ bool PlanarRows::Open(const AVFrame& picture) {
 }
 
 PlanarRows::Samples PlanarRows::SamplesOf(int plane, int row) const {
-    int count = width_;
-    if (plane > 0) {
-        count = AV_CEIL_RSHIFT(width_, chromaX_);
-        // Fields have their own rows of colour.
-        if (chromaY_) row = IsInterlaced(*picture_) ? row / 4 * 2 + row % 2 : row / 2;
-        row = std::min(row, AV_CEIL_RSHIFT(picture_->height, chromaY_) - 1);
-    }
+    const int count = plane == 0 ? width_ : AV_CEIL_RSHIFT(width_, chromaX_);
     return {picture_->data[plane] + ptrdiff_t{picture_->linesize[plane]} * row, count};
 }
 
@@ -88,11 +89,27 @@ const Sample* PlanarRows::InDepth(const Samples& samples, int plane, int bits, S
     return buffer;
 }
 
+// Fields have their own rows of colour.
+template <class Sample>
+const Sample* PlanarRows::ChromaOfField(int plane, int row, int bits, Sample* buffer) const {
+    const int field = row % 2, rows = (AV_CEIL_RSHIFT(picture_->height, 1) + 1 - field) / 2;
+    const ChromaOfRow chroma = FindChroma(field, row / 2, rows);
+    const auto read = [&](int fieldRow, Sample* to) {
+        return InDepth(SamplesOf(plane, 2 * fieldRow + field), plane, bits, to);
+    };
+    const Sample *nearest = read(chroma.nearest, buffer + width_ + 64),
+                 *next = read(chroma.next, buffer + 2 * (width_ + 64));
+    Mix(nearest, next, chroma.eighthsOfNext, buffer, AV_CEIL_RSHIFT(width_, chromaX_));
+    return buffer;
+}
+
 // One sample for two pixels.
 template <class Sample>
 const Sample* PlanarRows::Chroma(int plane, int row, int bits, Sample* buffer) const {
-    const Samples samples = SamplesOf(plane, row);
-    const Sample* own = InDepth(samples, plane, bits, buffer);
+    const bool byFields = chromaY_ && IsInterlaced(*picture_) && picture_->height >= 4;
+    const int chromaRow = std::min(row >> chromaY_, AV_CEIL_RSHIFT(picture_->height, chromaY_) - 1);
+    const Sample* own =
+        byFields ? ChromaOfField(plane, row, bits, buffer) : InDepth(SamplesOf(plane, chromaRow), plane, bits, buffer);
     const int pairs = (width_ + 1) / 2;
     if (chromaX_ == 0) {
         for (int i = 0; i < width_ / 2; ++i) buffer[i] = static_cast<Sample>((own[2 * i] + own[2 * i + 1] + 1) / 2);
@@ -110,7 +127,7 @@ void PlanarRows::ReadRow(int row, uint8_t* scratch, RowPointers* planes) const {
     const size_t step = width_ + 64;
     planes->planes[0] = const_cast<uint8_t*>(InDepth(SamplesOf(0, row), 0, 8, scratch));
     planes->planes[1] = const_cast<uint8_t*>(Chroma(1, row, 8, scratch + step));
-    planes->planes[2] = const_cast<uint8_t*>(Chroma(2, row, 8, scratch + 2 * step));
+    planes->planes[2] = const_cast<uint8_t*>(Chroma(2, row, 8, scratch + 4 * step));
 }
 
 void PlanarRows::ReadRowV210(int row, uint8_t* scratch, uint8_t* packed) const {
@@ -118,7 +135,7 @@ void PlanarRows::ReadRowV210(int row, uint8_t* scratch, uint8_t* packed) const {
     auto* buffer = reinterpret_cast<uint16_t*>(scratch);
     const uint16_t* y = InDepth(SamplesOf(0, row), 0, 10, buffer);
     const uint16_t* cb = Chroma(1, row, 10, buffer + step);
-    const uint16_t* cr = Chroma(2, row, 10, buffer + 2 * step);
+    const uint16_t* cr = Chroma(2, row, 10, buffer + 4 * step);
     // Six pixels in four words of three samples, in the order of UYVY.
     for (int x = 0; x < width_; x += 6, packed += 16) {
         uint32_t in[12];

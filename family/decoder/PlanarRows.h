@@ -11,7 +11,7 @@ public:
     bool Open(const AVFrame& picture);
 
     // What ReadRow needs of memory for rows that can't be used where they are.
-    size_t ScratchBytes() const { return size_t(width_ + 64) * 6; }
+    size_t ScratchBytes() const { return size_t(width_ + 64) * 14; }
 
     // Y, Cb and Cr in 8 bits, video range.
     void ReadRow(int row, uint8_t* scratch, RowPointers* planes) const;
@@ -23,9 +23,11 @@ private:
         const uint8_t* data;
         int count;
     };
-    Samples SamplesOf(int plane, int row) const;
+    Samples SamplesOf(int plane, int row) const;    // of the plane's own rows
     template <class Sample>
     const Sample* InDepth(const Samples& samples, int plane, int bits, Sample* buffer) const;
+    template <class Sample>
+    const Sample* ChromaOfField(int plane, int row, int bits, Sample* buffer) const;
     template <class Sample>
     const Sample* Chroma(int plane, int row, int bits, Sample* buffer) const;
 

@@ -73,6 +73,26 @@ TEST(PictureConverter, KeepsTheColoursOfFieldsApart) {
     }
 }
 
+// A row of their colour lies between two rows of the frame, as in a progressive picture.
+TEST(PictureConverter, KeepsTheColoursOfFieldsInTheirPlace) {
+    for (auto [pixels, bits] : {std::pair{AV_PIX_FMT_YUV420P, 8}, {AV_PIX_FMT_YUV420P10, 10}})
+        for (eZFCC wanted : {eZFCC_Default, eZFCC_v210}) {
+            PicturePtr picture = MakeDecoded(pixels, 64, 48);
+            MarkFields(*picture, true, false);
+            for (int row = 0; row < 48; ++row) FillPlane(*picture, 0, row, 64, 100, bits);
+            for (int plane : {1, 2})
+                for (int row = 0; row < 24; ++row) FillPlane(*picture, plane, row, 32, 30 + 8 * row, bits);
+            Z_VID_PROPS format;
+            const std::vector<uint8_t> out = Convert(*picture, wanted, &format);
+            for (int row = 4; row < 44; ++row) {
+                uint32_t word;
+                std::memcpy(&word, &out[size_t(row) * format.nRowBytes + 16], 4);
+                const double cb = wanted == eZFCC_v210 ? (word & 1023) / 4.0 : word & 255;
+                EXPECT_NEAR(cb, 30 + 8 * (row - 0.5) / 2, 0.75) << bits << " bits, row " << row;
+            }
+        }
+}
+
 TEST(PictureConverter, EveryLayoutGivesTheSameColour) {
     struct {
         AVPixelFormat format;

@@ -118,6 +118,29 @@ TEST(ConvertImage, FieldsKeepTheirChroma) {
     }
 }
 
+// In 4:2:0 a row of chroma lies between two rows of the picture, in each field too. A colour that rises by the same
+// from row to row shows it.
+TEST(ConvertImage, ChromaOfFieldsKeepsItsPlace) {
+    const auto colourAt = [](double row) { return 30 + 4 * row; };
+    for (eZFCC planar : {eZFCC_I420, eZFCC_NV12})
+        for (int width : {64, 96}) {
+            TestPicture source(eZFCC_UYVY, 64, 48, eZI_Field1First), between(planar, width, 48, eZI_Field1First),
+                back = source;
+            for (int y = 0; y < 48; ++y)
+                for (int x = 0; x < 64; x += 2) (&source.Luma(x, y))[-1] = static_cast<uint8_t>(colourAt(y));
+            const auto change = width == 64 ? ConvertImage : +[](const ImageView& from, const ImageView& to) {
+                return ScaleImage(from, to);
+            };
+            ASSERT_EQ(change(source.View(), between.View()), S_OK);
+            ASSERT_EQ(change(between.View(), back.View()), S_OK);
+            const ImagePlane chroma = between.View().planes[1];
+            for (int y = 4; y < 20; ++y)
+                EXPECT_NEAR(chroma.data[chroma.pitch * y + 20], colourAt(2 * y + 0.5), 1) << Name(planar) << ", " << y;
+            for (int y = 8; y < 40; ++y)
+                EXPECT_NEAR((&back.Luma(20, y))[-1], colourAt(y), 1) << Name(planar) << ", " << y;
+        }
+}
+
 // Fields share chroma in fours; what is left repeats the last whole rows.
 TEST(ConvertImage, LastRowsOfAnNtscPicture) {
     const TestPicture source = SmoothPicture(eZFCC_UYVY, 64, 486, eZI_Field1First);
