@@ -11,6 +11,8 @@ consteval uint32_t DataTag(const char (&name)[5]) {
 }
 
 inline constexpr uint32_t kSourceTimeTag = DataTag("SRMT");    // the time that the frame had in its own file
+// Marks a frame that goes out faster, slower or backwards: its own time runs on by the output's, away from that one.
+inline constexpr uint32_t kAtSpeedTag = DataTag("ATSP");
 // Marks a frame without a picture whose feed has announced pictures: until they come the last one stands.
 inline constexpr uint32_t kAwaitsPictureTag = DataTag("AWPI");
 // Marks a list's last picture that goes out again while nothing comes. It doesn't tell where the item on air is: that

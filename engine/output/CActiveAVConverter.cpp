@@ -401,6 +401,7 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     }
     next.time = job.time;
     next.sourceTime = input.time;
+    next.isAtSpeed = input.rate != 1;
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
     next.captions = captions_.Take();
@@ -522,9 +523,11 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
         if ((input.time.eFFlags & eZFF_Last) && !blocks.Has(1)) time.eFFlags |= eZFF_Last;
         frame->FrameAVPropsSet(&format);
         frame->FrameTimeSet(&time);
-        // At another speed and backwards the frame's own time runs on by the output's.
-        if (SoundSpeed(input) != 1 || (time.eFFlags & eZFF_Reverse))
+        if (SoundSpeed(input) != 1 || (time.eFFlags & eZFF_Reverse)) {
+            const uint8_t mark = 1;
             frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
+            frame->FrameDataSet(kAtSpeedTag, sizeof mark, &mark);
+        }
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         feeder->sound.CountSamples(format.audProps, length);

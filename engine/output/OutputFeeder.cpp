@@ -305,6 +305,7 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
 
     next.captions.Attach(frame);
     frame->FrameDataSet(kSourceTimeTag, sizeof next.sourceTime, &next.sourceTime);
+    frame->FrameDataSet(kAtSpeedTag, next.isAtSpeed ? sizeof next.isAtSpeed : 0, &next.isAtSpeed);
     if (next.mask) SideObjSet(frame, "mask", next.mask.Get());
     return S_OK;
 }

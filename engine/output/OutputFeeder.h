@@ -25,6 +25,7 @@ struct AVConvertContext {
     CaptionQueue::Share captions;
     Z_TIME time{};
     Z_TIME sourceTime{};
+    bool isAtSpeed = false;    // see kAtSpeedTag
     std::u16string channel;
     ComPtr<IUnknown> sender;
 };

@@ -33,10 +33,10 @@ int64_t MediaTime(const Z_TIME& time, IZFFrame_I* frame) {
     return source.rtStartTime;
 }
 
-bool StandsIn(IZFFrame_I* frame) {
+bool HasMark(IZFFrame_I* frame, uint32_t tag) {
     int32_t size = 0;
     const uint8_t* mark = nullptr;
-    return SUCCEEDED(frame->FrameDataGet(kStandsInTag, &size, &mark)) && size > 0;
+    return SUCCEEDED(frame->FrameDataGet(tag, &size, &mark)) && size > 0;
 }
 
 void Move(Z_TIME* time, int64_t by) {
@@ -85,9 +85,9 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     int64_t start = listTime_;
     if (source) {
         const int64_t mediaTime = MediaTime(*time, frame);
-        start = playing->ItemTimeWithBreaks(mediaTime, !StandsIn(frame));
+        start = playing->ItemTimeWithBreaks(mediaTime, !HasMark(frame, kStandsInTag));
         listTime_ = std::max(start, playing->ListOffset());
-        if (overrides_.Get()) CountFrame(source, *time, time->rtStartTime - mediaTime);
+        if (overrides_.Get()) CountFrame(source, *time, time->rtStartTime - mediaTime, HasMark(frame, kAtSpeedTag));
     }
     const int64_t listTime = listTime_;
     frame->FrameDataSet(kListTime, sizeof listTime, &listTime);
@@ -100,12 +100,11 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
 }
 
 // Each frame has the next number, though few items last a whole number of the output's frames. Where the list's time
-// jumps, the number is that of the time. A picture that a pause holds keeps its number, also when it then goes on.
-// late: the frame begins so much later than its picture.
-void PlaylistTimecode::CountFrame(IUnknown* source, const Z_TIME& time, int64_t late) {
+// jumps, and at another speed, the number is that of the time. A picture that a pause holds keeps its number, also when
+// it then goes on. late: the frame begins so much later than its picture.
+void PlaylistTimecode::CountFrame(IUnknown* source, const Z_TIME& time, int64_t late, bool isAtSpeed) {
     const double given = list_.owner.Output().Formats().GetSlot(eZFT_Output).vidProps.dblRate;
     const double rate = given > 0 ? given : 30 / 1.001;
-    const bool hasOwnPace = std::abs(list_.owner.PlaybackRate()) != 1;
     const bool sameRate = rate == rate_, sameSource = source == source_;
     rate_ = rate;
     source_ = source;
@@ -113,10 +112,11 @@ void PlaylistTimecode::CountFrame(IUnknown* source, const Z_TIME& time, int64_t 
     const double picture = ToSeconds(listTime_) * rate_;
     if ((isRepeat || wasRepeat) && sameRate && std::abs(picture - picture_) < kSamePicture) return;
     picture_ = picture;
-    const double seconds = ToSeconds(listTime_ + (hasOwnPace || std::abs(late) > kSecond ? 0 : late));
+    const double seconds = ToSeconds(listTime_ + (isAtSpeed || std::abs(late) > kSecond ? 0 : late));
     const double place = seconds * rate_, step = place - std::exchange(place_, place);
+    const bool isSteady = !std::exchange(wasAtSpeed_, isAtSpeed) && !isAtSpeed;
     const bool isNext =
-        sameRate && !hasOwnPace && std::abs(step - 1) < kUneven && !(sameSource && StartsStretch(time.eFFlags));
+        sameRate && isSteady && std::abs(step - 1) < kUneven && !(sameSource && StartsStretch(time.eFFlags));
     number_ = isNext ? number_ + 1 : FrameNumberAt(seconds, rate_);
 }
 

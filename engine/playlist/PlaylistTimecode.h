@@ -24,7 +24,7 @@ public:
 private:
     HRESULT PassOldFrame(Z_TIME* time);
     void MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame);
-    void CountFrame(IUnknown* source, const Z_TIME& time, int64_t late);
+    void CountFrame(IUnknown* source, const Z_TIME& time, int64_t late, bool isAtSpeed);
     Z_TIMECODE OwnTimecode();
 
     PlaylistParts& list_;
@@ -41,6 +41,7 @@ private:
     double place_ = -1e9;           // and its list time, in frames
     double picture_ = -1e9;         // and that of its picture
     bool wasRepeat_ = false;        // a pause held the last one
+    bool wasAtSpeed_ = false;       // the last one that a pause didn't hold: see kAtSpeedTag
     IUnknown* source_ = nullptr;    // only to compare
     TimecodeState timecodes_;
     std::string startText_;    // that it counts from

@@ -130,6 +130,33 @@ TEST(Timecodes, APauseHoldsThatOfTheList) {
         }
 }
 
+// Also with the frames that are on their way when the speed changes.
+TEST(Timecodes, AtAnotherSpeedAListTellsThatOfEachPicture) {
+    for (int repeats : {1, 2})    // of each picture, at the normal speed
+        for (const char* mode : {"0", "1"}) {
+            SCOPED_TRACE(std::to_string(repeats) + ", active_frc " + mode);
+            OnePass list;
+            CountFrames(list, {25 * repeats, 1}, mode);
+            list.Add(LongFilm(), Pictures(0, 99));
+            std::vector<std::pair<int, double>> turns{{90, 0.5}, {80, 1}, {20, -1}, {60, 1}, {30, 2}};
+            double speed = 1;
+            std::vector<int> late;    // by how many frames each one's number lies behind its picture's
+            list.Watch([&](IZFrame* frame) {
+                const int picture = NumberOf(frame);
+                if (picture < 0) return;
+                Z_TIME time{};
+                frame->FrameTimeGet(&time);
+                late.push_back(int(TimecodeToFrames(time.tcFrame, 25 * repeats)) - picture * repeats);
+                if (turns.empty() || (picture - turns.back().first) * speed < 0) return;
+                speed = turns.back().second;
+                turns.pop_back();
+                std::async(std::launch::async, [&] { list.file->FileRateSet(speed); }).get();
+            });
+            list.Play();
+            EXPECT_THAT(late, testing::Each(testing::AllOf(testing::Ge(0), testing::Lt(repeats))));
+        }
+}
+
 TEST(Timecodes, AFilmCountsFromItsStartAtItsOwnRate) {
     for (const Rate& rate : {Rate{15, 1}, Rate{100, 1}}) {
         OnePass list;
