@@ -57,7 +57,7 @@ private:
             if (GetNodeAttribute(params_, kCgShow, true))
                 engine_.CgCompositionPlay(name, value, ramp, show, ramp);
             else
-                engine_.CgCompositionPlay(name, value, -ramp, 0, 0);
+                engine_.CgCompositionPlay(name, value, ToCgRampOff(ramp), 0, 0);
             return;
         }
         // In a timing record -1 hides and 0 leaves it alone; in "cg-show" it is the other way round.
@@ -105,6 +105,8 @@ HRESULT TellCgEngine(IUnknown* object, const ComPtr<ICgEngine>& engine, std::fun
     if (!plugins || !engine) return S_FALSE;
     return plugins->PluginsCallInTurn_I(engine.Get(), [engine, tell = std::move(tell)] { tell(*engine.Get()); });
 }
+
+double ToCgRampOff(double seconds) { return std::min(-seconds, -0.0001); }
 
 int32_t ToCgMilliseconds(double seconds) {
     return static_cast<int32_t>(std::clamp<int64_t>(RoundToInt64(seconds * 1000), INT32_MIN, INT32_MAX));

@@ -24,6 +24,7 @@ inline constexpr std::string_view kCgTimeIn = "cg-time-in", kCgTimeShow = "cg-ti
 inline constexpr std::string_view kCgShow = "cg-show";
 
 int32_t ToCgMilliseconds(double seconds);
+double ToCgRampOff(double seconds);    // takes a composition off: 0 would play it
 
 // Loads a project, then displays an element, sets its content or starts a timeline, as the attributes of `params` say;
 // it may change them. Relative paths are those beside the file `basePath`.

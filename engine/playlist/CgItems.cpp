@@ -27,7 +27,7 @@ constexpr std::string_view kItem = "cg-item", kBlock = "cg-block", kComposition 
                            kAfterBreaks = "cg-after-breaks";
 constexpr std::chrono::milliseconds kPictureLook{200};
 constexpr int32_t kBlockContent = -1;      // as a kind: of an element that belongs to a block
-constexpr double kJustBefore = -0.0001;    // as a show time: until the end; as a ramp: off at once
+constexpr double kJustBefore = -0.0001;    // as a show time: until the end
 
 std::optional<std::string> Attribute(const XMLNodePtr& node, std::string_view name) {
     std::string text;
@@ -190,8 +190,7 @@ private:
         if (title.kind == kCgElement) {
             engine_.CgItemHide(name, 0, ToCgMilliseconds(title.ramp));
         } else {
-            const double ramp = title.ramp > 0 ? -std::round(title.ramp) : kJustBefore;
-            engine_.CgCompositionPlay(name, nullptr, std::min(ramp, kJustBefore), 0, 0);    // 0 would play it
+            engine_.CgCompositionPlay(name, nullptr, ToCgRampOff(std::round(title.ramp)), 0, 0);
         }
     }
 
@@ -314,6 +313,7 @@ private:
         const Showing times = planned.From(scene_.position, scene_.rate);
         const BStr name(title.name), values(title.values);
         const bool staysOn = was && times.in == 0 && IsOn(*was);
+        if (staysOn && IsHidden(name, *was)) return;
         const bool resumes = scene_.position != 0 || scene_.rate == 0 || was;
         timing_->CgItemTimingReset(name, kCgComposition, 0);
         if (resumes && !staysOn) engine_.CgCompositionPlay(name, nullptr, -1, 0, 0);

@@ -29,6 +29,7 @@ TEST(CgCommand, BecomesCallsOfTheFirstGenerator) {
          {"Timing(Logo, 1, p, 1, 2, 3, 2, 1)"}},
         {"display=Credits cg-time-ramp=1 cg-time-show=9", {"Play(Credits, null, 1, 9, 1)"}},
         {"display=Credits cg-show=false cg-time-ramp=1 cg-time-show=9 param=p", {"Play(Credits, p, -1, 0, 0)"}},
+        {"display=Credits cg-show=false", {"Play(Credits, null, -0.0001, 0, 0)"}},
         {"display=Credits cg-time-in=2", {"Timing(Credits, 0, null, 2, 0, 0, 0, 0)"}},
         {"set=Name param=p text=Ann cg-time-ramp=0.5", {"Set(Name, null, p, 500)", "Set(Name, text, Ann, 0)"}},
         {"set=Name text=Ann cg-time-ramp=0.5", {"Set(Name, text, Ann, 500)"}},

@@ -141,7 +141,7 @@ TEST(CgItems, TellsOnlyWhatChanges) {
         {"<a>x</a>", {.rate = 0}, {"Show(a, 1, 0, 0)"}},
         {"<a cg-time-in=30>x</a>", {.rate = 0}, {off}},
         {"<a cg-composition='C'>x</a>", {.duration = 30}, {"Play(C, a::text='x' , 0, 10, 0)"}},
-        {"<a>x</a>", {.rate = 0, .isHidden = true}, {}},
+        {"<a>x</a><b cg-composition='C'>y</b>", {.rate = 0, .isHidden = true}, {}},
         {"<next><n cg-item='a'/></next>", {.next = "<n>Other</n>"}, {"Set(a, text, Other, 0)", timed("0, 0, 40, 0")}},
         {"<next><n cg-item='a'/></next>", {.next = "<n>Other</n>", .isHidden = true}, {"Set(a, text, Other, 0)"}},
         {"<next><n cg-item='a' cg-time-ramp=1 /></next>", {.next = ""}, {"Hide(a, 0, 1000)"}},
@@ -166,7 +166,7 @@ TEST(CgItems, TellsOnlyWhatChanges) {
         };
         engine->onScreen.clear();
         apply(0, {});
-        if (!c.now.isHidden) engine->onScreen = {"a"};
+        if (!c.now.isHidden) engine->onScreen = {"a", "C"};
         EXPECT_EQ(apply(20, c.now), c.want) << c.element;
     }
 }
