@@ -6,11 +6,9 @@ namespace nolvaret {
 namespace {
 
 constexpr int64_t kMaxWait = 100 * kMillisecond;
-constexpr std::chrono::milliseconds kLongPut{200};       // one that takes longer stands in a pause
 constexpr uint32_t kPauseMs = 20;                        // before a source without frames is asked again
 constexpr uint32_t kLookMs = 2;                          // whether it is the turn of a frame that is kept
 constexpr std::chrono::milliseconds kOfferEvery{100};    // off air: the player may be new, and shows it to its list
-constexpr std::chrono::milliseconds kLookEvery{500};     // for a successor
 
 void MarkBreak(IZFrame& frame) {
     Z_TIME time;
@@ -88,7 +86,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
     std::unique_ptr<Reader> reader;
     bool isFirst = true, ended = false, hasHung = false;
     bool mayLookAtTurn = true;    // once: what it finds may be at its end too
-    bool asksAgain = false;       // behind a pause: what has ended in it may play anew
+    bool asksAgain = false;       // behind a pause: what has ended in it may play anew, or have a successor
     ComPtr<IZFrame> kept;         // for our turn, until the source has a newer one
     std::chrono::steady_clock::time_point looked{}, heard = std::chrono::steady_clock::now();
     while (thread.Runs()) {
@@ -102,7 +100,10 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
             reader->id = 0;
             continue;
         }
-        if (hr == Z_E_END_OF_MEDIA && std::exchange(asksAgain, false)) continue;
+        if (hr == Z_E_END_OF_MEDIA && std::exchange(asksAgain, false)) {
+            mayLookAtTurn = true;
+            continue;
+        }
         ComPtr<IUnknown> object = ComPtr<IUnknown>::Attach(link.object->LinkedObject_I());
         if (!object) return;
         const auto now = std::chrono::steady_clock::now();
@@ -153,9 +154,8 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         if (std::exchange(isFirst, false)) MarkBreak(*frame);
         hr = link.owner->PutFrame_I(frame.As<IZFFrame_I>().Get());
         heard = std::chrono::steady_clock::now();
-        const bool hasStood = heard - now >= kLongPut;
-        asksAgain |= hasStood;
-        if (hr == S_OK) mayLookAtTurn = hasStood;
+        asksAgain |= heard - now >= kLongPut;
+        if (hr == S_OK) mayLookAtTurn = false;
         object.Reset();
         if (hr == Z_E_END_OF_MEDIA) thread.Wait();
         kept = hr == PACKER_E_NOT_NOW ? std::move(frame) : nullptr;

@@ -120,11 +120,17 @@ HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* se
 
 // Pushed or pulled.
 HRESULT CCoZFileSink_I::PutFrame_I(IZFFrame_I* frame) {
+    const auto begun = std::chrono::steady_clock::now();
     ++hearing_.frames;
+    hearing_.isOver = hearing_.hasEnded = false;    // the sender may end while this frame is on its way
     const HRESULT hr = IZReceiverImpl::PutFrame_I(frame);
-    hearing_.last = std::chrono::steady_clock::now();
-    hearing_.isOver = hearing_.hasEnded = false;
-    --hearing_.frames;
+    const auto now = std::chrono::steady_clock::now();
+    hearing_.last = now;
+    if (now - begun >= kLongPut)
+        hearing_.mayHaveSuccessor = true;
+    else if (hr == S_OK)
+        hearing_.mayHaveSuccessor = false;
+    if (--hearing_.frames == 0 && hearing_.isOver) ListenSoon();
     return hr;
 }
 
@@ -144,7 +150,7 @@ HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* send
         if (HRESULT hr = InputPutEOS_I(channel, AsConnected(sender).Get(), kLeaves); FAILED(hr)) return hr;
     // The sender holds locks of its own, or is in its last Release, and our list takes its next step in here.
     hearing_.isOver = true;
-    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Listen(); });
+    ListenSoon();
     return S_OK;
 }
 
@@ -190,7 +196,13 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     leadsSender_ = QueryFor<IZProps>(sender.Get()) && SUCCEEDED(PropsGetAny(sender.Get(), "rate_control", &pace)) &&
                    !RateControl::SetsPace(ParseIntOrBool(pace, RateControl::Clock));
     if (ComPtr<IUnknown> lent = LendSender(sender.Get())) sender = std::move(lent);
-    const std::string parameters = SaveToStream(root);
+    const HRESULT hr = Connect(sender, releases);
+    if (SUCCEEDED(hr) && pushed) ListenLater(releases);
+    return hr;
+}
+
+HRESULT CCoZFileSink_I::Connect(const ComPtr<IUnknown>& sender, uint64_t releases) {
+    const std::string parameters = SaveToStream(Tree().GetPropsNode());
     BStr channel;
     if (HRESULT hr = ReceiverChannelAdd(sender.Get(), channel.Put(), ToUtf16(parameters).c_str()); FAILED(hr))
         return hr;
@@ -198,13 +210,14 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
         Hold hold(lock_);
         sender_ = sender;
         channel_ = channel.View();
-        if (releases == releases_) {
-            if (pushed) ListenLater(releases);
-            return S_OK;
-        }
+        if (releases == releases_) return S_OK;
     }
     ReaderReleaseSource();    // closed meanwhile
     return E_ABORT;
+}
+
+void CCoZFileSink_I::ListenSoon() {
+    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Listen(); });
 }
 
 // A sender that pushes may hang. Then its stream has ended, as it has for a reader that pulls. Off air an end is told
@@ -225,11 +238,38 @@ bool CCoZFileSink_I::IsConnectedSince(uint64_t releases) {
 
 void CCoZFileSink_I::Listen() {
     const auto now = std::chrono::steady_clock::now();
-    if (hearing_.frames > 0 || !TakesEnd_I())
-        hearing_.last = now;
-    else if ((hearing_.isOver || HasHung_I() || now - hearing_.last.load() > MaxSilence_I()) &&
-             !hearing_.hasEnded.exchange(true))
+    const bool takesEnd = TakesEnd_I();
+    if (!takesEnd) hearing_.mayHaveSuccessor = true;
+    if (hearing_.frames > 0 || !takesEnd) hearing_.last = now;
+    if (hearing_.frames > 0) return;
+    auto mayLook = [&] {
+        return takesEnd && !hearing_.hasEnded ? hearing_.mayHaveSuccessor.exchange(false)
+                                              : now - hearing_.looked.load() >= kLookEvery;
+    };
+    if (hearing_.isOver && mayLook() && GoOnWithSuccessor()) return;
+    const bool isOver = hearing_.isOver || HasHung_I() || now - hearing_.last.load() > MaxSilence_I();
+    if (takesEnd && isOver && !hearing_.hasEnded.exchange(true))
         hearing_.hasEnded = PutEnd_I() != E_ABORT;    // else it is told again
+}
+
+// Of a sender that pushes.
+bool CCoZFileSink_I::GoOnWithSuccessor() {
+    Hold connecting(connecting_);
+    if (!hearing_.isOver) return true;    // another thread has found it
+    std::u16string ended;
+    uint64_t releases;
+    {
+        Hold hold(lock_);
+        releases = releases_;
+        ended = channel_;
+    }
+    hearing_.looked = std::chrono::steady_clock::now();
+    const ComPtr<IUnknown> successor = FindSuccessor_I();
+    if (!successor) return false;
+    ReceiverChannelRemove_I(ended.c_str(), false);
+    hearing_.last = std::chrono::steady_clock::now();
+    hearing_.isOver = hearing_.hasEnded = false;
+    return SUCCEEDED(Connect(successor, releases));
 }
 
 bool CCoZFileSink_I::HasHung_I() {
@@ -237,7 +277,7 @@ bool CCoZFileSink_I::HasHung_I() {
     return sender && sender->Unanswered_I() > MaxSilence_I().count() * kMillisecond;
 }
 
-// One that has the name now, when ours has ended before we were on air.
+// One that has the name now, when ours has ended before we were on air, or in a pause.
 ComPtr<IZSource> CCoZFileSink_I::FindSuccessor_I() {
     std::string name;
     ComPtr<IUnknown> found;

@@ -51,6 +51,9 @@ private:
         std::atomic<int> frames{0};                                   // that are being taken now
         std::atomic<bool> isOver{false};                              // it has, and has sent none since
         std::atomic<bool> hasEnded{false};                            // our player knows, if it pushes
+        // Of one that pushes: no frame was on air since the last look, or a pause held it
+        std::atomic<bool> mayHaveSuccessor{true};
+        std::atomic<std::chrono::steady_clock::time_point> looked{};    // for one
     };
 
     void FinalRelease() override { PackerClose_I(); }
@@ -64,9 +67,12 @@ private:
     bool HasHung_I() override;
     ComPtr<IZSource> FindSuccessor_I() override;
     HRESULT SetupPullModeSource();
+    HRESULT Connect(const ComPtr<IUnknown>& sender, uint64_t releases);
     void ListenLater(uint64_t releases);
+    void ListenSoon();
     bool IsConnectedSince(uint64_t releases);
     void Listen();
+    bool GoOnWithSuccessor();
     // What still has to end, when the result is dropped: a thread that may be inside a call, and the sender.
     std::shared_ptr<void> ReaderReleaseSource();
 

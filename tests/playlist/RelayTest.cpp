@@ -186,10 +186,57 @@ TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
     cam.file->FilePosSet(9.9, 0);
     cam.record.WaitForEvent("EOL");
     ASSERT_EQ(cam.Start(), S_OK);
-    cam.record.WaitForFrames(cam.record.Frames().size() + 10);
+    cam.record.WaitForFrames(cam.record.Frames().size() + 20);    // not the pictures that would have followed
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
     EXPECT_THAT(list.Runs(), testing::MatchesRegex("[0-9]+-[0-9]+( [0-9]+(-[0-9]+)?)+ 200-204"));
+}
+
+TEST(PlaylistRelay, GoesOnBehindAPauseWithAnotherListOfThatName) {
+    for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
+        SCOPED_TRACE(params);
+        TestList first, second;
+        for (TestList* cam : {&first, &second}) {
+            cam->Set("rate_control", "3");
+            cam->object->ObjectNameSet(u"studio that is replaced");
+            cam->Add(LongFilm(), cam == &first ? Pictures(0, 49) : Pictures(100, 149));
+        }
+        ASSERT_EQ(first.Start(), S_OK);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add("nr" + AddressOf(first), std::string(params));
+        list.Add(LongFilm(), Pictures(200, 204));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+        list.record.WaitForFrames(list.record.Frames().size() + 10);
+        first.Close();
+        ASSERT_EQ(second.Start(), S_OK);
+        second.record.WaitForFrames(1);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex(".* 1[0-9]+-1[0-9]+ 200-204"));
+    }
+}
+
+// A frame of it is on its way then.
+TEST(PlaylistRelay, EndsWithAListThatIsClosedOnAir) {
+    for (std::string_view params : {"", " rate_control=1"}) {
+        SCOPED_TRACE(params);
+        TestList cam;
+        cam.Set("rate_control", "3");
+        cam.Add(LongFilm());
+        ASSERT_EQ(cam.Start(), S_OK);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add("nr" + AddressOf(cam), "read_url.max_wait=3600000" + std::string(params));
+        list.Add(LongFilm(), Pictures(200, 204));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        cam.Close();
+        list.record.WaitForEvent("EOL");
+        EXPECT_TRUE(list.Runs().ends_with(" 200-204"));
+    }
 }
 
 // Its sender runs on, so it needn't be called again. Each pass has its pause once.
