@@ -175,7 +175,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
     if (end == ListEnd::NotYet) {
         KeepPicture(channel, source, current);
         SetLastFrame_I(current.Get());
-        const HRESULT hr = PackerReceiverWait_I(runsOn, source, nullptr, nullptr, nullptr);
+        const HRESULT hr = runsOn ? S_FALSE : PackerReceiverWait_I(false, source, nullptr, nullptr, nullptr);
         stood_.Restart();
         if (hr == S_OK) return PACKER_E_NOT_NOW;                             // it comes again, and gets its time
         if (content.time.eFFlags & eZFF_Net) return PACKER_E_NO_RECEIVER;    // the item keeps the stream's time

@@ -24,7 +24,6 @@ NestedList::NestedList(const Item& item) {
     if (!inner) return;
     owner_ = inner;
     list_ = &static_cast<CCoZPlaylist*>(inner.Get())->List();    // no other class has that interface
-    isOnAir_ = static_cast<bool>(item->ItemPackerReceiverGet());
 }
 
 Item NestedList::Source() const {
@@ -33,7 +32,7 @@ Item NestedList::Source() const {
 
 bool NestedList::IsOpen() const {
     if (list_->owner.ListState() <= eZS_Closed) return false;
-    if (list_->IsPlaying() && isOnAir_) return true;    // it looks after that itself
+    if (list_->IsPlaying() && !list_->WaitsForItsTurn()) return true;    // it looks after that itself
     const Item source = Source();
     if (!source) return true;
     const bool hasLostSignal = source->Phase() == ePP_Opening && ItemStarter::IsRemote(source);

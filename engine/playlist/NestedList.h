@@ -40,7 +40,6 @@ public:
 private:
     ComPtr<IUnknown> owner_;
     PlaylistParts* list_ = nullptr;
-    bool isOnAir_ = false;
 };
 
 }    // namespace nolvaret

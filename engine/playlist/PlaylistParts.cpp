@@ -1,5 +1,6 @@
 #include "playlist/PlaylistParts.h"
 
+#include "fileobject/OwnFilm.h"
 #include "foundation/FrameRuntime.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ListOptions.h"
@@ -36,7 +37,11 @@ bool PlaylistParts::PlaylistContainsItem(IUnknown* source) {
 
 bool PlaylistParts::WaitsForItsTurn() {
     PlaylistOutput& output = owner.Output();
-    return output.GetInternalReceiver() > 0 && output.PackerReceiverGet_I(nullptr, nullptr) != S_OK;
+    if (output.GetInternalReceiver() <= 0) return false;
+    ComPtr<IUnknown> receiver;
+    output.PackerReceiverGet_I(nullptr, receiver.Put());
+    const auto outer = receiver.As<IZFilmPlayer_I>();
+    return !receiver || (outer && !outer->FilmIsSeen_I());
 }
 
 bool PlaylistParts::HasLeft(IUnknown* source) {

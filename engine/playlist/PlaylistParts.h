@@ -87,7 +87,7 @@ public:
     ItemList::Item GetPlayingOrBackground();                                   // which shows while the list is stopped
     // Whether frames of this object belong to what is on air. It takes no lock.
     bool PlaylistContainsItem(IUnknown* source);
-    bool WaitsForItsTurn();    // in the list around it, to which its frames go
+    bool WaitsForItsTurn();    // in the list around it, to which its frames go, or with that one in another
     // Whether a delivery from this source has no step to take any more: it isn't current, or the list closes.
     bool HasLeft(IUnknown* source);
     // Without a next item the current one gets ready to play again.

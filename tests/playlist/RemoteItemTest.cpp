@@ -359,8 +359,8 @@ int64_t CountShownBehind(const char* item, const stream_server::Server& sender, 
 
 // Though what it had sent would last until behind that.
 TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
-    enum Place { BeforeItsTurn, UnderABreak, UnderNews, InAListUnderABreak };
-    for (const Place place : {BeforeItsTurn, UnderABreak, UnderNews, InAListUnderABreak}) {
+    enum Place { BeforeItsTurn, UnderABreak, UnderNews, InAListUnderABreak, TwoListsDeepUnderABreak };
+    for (const Place place : {BeforeItsTurn, UnderABreak, UnderNews, InAListUnderABreak, TwoListsDeepUnderABreak}) {
         SCOPED_TRACE(place);
         stream_server::Server sender(ReadWholeFile(MakeClip({.name = "first.ts", .frames = 75, .firstNumber = 300})));
         sender.forLaterCallers = ReadWholeFile(MakeClip({.name = "second.ts", .frames = 250, .firstNumber = 600}));
@@ -368,12 +368,15 @@ TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
         OnePass list;
         list.Set("object::file.check_at_add", "false");
         list.Set("rate_control", "1");
-        const bool isNested = place == InAListUnderABreak;
+        const bool isNested = place >= InAListUnderABreak;
         const std::string film = Pictures(0, 39), range = "duration=2 network.buffer_min=2";
         if (place == BeforeItsTurn) list.Add(LongFilm(), film);
         const ComPtr<IZItem> feed = isNested ? list.Add("", "playlist") : list.Add(sender.Url(), range);
-        if (isNested) feed.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
-        if (isNested) feed.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), BStr(range));
+        ComPtr<IZItem> around = feed;
+        if (place == TwoListsDeepUnderABreak)
+            feed.As<IZPlaylist>()->PlaylistAdd(nullptr, u"", u"playlist", nullptr, around.Put());
+        if (isNested) around.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        if (isNested) around.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), BStr(range));
         list.Add(LongFilm(), Pictures(100, 104));
         if (place == UnderABreak || isNested)
             feed.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(LongFilm()), BStr(film), nullptr);
