@@ -317,7 +317,8 @@ HRESULT CCoZFile::FilmFadesOut_I() {
         leftTarget_ = presents_.load();
         feedsFade_ = true;
         const bool isMediaOver = endedIn_ == stretch_ && endedWithMedia_;
-        if (!IsPlaying() || isMediaOver || ReadOption(Tree(), output_options::kLoop)) return S_FALSE;
+        if (!IsPlaying() || isMediaOver) return S_FALSE;
+        if (ReadOption(Tree(), output_options::kLoop)) return S_OK;    // it repeats its range
         fadesOut_ = true;
         if (lastGoesOutIn_ == stretch_ && HasNewEnd()) lastGoesOutIn_ = 0;
         GoOnBehindOldEnd();

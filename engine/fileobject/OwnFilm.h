@@ -30,7 +30,7 @@ struct IZOwnFilm_I : IUnknown {
     // S_OK: the film had ended before it was interrupted, and now it only ends once more.
     virtual HRESULT FilmEndsAgain_I() = 0;
     // It fades out and stays with its item: until it is disconnected, or connected anew, it goes on behind its range,
-    // also if that has ended already. S_FALSE: it doesn't, since the media is over or begins again there.
+    // also if that has ended already, or repeats it. S_FALSE: it doesn't, since the media is over.
     virtual HRESULT FilmFadesOut_I() = 0;
     // The list around this one fades out, beginning with the frame that is on its way. On the delivering thread.
     virtual HRESULT FilmLeavesHere_I() = 0;

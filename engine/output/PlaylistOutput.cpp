@@ -101,6 +101,18 @@ HRESULT PlaylistOutput::GoOnInTransition(IUnknown* source, bool isMediaEnd, HRES
     return outgoing == Outgoing::PlaysOn ? PLAYLIST_S_IN_TRANSITION : result;
 }
 
+void PlaylistOutput::FinishTransition() {
+    DeliveryLock::Guard hold(frameLock_, [this] { return IsStopping() || !HasReceiver(); });
+    ComPtr<IZFFrame_I> frame;
+    while (hold && HasReceiver() && transition_.TransitionMixRepeated(&frame) == S_OK) {
+        Z_TIME time{};
+        frame->FrameTimeGet(&time);
+        time.eFFlags |= eZFF_Net;    // it mustn't wait for the list's next turn
+        frame->FrameTimeSet(&time);
+        if (FAILED(PutOut(lastChannel_.c_str(), nullptr, frame.Get()))) return;
+    }
+}
+
 // An object that was left has come to an out point.
 HRESULT PlaylistOutput::EndOutgoing(IUnknown* source) {
     const Outgoing outgoing = transition_.TransitionHasItem(source);

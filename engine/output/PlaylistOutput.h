@@ -102,6 +102,8 @@ protected:
     // picture when it has no more. PLAYLIST_S_IN_TRANSITION: it has been detached from its item, and is to play on past
     // its out point. Else returns the step's result.
     HRESULT GoOnInTransition(IUnknown* source, bool isMediaEnd, HRESULT result);
+    // A transition whose incoming side has no more frames goes on to its end, or until this list leaves the air.
+    void FinishTransition();
 
 private:
     struct Options;

@@ -623,7 +623,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
 
 // What ends, and what is due, leads to a step of the conductor.
 HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) {
-    if (FadesOut(source)) return PutEOSQuiet(Identity(), 1);
+    if (FadesOut(source)) return EndFade();
     const Item playing = list_.GetPlayingItem();
     // Its sender has hung up, and is called again before the list's turn.
     if (playing && list_.WaitsForItsTurn() && playing->NeedsItemTime() && !playing->IsLiveItem()) return S_OK;
@@ -644,6 +644,12 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     if (!isList) return list_.conductor.Tell(fact, source, step);
     list_.conductor.TellOnly(fact, source, step);
     return S_OK;
+}
+
+// This list has no more pictures for the transition that leads away from it, but for what still fades out inside.
+HRESULT CCoZPlaylist::EndFade() {
+    FinishTransition();
+    return list_.IsPlaying() ? S_OK : PutEOSQuiet(Identity(), 1);
 }
 
 // What had shown its last picture before a stop or an interruption tells its end without one: then a pause there holds
@@ -685,8 +691,10 @@ HRESULT CCoZPlaylist::FilmFadesOut_I() {
         if (!last || last->IsInterrupted() || last->Breaks().IsOver()) return S_FALSE;    // or a break was shown last
         const ComPtr<IUnknown> film = last->InnerObject();
         if (last->IsPlaylistItem() || !last->PlayOnBehindEnd() || last->DetachItemObject() != S_OK) {
-            last->ItemPackerReceiverSet(nullptr);
-            return S_FALSE;
+            last->ItemPackerReceiverSet(nullptr, true);
+            if (!Transition().IsRunning()) return S_FALSE;
+            list_.Later({}, [this] { EndFade(); });
+            return S_OK;
         }
         fading_ = film;
         PackerCurrentSourceSet_I(0, nullptr, film.Get(), last->Path().c_str());

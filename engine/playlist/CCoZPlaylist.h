@@ -151,6 +151,7 @@ private:
     HRESULT FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListEnd* end) override;
     ListEnd CheckEnd(IUnknown* source, bool runsOn, Z_TIME* time);
     HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) override;
+    HRESULT EndFade();
     bool HoldAtEnd(IUnknown* source);
     void OnOutgoingEnd(IUnknown* source) override;
     void OnStopOver() override { list_.play.GoOnAfterStop(); }

@@ -287,6 +287,11 @@ HRESULT TransitionSlot::TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>*
     return S_OK;
 }
 
+HRESULT TransitionSlot::TransitionMixRepeated(ComPtr<IZFFrame_I>* frame) {
+    const std::shared_ptr<Run> run = Current();
+    return run ? run->sides.MixRepeated(frame) : S_FALSE;
+}
+
 void TransitionSlot::TransitionTakeBack(IUnknown* source, IZFFrame_I* mixed) {
     std::shared_ptr<Run> run = Current();
     while (run && !run->IsInto(source)) run = Under(*run);

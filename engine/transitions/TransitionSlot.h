@@ -63,6 +63,9 @@ public:
     // TRANSITION_E_OTHER_SOURCE: the frame is another object's. E_ABORT: it was recalled while it waited, and must not
     // be shown.
     HRESULT TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>* frame, const MixOutput& output);
+    // The incoming object has no more frames: what fades out goes on over its last picture, in silence. Gives the next
+    // frame of that. S_FALSE: the transition is over.
+    HRESULT TransitionMixRepeated(ComPtr<IZFFrame_I>* frame);
     // That frame wasn't shown, and its source offers it again: perhaps into the next transition.
     void TransitionTakeBack(IUnknown* source, IZFFrame_I* mixed);
 

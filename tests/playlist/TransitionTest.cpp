@@ -129,13 +129,18 @@ int LargestStep(const std::vector<Shown>& frames) {
 const std::vector<int> kDown{200, 175, 150, 125, 100}, kUp{100, 125, 150, 175, 200}, kCut(5, 100);
 
 TEST(Transition, TheOldItemPlaysOnPastItsOutPoint) {
-    for (const bool isNested : {false, true}) {    // the last one of a list in the item
-        SCOPED_TRACE(isNested);
+    enum Where { InTheList, LastOfANestedList, LoopingWhereANestedListEnds };
+    for (const Where where : {InTheList, LastOfANestedList, LoopingWhereANestedListEnds}) {
+        SCOPED_TRACE(where);
         MixingList list;
-        ComPtr<IZItem> first = list.Add(Grey(200, 8000, 50), isNested ? "playlist" : "out=0.4");
-        if (isNested) {
-            first.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
-            first->FileInOutSet(0, 0.4);
+        ComPtr<IZItem> first = list.Add(Grey(200, 8000, 50), where == InTheList ? "out=0.4" : "playlist");
+        const double end = where == LoopingWhereANestedListEnds ? 0.6 : 0.4;
+        if (where != InTheList) {
+            const ComPtr<IZItem> nested = first;
+            nested.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+            first->FileInOutSet(0, end);
+            if (where == LoopingWhereANestedListEnds) first.As<IZProps>()->PropsSet(u"loop", u"true");
+            nested.As<IZFile>()->FileInOutSet(0, 0.4);
         }
         list.AddFading(Grey(100, 0, 30));
         list.PlayToEnd();
@@ -149,7 +154,7 @@ TEST(Transition, TheOldItemPlaysOnPastItsOutPoint) {
 
         double out = 0, duration = 0;    // the item has a new object, and is what it was
         first->FileInOutGet(nullptr, &out, &duration);
-        EXPECT_EQ(out, 0.4);
+        EXPECT_EQ(out, end);
         EXPECT_NEAR(duration, 2, 0.01);
     }
 }
@@ -609,15 +614,20 @@ TEST(Transition, LeadsIntoANestedListAndOutOfIt) {
     EXPECT_EQ(list.Lumas(-1), kUp);
 }
 
-// At the end of its last film, and at its own out point.
+// At the out point of its last film, also if that has few more pictures or none, and at its own out point.
 TEST(Transition, AFadeInsideANestedListGoesOnBehindTheEndOfThatList) {
-    for (const double out : {0.0, 0.4}) {
+    struct {
+        int pictures;
+        double out;
+    } cases[] = {{75, 0}, {8, 0}, {5, 0}, {75, 0.4}};
+    for (const auto& [pictures, out] : cases) {
+        SCOPED_TRACE(pictures);
         MixingList list;
         const ComPtr<IZItem> item = list.Add(Grey(60, 8000, 75), "playlist");
         ComPtr<IZItem> first, second;
         item.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
         first->FileInOutSet(0, 0.2);
-        item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(Grey(200, 0, 75)), u"out=0.2", nullptr, second.Put());
+        item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(Grey(200, 0, pictures)), u"out=0.2", nullptr, second.Put());
         list.Describe(second, "transition_in", {{"time", "0.8"}});
         if (out > 0) second->FileInOutSet(0, 0);
         item.As<IZFile>()->FileInOutSet(0, out);
