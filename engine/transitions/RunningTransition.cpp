@@ -21,6 +21,7 @@ using Clock = std::chrono::steady_clock;
 constexpr std::chrono::milliseconds kRecallInterval{10};    // a packer that recalls a frame can't wake us
 constexpr std::chrono::seconds kLongestStallUnclocked{1};
 constexpr int64_t kTimeTolerance = 10 * kMillisecond;
+constexpr int64_t kRounding = kMillisecond / 10;
 constexpr int64_t kShortestPart = 2 * kMillisecond;    // of a frame
 
 // Both fields of a picture that stands still would flicker. And a still sets no pace: it isn't live.
@@ -125,11 +126,9 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
     if (!IsPauseRepeat(content.time.eFFlags))
         if (const OnFirst onFirst = std::exchange(onFirstOutgoing_, {})) onFirst(content.time.rtStartTime);
     if (HasPicture(content)) {
-        // While whole frames of its sound are left over, the picture that belongs to that sound stays.
-        coming_.emplace_back(frame);
-        const size_t ahead = sound_.OutgoingFramesAhead(PlayedDuration(content));
-        while (coming_.size() > ahead + 1) coming_.pop_front();
-        if (const ComPtr<IZFFrame_I> shown = coming_.front(); shown != outgoing_.frame) {
+        coming_.push_back({ComPtr<IZFFrame_I>(frame), outgoingEnd_});
+        DropPassed();
+        if (const ComPtr<IZFFrame_I> shown = coming_.front().frame; shown != outgoing_.frame) {
             const MixFormat format = FormatWith(shown.Get());
             const struct Fitting {
                 std::atomic<bool>& isFitting;
@@ -140,16 +139,34 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
             OutgoingPicture picture{shown, FitToMixFormat(shown.Get(), format)};
             hold.lock();
             if (HasOutgoingEnded()) return false;    // meanwhile
-            outgoing_ = std::move(picture);
-            wasShown_ = false;
+            if (coming_.front().frame == shown && outgoing_.frame != shown) Show(std::move(picture));
         }
     }
     outgoing_.isFrozen = isStalled_ = false;
     sound_.PutOutgoing(content, mutesOutgoing_, heard);
+    outgoingEnd_ += PlayedDuration(content);
     isWanted_ = false;
     wake_.notify_all();
     WaitUntilWanted(hold);
     return true;
+}
+
+// Whether a later picture is nearer to the next mix than the first of those that are coming: as where the film is shown
+// alone.
+bool RunningTransition::HasPassed() const {
+    const int64_t begin = coming_.front().begin, end = coming_.size() > 1 ? coming_[1].begin : outgoingEnd_,
+                  shownFor = FpsToFrameDuration(FrameAVPropsGet(incoming_.Get()).vidProps.dblRate, 0);
+    const int64_t mixed = outgoingEnd_ - sound_.OutgoingAhead();
+    return mixed + std::min(shownFor, end - begin) / 2 + kRounding >= end;
+}
+
+void RunningTransition::DropPassed() {
+    while (coming_.size() > 1 && HasPassed()) coming_.pop_front();
+}
+
+void RunningTransition::Show(OutgoingPicture picture) {
+    outgoing_ = std::move(picture);
+    wasShown_ = false;
 }
 
 bool RunningTransition::WaitUntilWanted(Hold& hold) {
@@ -166,7 +183,7 @@ void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
 void RunningTransition::Freeze(IZFFrame_I* lastFrame, bool isStalled) {
     isStalled_ = isStalled;
     if (outgoing_.isFrozen && outgoing_.frame) return;
-    const ComPtr<IZFFrame_I> last = coming_.empty() ? ComPtr<IZFFrame_I>(lastFrame) : coming_.back();
+    const ComPtr<IZFFrame_I> last = coming_.empty() ? ComPtr<IZFFrame_I>(lastFrame) : coming_.back().frame;
     FrameContent heard;
     if (!hasOutgoing_ && lastFrame && SUCCEEDED(heard.Read(lastFrame))) sound_.NoteOutgoing(heard, mutesOutgoing_);
     outgoing_ = {StillOf(last.Get()), nullptr, true};
@@ -276,12 +293,14 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
     const Clock::time_point limit =
         Clock::now() +
         (output_.isClocked ? patience : std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked));
-    const auto lacksField = [&]() REQUIRES(lock_) {    // a part of a frame may need the sound of one picture only
-        return coming_.size() == 1 &&
-               BecomesFields(FrameAVPropsGet(coming_.front().Get()).vidProps, FormatWith(coming_.front().Get()).video);
+    const auto lacksPicture = [&]() REQUIRES(lock_) {    // a part of a frame may need the sound of one picture only
+        DropPassed();
+        if (coming_.size() != 1) return false;
+        IZFFrame_I* last = coming_.front().frame.Get();
+        return HasPassed() || BecomesFields(FrameAVPropsGet(last).vidProps, FormatWith(last).video);
     };
     while (!isOver_ && !outgoing_.isFrozen) {
-        if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksField()) break;
+        if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksPicture()) break;
         AskForMore();
         if (IsDeliveryRecalled()) return false;
         if (Clock::now() >= limit && !isFitting_)
@@ -289,6 +308,8 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         else
             wake_.wait_for(hold, kRecallInterval);
     }
+    if (!outgoing_.isFrozen && !coming_.empty() && coming_.front().frame != outgoing_.frame)
+        Show({coming_.front().frame, nullptr});
     return true;
 }
 
@@ -304,8 +325,9 @@ void RunningTransition::ChooseFields(const MixFormat& format) {
     const Z_VID_PROPS left = FrameAVPropsGet(outgoing_.frame.Get()).vidProps;
     const bool hasFields = GetFieldOrder(&left) != 0, mixHasFields = GetFieldOrder(&format.video) != 0;
     const bool isLate = wasShown && hasFields && !mixHasFields && HasTwiceTheRate(format.video, left);
-    const bool joins = BecomesFields(left, format.video) && coming_.size() > 1 && coming_.front() == outgoing_.frame;
-    const ComPtr<IZFFrame_I> next = joins ? coming_[1] : nullptr;
+    const bool joins =
+        BecomesFields(left, format.video) && coming_.size() > 1 && coming_.front().frame == outgoing_.frame;
+    const ComPtr<IZFFrame_I> next = joins ? coming_[1].frame : nullptr;
     if (isLate != outgoing_.isLate || next != outgoing_.next) outgoing_.fitted = nullptr;
     outgoing_.isLate = isLate;
     outgoing_.next = next;

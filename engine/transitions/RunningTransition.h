@@ -85,6 +85,9 @@ private:
     void Freeze(IZFFrame_I* lastFrame, bool isStalled) REQUIRES(lock_);
     bool HasOutgoingEnded() const REQUIRES(lock_) { return outgoing_.isFrozen && !isStalled_; }
     bool WaitUntilWanted(Hold& hold) REQUIRES(lock_);
+    bool HasPassed() const REQUIRES(lock_);
+    void DropPassed() REQUIRES(lock_);
+    void Show(OutgoingPicture picture) REQUIRES(lock_);
     void AskForMore() REQUIRES(lock_);
     MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one
     void ChooseFields(const MixFormat& format) REQUIRES(lock_);
@@ -106,7 +109,12 @@ private:
     OnFirst onFirstOutgoing_ GUARDED_BY(lock_);
     std::atomic<bool> isFitting_{false};          // an outgoing picture has come, and is made ready for the mix
     bool isStalled_ GUARDED_BY(lock_) = false;    // frozen until the next outgoing frame
-    std::deque<ComPtr<IZFFrame_I>> coming_ GUARDED_BY(lock_);    // outgoing frames, from the one that is shown on
+    struct Coming {
+        ComPtr<IZFFrame_I> frame;
+        int64_t begin;    // on the line of all outgoing frames
+    };
+    std::deque<Coming> coming_ GUARDED_BY(lock_);    // from the one that is shown on
+    int64_t outgoingEnd_ GUARDED_BY(lock_) = 0;      // of the last one, on the same line
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
     bool wasShown_ GUARDED_BY(lock_) = false;    // that picture
     SoundFade sound_ GUARDED_BY(lock_);

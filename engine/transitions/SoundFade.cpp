@@ -16,8 +16,7 @@ namespace nolvaret {
 namespace {
 
 constexpr int64_t kMargin = 16 * kSecond / 48000;    // frames of one rate differ by a sample or two
-constexpr int64_t kHeldBack = 2 * kMillisecond;      // by a change of the sample rate
-constexpr int32_t kSamplesHeldBack = 34;             // the same, before the change
+constexpr int32_t kSamplesHeldBack = 34;             // by a change of the sample rate
 constexpr int64_t kMaxAudioGap = 10 * kMillisecond;
 constexpr int64_t kUsualDuration = 333667;
 constexpr int32_t kNoSound = 4;    // bytes; as many or fewer are none
@@ -113,10 +112,6 @@ void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard) 
 }
 
 int64_t SoundFade::OutgoingAhead() const { return outgoingAudio_.GetDuration() + silentAhead_; }
-
-size_t SoundFade::OutgoingFramesAhead(int64_t duration) const {
-    return duration > 0 ? static_cast<size_t>((OutgoingAhead() + kHeldBack) / duration) : 0;
-}
 
 // Frames of one rate, or of twice that, stay in step. All others must not be cut short.
 bool SoundFade::OutgoingLasts(int64_t duration) const {

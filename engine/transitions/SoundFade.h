@@ -44,10 +44,9 @@ public:
     double OutgoingVolumeAt(double position) const { return (1 - position) * outgoingScale_; }    // as of the last mix
     // The outgoing side has ended before it gave a frame, or stalls. This is the last one that was heard of it.
     void NoteOutgoing(const FrameContent& last, bool muted);
-    void StopOutgoing();    // in a few milliseconds
-    void EndIncoming();     // silence follows
-    // That were put and aren't mixed yet, if each lasts so long.
-    size_t OutgoingFramesAhead(int64_t duration) const;
+    void StopOutgoing();              // in a few milliseconds
+    void EndIncoming();               // silence follows
+    int64_t OutgoingAhead() const;    // how much was put and isn't mixed yet
 
     // Whether what was put lasts for so long, give or take a few samples.
     bool OutgoingLasts(int64_t duration) const;
@@ -63,7 +62,6 @@ public:
     void Finish(IZFFrame_I* frame, const FrameContent& content);
 
 private:
-    int64_t OutgoingAhead() const;
     // The incoming object is back, and what is mixed now has its old sound. The new one begins behind that.
     bool IsStillOutgoing() const { return hasReturned_ && incomingVolume_ > 0 && !hasIncoming_; }
     Z_AUD_PROPS FormatFor(const Z_AUD_PROPS& side) const;

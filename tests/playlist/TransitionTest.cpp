@@ -291,7 +291,7 @@ TEST(Transition, LosesNoFieldsBetweenInterlacedAndProgressiveFilms) {
 TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
     const struct {
         int output, rate;    // rate: of the new film
-    } cases[] = {{50, 25}, {50, 30}, {25, 30}};
+    } cases[] = {{50, 25}, {50, 30}, {25, 30}, {25, 24}, {50, 24}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.output << ", " << c.rate);
         MixingList list;
