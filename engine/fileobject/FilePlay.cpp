@@ -70,8 +70,9 @@ HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
 }
 
 int64_t CCoZFile::SilenceGet_I() {
-    const auto relay = readers_.Current().As<IZRelay_I>();
-    return relay ? relay->SilenceGet_I() : 0;
+    const ComPtr<IZPacker_I> reader = readers_.Current();
+    if (const auto relay = reader.As<IZRelay_I>()) return relay->SilenceGet_I();
+    return IsStreamTarget() && Phase() == ePP_Ended && !WatchDog::IsSending(reader) ? kEndOfTime : 0;
 }
 
 bool CCoZFile::StandsInPause() {
@@ -92,7 +93,10 @@ HRESULT CCoZFile::FilePlayStart() { return FilePlayPause(-1); }
 HRESULT CCoZFile::FilePlayPause(double seconds) {
     return ComCall([&] {
         pausedByRate_ = false;
-        if (ChangePlaying(seconds)) return S_FALSE;
+        if (ChangePlaying(seconds)) {
+            if (IsTimedByList()) GoOnBehindOldEnd();    // with its item's next pass
+            return S_FALSE;
+        }
         HRESULT hr = StartPlaying(seconds);
         if (hr == S_OK) FireFileEvent("start", {});
         return hr;
@@ -697,7 +701,8 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
         if (!feedsOwner) RewindReader(source);
     }
     FireFileEvent("EOF", "stop");
-    return hr;
+    const bool isInNextPass = IsTimedByList() && !cameAsLast && stretch != stretch_;
+    return isInNextPass ? S_FALSE : hr;    // which begins with the frame that came behind the range
 }
 
 void CCoZFile::RewindReader(IUnknown* reader) {

@@ -44,6 +44,10 @@ bool CCoZFile::WatchDog::IsLost(const ComPtr<IZPacker_I>& reader, bool isOnAir) 
     return SignalOf(reader) > (isOnAir ? StreamSignal::HungUp : StreamSignal::Whole);
 }
 
+bool CCoZFile::WatchDog::IsSending(const ComPtr<IZPacker_I>& reader) {
+    return reader && SignalOf(reader) == StreamSignal::Good;
+}
+
 bool CCoZFile::WatchDog::IsWhole(IUnknown* reader) {
     return SignalOf(QueryFor<IZPacker_I>(reader)) == StreamSignal::Whole;
 }

@@ -27,7 +27,8 @@ public:
     // A stream that has lost its signal. One that its sender has ended still ends on air as it should; off air it can
     // be called again. Never waits.
     static bool IsLost(const ComPtr<IZPacker_I>& reader, bool isOnAir);
-    static bool IsWhole(IUnknown* reader);    // a stream that was sent at once
+    static bool IsSending(const ComPtr<IZPacker_I>& reader);    // a stream whose sender goes on
+    static bool IsWhole(IUnknown* reader);                      // one that was sent at once
     // Fires what has become of a stream's signal since it was asked last. Also before an end of stream, which a client
     // would else hear of first: one that comes while the reader connects anew says that this has failed.
     void TellSignal(const ComPtr<IZPacker_I>& reader, bool hasEnded = false);

@@ -467,8 +467,8 @@ bool ItemStarter::IsOpen(const Item& item) const {
         case ePP_Stopped:
             return !isObject;    // it has left its sender
         case ePP_Ended:
-            if (isObject) return item == WithoutCommand(list_.items.Current()) && !IsSilent(item);    // only its range
-            return !item->Range().isLive;    // else it can't be rewound
+            if (isObject && item != WithoutCommand(list_.items.Current())) return false;
+            return !IsSilent(item);    // only its range is over, or it can be rewound
         case ePP_Opening:
             // What played has lost its reader, and gets another one. A stream that waits for its turn is opened anew.
             if (IsRemote(item) && (!list_.PlaylistContainsItem(item->Identity()) || list_.WaitsForItsTurn()))
@@ -1053,6 +1053,11 @@ bool ItemStarter::OpenFirst() {
 
 bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
     item->Record()->opening.Ask();
+    if (ReadinessOf(item) == Readiness::Missing) {    // a nested list has ended with it, and begins with it again
+        OpenOnPool(item, requests_);
+        while (!isOver() && item->Record()->opening.Get().isUnderWay) SleepMillisecond();
+        return ReadinessOf(item) != Readiness::Missing;
+    }
     const bool isOpen = !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs);
     // Who closes it may not have done yet, and has ended this opening too.
     const bool isCutOff = !isOpen && !isOver() && item->Record()->opening.Get().result == E_ABORT;

@@ -672,7 +672,8 @@ void NextItem::PrepareNext(const Item& following, const Item& previous) {
     if (following == previous) following->ObjectStateGet(&state);
     const bool isFree = list_.owner.Output().Transition().TransitionHasItem(following->InnerObject().Get()) ==
                         TransitionSlot::Outgoing::None;
-    if (isFree && state > eZS_Closed && list_.starter.ReadinessOf(following) == Readiness::Ready)
+    const bool goesBack = isFree && state > eZS_Closed && !following->NeedsItemTime();    // a feed only goes on
+    if (goesBack && list_.starter.ReadinessOf(following) == Readiness::Ready)
         following->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(following));
     else
         list_.starter.InitNextLater(following);

@@ -102,6 +102,26 @@ TEST(RemoteItem, PlaysTheRestOfItsRangeBehindABreakOrAStop) {
     }
 }
 
+// Its sender isn't called again. What that has sent at once, and is over, begins anew as a film does.
+TEST(RemoteItem, GoesOnInTheNextPassOfItsList) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "pass.ts", .frames = 100, .firstNumber = 300}));
+    for (const bool isNested : {false, true}) {
+        for (const bool isOver : {false, true}) {
+            stream_server::Server sender(signal, isOver);
+            OnePass list;
+            list.Set("loop", "true");
+            const ComPtr<IZPlaylist> around = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+            ASSERT_EQ(around->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=0.4"), S_OK);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(1);
+            const int callers = sender.Callers();
+            list.record.WaitUntil(
+                [&](auto& entries) { return isOver ? sender.Callers() > callers : entries.size() > 40; });
+            EXPECT_EQ(sender.Callers() > callers, isOver) << list.Runs();
+        }
+    }
+}
+
 // They count their own time, also over another stream, and the list that of the item's own film.
 TEST(RemoteItem, PlaysAsNewsForItsWholeRange) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 200, .firstNumber = 300})));
