@@ -246,6 +246,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         ConvertInPause(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
         if (!wasShown) OnHeld(frame);
+        if (!wasShown) Passage::TellHeld();
         if (CountPause(held.Duration()) && pause_.Get() != eRS_Paused) break;    // else a list pauses on
         wasShown = true;
         SleepMillisecond();

@@ -20,6 +20,12 @@ public:
             return false;
         });
     }
+    static void TellHeld() {
+        Any([](Passage& passed) {
+            passed.OnHeld();
+            return false;
+        });
+    }
     static void TellHeldBefore(int64_t distance) {
         Any([&](Passage& passed) {
             passed.OnHeldBefore(distance);
@@ -48,6 +54,8 @@ protected:
     virtual bool AwaitsLook() { return false; }
     // The frame has been shown, and is refused only so that it comes again with its new look.
     virtual void OnShown() {}
+    // A pause holds the frame, and shows it until it is over.
+    virtual void OnHeld() {}
     // A pause holds a frame that began so much earlier in the film, 100 ns: this one hasn't been shown.
     virtual void OnHeldBefore(int64_t) {}
     // The frame that follows is there, or none follows.

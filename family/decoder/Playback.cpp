@@ -21,6 +21,7 @@ namespace {
 constexpr size_t kFramesAhead = 4;
 constexpr int64_t kReverseBytes = 64 << 20;
 constexpr double kMaxReverseRate = 2.0;          // above it only key frames
+constexpr std::chrono::milliseconds kUnseenLook{20};    // for what a stream has sent meanwhile
 constexpr int64_t kFarthest = kEndOfTime / 2;    // behind every end, with room to count on
 // ms; threads that hang in the system are left behind, since an operator waits for the close.
 constexpr uint32_t kThreadsEnd = 150;
@@ -113,7 +114,12 @@ void Playback::Decode() {
 
 bool Playback::TakeSteering(Steering* steering) {
     Hold hold(lock_);
-    while (!closing_ && !seek_ && !chooseStreams_ && (IsExhausted() || ready_.size() >= Room())) wake_.wait(hold);
+    while (!closing_ && !seek_ && !chooseStreams_ && (IsExhausted() || ready_.size() >= Room())) {
+        if (!isHeld_)
+            wake_.wait(hold);
+        else if (!DropFrame())    // the delivering thread stands in the pause
+            wake_.wait_for(hold, kUnseenLook);
+    }
     if (closing_) return false;
     *steering = {std::exchange(seek_, std::nullopt), std::exchange(chooseStreams_, false), ready_.size() + 1 < Room()};
     source_->Interrupt(false);
@@ -376,24 +382,35 @@ bool Playback::CanDeliver() {
     return !restsSince_ || *restsSince_ != events_;
 }
 
-// A live stream without a receiver, or stopped where another target interrupts it.
+// A live stream without a receiver, or stopped where another target interrupts it, or behind a picture that a pause
+// holds.
 bool Playback::RunsUnseen() {
     const bool hasBegun = playing_ || place_.isShown;
-    return hasBegun && !(playing_ && hasReceiver_) && source_->IsNetwork();
+    return hasBegun && (isHeld_ || !(playing_ && hasReceiver_)) && source_->IsNetwork();
 }
 
 // Such a stream drops its oldest frames, so that the picture stays current. One of segments begins some of them behind
-// its sender, and has to stay there, since the next one may be long in coming: its frames pass as they would on air.
+// its sender, and has to stay there, since the next one may be long in coming: its frames pass as they would on air. So
+// do those of a pause, while more are sent.
 bool Playback::DropsFrames() {
     if (!RunsUnseen()) passedAt_.reset();
     if (!isBuffered_ || ready_.empty() || !RunsUnseen()) return false;
     const MediaStatus status = source_->Status();
-    if (!status.bringsSegments) return status.buffered >= ToRefTime(options_->netBufferMin.Get());
+    if (isHeld_ && status.signal != int64_t(StreamSignal::Good)) return false;
+    if (!status.bringsSegments && !isHeld_) return status.buffered >= ToRefTime(options_->netBufferMin.Get());
     const auto now = std::chrono::steady_clock::now();
     if (!passedAt_) passedAt_ = now;
     const auto end = *passedAt_ + ToDuration(ready_.front().end - ready_.front().start);
     if (now < end) return false;
     passedAt_ = std::max<Deadline>(end, now - std::chrono::seconds(1));
+    return true;
+}
+
+bool Playback::DropFrame() {
+    if (!DropsFrames()) return false;
+    ready_.pop_front();
+    MarkBreak();
+    wake_.notify_all();
     return true;
 }
 
@@ -432,19 +449,14 @@ bool Playback::TakeNext(Delivery* next) {
     for (;;) {
         if (closing_) return false;
         if (turns_ && !positioning_) Turn();
-        if (DropsFrames()) {
-            ready_.pop_front();
-            MarkBreak();
-            wake_.notify_all();
-            continue;
-        }
+        if (DropFrame()) continue;
         CountSilence();
         if (CanDeliver() && (!ready_.empty() || end_ == End::Reached)) {
             if (SkipsFiller()) continue;
             break;
         }
         if (RunsUnseen())
-            wake_.wait_for(hold, std::chrono::milliseconds(20));    // for what was read meanwhile
+            wake_.wait_for(hold, kUnseenLook);
         else
             wake_.wait(hold);
     }
@@ -488,6 +500,11 @@ void Playback::Deliver() {
         void OnShown() override {
             Hold hold(playback.lock_);
             if (playback.put_) playback.put_->isShown = true;
+        }
+        void OnHeld() override {
+            Hold hold(playback.lock_);
+            playback.isHeld_ = true;
+            playback.wake_.notify_all();
         }
         double ReadAtHighSpeed() override { return highSpeed; }
         Playback& playback;
@@ -566,7 +583,7 @@ ReadyFrame Playback::TakeAtHighSpeed() {
 }
 
 void Playback::EndPut() {
-    isPutting_ = false;
+    isPutting_ = isHeld_ = false;
     wake_.notify_all();
 }
 

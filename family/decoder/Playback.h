@@ -101,6 +101,7 @@ private:
     bool CanDeliver() REQUIRES(lock_);
     bool RunsUnseen() REQUIRES(lock_);
     bool DropsFrames() REQUIRES(lock_);
+    bool DropFrame() REQUIRES(lock_);
     bool TakeNext(Delivery* next);    // false when it is over
     bool IsStarving() REQUIRES(lock_);
     void CountSilence() REQUIRES(lock_);
@@ -136,6 +137,7 @@ private:
     // Delivery
     bool playing_ GUARDED_BY(lock_) = false, hasReceiver_ GUARDED_BY(lock_) = false;
     bool isPutting_ GUARDED_BY(lock_) = false;    // from TakeNext until the answer
+    bool isHeld_ GUARDED_BY(lock_) = false;       // the same frame, by a pause
     LivePace pace_ GUARDED_BY(lock_);
     Silence silence_ GUARDED_BY(lock_);
     std::optional<Deadline> starvesSince_ GUARDED_BY(lock_);

@@ -122,6 +122,25 @@ TEST(RemoteItem, GoesOnInTheNextPassOfItsList) {
     }
 }
 
+TEST(RemoteItem, GoesOnBehindAPauseWithWhatIsSentByThen) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "paused.ts", .frames = 150, .firstNumber = 300})));
+    std::counting_semaphore isHalfSent{0};
+    sender.seconds = 6;
+    sender.atHalf = [&] { isHalfSent.release(); };
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add(sender.Url(), "network.buffer_min=0.2");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    EXPECT_EQ(list.file->FilePlayPause(0), S_OK);
+    isHalfSent.acquire();
+    const int held = list.record.Frames().back().number;
+    EXPECT_EQ(list.Start(), S_OK);
+    int next = held;
+    list.record.WaitUntil([&](auto& entries) { return (next = entries.back().number) > held; });
+    EXPECT_GT(next, held + 5);
+}
+
 // They count their own time, also over another stream, and the list that of the item's own film.
 TEST(RemoteItem, PlaysAsNewsForItsWholeRange) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 200, .firstNumber = 300})));
