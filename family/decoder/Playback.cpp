@@ -6,6 +6,7 @@
 #include "family/decoder/MediaResults.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "formats/VideoFormats.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
@@ -20,9 +21,9 @@ namespace {
 // moment come late. Backwards they have to last until the stretch before is decoded.
 constexpr size_t kFramesAhead = 4;
 constexpr int64_t kReverseBytes = 64 << 20;
-constexpr double kMaxReverseRate = 2.0;          // above it only key frames
+constexpr double kMaxReverseRate = 2.0;                 // above it only key frames
 constexpr std::chrono::milliseconds kUnseenLook{20};    // for what a stream has sent meanwhile
-constexpr int64_t kFarthest = kEndOfTime / 2;    // behind every end, with room to count on
+constexpr int64_t kFarthest = kEndOfTime / 2;           // behind every end, with room to count on
 // ms; threads that hang in the system are left behind, since an operator waits for the close.
 constexpr uint32_t kThreadsEnd = 150;
 constexpr std::chrono::milliseconds kAnswerWait{100};    // a client may keep the frame
@@ -212,8 +213,11 @@ void Playback::SetRate(double rate) {
 void Playback::Turn() {
     const bool isShown = place_.isShown;
     SeekTarget next{isReverse_ ? place_.start : place_.end, 0, isReverse_, keysOnly_, true};
-    if (!isShown) {
-        next.time = place_.from.time;
+    // Between two fields the picture turns round in itself: its neighbour alone would leave out a field.
+    const bool hasFields = GetFieldOrder(&format_.vidProps) != 0;
+    const bool comesAgain = isShown && hasFields && !keysOnly_ && place_.direction == (isReverse_ ? 1 : -1);
+    if (!isShown || comesAgain) {
+        next.time = isShown ? place_.start : place_.from.time;
         next.isNeighbour = false;
     }
     GoTo(next);
@@ -227,6 +231,7 @@ void Playback::TurnAhead() {
     place_.isShown = true;
     place_.start = put_->start;
     place_.end = put_->end;
+    place_.direction = put_->direction;
     Turn();
     put_->turnedTo = stretch_;
 }
@@ -474,7 +479,8 @@ bool Playback::TakeNext(Delivery* next) {
             ready_.pop_front();
         }
         const bool isSought = !place_.isShown && !place_.from.isNeighbour;
-        put_ = Put{next->frame.start, next->frame.end, !keysOnly_ || isSought};
+        const int direction = keysOnly_ ? 0 : isReverse_ ? -1 : 1;
+        put_ = Put{next->frame.start, next->frame.end, direction, !keysOnly_ || isSought};
         if (keysOnly_) next->highSpeed = rate_;
     }
     wake_.notify_all();
@@ -503,6 +509,7 @@ void Playback::Deliver() {
         }
         void OnHeld() override {
             Hold hold(playback.lock_);
+            if (playback.put_) playback.put_->direction = 0;
             playback.isHeld_ = true;
             playback.wake_.notify_all();
         }
@@ -592,12 +599,14 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     const Answer answer = UnderstandAnswer(hr, frame.isLast);
     Hold hold(lock_);
     EndPut();
+    const int direction = put_ ? put_->direction : 0;
     if (TakeTurn(frame, answer) || delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
     // A pause at the end shows the last frame and refuses it all the same.
     if (answer != Answer::NotTaken || (turns_ && frame.isLast)) {
         place_.isShown = true;
         place_.start = frame.start;
         place_.end = frame.end;
+        place_.direction = direction;
     }
     if (answer == Answer::HandledEnd && frame.isLast) end_ = End::Told;
     if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;

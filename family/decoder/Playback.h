@@ -155,10 +155,12 @@ private:
         SeekTarget from;         // where the stretch began
         bool isShown = false;    // a frame of it was taken; the last one had these times:
         int64_t start = 0, end = 0;
+        int direction = 0;    // 1 or -1: it has played so; 0: in a pause, or only for other frames
     };
     Place place_ GUARDED_BY(lock_);
     struct Put {
         int64_t start, end;                 // of the frame that is being put
+        int direction;                      // as in Place
         bool isExact = true;                // its picture is that of its time, or has been asked for
         std::optional<Place> turnedAt{};    // from there the source was turned round meanwhile,
         uint64_t turnedTo = 0;              // which began this stretch

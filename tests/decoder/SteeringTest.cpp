@@ -215,6 +215,23 @@ TEST(Steering, TurnsRoundWithoutLosingAFrame) {
     EXPECT_LT(std::abs(sound[2 * (second + 200)]), 3000);
 }
 
+// Then no field is left out: 6 7 8 9, 9 8 7 6.
+TEST(Steering, AnInterlacedPictureComesAgainWhenItsFilmTurnsRound) {
+    Player player(MakeClip({.name = "fields.mov",
+                            .frames = 50,
+                            .video = "-c:v mpeg2video -b:v 5M -flags +ilme+ildct -top 1 -pix_fmt yuv420p"}));
+    int turns = 0;
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number == 30 && turns == 0) player.file->FileRateSet(-(++turns));
+        if (frame.number == 20 && turns == 1 && (frame.flags & eZFF_Reverse)) player.file->FileRateSet(++turns / 2.0);
+        return S_OK;
+    };
+    std::vector<int> expected = Range(0, 30);
+    for (int i : Range(30, 20)) expected.push_back(i);
+    for (int i : Range(20, 49)) expected.push_back(i);
+    EXPECT_EQ(Numbers(player.PlayToEnd()), expected);
+}
+
 // While a pause holds a frame, what comes before it is decoded already. If the frame isn't taken after all, it was
 // never shown.
 TEST(Steering, TurnsRoundWhileAFrameIsHeld) {
