@@ -127,8 +127,7 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
         if (const OnFirst onFirst = std::exchange(onFirstOutgoing_, {})) onFirst(content.time.rtStartTime);
     if (HasPicture(content)) {
         coming_.push_back({ComPtr<IZFFrame_I>(frame), outgoingEnd_});
-        DropPassed();
-        if (const ComPtr<IZFFrame_I> shown = coming_.front().frame; shown != outgoing_.frame) {
+        if (const ComPtr<IZFFrame_I> shown = coming_[CountPassed()].frame; shown != outgoing_.frame) {
             const MixFormat format = FormatWith(shown.Get());
             const struct Fitting {
                 std::atomic<bool>& isFitting;
@@ -139,7 +138,7 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
             OutgoingPicture picture{shown, FitToMixFormat(shown.Get(), format)};
             hold.lock();
             if (HasOutgoingEnded()) return false;    // meanwhile
-            if (coming_.front().frame == shown && outgoing_.frame != shown) Show(std::move(picture));
+            if (coming_[CountPassed()].frame == shown && outgoing_.frame != shown) Show(std::move(picture));
         }
     }
     outgoing_.isFrozen = isStalled_ = false;
@@ -151,17 +150,19 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
     return true;
 }
 
-// Whether a later picture is nearer to the next mix than the first of those that are coming: as where the film is shown
+// Whether a later picture is nearer to the next mix than this one of those that are coming: as where the film is shown
 // alone.
-bool RunningTransition::HasPassed() const {
-    const int64_t begin = coming_.front().begin, end = coming_.size() > 1 ? coming_[1].begin : outgoingEnd_,
+bool RunningTransition::HasPassed(size_t n) const {
+    const int64_t begin = coming_[n].begin, end = n + 1 < coming_.size() ? coming_[n + 1].begin : outgoingEnd_,
                   shownFor = FpsToFrameDuration(FrameAVPropsGet(incoming_.Get()).vidProps.dblRate, 0);
-    const int64_t mixed = outgoingEnd_ - sound_.OutgoingAhead();
+    const int64_t mixed = outgoingEnd_ - sound_.OutgoingAhead() - late_;
     return mixed + std::min(shownFor, end - begin) / 2 + kRounding >= end;
 }
 
-void RunningTransition::DropPassed() {
-    while (coming_.size() > 1 && HasPassed()) coming_.pop_front();
+size_t RunningTransition::CountPassed() const {
+    size_t passed = 0;
+    while (passed + 1 < coming_.size() && HasPassed(passed)) ++passed;
+    return passed;
 }
 
 void RunningTransition::Show(OutgoingPicture picture) {
@@ -246,6 +247,7 @@ void RunningTransition::TakeBack(IZFFrame_I* mixed) {
 std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const MixOutput& output) {
     const Z_VID_PROPS video = FrameAVPropsGet(incoming).vidProps, &shown = output.props.vidProps;
     Hold hold(lock_);
+    late_ = 0;
     // What was on air before the first mix was the outgoing side.
     const ComPtr<IZFFrame_I> outgoing = startTime_ == kNoTime ? output.lastFrame : outgoing_.frame;
     if (isOver_ || outgoing_.isFrozen || !outgoing || !(video.dblRate > 0) || !(shown.dblRate > 0)) return {};
@@ -259,11 +261,16 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     const int64_t start = startTime_ == kNoTime ? 0 : time.rtStartTime - startTime_,
                   length = time.rtEndTime - time.rtStartTime;
     if (length > kSecond) return {};    // a picture that stands
+    // An output frame shows the picture that begins nearest to it, as before and behind the transition.
     const double frame = FrameDurationFromRate(shown.dblRate, 0);
+    const int64_t reach = std::min(RoundToInt64(frame), length) / 2 + kRounding;
+    double n = std::floor(static_cast<double>(start + kShortestPart) / frame);
+    const int64_t late = start - RoundToInt64(n * frame);
+    if (late > 0 && late <= reach) late_ = late;
     std::vector<int64_t> ends;
-    for (double n = std::floor(static_cast<double>(start + kShortestPart) / frame) + 1;; ++n) {
-        const int64_t end = RoundToInt64(n * frame) - start;
-        if (end + kShortestPart >= length) break;
+    for (;;) {
+        const int64_t end = RoundToInt64(++n * frame) - start;
+        if (end + reach >= length) break;
         ends.push_back(end);
     }
     ends.push_back(length);
@@ -294,10 +301,10 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         Clock::now() +
         (output_.isClocked ? patience : std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked));
     const auto lacksPicture = [&]() REQUIRES(lock_) {    // a part of a frame may need the sound of one picture only
-        DropPassed();
+        coming_.erase(coming_.begin(), coming_.begin() + static_cast<ptrdiff_t>(CountPassed()));
         if (coming_.size() != 1) return false;
         IZFFrame_I* last = coming_.front().frame.Get();
-        return HasPassed() || BecomesFields(FrameAVPropsGet(last).vidProps, FormatWith(last).video);
+        return HasPassed(0) || BecomesFields(FrameAVPropsGet(last).vidProps, FormatWith(last).video);
     };
     while (!isOver_ && !outgoing_.isFrozen) {
         if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksPicture()) break;

@@ -85,8 +85,8 @@ private:
     void Freeze(IZFFrame_I* lastFrame, bool isStalled) REQUIRES(lock_);
     bool HasOutgoingEnded() const REQUIRES(lock_) { return outgoing_.isFrozen && !isStalled_; }
     bool WaitUntilWanted(Hold& hold) REQUIRES(lock_);
-    bool HasPassed() const REQUIRES(lock_);
-    void DropPassed() REQUIRES(lock_);
+    bool HasPassed(size_t n) const REQUIRES(lock_);
+    size_t CountPassed() const REQUIRES(lock_);
     void Show(OutgoingPicture picture) REQUIRES(lock_);
     void AskForMore() REQUIRES(lock_);
     MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one
@@ -114,6 +114,7 @@ private:
         int64_t begin;    // on the line of all outgoing frames
     };
     std::deque<Coming> coming_ GUARDED_BY(lock_);    // from the one that is shown on
+    int64_t late_ GUARDED_BY(lock_) = 0;             // the next mix begins so long after the output frame that shows it
     int64_t outgoingEnd_ GUARDED_BY(lock_) = 0;      // of the last one, on the same line
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
     bool wasShown_ GUARDED_BY(lock_) = false;    // that picture

@@ -311,6 +311,19 @@ TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
     }
 }
 
+// It gets brighter with each picture. Of 24 a second one is shown twice, and none is lost.
+TEST(Transition, TheNewFilmGoesOnInStepBehindIt) {
+    MixingList list;
+    const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, 25.0, eZST_Default, eZ3D_None};
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+    list.Add(Grey(100, 0, 50), "out=0.4");
+    list.Describe(list.Add(Patterned(24, "40+3*N", "")), "transition_in", {{"time", "1"}});
+    list.PlayToEnd();
+    const std::vector<Shown> frames = list.From(-1);
+    ASSERT_THAT(frames, testing::SizeIs(50));
+    for (size_t i = 25; i < frames.size(); ++i) EXPECT_LE(frames[i].edge - frames[i - 1].edge, 4) << i;
+}
+
 // The output has one format, and the films have others: the old one's tone goes on into the fade, and through it.
 TEST(Transition, AToneFadesWithoutAClick) {
     struct Film {
