@@ -18,7 +18,7 @@ public:
     // when it went back there are none.
     struct Jump {
         int64_t from, to;
-        int64_t byZone = 0;    // so much of it because summer time has begun
+        int64_t byZone = 0;    // so much of it because summer time has begun, or ended: below 0
     };
     struct Reading {
         int64_t now;                 // GetLocalFileTime

@@ -10,6 +10,7 @@ namespace {
 
 constexpr int64_t kHour = 3600 * kSecond;
 constexpr int64_t kLateTask = 60 * kSecond;
+constexpr int64_t kCorrection = 60 * kSecond;    // of a clock that was right
 
 // Without the steps of 100 ns that keep due times apart.
 int64_t InMilliseconds(int64_t time) { return time / kMillisecond; }
@@ -218,6 +219,7 @@ void Timetable::PassTo(IZItem* item, int64_t now) {
 
 void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
     const int64_t shift = jump.to - jump.from;
+    const bool wasFast = jump.byZone - shift > kCorrection;
     const auto entries = std::exchange(entries_, {});
     const auto came = std::exchange(coming_, {});
     const auto isDue = [&](const ScheduleEntry& entry) { return entry.due <= jump.to && came.contains(entry.due); };
@@ -236,6 +238,8 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
         const int64_t passed = passedTime(entry);
         const bool isItem = entry.start.kind == StartTime::Item;
         if (entry.began != kNoTime) entry.began += shift;
+        for (int64_t* run : {&entry.last, &entry.ranAt})
+            if (wasFast && *run > jump.to) *run = kNoTime;
         bool comes = isDue(entry);
         if (comes && due > jump.from) {
             const bool isLast = passed >= lastFilm && (!entry.start.isCommand || passed == lastCommand);

@@ -91,7 +91,8 @@ public:
 
     // The clock was set. Of the list's own start times that it has passed over the last one is due at once, with the
     // last command behind it, and so are tasks of the last minute, or of the hour that summer time leaves out; the
-    // others are missed. What lies ahead again isn't, but nothing runs twice.
+    // others are missed. What lies ahead again isn't; what has run there runs again only if the clock was wrong by more
+    // than a minute, and not when summer time ends.
     void FollowJump(const ZTimeSpy::Jump& jump);
 
 private:

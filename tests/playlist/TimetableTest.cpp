@@ -35,7 +35,9 @@ struct TimetableTest : testing::Test {
     IZItem* Follow(IZItem* leader, int64_t behind) {
         return AddEntry({StartTime::Follower, table.Find(leader)->start.time + behind, leader, behind});
     }
-    void JumpTo(const std::string& time) { table.FollowJump({std::exchange(now, At(time)), At(time)}); }
+    void JumpTo(const std::string& time, int64_t byZone = 0) {
+        table.FollowJump({std::exchange(now, At(time)), At(time), byZone});
+    }
     std::string Coming() {
         std::string text;
         for (int i = 0; const ScheduleEntry* entry = table.Coming(i); ++i)
@@ -101,16 +103,21 @@ TEST_F(TimetableTest, FollowsAClockThatIsSet) {
     for (const char* time : {"12:30:00", "2024/02/28 12:30:00", "14:00:00", "2024/02/28 15:00:00"}) Add(time);
     for (int i = 0; i < 2; ++i) table.TakeFirst(now = At("2024/02/28 12:30:01"));
 
-    JumpTo("2024/02/28 12:00:00");    // what has run doesn't run again
+    JumpTo("2024/02/28 12:29:30");    // what has run doesn't run again
     EXPECT_EQ(Coming(), "[2024/02/28 14:00:00][2024/02/28 15:00:00][2024/02/29 12:30:00]");
+    JumpTo("2024/02/28 11:29:30", -60 * kMinute);    // nor when summer time ends
+    EXPECT_EQ(Coming(), "[2024/02/28 14:00:00][2024/02/28 15:00:00][2024/02/29 12:30:00]");
+    JumpTo("2024/02/28 11:00:00");    // but it had run by a clock that was wrong
+    EXPECT_EQ(Coming(), "[2024/02/28 12:30:00][2024/02/28 12:30:00][2024/02/28 14:00:00][2024/02/28 15:00:00]");
     JumpTo("2024/02/28 16:00:00");
     EXPECT_EQ(Coming(), "[2024/02/29 12:30:00][2024/02/29 14:00:00]");
+    const std::string everything = "[2023/01/1 14:00:00][2023/01/2 12:30:00][2024/02/28 12:30:00][2024/02/28 15:00:00]";
     JumpTo("2023/01/01 13:00:00");
-    EXPECT_EQ(Coming(), "[2023/01/1 14:00:00][2023/01/2 12:30:00][2024/02/28 15:00:00]");
+    EXPECT_EQ(Coming(), everything);
 
     now = At("2023/01/01 14:00:01");    // overdue before the jump
     JumpTo("2023/01/01 18:00:00");
-    EXPECT_EQ(Coming(), "[2023/01/1 14:00:00][2023/01/2 12:30:00][2024/02/28 15:00:00]");
+    EXPECT_EQ(Coming(), everything);
 }
 
 TEST_F(TimetableTest, AClockSetForwardsStartsWhatItPassesOver) {
