@@ -95,6 +95,7 @@ HRESULT ListEditor::SettleItem(const Item& item, const Inserted& inserted) {
     if (inserted.isNextAndClosed || list_.starter.KeepsItemsOpen()) list_.starter.InitNext(item);
     for (const Item& unneeded : {item, inserted.replaced}) list_.starter.PlaylistItemDeactivate(unneeded);
     list_.breaks.Prepare();
+    list_.play.EndVainWait();    // an automatic item may follow this one now
     UpdateCountStatistic();
     list_.owner.FireListEvent(list_.owner.ListName(), "playlist_add", std::to_string(inserted.index), item->Identity());
     list_.owner.NotifyContainer_I();

@@ -450,6 +450,20 @@ TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
         }
 }
 
+TEST_F(Schedule, GoesOnWhenTheAutomaticTimeThatItWaitsForHasPassedWithANewItem) {
+    Set("loop", "false");
+    Set("object::schedule_waitstart", "stop");
+    StartAt(AddPictures(0, 5), "13:00:00");
+    AddPictures(10, 15)->ItemStartTimeSet(nullptr, eZST_Auto);
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Stopped);
+    int32_t index = 1;
+    const char16_t* document = u"<list><file path='red' out='0.2' start_time='11:59:00'/></list>";
+    ASSERT_EQ(playlist->PlaylistAdd(nullptr, document, nullptr, &index, nullptr), S_OK);
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 10-14");
+}
+
 TEST_F(Schedule, WhatIsMissingAtItsTimeCostsNothingThatPlays) {
     for (const bool isLast : {false, true}) {
         SCOPED_TRACE(isLast ? "round the list" : "in front of another one");
