@@ -332,6 +332,7 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     double time = 0;
     const bool isBefore = in > 0 && FilePosGet(&time) == S_OK && time < in;
     if (isBefore) list_.position.PlaylistPosSet(-1, in);
+    list_.play.EndVainWait();    // for what lies behind the out point now
     return S_OK;
 }
 

@@ -165,6 +165,12 @@ bool ItemList::IsBehindOut(int64_t time) const {
     return out > 0 && ToSeconds(time + LoopTime()) + kMargin >= out;
 }
 
+bool ItemList::IsToPlay(const Item& item) const {
+    if (item->IsSkipped()) return false;
+    const int64_t in = duration_ - PassLength(), begin = item->ListOffset();
+    return item->IsCommand() || !(IsBehindOut(begin) || (in > 0 && begin + item->ListDuration() <= in));
+}
+
 // ---- Times ----
 
 void ItemList::ListChanged(const Item& from, bool jumped) {

@@ -75,6 +75,8 @@ public:
     // How much of its play time lies before the list's out point: all of it, unless that falls into the item.
     int64_t TimeBeforeOut(const Item& item) const;
     bool IsBehindOut(int64_t time) const;    // of this pass: no picture that begins there plays
+    // It is neither to be skipped nor a film outside the list's marks. The commands there count all the same.
+    bool IsToPlay(const Item& item) const;
     bool TakeJump() { return jumped_.exchange(false); }
     void MarkJump() { jumped_ = true; }
 

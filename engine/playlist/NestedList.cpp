@@ -72,7 +72,7 @@ bool NestedList::IsAwaitedToBegin(PlaylistParts& list) {
     return outer && IsAwaitedToBegin(outer->List());
 }
 
-bool NestedList::IsSkipped(PlaylistParts& list) {
+bool NestedList::IsSkipped(PlaylistParts& list, bool isCommand) {
     const ComPtr<CCoZPlaylist> outer = FindOuter(list);
     if (!outer) return false;
     PlaylistParts& around = outer->List();
@@ -80,11 +80,14 @@ bool NestedList::IsSkipped(PlaylistParts& list) {
         ListHold hold(around.locks, LockMode::Read, "IsSkipped");
         if (!hold) return false;
         const auto holds = [&](const Item& item) { return IsSameItem(item->Identity(), list.owner.Identity()); };
-        const auto plays = [&](const Item& item) { return holds(item) && !item->Times().isSkipped; };
+        const auto plays = [&](const Item& item) {
+            return holds(item) && !item->Times().isSkipped &&
+                   (isCommand || !around.items.IsBehindOut(item->ListOffset()));
+        };
         const std::vector<Item>& items = around.items.Items();
         if (std::ranges::any_of(items, holds) && std::ranges::none_of(items, plays)) return true;
     }
-    return IsSkipped(around);
+    return IsSkipped(around, isCommand);
 }
 
 bool NestedList::IsOnAir(PlaylistParts& list) {

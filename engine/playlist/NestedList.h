@@ -28,8 +28,9 @@ public:
     static bool IsHeldByOuter(PlaylistParts& list);
     // From inside: a list around this one stands still until the start time of what this one begins with.
     static bool IsAwaitedToBegin(PlaylistParts& list);
-    // From inside: a list around this one passes over the item that holds it.
-    static bool IsSkipped(PlaylistParts& list);
+    // From inside: a list around this one passes over the item that holds it, or ends before it. A command counts there
+    // all the same.
+    static bool IsSkipped(PlaylistParts& list, bool isCommand);
     // From inside: the list around this one runs, and has this one on air.
     static bool IsOnAir(PlaylistParts& list);
     // From inside: this list, or one around it, only plays on in the transition that leads away from it.

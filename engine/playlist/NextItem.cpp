@@ -327,7 +327,8 @@ bool NextItem::LiesBefore(const Item& item, const Item& other) const {
 // The list waits behind this item for one that a client has moved past it since: that comes next all the same.
 bool NextItem::IsMovedPast(const Item& item, const Item& awaited) const {
     if (item != list_.items.Current() || item == awaited || list_.items.IndexOf(item) < 0) return false;
-    return list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped() && LiesBefore(awaited, item) != awaitsBefore_;
+    return list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited) &&
+           LiesBefore(awaited, item) != awaitsBefore_;
 }
 
 Item NextItem::FindFollowing(const Item& item, bool wrap) const {
@@ -548,7 +549,7 @@ Item NextItem::ExecuteFirst(const Item& command, bool isInTurn) {
 HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
     const ListRules rules(list_.owner.Tree());
     const Item current = list_.items.Current();
-    const bool isThere = list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
+    const bool isThere = list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited);
     if (!isThere && IsLast(current, rules)) return EndList(rules);
     const Item following = IsMovedPast(current, awaited) ? awaited : list_.items.FindNextPlayable(current, true);
     Item film = following;    // a client may have put one in front of what was awaited

@@ -367,7 +367,7 @@ bool PlayControl::TakeBegun(const Item& item) { return begun_.ReleaseIf(item) &&
 bool PlayControl::IsVainWait(const Item& awaited) const {
     if (!awaited) return false;
     ListHold hold(list_.locks, LockMode::Read, "IsVainWait");
-    const bool isToCome = hold && list_.items.IndexOf(awaited) >= 0 && !awaited->IsSkipped();
+    const bool isToCome = hold && list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited);
     return !isToCome || list_.next.UntilStart(awaited) <= 0;
 }
 
@@ -378,8 +378,8 @@ void PlayControl::EndVainWait() {
         ApiHold api(list_.locks, "EndVainWait");
         const Item awaited = awaited_.Get();    // once: a start takes it away before its step
         if (!api || !IsVainWait(awaited)) return;
-        const bool isSkipped = awaited->IsSkipped();
-        if (isSkipped && awaited == list_.items.Current()) {    // its first picture stands, as if it were its last
+        if (!list_.items.IsToPlay(awaited) && awaited == list_.items.Current()) {
+            // Its first picture stands, as if it were its last.
             ended_ = Stretch(awaited);
             end_ = End::Paused;
         }

@@ -15,9 +15,9 @@ namespace {
 using Item = ItemList::Item;
 
 constexpr std::chrono::milliseconds kLookAgain{40};
-constexpr int64_t kNear = 3600 * kSecond;
+constexpr int64_t kNear = kDay / 2;
 
-// Of two start times, one of which has just come. One may have a date and the other not.
+// Of two start times, one of which was the last to come. One may have a date and the other not.
 bool MeanSameMoment(int64_t a, int64_t b, int64_t now) {
     if (a == b) return true;
     const auto [ofDay, dated] = std::minmax(a, b);
@@ -66,16 +66,17 @@ private:
 
 // True for an automatic entry that the list comes to in its order: it plays already, or what does stands between the
 // item that it counts from and itself. That may be late, and a cut would cost the rest of it, and the entries between
-// them.
+// them. The item that it counts from may itself follow others of the same time.
 bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
     if (item->StartTime().Get().type != eZST_Auto) return false;
     ApiHold api(list_.locks, "LeaveToList");    // between two steps it is clear whether the list goes on
     const bool goesOn = list_.IsPlaying() || list_.owner.Output().HasTimedStop_I() || list_.play.IsHalted();
     if (!api || !goesOn || list_.play.HasAwaited(item)) return false;
-    const Item current = list_.items.Current();
-    int32_t index = list_.items.IndexOf(item);
-    while (index > 0 && list_.items.At(index) != current && !list_.items.At(index)->Times().leads) --index;
-    if (list_.items.At(index) != current) return false;
+    const int32_t index = list_.items.IndexOf(item), current = list_.items.IndexOf(list_.items.Current());
+    int32_t leader = index;
+    while (leader > 0 && !list_.items.At(leader)->Times().leads) --leader;
+    const int32_t first = list_.items.IndexOf(FindOfItsTime(list_.items.At(leader), false));
+    if (current > index || current < (first >= 0 ? std::min(first, leader) : leader)) return false;
     if (item->IsCommand()) list_.scheduler.LeaveRun(item.Get());
     return true;
 }
@@ -88,9 +89,15 @@ Item ScheduledStarts::FindOfItsTime(const ItemList::Item& item, bool isBehind) c
     const int64_t time = item->StartTime().Get().time, now = list_.scheduler.Time();
     const std::vector<Item>& items = list_.items.Items();
     const auto found = std::find_if(items.begin() + (isBehind ? index + 1 : 0), items.end(), [&](const Item& other) {
-        return !other->IsCommand() && other->Times().leads && MeanSameMoment(other->StartTime().Get().time, time, now);
+        return !other->IsCommand() && other->Times().leads && list_.items.IsToPlay(other) &&
+               MeanSameMoment(other->StartTime().Get().time, time, now);
     });
     return found != items.end() ? *found : nullptr;
+}
+
+// It is no part of what plays, in this list or one around it.
+bool ScheduledStarts::IsLeftOut(const Item& item) const {
+    return !list_.items.IsToPlay(item) || NestedList::IsSkipped(list_, item->IsCommand());
 }
 
 IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
@@ -112,8 +119,10 @@ std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
 HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) {
     const Item item = EntryItem(entry);
     const bool isEntry = kind == StartTime::Item || kind == StartTime::Follower;
-    if (isEntry && (item->IsSkipped() || NestedList::IsSkipped(list_))) return S_OK;
-    if (isEntry && list_.play.TakeBegun(item)) return S_OK;
+    if (isEntry && (IsLeftOut(item) || list_.play.TakeBegun(item))) {
+        list_.play.EndVainWait();    // for it, or for the next one of its time
+        return S_OK;
+    }
     if (kind == StartTime::Follower && LeaveToList(item)) return S_OK;
     // A list that waits for the command executes it as it goes on there.
     if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item)) {
@@ -127,16 +136,24 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
         if (first && first != item) return S_OK;
     }
 
-    return Play(item, kind, std::chrono::milliseconds(0), 0);
+    return Play(Start(item, kind));
 }
 
-HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chrono::milliseconds late,
-                              uint64_t request) {
-    if (list_.starter.IsOnItsWay(item, late.count() * kMillisecond)) {
-        if (!request && kind != StartTime::Break) request = list_.starter.EndWaits();
+// An automatic time moves with others.
+bool ScheduledStarts::Start::HasMoved() const {
+    const ItemStartTime::Value now = item->StartTime().Get();
+    return now.type != time.type || (now.type == eZST_Specified && now.time != time.time);
+}
+
+HRESULT ScheduledStarts::Play(Start start) {
+    const Item item = start.item;
+    const StartTime::Kind kind = start.kind;
+    if (list_.starter.IsOnItsWay(item, start.late.count() * kMillisecond)) {
+        if (!start.request && kind != StartTime::Break) start.request = list_.starter.EndWaits();
+        start.late += kLookAgain;
         const auto preparation = std::make_shared<Preparation>(list_, item);
-        list_.Later(kLookAgain, [this, preparation, item, kind, late, request] {
-            if (!request || list_.starter.IsLatest(request)) Play(item, kind, late + kLookAgain, request);
+        list_.Later(kLookAgain, [this, preparation, start] {
+            if (!start.request || list_.starter.IsLatest(start.request)) Play(start);
         });
         return S_OK;
     }
@@ -146,6 +163,7 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     if (kind != StartTime::Break && isClosed)
         if (HRESULT hr = list_.position.OpenTarget(item->Identity(), -1, 0, ListPosition::Reason::Time); FAILED(hr))
             return hr;
+    if (start.HasMoved() || (kind != StartTime::Break && IsLeftOut(item))) return S_OK;    // since it was due
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
@@ -155,12 +173,14 @@ HRESULT ScheduledStarts::Play(const Item& item, StartTime::Kind kind, std::chron
     // Another item in its place would cost what plays, and all between them.
     if (list_.IsPlaying() && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) {
         if (const Item other = kind == StartTime::Item ? FindOfItsTime(item, true) : Item())
-            list_.Later({}, [this, other, kind] { Play(other, kind, {}, 0); });
+            list_.Later({}, [this, other, kind] { Play(Start(other, kind)); });
         return E_FAIL;
     }
     // With its transition and with news for it, if its turn came before its time.
-    const double start = list_.play.IsInTurn(item) ? -1 : 0;
-    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), start, true);
+    const int64_t in = list_.items.Duration() - list_.items.PassLength() - item->ListOffset();
+    const bool isBefore = in > 0 && list_.owner.PlaybackRate() > 0;
+    const double place = list_.play.IsInTurn(item) ? -1 : isBefore ? ToSeconds(in) : 0;
+    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), place, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;
     // A list that waits on the item must go on all the same.

@@ -22,9 +22,20 @@ public:
     HRESULT SchedulerPosSet_I(IZItem* item, StartTime::Kind kind) override;
 
 private:
-    // What a network sends may be late: then this is tried again until something else is asked for. `request`: that of
-    // the first try, 0 in it.
-    HRESULT Play(const ItemList::Item& item, StartTime::Kind kind, std::chrono::milliseconds late, uint64_t request);
+    struct Start {
+        explicit Start(const ItemList::Item& of, StartTime::Kind itsKind)
+            : item(of), kind(itsKind), time(of->StartTime().Get()) {}
+        bool HasMoved() const;
+
+        ItemList::Item item;
+        StartTime::Kind kind;
+        ItemStartTime::Value time;    // which has come
+        std::chrono::milliseconds late{0};
+        uint64_t request = 0;    // of the first try
+    };
+    // What a network sends may be late: then this is tried again until something else is asked for.
+    HRESULT Play(Start start);
+    bool IsLeftOut(const ItemList::Item& item) const;
     bool LeaveToList(const ItemList::Item& item) const;
     ItemList::Item FindOfItsTime(const ItemList::Item& item, bool isBehind) const;
 

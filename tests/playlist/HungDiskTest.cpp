@@ -323,3 +323,33 @@ TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
             list.file->FilePlayStop(0);    // ends the wait
         }
 }
+
+TEST(HungDisk, WhatOpensLateCutsNothingOnceItsTimeHasMovedOrItIsSkipped) {
+    const std::string film = MakeClip({.name = "hung.mp4", .firstNumber = 100});
+    for (const bool isSkipped : {false, true}) {
+        SCOPED_TRACE(isSkipped);
+        ScheduledList list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        list.AddPictures(0, 50);
+        list.Add("red");
+        const ComPtr<IZItem> late = list.Add(film, "open_file.max_wait=3600000");
+        list.StartAt(late, "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(2);
+        hangs = true;
+        list.SetClock("13:00:00");
+        WaitUntil([&] {
+            int32_t runs = 0;
+            return SUCCEEDED(list.scheduler->SchedulerStatGet(late.Get(), nullptr, &runs)) && runs > 0;
+        });
+        if (isSkipped)
+            late.As<IZProps>()->PropsSet(u"skip", u"true");
+        else
+            list.StartAt(late, "14:00:00");
+        hangs = false;
+        hangs.notify_all();
+        list.WaitForPicture(49);
+        EXPECT_EQ(list.Pictures(), "0-49");
+    }
+}

@@ -216,9 +216,10 @@ TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherInTheListsOrder) {
         std::array<const char*, 3> times;
         bool isSetBackwards;
         const char* pictures;
-    } cases[] = {{{"13:00:00", "13:00:00", "13:00:00"}, false, "10-14 20-24 30-34"},
-                 {{"13:00:00", "13:00:00", "13:00:00"}, true, "10-14 20-24 30-34"},
-                 {{"2024/05/17 13:00:00", "13:00:00", "2024/05/17 13:00:00"}, false, "10-14 20-24 30-34"},
+    } cases[] = {{{"13:00:00", "13:00:00", "13:00:00"}, false, "10-18 20-24 30-34"},
+                 {{"13:00:00", "13:00:00", "13:00:00"}, true, "10-18 20-24 30-34"},
+                 {{"13:00:00", "13:00:00", "auto"}, false, "10-18 20-24 30-34"},
+                 {{"2024/05/17 13:00:00", "13:00:00", "2024/05/17 13:00:00"}, false, "10-18 20-24 30-34"},
                  {{"2024/05/16 13:00:00", "2024/05/17 13:00:00", "13:00:00"}, false, "20-24 30-34"},
                  {{"2024/05/18 13:00:00", "13:00:00", "2024/05/17 13:00:00"}, true, "20-24 30-34"}};
     for (const auto& c : cases) {
@@ -227,10 +228,13 @@ TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherInTheListsOrder) {
         list.Set("rate_control", "1");
         list.Set("loop", "false");
         list.Add("red");
-        const std::array items{list.AddPictures(10, 15), list.AddPictures(20, 25), list.AddPictures(30, 35)};
+        const std::array items{list.AddPictures(10, 19), list.AddPictures(20, 25), list.AddPictures(30, 35)};
         for (size_t i = 0; i < items.size(); ++i) {
             const size_t index = c.isSetBackwards ? items.size() - 1 - i : i;
-            list.StartAt(items[index], c.times[index]);
+            if (c.times[index] == std::string("auto"))
+                items[index]->ItemStartTimeSet(nullptr, eZST_Auto);
+            else
+                list.StartAt(items[index], c.times[index]);
         }
         ASSERT_EQ(list.Start(), S_OK);
         list.SetClock("12:59:59.600");
@@ -386,17 +390,30 @@ TEST_F(Schedule, OpensAndNamesTheItemThatItWillSkipTo) {
     }
 }
 
-TEST_F(Schedule, ASkippedItemCutsNothingAtItsTime) {
-    Set("loop", "false");
-    AddPictures(0, 20);
-    const ComPtr<IZItem> skipped = AddPictures(30, 35);
-    skipped.As<IZProps>()->PropsSet(u"skip", u"true");
-    StartAt(skipped, "13:00:00");
-    ASSERT_EQ(Start(), S_OK);
-    WaitForPicture(5);
-    SetClock("13:00:00");
-    record.WaitForEvent("EOL");
-    EXPECT_EQ(Pictures(), "0-19");
+TEST_F(Schedule, WhatIsNotToPlayCutsNothingAtItsTime) {
+    for (const std::string why : {"skipped", "behind the out point", "behind that of a nested list"}) {
+        SCOPED_TRACE(why);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.AddPictures(0, 20);
+        ComPtr<IZItem> item;
+        const bool isNested = why == "behind that of a nested list";
+        if (isNested) {
+            const ComPtr<IZItem> nested = list.Add(MakeClip({.frames = 50}), "playlist");
+            nested.As<IZPlaylist>()->PlaylistAdd(nullptr, u"red", nullptr, nullptr, item.Put());
+            ASSERT_EQ(nested.As<IZFile>()->FileInOutSet(0, 0.2), S_OK);
+        } else {
+            item = list.AddPictures(30, 35);
+        }
+        if (why == "skipped") item.As<IZProps>()->PropsSet(u"skip", u"true");
+        if (why == "behind the out point") list.file->FileInOutSet(0, 0.8);
+        list.StartAt(item, "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(5);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), isNested ? "0-19 0-4" : "0-19");
+    }
 }
 
 TEST_F(Schedule, PlaysAnItemWhoseTimeHasPassed) {
