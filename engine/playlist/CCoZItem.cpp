@@ -771,7 +771,7 @@ HRESULT CCoZItem::FileNameGet(BSTR* path) {
 
 HRESULT CCoZItem::FilePlayStart() {
     const ComPtr<IZContainer_I> list = container_.Get();
-    return list ? list->ItemPlay_I(Identity()) : ItemFilePlayStart();
+    return list ? list->ItemPlay_I(Identity(), false) : ItemFilePlayStart();
 }
 
 HRESULT CCoZItem::FilePlayPause(double seconds) {

@@ -484,7 +484,7 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
     });
 }
 
-HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
+HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
     return ComCall([&] {
         if (HRESULT hr = list_.position.OpenTarget(item, -1, 0, ListPosition::Reason::Start); FAILED(hr)) return hr;
         ApiHold api(list_.locks, "ItemPlay_I");
@@ -492,16 +492,21 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item) {
         if (list_.items.Count() == 0) return Z_E_INDEX;    // closed meanwhile
         const Item current = list_.items.Current();
         const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
-        const bool isCurrent =
+        const bool isSame =
             current && (isItem ? IsSameObject(current->Identity(), item) : IsSameItem(current->Identity(), item));
+        // The list waits behind it for another one's start time: then it plays once more.
+        const bool isOver = isSame && list_.play.FindAwaited() && list_.play.StandsBehind(current);
+        if (isOver && !isItem) ++current->Record()->seeks;
+        const bool isCurrent = isSame && !isOver;
         const Item awaited = isCurrent ? Item() : list_.items.FindListItem(item);
         const bool endsWait = list_.play.HasAwaited(awaited);
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))
             return hr;
         list_.play.ForgetMissed();
+        if (byClock && isCurrent) list_.play.AwaitStart(nullptr);    // or its own start time would be used up
         if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
-        if (endsWait) list_.play.MarkBegun(awaited);
-        MoveContainer([this](IZContainer_I& container) { container.ItemPlay_I(Identity()); });
+        if (endsWait && !byClock) list_.play.MarkBegun(awaited);
+        MoveContainer([this, byClock](IZContainer_I& container) { container.ItemPlay_I(Identity(), byClock); });
         return S_OK;
     });
 }

@@ -83,7 +83,7 @@ public:
     HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) override;
     HRESULT ItemSkipped_I(IUnknown* item) override;
     HRESULT ItemRateChanged_I(IUnknown* item, double rate) override;
-    HRESULT ItemPlay_I(IUnknown* item) override;
+    HRESULT ItemPlay_I(IUnknown* item, bool byClock) override;
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
     bool IsClocked_I() override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;

@@ -11,7 +11,7 @@ struct IZContainer_I : IUnknown {
     virtual HRESULT ItemSkipped_I(IUnknown* item) = 0;    // or not any more
     virtual HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) = 0;
     virtual HRESULT ItemRateChanged_I(IUnknown* item, double rate) = 0;
-    virtual HRESULT ItemPlay_I(IUnknown* item) = 0;
+    virtual HRESULT ItemPlay_I(IUnknown* item, bool byClock) = 0;
     virtual HRESULT ContainerGet_I(IZContainer_I** outer) = 0;    // what holds this one; null when nothing does
     virtual bool IsClocked_I() = 0;    // frames leave the outermost list at their time, not as fast as they can
     // A break was opened, or has been removed: it is closed unless the list needs its object.

@@ -184,7 +184,7 @@ HRESULT ScheduledStarts::Play(Start start) {
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;
     // A list that waits on the item must go on all the same.
-    return current ? QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity()) : PLAYLIST_E_NO_CURRENT;
+    return current ? QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity(), true) : PLAYLIST_E_NO_CURRENT;
 }
 
 }    // namespace nolvaret

@@ -862,6 +862,78 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
     }
 }
 
+TEST_F(Schedule, ANestedListThatItWaitsForKeepsItsTimeThoughOneInItIsDueBefore) {
+    Set("loop", "false");
+    Set("rate_control", "1");
+    Set("object::schedule_waitstart", "stop");
+    AddPictures(0, 5);
+    const std::string film = MakeClip({.frames = 50});
+    const ComPtr<IZItem> nested = Add("", "playlist");
+    ComPtr<IZItem> second;
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(film), u"in=0.4 out=0.8");
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(film), u"in=1.2 out=2", nullptr, second.Put());
+    StartAt(nested, "13:00:00.400");
+    StartAt(second, "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Stopped);
+    SetClock("12:59:59.500");
+    record.WaitForEvent("EOL");
+    EXPECT_THAT(Pictures(), testing::MatchesRegex("0-4 (30(-..)? )?10-19 30-49"));
+}
+
+TEST_F(Schedule, TheSecondItemOfATimePlaysThoughAClientHasStartedTheFirst) {
+    Set("loop", "false");
+    Set("rate_control", "1");
+    Set("object::schedule_waitstart", "stop");
+    AddPictures(0, 5);
+    const ComPtr<IZItem> first = AddPictures(10, 15);
+    for (const ComPtr<IZItem>& item : {first, AddPictures(20, 25)}) StartAt(item, "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Stopped);
+    ASSERT_EQ(first->FilePlayStart(), S_OK);
+    WaitForPicture(14);
+    WaitForState(eZS_Stopped);
+    SetClock("12:59:59.500");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 10-14 20-24");
+}
+
+TEST_F(Schedule, WhatItWaitsBehindPlaysOnceMoreWhenItIsStarted) {
+    const struct {
+        std::string rule;
+        bool isNested, byClock;
+    } cases[] = {{"stop", false, false}, {"stop", true, false}, {"stop", true, true}, {"pause-out", true, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rule + (c.isNested ? ", nested" : "") + (c.byClock ? ", by the clock" : ""));
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::schedule_waitstart", c.rule);
+        ComPtr<IZItem> item;
+        if (c.isNested)
+            list.Add("", "playlist")
+                .As<IZPlaylist>()
+                ->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 5})), nullptr, nullptr, item.Put());
+        else
+            item = list.AddPictures(0, 5);
+        list.StartAt(list.AddPictures(10, 15), "14:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        const eZState waits = c.rule == "stop" ? eZS_Stopped : eZS_Paused;
+        list.WaitForState(waits);
+        if (c.byClock) {
+            list.StartAt(item, "13:00:00");
+            list.SetClock("12:59:59.500");
+        } else {
+            ASSERT_EQ(item->FilePlayStart(), S_OK);
+        }
+        list.record.WaitForEvent("EOF", 2);
+        list.WaitForState(waits);
+        list.SetClock("14:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 0-4 10-14");
+    }
+}
+
 TEST_F(Schedule, NewsForTheItemThatItWaitsForPlayBeforeIt) {
     const struct {
         std::string rule, command;    // before it; "timed": the list waits for that
