@@ -322,7 +322,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     props.bLocked = 1;
     copy->FrameAVPropsSet(&props);
     copy->FrameTimeSet(&time);
-    for (uint32_t tag : {kSourceTimeTag, kAtSpeedTag}) copy->FrameDataSet(tag, 0, nullptr);
+    for (uint32_t tag : {kSourceTimeTag, kAtSpeedTag, kStandsInTag}) copy->FrameDataSet(tag, 0, nullptr);
     const uint8_t mark = 1;    // pulled frames have none but that of a relay before the sender
     if (pullMode) copy->FrameDataSet(kPushedTag, hasClock ? sizeof mark : 0, hasClock ? &mark : nullptr);
     HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());

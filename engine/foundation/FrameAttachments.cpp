@@ -13,6 +13,17 @@ void CopyAttachments(IUnknown* from, IUnknown* to) {
         target->ZFObjSet(nullptr, all.Get());
 }
 
+bool HasMark(IZFrame* frame, uint32_t tag) {
+    int32_t size = 0;
+    const uint8_t* mark = nullptr;
+    return SUCCEEDED(frame->FrameDataGet(tag, &size, &mark)) && size > 0;
+}
+
+void SetMark(IZFrame* frame, uint32_t tag, bool isThere) {
+    const uint8_t mark = 1;
+    frame->FrameDataSet(tag, isThere ? sizeof mark : 0, &mark);
+}
+
 void RemoveCaptionsAndCues(IUnknown* frame) {
     const ComPtr<IZFSideData> attached = QueryFor<IZFSideData>(frame);
     if (!attached) return;

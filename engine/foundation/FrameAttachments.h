@@ -7,6 +7,10 @@ namespace nolvaret {
 // Adds the texts, data and objects that `to` lacks.
 void CopyAttachments(IUnknown* from, IUnknown* to);
 
+// A data item that says all by being there.
+bool HasMark(IZFrame* frame, uint32_t tag);
+void SetMark(IZFrame* frame, uint32_t tag, bool isThere = true);
+
 // For a frame that repeats another: captions and cues must go out once.
 void RemoveCaptionsAndCues(IUnknown* frame);
 

@@ -402,6 +402,7 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     next.time = job.time;
     next.sourceTime = input.time;
     next.isAtSpeed = input.rate != 1;
+    next.standsIn = HasMark(input.frame, kStandsInTag);
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
     next.captions = captions_.Take();
@@ -524,9 +525,8 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
         frame->FrameAVPropsSet(&format);
         frame->FrameTimeSet(&time);
         if (SoundSpeed(input) != 1 || (time.eFFlags & eZFF_Reverse)) {
-            const uint8_t mark = 1;
             frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
-            frame->FrameDataSet(kAtSpeedTag, sizeof mark, &mark);
+            SetMark(frame.Get(), kAtSpeedTag);
         }
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;

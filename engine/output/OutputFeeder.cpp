@@ -7,6 +7,7 @@
 #include "formats/VideoFormats.h"
 #include "foundation/Clock.h"
 #include "foundation/DataTag.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "output/FrameTimes.h"
@@ -305,7 +306,8 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
 
     next.captions.Attach(frame);
     frame->FrameDataSet(kSourceTimeTag, sizeof next.sourceTime, &next.sourceTime);
-    frame->FrameDataSet(kAtSpeedTag, next.isAtSpeed ? sizeof next.isAtSpeed : 0, &next.isAtSpeed);
+    SetMark(frame, kAtSpeedTag, next.isAtSpeed);
+    SetMark(frame, kStandsInTag, next.standsIn);
     if (next.mask) SideObjSet(frame, "mask", next.mask.Get());
     return S_OK;
 }

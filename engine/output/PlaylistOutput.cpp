@@ -228,9 +228,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
 
 // A feed has sent no picture yet: the one that is on air stands under its sound.
 HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
-    int32_t size = 0;
-    const uint8_t* mark = nullptr;
-    if (FAILED((*frame)->FrameDataGet(kAwaitsPictureTag, &size, &mark)) || size <= 0) return S_OK;
+    if (!HasMark(frame->Get(), kAwaitsPictureTag)) return S_OK;
     const ComPtr<IZFFrame_I> last = lastFrame_.Get();
     FrameContent sound, picture;
     if (!last || FAILED(picture.Read(last.Get())) || picture.videoBytes <= 0) return S_OK;
@@ -340,7 +338,6 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
     if (!hold || !last || isOver() || FAILED(content.Read(last.Get()))) return;
     const eZInterlace field = GetState() == eZS_Paused ? eZI_DeinterlaceF1 : eZI_DeinterlaceF2;    // that it stands on
     const ComPtr<IZFFrame_I> still = MakeStill(last, content.props.vidProps, field);
-    const uint8_t mark = 1;
     Z_TIME& time = content.time;
     time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
     // A picture may have stood for a second, as at high speed. What comes next mustn't wait for that once more.
@@ -356,7 +353,7 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
             own->FrameAudioSet_I(static_cast<int32_t>(silence), nullptr);
         }
         RemoveCaptionsAndCues(own.Get());
-        own->FrameDataSet(kStandsInTag, sizeof mark, &mark);
+        SetMark(own.Get(), kStandsInTag);
         {
             const struct Passing {
                 bool& passes;

@@ -200,10 +200,7 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
     const Halt pause = HaltAtStart(current, item_options::kPauseIn),
                stopIn = HaltAtStart(current, item_options::kStopIn), stopOut(left, item_options::kStopOut);
     const bool stops = stopIn || stopOut || rules.onNext == ListRules::Stop;    // then the next start pauses there
-    if (!stops && (pause || rules.onNext == ListRules::PauseIn)) {
-        list_.play.StandOnFirstPicture();
-        list_.play.SetPlayState_I(pause.seconds);
-    }
+    if (!stops && (pause || rules.onNext == ListRules::PauseIn)) list_.play.PauseAtStart(pause.seconds);
     if (stopIn.endless || stopOut.endless || rules.onNext == ListRules::Stop) {
         list_.play.Stop(0);
         list_.play.MarkHalted();

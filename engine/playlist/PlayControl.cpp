@@ -298,6 +298,16 @@ void PlayControl::Pause(double seconds) {
     list_.owner.Output().PauseOn_I(seconds);
 }
 
+void PlayControl::PauseAtStart(double seconds) {
+    StandOnFirstPicture();
+    const bool pauses = list_.owner.ListState() == eZS_Paused;
+    if (pauses && list_.owner.Output().GetPauseRemaining() == 0) return;
+    if (starts_ && !pauses)
+        SetRunState(seconds);
+    else
+        Pause(seconds);
+}
+
 void PlayControl::StandOnFirstPicture() { list_.owner.Output().Transition().TransitionRelease(); }
 
 void PlayControl::StopAtEnd() {
@@ -692,10 +702,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     TakeEndOffAir();
     const Halt pause = HaltAtStart(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
-    if (item->PlayPosition() == 0 && (pause || forced)) {
-        StandOnFirstPicture();
-        SetRunState(pause.seconds);
-    }
+    if (item->PlayPosition() == 0 && (pause || forced)) PauseAtStart(pause.seconds);
     list_.FireEvent("start");
     starts_ = false;
     // By that, by a command before it, or by the client who has started the list.

@@ -53,6 +53,9 @@ public:
     void Pause(double seconds);
     // On the last picture of an item. The list moves on when the pause is over.
     void PauseAtEnd(double pauseSeconds, bool isSilent = false);
+    // On the first picture of the item that has just come on air. The pause of a client who has stepped there holds,
+    // and so does that of one who has started the list with it.
+    void PauseAtStart(double seconds);
     // A command keeps the list on the last picture of this item.
     void StandOn(const ItemList::Item& item);
     HRESULT GoToBeginning();    // where nobody has chosen what plays first

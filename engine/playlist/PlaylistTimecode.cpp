@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "foundation/DataTag.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "output/OutputOptions.h"
 #include "playlist/ListOptions.h"
@@ -31,12 +32,6 @@ int64_t MediaTime(const Z_TIME& time, IZFFrame_I* frame) {
     Z_TIME source;
     std::memcpy(&source, data, sizeof source);
     return source.rtStartTime;
-}
-
-bool HasMark(IZFFrame_I* frame, uint32_t tag) {
-    int32_t size = 0;
-    const uint8_t* mark = nullptr;
-    return SUCCEEDED(frame->FrameDataGet(tag, &size, &mark)) && size > 0;
 }
 
 void Move(Z_TIME* time, int64_t by) {

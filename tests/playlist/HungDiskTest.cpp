@@ -243,9 +243,12 @@ TEST(HungDisk, TheBackgroundComesThatWasOpenedWhileItsListWasClosed) {
 
 // The last picture from before stands meanwhile.
 TEST(HungDisk, LeavesTheListAtItsNewPosition) {
-    for (const bool pauses : {false, true}) {
+    for (const auto& [pauses, format] : {std::pair(false, eZVF_Custom), {true, eZVF_Custom}, {false, eZVF_PAL}}) {
         OnePass list;
         list.Set("rate_control", "1");
+        Z_VID_PROPS wanted{};
+        wanted.eVideoFormat = format;
+        if (format != eZVF_Custom) list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &wanted);
         list.Add(LongFilm());
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(5);
@@ -255,7 +258,7 @@ TEST(HungDisk, LeavesTheListAtItsNewPosition) {
         list.record.WaitForFrames(list.record.Frames().size() + 20);
         double position = 0;
         EXPECT_EQ(list.file->FilePosGet(&position), S_OK);
-        EXPECT_EQ(position, 8) << pauses;
+        EXPECT_EQ(position, 8) << pauses << format;
         SignalServer(list.object.Get(), SIGCONT);
     }
 }
