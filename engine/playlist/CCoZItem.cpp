@@ -621,7 +621,8 @@ void CCoZItem::GoBack() {
 
 void CCoZItem::GoTo(int64_t time) {
     const ComPtr<IZFile> file = PositionedFile();
-    if (!file || IsInterrupted() || PlaysOtherObject()) return;    // runs on
+    if (!file || IsInterrupted() || PlaysOtherObject()) return;      // runs on
+    if (IsPlaylistItem() && IsOutside(time, *file.Get())) return;    // it has ended by now, or does with its next frame
     ++Record()->seeks;
     file->FilePosSet(ToSeconds(time) + kMargin, 0);
     if (IsPlaylistItem()) file->FilePlayStart();    // it may have ended
@@ -629,12 +630,17 @@ void CCoZItem::GoTo(int64_t time) {
 
 bool CCoZItem::IsBehindRange() {
     const ComPtr<IZFile> file = IsPlaylistItem() || IsInterrupted() ? nullptr : PositionedFile();
+    double position = 0;
+    if (!file || range_.Get().isLive || FAILED(file->FilePosGet(&position))) return false;
+    return IsOutside(ToRefTime(position + kMargin), *file.Get());
+}
+
+// Behind its end: before its start, if that has moved, it isn't over.
+bool CCoZItem::IsOutside(int64_t time, IZFile& file) const {
     const PlayRange::Values range = range_.Get();
-    double position = 0, rate = 1;
-    if (!file || range.isLive || range.out <= range.in || FAILED(file->FilePosGet(&position))) return false;
-    file->FileRateGet(&rate);
-    const int64_t time = ToRefTime(position + kMargin);
-    return rate < 0 ? time < range.in : time >= range.out;    // before its start, if that has moved, it isn't over
+    double rate = 1;
+    file.FileRateGet(&rate);
+    return range.out > range.in && (rate < 0 ? time < range.in : time >= range.out);
 }
 
 void CCoZItem::StandBehindBreak(bool forward) {

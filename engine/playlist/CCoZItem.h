@@ -257,6 +257,7 @@ private:
     bool FadesIntoBreak();
     HRESULT SeekInner(double position, bool precise);
     void GoTo(int64_t time);
+    bool IsOutside(int64_t time, IZFile& file) const;
     void SetPositions(int64_t position) { SetPositions(position, GetBreakPosition(position)); }
     void SetPositions(int64_t position, int64_t played);
 

@@ -429,6 +429,7 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
                 if (changed->IsPlaylistItem()) changed->Record()->opening.Forget();    // it may have something to play
             }
         }
+        if (list_.WaitsForItsTurn()) PackerDeliveriesAbort_I();    // the picture that waits may lie behind its end now
         list_.play.EndVainWait();
         list_.breaks.Prepare();
         NotifyContainer_I();
@@ -612,7 +613,8 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
     // The item was interrupted before that break, and goes on only now.
     if (playing == owner && !owner->IsInterrupted() && owner->Breaks().IsDueBefore(*time, rate_ > 0))
         return ListEnd::BreakFirst;
-    if ((runsOn || playing->NeedsItemTime()) && list_.WaitsForItsTurn()) {
+    // What comes then is looked at anew: marks may have been moved.
+    if ((runsOn || playing->NeedsItemTime() || !HasReceiver()) && list_.WaitsForItsTurn()) {
         playing->MarkGap();
         return ListEnd::NotYet;
     }

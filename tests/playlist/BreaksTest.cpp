@@ -689,13 +689,15 @@ TEST(BreaksPlay, WhatHappensInTheFadeIntoOneHoldsBehindIt) {
     const auto tellNews = [](const ComPtr<IZItem>& item) {
         item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(200, 229)));
     };
+    const auto endBefore = [](const ComPtr<IZItem>& item) { item.As<IZFile>()->FileInOutSet(0, 0.2); };
     struct {
         const char* kind;
         std::function<void(const ComPtr<IZItem>&)> act;
         const char* runs;    // behind the break
     } cases[] = {{"", tellNews, "200-229 11-29 50-54"},
                  {"playlist", tellNews, "200-229 11-29 50-54"},
-                 {"", [](const ComPtr<IZItem>& item) { item.As<IZFile>()->FileInOutSet(0, 0.2); }, "50-54"}};
+                 {"", endBefore, "50-54"},
+                 {"playlist", endBefore, "50-54"}};
     for (const auto& [kind, act, runs] : cases) {
         OnePass list;
         const ComPtr<IZItem> item = list.Add(MakeClip({.frames = 30}), kind);
@@ -705,6 +707,22 @@ TEST(BreaksPlay, WhatHappensInTheFadeIntoOneHoldsBehindIt) {
             if (--left == 0) std::async(std::launch::async, [&] { act(item); }).get();
         };
         EXPECT_THAT(list.Play(), testing::EndsWith(std::string("-129 ") + runs)) << kind;
+    }
+}
+
+// Though it waits with its next picture; also where only the film inside a list ends there, or a list inside that.
+TEST(BreaksPlay, AnItemDoesntComeBackThatEndsBeforeThemByNow) {
+    for (const auto& [depth, marked] : {std::pair{0, 0}, {1, 0}, {1, 1}, {2, 0}, {2, 1}, {2, 2}}) {
+        OnePass list;
+        const std::string film = MakeClip({.frames = 30});
+        ComPtr<IZItem> levels[3]{list.Add(depth ? "" : film, depth ? "playlist" : "")};
+        for (int i = 1; i <= depth; ++i)
+            levels[i - 1].As<IZPlaylist>()->PlaylistAdd(nullptr, i < depth ? nullptr : BStr(film).Get(),
+                                                        i < depth ? u"playlist" : u"", nullptr, levels[i].Put());
+        list.Add(LongFilm(), Pictures(50, 54));
+        AddFilm(levels[0], 0.4, 100);
+        AtPicture(list, 102, [&, marked = marked] { EXPECT_EQ(levels[marked]->FileInOutSet(0, 0.2), S_OK); });
+        EXPECT_EQ(list.Play(), "0-10 100-104 50-54") << depth << " " << marked;
     }
 }
 
