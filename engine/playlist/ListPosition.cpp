@@ -18,6 +18,8 @@ using Item = ItemList::Item;
 
 namespace {
 
+constexpr double kEndless = 1e9;    // seconds
+
 // The passes that lie before a time in the list, which is then one in its pass.
 int32_t TakePasses(const PlaylistParts& list, double* time) {
     const double out = ReadOption(list.owner.Tree(), list_options::kOut);
@@ -73,6 +75,7 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
         return Z_E_INDEX;
     } else {
         passes = TakePasses(list_, &time);
+        if (ToRefTime(time + kMargin) >= list_.items.InPoint()) time = std::max(time, ToSeconds(FirstInRange()));
     }
     const int32_t before = list_.items.LoopCount();
     list_.items.SetLoopCount(passes);
@@ -216,6 +219,25 @@ ListPosition::ItemTime ListPosition::FindItemAt(int64_t listTime) const {
         if (listTime < before) break;
     }
     return goal;
+}
+
+int64_t ListPosition::FirstInRange() const {
+    const double in = ReadOption(list_.owner.Tree(), list_options::kIn);
+    return in > 0 ? ToRefTime(FirstPictureFrom(in, kEndless)) : 0;
+}
+
+// The one in which that time lies plays only if the range ends there too, as with a film.
+double ListPosition::FirstPictureFrom(double time, double end) const {
+    ListHold hold(list_.locks, LockMode::Read, "FirstPictureFrom");
+    const ItemTime place = hold ? FindItemAt(ToRefTime(time)) : ItemTime();
+    if (!place.item || place.item->IsCommand()) return time;
+    const BreakList::PlayPoint point = place.item->Breaks().MapPlayPosToBreak(place.time, true);
+    if (point.item) return time;
+    const PlayRange::Values range = place.item->Range();
+    const double in = ToSeconds(range.in + point.inItem), out = ReadOption(list_.owner.Tree(), list_options::kOut);
+    end = std::min(ToSeconds(range.out), in + (out > time ? std::min(end, out) : end) - time);
+    const NestedList nested(place.item);
+    return time - in + (nested ? nested->position.FirstPictureFrom(in, end) : FirstPlace(in, end, range.inputRate));
 }
 
 // A seek, unless it leads into a break or out of one.

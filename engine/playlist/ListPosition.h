@@ -35,6 +35,8 @@ public:
     // Where the list begins as it plays now: backwards that is its end.
     HRESULT GoToBeginning();
     ItemList::Item FindBeginning() const;
+    // The first picture that begins behind the list's in point, 100 ns; 0 without one.
+    int64_t FirstInRange() const;
 
     // The list has turned round while a break of this item plays: the item goes on from the frame that now follows.
     void GoBehindBreak(const ItemList::Item& owner);
@@ -49,6 +51,7 @@ private:
         int64_t time;    // 100 ns from the item's in point
     };
     ItemTime FindItemAt(int64_t listTime) const;
+    double FirstPictureFrom(double time, double end) const;
     ItemTime FindGoal(const ItemTime& wanted) const;    // what plays when the list is sent there, if anything does
     int64_t BeginningOf(const ItemList::Item& item) const;
     ItemList::Item LastInRange() const;

@@ -131,7 +131,8 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     if (rules.out > 0 && isNewPass) list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
     const Item next = isMoved ? awaited : list_.items.FindNextPlayable(last, true);
     Where where{.inTurn = true};
-    if (const int64_t in = next && isNewPass ? list_.items.InPoint() - next->ListOffset() : 0; in > 0 && isForward)
+    if (const int64_t in = next && isNewPass ? list_.position.FirstInRange() - next->ListOffset() : 0;
+        in > 0 && isForward)
         where.seconds = ToSeconds(in);
     const HRESULT hr = ScheduleWaitStart(next, where);
     if (hr == PLAYLIST_S_WAITS) {

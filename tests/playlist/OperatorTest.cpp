@@ -272,6 +272,20 @@ TEST(Operator, APauseInFastPlayComesBeforeTheEndOfTheFilm) {
     }
 }
 
+// Of a film, a nested list and the list.
+TEST(Operator, AMarkInsideAPictureBeginsWithTheNextOneUnlessTheRangeEndsThere) {
+    for (const auto& [out, runs] : {std::pair{0.0, "11-14"}, {0.42, "10"}})
+        for (int level : {0, 1, 2}) {
+            OnePass list;
+            const ComPtr<IZItem> nested = list.Add("", "playlist");
+            ComPtr<IZItem> film;
+            nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 15})), nullptr, nullptr, film.Put());
+            const ComPtr<IZFile> marked[] = {film.As<IZFile>(), nested.As<IZFile>(), list.file};
+            marked[level]->FileInOutSet(0.41, out);
+            EXPECT_EQ(list.Play(), runs) << level;
+        }
+}
+
 // That key frame lies before them.
 TEST(Operator, FastPlayBackwardsShowsNothingFromBeforeTheMarks) {
     for (int level : {0, 1, 2}) {
