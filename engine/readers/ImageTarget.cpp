@@ -36,7 +36,7 @@ constexpr ColorBars kColorBars[] = {
     {"colorbars-ntsc", 720, 486, kNtscRate, eZI_Field2First, 4, 3, 191, false},
     {"colorbars-pal", 720, 576, 25.0, eZI_Field1First, 4, 3, 191, false},
     {"colorbars-hd", 1280, 720, 60000 / 1001.0, eZI_Progressive, 16, 9, 191, false},
-    {"colorbars-hd1080", 1920, 1080, 60000 / 1001.0, eZI_Field1First, 16, 9, 191, false},
+    {"colorbars-hd1080", 1920, 1080, kNtscRate, eZI_Field1First, 16, 9, 191, false},
 };
 
 constexpr std::string_view kPictureExtensions[] = {".png", ".jpg", ".jpeg", ".bmp", ".tif", ".tiff", ".tga"};

@@ -74,7 +74,7 @@ TEST(ImageReader, DrawsBarsAndColours) {
         {"COLORBARS-pal", eZFCC_UYVY, 720, 576, 25, eZI_Field1First, 4, 3},
         {"colorbars-ntsc", eZFCC_UYVY, 720, 486, 30000 / 1001.0, eZI_Field2First, 4, 3},
         {"colorbars-100", eZFCC_ARGB32, 720, -576, 30000 / 1001.0, eZI_Progressive, 4, 3},
-        {"colorbars-hd1080", eZFCC_HDYC, 1920, 1080, 60000 / 1001.0, eZI_Field1First, 16, 9},
+        {"colorbars-hd1080", eZFCC_HDYC, 1920, 1080, 30000 / 1001.0, eZI_Field1First, 16, 9},
         {"red", eZFCC_RGB32, 720, -486, 30000 / 1001.0, eZI_Field2First, 4, 3},
         {"colorbars9", eZFCC_ARGB32, 720, -486, 30000 / 1001.0, eZI_Field2First, 4, 3},
     };
