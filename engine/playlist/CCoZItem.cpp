@@ -194,7 +194,7 @@ std::shared_ptr<ObjectRecord> CCoZItem::Record() const {
     return record_;
 }
 
-// A list inside the item plays into the list around it until the item leaves that one, or is closed by a client.
+// A list inside the item plays into the list around it until the item leaves that one.
 void CCoZItem::BindInner() {
     auto inner = inner_.Get().As<IZContainerItem_I>();
     ComPtr<IZContainer_I> list = container_.Get();
@@ -946,7 +946,6 @@ HRESULT CCoZItem::ObjectStart(IUnknown* peer) { return AskInner(inner_.Get(), &I
 
 HRESULT CCoZItem::ObjectClose() {
     Breaks_Close(false);
-    UnbindInner();
     return AskInner(inner_.Get(), &IZObject::ObjectClose);
 }
 

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cstdio>
 #include <future>
+#include <set>
 #include <thread>
 
 #include "tests/playlist/PictureRuns.h"
@@ -304,6 +305,26 @@ TEST(NestedPlaylist, KeepsTheListsInItWhileItIsClosed) {
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
     EXPECT_EQ(list.record.Frames().size(), 4 * 50u);
+}
+
+TEST(NestedPlaylist, KeepsItsPlaceWhenAClientClosesItsItem) {
+    for (int picture : {3, 105, 205}) {    // before its turn, and in each of its films
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 9));
+        const ComPtr<IZItem> item = list.Add(LongFilm(), "playlist");
+        const auto nested = item.As<IZPlaylist>();
+        ComPtr<IZItem> first;
+        nested->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+        first->FileInOutSet(4, 4.4);
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(200, 209)));
+        list.Add(LongFilm(), Pictures(50, 54));
+        AtPicture(list, picture, [&] { EXPECT_EQ(item.As<IZObject>()->ObjectClose(), S_OK); });
+        list.Play();
+        std::set<int> shown;    // the picture on air may come once more
+        for (const Record::Entry& frame : list.record.Frames())
+            if (frame.number >= 0) shown.insert(frame.number);
+        EXPECT_EQ(shown.size(), 10u + 10 + 10 + 5) << list.Runs();
+    }
 }
 
 // Five pictures at each place, then to the next one.
