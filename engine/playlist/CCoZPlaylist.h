@@ -24,10 +24,11 @@ class CCoZPlaylist final
                        IProvideClassInfoImpl, IZPlaylistImpl2, IZSchedulerImpl, IZContainerItem_I, IZContainer_I,
                        IZFileImpl_TC, IZPreviewRedir, IZPlayPhase_I, IZOwnFilm_I, IZFilmPlayer_I, ListOwner> {
 public:
-    using Exposes = Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZScheduler,
-                               IZPacker_I, IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer,
-                               IProvideClassInfo, IZPreview, IZPlugins_I, IZContainer_I, IZContainerItem_I, IZSource,
-                               IZShowing_I, IZAudio, IZAudio_I, IZPlayPhase_I, IZOwnFilm_I, IZFilmPlayer_I>;
+    using Exposes =
+        Interfaces<IZProps, IZPersist, IZObject, IZFormat, IZPlugins, IZFile, IZPlaylist, IZScheduler, IZPacker_I,
+                   IZObject_I, IZReceiver_I, IZSender_I, IConnectionPointContainer, IProvideClassInfo, IZPreview,
+                   IZPlugins_I, IZContainer_I, IZContainerItem_I, IZSource, IZShowing_I, IZAudio, IZAudio_I,
+                   IZPlayPhase_I, IZOwnFilm_I, IZFilmPlayer_I, IZFilmTimecodes_I>;
 
     CCoZPlaylist();
 

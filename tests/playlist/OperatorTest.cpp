@@ -476,5 +476,11 @@ TEST(Operator, ATimecodeTakesTheListToItsItem) {
         ASSERT_EQ(item->FilePosSetTC(&position), S_OK);
         list.Stands(80, opensAtOnce);
         EXPECT_EQ(list.Index(), 2);
+
+        const ComPtr<IZItem> nested = list.Add(LongFilm(), "playlist");    // counts from zero
+        const Z_TIMECODE inside = ParseTimeText("00:00:02:00", 25);
+        ASSERT_EQ(nested->FilePosSetTC(&inside), S_OK);
+        list.Stands(50, opensAtOnce);
+        EXPECT_EQ(list.Index(), 3);
     }
 }
